@@ -11,6 +11,7 @@
 #include "bench/measure.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
@@ -98,7 +99,7 @@ void measure(const char* name, const std::vector<uint8_t>& file, uint32_t movieS
         movie.endData();
         seconds.push_back(cpuSeconds() - start);
         memory = (residentKilobytes() - before) * 1024.0 / movieSize;
-        if (movie.framesLoaded() != 65535 || player->badContent) std::puts("the movie was not read");
+        if (movie.framesLoaded() != 65535 || player->playback.badContent) std::puts("the movie was not read");
     }
     std::sort(seconds.begin(), seconds.end());
     constexpr double kGoal = 200e6;

@@ -2,6 +2,8 @@
 
 #include "display/display_list.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
 #include "vm1/object/code_cache.h"
@@ -83,7 +85,7 @@ void ActionQueue::neutralizeTimeline(TimelineThread* timeline) {
 // --- Contexts
 
 Ork1ActionContext::Ork1ActionContext(Player* player, ActionQueue* drained)
-    : previous(player->displayList.currentContext), player(player), ownsQueue(!drained) {
+    : previous(player->displayList.actions.currentContext), player(player), ownsQueue(!drained) {
     queue = drained ? drained : gcNew<ActionQueue>(player->gc, 0);
 }
 
@@ -104,13 +106,19 @@ void Ork1ActionContext::releaseFrameState() {
     target = nullptr;
 }
 
-// --- The display list's side
+// --- What a stage has to do
+
+Ork1Actions::Ork1Actions(GC* gc) : GCRootRegion(gc) {}
+
+void Ork1Actions::makeQueues(GC* gc) {
+    for (Member<ActionQueue>& queue : actionQueues) queue = gcNew<ActionQueue>(gc, 0);
+}
 
 SecurityContext* DisplayList::rightsOfCode(SecurityContext* own, const TimelineThread* timeline) const {
     if (!own && timeline && timeline->scriptObject) own = timeline->scriptObject->securityContext;
     // Code that belongs to a context cloned for the built-in classes runs with the rights of who uses it.
-    SecurityContext* current = player->securityContext;
-    const bool borrows = own && own->isClone && !player->settingUpGlobals && current &&
+    SecurityContext* current = player->rights.securityContext;
+    const bool borrows = own && own->isClone && !player->scriptRun.settingUpGlobals && current &&
                          current->version >= 7 && current->domainRecord() == own->domainRecord();
     return borrows ? current : own;
 }
@@ -134,21 +142,21 @@ void DisplayList::queueActions(ActionQueue* queue, const uint8_t* code, uint32_t
     entry->securityContext = rights;
     entry->codeMovie = codeMovie;
     queue->append(entry);
-    player->actionsPending = true;
+    player->scriptRun.actionsPending = true;
 }
 
 void DisplayList::popActionContext() {
-    Ork1ActionContext* context = currentContext;
+    Ork1ActionContext* context = actions.currentContext;
     if (!context) return;
-    --contextDepth;
-    currentContext = context->previous;
+    --actions.contextDepth;
+    actions.currentContext = context->previous;
     delete context;
-    if (!currentContext && !player->worker.isCurrentThread()) player->gc->reapZeroCountTable();
+    if (!actions.currentContext && !player->worker.isCurrentThread()) player->gc->reapZeroCountTable();
 }
 
 void DisplayList::forgetTimeline(TimelineThread* timeline) {
     while (ActionEntry* entry = timeline->queuedActions) entry->clear();
-    for (Ork1ActionContext* context = currentContext; context; context = context->previous) {
+    for (Ork1ActionContext* context = actions.currentContext; context; context = context->previous) {
         if (context->targetOverride == timeline) {
             context->targetOverride = nullptr;
             context->targetOverridden = false;

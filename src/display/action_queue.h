@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "memory/member.h"
+#include "memory/root_region.h"
 #include "vm1/object/ork1_atom.h"
 
 // Code of the first script machine that waits to run, and the contexts it runs in.
@@ -111,4 +112,22 @@ class Ork1ActionContext : public GCFinalizable {
 
     Ork1Object* ensureActivation();
     void releaseFrameState();
+};
+
+// What the first script machine has to do on a stage: the code that waits, and the contexts that run. Plain
+// memory, and a root region.
+struct Ork1Actions : GCRootRegion {
+    explicit Ork1Actions(GC* gc);
+
+    // What scripts are queued for. Lower numbers run first, between two entries of a higher one.
+    enum Queue { kInitQueue = 0, kConstructQueue = 1, kMainQueue = 2, kDeferredQueue = 3, kQueueCount };
+    Member<ActionQueue> actionQueues[kQueueCount];
+    Member<Ork1ActionContext> currentContext;
+    int32_t contextDepth = 0;
+
+    void makeQueues(GC* gc);  // empty ones
+    void pushActionContext(Ork1ActionContext* context) {
+        ++contextDepth;
+        currentContext = context;
+    }
 };

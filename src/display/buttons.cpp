@@ -1,11 +1,14 @@
 #include <iterator>
 #include <utility>
 
+#include "display/action_queue.h"
 #include "display/button_records.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
+#include "player/core/input.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/damage.h"
@@ -81,10 +84,10 @@ bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboa
     // Having left one button, the mouse can come to another one in the same step.
     bool moved = false;
     for (int pass = 0; pass < 2; ++pass) {
-        player->trackedTarget.set(target);
+        player->input.trackedTarget.set(target);
         const bool movedNow = followTarget(tracked, target, mouseDown, keyboard);
-        const bool stillThere = target && player->trackedTarget.get() == target;
-        player->trackedTarget = HiddenRef<DisplayObject>();
+        const bool stillThere = target && player->input.trackedTarget.get() == target;
+        player->input.trackedTarget = HiddenRef<DisplayObject>();
         moved |= movedNow;
         if (!movedNow || objectOf(tracked) || !stillThere || !target->boolMember("enabled", true)) break;
     }
@@ -173,7 +176,7 @@ void DisplayList::changeButtonRecords(DisplayObject& button, const ButtonCharact
     // First what goes: what comes may need its depth.
     for (const bool placing : {false, true}) {
         ButtonRecordReader records(definition);
-        while (records.next() && button.character && !player->badContent) {
+        while (records.next() && button.character && !player->playback.badContent) {
             const bool was = records.uses & oldUses, is = records.uses & newUses;
             if (was == is || is != placing) continue;
             PlacementRecord& record = records.placement;
@@ -255,9 +258,9 @@ void DisplayList::queueButtonCode(DisplayObject& button, uint16_t mask, uint16_t
     while (blocks.next()) {
         if ((blocks.conditions & mask) != conditions) continue;
         const TagReader& code = blocks.code();
-        queueActions(actionQueues[kMainQueue], code.here(), definition->dataOffset + code.position,
-                     button.parent->timeline, -1, definition->movie->securityContext, nullptr,
-                     code.remaining());
+        queueActions(actions.actionQueues[Ork1Actions::kMainQueue], code.here(),
+                     definition->dataOffset + code.position, button.parent->timeline, -1,
+                     definition->movie->securityContext, nullptr, code.remaining());
     }
 }
 

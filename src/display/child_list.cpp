@@ -8,6 +8,7 @@
 #include "display/display_object.h"
 #include "player/calls/api.h"
 #include "player/calls/bitmap.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"
@@ -227,11 +228,12 @@ void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
         child->flags &= ~kRemovalByScript;
     }
     if (child->parent != this) return;
-    if (DisplayObject* focused = player().focus.object; focused && focused->isSelfOrDescendantOf(child)) {
+    if (DisplayObject* focused = player().input.focus.object;
+        focused && focused->isSelfOrDescendantOf(child)) {
         DisplayList& list = player().displayList;
         list.invalidateFocusRect(focused);
         list.focusRect.setEmpty();
-        player().focus.rectShown = false;
+        player().input.focus.rectShown = false;
     }
     if (!unlinkByIndex(child)) return;
     child->freeRenderCacheTree();  // drawn for this place

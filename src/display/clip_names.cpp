@@ -3,6 +3,7 @@
 #include <bitset>
 #include <unordered_map>
 
+#include "display/display_list.h"
 #include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
 #include "vm1/object/ork1_object.h"

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "display/action_queue.h"
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"
 #include "display/hit_test.h"
@@ -12,10 +13,11 @@
 
 // --- Life
 
-DisplayList::DisplayList() = default;
+DisplayList::DisplayList(GC* gc)
+    : GCRootRegion(gc), actions_(std::make_unique<Ork1Actions>(gc)), actions(*actions_) {}
 
 void DisplayList::init(GC* gc) {
-    for (Member<ActionQueue>& queue : actionQueues) queue = gcNew<ActionQueue>(gc, 0);
+    actions.makeQueues(gc);
     renderContext = new RenderContext(this, gc->player);
     renderContext->retain();
     raster = &renderContext->raster;
@@ -26,6 +28,25 @@ void DisplayList::setPlayer(Player* newPlayer) {
     player = newPlayer;
     renderContext->player = newPlayer;
     raster->client = newPlayer;
+}
+
+void DisplayList::reset(GC* gc) {
+    timelines.clear();
+    soundStreamTimelines.clear();
+    loadingMovies.clear();
+    deferredSeeks.clear();
+    mouseButton.clear();
+    keyButton.clear();
+    focusRect.setEmpty();
+    focusRectEnabled = true;
+    backgroundPriority = 0;
+    setBackgroundColor(0xFFFFFFFF, -1);
+    while (actions.currentContext) popActionContext();  // of a run that was given up
+    actions.makeQueues(gc);                             // a script limit has closed the old ones for good
+    seekTarget = seekSavedChildren = nullptr;
+    removalsPending = false;
+    instanceCounter = 0;
+    createStageRoot(gc);
 }
 
 void DisplayList::createStageRoot(GC* gc) {

@@ -1,20 +1,23 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
-#include "display/action_queue.h"
 #include "display/drawing/dirty_region.h"
 #include "display/safe_list.h"
 #include "display/stage_mode.h"
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
 #include "memory/member.h"
+#include "memory/root_region.h"
 #include "raster/color_transform.h"
 
+class ActionQueue;
 struct ButtonCharacter;
 struct Character;
 class DisplayObject;
 class MovieThread;
+struct Ork1Actions;
 struct PlacementRecord;
 class Player;
 class Raster;
@@ -50,16 +53,19 @@ struct TrackedButton {
 // The hub of everything shown on one player's stage: the root of the display tree, the way from stage to
 // window, the areas to paint, the timelines that play, and the first script machine's waiting code.
 //
-// Embedded in the Player, whose root region keeps the tree and the queues alive. Usable after init(),
+// Each player has one. A root region, which keeps the tree and the queues alive. Usable after init(),
 // setPlayer() and the first setSurface(). Script thread only.
-class DisplayList {
+class DisplayList : public GCRootRegion {
+    const std::unique_ptr<Ork1Actions> actions_;
+
   public:
     // --- display_list.cpp: life, surface, background, picking
-    DisplayList();
+    explicit DisplayList(GC* gc);
     void init(GC* gc);  // `stageCharacter` must be set
     void setPlayer(Player* player);
+    void reset(GC* gc);  // as new, but for the surface; no clip is left
     void createStageRoot(GC* gc);
-    ~DisplayList();
+    ~DisplayList() override;
 
     void setSurface(RasterTarget* surface);  // null detaches
     void resetSurfaceBounds();
@@ -85,10 +91,6 @@ class DisplayList {
                       int32_t event, SecurityContext* securityContext, MovieThread* codeMovie,
                       uint32_t lengthLimit);
     SecurityContext* rightsOfCode(SecurityContext* own, const TimelineThread* timeline) const;  // null: none
-    void pushActionContext(Ork1ActionContext* context) {
-        ++contextDepth;
-        currentContext = context;
-    }
     void popActionContext();
     void forgetTimeline(TimelineThread* timeline);  // by the timeline's destructor
 
@@ -177,12 +179,8 @@ class DisplayList {
     bool seekRebuilding = false;  // old and new children are being merged
     bool removalsPending = false;
     bool inRemovalPass = false;
-
-    // What scripts are queued for. Lower numbers run first, between two entries of a higher one.
-    enum Queue { kInitQueue = 0, kConstructQueue = 1, kMainQueue = 2, kDeferredQueue = 3, kQueueCount };
-    Member<ActionQueue> actionQueues[kQueueCount];
-    Member<Ork1ActionContext> currentContext;
-    int32_t contextDepth = 0;
+    Member<TimelineThread> destroyedTimeline;  // its object is being destroyed: nothing may be placed in it
+    Ork1Actions& actions;                      // display/action_queue.h
 
   private:
     void applyLayout(Matrix matrix, int antialiasScale);

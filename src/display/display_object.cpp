@@ -144,9 +144,9 @@ void DisplayObject::dispose() {
     if (ork2Object()) api_calls::releaseObject(*this);
     if (ext->textField) text_calls::releaseField(*this);
     owner.displayList.forgetTrackedObject(this);
-    owner.destroyedTimeline = timeline;
+    owner.displayList.destroyedTimeline = timeline;
     owner.forgetObject(this);
-    owner.destroyedTimeline = nullptr;
+    owner.displayList.destroyedTimeline = nullptr;
     releaseTimeline();
     releaseMemory();
     if ((flags & kOwnsCharacter) && character) delete character;

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "display/action_queue.h"
 #include "display/bitmap_cache.h"
 #include "display/child_index.h"
 #include "display/clip_names.h"
@@ -14,6 +15,7 @@
 #include "player/calls/text.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/character.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
@@ -99,7 +101,7 @@ void attachTimeline(DisplayObject& object, TimelineThread* timeline, MovieThread
     timeline->attachScriptObject(object.displayList(), scripted, steps);
     // An image has no scripts, and lends the rights of its site to none: what they put into it stays theirs.
     SecurityContext* owner = movie->securityContext;
-    SecurityContext* const maker = object.player().currentGlobalContext();
+    SecurityContext* const maker = object.player().rights.currentGlobalContext();
     if (owner && owner->dataOnly && maker) owner = maker;
     if (timeline->scriptObject) timeline->scriptObject->setSecurityContext(owner);
 }
@@ -129,7 +131,7 @@ void setClipActions(TimelineThread& timeline, const PlacementRecord& record) {
 void setInitObject(TimelineThread& timeline, Ork1Object* initObject) {
     Player& player = *timeline.player;
     if (!initObject) return;
-    const SecurityContext* running = player.securityContext;
+    const SecurityContext* running = player.rights.securityContext;
     const SecurityContext* its = initObject->effectiveContext();
     const bool foreign = running && its && its != running && its->domainRecord() != running->domainRecord();
     if (foreign && !ork1_calls::mayUseObject(player, *initObject)) return;
@@ -143,7 +145,8 @@ void setInitObject(TimelineThread& timeline, Ork1Object* initObject) {
 
 DisplayObject* DisplayList::placeCharacter(DisplayObject* parent, const PlacementRecord& record) {
     Character* character = record.character;
-    if (parent && parent->timeline && parent->timeline == player->destroyedTimeline) return nullptr;
+    if (parent && parent->timeline && parent->timeline == player->displayList.destroyedTimeline)
+        return nullptr;
     Member<DisplayObject>* link = parent ? findDepth(parent, record.depth) : nullptr;
     if (link && *link && (*link)->depth == record.depth) {
         char depth[16];
@@ -345,9 +348,9 @@ void DisplayList::initPlacedObject(DisplayObject* object) {
     }
     object->flags |= DisplayObject::kInitialized;
     TimelineThread* timeline = object->timeline;
-    const bool forRunningCode = object->hasFlag(DisplayObject::kPlacedByScript) && contextDepth > 0;
+    const bool forRunningCode = object->hasFlag(DisplayObject::kPlacedByScript) && actions.contextDepth > 0;
     if (object->isClip() && !forRunningCode) {
-        queueActions(actionQueues[kConstructQueue], nullptr, 0, timeline, -1,
+        queueActions(actions.actionQueues[Ork1Actions::kConstructQueue], nullptr, 0, timeline, -1,
                      timeline->movie->securityContext, nullptr, ActionEntry::kOpenEnd);
         return;
     }

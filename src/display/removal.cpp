@@ -1,3 +1,4 @@
+#include "display/action_queue.h"
 #include "display/child_index.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
@@ -64,14 +65,14 @@ void DisplayList::removeNow(Member<DisplayObject>* link) {
 bool DisplayList::queueUnload(DisplayObject* clip) {
     TimelineThread* timeline = clip->timeline;
     if (timeline->state & TimelineThread::kUnloadSent) return true;  // it waits already
-    ActionQueue* main = actionQueues[kMainQueue];
+    ActionQueue* main = actions.actionQueues[Ork1Actions::kMainQueue];
     const bool handlersRun = !main->closed;
     bool queued = handlersRun && clip->removeAllChildren();
     if (handlersRun && timeline->dispatchClipEvent(kUnloadEvent)) queued = true;
     timeline->state |= TimelineThread::kUnloadSent;
     if (!queued) return false;  // it goes at once, with all that it has queued
     main->neutralizeTimeline(timeline);
-    actionQueues[kDeferredQueue]->neutralizeTimeline(timeline);
+    actions.actionQueues[Ork1Actions::kDeferredQueue]->neutralizeTimeline(timeline);
     removalsPending = true;
     return true;
 }
@@ -95,7 +96,7 @@ bool DisplayList::unlinkChild(Member<DisplayObject>* link) {
 }
 
 void DisplayList::processDeferredRemovals() {
-    if (!removalsPending || !actionQueues[kMainQueue]->isEmpty()) return;
+    if (!removalsPending || !actions.actionQueues[Ork1Actions::kMainQueue]->isEmpty()) return;
     removalsPending = false;
     inRemovalPass = true;
     SafeList<TimelineThread>::Iterator all(timelines);

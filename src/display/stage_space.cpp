@@ -1,8 +1,10 @@
 #include "display/stage_space.h"
 
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/numbers.h"
+#include "player/core/devices.h"
 #include "player/core/player.h"
 
 Point scrollOf(const DisplayObject* object) {
@@ -129,12 +131,12 @@ Point mouseIn(DisplayObject& object) {
     const Player& player = object.player();
     Point point;
     if (FlatWay(player, &object).plane) {
-        point = player.stagePoint(player.mousePixels);
+        point = player.stagePoint(player.devices.mousePixels);
         stageToLocal(object, &point);
         return point;
     }
     Matrix toWindow, toObject;
     object.concatenatedMatrix(&toWindow, false);
-    if (toWindow.invert(&toObject)) toObject.transformPoint(player.mousePosition, &point);
+    if (toWindow.invert(&toObject)) toObject.transformPoint(player.devices.mousePosition, &point);
     return point;
 }

@@ -9,6 +9,7 @@
 #include "display/static_text.h"
 #include "foundation/strings/letter_case.h"
 #include "player/calls/text.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 
@@ -93,7 +94,7 @@ std::unique_ptr<TextSnapshot> TextSnapshot::build(DisplayObject& clip) {
 }
 
 TextSnapshot::~TextSnapshot() {
-    if (player_.closing) return;
+    if (player_.lifetime.closing) return;
     forRange(0, charCount(), [](DisplayObject& text, const Run&, int32_t, int32_t) {
         if (!text.ext->textSelection) return;
         text.setTextSelection(nullptr);

@@ -4,9 +4,9 @@
 #include <memory>
 
 #include "foundation/geometry/rect.h"
-#include "raster/color_transform.h"
 
 class RasterTarget;
+struct ColorQuad;
 struct FillColorRecord;
 
 enum SurfaceFormat : int32_t {

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <memory>
+
 #include "foundation/geometry/rect.h"
-#include "raster/fills/gradient.h"
 
 class EdgeRecordAllocator;
 class GCWorkHook;
+class GradientColorCache;
 
 // What the renderer asks of its owner: the player. The first machine's movie version decides details of many
 // drawing operations, so it is asked for again whenever drawing starts, never kept longer.
@@ -22,8 +24,13 @@ class RasterClient {
 
     virtual void gpuBlendLog(const char* line) { (void)line; }
 
-    GradientColorCache gradientColors;  // shared by all fills drawn for this owner
+    // Shared by all fills drawn for this owner.
+    GradientColorCache& gradientColors() { return *gradientColors_; }
 
   protected:
-    ~RasterClient() = default;
+    RasterClient();
+    ~RasterClient();
+
+  private:
+    const std::unique_ptr<GradientColorCache> gradientColors_;
 };

@@ -5,6 +5,7 @@
 
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "security/policy_file_manager.h"
@@ -69,7 +70,7 @@ LoadRequest::LoadRequest(Player& player, SecurityContext& context, const char* t
 
 void finishCheck(Request request, bool allowed) {
     Player& player = request->player;
-    if (player.closing) return;
+    if (player.lifetime.closing) return;
     if (!allowed) player.reportSandboxViolation(request->targetText.text(), request->sourceText.text());
     request->onResolved(allowed);
 }
@@ -114,7 +115,7 @@ bool checkLegacyDomainMatch(Request request) {
         finishCheck(std::move(request), allowed);
         return allowed;
     };
-    if (player.closing || context.sandboxType() == kLocalWithNetwork ||
+    if (player.lifetime.closing || context.sandboxType() == kLocalWithNetwork ||
         request->domainMode != LoadRequest::kExactOrAsk || !sameDomain(source, target, false)) {
         return finish(false);
     }

@@ -3,6 +3,7 @@
 
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
@@ -23,7 +24,7 @@ void SecurityManager::offerLocalTrust(SecurityContext& local, SecurityContext& o
 
 void SecurityManager::askLocalTrust(const char* url, const char* other, bool otherIsLocal, int32_t version,
                                     int32_t otherVersion) {
-    if (localTrustSettled_ || !player.allowTrustPrompt) return;
+    if (localTrustSettled_ || !player.permissions.allowTrustPrompt) return;
     // Newer movies were made for the sandboxes: only their authors, who have trusted folders, want to know.
     const bool areOld = version <= 7 && otherVersion <= 7;
     if (!areOld && !player.globals->hasTrustEntries()) return;

@@ -7,6 +7,7 @@
 #include "foundation/host_name.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/messages.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "security/security_manager.h"
@@ -52,7 +53,7 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
         return status;
     };
     const DomainRecord::SandboxType sandbox = context.sandboxType();
-    if (!context.isTrusted() && player.allowNetworkingMode == Player::kNoNetworking) {
+    if (!context.isTrusted() && player.permissions.allowNetworkingMode == Permissions::kNoNetworking) {
         return refuse(kNetworkingDisabled, Message::kNetworkingOff);
     }
     if (hasMalformedScheme(url)) return refuse(kForbiddenProtocol);
@@ -95,7 +96,9 @@ bool needsUserAction(const SecurityContext* context) {
 bool checkScriptAccess(Player& player, SecurityContext* context) {
     if (!context) return false;
     if (context->isTrusted()) return true;
-    if (player.allowNetworkingMode != Player::kAllNetworking || !player.allowScriptAccess) return false;
+    if (player.permissions.allowNetworkingMode != Permissions::kAllNetworking ||
+        !player.permissions.allowScriptAccess)
+        return false;
     if (context->sandboxType() != kLocalWithFile) return true;
     // No page surrounds this player, so nobody can say where the call would lead.
     player.securityManager->askLocalTrust(context->url().text.text(), "<unknown>", false, context->version,

@@ -6,6 +6,7 @@
 #include "foundation/clock.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/url_text.h"
+#include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "security/navigation.h"
 #include "security/security_manager.h"
@@ -106,7 +107,7 @@ void PolicyFileManager::addPolicyFileUrl(const char* url, SecurityContext& conte
 
 void PolicyFileManager::serviceAll() {
     for (const File& file : std::vector(policies_)) {
-        if (player_.closing) return;
+        if (player_.lifetime.closing) return;
         if (file->schemeKind() == PolicyFile::kSocket) {
             serviceSocketFile(file);
         } else if (file->state == PolicyFile::kNew) {

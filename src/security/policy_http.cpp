@@ -3,6 +3,7 @@
 
 #include "foundation/clock.h"
 #include "foundation/strings/byte_text.h"
+#include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "player/core/url_request.h"
 #include "security/policy_file_manager.h"
@@ -89,7 +90,7 @@ PolicyFile::State PolicyFileManager::judgeResponse(PolicyFile& file, const LoadT
 
 void PolicyFileManager::onHttpPolicyLoaded(const File& file, const LoadTarget& load,
                                            const std::string* body) {
-    if (player_.closing) return;
+    if (player_.lifetime.closing) return;
     const bool wasMaster = file->isMaster;
     if (body) {
         file->state = judgeResponse(*file, load, *body);

@@ -17,6 +17,7 @@
 #include "platform/host/system.h"
 #include "player/core/capabilities.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "security/context.h"
 #include "security/signed_message.h"
 
@@ -89,7 +90,7 @@ std::vector<std::string> words(const std::string& text) {
 // What the program is told of the movie that starts it, then the movie's own words.
 std::vector<std::string> describeCaller(Player& player, const char* arguments) {
     std::vector<std::string> all{std::string("-playerVersion=") + kPlayerVersion};
-    if (const SecurityContext* const caller = player.currentGlobalContext()) {
+    if (const SecurityContext* const caller = player.rights.currentGlobalContext()) {
         all.push_back(std::string("-sandboxType=") + caller->sandboxTypeName());
         if (caller->sandboxType() == DomainRecord::kRemote) {
             const bool isSecure = matchPrefixNoCase(caller->url().text.text(), "https:");

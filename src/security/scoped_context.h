@@ -1,7 +1,10 @@
 #pragma once
 
 #include "memory/unwind_scope.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "security/context.h"
 
 // Settings of the player that hold for one operation; the old ones come back at the end of the scope.
@@ -10,22 +13,22 @@
 // restores the player's two contexts.
 //
 // Loaded media never take the place of a running movie. The built-in classes of the caller's own domain work
-// with the caller's rights; up to version 6 only as far as Player::currentGlobalContext() goes.
+// with the caller's rights; up to version 6 only as far as Rights::currentGlobalContext() goes.
 inline void enterSecurityContext(Player& player, SecurityContext* context) {
-    SecurityContext* const current = player.securityContext;
+    SecurityContext* const current = player.rights.securityContext;
     if (context == current || !context) return;
     SecurityContext* caller = nullptr;
     if (current) {
         if (context->isClone && context->domainRecord() == current->domainRecord() &&
-            !player.settingUpGlobals) {
+            !player.scriptRun.settingUpGlobals) {
             if (current->version > 6) return;
             caller = current;
         } else if (context->dataOnly) {
             return;
         }
     }
-    player.securityContext = context;
-    player.secondarySecurityContext = caller;
+    player.rights.securityContext = context;
+    player.rights.secondarySecurityContext = caller;
 }
 
 // Runs native work with exactly these rights, whatever code asked for it; null: with all rights.
@@ -33,18 +36,20 @@ class ScopedSecurityContext : private UnwindScope {
   public:
     explicit ScopedSecurityContext(Player& player, SecurityContext* context = nullptr)
         : ScopedSecurityContext(player, Unchanged()) {
-        player.securityContext = context;
-        player.secondarySecurityContext = nullptr;
+        player.rights.securityContext = context;
+        player.rights.secondarySecurityContext = nullptr;
     }
     ~ScopedSecurityContext() override {
-        player_.securityContext = saved_;
-        player_.secondarySecurityContext = savedSecond_;
+        player_.rights.securityContext = saved_;
+        player_.rights.secondarySecurityContext = savedSecond_;
     }
 
   protected:
     struct Unchanged {};
     ScopedSecurityContext(Player& player, Unchanged)
-        : player_(player), saved_(player.securityContext), savedSecond_(player.secondarySecurityContext) {}
+        : player_(player),
+          saved_(player.rights.securityContext),
+          savedSecond_(player.rights.secondarySecurityContext) {}
 
   private:
     Player& player_;
@@ -60,19 +65,22 @@ class SecurityContextScope final : private ScopedSecurityContext {
     }
 };
 
-template <bool Player::*flag>
-class ScopedPlayerFlag final : private UnwindScope {
+class ScopedFlag : private UnwindScope {
   public:
-    ScopedPlayerFlag(Player& player, bool value) : player_(player), saved_(player.*flag) {
-        player.*flag = value;
-    }
-    ~ScopedPlayerFlag() override { player_.*flag = saved_; }
+    ScopedFlag(bool& flag, bool value) : flag_(flag), saved_(flag) { flag = value; }
+    ~ScopedFlag() override { flag_ = saved_; }
 
   private:
-    Player& player_;
-    bool saved_;
+    bool& flag_;
+    const bool saved_;
 };
 
 // Off while several places are tried: whether refusals are logged, and whether the user is told of them.
-using ScopedSecurityWarnings = ScopedPlayerFlag<&Player::reportSandboxViolations>;
-using ScopedSecurityTrace = ScopedPlayerFlag<&Player::allowTrustPrompt>;
+struct ScopedSecurityWarnings final : ScopedFlag {
+    ScopedSecurityWarnings(Player& player, bool value)
+        : ScopedFlag(player.permissions.reportSandboxViolations, value) {}
+};
+struct ScopedSecurityTrace final : ScopedFlag {
+    ScopedSecurityTrace(Player& player, bool value)
+        : ScopedFlag(player.permissions.allowTrustPrompt, value) {}
+};

@@ -6,7 +6,9 @@
 #include "foundation/host_name.h"
 #include "foundation/player_globals.h"
 #include "player/calls/ork1.h"
+#include "player/core/lifetime.h"
 #include "player/core/messages.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "security/load_request.h"
 #include "security/settings.h"
@@ -49,7 +51,7 @@ SecurityManager::~SecurityManager() {
 bool SecurityManager::isUrlTrusted(const char* url) {
     PlayerGlobals& globals = *player.globals;
     return globals.trustLevelOfUrl(url) == Configuration::kAllow ||
-           (globals.config.allowUserLocalTrust && !player.closing && isTrustedPath(player, url));
+           (globals.config.allowUserLocalTrust && !player.lifetime.closing && isTrustedPath(player, url));
 }
 
 // What becomes of local movies that are older than the sandboxes.
@@ -234,7 +236,7 @@ void SecurityManager::forgetMovies() {
 }
 
 void SecurityManager::reportViolation(Message reason, const Url& accessor, const Url& target) {
-    if (!player.reportSandboxViolations) return;
+    if (!player.permissions.reportSandboxViolations) return;
     player.logMessage(Player::kError, Message::kSandboxViolation);
     player.logMessage(Player::kError, reason, accessor.text.text(), target.text.text());
 }

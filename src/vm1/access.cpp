@@ -1,5 +1,7 @@
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "security/kept_apart.h"
 #include "security/scoped_context.h"
@@ -9,13 +11,13 @@
 
 static bool mayAccessObject(Ork1Object& object, Access kind) {
     Player& player = object.player();
-    SecurityContext *const own = player.securityContext, *const its = object.securityContext;
+    SecurityContext *const own = player.rights.securityContext, *const its = object.securityContext;
     if (!own) return true;
     const TimelineThread* clip = object.getDisplayObject();
     if (clip && !(its && areKeptApart(*own, *its))) {
         // A movie may be named and placed, though its variables are closed.
         if (kind == Access::kName && clip == clip->movie) return true;
-        const Ork1ActionContext* code = player.displayList.currentContext;
+        const Ork1ActionContext* code = player.displayList.actions.currentContext;
         if (code && code->version < 6 && getMovieVersion(clip->movie) < 6) return true;
     }
     return !its || own->canAccess(its);  // the player's own objects belong to nobody
@@ -26,7 +28,7 @@ void Ork1Machine::checkAccessFromNowOn(bool on) {
 }
 
 bool Ork1Machine::mayUseStage() {
-    return !player.securityContext || player.securityContext->canAccessStageOwner();
+    return !player.rights.securityContext || player.rights.securityContext->canAccessStageOwner();
 }
 
 // That of its own domain, whoever needs it first.

@@ -1,8 +1,11 @@
 #include <ranges>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -16,7 +19,7 @@ using ClassTable = Ork1Hashtable<Ork1Object>;
 namespace {
 
 DomainRecord* currentDomain(Player& player) {
-    return player.securityContext ? player.securityContext->domainRecord() : nullptr;
+    return player.rights.securityContext ? player.rights.securityContext->domainRecord() : nullptr;
 }
 
 ClassTable* classesOf(DomainRecord* domain) {
@@ -108,8 +111,8 @@ void Ork1Machine::initClipClass(TimelineThread* clip) {
     } else if (hasOnLoad) {
         // The event came when the clip was placed, before it had the methods of its class.
         DisplayList& list = player.displayList;
-        list.queueActions(list.actionQueues[DisplayList::kMainQueue], nullptr, 0, clip, 0, nullptr, nullptr,
-                          ActionEntry::kOpenEnd);
+        list.queueActions(list.actions.actionQueues[Ork1Actions::kMainQueue], nullptr, 0, clip, 0, nullptr,
+                          nullptr, ActionEntry::kOpenEnd);
     }
 }
 
@@ -117,7 +120,7 @@ void Ork1Machine::initClipClass(TimelineThread* clip) {
 void Ork1Machine::applyInitObject(TimelineThread* clip) {
     Ork1Object* const from = clip->pendingInitObject;
     // By name, because setters may change both objects.
-    for (uint32_t left = pushMemberNames(from); left && !player.abortScripts; --left) {
+    for (uint32_t left = pushMemberNames(from); left && !player.scriptRun.abortScripts; --left) {
         const Ork1Atom name = operandStack.pop();
         Ork1Property* record = name.isNonEmptyName() ? from->findRecordCaseSensitive(name) : nullptr;
         if (!record) continue;

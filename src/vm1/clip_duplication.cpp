@@ -1,4 +1,5 @@
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/graphics.h"
 #include "display/placement_record.h"

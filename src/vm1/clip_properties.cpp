@@ -3,13 +3,19 @@
 #include <cstring>
 #include <memory>
 
+#include "display/action_queue.h"
 #include "display/clip_names.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/stage_space.h"
 #include "foundation/geometry/fixed_math.h"
 #include "foundation/numbers.h"
 #include "foundation/strings/char_buffer.h"
+#include "player/core/input.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
+#include "player/core/rights.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/clip_properties.h"
@@ -29,7 +35,7 @@ bool isMainClip(const DisplayObject& object) {
 
 // Movies up to version 4 compute scales and angles from the matrix, in 16.16, instead of keeping them.
 bool usesLegacyNumbers(Player& player) {
-    const Ork1ActionContext* context = player.displayList.currentContext;
+    const Ork1ActionContext* context = player.displayList.actions.currentContext;
     return context && context->legacyRules;
 }
 
@@ -61,7 +67,9 @@ double angleIn180(double degrees) {
 
 const char* qualityText(const Player& player) {
     constexpr const char* kNames[] = {"LOW", "MEDIUM", "HIGH"};
-    return player.quality >= 2 && player.bestQuality ? "BEST" : kNames[std::clamp(player.quality, 0, 2)];
+    return player.rendering.quality >= 2 && player.rendering.bestQuality
+               ? "BEST"
+               : kNames[std::clamp(player.rendering.quality, 0, 2)];
 }
 
 }  // namespace
@@ -147,7 +155,7 @@ bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom
             *out = text(clip->movie->url.text.text(), movieVersion);
             return true;
         case kHighQuality:
-            *out = integer(player.quality < 2 ? 0 : player.bestQuality ? 2 : 1);
+            *out = integer(player.rendering.quality < 2 ? 0 : player.rendering.bestQuality ? 2 : 1);
             return true;
         case kFocusRect: {
             const bool shown = player.displayList.focusRectEnabled;
@@ -162,7 +170,7 @@ bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom
             return true;
         }
         case kSoundBufferTime:
-            *out = integer(player.soundBufferTime);
+            *out = integer(player.playback.soundBufferTime);
             return true;
         case kQuality:
             *out = text(qualityText(player), movieVersion);
@@ -205,7 +213,7 @@ void setVisible(DisplayObject& object, bool visible, Player& player) {
     if (object.hasFlag(DisplayObject::kVisible) == visible) return;
     object.flags ^= DisplayObject::kVisible;
     object.flags |= DisplayObject::kRepaintCacheArea;
-    if (!visible && player.focus.object && player.focus.object->isSelfOrDescendantOf(&object)) {
+    if (!visible && player.input.focus.object && player.input.focus.object->isSelfOrDescendantOf(&object)) {
         player.setStageFocus(nullptr, Player::kFocusByScript);  // its handlers may remove the object
     }
     if (object.character) object.invalidate();
@@ -270,15 +278,15 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
         case kVisible:
             return setVisible(*object, value != 0, player);
         case kHighQuality:
-            player.quality = value != 0 ? 2 : 0;
-            player.bestQuality = value > 1.5;
+            player.rendering.quality = value != 0 ? 2 : 0;
+            player.rendering.bestQuality = value > 1.5;
             return player.recalcLayout();
         case kFocusRect:
             player.displayList.focusRectEnabled = value != 0;
             player.invalidateFocusRect();
             return player.displayList.invalidateAll();
         case kSoundBufferTime:
-            if (mayUseStage()) player.soundBufferTime = truncToInt(value);
+            if (mayUseStage()) player.playback.soundBufferTime = truncToInt(value);
             return;
         default:
             return;
@@ -292,7 +300,8 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
     if (!object || property == kTarget || property == kDropTarget || property == kUrl) return;
     // The player's own content is moved by nobody else.
     const SecurityContext* its = clip->scriptObject ? clip->scriptObject->securityContext.get() : nullptr;
-    if (its && its->isTrusted() && player.securityContext && player.securityContext != its) return;
+    if (its && its->isTrusted() && player.rights.securityContext && player.rights.securityContext != its)
+        return;
     switch (property) {
         case kName:
             return renameClip(clip, toName(value));
@@ -318,7 +327,7 @@ bool hasPassedOnName(DisplayObject& object) {
 }
 
 void Ork1Machine::renameClip(TimelineThread* clip, Ork1Atom name) {
-    for (Ork1ActionContext* context = player.displayList.currentContext; context;
+    for (Ork1ActionContext* context = player.displayList.actions.currentContext; context;
          context = context->previous) {
         if (context->target == clip) context->target = nullptr;  // `this` is made anew
     }

@@ -1,7 +1,10 @@
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "foundation/numbers.h"
 #include "player/calls/debug.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "security/scoped_context.h"
@@ -10,7 +13,7 @@
 #include "vm1/ork1_machine.h"
 
 Ork1Object* Ork1Machine::getGlobalObject(bool create) {
-    SecurityContext* context = player.securityContext;
+    SecurityContext* context = player.rights.securityContext;
     if (!context) return nullptr;
     if (!context->domainRecord()->globalObject && create) initGlobalObject();
     return static_cast<Ork1Object*>(context->domainRecord()->globalObject.get());
@@ -23,11 +26,11 @@ class LibraryRun {
   public:
     LibraryRun(Player& player, SecurityContext* context, MovieThread* movie)
         : player_(player), rights_(player, context), movie_(player.currentMovie) {
-        player.settingUpGlobals = player.installingClassLibrary = true;
+        player.scriptRun.settingUpGlobals = player.scriptRun.installingClassLibrary = true;
         player.currentMovie = movie;
     }
     ~LibraryRun() {
-        player_.settingUpGlobals = player_.installingClassLibrary = false;
+        player_.scriptRun.settingUpGlobals = player_.scriptRun.installingClassLibrary = false;
         player_.currentMovie = movie_;
     }
 
@@ -42,7 +45,7 @@ class LibraryRun {
 // Every domain of movies has a global object of its own. The built-in classes in it are made by a script, the
 // first frame of the library movie.
 bool Ork1Machine::initGlobalObject() {
-    SecurityContext* clone = player.securityManager->cloneContext(*player.securityContext);
+    SecurityContext* clone = player.securityManager->cloneContext(*player.rights.securityContext);
     MovieThread* movie = clone ? MovieThread::create(&player) : nullptr;
     if (!movie) return false;
     constexpr uint8_t kLibraryVersion = 8;
@@ -105,7 +108,7 @@ void Ork1Machine::runFirstFrameActions(MovieThread* movie) {
         tags.position = tags.tagEnd;
     }
     Ork1Object* global = getGlobalObject(false);
-    list.pushActionContext(context);
+    list.actions.pushActionContext(context);
     context->kind = Ork1ActionContext::kConstruct;
     context->version = movie->version;
     context->scopeChain = Ork1ScopeNode::create(global, Ork1ScopeNode::create(global, nullptr));

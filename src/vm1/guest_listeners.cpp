@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "display/action_queue.h"
+#include "display/display_list.h"
+#include "player/core/script_run.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 #include "vm1/builtins/native_call.h"
@@ -92,7 +94,7 @@ MovieThread* GuestListeners::Entry::guest() const {
 }
 
 MovieThread* GuestListeners::runningGuest() const {
-    const Ork1ActionContext* first = player_.displayList.currentContext;
+    const Ork1ActionContext* first = player_.displayList.actions.currentContext;
     while (first && first->previous) first = first->previous;
     if (!first) return guestMovieAround(player_.currentMovie);
     if (!first->function) return guestMovieAround(first->target);
@@ -179,7 +181,7 @@ ScopedGuestOf::ScopedGuestOf(const Ork1Object& object)
 
 ScopedGuestOf::ScopedGuestOf(Player& player, const MadeInGuest* made)
     : player_(player), outerMovie_(player.currentMovie) {
-    MovieThread* const guest = made && !player_.scriptDepth ? made->guest() : nullptr;
+    MovieThread* const guest = made && !player_.scriptRun.scriptDepth ? made->guest() : nullptr;
     if (guest) player_.currentMovie = guest;
 }
 

@@ -3,7 +3,10 @@
 #include <memory>
 
 #include "display/display_object.h"
+#include "foundation/interval_timers.h"
 #include "net/io/loaded_text.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/load_request.h"
@@ -17,7 +20,7 @@ bool isLevelOfGuest(const TimelineThread* clip, const char* target) {
 
 LoadRequester::LoadRequester(Player& player)
     : player(player),
-      context(player.currentGlobalContext()),
+      context(player.rights.currentGlobalContext()),
       movie(player.currentMovie),
       guest_(player.ork1->guestListeners->runningGuest()) {}
 
@@ -43,13 +46,13 @@ void LoadRequester::callOnData(Ork1Object& object, const char* text) const {
         const Ork1Atom value = text ? player.ork1->text(text, getMovieVersion(movie)) : Ork1Atom::undefined();
         player.ork1->callIfPresent(&object, player.ork1->makeName("onData"), &value, 1);
     }
-    if (!player.scriptDepth) player.runQueuedScripts();
+    if (!player.scriptRun.scriptDepth) player.runQueuedScripts();
 }
 
 // --- Movies
 
 ClipTarget::ClipTarget(Player& player, const char* path)
-    : MovieTarget(player, player.levelNumber(path, true), player.currentGlobalContext()),
+    : MovieTarget(player, player.levelNumber(path, true), player.rights.currentGlobalContext()),
       asker_(player),
       path_(path) {}
 
@@ -76,7 +79,8 @@ bool TextTarget::onProgress(const uint8_t* data, uint32_t count) {
 }
 
 std::string TextTarget::decodedText() const {
-    return getMovieVersion(asker_.movie) < 6 ? bytes_ : decodeLoadedText(bytes_, asker_.player.useCodepage);
+    return getMovieVersion(asker_.movie) < 6 ? bytes_
+                                             : decodeLoadedText(bytes_, asker_.player.scriptRun.useCodepage);
 }
 
 bool ClipVariablesTarget::onOpen() {

@@ -4,9 +4,12 @@
 #include <memory>
 #include <vector>
 
+#include "display/action_queue.h"
+#include "display/display_list.h"
 #include "foundation/numbers.h"
 #include "memory/root_region.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/interp/action_stack.h"
 #include "vm1/interp/register_stack.h"
@@ -61,7 +64,7 @@ class Ork1Machine final : public GCRootRegion {
         return name == other.text() || (!caseSensitive() && name->lowerName() == other.text()->lowerName());
     }
     int32_t version() const {  // of the movie whose code runs
-        const Ork1ActionContext* context = player.displayList.currentContext;
+        const Ork1ActionContext* context = player.displayList.actions.currentContext;
         return context && context->version ? context->version : player.movieVersion();
     }
     int32_t clipPropertyIndexByName(Ork1Atom name);  // 0 "_x" to 21 "_ymouse"; -1: it is none
@@ -79,7 +82,7 @@ class Ork1Machine final : public GCRootRegion {
     // There is no question of rights: all code is of one domain, or it belongs to the running movie.
     bool needsNoAccessCheck(const Ork1Object* object) const {
         if (!mayAccess) return true;
-        const SecurityContext *own = object->securityContext, *running = player.securityContext;
+        const SecurityContext *own = object->securityContext, *running = player.rights.securityContext;
         return own == running || (own && running && own->origin == running->origin);
     }
     bool canAccessObject(Ork1Object* object, Access kind) {

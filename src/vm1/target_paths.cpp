@@ -5,12 +5,15 @@
 #include <string>
 #include <vector>
 
+#include "display/action_queue.h"
 #include "display/clip_names.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
 #include "foundation/strings/number_text.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/guest_movies.h"
@@ -20,7 +23,7 @@ namespace {
 
 // Code of movies up to version 4 writes paths with slashes only.
 bool isLegacyCode(Player& player) {
-    const Ork1ActionContext* context = player.displayList.currentContext;
+    const Ork1ActionContext* context = player.displayList.actions.currentContext;
     return context && context->legacyRules;
 }
 
@@ -143,7 +146,7 @@ class PathWalk {
             clip_ = clip_->parent;
             return clip_ && clip_->timeline;
         }
-        const Ork1ActionContext* context = player_.displayList.currentContext;
+        const Ork1ActionContext* context = player_.displayList.actions.currentContext;
         if (is("_global") && !(context && context->version <= 5)) {
             clip_ = nullptr;
             return (object_ = machine_.getGlobalObject(true));
@@ -188,7 +191,7 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
     };
     DisplayObject* const stage = player.displayList.stageRoot;
     while (clip->parent && clip->parent != stage && !isGuest(*clip)) {
-        const bool closed = clip->hasFlag(DisplayObject::kLevelRoot) && !player.ignoreLockroot;
+        const bool closed = clip->hasFlag(DisplayObject::kLevelRoot) && !player.scriptRun.ignoreLockroot;
         if (closed && (isNew(clip) || isNew(clip->parent))) break;
         clip = clip->parent;
     }
@@ -243,9 +246,9 @@ bool Ork1Machine::staysInside(const TimelineThread* clip) const {
 }
 
 TimelineThread* Ork1Machine::findTargetOutward(TimelineThread* base, const char* path, Access access) {
-    player.ignoreLockroot = base && !staysInside(base);
+    player.scriptRun.ignoreLockroot = base && !staysInside(base);
     TimelineThread* clip = findTarget(base, path, access);
-    player.ignoreLockroot = false;
+    player.scriptRun.ignoreLockroot = false;
     return clip;
 }
 
@@ -288,7 +291,7 @@ class VariablePlace {
     VariablePlace(Ork1Machine& machine, TimelineThread* base, const char* text) : machine_(machine) {
         Player& player = machine.player;
         const bool legacy = isLegacyCode(player);
-        const Ork1ActionContext* context = player.displayList.currentContext;
+        const Ork1ActionContext* context = player.displayList.actions.currentContext;
         startAt(base);
         PathTokens path(text, !legacy, true);
         bool mayNameLevel = true;

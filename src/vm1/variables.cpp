@@ -1,6 +1,7 @@
 #include <memory>
 #include <string>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -17,7 +18,7 @@ class ScopeList {
         Player& player = machine.player;
         if (!base) base = player.rootMovie;
         Ork1Object* const clip = objectOf(machine, base);
-        const Ork1ActionContext* context = player.displayList.currentContext;
+        const Ork1ActionContext* context = player.displayList.actions.currentContext;
         if (context && context->legacyRules) {
             add(clip);
             return;
@@ -109,7 +110,7 @@ Ork1ScopeNode* Ork1Machine::scopeOfClip(TimelineThread* clip) {
 bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue,
                               uint32_t flags) {
     *value = Ork1Atom::undefined();
-    const Ork1ActionContext* context = player.displayList.currentContext;
+    const Ork1ActionContext* context = player.displayList.actions.currentContext;
     Ork1String* const text = name.text();
     const Ork1String::NameInfo& info = text->nameInfo(player);
     if (context && info.isPlain) {

@@ -1,5 +1,9 @@
 // Buttons: what they show, run and play while the mouse and the keyboard focus come and go.
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
+#include "foundation/key_event.h"
+#include "player/core/input.h"
+#include "player/core/playback.h"
 #include "player/movie/sound_information.h"
 #include "tests/display/drawing/picture_test.h"
 #include "tests/support/playing_sounds.h"
@@ -151,12 +155,12 @@ TEST_F(ButtonTest, AFrameShowsWhereTheKeysAre) {
     player->invalidateFocusRect();
     paint();
     EXPECT_NE(at(41, 1), kYellow);
-    player->focus.object->setFocusRect(1);
+    player->input.focus.object->setFocusRect(1);
     player->invalidateFocusRect();
     paint();
     EXPECT_EQ(at(41, 1), kYellow);
     // It goes along when the content around it scrolls.
-    DisplayObject& parent = *player->focus.object->parent;
+    DisplayObject& parent = *player->input.focus.object->parent;
     BitmapCache::ensure(parent)->state = {BitmapCache::kScrollRect, 30 * 20, 0, 60 * 20, 20 * 20};
     parent.invalidate();
     player->invalidateFocusRect();
@@ -222,7 +226,7 @@ TEST_F(ButtonTest, DamagedOnesDoNoHarm) {
         source += data;
         source += "\n#tag 17 $self 00 00 $red FF\n#place self - 1\n";
         show(source);
-        player->badContent = false;
+        player->playback.badContent = false;
         mouse("move", 5);
         mouse("down", 5);
         mouse("up", 5);

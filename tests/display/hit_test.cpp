@@ -1,4 +1,5 @@
 // What lies under the mouse: by what is painted, not by rectangles.
+#include "display/display_list.h"
 #include "tests/display/drawing/picture_test.h"
 
 namespace {

@@ -1,4 +1,5 @@
 // How objects come onto the stage, and what a timeline changes about them.
+#include "player/core/playback.h"
 #include "tests/display/display_test.h"
 
 namespace {
@@ -28,7 +29,7 @@ TEST_F(PlacementTest, ATakenDepthIsRefusedFromVersion6On) {
     }
     EXPECT_EQ(place(root(), nullptr, 8), nullptr);
     EXPECT_EQ(player->taken(), "message 30 message 28 ");
-    EXPECT_TRUE(player->badContent);
+    EXPECT_TRUE(player->playback.badContent);
 }
 
 TEST_F(PlacementTest, MovesChangeWhatTheyMay) {

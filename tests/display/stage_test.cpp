@@ -7,6 +7,7 @@
 #include "display/drawing/draw_context.h"
 #include "display/graphics.h"
 #include "display/placement_record.h"
+#include "player/core/rendering.h"
 #include "player/movie/character.h"
 #include "tests/display/drawing/picture_test.h"
 
@@ -79,7 +80,7 @@ class Repainting : public PictureTest {
   protected:
     std::vector<uint32_t> pixels() const {
         std::vector<uint32_t> all;
-        const RasterTarget& s = *player->presentationSurface;
+        const RasterTarget& s = *player->rendering.presentationSurface;
         for (int y = 0; y < s.height(); ++y)
             for (int x = 0; x < s.width(); ++x) all.push_back(at(x, y));
         return all;

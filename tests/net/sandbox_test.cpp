@@ -1,6 +1,7 @@
 #include <utility>
 
 #include "player/calls/ork1.h"
+#include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
 #include "security/security_manager.h"
 #include "tests/net/network_test.h"
@@ -179,7 +180,7 @@ TEST_F(Sandbox, ALoaderRunsNoCommands) {
         loader.loadClip("FSCommand:showmenu", createEmptyMovieClip("clip", 1));
     });)"),
               "URLNotFound\n");
-    EXPECT_TRUE(player->showMenu);
+    EXPECT_TRUE(player->stageView.showMenu);
 }
 
 TEST_F(Sandbox, LoadsOutliveNeitherTheirTargetsNorThePlayer) {

@@ -2,6 +2,7 @@
 
 #include "foundation/player_globals.h"
 #include "platform/shell/file_system.h"
+#include "player/core/rights.h"
 #include "security/load_request.h"
 #include "security/navigation.h"
 #include "security/policy_file.h"
@@ -124,11 +125,11 @@ TEST_F(Security, BuiltInClassesWorkWithTheirCallersRights) {
         SecurityContextScope running(*player, caller);
         {
             SecurityContextScope call(*player, classes);
-            EXPECT_EQ(player->securityContext, version > 6 ? caller : classes);
-            EXPECT_EQ(player->currentGlobalContext(), caller);
+            EXPECT_EQ(player->rights.securityContext, version > 6 ? caller : classes);
+            EXPECT_EQ(player->rights.currentGlobalContext(), caller);
         }
         SecurityContextScope image(*player, manager.contextForData(urlOf("http://b.test/x")));
-        EXPECT_EQ(player->securityContext, caller);
+        EXPECT_EQ(player->rights.securityContext, caller);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/builtins/geometry_objects.h"
 #include "vm1/ork1_machine.h"
@@ -97,7 +98,8 @@ TEST(NativeSide, EveryEndlessLoopMeetsTheTimeLimit) {
                                "function f() {} for (;;) f();", "[1, 2].sort(function() { for (;;) {} });",
                                "var a = []; a.length = 100000; a.sort(isNaN);"}) {
         const std::string source = std::string("trace(\"before\");\n") + script + "\ntrace(\"never\");\n";
-        EXPECT_EQ(traceOf(source, [](Player& player) { player.scriptTimeout = -1; }), "before\n") << script;
+        EXPECT_EQ(traceOf(source, [](Player& player) { player.scriptRun.scriptTimeout = -1; }), "before\n")
+            << script;
     }
 }
 
@@ -115,14 +117,14 @@ TEST(NativeSide, TheTimeLimitBeginsAndHoldsForANativeThatThePlayerCalls) {
 
     host::step(20000);
     player.ork1->callMethod(list.object(), "join");
-    EXPECT_FALSE(player.abortScripts);
+    EXPECT_FALSE(player.scriptRun.abortScripts);
     player.ork1->callMethod(list.object(), "sort", &slow, 1);
-    EXPECT_TRUE(player.abortScripts);
+    EXPECT_TRUE(player.scriptRun.abortScripts);
 }
 
 TEST(NativeSide, LoopsOverNativeWorkMeetTheTimeLimitSoon) {
-    const std::string trace =
-        traceOf("for (;;) trace([2, 1].sort().length);\n", [](Player& player) { player.scriptTimeout = -1; });
+    const std::string trace = traceOf("for (;;) trace([2, 1].sort().length);\n",
+                                      [](Player& player) { player.scriptRun.scriptTimeout = -1; });
     EXPECT_GT(trace.size(), 0u);
     EXPECT_LT(trace.size(), 200u);
 }
@@ -142,9 +144,9 @@ TEST(NativeSide, ASearchForALongTextMeetsTheTimeLimitSoon) {
         Ork1Atom text, wanted;
         ASSERT_TRUE(machine.getMemberByName(player.rootMovie->scriptObject, "text", &text));
         ASSERT_TRUE(machine.getMemberByName(player.rootMovie->scriptObject, "wanted", &wanted));
-        player.scriptTimeout = -1;
+        player.scriptRun.scriptTimeout = -1;
         machine.callMethod(text.object(), method, &wanted, 1);
-        EXPECT_TRUE(player.abortScripts) << method;
+        EXPECT_TRUE(player.scriptRun.abortScripts) << method;
     }
 }
 

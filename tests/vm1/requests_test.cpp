@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "odc/odc.h"

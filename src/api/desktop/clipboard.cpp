@@ -12,6 +12,7 @@
 #include "api/integration/toplevel.h"
 #include "api/utils/byte_array.h"
 #include "platform/host/clipboard.h"
+#include "player/core/devices.h"
 #include "player/core/player.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/exec/exception.h"
@@ -141,7 +142,7 @@ bool Natives::get_isReadable(NativeCall& call, AbstractClass*) {
 }
 
 bool Natives::get_isWritable(NativeCall& call, AbstractClass*) {
-    return PlayerToplevel::of(call).player().inUserAction;
+    return PlayerToplevel::of(call).player().devices.inUserAction;
 }
 
 ByteArrayObject* Natives::makeReference(NativeCall& call, AbstractClass*) {

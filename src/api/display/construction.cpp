@@ -17,10 +17,14 @@
 #include "api/events/raise.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "display/display_list.h"
 #include "foundation/clock.h"
 #include "memory/references.h"
 #include "player/calls/sound.h"
+#include "player/core/lifetime.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 
 namespace ork2 {
@@ -269,7 +273,7 @@ void queueFrameScript(DisplayObject& clip) {
 }
 
 void executeQueued(PlayerVmCore& core) {
-    if (core.player.paused || core.player.scriptDepth > 0) return;
+    if (core.player.playback.paused || core.player.scriptRun.scriptDepth > 0) return;
     Queues& queues = core.service<Queues>();
     if (core.stopScripts) {
         ObjectList none(core.gc);
@@ -310,7 +314,7 @@ void stopLostClips(PlayerVmCore& core) {
     const uint64_t now = readMicroseconds();
     if (queues.perhapsLost.empty() || now < queues.nextCollection) return;
     queues.nextCollection = now + kMicrosecondsOfRestPerPage * core.gc->pagesInUse();
-    core.player.collectionRequested = true;
+    core.player.lifetime.collectionRequested = true;
 }
 
 // --- What the stage reports

@@ -8,6 +8,7 @@
 #include "api/events/raise.h"
 #include "api/geom/values.h"
 #include "api/integration/toplevel.h"
+#include "display/display_list.h"
 #include "display/hit_test.h"
 #include "display/tree_walk.h"
 #include "foundation/numbers.h"

@@ -10,6 +10,7 @@
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "display/clip_names.h"
+#include "display/display_list.h"
 #include "display/placement_record.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"

@@ -8,6 +8,7 @@
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "display/button_records.h"
+#include "display/display_list.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"

@@ -7,10 +7,14 @@
 #include "api/events/broadcasts.h"
 #include "api/geom/values.h"
 #include "api/integration/toplevel.h"
+#include "display/display_list.h"
 #include "foundation/player_globals.h"
 #include "platform/host/window.h"
 #include "player/calls/storage.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
+#include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 
@@ -39,12 +43,13 @@ Player& ownedPlayer(NativeCall& call) {
 // Those of older movies always have the window's size.
 Point stageSize(const Player& player) {
     const Rect window = player.windowRect();
-    if (player.movieVersion() >= 10 || window.isEmpty()) return {player.stageWidth, player.stageHeight};
+    if (player.movieVersion() >= 10 || window.isEmpty())
+        return {player.rendering.stageWidth, player.rendering.stageHeight};
     return {window.width(), window.height()};
 }
 
 InteractiveObjectObject* focusedObject(NativeCall& call) {
-    return InteractiveObjectObject::of(PlayerToplevel::of(call).player().focus.object);
+    return InteractiveObjectObject::of(PlayerToplevel::of(call).player().input.focus.object);
 }
 
 // False for a child without a script object.
@@ -100,17 +105,18 @@ void Natives::invalidate(NativeCall& call, StageObject*) {
 // --- The movie in its window
 
 String* Natives::get_scaleMode(NativeCall& call, StageObject*) {
-    return PlayerToplevel::of(call).enumName(kScaleModes, "scaleMode", ownedPlayer(call).stageMode.scale);
+    return PlayerToplevel::of(call).enumName(kScaleModes, "scaleMode",
+                                             ownedPlayer(call).stageView.stageMode.scale);
 }
 
 void Natives::set_scaleMode(NativeCall& call, StageObject*, String* value) {
     Player& player = ownedPlayer(call);
-    player.setStageMode(
-        {PlayerToplevel::of(call).enumValue(kScaleModes, "scaleMode", value), player.stageMode.alignment});
+    player.setStageMode({PlayerToplevel::of(call).enumValue(kScaleModes, "scaleMode", value),
+                         player.stageView.stageMode.alignment});
 }
 
 String* Natives::get_align(NativeCall& call, StageObject*) {
-    const uint8_t alignment = ownedPlayer(call).stageMode.alignment;
+    const uint8_t alignment = ownedPlayer(call).stageView.stageMode.alignment;
     StringBuilder letters(call.gc());
     for (const char16_t letter : Text(u"TBLR")) {
         if (alignment & StageMode::sideOf(letter)) letters.append(letter);
@@ -123,7 +129,7 @@ void Natives::set_align(NativeCall& call, StageObject*, String* value) {
     PlayerToplevel::of(call).checkNullArgument(value, "align");
     uint8_t alignment = 0;
     for (const char16_t letter : value->view()) alignment |= StageMode::sideOf(letter);
-    player.setStageMode({player.stageMode.scale, alignment});
+    player.setStageMode({player.stageView.stageMode.scale, alignment});
 }
 
 int32_t Natives::get_stageWidth(NativeCall& call, StageObject*) {
@@ -153,7 +159,7 @@ void Natives::set_quality(NativeCall& call, StageObject*, String* value) {
 }
 
 bool Natives::get_showDefaultContextMenu(NativeCall& call, StageObject*) {
-    return ownedPlayer(call).showMenu;
+    return ownedPlayer(call).stageView.showMenu;
 }
 
 void Natives::set_showDefaultContextMenu(NativeCall& call, StageObject*, bool value) {
@@ -162,12 +168,13 @@ void Natives::set_showDefaultContextMenu(NativeCall& call, StageObject*, bool va
 
 String* Natives::get_colorCorrection(NativeCall& call, StageObject*) {
     return PlayerToplevel::of(call).enumName(kColorCorrections, "colorCorrection",
-                                             ownedPlayer(call).colorCorrection);
+                                             ownedPlayer(call).stageView.colorCorrection);
 }
 
 void Natives::set_colorCorrection(NativeCall& call, StageObject*, String* value) {
     Player& player = ownedPlayer(call);
-    player.colorCorrection = PlayerToplevel::of(call).enumValue(kColorCorrections, "colorCorrection", value);
+    player.stageView.colorCorrection =
+        PlayerToplevel::of(call).enumValue(kColorCorrections, "colorCorrection", value);
     player.displayList.invalidateAll();
 }
 
@@ -187,12 +194,13 @@ void Natives::set_displayState(NativeCall& call, StageObject*, String* value) {
     Player& player = ownedPlayer(call);
     PlayerToplevel& top = PlayerToplevel::of(call);
     const bool fullScreen = top.enumValue(kDisplayStates, "displayState", value);
-    if (fullScreen && player.focus.savedForPanel) top.throwSecurityError(ErrorId::kFullScreenWithSettings);
+    if (fullScreen && player.input.focus.savedForPanel)
+        top.throwSecurityError(ErrorId::kFullScreenWithSettings);
     if (!player.requestFullScreen(fullScreen)) top.throwSecurityError(ErrorId::kFullScreenNotAllowed);
 }
 
 ScriptObject* Natives::get_fullScreenSourceRect(NativeCall& call, StageObject*) {
-    const Rect& pixels = ownedPlayer(call).fullScreenSourceRect;
+    const Rect& pixels = ownedPlayer(call).stageView.fullScreenSourceRect;
     return pixels.isEmpty() ? nullptr : newRectangle(PlayerToplevel::of(call), pixels);
 }
 
@@ -200,7 +208,7 @@ void Natives::set_fullScreenSourceRect(NativeCall& call, StageObject*, ScriptObj
     Player& player = ownedPlayer(call);
     Rect pixels = value ? toIntRect(value) : Rect();
     pixels.normalize();
-    if (!player.isFullScreen()) player.fullScreenSourceRect = pixels;
+    if (!player.isFullScreen()) player.stageView.fullScreenSourceRect = pixels;
 }
 
 uint32_t Natives::get_fullScreenWidth(NativeCall& call, StageObject*) {

@@ -4,6 +4,8 @@
 #include "api/events/mouse_tracker.h"
 #include "api/events/raise.h"
 #include "player/calls/events.h"
+#include "player/core/devices.h"
+#include "player/core/input.h"
 
 using namespace ork2;
 
@@ -80,7 +82,7 @@ bool event_calls::hearsEdit(const Player& player, EditCommand command) {
 
 void event_calls::edit(Player& player, EditCommand command) {
     if (!stageOf(player)) return;
-    EventDispatcherObject& target = keyTarget(player, player.focus.object);
+    EventDispatcherObject& target = keyTarget(player, player.input.focus.object);
     ork2::ClipboardAccess& clipboard = player.ork2->service<ork2::ClipboardAccess>();
     clipboard.mayRead = command == EditCommand::kPaste;
     dispatchEventOfType(target, editType(*player.ork2, command), Flow::kBubbles);
@@ -90,13 +92,13 @@ void event_calls::edit(Player& player, EditCommand command) {
 void event_calls::key(Player& player, const KeyEvent& event, bool down) {
     if (!stageOf(player)) return;
     PlayerVmCore& core = *player.ork2;
-    DisplayObject* const focus = player.focus.object;
+    DisplayObject* const focus = player.input.focus.object;
     EventDispatcherObject& target = keyTarget(player, focus);
     dispatchKeyboardEvent(target, down ? core.name<"keyDown">() : core.name<"keyUp">(), event.characterCode(),
                           event.scriptKeyCode(), int32_t(event.location));
 
     const bool pressesFocus =
-        down && event.pressesButtons() && player.focus.rectShown && focus == player.focus.object;
+        down && event.pressesButtons() && player.input.focus.rectShown && focus == player.input.focus.object;
     if (pressesFocus && target.nativeObject == focus && isButton(*focus) &&
         focus->boolMember("enabled", true)) {
         dispatchMouseEvent(target, core.name<"click">(), Flow::kBubbles);
@@ -111,7 +113,7 @@ bool event_calls::keepsFocus(Player& player, DisplayObject* from, DisplayObject*
     return dispatchFocusEvent(keyTarget(player, from),
                               byKey ? core.name<"keyFocusChange">() : core.name<"mouseFocusChange">(),
                               Flow::kBubblesCancelable, InteractiveObjectObject::of(to),
-                              byKey ? player.lastKeyEvent.scriptKeyCode() : 0);
+                              byKey ? player.devices.lastKeyEvent.scriptKeyCode() : 0);
 }
 
 void event_calls::focusChanged(Player& player, DisplayObject* from, DisplayObject* to) {
@@ -121,6 +123,6 @@ void event_calls::focusChanged(Player& player, DisplayObject* from, DisplayObjec
                             *winner = InteractiveObjectObject::of(to);
     if (loser) dispatchFocusEvent(*loser, core.name<"focusOut">(), Flow::kBubbles, winner);
     // Unless a listener has passed the focus on meanwhile.
-    if (winner && player.focus.object == to)
+    if (winner && player.input.focus.object == to)
         dispatchFocusEvent(*winner, core.name<"focusIn">(), Flow::kBubbles, loser);
 }

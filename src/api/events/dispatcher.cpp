@@ -10,6 +10,8 @@
 #include "api/events/raise.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "display/display_list.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm2/classes/arrays/array.h"
@@ -187,7 +189,7 @@ void EventDispatcherObject::dispatchWithChain(EventObject& event, const Ancestor
     if (!displayTarget()) return flowThrough(event, {});
     if (chain.objects().empty()) return;
 
-    if (dispatchDepth_ >= PlayerToplevel::of(this).player().maxScriptDepth) {
+    if (dispatchDepth_ >= PlayerToplevel::of(this).player().scriptRun.maxScriptDepth) {
         if (std::exchange(recursionReported_, true)) return;
         toplevel().throwError(ErrorId::kDispatchRecursion);
     }

@@ -8,6 +8,7 @@
 #include "api/events/timer_event.natives.h"
 #include "api/integration/toplevel.h"
 #include "display/stage_space.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 
 namespace ork2 {
@@ -24,7 +25,7 @@ Point stagePosition(NativeCall& call, const MouseEventObject& event) {
 }
 
 void requestUpdate(NativeCall& call) {
-    PlayerToplevel::of(call).player().updateRequested = true;
+    PlayerToplevel::of(call).player().playback.updateRequested = true;
 }
 
 }  // namespace

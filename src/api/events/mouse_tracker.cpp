@@ -5,6 +5,8 @@
 #include "api/display/objects.h"
 #include "api/events/raise.h"
 #include "foundation/clock.h"
+#include "player/core/devices.h"
+#include "player/core/input.h"
 #include "text/classic/editing/mouse_selection.h"
 
 namespace ork2 {
@@ -31,7 +33,7 @@ void MouseTracker::handle(Mouse event, int32_t wheelDelta) {
             return dispatchMouseEvent(*target, core_.name<"mouseMove">(), Flow::kBubbles);
         case Mouse::kDown:
             pressed_ = target;
-            pressedAt_ = core_.player.mousePixels;
+            pressedAt_ = core_.player.devices.mousePixels;
             return dispatchMouseEvent(*target, core_.name<"mouseDown">(), Flow::kBubbles);
         case Mouse::kUp:
             return release(*target);
@@ -49,7 +51,8 @@ void MouseTracker::handle(Mouse event, int32_t wheelDelta) {
 
 // What lies in a movie of the first machine counts as its Loader; where there is nothing, the Stage is.
 InteractiveObjectObject* MouseTracker::findTarget() const {
-    for (const DisplayObject* object = core_.player.mouseTarget.get(); object; object = object->parent) {
+    for (const DisplayObject* object = core_.player.input.mouseTarget.get(); object;
+         object = object->parent) {
         InteractiveObjectObject* found = InteractiveObjectObject::of(object);
         if (found && found->isOnStage()) return found;
     }

@@ -2,6 +2,7 @@
 #include "api/events/input_events.natives.h"
 #include "api/events/raise.h"
 #include "display/stage_space.h"
+#include "player/core/devices.h"
 #include "player/core/player.h"
 #include "security/scoped_context.h"
 
@@ -48,14 +49,14 @@ EventObject* constructMouseEvent(EventDispatcherObject& at, String* type, Flow f
     const Player& player = PlayerVmCore::of(at.core()).player;
     const Modifiers keys(player);
     return constructEvent(at, MouseEventNatives::kClass, type, flow, localX, localY, related, keys.control,
-                          keys.alt, keys.shift, player.mouseIsDown, delta);
+                          keys.alt, keys.shift, player.devices.mouseIsDown, delta);
 }
 
 void dispatchMouseEvent(EventDispatcherObject& at, String* type, Flow flow, EventDispatcherObject* related,
                         int32_t delta, AncestorChain::Path former) {
     const auto make = [&] {
         PlayerVmCore& core = PlayerVmCore::of(at.core());
-        Point local = core.player.stagePoint(core.player.mousePixels);
+        Point local = core.player.stagePoint(core.player.devices.mousePixels);
         if (at.nativeObject) stageToLocal(*at.nativeObject, &local);
         const Mention other(&at, related);
         EventObject* event = constructMouseEvent(at, type, flow, twipsToPixels(local.x),

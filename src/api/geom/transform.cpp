@@ -9,6 +9,7 @@
 #include "api/geom/values.h"
 #include "api/integration/toplevel.h"
 #include "bitmap/cache/cache_3d_state.h"
+#include "display/display_list.h"
 #include "display/stage_space.h"
 #include "player/core/player.h"
 

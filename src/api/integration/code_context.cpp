@@ -8,6 +8,7 @@
 #include "debug/profiler/profiler_output.h"
 #include "debug/vm2/player_debugger.h"
 #include "display/display_object.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
@@ -54,7 +55,7 @@ PlayerCodeContext* PlayerCodeContext::of(MovieThread& movie) {
 }
 
 PlayerCodeContext* PlayerCodeContext::make(MovieThread& movie, DomainEnv* domainEnv) {
-    if (!movie.securityContext || movie.player->closing) return nullptr;
+    if (!movie.securityContext || movie.player->lifetime.closing) return nullptr;
     PlayerVmCore& core = PlayerVmCore::of(*movie.player);
     enterScripts(core, "[builtins]", nullptr, [&] {
         if (!domainEnv) domainEnv = applicationEnvOf(core, movie);

@@ -10,7 +10,10 @@
 #include "memory/script_thread.h"
 #include "platform/host/clock.h"
 #include "platform/host/closing.h"
+#include "player/core/lifetime.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "vm2/core/domain.h"
@@ -103,8 +106,8 @@ Toplevel* PlayerVmCore::createToplevel(VTable* vtable) {
 // --- Limits
 
 bool PlayerVmCore::canRunScripts() const {
-    return !player.closing && !player.resetting && !player.badContent && !gc->sweeping() &&
-           !(attention & kScriptsOver) && !(isRunning() && (attention & kScriptsEnd));
+    return !player.lifetime.closing && !player.lifetime.resetting && !player.playback.badContent &&
+           !gc->sweeping() && !(attention & kScriptsOver) && !(isRunning() && (attention & kScriptsEnd));
 }
 
 namespace {
@@ -118,15 +121,15 @@ struct FrameTime : ApiService {
 
     void start() {
         const Player& player = core_.player;
-        const bool goesOn =
-            player.stepStart == frame_ && seenAt_ && host::microseconds() - seenAt_ < kOneAfterAnother;
-        frame_ = player.stepStart;
+        const bool goesOn = player.lifetime.stepStart == frame_ && seenAt_ &&
+                            host::microseconds() - seenAt_ < kOneAfterAnother;
+        frame_ = player.lifetime.stepStart;
         if (!goesOn) {
             seenAt_ = 0;
             isUsedUp_ = false;
-            core_.watchdog.start(player.scriptTimeout);
+            core_.watchdog.start(player.scriptRun.scriptTimeout);
         } else if (isUsedUp_) {
-            core_.watchdog.start(std::min(player.scriptTimeout, kAfterTheEnd));
+            core_.watchdog.start(std::min(player.scriptRun.scriptTimeout, kAfterTheEnd));
         }
     }
 
@@ -174,13 +177,14 @@ void PlayerVmCore::interrupt(MethodEnv* env) {
     PlayerDebugger* debugger = PlayerDebugger::of(player);
     if (debugger) debugger->poll();
     if (host::isCloseAsked()) player.markBadContent();
-    if (player.badContent) {
+    if (player.playback.badContent) {
         abortScripts();
         throwUncatchable(toplevel, ErrorId::kScriptTerminated);
     }
     // What the user measures or debugs may take its time. Movies can start the sampler, too.
     const bool isMeasured = player.globals->config.od3AutoStartSampling && sampler->isRunning();
-    if (isMeasured || (debugger && debugger->liftsTimeLimit())) watchdog.start(player.scriptTimeout);
+    if (isMeasured || (debugger && debugger->liftsTimeLimit()))
+        watchdog.start(player.scriptRun.scriptTimeout);
     FrameTime& time = service<FrameTime>();
     time.seeRunning();
     Watchdog::Verdict verdict = watchdog.judge();
@@ -244,7 +248,7 @@ static void endIfVerifyError(PlayerVmCore& core, ScriptObject& thrown) {
 }
 
 void PlayerVmCore::reportUncaughtError(Exception* error) {
-    if (player.badContent) return;  // the movie has been ended, and that is the error
+    if (player.playback.badContent) return;  // the movie has been ended, and that is the error
     const Atom thrown = error->atom;
     if (thrown.isObject()) endIfVerifyError(*this, *thrown.object());
     if (error->reported) return;

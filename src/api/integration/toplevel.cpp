@@ -2,6 +2,7 @@
 
 #include "api/errors/errors.natives.h"
 #include "foundation/clock.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -195,7 +196,7 @@ void PlayerToplevel::throwSecurityError(AccessStatus status, const char* operati
             throwSecurityError(ErrorId::kForbiddenProtocol, targetUrl);
         case AccessStatus::kNetworkingDisabled:
             throwSecurityError(ErrorId::kSandboxAllowNetworking, callerUrl, operation,
-                               kNetworkingModes[player().allowNetworkingMode]);
+                               kNetworkingModes[player().permissions.allowNetworkingMode]);
         case AccessStatus::kForbiddenPort:
             throwSecurityError(ErrorId::kForbiddenPort, portOf(targetUrl), protocolOf(targetUrl), callerUrl);
         case AccessStatus::kBrowserScripting:

@@ -5,6 +5,8 @@
 #include "api/net/url_request.h"
 #include "foundation/file_system.h"
 #include "foundation/player_globals.h"
+#include "player/core/devices.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "security/navigation.h"
 #include "vm2/classes/dates/date.h"
@@ -25,9 +27,9 @@ PlayerVmCore& vmOf(const ScriptObject& object) {
 void requireDialogRights(PlayerToplevel& top, const char* operation) {
     constexpr int32_t kFirstStrictVersion = 10;
     SecurityContext& caller = top.currentSecurityContext();
-    if (top.player().allowNetworkingMode == Player::kNoNetworking)
+    if (top.player().permissions.allowNetworkingMode == Permissions::kNoNetworking)
         top.throwSecurityError(AccessStatus::kNetworkingDisabled, operation, urlOf(caller), "");
-    if (caller.version >= kFirstStrictVersion && !top.player().inUserAction)
+    if (caller.version >= kFirstStrictVersion && !top.player().devices.inUserAction)
         top.throwSecurityError(AccessStatus::kNeedsUserAction, operation, urlOf(caller), "");
 }
 

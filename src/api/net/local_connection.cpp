@@ -5,6 +5,7 @@
 #include "api/net/net_connection.h"
 #include "net/amf/ork2_reader.h"
 #include "net/amf/ork2_writer.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/scratch.h"
@@ -65,7 +66,7 @@ class Ork2LocalConnection final : public LocalConnection {
 };
 
 void checkNetworking(PlayerToplevel& top, const char* operation) {
-    if (top.player().allowNetworkingMode == Player::kNoNetworking)
+    if (top.player().permissions.allowNetworkingMode == Permissions::kNoNetworking)
         top.throwSecurityError(AccessStatus::kNetworkingDisabled, operation,
                                urlOf(top.currentSecurityContext()), "");
 }

@@ -6,6 +6,7 @@
 #include "api/net/url_request.h"
 #include "foundation/strings/byte_text.h"
 #include "net/io/request_headers.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "security/load_request.h"
 #include "security/navigation.h"
@@ -65,7 +66,7 @@ void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLReques
     PlayerToplevel& top = PlayerToplevel::of(call);
     Player& player = top.player();
     top.checkNullArgument(request, "request");
-    if (player.allowNetworkingMode != Player::kAllNetworking) {
+    if (player.permissions.allowNetworkingMode != Permissions::kAllNetworking) {
         top.throwSecurityError(AccessStatus::kNetworkingDisabled, "navigateToURL",
                                urlOf(top.currentSecurityContext()), "");
     }

@@ -7,6 +7,7 @@
 #include "net/io/loaded_text.h"
 #include "net/io/request_headers.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "security/asset_cache.h"
 #include "security/signed_message.h"
 #include "vm2/exec/exception.h"
@@ -168,7 +169,7 @@ void Natives::close(NativeCall&, URLStreamObject* self) {
 String* Natives::readText(NativeCall& call, URLStreamObject* self) {
     Unwound<std::string> text(size_t(self->opened().bytesAvailable()), '\0');
     self->read({reinterpret_cast<uint8_t*>(text->data()), text->size()});
-    *text = decodeLoadedText(*text, PlayerToplevel::of(call).player().useCodepage);
+    *text = decodeLoadedText(*text, PlayerToplevel::of(call).player().scriptRun.useCodepage);
     return call.core.newString(*text);
 }
 

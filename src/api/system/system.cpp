@@ -6,6 +6,7 @@
 #include "player/core/capabilities.h"
 #include "player/core/input_method.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "security/policy_file_manager.h"
 #include "security/storage/storage_state.h"
@@ -108,11 +109,11 @@ void SystemNatives::exit(NativeCall& call, AbstractClass*) {
 }
 
 bool SystemNatives::get_useCodePage(NativeCall& call, AbstractClass*) {
-    return playerOf(call).useCodepage;
+    return playerOf(call).scriptRun.useCodepage;
 }
 
 void SystemNatives::set_useCodePage(NativeCall& call, AbstractClass*, bool value) {
-    playerOf(call).useCodepage = value;
+    playerOf(call).scriptRun.useCodepage = value;
 }
 
 // --- IME

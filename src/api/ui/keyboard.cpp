@@ -1,6 +1,8 @@
 #include "api/integration/abstract_class.h"
 #include "api/integration/toplevel.h"
 #include "api/ui/keyboard.natives.h"
+#include "foundation/key_event.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 
 namespace ork2 {
@@ -15,7 +17,7 @@ bool KeyboardNatives::get_numLock(NativeCall& call, AbstractClass*) {
 
 bool KeyboardNatives::isAccessible(NativeCall& call, AbstractClass*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    SecurityContext* focused = top.player().lastKeyContext;
+    SecurityContext* focused = top.player().input.lastKeyContext;
     return !focused || (currentCodeContext(call.core) && top.currentSecurityContext().canAccess(focused));
 }
 

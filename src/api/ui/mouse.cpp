@@ -1,6 +1,7 @@
 #include "api/integration/abstract_class.h"
 #include "api/integration/toplevel.h"
 #include "api/ui/mouse.natives.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 
 namespace ork2 {
@@ -24,13 +25,13 @@ void MouseNatives::hide(NativeCall& call, AbstractClass*) {
 
 String* MouseNatives::get_cursor(NativeCall& call, AbstractClass*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    return top.enumName(kCursors, "cursor", top.player().cursorChoice);
+    return top.enumName(kCursors, "cursor", top.player().input.cursorChoice);
 }
 
 void MouseNatives::set_cursor(NativeCall& call, AbstractClass*, String* value) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     Player& player = top.player();
-    player.cursorChoice = top.enumValue(kCursors, "cursor", value);
+    player.input.cursorChoice = top.enumValue(kCursors, "cursor", value);
     player.setCursor(player.updateCursor());
 }
 

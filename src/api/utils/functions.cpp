@@ -4,9 +4,11 @@
 
 #include "api/integration/toplevel.h"
 #include "debug/profiler/profiler_output.h"
+#include "display/display_list.h"
 #include "foundation/clock.h"
 #include "foundation/strings/url_text.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm2/core/debugger.h"
 #include "vm2/exec/exception.h"
 
@@ -61,14 +63,14 @@ String* Natives::escapeMultiByte(NativeCall& call, ScriptObject*, String* value)
     const Player& player = PlayerVmCore::of(call.core).player;
     Unwound<CharBuffer> escaped;
     escaped->appendUrlEncoded(value ? value->toUTF8().c_str() : "null", player.movieVersion(), false,
-                              player.useCodepage);
+                              player.scriptRun.useCodepage);
     return call.core.newString(escaped->text());
 }
 
 String* Natives::unescapeMultiByte(NativeCall& call, ScriptObject*, String* value) {
     const Player& player = PlayerVmCore::of(call.core).player;
     const UrlDecodeOptions options{.movieVersion = player.movieVersion(),
-                                   .convertEscapes = player.useCodepage};
+                                   .convertEscapes = player.scriptRun.useCodepage};
     Unwound<std::string> text(value ? value->toUTF8() : "null");
     Unwound<CharBuffer> plain;
     for (const char* position = text->c_str(); *position;) {

@@ -6,6 +6,8 @@
 #include "api/events/raise.h"
 #include "api/utils/intervals.natives.h"
 #include "api/utils/timer.natives.h"
+#include "foundation/interval_timers.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
@@ -22,7 +24,7 @@ class ScriptCallback : public GCRootRegion, public TimerCallback {
         enterScripts(core_, nullptr, context_, [&] { run(); });
         return Result::kDone;
     }
-    bool finish() final { return !core_.player.closing; }
+    bool finish() final { return !core_.player.lifetime.closing; }
     bool mayCancel(const SecurityContext* caller) const final {
         return !caller || caller->domainRecord() == context_->securityContext->domainRecord();
     }

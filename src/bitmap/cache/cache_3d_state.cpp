@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "bitmap/cache/perspective_settings.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/scale9_grid.h"

@@ -6,6 +6,7 @@
 
 #include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/pixel_ops.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"

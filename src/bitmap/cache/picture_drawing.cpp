@@ -8,6 +8,7 @@
 #include "bitmap/data/draw_surface.h"
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/scale9_grid.h"
 #include "foundation/player_globals.h"

@@ -5,6 +5,7 @@
 
 #include "bitmap/cache/cache_3d_state.h"
 #include "bitmap/cache/cached_picture.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/mask_way.h"
 #include "player/core/player.h"

@@ -6,6 +6,7 @@
 #include "bitmap/data/draw_surface.h"
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "player/core/player.h"

@@ -7,11 +7,13 @@
 #include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/draw_surface.h"
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/render_pass.h"
 #include "media/pipeline/video_view.h"
 #include "player/calls/bitmap.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
@@ -221,7 +223,7 @@ Rect drawObjectToTarget(RasterTarget& target, DisplayObject& object, const DrawC
     object.updateWalk(context, DisplayObject::kChanged);
     RenderPass pass(surface.raster);
     pass.render(object, context);
-    player.badContent ? surface.raster.reset() : surface.raster.flush();
+    player.playback.badContent ? surface.raster.reset() : surface.raster.flush();
 
     Rect changed = surface.dirtyBounds;
     if (!changed.isEmpty()) surface.raster.scaleRectToPixels(&changed);

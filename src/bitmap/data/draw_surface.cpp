@@ -2,6 +2,7 @@
 
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
+#include "display/display_list.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/fill_matrix.h"
 #include "display/drawing/render_context.h"

@@ -9,6 +9,7 @@
 #include "net/io/xml_tokenizer.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
+#include "player/core/rendering.h"
 #include "player/movie/tag_reader.h"
 
 using debugger::Command;
@@ -311,7 +312,7 @@ void DebuggerSession::dispatchTag(const std::string& text) {
     if (is("EXIT")) {
         onDebuggerLeft();
     } else if (is("TOGGLE") && value("ID") && equalsNoCase(value("ID"), "HIGHQUALITY")) {
-        player_.setQuality(player_.quality == 2 ? "low" : "high");
+        player_.setQuality(player_.rendering.quality == 2 ? "low" : "high");
     } else if (is("SETQUALITY") && content) {
         player_.setQuality(content);
     } else if (is("SETPROPERTY") && content && type) {

@@ -7,6 +7,7 @@
 #include "debug/vm2/player_debugger.h"
 #include "foundation/clock.h"
 #include "platform/host/clock.h"
+#include "player/core/debugging.h"
 #include "player/core/player.h"
 #include "security/storage/storage_state.h"
 #include "vm1/ork1_machine.h"
@@ -168,7 +169,7 @@ bool DebuggerSession::connect(bool byUser) {
         if (movie->headerRead() && !movie->usesOrk2() && !dataOf(*movie).isDebugged)
             loadDebugFile(dataOf(*movie));
     }
-    if (!player_.workerBusy) player_.requestDebuggerBreak();
+    if (!player_.debugging.workerBusy) player_.requestDebuggerBreak();
     flush();
     return connection_;
 }
@@ -225,7 +226,7 @@ void DebuggerSession::waitForGoodbye() {
 }
 
 void DebuggerSession::onDebuggerLeft() {
-    player_.showScriptErrors = false;  // whoever debugs has seen enough of them
+    player_.debugging.showScriptErrors = false;  // whoever debugs has seen enough of them
     detach();
 }
 

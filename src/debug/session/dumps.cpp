@@ -2,8 +2,11 @@
 #include <array>
 
 #include "debug/session/evaluation.h"
+#include "display/action_queue.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/clip_properties.h"
 #include "vm1/interp/action_frame.h"
@@ -65,8 +68,8 @@ DebuggerSession::Registers DebuggerSession::registersOf(const Ork1ActionContext*
 }
 
 Ork1Atom* DebuggerSession::findRegister(const char* name) const {
-    if (!player_.scriptDepth) return nullptr;
-    for (const Registers::Named& entry : registersOf(player_.displayList.currentContext).named) {
+    if (!player_.scriptRun.scriptDepth) return nullptr;
+    for (const Registers::Named& entry : registersOf(player_.displayList.actions.currentContext).named) {
         if (entry.name == name) return entry.value;
     }
     return nullptr;
@@ -80,7 +83,7 @@ bool DebuggerSession::findTarget(int32_t id, const char* name, uint32_t flags, O
         if (const Ork1Atom* place = findRegister(name)) return *target = *place, true;
         ScopedSecurityContext rights(
             player_, stoppedIn_ ? stoppedIn_->movie.securityContext.get() : player_.securityContextOfRoot());
-        const ActionFrame* frame = player_.scriptDepth ? machine().runningFrame : nullptr;
+        const ActionFrame* frame = player_.scriptRun.scriptDepth ? machine().runningFrame : nullptr;
         return machine().getVariable(frame ? frame->target : player_.rootMovie.get(), atom, target);
     }
     Ork1Object* object = objectOf(id);
@@ -95,7 +98,8 @@ bool DebuggerSession::findTarget(int32_t id, const char* name, uint32_t flags, O
 void DebuggerSession::writeMembers(ByteWriter& out, Ork1Object& object, uint32_t flags, int32_t parent) {
     for (uint32_t i = 0; i < object.count; ++i) {
         const Ork1Property& record = object.records[i];
-        const bool asksGetters = (flags & kByGetters) && !player_.abortScripts;  // there is still time
+        const bool asksGetters =
+            (flags & kByGetters) && !player_.scriptRun.abortScripts;  // there is still time
         if (!record.isEmpty()) writeProperty(out, record, asksGetters ? &object : nullptr, parent);
     }
 }
@@ -137,7 +141,7 @@ void DebuggerSession::sendDump(int32_t id, const char* name, uint32_t flags) {
 void DebuggerSession::sendFrameDump(uint32_t index) {
     ByteWriter out;
     const Evaluation evaluation(*this);
-    const Ork1ActionContext* context = player_.displayList.currentContext;
+    const Ork1ActionContext* context = player_.displayList.actions.currentContext;
     for (uint32_t steps = index; context && steps; --steps) context = context->previous;
     if (context) {
         writeFrame(out, index, *context);
@@ -176,7 +180,7 @@ void DebuggerSession::writeFrame(ByteWriter& out, uint32_t index, const Ork1Acti
 
 void DebuggerSession::sendConstantPool(uint32_t index) {
     ByteWriter out;
-    const Ork1ActionContext* context = player_.displayList.currentContext;
+    const Ork1ActionContext* context = player_.displayList.actions.currentContext;
     Ork1ConstantPool* pool = dataAt(index) && context ? context->constantPool.get() : nullptr;
     const uint32_t count = pool ? pool->count : 0;
     out.writeU16(uint16_t(index));

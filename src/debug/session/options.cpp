@@ -7,6 +7,7 @@
 #include "foundation/numbers.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm1/ork1_machine.h"
 
 struct DebuggerSession::Options {
@@ -23,11 +24,11 @@ struct DebuggerSession::Options {
     static Ork1Atom always(Session&) { return Ork1Atom::boolean(true); }
 
     static Ork1Atom timeout(Session& session) {
-        return session.machine().integer(session.player_.scriptTimeout);
+        return session.machine().integer(session.player_.scriptRun.scriptTimeout);
     }
     static void setTimeout(Session& session, const char* value) {
         constexpr int32_t kLongest = 60000;
-        session.player_.scriptTimeout = std::min(numberIn(session, value), kLongest);
+        session.player_.scriptRun.scriptTimeout = std::min(numberIn(session, value), kLongest);
     }
 
     // --- Only for the second machine; undefined without it

@@ -3,11 +3,14 @@
 
 #include "debug/session/debugger_session.h"
 #include "debug/vm2/player_debugger.h"
+#include "display/action_queue.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "memory/gc_object.h"
 #include "memory/heap_walk.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/character.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/ork1_machine.h"
@@ -50,7 +53,7 @@ DebuggerSession::Place DebuggerSession::placeOf(const Ork1ActionContext& context
 }
 
 bool DebuggerSession::beginsLine(const uint8_t* action) const {
-    const MovieDebugData* data = MovieDebugData::find(player_.codeMovie);
+    const MovieDebugData* data = MovieDebugData::find(player_.scriptRun.codeMovie);
     return data && data->movie.containsAddress(action) &&
            data->beginsLine(uint32_t(action - data->movie.bytes->data()));
 }
@@ -84,7 +87,7 @@ bool DebuggerSession::stopsAt(const MovieDebugData& data, uint32_t offset) {
         reason_ = Reason::kBreakpoint;
         return true;
     }
-    const bool isDue = depthTarget_ > 0 ? player_.debugFrameDepth <= depthTarget_ : stopRequested_;
+    const bool isDue = depthTarget_ > 0 ? player_.scriptRun.debugFrameDepth <= depthTarget_ : stopRequested_;
     if (isDue && reason_ == Reason::kNone) reason_ = Reason::kStep;
     return isDue;
 }
@@ -92,7 +95,7 @@ bool DebuggerSession::stopsAt(const MovieDebugData& data, uint32_t offset) {
 // Until the debugger lets the script go on. False: the player ends meanwhile.
 bool DebuggerSession::stop(const Place& place) {
     previousDepthTarget_ = depthTarget_;
-    depthTarget_ = player_.debugFrameDepth;
+    depthTarget_ = player_.scriptRun.debugFrameDepth;
     stoppedIn_ = place.data;
     sendStopReport(place);
     flush();
@@ -157,7 +160,7 @@ void DebuggerSession::fault(Fault fault, const char* text) {
         {Fault::kScriptTooLong, Notice::kScriptTooLong, false},
         {Fault::kLogged, Notice::kLogged, true},
     };
-    if (player_.installingClassLibrary) return;
+    if (player_.scriptRun.installingClassLibrary) return;
     if (fault == Fault::kThrown) {
         reportThrown("", {});
     } else {
@@ -183,8 +186,8 @@ void DebuggerSession::stopForFault() {
     const Place place = runningPlace();
     ork2::PlayerDebugger* const code = place.data ? nullptr : ork2::PlayerDebugger::of(player_);
     if (code && code->stopForFault()) return;
-    if (!machine().runningFrame || !player_.scriptDepth) return;
-    if (!stop(place)) player_.abortScripts = true;
+    if (!machine().runningFrame || !player_.scriptRun.scriptDepth) return;
+    if (!stop(place)) player_.scriptRun.abortScripts = true;
 }
 
 void DebuggerSession::targetMissing(TimelineThread* base, const char* path) {
@@ -250,7 +253,7 @@ int32_t DebuggerSession::thisIdOf(const Ork1ActionContext& context) const {
 }
 
 void DebuggerSession::sendStopReport(const Place& place) {
-    const Ork1ActionContext* const innermost = player_.displayList.currentContext;
+    const Ork1ActionContext* const innermost = player_.displayList.actions.currentContext;
     std::vector<StackLevel> levels;
     std::string stack;
     for (const Ork1ActionContext* context = innermost; context; context = context->previous) {

@@ -11,6 +11,7 @@
 #include "memory/gc_object.h"
 #include "memory/heap_walk.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/interp/action_frame.h"
 
@@ -141,7 +142,7 @@ void DebuggerSession::reportVariable(int32_t id, const char* name, Ork1Atom valu
 
 void DebuggerSession::reportMember(Ork1Object& object, Ork1Atom name, Ork1Atom value, uint16_t attributes) {
     constexpr uint16_t kWrite = 2;
-    if (player_.installingClassLibrary) return;
+    if (player_.scriptRun.installingClassLibrary) return;
     checkWatch(&object, name, value, kWrite);
     reportVariable(idOf(&object), textOfName(name), value, attributes);
 }
@@ -159,7 +160,8 @@ void DebuggerSession::reportMembers(Ork1Object& object) {
 
 // What getters answer. They may make objects with getters, which are not reported in turn.
 void DebuggerSession::reportAccessors(Ork1Object& object) {
-    if (!isAttached() || squelch_ || reporting_ || isEvaluating() || player_.installingClassLibrary) return;
+    if (!isAttached() || squelch_ || reporting_ || isEvaluating() || player_.scriptRun.installingClassLibrary)
+        return;
     const auto hasAccessors = [](const Ork1Object* at) { return at->flags & Ork1Object::kHasAccessors; };
     uint32_t steps = 0;
     const Ork1Object* found = &object;
@@ -170,7 +172,7 @@ void DebuggerSession::reportAccessors(Ork1Object& object) {
     Evaluation evaluation(*this);
     steps = 0;
     for (Ork1Object* at = &object; at && ++steps < Ork1Object::kMaxChain; at = at->protoObject) {
-        for (uint32_t i = 0; i < at->count && !player_.abortScripts; ++i) {
+        for (uint32_t i = 0; i < at->count && !player_.scriptRun.abortScripts; ++i) {
             const Ork1Property& record = at->records[i];
             const uint16_t attributes = record.attributes();
             // One that is newer than the movie stays what it is.
@@ -188,7 +190,7 @@ void DebuggerSession::reportAccessors(Ork1Object& object) {
 }
 
 void DebuggerSession::memberDeleted(Ork1Object& object, Ork1Atom name) {
-    if (squelch_ || player_.installingClassLibrary) return;
+    if (squelch_ || player_.scriptRun.installingClassLibrary) return;
     const std::string text = textOfName(name);
     Writer out(*this, Notice::kVariableGone);
     out->writeInt32(idOf(&object));
@@ -218,7 +220,8 @@ void DebuggerSession::setVariable(int32_t id, const char* name, const char* valu
         return code->setVariable(uint32_t(id), name, {value, type});
     // Its setters run in any case; whether they may be stopped is the user's choice.
     std::optional<Evaluation> evaluation;
-    if (options_.invokeSetters || !player_.scriptDepth) evaluation.emplace(*this, Evaluation::kSetterLimit);
+    if (options_.invokeSetters || !player_.scriptRun.scriptDepth)
+        evaluation.emplace(*this, Evaluation::kSetterLimit);
     const Ork1Atom atom = typedValue(value, type);
     if (id) {
         if (Ork1Object* object = objectOf(id)) object->putMember(machine().makeName(name), atom);
@@ -228,7 +231,8 @@ void DebuggerSession::setVariable(int32_t id, const char* name, const char* valu
     } else {
         ScopedSecurityContext rights(player_, player_.securityContextOfRoot());
         const ActionFrame* frame = machine().runningFrame;
-        TimelineThread* clip = player_.scriptDepth && frame ? frame->target : player_.rootMovie.get();
+        TimelineThread* clip =
+            player_.scriptRun.scriptDepth && frame ? frame->target : player_.rootMovie.get();
         machine().setVariable(clip, machine().makeName(name), atom);
     }
 }

@@ -7,6 +7,9 @@
 #include "memory/gc_object.h"
 #include "memory/heap_walk.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
+#include "player/core/script_run.h"
+#include "player/core/stage_view.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 
@@ -15,7 +18,7 @@ using debugger::Notice;
 // --- Objects
 
 void DebuggerSession::objectMade(Ork1Object& object) {
-    if (player_.installingClassLibrary || (object.flags & Ork1Object::kReported)) return;
+    if (player_.scriptRun.installingClassLibrary || (object.flags & Ork1Object::kReported)) return;
     object.flags |= Ork1Object::kReported;
     Writer(*this, Notice::kObject)->writeInt32(idOf(&object));
 }
@@ -103,12 +106,12 @@ void DebuggerSession::sendMenuState() {
     const MovieThread& movie = *player_.rootMovie;
     uint32_t enabled = 0, state = 0;
     if (movie.headerRead() && !movie.hasFailed()) {
-        const bool zoomed = !player_.zoomRectangle.isEmpty();
+        const bool zoomed = !player_.stageView.zoomRectangle.isEmpty();
         enabled = kUsual | (zoomed ? kZoomOut : 0) | (movie.frameCount > 1 ? kFrames : 0) |
                   (movie.state & TimelineThread::kEndSeen ? 0 : kForward) |
                   (movie.currentFrame > 0 ? kBack : 0);
-        state = player_.stageMode.scale == StageMode::kNoScale ? kUnscaled : zoomed ? 0 : kUnzoomed;
-        state |= kQuality << player_.quality;
+        state = player_.stageView.stageMode.scale == StageMode::kNoScale ? kUnscaled : zoomed ? 0 : kUnzoomed;
+        state |= kQuality << player_.rendering.quality;
         state |= (movie.state & TimelineThread::kPlaying ? kPlays : 0) |
                  (movie.state & TimelineThread::kLoop ? kLoops : 0);
     }

@@ -6,6 +6,7 @@
 #include "api/integration/enter.h"
 #include "api/trace/call_trace.h"
 #include "debug/session/debugger_session.h"
+#include "player/core/debugging.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm2/exec/toplevel.h"
@@ -94,8 +95,8 @@ void PlayerDebugger::update() {
         step_ = {};
         watches_.clear();
     }
-    const bool wants = isAttached && (step_.isOn || !watches_.empty() || core_.player.breakRequested ||
-                                      session().wantsStops());
+    const bool wants = isAttached && (step_.isOn || !watches_.empty() ||
+                                      core_.player.debugging.breakRequested || session().wantsStops());
     if (requestedStop() != Reason::kNone) core_.attention |= OrkCore::kInterruptDue;
     if (std::exchange(isWatching_, wants) == wants) return;
     here_ = {};
@@ -184,7 +185,7 @@ bool PlayerDebugger::breaksAt(const CallStackNode& node) {
 // After connecting, and when further code has come, the scripts wait until the debugger lets them go on.
 PlayerDebugger::Reason PlayerDebugger::requestedStop() const {
     if (session().stopRequested_) return session().reason_;
-    return core_.player.breakRequested ? Reason::kStart : Reason::kNone;
+    return core_.player.debugging.breakRequested ? Reason::kStart : Reason::kNone;
 }
 
 PlayerDebugger::Reason PlayerDebugger::reasonToStop(const CallStackNode& node) {

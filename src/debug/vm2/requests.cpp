@@ -6,6 +6,7 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -187,7 +188,7 @@ void PlayerDebugger::callFunction(ByteWriter& out, uint32_t frame, TypedText tar
     if (!owner.isFound) owner = {object, parseName(name), false};
     Result result{Atom::undefined(), 0};
     if (!all.empty()) {
-        result = evaluate(core_.player.scriptTimeout, [&] {
+        result = evaluate(core_.player.scriptRun.scriptTimeout, [&] {
             auto* argv = static_cast<Atom*>(core_.allocRecord((arguments.size() + 1) * sizeof(Atom)));
             argv[0] = owner.object;
             for (size_t i = 0; i < arguments.size(); ++i) argv[i + 1] = parseValue(arguments[i]);

@@ -1,6 +1,7 @@
 #include "display/drawing/mask_way.h"
 
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/stage_space.h"
 #include "foundation/numbers.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/fill_matrix.h"
 #include "display/drawing/scale9_grid.h"

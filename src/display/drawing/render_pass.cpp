@@ -5,11 +5,13 @@
 
 #include "display/bitmap_cache.h"
 #include "display/character_kind.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
 #include "memory/edge_record_allocator.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "raster/gpu_card.h"
@@ -113,7 +115,7 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
     if (object.parent && object.renderContext != object.parent->cacheOwner())
         object.setRenderContext(object.parent->cacheOwner());
     if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask) ||
-        object.player().badContent)
+        object.player().playback.badContent)
         return;
     BitmapCache* const cache = object.isRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
     DrawContext context = parentContext;
@@ -150,7 +152,7 @@ void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillCo
     if (reach.intersects(pass.raster.clipSubpixels()) && (!printed || isSelfOrDescendantOf(printed))) {
         if (!content.render || !content.render(*this, pass, context, clip)) {
             draw(context, grid, false, false);
-            if (player().badContent) return;
+            if (player().playback.badContent) return;
             if (!pass.fillRectFast(*this, context.groups, clip))
                 pass.raster.addEdges(renderEdges, fillRecords, clip, groups);
         }
@@ -166,7 +168,7 @@ void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillCo
 void RenderPass::renderChildren(DisplayObject& object, const DrawContext& context, FillColorRecord* clip,
                                 const Scale9Grid* grid) {
     Player& player = object.player();
-    for (DisplayObject* child = object.firstChild; child && !player.badContent;) {
+    for (DisplayObject* child = object.firstChild; child && !player.playback.badContent;) {
         if (player.stackExhausted()) return;
         if (child->ext->clipDepth && !child->hasFlag(DisplayObject::kIsMask)) {
             child = renderMasked(*child, context, clip);
@@ -189,7 +191,7 @@ DisplayObject* RenderPass::renderMasked(DisplayObject& mask, const DrawContext& 
         mask.flags &= ~DisplayObject::kDrawn;
         return next;
     }
-    while (next && next->depth <= mask.ext->clipDepth && !mask.player().badContent) {
+    while (next && next->depth <= mask.ext->clipDepth && !mask.player().playback.badContent) {
         if (mask.player().stackExhausted()) return nullptr;
         if (next->ext->clipDepth) {
             next = renderMasked(*next, context, inside);

@@ -6,7 +6,10 @@
 #include "display/drawing/render_pass.h"
 #include "foundation/player_globals.h"
 #include "memory/work_scope.h"
+#include "player/core/input.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
 #include "raster/gpu_card.h"
 
 namespace {
@@ -33,9 +36,9 @@ void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
     const WorkScope work(list.player->gc, "[pre-render]");
     RenderPass pass(raster);
     pass.render(*list.stageRoot, {list.stageMatrix, list.stageColorTransform, {}});
-    if (list.player->renderAborted) return raster.reset();
+    if (list.player->playback.renderAborted) return raster.reset();
     list.addFocusRect(&pass, list.renderContext);
-    if (list.player->redrawRegionMode)
+    if (list.player->rendering.redrawRegionMode)
         pass.addFrame(raster.clipSubpixels(), kOutlineWidth * raster.scale(), list.redrawOutlineColor);
     raster.flush();
     raster.releaseBackgroundCache();
@@ -43,7 +46,7 @@ void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
 
 // Whether the focused object has left its frame behind. `drawnInto`: the surface that both were on.
 bool hasFocusMoved(const DisplayList& list, const RenderContext* drawnInto) {
-    DisplayObject* focused = list.focusRect.isEmpty() ? nullptr : list.player->focus.object.get();
+    DisplayObject* focused = list.focusRect.isEmpty() ? nullptr : list.player->input.focus.object.get();
     if (!focused) return false;
     Rect bounds;
     focused->focusBounds(&bounds);
@@ -54,7 +57,7 @@ bool hasFocusMoved(const DisplayList& list, const RenderContext* drawnInto) {
 }  // namespace
 
 void DisplayList::flushTreeChanges() {
-    const DisplayObject* const focused = player->focus.object;
+    const DisplayObject* const focused = player->input.focus.object;
     const RenderContext* const drawnInto = focused ? focused->renderContext : nullptr;
     // A mask that has moved may change a picture that the first walk has passed.
     for (int walk = 0; walk < 2 && treeChanged; ++walk) {
@@ -70,7 +73,7 @@ void DisplayList::updateScreen() {
     RasterTarget* surface = context.surface;
     if (surface && context.dirty.count > 0) {
         context.dirty.normalize();
-        for (int i = 0; i < context.dirty.count && !player->renderAborted; ++i) {
+        for (int i = 0; i < context.dirty.count && !player->playback.renderAborted; ++i) {
             Rect pixels = context.dirty.rects[i];
             if (pixels.isEmpty()) continue;
             raster->scaleRectToPixels(&pixels);
@@ -96,7 +99,7 @@ void DisplayList::renderFrame(const Rect& pixels) {
 }
 
 void DisplayList::addFocusRect(RenderPass* pass, const RenderContext* target) {
-    const DisplayObject* focused = player->focus.object;
+    const DisplayObject* focused = player->input.focus.object;
     if (!focused || focusRect.isEmpty() || focused->renderContext != target) return;
     const Point origin = pictureCorner(*focused);
     Rect shown = focusRect;

@@ -8,6 +8,7 @@
 #include "foundation/strings/byte_text.h"
 #include "platform/host/camera.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "security/scoped_context.h"
 #include "security/settings.h"
 
@@ -15,7 +16,7 @@ Camera::Camera(Player& player, CameraDevice& device, ScriptMachine machine, bool
     : GCRootRegion(player.gc),
       machine(machine),
       createdAsDefault(createdAsDefault),
-      context(player.currentGlobalContext()),
+      context(player.rights.currentGlobalContext()),
       player_(player),
       device_(&device) {}
 
@@ -195,7 +196,7 @@ Camera* CameraList::get(const std::optional<std::string>& device, ScriptMachine 
     }
     if (index >= names().size()) return nullptr;
     const ScopedSecurityWarnings quiet(player_, false);
-    SecurityContext* const caller = player_.securityContext;
+    SecurityContext* const caller = player_.rights.securityContext;
     for (const auto& each : cameras_) {
         const bool isSame = each->device().index == int(index) && each->createdAsDefault == !device &&
                             each->machine == machine;

@@ -4,6 +4,7 @@
 
 #include "platform/host/audio.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "security/scoped_context.h"
 #include "security/settings.h"
 #include "vm1/ork1_machine.h"
@@ -149,7 +150,7 @@ Microphone* MicrophoneList::get(int index) {
     const bool isDefault = index == kDefault;
     if (isDefault) index = defaultIndex();
     const ScopedSecurityWarnings quiet(player_, false);
-    SecurityContext* const caller = player_.securityContext;
+    SecurityContext* const caller = player_.rights.securityContext;
     for (const auto& each : microphones_) {
         if (each->device().index != index || each->createdAsDefault != isDefault) continue;
         if (!caller || caller->canAccess(each->object().securityContext)) return each.get();

@@ -11,6 +11,7 @@
 #include "net/io/save_file.h"
 #include "net/io/upload_body.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 
 namespace {
 
@@ -246,7 +247,7 @@ void FileReference::upload(SecurityContext& asking, const Url& url, const std::s
     if (!file || !file->getSize(total_) || !total_ || total_ > kLargestFile)
         return void(failure_ = Failure::kFailed);
     const UrlDecodeOptions options{.movieVersion = player_.movieVersion(),
-                                   .useCodePage = player_.useCodepage};
+                                   .useCodePage = player_.scriptRun.useCodepage};
     auto body = std::make_unique<Upload>(transfer_, std::move(file), total_, name(), field,
                                          decodeVariables(variables, options));
     auto request = std::make_unique<UrlRequest>(&player_);

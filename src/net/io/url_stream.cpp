@@ -17,6 +17,7 @@
 #include "net/io/request_headers.h"
 #include "platform/host/http.h"
 #include "player/core/messages.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/content_kind.h"
 #include "security/load_request.h"
@@ -162,7 +163,7 @@ void UrlStream::finish(bool success) {
 
 // False: the load is over.
 bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
-    if (!closed && (owner->badContent || !target().onProgress(data, count))) stop();
+    if (!closed && (owner->playback.badContent || !target().onProgress(data, count))) stop();
     return !closed;
 }
 

@@ -8,6 +8,7 @@
 #include "foundation/strings/utf.h"
 #include "net/amf/stream.h"
 #include "net/rtmp/rtmp_channel.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 
 bool NetStatus::isError() const {
@@ -41,7 +42,7 @@ void NetEndpoint::movieStopped() {
 
 // What handlers cause waits for the next frame.
 void NetEndpoint::deliverEvents() {
-    for (size_t left = events_.size(); left && !events_.empty() && !player.badContent; --left) {
+    for (size_t left = events_.size(); left && !events_.empty() && !player.playback.badContent; --left) {
         const std::variant<NetStatus, MediaMessage> event = std::move(events_.front());
         events_.pop_front();
         if (const auto* status = std::get_if<NetStatus>(&event)) {

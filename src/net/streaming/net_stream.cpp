@@ -11,6 +11,7 @@
 #include "net/io/url_stream.h"
 #include "net/rtmp/rtmp_channel.h"
 #include "peer/glue/peer_connection.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "security/security_manager.h"
 
@@ -87,7 +88,7 @@ NetStream::~NetStream() {
 AccessStatus NetStream::play(const char* name, Range range) {
     close();
     // This one may be meant to take the place of another, which scripts no longer know.
-    player.collectionRequested |=
+    player.lifetime.collectionRequested |=
         std::ranges::any_of(StreamingState::of(player).served, [](NetEndpoint* each) {
             const auto* const stream = dynamic_cast<NetStream*>(each);
             return stream && stream->reach_;

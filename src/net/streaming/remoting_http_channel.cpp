@@ -5,6 +5,7 @@
 
 #include "foundation/strings/byte_text.h"
 #include "net/amf/stream.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 
@@ -53,7 +54,7 @@ class ReplyReader {
 
     void read() {
         constexpr size_t kShortest = 7;
-        if (in_.remaining() < kShortest || connection_.player.badContent) return;
+        if (in_.remaining() < kShortest || connection_.player.playback.badContent) return;
         if (in_.readU16() > connection_.objectEncoding()) {
             return connection_.reportRemoting(
                 {.code = "NetConnection.Call.BadVersion", .rule = NetStatus::Level::kError});

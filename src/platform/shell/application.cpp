@@ -17,6 +17,7 @@
 #include "platform/shell/standalone_player.h"
 #include "platform/shell/text_encodings.h"
 #include "player/calls/storage.h"
+#include "player/core/rendering.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
@@ -106,7 +107,7 @@ StandalonePlayer* Application::open(const char* text, std::string* problem) {
         close(player);
         return nullptr;
     }
-    player.automaticQuality = false;
+    player.rendering.automaticQuality = false;
     player.refreshWindow();  // the first frame's time is still to come
     for (size_t i = players_.size(); i-- > 0;) {
         if (players_[i]->address.empty()) close(*players_[i]);

@@ -6,6 +6,7 @@
 #include "platform/host/system.h"
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
+#include "player/core/stage_view.h"
 
 // Commands that movies send to the program around them.
 
@@ -27,11 +28,11 @@ constexpr Command kCommands[] = {
                        const char* on) { player.trapsAllKeys = parseBoolString(on); }},
     {"allowscale",
      [](StandalonePlayer& player, Application&, const char* on) {
-         player.stageMode.scale = parseBoolString(on) ? StageMode::kShowAll : StageMode::kNoScale;
+         player.stageView.stageMode.scale = parseBoolString(on) ? StageMode::kShowAll : StageMode::kNoScale;
          player.recalcLayout();
      }},
-    {"showmenu",
-     [](StandalonePlayer& player, Application&, const char* on) { player.showMenu = parseBoolString(on); }},
+    {"showmenu", [](StandalonePlayer& player, Application&,
+                    const char* on) { player.stageView.showMenu = parseBoolString(on); }},
 };
 
 // Only programs that were put into the folder "fscommand" beside the player can be started, by their bare

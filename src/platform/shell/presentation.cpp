@@ -1,8 +1,10 @@
 #include "platform/shell/presentation.h"
 
+#include "display/display_list.h"
 #include "foundation/player_globals.h"
 #include "platform/shell/standalone_player.h"
 #include "platform/shell/window_surface.h"
+#include "player/core/stage_view.h"
 #include "security/storage/storage_state.h"
 #include "shader/present/gl_texture_surface.h"
 #include "shader/present/gpu_surface.h"
@@ -17,7 +19,7 @@ WindowPlace placeIn(const StandalonePlayer& player) {
                       .picture = player.view(),
                       .background = player.displayList.backgroundColor & 0xFFFFFF};
     if (player.showsPartFullScreen()) {
-        const Rect& part = player.fullScreenSourceRect;
+        const Rect& part = player.stageView.fullScreenSourceRect;
         place.picture = fitPicture(part.width(), part.height(), place.view.w, place.view.h).place;
     }
     return place;
@@ -26,7 +28,7 @@ WindowPlace placeIn(const StandalonePlayer& player) {
 }  // namespace
 
 Presentation::GpuLevel Presentation::wantedLevel() const {
-    switch (player_.windowMode) {
+    switch (player_.stageView.windowMode) {
         case WindowMode::kDirectBlit:
             return GpuLevel::kDirectBlit;
         case WindowMode::kGpu:

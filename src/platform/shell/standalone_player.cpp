@@ -21,7 +21,14 @@
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
 #include "player/calls/storage.h"
+#include "player/core/debugging.h"
+#include "player/core/input.h"
+#include "player/core/lifetime.h"
 #include "player/core/messages.h"
+#include "player/core/playback.h"
+#include "player/core/rendering.h"
+#include "player/core/script_run.h"
+#include "player/core/stage_view.h"
 #include "player/core/url_request.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
@@ -40,7 +47,7 @@ constexpr int kSmallest = 60, kLargest = 4096;            // sides the user may 
 StandalonePlayer::StandalonePlayer(Application& application)
     : Player(&application.globals), application_(application) {
     baseUrl.assign(".");  // the movie's own address
-    showScriptErrors = true;
+    debugging.showScriptErrors = true;
     // An administrator who wants no cache wants the old one gone, too.
     if (globals->config.assetCacheSize == 0) AssetCache::of(*this).enforceLimit();
 }
@@ -59,7 +66,7 @@ void StandalonePlayer::createWindow() {
     window_ = host::openWindow(this, title().c_str(), width_, height_);
     if (!window_) return;
     host::setSizeLimits(window_, kSmallest, kSmallest, kLargest, kLargest);
-    hasWindow = needsShow_ = true;
+    lifetime.hasWindow = needsShow_ = true;
 }
 
 void StandalonePlayer::endDebugging() {
@@ -71,12 +78,12 @@ void StandalonePlayer::closeWindow() {
     removeWindowTimers();
     endDebugging();
     releaseSurface();
-    hasWindow = false;
+    lifetime.hasWindow = false;
     if (window_) host::closeWindow(window_);
     window_ = nullptr;
     if (!isBusy()) return;
     // A script has led here, or a dialog of one. Nothing of the movie goes on.
-    abortScripts = true;
+    scriptRun.abortScripts = true;
     api_calls::abortScripts(*this);
     markBadContent();
 }
@@ -121,7 +128,7 @@ void StandalonePlayer::setFullScreenForMovie(bool on) {
 Rect StandalonePlayer::windowRect() const {
     if (!window_) return Rect();
     if (showsPartFullScreen()) {
-        return Rect{0, fullScreenSourceRect.width(), 0, fullScreenSourceRect.height()};
+        return Rect{0, stageView.fullScreenSourceRect.width(), 0, stageView.fullScreenSourceRect.height()};
     }
     return Rect{0, width_, 0, height_};
 }
@@ -141,9 +148,9 @@ RasterTarget* StandalonePlayer::choosePresentationSurface(int32_t width, int32_t
 }
 
 void StandalonePlayer::invalidateRect(const Rect& pixels) {
-    if (presentationSurface) {
-        presentationSurface->blitRect(pixels.xmin, pixels.ymin, pixels.width(), pixels.height());
-        presentationSurface->present();
+    if (rendering.presentationSurface) {
+        rendering.presentationSurface->blitRect(pixels.xmin, pixels.ymin, pixels.width(), pixels.height());
+        rendering.presentationSurface->present();
     }
 }
 
@@ -156,7 +163,7 @@ void StandalonePlayer::gpuBlendLog(const char* line) {
 void StandalonePlayer::updateWindow() {
     if (isSeen_) return Player::updateWindow();
     event_calls::render(*this);
-    updateRequested = false;
+    playback.updateRequested = false;
 }
 
 void StandalonePlayer::fillView(uint32_t rgb) {
@@ -188,20 +195,21 @@ void StandalonePlayer::frameTick() {
     // The window stays and shows the last picture, but its user must know why.
     const std::string end = whyItEnds(), movie = end.empty() ? "" : title();
     playFrame();
-    if (!end.empty() && !badContent) reportEnd(movie, end);
+    if (!end.empty() && !playback.badContent) reportEnd(movie, end);
     // The graphics card has failed, or cannot do what the movie wants now.
-    if (presentationSurface && (!presentationSurface->isValid() || presentation_.isOutdated())) {
+    if (rendering.presentationSurface &&
+        (!rendering.presentationSurface->isValid() || presentation_.isOutdated())) {
         releaseSurface();
         refreshWindow();
     }
-    if (fullScreen_ && !paused) keepScreenOn();
+    if (fullScreen_ && !playback.paused) keepScreenOn();
 }
 
 std::string StandalonePlayer::whyItEnds() const {
-    if (!badContent || host::isCloseAsked()) return {};
+    if (!playback.badContent || host::isCloseAsked()) return {};
     const std::string damage = damageThatEnds(*rootMovie);
     if (!damage.empty()) return "It is damaged: " + damage + ".";
-    return abortScripts ? "There is not enough memory for it." : "";  // it has ended itself
+    return scriptRun.abortScripts ? "There is not enough memory for it." : "";  // it has ended itself
 }
 
 // Whoever watches in full screen touches nothing.
@@ -269,7 +277,7 @@ void StandalonePlayer::setCursor(Cursor cursor) {
 // Where the view shows a part of the stage, in that part's own pixels.
 Point StandalonePlayer::moviePoint(int x, int y) const {
     if (!showsPartFullScreen()) return {x, y};
-    const Rect& part = fullScreenSourceRect;
+    const Rect& part = stageView.fullScreenSourceRect;
     const host::Box place = fitPicture(part.width(), part.height(), width_, height_).place;
     auto map = [](int at, int start, int shown, int size) {
         return static_cast<int32_t>(std::lrint(double(at - start) * size / std::max(shown, 1)));
@@ -342,10 +350,10 @@ static uint32_t onlyCharacter(const std::string& text) {
 
 static void insertWord(Player& player, const std::string& utf8) {
     DisplayObject* field = player.focusedTextField();
-    if (!field || player.inputBlocked || player.modalCount > 0 || player.isHeld()) return;
+    if (!field || player.input.inputBlocked || player.playback.modalCount > 0 || player.isHeld()) return;
     insertInputText(*field, utf8);
     player.runQueuedScripts();
-    if (player.updateRequested) player.updateWindow();
+    if (player.playback.updateRequested) player.updateWindow();
 }
 
 void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) {
@@ -425,7 +433,7 @@ int32_t StandalonePlayer::doubleClickTime() const {
 
 void StandalonePlayer::resized(int width, int height, bool) {
     Handler handler(*this);
-    if (width == width_ && height == height_ && presentationSurface) return;
+    if (width == width_ && height == height_ && rendering.presentationSurface) return;
     width_ = width;
     height_ = height;
     releaseSurface();
@@ -493,14 +501,15 @@ void StandalonePlayer::showDebuggerMissing() {
 // One at a time, and until the user has had enough. All errors stand in the trace output.
 void StandalonePlayer::showScriptError(const char* text) {
     static bool isShown = false;
-    if (!showScriptErrors || std::exchange(isShown, true)) return;
+    if (!debugging.showScriptErrors || std::exchange(isShown, true)) return;
     std::vector<host::Field> fields(2);
     fields[0].value = "A script of this movie has failed:";
     fields[1].kind = host::Field::LongText;
     fields[1].value = text;
     setCursor(kArrow);
     beginModal();
-    showScriptErrors = host::runForm(window_, "Zindo Player", fields, {"No More Messages", "OK"}) != 0;
+    debugging.showScriptErrors =
+        host::runForm(window_, "Zindo Player", fields, {"No More Messages", "OK"}) != 0;
     endModal();
     isShown = false;
 }

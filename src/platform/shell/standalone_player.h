@@ -10,6 +10,7 @@
 #include "platform/shell/presentation.h"
 #include "player/calls/events.h"
 #include "player/core/context_menu.h"
+#include "player/core/devices.h"
 #include "player/core/player.h"
 
 class Application;
@@ -85,15 +86,15 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
       public:
         explicit Handler(StandalonePlayer& player, bool userAction = false)
             : player_(player),
-              before_(player.inUserAction),
+              before_(player.devices.inUserAction),
               account_(player.gc),
               work_(player.window_, !player.trapsAllKeys) {
             ++player_.handlers_;
-            player_.inUserAction = userAction;
+            player_.devices.inUserAction = userAction;
         }
         ~Handler() {
             --player_.handlers_;
-            player_.inUserAction = before_;
+            player_.devices.inUserAction = before_;
         }
 
       private:

@@ -2,7 +2,9 @@
 
 #include <cmath>
 
+#include "display/display_list.h"
 #include "platform/shell/standalone_player.h"
+#include "player/core/stage_view.h"
 
 FittedPicture fitPicture(int width, int height, int screenWidth, int screenHeight) {
     const float sx = float(screenWidth) / width, sy = float(screenHeight) / height;
@@ -22,7 +24,7 @@ host::Pixels WindowSurface::picture() const {
 
 bool matchesColors(const StandalonePlayer& player) {
     constexpr int32_t kMatchColors = 1;
-    return player.colorCorrection == kMatchColors;
+    return player.stageView.colorCorrection == kMatchColors;
 }
 
 void WindowSurface::draw(host::Box source, host::Box target) {

@@ -1,9 +1,13 @@
 #include "player/core/context_menu.h"
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/menu.h"
 #include "player/calls/text.h"
+#include "player/core/devices.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/stage_view.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -26,14 +30,14 @@ ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck
     const bool isUnderMouse = !target;
     ContextMenu menu;
     const MovieThread& movie = *player.rootMovie;
-    if (!movie.headerRead() || player.badContent || player.isHeld()) return menu;
+    if (!movie.headerRead() || player.playback.badContent || player.isHeld()) return menu;
     menu.movie = movie.bytes;
-    if (isUnderMouse) target = player.displayList.mouseTargetAt(player.mousePixels, true);
+    if (isUnderMouse) target = player.displayList.mouseTargetAt(player.devices.mousePixels, true);
     if (!target) target = movie.displayObject;
     if (!target) return menu;
 
     if (target->character && target->character->kind == kEditTextKind) {
-        if (isUnderMouse) menu.link = text_calls::linkAt(*target, player.mousePixels);
+        if (isUnderMouse) menu.link = text_calls::linkAt(*target, player.devices.mousePixels);
         if (text_calls::isSelectable(*target)) menu.kind = ContextMenu::Kind::kText;
     }
     if (auto found = findScriptMenu(*target, isAllowed)) {
@@ -48,6 +52,6 @@ ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck
 
     if (player.showsPartFullScreen()) menu.builtIn.zoom = false;
     if (player.rootMovie->frameCount < 2) menu.builtIn.play = menu.builtIn.loop = menu.builtIn.rewind = false;
-    if (!player.showMenu) menu.builtIn = {false, false, false, false, false, false};
+    if (!player.stageView.showMenu) menu.builtIn = {false, false, false, false, false, false};
     return menu;
 }

@@ -1,10 +1,13 @@
 #include <algorithm>
 
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/stage_space.h"
 #include "foundation/geometry/matrix.h"
 #include "player/calls/ork1.h"
+#include "player/core/devices.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -36,13 +39,13 @@ static void dragInSpace(Player& player, DisplayObject& object, Point mouse, bool
     const Point pointer = inParent(mouse);
     Point wanted = pointer;
     if (!byCentre) {
-        const Point before = inParent(player.drag.lastMouse);
+        const Point before = inParent(player.input.drag.lastMouse);
         wanted = {old.x + pointer.x - before.x, old.y + pointer.y - before.y};
     }
-    const Point position = constrained(wanted, player.drag.constraint);
+    const Point position = constrained(wanted, player.input.drag.constraint);
     if (position != wanted)
         mouse = inWindow({pointer.x + position.x - wanted.x, pointer.y + position.y - wanted.y});
-    player.drag.lastMouse = mouse;
+    player.input.drag.lastMouse = mouse;
     if (position == old) return;
     if (place) {
         place->moveTo(position);
@@ -57,13 +60,13 @@ void Player::startDrag(TimelineThread* clip, bool lockCentre, bool constrain, in
                        int32_t right, int32_t bottom) {
     DisplayObject* object = clip ? clip->displayObject : nullptr;
     if (!object) return;
-    drag.object = object;
-    drag.lastMouse = mousePosition;
-    drag.suspended = false;
-    drag.constraint.setEmpty();
+    input.drag.object = object;
+    input.drag.lastMouse = devices.mousePosition;
+    input.drag.suspended = false;
+    input.drag.constraint.setEmpty();
     if (constrain) {
         auto twips = [](int32_t pixels) { return wholePixelsToTwips(pixels); };
-        drag.constraint = Rect{twips(left), twips(right), twips(top), twips(bottom)};
+        input.drag.constraint = Rect{twips(left), twips(right), twips(top), twips(bottom)};
     }
     object->flags |= DisplayObject::kScriptControlled;
     object->flags &= ~DisplayObject::kDragByCentre;
@@ -71,13 +74,13 @@ void Player::startDrag(TimelineThread* clip, bool lockCentre, bool constrain, in
 }
 
 void Player::stopDrag() {
-    if (drag.object) updateDropTarget();
-    drag = Drag();
+    if (input.drag.object) updateDropTarget();
+    input.drag = Input::Drag();
 }
 
 void Player::updateDrag(Point mouse) {
-    DisplayObject* object = drag.object;
-    if (!object || drag.suspended || !object->timeline || !object->timeline->displayObject) return;
+    DisplayObject* object = input.drag.object;
+    if (!object || input.drag.suspended || !object->timeline || !object->timeline->displayObject) return;
     const bool byCentre = object->hasFlag(DisplayObject::kDragByCentre);
     for (DisplayObject* o = object; o && o != displayList.stageRoot; o = o->parent) {
         if (!o->has3DTransform()) continue;
@@ -97,10 +100,10 @@ void Player::updateDrag(Point mouse) {
         position = {position.x + scrolled.x, position.y + scrolled.y};
     } else {
         Point before;  // mapped by itself: what rounding takes from one step the next one gives back
-        toParent.transformPoint(drag.lastMouse, &before);
+        toParent.transformPoint(input.drag.lastMouse, &before);
         position = {object->matrix.tx + position.x - before.x, object->matrix.ty + position.y - before.y};
     }
-    const Rect& limits = drag.constraint;
+    const Rect& limits = input.drag.constraint;
     if (!limits.isEmpty()) {
         const Point wanted = position;
         position = constrained(wanted, limits);
@@ -117,17 +120,17 @@ void Player::updateDrag(Point mouse) {
         object->setMatrix(matrix);
         object->invalidate();
     }
-    drag.lastMouse = mouse;
+    input.drag.lastMouse = mouse;
     updateDropTarget();
 }
 
 // What lies below the dragged clip.
 void Player::updateDropTarget() {
-    DisplayObject* object = drag.object;
-    if (drag.suspended || !object) return;
+    DisplayObject* object = input.drag.object;
+    if (input.drag.suspended || !object) return;
     const uint32_t visible = object->flags & DisplayObject::kVisible;
     object->flags &= ~DisplayObject::kVisible;
-    DisplayObject* below = displayList.objectUnderPoint(mousePixels);
+    DisplayObject* below = displayList.objectUnderPoint(devices.mousePixels);
     object->flags |= visible;
 
     DisplayObject* clip = below && below->timeline ? below->timeline->displayObject.get() : nullptr;

@@ -1,39 +1,44 @@
 #include <algorithm>
 #include <vector>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
 #include "player/calls/storage.h"
 #include "player/calls/text.h"
+#include "player/core/devices.h"
+#include "player/core/input.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "vm1/object/ork1_object.h"
 
 void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool mayShowRect) {
-    if (focus.inKeyEvent && reason == kFocusByScript) focus.changedInKeyEvent = true;
+    if (input.focus.inKeyEvent && reason == kFocusByScript) input.focus.changedInKeyEvent = true;
     // The settings panel has the keys: what a movie focuses meanwhile gets them afterwards.
-    if (focus.savedForPanel && object && reason == kFocusByScript) {
-        focus.saved = object;
+    if (input.focus.savedForPanel && object && reason == kFocusByScript) {
+        input.focus.saved = object;
         return;
     }
-    DisplayObject* old = focus.object;
-    if (closing || old == object) return;
+    DisplayObject* old = input.focus.object;
+    if (lifetime.closing || old == object) return;
     // A listener may refuse, or move the focus itself.
     if (reason != kFocusByScript &&
-        (event_calls::keepsFocus(*this, old, object, reason) || focus.object != old))
+        (event_calls::keepsFocus(*this, old, object, reason) || input.focus.object != old))
         return;
-    if (focus.rectShown) displayList.invalidateFocusRect(old);
+    if (input.focus.rectShown) displayList.invalidateFocusRect(old);
     displayList.focusRect.setEmpty();
-    focus.object = object;
-    focus.rectShown = object && mayShowRect && reason != kFocusByMouse && !isText(*object);
+    input.focus.object = object;
+    input.focus.rectShown = object && mayShowRect && reason != kFocusByMouse && !isText(*object);
 
     if (old && isText(*old)) text_calls::focus(*old, false, reason);
     if (object && isText(*object)) text_calls::focus(*object, true, reason);
-    if (focus.rectShown || displayList.keyButton.object) {
-        displayList.trackButton(focus.rectShown ? object : nullptr, false, true);
+    if (input.focus.rectShown || displayList.keyButton.object) {
+        displayList.trackButton(input.focus.rectShown ? object : nullptr, false, true);
     } else if (displayList.keysHaveMouseButton) {
-        displayList.trackButton(mouseTarget.get(), mouseIsDown, false);  // the mouse has it back
+        displayList.trackButton(input.mouseTarget.get(), devices.mouseIsDown,
+                                false);  // the mouse has it back
     }
     ork1_calls::focusChanged(*this, old, object);
     event_calls::focusChanged(*this, old, object);
@@ -41,8 +46,8 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
 }
 
 void Player::invalidateFocusRect() {
-    DisplayObject* object = focus.object;
-    if (!object || !focus.rectShown) return;
+    DisplayObject* object = input.focus.object;
+    if (!object || !input.focus.rectShown) return;
     displayList.invalidateFocusRect(object);
     displayList.focusRect.setEmpty();
     const int8_t wanted = object->ext->focusRect;
@@ -54,26 +59,26 @@ void Player::invalidateFocusRect() {
 }
 
 void Player::resetFocusIfInside(DisplayObject* object) {
-    if (focus.object && focus.object->isSelfOrDescendantOf(object)) invalidateFocusRect();
+    if (input.focus.object && input.focus.object->isSelfOrDescendantOf(object)) invalidateFocusRect();
 }
 
 void Player::saveFocusForPanel() {
-    if (focus.savedForPanel) return;
-    focus.savedForPanel = true;
-    focus.saved = focus.object;
-    focus.savedRectShown = focus.rectShown;
+    if (input.focus.savedForPanel) return;
+    input.focus.savedForPanel = true;
+    input.focus.saved = input.focus.object;
+    input.focus.savedRectShown = input.focus.rectShown;
     setStageFocus(nullptr, kFocusByScript);
 }
 
 void Player::restoreFocusAfterPanel() {
-    if (!focus.savedForPanel) return;
-    focus.savedForPanel = false;
-    setStageFocus(focus.saved, kFocusByScript, focus.savedRectShown);
-    focus.saved = nullptr;
+    if (!input.focus.savedForPanel) return;
+    input.focus.savedForPanel = false;
+    setStageFocus(input.focus.saved, kFocusByScript, input.focus.savedRectShown);
+    input.focus.saved = nullptr;
 }
 
 DisplayObject* Player::focusedTextField() const {
-    return focus.object && isText(*focus.object) ? focus.object.get() : nullptr;
+    return input.focus.object && isText(*input.focus.object) ? input.focus.object.get() : nullptr;
 }
 
 // --- Tab order
@@ -120,7 +125,7 @@ void Player::moveFocus(bool backward) {
     if (stops.empty()) return;
     std::stable_sort(stops.begin(), stops.end());
     auto now = std::find_if(stops.begin(), stops.end(),
-                            [&](const TabStop& stop) { return stop.object == focus.object; });
+                            [&](const TabStop& stop) { return stop.object == input.focus.object; });
     const size_t count = stops.size();
     size_t next = backward ? count - 1 : 0;
     if (now != stops.end()) next = (now - stops.begin() + (backward ? count - 1 : 1)) % count;

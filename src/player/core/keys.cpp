@@ -1,7 +1,10 @@
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/events.h"
 #include "player/calls/storage.h"
 #include "player/calls/text.h"
+#include "player/core/devices.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -25,25 +28,26 @@ void Player::keyDown(const KeyEvent& event) {
     if (!acceptsInput()) return;
     const bool movieHears = !storage_calls::panel(*this);  // else the settings panel has the keys
     if (!movieHears && !storage_calls::panelTakesInput(*this)) return storage_calls::putOffPanel(*this);
-    lastKeyEvent = event;
-    lastKeyContext = nullptr;
-    if (focus.object && focus.object->timeline) {
-        lastKeyContext = focus.object->timeline->movie->securityContext;
+    devices.lastKeyEvent = event;
+    input.lastKeyContext = nullptr;
+    if (input.focus.object && input.focus.object->timeline) {
+        input.lastKeyContext = input.focus.object->timeline->movie->securityContext;
     }
-    focus.inKeyEvent = true;
-    focus.changedInKeyEvent = false;
+    input.focus.inKeyEvent = true;
+    input.focus.changedInKeyEvent = false;
 
     if (movieHears) {
         sendClipEvent(kKeyDownEvent);
         sendKeyPress(event);
         broadcast("Key", "onKeyDown");
     }
-    if (event.pressesButtons() && focus.rectShown) displayList.trackButton(focus.object, true, true);
+    if (event.pressesButtons() && input.focus.rectShown)
+        displayList.trackButton(input.focus.object, true, true);
     if (movieHears) event_calls::key(*this, event, true);
     runQueuedScripts();
-    focus.inKeyEvent = false;
+    input.focus.inKeyEvent = false;
 
-    if (event.isSpecialKey && event.key == KeyEvent::kTab && !focus.changedInKeyEvent) {
+    if (event.isSpecialKey && event.key == KeyEvent::kTab && !input.focus.changedInKeyEvent) {
         moveFocus(event.shift);
         runQueuedScripts();
     }
@@ -52,10 +56,10 @@ void Player::keyDown(const KeyEvent& event) {
 
 void Player::keyUp(const KeyEvent& event) {
     if (!acceptsInput()) return;
-    lastKeyEvent = event;
+    devices.lastKeyEvent = event;
     sendClipEvent(kKeyUpEvent);
     broadcast("Key", "onKeyUp");
-    if (focus.rectShown) displayList.trackButton(focus.object, false, true);
+    if (input.focus.rectShown) displayList.trackButton(input.focus.object, false, true);
     event_calls::key(*this, event, false);
     finishEvent();
 }

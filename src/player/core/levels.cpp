@@ -3,9 +3,11 @@
 #include <filesystem>
 #include <memory>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/placement_record.h"
 #include "foundation/file_system.h"
+#include "foundation/interval_timers.h"
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
@@ -15,6 +17,7 @@
 #include "player/calls/debug.h"
 #include "player/calls/ork1.h"
 #include "player/core/messages.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
@@ -98,7 +101,7 @@ int32_t Player::levelNumber(const char* text, bool whole) const {
 MovieThread* Player::openLevel(int32_t level, SecurityContext* loader) {
     if (level == 0) {
         reset();
-        return badContent ? nullptr : rootMovie.get();
+        return playback.badContent ? nullptr : rootMovie.get();
     }
     closeLevel(level);
     MovieThread* movie = makeLevel(level);

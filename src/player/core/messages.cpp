@@ -1,9 +1,11 @@
 #include "player/core/messages.h"
 
 #include "display/action_queue.h"
+#include "display/display_list.h"
 #include "foundation/file_system.h"
 #include "foundation/player_globals.h"
 #include "player/calls/debug.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
@@ -79,7 +81,7 @@ void Player::reportDamagedContent() {
 }
 
 void Player::reportSandboxViolation(const char* target, const char* source, Message reason) {
-    if (!reportSandboxViolations) return;
+    if (!permissions.reportSandboxViolations) return;
     logMessage(kError, Message::kSandboxViolation);
     logMessage(kError, Message::kClosedTo, target, source);
     if (reason != Message::kNone) logMessage(kError, reason);
@@ -91,8 +93,8 @@ void Player::trace(const char* text) {
 }
 
 int Player::movieVersion() const {
-    if (displayList.currentContext && displayList.currentContext->version) {
-        return displayList.currentContext->version;
+    if (displayList.actions.currentContext && displayList.actions.currentContext->version) {
+        return displayList.actions.currentContext->version;
     }
     return getMovieVersion(rootMovie);
 }

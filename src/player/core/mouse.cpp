@@ -1,9 +1,14 @@
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/geometry/matrix.h"
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
 #include "player/calls/storage.h"
 #include "player/calls/text.h"
+#include "player/core/devices.h"
+#include "player/core/input.h"
+#include "player/core/lifetime.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -18,7 +23,7 @@
 // dragging something when it appeared.
 
 bool Player::acceptsInput() const {
-    return !closing && !inputBlocked && modalCount <= 0 && !isHeld();
+    return !lifetime.closing && !input.inputBlocked && playback.modalCount <= 0 && !isHeld();
 }
 
 void Player::finishEvent() {
@@ -29,9 +34,9 @@ void Player::finishEvent() {
 // What is dragged has moved on before anybody hears of the event: listeners read its place and what lies
 // below.
 void Player::setMousePosition(int32_t x, int32_t y) {
-    mousePixels = {x, y};
-    mousePosition = {wholePixelsToTwips(x), wholePixelsToTwips(y)};
-    updateDrag(mousePosition);
+    devices.mousePixels = {x, y};
+    devices.mousePosition = {wholePixelsToTwips(x), wholePixelsToTwips(y)};
+    updateDrag(devices.mousePosition);
 }
 
 static bool isPanelOpen(const Player& player) {
@@ -45,9 +50,10 @@ static bool takesInput(const Player& player, const DisplayObject* object) {
 }
 
 DisplayObject* Player::findMouseTarget() {
-    DisplayObject* target = mouseInside ? displayList.mouseTargetAt(mousePixels, false) : nullptr;
+    DisplayObject* target =
+        devices.mouseInside ? displayList.mouseTargetAt(devices.mousePixels, false) : nullptr;
     if (!takesInput(*this, target)) target = nullptr;
-    mouseTarget.set(target);
+    input.mouseTarget.set(target);
     return target;
 }
 
@@ -70,20 +76,20 @@ void Player::broadcast(const char* object, const char* message) {
 void Player::sendTextMouse(text_calls::Mouse event) {
     DisplayObject* field = focusedTextField();
     // A text that cannot have the focus may still have links.
-    if (DisplayObject* target = mouseTarget.get(); !field && target && isText(*target)) field = target;
-    if (field) text_calls::mouse(*field, event, mousePixels);
+    if (DisplayObject* target = input.mouseTarget.get(); !field && target && isText(*target)) field = target;
+    if (field) text_calls::mouse(*field, event, devices.mousePixels);
     text_calls::showLinkUnderMouse(*this);
 }
 
 void Player::mouseMove(int32_t x, int32_t y) {
     if (!acceptsInput()) return;
-    mouseInside = true;
+    devices.mouseInside = true;
     setMousePosition(x, y);
     findMouseTarget();
     sendClipEvent(kMouseMoveEvent);
     if (!isPanelOpen(*this))
         broadcast("Mouse", "onMouseMove");  // may remove the object: it is looked up again
-    displayList.trackButton(mouseTarget.get(), mouseIsDown, false);
+    displayList.trackButton(input.mouseTarget.get(), devices.mouseIsDown, false);
     sendTextMouse(text_calls::Mouse::kMove);
     if (!isPanelOpen(*this)) event_calls::mouse(*this, event_calls::Mouse::kMove);
     finishEvent();
@@ -91,16 +97,16 @@ void Player::mouseMove(int32_t x, int32_t y) {
 
 void Player::mouseDown(int32_t x, int32_t y) {
     if (!acceptsInput()) return;
-    mouseInside = true;
-    mouseIsDown = true;
+    devices.mouseInside = true;
+    devices.mouseIsDown = true;
     setMousePosition(x, y);
     if (!findMouseTarget()) storage_calls::putOffPanel(*this);
     sendClipEvent(kMouseDownEvent);
     if (!isPanelOpen(*this)) broadcast("Mouse", "onMouseDown");
-    displayList.trackButton(mouseTarget.get(), true, false);
+    displayList.trackButton(input.mouseTarget.get(), true, false);
     // Text fields get the focus in this way, and the tab stops of the second machine; everything else takes
     // it away.
-    DisplayObject* target = mouseTarget.get();
+    DisplayObject* target = input.mouseTarget.get();
     const bool takesFocus =
         target && (isSelectableText(*target) || (target->isOrk2Content() && isTabStop(*target)));
     setStageFocus(takesFocus ? target : nullptr, kFocusByMouse);
@@ -111,12 +117,12 @@ void Player::mouseDown(int32_t x, int32_t y) {
 
 void Player::mouseUp(int32_t x, int32_t y) {
     if (!acceptsInput()) return;
-    mouseIsDown = false;
+    devices.mouseIsDown = false;
     setMousePosition(x, y);
     findMouseTarget();
     sendClipEvent(kMouseUpEvent);
     broadcast("Mouse", "onMouseUp");
-    displayList.trackButton(mouseTarget.get(), false, false);
+    displayList.trackButton(input.mouseTarget.get(), false, false);
     sendTextMouse(text_calls::Mouse::kRelease);
     event_calls::mouse(*this, event_calls::Mouse::kUp);
     finishEvent();
@@ -124,7 +130,7 @@ void Player::mouseUp(int32_t x, int32_t y) {
 
 void Player::mouseWheel(int32_t delta, int32_t x, int32_t y) {
     if (!acceptsInput()) return;
-    mouseInside = true;
+    devices.mouseInside = true;
     setMousePosition(x, y);
     DisplayObject* target = findMouseTarget();
     if (target && isText(*target)) text_calls::wheel(*target, delta);
@@ -133,32 +139,32 @@ void Player::mouseWheel(int32_t delta, int32_t x, int32_t y) {
 }
 
 void Player::mouseLeave() {
-    if (!mouseInside || !acceptsInput()) return;
-    mouseInside = false;
+    if (!devices.mouseInside || !acceptsInput()) return;
+    devices.mouseInside = false;
     findMouseTarget();
-    displayList.trackButton(nullptr, mouseIsDown, false);
+    displayList.trackButton(nullptr, devices.mouseIsDown, false);
     event_calls::mouse(*this, event_calls::Mouse::kLeave);
     finishEvent();
 }
 
 void Player::contextClick(int32_t x, int32_t y) {
     if (!acceptsInput()) return;
-    mouseInside = true;
+    devices.mouseInside = true;
     setMousePosition(x, y);
     DisplayObject* target = findMouseTarget();
     if (!target || !isSelectableText(*target)) return;
     setStageFocus(target, kFocusByMouse);
-    text_calls::placeCaret(*target, mousePixels);
+    text_calls::placeCaret(*target, devices.mousePixels);
 }
 
 void Player::mouseTargetChanged() {
-    DisplayObject* field = mouseIsDown ? focusedTextField() : nullptr;
+    DisplayObject* field = devices.mouseIsDown ? focusedTextField() : nullptr;
     if (field && !isHeld()) text_calls::scrollSelection(*field);
-    if (!mouseInside || !acceptsInput()) return;
+    if (!devices.mouseInside || !acceptsInput()) return;
     DisplayObject* const target = findMouseTarget();
     // A mouse that stands still leaves the focused button alone.
-    const bool keysLead = focus.rectShown && displayList.keysHaveMouseButton;
-    if (!keysLead && displayList.trackButton(target, mouseIsDown, false)) runActions(false);
+    const bool keysLead = input.focus.rectShown && displayList.keysHaveMouseButton;
+    if (!keysLead && displayList.trackButton(target, devices.mouseIsDown, false)) runActions(false);
     if (!isPanelOpen(*this)) event_calls::mouse(*this, event_calls::Mouse::kRest);
     setCursor(updateCursor());
 }
@@ -175,13 +181,13 @@ bool Player::isSelectableText(DisplayObject& object) const {
 
 Player::Cursor Player::updateCursor() {
     if (!isPanelOpen(*this)) {
-        if (mouseHidden) return kHiddenCursor;
-        if (cursorChoice != kNoChange) return cursorChoice;
+        if (input.mouseHidden) return kHiddenCursor;
+        if (input.cursorChoice != kNoChange) return input.cursorChoice;
     }
-    DisplayObject* target = mouseTarget.get();
+    DisplayObject* target = input.mouseTarget.get();
     if (!target) return kArrow;
     if (isText(*target)) {
-        if (text_calls::isOverLink(*target, mousePixels)) return kPointingHand;
+        if (text_calls::isOverLink(*target, devices.mousePixels)) return kPointingHand;
         return isSelectableText(*target) ? kIBeam : kArrow;
     }
     const bool reacts = (target->character && target->character->kind == kButtonKind) ||
@@ -193,8 +199,8 @@ Player::Cursor Player::updateCursor() {
 }
 
 bool Player::setMouseHidden(bool visible) {
-    const bool wasVisible = !mouseHidden;
-    mouseHidden = !visible;
+    const bool wasVisible = !input.mouseHidden;
+    input.mouseHidden = !visible;
     setCursor(updateCursor());
     return wasVisible;
 }

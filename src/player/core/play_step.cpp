@@ -1,8 +1,11 @@
 #include <cmath>
 #include <utility>
 
+#include "display/action_queue.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/clock.h"
+#include "foundation/interval_timers.h"
 #include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "memory/plain_account.h"
@@ -19,8 +22,12 @@
 #include "player/calls/storage.h"
 #include "player/calls/streaming.h"
 #include "player/calls/text.h"
+#include "player/core/devices.h"
+#include "player/core/lifetime.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
+#include "player/core/script_run.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "security/policy_file_manager.h"
@@ -34,16 +41,16 @@ struct PlayStep {
     // --- Whether there is anything to do; false ends the step
 
     static bool begin(Player& player) {
-        return !player.playStepGuard && !player.closing && player.suspensionCount <= 0;
+        return !player.lifetime.closing && player.playback.suspensionCount <= 0;
     }
 
     static bool finishMovie(Player& player) {
-        if (player.quitRequested) {
-            player.quitRequested = false;
+        if (player.lifetime.quitRequested) {
+            player.lifetime.quitRequested = false;
             player.handleFSCommand("FSCommand:quit", "");
             return false;
         }
-        if (!player.badContent || guestWasTooDeep(player)) return true;
+        if (!player.playback.badContent || guestWasTooDeep(player)) return true;
         // The window stays and shows the last frame; other players go on.
         player.reset();
         player.gc->collect();  // no further step will, and they may need the memory
@@ -56,12 +63,13 @@ struct PlayStep {
 
     // Users also open it while the movie is paused.
     static bool settingsPanel(Player& player) {
-        if (player.modalCount <= 0 && !player.printing) storage_calls::serviceSettings(player);
+        if (player.playback.modalCount <= 0 && !player.lifetime.printing)
+            storage_calls::serviceSettings(player);
         return true;
     }
 
     static bool isPlaying(Player& player) {
-        return player.modalCount <= 0 && !player.printing && !player.paused;
+        return player.playback.modalCount <= 0 && !player.lifetime.printing && !player.playback.paused;
     }
 
     // Frames follow the clock. One that comes late is made up for, but not more than two periods: what was
@@ -69,15 +77,15 @@ struct PlayStep {
     static bool isDue(Player& player) {
         const double now = readMicroseconds() / 1000.0;
         const double period = player.rootMovie->framePeriod;
-        if (std::abs(now - player.frameDue) > 2 * period) player.frameDue = now;
-        if (now < player.frameDue) {
+        if (std::abs(now - player.lifetime.frameDue) > 2 * period) player.lifetime.frameDue = now;
+        if (now < player.lifetime.frameDue) {
             if (kTimersBetweenFrames) player.timers.fireDue();
             local_connection_calls::catchUp(player);
             player.showRequestedUpdate();
             return false;
         }
-        player.frameDue += period;
-        player.stepStart = now;
+        player.lifetime.frameDue += period;
+        player.lifetime.stepStart = now;
         return true;
     }
 
@@ -100,8 +108,8 @@ struct PlayStep {
     }
 
     static void refreshEventFlags(Player& player) {
-        if (!player.eventFlagsDirty) return;
-        player.eventFlagsDirty = false;
+        if (!player.scriptRun.eventFlagsDirty) return;
+        player.scriptRun.eventFlagsDirty = false;
         SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
         while (TimelineThread* timeline = all.next()) ork1_calls::refreshEventFlags(*timeline);
     }
@@ -113,11 +121,11 @@ struct PlayStep {
         while (TimelineThread* timeline = all.next()) {
             timeline->dispatchClipEvent(kEnterFrameEvent);
             if (!sound_calls::followStream(*timeline)) timeline->step();
-            if (player.badContent) return false;
+            if (player.playback.badContent) return false;
         }
         SafeList<MovieThread>::Iterator loading(player.displayList.loadingMovies);
         while (MovieThread* movie = loading.next()) movie->startIfReady();
-        return !player.badContent;
+        return !player.playback.badContent;
     }
 
     static bool intervalTimers(Player& player) {
@@ -126,8 +134,8 @@ struct PlayStep {
     }
 
     static bool deferredActions(Player& player) {
-        auto& queues = player.displayList.actionQueues;
-        queues[DisplayList::kMainQueue]->prependQueue(queues[DisplayList::kDeferredQueue]);
+        auto& queues = player.displayList.actions.actionQueues;
+        queues[Ork1Actions::kMainQueue]->prependQueue(queues[Ork1Actions::kDeferredQueue]);
         return true;
     }
 
@@ -157,7 +165,7 @@ struct PlayStep {
     }
 
     static bool mouse(Player& player) {
-        player.updateDrag(player.mousePosition);
+        player.updateDrag(player.devices.mousePosition);
         player.mouseTargetChanged();
         return true;
     }
@@ -169,7 +177,7 @@ struct PlayStep {
     }
 
     static bool collect(Player& player) {
-        if (std::exchange(player.collectionRequested, false)) player.gc->collect();
+        if (std::exchange(player.lifetime.collectionRequested, false)) player.gc->collect();
         player.gc->reapZeroCountTable();
         player.gc->step();
         return true;
@@ -181,7 +189,7 @@ struct PlayStep {
     }
 
     static bool quality(Player& player) {
-        player.adjustQuality(readMicroseconds() / 1000.0 - player.stepStart);
+        player.adjustQuality(readMicroseconds() / 1000.0 - player.lifetime.stepStart);
         return true;
     }
 
@@ -238,14 +246,14 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
 };
 
 void Player::playFrame() {
-    if (inPlayStep) return;
+    if (lifetime.inPlayStep) return;
     const PlainAccount::Scope work(gc);
-    inPlayStep = true;
+    lifetime.inPlayStep = true;
     patience::renew();
     for (const auto line : kPlayStepLines) {
         if (!line(*this)) break;
     }
-    inPlayStep = false;
+    lifetime.inPlayStep = false;
 }
 
 void Player::runQueuedScripts() {
@@ -254,23 +262,23 @@ void Player::runQueuedScripts() {
 }
 
 void Player::pause() {
-    paused = true;
+    playback.paused = true;
     sound_calls::pause(*this, true);
 }
 
 void Player::resume() {
-    paused = false;
+    playback.paused = false;
     sound_calls::pause(*this, false);
     restartPacing();
 }
 
 // What is shown now stays for a whole period.
 void Player::restartPacing() {
-    frameDue = readMicroseconds() / 1000.0 + rootMovie->framePeriod;
+    lifetime.frameDue = readMicroseconds() / 1000.0 + rootMovie->framePeriod;
 }
 
 void Player::setActive(bool active) {
-    if (closing) return;
+    if (lifetime.closing) return;
     if (active) storage_calls::putOffPanel(*this);  // something else was in front of it
     event_calls::activated(*this, active);
 }

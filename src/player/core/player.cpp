@@ -1,7 +1,9 @@
 #include "player/core/player.h"
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/clock.h"
+#include "foundation/interval_timers.h"
 #include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "memory/edge_record_allocator.h"
@@ -14,8 +16,18 @@
 #include "player/calls/sound.h"
 #include "player/calls/storage.h"
 #include "player/calls/streaming.h"
+#include "player/core/debugging.h"
 #include "player/core/deferred_job.h"
+#include "player/core/devices.h"
+#include "player/core/input.h"
+#include "player/core/lifetime.h"
+#include "player/core/permissions.h"
+#include "player/core/playback.h"
 #include "player/core/printing.h"
+#include "player/core/rendering.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
+#include "player/core/stage_view.h"
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
 #include "player/movie/damage.h"
@@ -26,14 +38,45 @@
 #include "security/security_manager.h"
 #include "vm1/object/ork1_object.h"
 
+// Its destructor has emptied those that name collected objects before the collector goes.
+struct Player::Records : GCRootRegion {
+    explicit Records(GC* gc) : GCRootRegion(gc) {}
+
+    Input input;
+    Playback playback;
+    Rights rights;
+    ScriptRun scriptRun;
+    StageView stageView;
+    Debugging debugging;
+    Devices devices;
+    Lifetime lifetime;
+    Permissions permissions;
+    Rendering rendering;
+};
+
 Player::Player(PlayerGlobals* globals) : Player(globals, new GC(this)) {}
 
 Player::Player(PlayerGlobals* globals, GC* collector)
     : GCRootRegion(collector),
+      records_(std::make_unique<Records>(collector)),
       edgeRecords_(std::make_unique<EdgeRecordAllocator>(sizeof(RasterEdge))),
       collector_(collector),
+      displayList_(std::make_unique<DisplayList>(collector)),
+      timers_(std::make_unique<IntervalTimerManager>()),
+      input(records_->input),
+      playback(records_->playback),
+      rights(records_->rights),
+      scriptRun(records_->scriptRun),
+      stageView(records_->stageView),
+      debugging(records_->debugging),
+      devices(records_->devices),
+      lifetime(records_->lifetime),
+      permissions(records_->permissions),
+      rendering(records_->rendering),
       globals(globals),
       gc(collector),
+      displayList(*displayList_),
+      timers(*timers_),
       securityManager(std::make_unique<SecurityManager>(*this)),
       policyFileManager(std::make_unique<PolicyFileManager>(*this)),
       worker(this) {
@@ -45,13 +88,12 @@ Player::Player(PlayerGlobals* globals, GC* collector)
     ork1 = ork1_calls::create(*this);
     rootMovie = makeLevel(0);
     currentMovie = rootMovie;
-    timerBase = Moment::now();
     debug_calls::startProfile(*this);
 }
 
 Player::~Player() {
     worker.endWait();
-    closing = true;
+    lifetime.closing = true;
     reset();
     debug_calls::destroy(*this);
     globals->streams.closeOwned(this);
@@ -62,19 +104,21 @@ Player::~Player() {
     gc->collect();
     api_calls::destroy(*this);
     ork1_calls::destroy(ork1);
-    onlyFinalizersLeft = true;
+    lifetime.onlyFinalizersLeft = true;
+    records_->clear();
+    displayList.clear();
     GCRootRegion::clear();
 }
 
 void Player::reset() {
-    if (resetting) return;
-    if ((scriptDepth > 0 || api_calls::isRunning(*this)) && !closing) {
+    if (lifetime.resetting) return;
+    if ((scriptRun.scriptDepth > 0 || api_calls::isRunning(*this)) && !lifetime.closing) {
         worker.endWait();
-        abortScripts = true;
+        scriptRun.abortScripts = true;
         api_calls::abortScripts(*this);
         return markBadContent();
     }
-    resetting = true;
+    lifetime.resetting = true;
     removeWindowTimers();
     print_jobs::end(*this);
     storage_calls::reset(*this);
@@ -84,7 +128,7 @@ void Player::reset() {
     externalInterface.reset();
     globals->streams.notifyMatching(this);
     stopDrag();
-    focus = Focus();
+    input.focus = Input::Focus();
 
     while (rootMovie->nextLevel) {
         MovieThread* last = rootMovie;
@@ -103,50 +147,23 @@ void Player::reset() {
     for (UrlRequest* request : requests_) delete request;
     requests_.clear();
 
-    displayList.timelines.clear();
-    displayList.soundStreamTimelines.clear();
-    displayList.loadingMovies.clear();
-    displayList.deferredSeeks.clear();
-    displayList.mouseButton.clear();
-    displayList.keyButton.clear();
-    displayList.focusRect.setEmpty();
-    displayList.backgroundPriority = 0;
-    displayList.setBackgroundColor(0xFFFFFFFF, -1);
-    while (displayList.currentContext) displayList.popActionContext();  // of a run that was given up
-    // A script limit has closed the old ones for good.
-    for (Member<ActionQueue>& queue : displayList.actionQueues) queue = gcNew<ActionQueue>(gc, 0);
-    displayList.seekTarget = displayList.seekSavedChildren = nullptr;
-    displayList.removalsPending = false;
-    displayList.instanceCounter = 0;
-    displayList.createStageRoot(gc);
-    if (!closing) showLevel(rootMovie);
+    displayList.reset(gc);
+    if (!lifetime.closing) showLevel(rootMovie);
 
-    codeMovie = nullptr;
     currentMovie = rootMovie;
-    securityContext = secondarySecurityContext = lastKeyContext = nullptr;
-    trackedTarget = mouseTarget = HiddenRef<DisplayObject>();
-    mouseHidden = inputBlocked = false;
-    cursorChoice = kNoChange;
-    stageMode = {};
-    zoomRectangle.setEmpty();
-    fullScreenSourceRect.setEmpty();
-    showMenu = true;
-    colorCorrection = 0;
-    displayList.focusRectEnabled = true;
-    soundBufferTime = 5;
-    useCodepage = false;
-    windowMode = WindowMode::kPlain;
-    scriptDepth = nativeDepth = debugFrameDepth = 0;
-    maxScriptDepth = 256;
-    scriptTimeout = 15000;
-    timerBase = Moment::now();
     securityManager->forgetMovies();
-    abortScripts = actionsPending = eventFlagsDirty = false;
-    badContent = renderAborted = paused = updateRequested = false;
-    if (modalCount > 0) pausePlatformTask(false);
-    modalCount = suspensionCount = 0;
+    if (playback.modalCount > 0) pausePlatformTask(false);
+    input = Input();
+    playback = Playback();
+    rights = Rights();
+    scriptRun = ScriptRun();
+    stageView = StageView();
     freeDeferredMovieData();
-    resetting = false;
+    lifetime.resetting = false;
+}
+
+bool Player::vectorOutput() const {
+    return displayList.vectorOutput;
 }
 
 SecurityContext* Player::securityContextOfRoot() const {
@@ -154,55 +171,55 @@ SecurityContext* Player::securityContextOfRoot() const {
 }
 
 void Player::markBadContent() {
-    badContent = true;
+    playback.badContent = true;
 }
 
 // Called from inside an allocation, so it only sets flags.
 void Player::stopForLackOfMemory() {
-    abortScripts = true;
+    scriptRun.abortScripts = true;
     api_calls::abortScripts(*this);
     markBadContent();
 }
 
 int Player::stackExhausted() {
     if (!script_thread::stackExhausted()) return 0;
-    if (!badContent) reportTooDeep(*this);
+    if (!playback.badContent) reportTooDeep(*this);
     return -5;
 }
 
 void Player::holdMovieData(std::shared_ptr<MovieBytes> bytes) {
-    if (bytes && scriptDepth > 0) heldMovieData.push_back(std::move(bytes));
+    if (bytes && scriptRun.scriptDepth > 0) heldMovieData_.push_back(std::move(bytes));
 }
 
 void Player::freeDeferredMovieData() {
-    heldMovieData.clear();
+    heldMovieData_.clear();
 }
 
 void Player::beginModal() {
-    if (modalCount++) return;
-    modalStart = Moment::now();
+    if (playback.modalCount++) return;
+    playback.modalStart = Moment::now();
     api_calls::pauseWatchdog(*this, true);
     pausePlatformTask(true);
 }
 
 void Player::endModal() {
-    if (modalCount <= 0 || --modalCount) return;  // a reset has ended them all
-    scriptStartTime = scriptStartTime + millisecondsSince(modalStart);
+    if (playback.modalCount <= 0 || --playback.modalCount) return;  // a reset has ended them all
+    scriptRun.scriptStartTime = scriptRun.scriptStartTime + millisecondsSince(playback.modalStart);
     api_calls::pauseWatchdog(*this, false);
     patience::renew();
     pausePlatformTask(false);
 }
 
 void Player::forgetObject(DisplayObject* object) {
-    if (closing) return;
-    if (drag.object == object) drag = Drag();
-    if (focus.saved == object) focus.saved = nullptr;
-    if (focus.object == object) {
-        if (focus.rectShown) displayList.invalidateFocusRect(object);
+    if (lifetime.closing) return;
+    if (input.drag.object == object) input.drag = Input::Drag();
+    if (input.focus.saved == object) input.focus.saved = nullptr;
+    if (input.focus.object == object) {
+        if (input.focus.rectShown) displayList.invalidateFocusRect(object);
         displayList.focusRect.setEmpty();
-        focus.object = nullptr;
-        focus.rectShown = false;
+        input.focus.object = nullptr;
+        input.focus.rectShown = false;
     }
-    if (trackedTarget.get() == object) trackedTarget = HiddenRef<DisplayObject>();
-    if (mouseTarget.get() == object) mouseTarget = HiddenRef<DisplayObject>();
+    if (input.trackedTarget.get() == object) input.trackedTarget = HiddenRef<DisplayObject>();
+    if (input.mouseTarget.get() == object) input.mouseTarget = HiddenRef<DisplayObject>();
 }

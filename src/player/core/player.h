@@ -6,11 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "display/display_list.h"
-#include "foundation/clock.h"
 #include "foundation/geometry/rect.h"
-#include "foundation/interval_timers.h"
-#include "foundation/key_event.h"
 #include "foundation/strings/char_buffer.h"
 #include "foundation/url.h"
 #include "memory/member.h"
@@ -21,8 +17,11 @@
 
 class AssetCache;
 class DebuggerSession;
-class DeferredJob;
+class DisplayList;
+class DisplayObject;
+class EdgeRecordAllocator;
 class ExternalInterfaceBridge;
+class IntervalTimerManager;
 class MovieBytes;
 class MovieThread;
 class Ork1Machine;
@@ -37,7 +36,9 @@ class SecurityContext;
 class SecurityManager;
 class TimelineThread;
 class UrlRequest;
+struct KeyEvent;
 struct PageRange;
+struct StageMode;
 enum class Message : int;  // messages.h
 namespace ork2 {
 class PlayerVmCore;
@@ -55,6 +56,20 @@ struct ShaderState;     // shader jobs that run
 struct StorageState;    // stored objects, local connections, the settings panel
 struct StreamingState;  // connections and streams that have something to do
 
+// What the player itself keeps, by what it is about; each in player/core/<its name>.h, for those who ask it.
+// These are made anew for each movie:
+struct Input;      // what the mouse and the keys are on
+struct Playback;   // frames, pauses, damage
+struct Rights;     // of the running code
+struct ScriptRun;  // the first script machine's depth and time
+struct StageView;  // how the movie wants its stage to be shown
+// These outlast the movies:
+struct Debugging;
+struct Devices;      // where the mouse is
+struct Lifetime;     // from the first movie to the player's end
+struct Permissions;  // what a page around the player could restrict
+struct Rendering;    // surface and quality
+
 // What a key does in a text field; the actions are the text field's numbers.
 struct TextKeyBinding {
     enum Modifier : uint8_t { kShift = 1, kCtrl = 4, kAlt = 8 };
@@ -63,21 +78,22 @@ struct TextKeyBinding {
     uint8_t action;
 };
 
-// How the root movie wants its pictures to reach the window.
-enum class WindowMode { kPlain = 0, kDirectBlit = 3, kGpu = 4 };
-
 CharBuffer fileUrl(const char* path);  // "file://" and the absolute path, escaped
 
 // One player: what shows and runs a movie with everything it loads.
 //
-// Plain memory, and a root region: collected objects that its fields name, those of the embedded display list
-// included, stay alive. Script thread only. Platform operations are virtual; the ones here do nothing
-// harmful, so a player runs without a window. What the layers above do for it stands in player/calls/.
+// Plain memory, and a root region: collected objects that its fields and records name stay alive. Script
+// thread only. Platform operations are virtual; the ones here do nothing harmful, so a player runs without a
+// window. What the layers above do for it stands in player/calls/.
 class Player : public GCRootRegion, public RasterClient {
   private:
-    // First, so that they go last: finalizers give edges back to the renderer's records.
+    // First, so that they go last: finalizers ask the records, and give edges back to the renderer.
+    struct Records;
+    const std::unique_ptr<Records> records_;
     std::unique_ptr<EdgeRecordAllocator> edgeRecords_;
     std::unique_ptr<GC> collector_;
+    std::unique_ptr<DisplayList> displayList_;
+    const std::unique_ptr<IntervalTimerManager> timers_;
 
   public:
     explicit Player(PlayerGlobals* globals);
@@ -146,7 +162,7 @@ class Player : public GCRootRegion, public RasterClient {
     Ork1Atom eventName(int32_t event);
     int32_t eventHandlerIndex(const Ork1Atom& name);  // of an interned name; -1: no event has it
     void setWorkerBusy(bool busy);
-    void requestDebuggerBreak() { breakRequested = true; }
+    void requestDebuggerBreak();
     int32_t suspendForDebugger();  // 0: the script must end
     void resumeFromDebugger(bool abort);
 
@@ -257,140 +273,43 @@ class Player : public GCRootRegion, public RasterClient {
     virtual std::unique_ptr<PrintSession> choosePrinter(PageRange* pages);
 
     EdgeRecordAllocator& edgeRecords() override { return *edgeRecords_; }
-    bool vectorOutput() const override { return displayList.vectorOutput; }
+    bool vectorOutput() const override;
     void reportEdgeWithoutFill() override { reportDamagedContent(); }
     GCWorkHook* workHook() const override { return gc->workHook; }
+
+    // --- Records
+    Input& input;
+    Playback& playback;
+    Rights& rights;
+    ScriptRun& scriptRun;
+    StageView& stageView;
+    Debugging& debugging;
+    Devices& devices;
+    Lifetime& lifetime;
+    Permissions& permissions;
+    Rendering& rendering;
 
     // --- Owners
     PlayerGlobals* const globals;
     GC* const gc;
-    DisplayList displayList;
-    IntervalTimerManager timers;
+    DisplayList& displayList;
+    IntervalTimerManager& timers;
     std::unique_ptr<SecurityManager> securityManager;
     std::unique_ptr<PolicyFileManager> policyFileManager;
     DebuggerSession* debuggerSession = nullptr;
     ProfilerOutput* profilerOutput = nullptr;
     PlayerWorker worker;
     AssetCache* assetCache = nullptr;
+    Ork1Machine* ork1 = nullptr;         // null until the machine is installed
     ork2::PlayerVmCore* ork2 = nullptr;  // the second script machine; null until a movie needs it
-
-    // --- Life
-    bool closing = false;             // the destructor has begun
-    bool onlyFinalizersLeft = false;  // the destructor is done: the display list is gone, too
-    bool resetting = false;
-    bool badContent = false;
-    bool renderAborted = false;
-    bool quitRequested = false;
-    bool collectionRequested = false;  // a full one, at the end of the play step
-    bool paused = false;
-    bool hasWindow = false;
-    bool inPlayStep = false;
-    bool updateRequested = false;  // by the event that is being handled: the window shows its effect at once
-    bool playStepGuard = false;
-    int32_t modalCount = 0;
-    int32_t suspensionCount = 0;
-    Moment modalStart;
-    bool printing = false;  // movies stand still meanwhile
-    double stepStart = 0;   // of the frame that is played; milliseconds
-    double frameDue = 0;    // when the next frame is played; milliseconds
 
     // --- Movies
     Member<MovieThread> rootMovie;           // level 0, the first of the chain of levels
     Member<MovieThread> currentMovie;        // whose rules hold for names and texts
-    Member<MovieThread> codeMovie;           // that owns the running code, or null
     std::vector<MovieThread*> loadedMovies;  // weak: a movie takes itself out
-    std::vector<std::shared_ptr<MovieBytes>> heldMovieData;
-    Member<TimelineThread> destroyedTimeline;  // its object is being destroyed: nothing may be placed in it
     Url url;
     CharBuffer baseUrl;
-
-    // --- First script machine
-    Ork1Machine* ork1 = nullptr;  // null until the machine is installed
-    bool abortScripts = false;
-    bool installingClassLibrary = false;
-    bool settingUpGlobals = false;
-    bool actionsPending = false;  // some were queued since a timer began its call
-    bool eventFlagsDirty = false;
-    bool ignoreLockroot = false;
-    bool useCodepage = false;
-    int32_t scriptDepth = 0;
-    int32_t maxScriptDepth = 256;
-    int32_t nativeDepth = 0;
-    int32_t debugFrameDepth = 0;
-    Moment scriptStartTime;
-    Moment timerBase;  // from when scripts count their time
-    int32_t scriptTimeout = 15000;
-
-    // --- Security
-    SecurityContext* securityContext = nullptr;           // of the code that runs; null: full access
-    SecurityContext* secondarySecurityContext = nullptr;  // of an old movie that has called a built-in class
-    SecurityContext* currentGlobalContext() const {
-        return secondarySecurityContext ? secondarySecurityContext : securityContext;
-    }
     SecurityContext* securityContextOfRoot() const;  // null before its header has arrived
-    // What a page around the player could restrict.
-    enum Networking {
-        kAllNetworking,
-        kInternalNetworking,
-        kNoNetworking
-    } allowNetworkingMode = kAllNetworking;
-    bool allowScriptAccess = true;
-    bool reportSandboxViolations = true;
-    bool allowTrustPrompt = true;
-
-    // --- Debugger
-    bool workerBusy = false;
-    bool breakRequested = false;
-    bool showScriptErrors = false;
-    std::vector<std::unique_ptr<DeferredJob>> deferredJobs;  // in order
-
-    // --- Input
-    Point mousePixels;    // in the window
-    Point mousePosition;  // the same with 20 units to a pixel, as scripts' coordinates have them
-    bool mouseInside = false;
-    bool mouseIsDown = false;
-    bool mouseHidden = false;
-    bool inputBlocked = false;
-    bool overwritesText = false;      // the Insert key has switched typing to that
-    bool inUserAction = false;        // a click or key is being handled: scripts may do what needs one
-    Cursor cursorChoice = kNoChange;  // by a script; kNoChange: by what is under the pointer
-    HiddenRef<DisplayObject> trackedTarget;
-    HiddenRef<DisplayObject> mouseTarget;  // the object under the pointer
-    struct Drag {
-        Member<DisplayObject> object;
-        Point lastMouse;  // as mousePosition
-        Rect constraint;  // twips of the object's parent; empty: none
-        bool suspended = false;
-    } drag;
-    struct Focus {
-        Member<DisplayObject> object;  // has the keyboard
-        bool rectShown = false;        // it got it by a key or a script, so a rectangle marks it
-        bool inKeyEvent = false;
-        bool changedInKeyEvent = false;  // by a script: Tab then moves nothing
-        bool savedForPanel = false, savedRectShown = false;
-        Member<DisplayObject> saved;
-    } focus;
-    KeyEvent lastKeyEvent;
-    Member<SecurityContext> lastKeyContext;  // of the object that had the focus
-
-    // --- Stage
-    StageMode stageMode;
-    int32_t stageWidth = 0, stageHeight = 0;  // pixels
-    Rect zoomRectangle;                       // twips: the part of the stage that is shown; empty: all
-    Rect fullScreenSourceRect;
-    bool showMenu = true;
-    int32_t redrawRegionMode = 0;
-    int32_t colorCorrection = 0;  // to the screen's colours: 0 as by default, 1 on, 2 off
-    WindowMode windowMode = WindowMode::kPlain;
-    RasterTarget* presentationSurface = nullptr;
-
-    int32_t soundBufferTime = 5;  // seconds of stream sound to wait for
-
-    // --- Quality
-    int32_t quality = 2;  // 0 to 2; the antialias scale is 1 << quality
-    bool bestQuality = false;
-    bool automaticQuality = false;
-    int32_t qualityTrend = 0;  // fast steps in a row; below 0: slow ones
 
     // --- Records of subsystems
     std::shared_ptr<BoundText> boundText;
@@ -424,6 +343,7 @@ class Player : public GCRootRegion, public RasterClient {
     friend struct PlayStep;
 
     std::deque<UrlRequest*> requests_;
+    std::vector<std::shared_ptr<MovieBytes>> heldMovieData_;
     AtomMember1 eventNames_[26];
     int32_t messagesWritten_ = 0;
 };

@@ -9,6 +9,9 @@
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/numbers.h"
+#include "player/core/devices.h"
+#include "player/core/input.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
@@ -23,11 +26,11 @@ class Printing {
   public:
     explicit Printing(Player& player)
         : player_(player),
-          wasPrinting_(std::exchange(player.printing, true)),
-          wasBlocked_(std::exchange(player.inputBlocked, true)) {}
+          wasPrinting_(std::exchange(player.lifetime.printing, true)),
+          wasBlocked_(std::exchange(player.input.inputBlocked, true)) {}
     ~Printing() {
-        player_.printing = wasPrinting_;
-        player_.inputBlocked = wasBlocked_;
+        player_.lifetime.printing = wasPrinting_;
+        player_.input.inputBlocked = wasBlocked_;
     }
 
   private:
@@ -128,7 +131,8 @@ std::vector<int32_t> wantedFrames(const PrintSession& session, const std::vector
 
 void printMovie(Player& player, TimelineThread* clip, uint32_t options) {
     if (!clip) clip = player.rootMovie;
-    if (player.printing || clip->status || !clip->bytes || !clip->displayObject || !clip->frameCount) return;
+    if (player.lifetime.printing || clip->status || !clip->bytes || !clip->displayObject || !clip->frameCount)
+        return;
     std::vector<int32_t> pages = pageFrames(*clip);
     const bool onlyShown = pages.empty() && !(options & kPrintAllFrames);
     if (pages.empty())
@@ -143,7 +147,7 @@ void printMovie(Player& player, TimelineThread* clip, uint32_t options) {
             printPages(*session, *clip, options, pages,
                        onlyShown ? std::vector{clip->currentFrame} : wantedFrames(*session, pages, range));
     }
-    player.mouseIsDown = false;  // the dialog has swallowed the release
+    player.devices.mouseIsDown = false;  // the dialog has swallowed the release
     player.paint(false);
 }
 
@@ -212,7 +216,7 @@ void print_jobs::end(Player& player) {
     const std::unique_ptr<PrintState> job(std::exchange(player.print, nullptr));
     if (!job) return;
     if (job->session) job->session->send();
-    if (player.closing || player.resetting) return;
+    if (player.lifetime.closing || player.lifetime.resetting) return;
     if (TimelineThread* clip = job->clip;
         clip && clip->displayObject && clip->currentFrame != job->shownFrame) {
         const bool played = clip->state & TimelineThread::kPlaying;

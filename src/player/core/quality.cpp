@@ -1,13 +1,18 @@
 #include <algorithm>
 #include <cmath>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
 #include "player/calls/storage.h"
+#include "player/core/input.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
+#include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
@@ -34,70 +39,70 @@ Rect times(const Rect& r, int32_t factor) {
 void Player::setQuality(const char* name) {
     for (const Quality& q : kQualities) {
         if (!equalsNoCase(q.name, name)) continue;
-        quality = q.level;
-        automaticQuality = q.automatic;
-        bestQuality = q.best;
-        qualityTrend = 0;
+        rendering.quality = q.level;
+        rendering.automaticQuality = q.automatic;
+        rendering.bestQuality = q.best;
+        rendering.qualityTrend = 0;
         return recalcLayout();
     }
 }
 
 const char* Player::qualityName() const {
-    return quality == 2 && bestQuality ? "BEST" : kQualities[quality].name;
+    return rendering.quality == 2 && rendering.bestQuality ? "BEST" : kQualities[rendering.quality].name;
 }
 
 // `stepTime`: milliseconds that the last frame took.
 void Player::adjustQuality(double stepTime) {
     constexpr int kSlowSteps = 10, kFastSteps = 30;
-    if (!automaticQuality) return;
+    if (!rendering.automaticQuality) return;
     const double period = rootMovie->framePeriod;
     if (stepTime > period) {
-        qualityTrend = std::min(qualityTrend, 0) - 1;
+        rendering.qualityTrend = std::min(rendering.qualityTrend, 0) - 1;
     } else if (stepTime < period / 2) {
-        qualityTrend = std::max(qualityTrend, 0) + 1;
+        rendering.qualityTrend = std::max(rendering.qualityTrend, 0) + 1;
     } else {
-        qualityTrend = 0;
+        rendering.qualityTrend = 0;
     }
-    if (qualityTrend > -kSlowSteps && qualityTrend < kFastSteps) return;
-    const int32_t wanted = qualityTrend < 0 ? 0 : 2;
-    qualityTrend = 0;
-    if (quality == wanted) return;
-    quality = wanted;
+    if (rendering.qualityTrend > -kSlowSteps && rendering.qualityTrend < kFastSteps) return;
+    const int32_t wanted = rendering.qualityTrend < 0 ? 0 : 2;
+    rendering.qualityTrend = 0;
+    if (rendering.quality == wanted) return;
+    rendering.quality = wanted;
     recalcLayout();
 }
 
 void Player::recalcLayout() {
-    if (closing) return;
+    if (lifetime.closing) return;
     const bool smoothing = version8RulesApply();
-    displayList.bitmapSmoothingOff = smoothing && quality == 0;
-    displayList.bestBitmapSmoothing = smoothing && bestQuality;
+    displayList.bitmapSmoothingOff = smoothing && rendering.quality == 0;
+    displayList.bestBitmapSmoothing = smoothing && rendering.bestQuality;
 
     const Rect window = windowRect();
-    Rect frame = zoomRectangle.isEmpty() ? rootMovie->frameRect : zoomRectangle;
-    if (showsPartFullScreen()) frame = times(fullScreenSourceRect, kTwipsPerPixel);
+    Rect frame = stageView.zoomRectangle.isEmpty() ? rootMovie->frameRect : stageView.zoomRectangle;
+    if (showsPartFullScreen()) frame = times(stageView.fullScreenSourceRect, kTwipsPerPixel);
     if (frame.isEmpty()) frame = times(window, kTwipsPerPixel);
     Matrix before, after;
-    if (drag.object) displayList.stageRoot->concatenatedMatrix(&before, false);
-    if (!frame.isEmpty()) displayList.layoutStage(frame, window, quality, stageMode);
-    if (drag.object && before.invert(&before)) {
+    if (input.drag.object) displayList.stageRoot->concatenatedMatrix(&before, false);
+    if (!frame.isEmpty()) displayList.layoutStage(frame, window, rendering.quality, stageView.stageMode);
+    if (input.drag.object && before.invert(&before)) {
         // The place where the mouse holds the clip moves with the stage, or the clip would jump.
         displayList.stageRoot->concatenatedMatrix(&after, false);
-        before.transformPoint(drag.lastMouse, &drag.lastMouse);
-        after.transformPoint(drag.lastMouse, &drag.lastMouse);
+        before.transformPoint(input.drag.lastMouse, &input.drag.lastMouse);
+        after.transformPoint(input.drag.lastMouse, &input.drag.lastMouse);
     }
     storage_calls::placePanel(*this);
     notifyStageResize();
 }
 
 void Player::setStageMode(StageMode mode) {
-    if (mode == stageMode) return;
-    stageMode = mode;
+    if (mode == stageView.stageMode) return;
+    stageView.stageMode = mode;
     recalcLayout();
 }
 
 void Player::setShowMenu(bool shows) {
-    if (shows == showMenu) return;
-    showMenu = shows;
+    if (shows == stageView.showMenu) return;
+    stageView.showMenu = shows;
     handleFSCommand("FSCommand:showmenu", shows ? "true" : "false");
 }
 
@@ -109,19 +114,19 @@ bool Player::requestFullScreen(bool on) {
 
 bool Player::showsPartFullScreen() const {
     constexpr int32_t kNewest = 10;
-    const Rect& part = fullScreenSourceRect;
+    const Rect& part = stageView.fullScreenSourceRect;
     return isFullScreen() && part.width() > 0 && part.height() > 0 &&
            isBitmapSizeAllowed(part.width(), part.height(), kNewest);
 }
 
 void Player::notifyStageResize() {
-    const bool ownSize = stageMode.scale == StageMode::kNoScale && !windowRect().isEmpty();
+    const bool ownSize = stageView.stageMode.scale == StageMode::kNoScale && !windowRect().isEmpty();
     const Rect size = ownSize ? windowRect() : rootMovie->frameRect;
     const int32_t unit = ownSize ? 1 : kTwipsPerPixel;
     const int32_t width = size.width() / unit, height = size.height() / unit;
-    if (width == stageWidth && height == stageHeight) return;
-    stageWidth = width;
-    stageHeight = height;
+    if (width == rendering.stageWidth && height == rendering.stageHeight) return;
+    rendering.stageWidth = width;
+    rendering.stageHeight = height;
     ork1_calls::broadcast(*this, "Stage", "onResize");
     event_calls::stageResized(*this);
 }
@@ -137,14 +142,14 @@ Point Player::stagePoint(Point pixels) const {
 void Player::zoomRect(int32_t factor, const Point* centre) {
     constexpr double kSmallest = 16 * kTwipsPerPixel, kLargest = 1 << 24;
     const Rect frame = rootMovie->frameRect;
-    if (closing || frame.isEmpty()) return;
-    Rect shown = zoomRectangle.isEmpty() ? frame : zoomRectangle;
-    if (stageMode.scale == StageMode::kNoScale && !windowRect().isEmpty()) {
+    if (lifetime.closing || frame.isEmpty()) return;
+    Rect shown = stageView.zoomRectangle.isEmpty() ? frame : stageView.zoomRectangle;
+    if (stageView.stageMode.scale == StageMode::kNoScale && !windowRect().isEmpty()) {
         // What the window shows at 100 %.
         Point topLeft = stagePoint({0, 0}),
               bottomRight = stagePoint({windowRect().width(), windowRect().height()});
         shown = Rect{topLeft.x, bottomRight.x, topLeft.y, bottomRight.y};
-        stageMode.scale = StageMode::kShowAll;
+        stageView.stageMode.scale = StageMode::kShowAll;
     }
     Point middle{(shown.xmin + shown.xmax) / 2, (shown.ymin + shown.ymax) / 2};
     if (centre) middle = stagePoint(*centre);
@@ -152,27 +157,27 @@ void Player::zoomRect(int32_t factor, const Point* centre) {
         return static_cast<int32_t>(std::clamp(side * (factor / 65536.0), kSmallest, kLargest) / 2);
     };
     const int32_t w = half(shown.width()), h = half(shown.height());
-    zoomRectangle = Rect{middle.x - w, middle.x + w, middle.y - h, middle.y + h};
+    stageView.zoomRectangle = Rect{middle.x - w, middle.x + w, middle.y - h, middle.y + h};
     recalcLayout();
 }
 
 void Player::showAll() {
-    if (closing) return;
-    zoomRectangle.setEmpty();
-    if (stageMode.scale == StageMode::kNoScale) stageMode.scale = StageMode::kShowAll;
+    if (lifetime.closing) return;
+    stageView.zoomRectangle.setEmpty();
+    if (stageView.stageMode.scale == StageMode::kNoScale) stageView.stageMode.scale = StageMode::kShowAll;
     recalcLayout();
 }
 
 void Player::showActualSize() {
-    if (closing) return;
-    zoomRectangle.setEmpty();
-    stageMode.scale = StageMode::kNoScale;
+    if (lifetime.closing) return;
+    stageView.zoomRectangle.setEmpty();
+    stageView.stageMode.scale = StageMode::kNoScale;
     recalcLayout();
 }
 
 void Player::setDisplayListDirty(int32_t mode) {
-    if (mode == redrawRegionMode) return;
-    redrawRegionMode = mode;
+    if (mode == rendering.redrawRegionMode) return;
+    rendering.redrawRegionMode = mode;
     displayList.invalidateAll();
 }
 

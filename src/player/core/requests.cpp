@@ -7,9 +7,14 @@
 #include "memory/work_scope.h"
 #include "player/calls/load.h"
 #include "player/calls/ork1.h"
+#include "player/core/devices.h"
+#include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "player/core/movie_targets.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/navigation.h"
@@ -25,7 +30,7 @@ bool isCommandTarget(const char* url) {
     return false;
 }
 
-UrlRequest::UrlRequest(Player* player) : GCRootRegion(player->gc), byUser(player->inUserAction) {}
+UrlRequest::UrlRequest(Player* player) : GCRootRegion(player->gc), byUser(player->devices.inUserAction) {}
 
 Url Player::resolveMovieUrl(const char* text) const {
     Url base = url;
@@ -40,13 +45,13 @@ bool Player::openUrlInWindow(const char* address, const char* window) {
     request->url.assign(address);
     request->target.assign(window && *window ? window : "_self");
     request->flags = UrlRequest::kGet;
-    request->securityContext = securityContext;
+    request->securityContext = rights.securityContext;
     return submitRequest(request);
 }
 
 bool Player::submitRequest(UrlRequest* request) {
     constexpr uint32_t kLongestUrl = 8191;
-    if (closing || request->url.length() > kLongestUrl) {
+    if (lifetime.closing || request->url.length() > kLongestUrl) {
         delete request;
         return false;
     }
@@ -61,7 +66,7 @@ void Player::processLoadRequests() {
     for (size_t left = std::min(requests_.size(), kMostInOneFrame); left && !requests_.empty(); --left) {
         std::unique_ptr<UrlRequest> request(requests_.front());
         requests_.pop_front();
-        if (!closing && !badContent) startRequest(std::move(request));
+        if (!lifetime.closing && !playback.badContent) startRequest(std::move(request));
     }
 }
 
@@ -110,7 +115,9 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
 
 void Player::pollStreams() {
     // The sender waits meanwhile.
-    if (modalCount > 0 || suspensionCount > 0 || scriptDepth > 0 || inPlayStep || isHeld()) return;
+    if (playback.modalCount > 0 || playback.suspensionCount > 0 || scriptRun.scriptDepth > 0 ||
+        lifetime.inPlayStep || isHeld())
+        return;
     const WorkScope work(gc, "[io]");
     globals->streams.forEach([this](RegisteredStream& stream) {
         if (stream.owner == this && !stream.isFinished()) stream.poll();

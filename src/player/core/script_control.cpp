@@ -1,4 +1,5 @@
 #include "display/action_queue.h"
+#include "display/display_list.h"
 #include "foundation/clock.h"
 #include "foundation/patience.h"
 #include "foundation/player_globals.h"
@@ -7,8 +8,10 @@
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/ork1.h"
+#include "player/core/debugging.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
@@ -16,38 +19,39 @@
 // --- Runs
 
 void Player::runActions(bool nested) {
-    const bool atOnce = !worker.isRunning() || worker.isCurrentThread() || installingClassLibrary ||
-                        (breakRequested && ork2) || debug_calls::isEvaluating(*this);
+    const bool atOnce = !worker.isRunning() || worker.isCurrentThread() || scriptRun.installingClassLibrary ||
+                        (debugging.breakRequested && ork2) || debug_calls::isEvaluating(*this);
     if (atOnce) return runActionsNow(nested);
-    if (!workerBusy && !isHeld()) worker.postRun(nested);
+    if (!debugging.workerBusy && !isHeld()) worker.postRun(nested);
 }
 
 void Player::runActionsNow(bool nested) {
     const WorkScope work(gc, "[ork1]");
     ork1_calls::runActions(*this, nested);
-    if (displayList.contextDepth == 0) displayList.processDeferredRemovals();
+    if (displayList.actions.contextDepth == 0) displayList.processDeferredRemovals();
 }
 
 // Set-up code of new clips comes before the entries of the main queue, and init actions before both; never
 // into the middle of a function or of another frame's code.
 bool Player::pushPendingActionContexts() {
-    if (abortScripts) return false;
+    if (scriptRun.abortScripts) return false;
     bool pushed = false;
-    auto drains = [&](DisplayList::Queue queue) {
-        return displayList.currentContext->queue == displayList.actionQueues[queue];
+    auto drains = [&](Ork1Actions::Queue queue) {
+        return displayList.actions.currentContext->queue == displayList.actions.actionQueues[queue];
     };
-    auto push = [&](DisplayList::Queue queue) {
-        ActionQueue* waiting = displayList.actionQueues[queue];
+    auto push = [&](Ork1Actions::Queue queue) {
+        ActionQueue* waiting = displayList.actions.actionQueues[queue];
         if (waiting->isEmpty()) return;
         auto* context = gcNew<Ork1ActionContext>(gc, 0, this, waiting);
         if (!context) return;
-        displayList.pushActionContext(context);
+        displayList.actions.pushActionContext(context);
         pushed = true;
     };
-    if (!displayList.currentContext || drains(DisplayList::kMainQueue)) push(DisplayList::kConstructQueue);
-    if (!displayList.currentContext || drains(DisplayList::kMainQueue) ||
-        drains(DisplayList::kConstructQueue)) {
-        push(DisplayList::kInitQueue);
+    if (!displayList.actions.currentContext || drains(Ork1Actions::kMainQueue))
+        push(Ork1Actions::kConstructQueue);
+    if (!displayList.actions.currentContext || drains(Ork1Actions::kMainQueue) ||
+        drains(Ork1Actions::kConstructQueue)) {
+        push(Ork1Actions::kInitQueue);
     }
     return pushed;
 }
@@ -55,28 +59,28 @@ bool Player::pushPendingActionContexts() {
 // --- Limits
 
 void Player::setScriptDepth(int32_t depth) {
-    if (depth >= maxScriptDepth) return abortOnRecursionLimit();
-    scriptDepth = depth;
+    if (depth >= scriptRun.maxScriptDepth) return abortOnRecursionLimit();
+    scriptRun.scriptDepth = depth;
 }
 
 void Player::abortOnRecursionLimit() {
     debug_calls::fault(*this, debug_calls::Fault::kRecursionLimit);
     logMessage(kError, Message::kRecursionLimit);
-    abortScripts = true;
+    scriptRun.abortScripts = true;
 }
 
 void Player::checkScriptTimeout() {
     if (gc->workHook) gc->workHook->tick();
     if (host::isCloseAsked()) {
-        abortScripts = true;
+        scriptRun.abortScripts = true;
         return markBadContent();
     }
     const int32_t configured = globals->config.scriptStuckTimeout;
-    const int32_t limit = configured > 0 ? configured : scriptTimeout;
-    if (millisecondsSince(scriptStartTime) <= limit) return;
+    const int32_t limit = configured > 0 ? configured : scriptRun.scriptTimeout;
+    if (millisecondsSince(scriptRun.scriptStartTime) <= limit) return;
     const std::optional<bool> goesOn = debug_calls::mayGoOn(*this);
-    if (!(goesOn ? *goesOn : !askAbortScript())) abortScripts = true;
-    scriptStartTime = Moment::now();
+    if (!(goesOn ? *goesOn : !askAbortScript())) scriptRun.abortScripts = true;
+    scriptRun.scriptStartTime = Moment::now();
 }
 
 // --- Names of clip events
@@ -106,10 +110,14 @@ int32_t Player::eventHandlerIndex(const Ork1Atom& name) {
 // --- Scripts that a debugger stops
 
 void Player::setWorkerBusy(bool busy) {
-    if (workerBusy == busy) return;
-    workerBusy = busy;
+    if (debugging.workerBusy == busy) return;
+    debugging.workerBusy = busy;
     patience::renew();
     api_calls::pauseWatchdog(*this, busy);
+}
+
+void Player::requestDebuggerBreak() {
+    debugging.breakRequested = true;
 }
 
 int32_t Player::suspendForDebugger() {
@@ -118,6 +126,6 @@ int32_t Player::suspendForDebugger() {
 }
 
 void Player::resumeFromDebugger(bool abort) {
-    breakRequested = false;
-    if (workerBusy) worker.post(abort ? 0 : 1, 0);
+    debugging.breakRequested = false;
+    if (debugging.workerBusy) worker.post(abort ? 0 : 1, 0);
 }

@@ -1,10 +1,14 @@
 #include <algorithm>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/patience.h"
 #include "player/calls/debug.h"
 #include "player/calls/events.h"
+#include "player/core/lifetime.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
 #include "player/movie/damage.h"
 #include "raster/raster_target.h"
 
@@ -14,23 +18,23 @@ void Player::updateWindow() {
     debug_calls::profile(*this, ProfileRecord::kRenderBegin);
     event_calls::render(*this);
     paintAndPresent();
-    updateRequested = false;
+    playback.updateRequested = false;
     debug_calls::profile(*this, ProfileRecord::kRenderEnd);
 }
 
 void Player::showRequestedUpdate() {
-    if (updateRequested) updateWindow();
+    if (playback.updateRequested) updateWindow();
 }
 
 bool Player::paint(bool render) {
-    if (closing || badContent) return false;
-    if (presentationSurface && !presentationSurface->isValid()) releaseSurface();
-    if (!presentationSurface) {
+    if (lifetime.closing || playback.badContent) return false;
+    if (rendering.presentationSurface && !rendering.presentationSurface->isValid()) releaseSurface();
+    if (!rendering.presentationSurface) {
         Rect window = windowRect();
         if (window.isEmpty() || window.width() <= 0 || window.height() <= 0) return false;
-        presentationSurface = choosePresentationSurface(window.width(), window.height());
-        if (!presentationSurface) return false;
-        displayList.setSurface(presentationSurface);
+        rendering.presentationSurface = choosePresentationSurface(window.width(), window.height());
+        if (!rendering.presentationSurface) return false;
+        displayList.setSurface(rendering.presentationSurface);
         recalcLayout();
     }
     if (!render) return true;
@@ -44,7 +48,7 @@ void Player::paintAndPresent() {
     if (!paint(true)) return;
     Rect rects[DirtyRegion::kMaxRects];
     int32_t count = displayList.dirtyRects(rects);
-    RasterTarget& surface = *presentationSurface;
+    RasterTarget& surface = *rendering.presentationSurface;
     if (count > 0 && surface.lock()) {
         const Rect whole{0, surface.width(), 0, surface.height()};
         for (int32_t i = 0; i < count; ++i) {
@@ -60,14 +64,14 @@ void Player::paintAndPresent() {
 }
 
 void Player::refreshWindow() {
-    if (hasWindow) updateWindow();
+    if (lifetime.hasWindow) updateWindow();
 }
 
 void Player::releaseSurface() {
-    if (!presentationSurface) return;
+    if (!rendering.presentationSurface) return;
     displayList.setSurface(nullptr);
-    delete presentationSurface;
-    presentationSurface = nullptr;
+    delete rendering.presentationSurface;
+    rendering.presentationSurface = nullptr;
 }
 
 void Player::redrawDirtyRects() {

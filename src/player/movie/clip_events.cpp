@@ -1,7 +1,9 @@
 #include <bit>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -10,14 +12,14 @@
 bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool defer, ActionQueue* queue) {
     if (!displayList || !movie || movie->usesOrk2()) return false;
     const bool initializes = event == kInitializeEvent;
-    auto target = [&](DisplayList::Queue usual) -> ActionQueue* {
+    auto target = [&](Ork1Actions::Queue usual) -> ActionQueue* {
         if (queue) return queue;
-        return displayList->actionQueues[initializes ? DisplayList::kInitQueue : usual];
+        return displayList->actions.actionQueues[initializes ? Ork1Actions::kInitQueue : usual];
     };
     bool queued = false;
 
     if (clipActions && (clipActions->eventFlags() & event)) {
-        ActionQueue* codeQueue = target(defer ? DisplayList::kDeferredQueue : DisplayList::kMainQueue);
+        ActionQueue* codeQueue = target(defer ? Ork1Actions::kDeferredQueue : Ork1Actions::kMainQueue);
         ClipActions::Iterator records(*clipActions);
         for (ClipActions::Record record; records.next(&record);) {
             if (!(record.eventFlags & event)) continue;
@@ -28,9 +30,10 @@ bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool de
         }
     }
     // Placed code hears every key, methods only those for their object.
-    const bool isForOthers = (event & (kKeyDownEvent | kKeyUpEvent)) && displayObject != player->focus.object;
+    const bool isForOthers =
+        (event & (kKeyDownEvent | kKeyUpEvent)) && displayObject != player->input.focus.object;
     if (scriptObject && (scriptObject->eventFlags & event) && getMovieVersion(movie) > 5 && !isForOthers) {
-        displayList->queueActions(target(DisplayList::kMainQueue), nullptr, 0, this,
+        displayList->queueActions(target(Ork1Actions::kMainQueue), nullptr, 0, this,
                                   std::countr_zero<uint32_t>(event), nullptr, nullptr, ActionEntry::kOpenEnd);
         queued = true;
     }
@@ -41,7 +44,7 @@ void TimelineThread::runConstructEvent() {
     if (!(classEventFlags() & kConstructEvent)) return;
     auto* context = gcNew<Ork1ActionContext>(player->gc, 0, player);
     if (!context) return;
-    displayList->pushActionContext(context);
+    displayList->actions.pushActionContext(context);
     dispatchClipEvent(kConstructEvent, 0, false, context->queue);
     player->runActions(true);
 }

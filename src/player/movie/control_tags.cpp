@@ -1,5 +1,6 @@
 #include "player/movie/control_tags.h"
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/sound.h"
@@ -13,14 +14,14 @@
 
 namespace {
 
-void queueCode(TimelineThread& timeline, DisplayList::Queue queue, const TagReader& code) {
+void queueCode(TimelineThread& timeline, Ork1Actions::Queue queue, const TagReader& code) {
     DisplayList& list = *timeline.displayList;
-    list.queueActions(list.actionQueues[queue], code.here(), code.position, &timeline, -1,
+    list.queueActions(list.actions.actionQueues[queue], code.here(), code.position, &timeline, -1,
                       timeline.movie->securityContext, nullptr, code.remaining());
 }
 
 void doAction(TimelineThread& timeline, int, TagReader& body) {
-    if (!timeline.movie->usesOrk2()) queueCode(timeline, DisplayList::kMainQueue, body);
+    if (!timeline.movie->usesOrk2()) queueCode(timeline, Ork1Actions::kMainQueue, body);
 }
 
 // Once for each sprite, whichever road leads through the frame: the code defines the class that the sprite
@@ -29,7 +30,7 @@ void doInitAction(TimelineThread& timeline, int, TagReader& body) {
     auto* sprite = timeline.movie->dictionary.findAs<SpriteCharacter>(body.readU16());
     if (!sprite || sprite->initActionsQueued || timeline.movie->usesOrk2()) return;
     sprite->initActionsQueued = true;
-    queueCode(timeline, DisplayList::kInitQueue, body);
+    queueCode(timeline, Ork1Actions::kInitQueue, body);
 }
 
 void setBackgroundColor(TimelineThread& timeline, int, TagReader& body) {

@@ -6,6 +6,7 @@
 #include "display/display_object.h"
 #include "player/calls/damage.h"
 #include "player/core/messages.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -66,7 +67,7 @@ void endAlone(MovieThread& movie) {
 }  // namespace
 
 void reportDamage(MovieThread& movie, const std::string& what) {
-    if (movie.player->badContent) return;
+    if (movie.player->playback.badContent) return;
     Damage& damage = note(movie, what);
     if (damage.state != Damage::kPlaysOn) return;
     damage.state = Damage::kEnds;
@@ -119,9 +120,9 @@ bool guestWasTooDeep(Player& player) {
     const auto found = std::ranges::find_if(
         all, [&player](const Damage& damage) { return damage.isTooDeep && damage.movie->player == &player; });
     if (found == all.end() || !damageThatEnds(*player.rootMovie).empty()) return false;
-    found->isTooDeep = player.badContent = false;
+    found->isTooDeep = player.playback.badContent = false;
     endDamagedMovies(player);
-    return !player.badContent;
+    return !player.playback.badContent;
 }
 
 std::string damageThatEnds(const MovieThread& movie) {

@@ -5,6 +5,7 @@
 
 #include "player/calls/debug.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
@@ -292,8 +293,10 @@ void setScriptLimits(MovieThread& movie, int, TagReader& body) {
     if (body.truncated) return;
     const int32_t timeout = seconds ? std::min(seconds * 1000, kLongest) : kDefault;
     Player& player = *movie.player;
-    player.maxScriptDepth = movie.isRoot() ? depth : std::max(player.maxScriptDepth, depth);
-    player.scriptTimeout = movie.isRoot() ? timeout : std::max(player.scriptTimeout, timeout);
+    player.scriptRun.maxScriptDepth =
+        movie.isRoot() ? depth : std::max(player.scriptRun.maxScriptDepth, depth);
+    player.scriptRun.scriptTimeout =
+        movie.isRoot() ? timeout : std::max(player.scriptRun.scriptTimeout, timeout);
 }
 
 void readNamedFrames(std::vector<MovieThread::NamedFrame>& out, TagReader& body) {

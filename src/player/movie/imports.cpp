@@ -1,3 +1,4 @@
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/movie_targets.h"
@@ -27,8 +28,8 @@ static void queueInitActions(MovieThread& importer, MovieThread& source) {
         auto* sprite = source.dictionary.findAs<SpriteCharacter>(body.readU16());
         if (!sprite || sprite->initActionsQueued) continue;
         sprite->initActionsQueued = true;
-        list.queueActions(list.actionQueues[DisplayList::kInitQueue], body.here(), body.position, &importer,
-                          -1, source.securityContext, &source, body.remaining());
+        list.queueActions(list.actions.actionQueues[Ork1Actions::kInitQueue], body.here(), body.position,
+                          &importer, -1, source.securityContext, &source, body.remaining());
     }
 }
 

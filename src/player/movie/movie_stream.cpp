@@ -9,7 +9,9 @@
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/ork1.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/stage_view.h"
 #include "player/movie/content_kind.h"
 #include "player/movie/damage.h"
 #include "player/movie/definitions.h"
@@ -184,7 +186,7 @@ void MovieThread::setKnownEnd(uint32_t end) {
 void MovieThread::onDataAvailable() {
     if (!bytes || (!opened_ && (failed_ || !openMovie()))) return;
     readDefinitions();
-    if (!displayObject || player->badContent || startsWithStep) return;
+    if (!displayObject || player->playback.badContent || startsWithStep) return;
     api_calls::dataArrived(*this);
     if (currentFrame < 0 && framesLoaded_ > 0) {
         // The scripts of the first frame run before anything moves on: a stop there must hold it.
@@ -269,9 +271,9 @@ bool MovieThread::openMovie() {
     ork1_calls::movieOpened(*this);
     api_calls::movieOpened(*this);
     if (isRoot()) {
-        player->windowMode = fileAttributes & kUseGpu       ? WindowMode::kGpu
-                             : fileAttributes & kDirectBlit ? WindowMode::kDirectBlit
-                                                            : WindowMode::kPlain;
+        player->stageView.windowMode = fileAttributes & kUseGpu       ? WindowMode::kGpu
+                                       : fileAttributes & kDirectBlit ? WindowMode::kDirectBlit
+                                                                      : WindowMode::kPlain;
         player->rootMovieOpened();
     }
     return true;

@@ -9,6 +9,7 @@
 #include "player/calls/api.h"
 #include "player/calls/ork1.h"
 #include "player/calls/sound.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/damage.h"
 #include "player/movie/tags.h"
@@ -22,7 +23,7 @@ MovieThread::MovieThread(Player* player) : TimelineThread(player) {
 
 MovieThread::~MovieThread() {
     forgetDamage(*this);
-    if (player->onlyFinalizersLeft) return;
+    if (player->lifetime.onlyFinalizersLeft) return;
     if (opened_) std::erase(player->loadedMovies, this);
     if (displayList) displayList->loadingMovies.remove(this);
     player->holdMovieData(std::move(bytes));

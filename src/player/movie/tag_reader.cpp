@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "raster/color_transform.h"
+
 int TagReader::readTagHeader(uint32_t available) {
     bitsLeft_ = 0;
     if (position >= end) {  // data may end without an End tag

@@ -5,7 +5,8 @@
 
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
-#include "raster/color_transform.h"
+
+struct ColorTransform;
 
 // Reads tags, fields and bits of a movie.
 //

@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/strings/byte_text.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/calls/text.h"
+#include "player/core/lifetime.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/control_tags.h"
 #include "player/movie/damage.h"
@@ -18,7 +21,7 @@
 TimelineThread::TimelineThread(Player* player) : player(player) {}
 
 TimelineThread::~TimelineThread() {
-    if (displayList && !player->onlyFinalizersLeft) displayList->forgetTimeline(this);
+    if (displayList && !player->lifetime.onlyFinalizersLeft) displayList->forgetTimeline(this);
 }
 
 // While it lives, a frame or a move of the timeline is on the stack.
@@ -87,7 +90,7 @@ TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
     const uint32_t move = ++moves_;
     const std::shared_ptr<MovieBytes> keep = bytes;
     // Sprites in sprites can multiply beyond all measure: the player notices, and then it must end at once.
-    while (!player->badContent && !player->stackExhausted()) {
+    while (!player->playback.badContent && !player->stackExhausted()) {
         int code = frames_.readTagHeader(keep ? keep->size() : 0);  // an unloaded movie has no bytes
         if (code < 0) {
             reportDamage();

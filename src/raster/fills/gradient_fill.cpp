@@ -142,7 +142,7 @@ void gradientColorAt(FillColorRecord& fill, const BandPainter& painter, int x) {
 
 bool prepare(FillColorRecord& fill) {
     auto& data = fill.data<GradientFillData>();
-    data.colors = fill.owner->client->gradientColors.get(data.record, data.spreadInterpolation & 3);
+    data.colors = fill.owner->client->gradientColors().get(data.record, data.spreadInterpolation & 3);
     fill.spanProc = gradientSpan;
     const bool isBlended = fill.blendMode != kBlendOpaque || fill.blendStack;
     fill.colorRunProc = isBlended ? gradientColorRunBlended : gradientColorRun;

@@ -2,6 +2,7 @@
 
 #include "foundation/clock.h"
 #include "player/calls/storage.h"
+#include "player/core/lifetime.h"
 #include "security/settings.h"
 #include "security/storage/storage_state.h"
 #include "vm1/ork1_machine.h"
@@ -14,7 +15,7 @@ StorageState& StorageState::of(Player& player) {
 // Settings are values of the first machine. Null: the player has none, or its end has begun and they are
 // saved.
 static SettingsManager* settingsOf(Player& player) {
-    return player.ork1 && !player.closing ? &StorageState::of(player).settings : nullptr;
+    return player.ork1 && !player.lifetime.closing ? &StorageState::of(player).settings : nullptr;
 }
 
 // --- For the stage
@@ -33,7 +34,7 @@ void storage_calls::reset(Player& player) {
     // A movie that loads itself anew must not make the player forget what the user has refused it.
     SettingsManager::Refusals refusals = std::move(player.storage->settings.refusals);
     delete std::exchange(player.storage, nullptr);
-    if (!player.closing && !refusals.empty())
+    if (!player.lifetime.closing && !refusals.empty())
         StorageState::of(player).settings.refusals = std::move(refusals);
 }
 

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/media_state.h"
+#include "player/core/devices.h"
+#include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
 #include "security/navigation.h"
 #include "security/scoped_context.h"
@@ -88,7 +91,7 @@ class SettingsRequest final : public PanelRequest {
 bool SettingsManager::showSettings(int32_t page, const SecurityContext* asker) {
     SecurityContext* const root = player_.securityContextOfRoot();
     if (page == kSettingsSite) {
-        if (!player_.inUserAction && needsUserAction(asker)) return false;
+        if (!player_.devices.inUserAction && needsUserAction(asker)) return false;
         const std::string address =
             player_.globals->settingsSiteUrl + "/go/player_settings_" + player_.globals->language;
         const ScopedSecurityContext playersOwn(player_);
@@ -145,7 +148,7 @@ bool SettingsManager::mayAskAbout(PanelRequest::Topic topic, SecurityContext& co
     constexpr double kDoubleClickMs = 1000;  // the second click on "Deny" is none in the movie
     const auto refusal = refusals.find({topic, SettingsStore::nameOf(context)});
     if (refusal == refusals.end()) return true;
-    if (!player_.inUserAction || nowMs() - refusal->second < kDoubleClickMs) return false;
+    if (!player_.devices.inUserAction || nowMs() - refusal->second < kDoubleClickMs) return false;
     refusals.erase(refusal);
     return true;
 }
@@ -174,7 +177,7 @@ const DisplayObject* SettingsManager::panel() const {
 
 std::optional<Point> SettingsManager::panelPlace() const {
     const Rect window = player_.windowRect();
-    if (player_.windowMode != WindowMode::kPlain || window.width() < kPanelWidth ||
+    if (player_.stageView.windowMode != WindowMode::kPlain || window.width() < kPanelWidth ||
         window.height() < kPanelHeight)
         return std::nullopt;
     return Point{(window.width() - kPanelWidth) / 2, (window.height() - kPanelHeight) / 2};

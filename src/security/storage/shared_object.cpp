@@ -11,7 +11,10 @@
 #include "foundation/strings/byte_text.h"
 #include "memory/root_region.h"
 #include "net/streaming/shared_object_link.h"
+#include "player/core/lifetime.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "security/scoped_context.h"
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
@@ -72,15 +75,15 @@ std::optional<SharedObject::Image> SharedObject::encodeWhole() {
     const Use use(*this);
     const Encoding encoding(*this);
     const SecurityContextScope rights(player, owner);
-    std::optional<ScopedPlayerFlag<&Player::abortScripts>> goesOn;
-    const Moment scriptStart = player.scriptStartTime;
+    std::optional<ScopedFlag> goesOn;
+    const Moment scriptStart = player.scriptRun.scriptStartTime;
     if (!isWithinOther) {
-        goesOn.emplace(player, false);
-        player.scriptStartTime = Moment::now();
+        goesOn.emplace(player.scriptRun.abortScripts, false);
+        player.scriptRun.scriptStartTime = Moment::now();
     }
     std::optional<Image> image = encode();
-    player.scriptStartTime = scriptStart;
-    return player.abortScripts ? std::nullopt : std::move(image);
+    player.scriptRun.scriptStartTime = scriptStart;
+    return player.scriptRun.abortScripts ? std::nullopt : std::move(image);
 }
 
 uint32_t SharedObject::size() {
@@ -220,7 +223,7 @@ static bool isSettingsSite(const PlayerGlobals& globals, const StorageSite& site
 
 static std::optional<StoragePlace> placeFor(Player& player, SecurityContext& context,
                                             const SharedObjectRequest& request) {
-    const bool isOffline = player.allowNetworkingMode == Player::kNoNetworking;
+    const bool isOffline = player.permissions.allowNetworkingMode == Permissions::kNoNetworking;
     if (isOffline && !(request.isLocal() && context.isTrusted())) return std::nullopt;
     const bool isSecure = isHttps(context.url().text.text()) && isHttps(context.rootUrl().text.text());
     if (request.isSecure && !isSecure) return std::nullopt;
@@ -333,7 +336,7 @@ void SharedObjects::service() {
         if (!object.isLost()) {
             // Saving has shown the parts. The next collection tells whether a script holds one of them.
             object.knowsParts_ = object.reach_ != SharedObject::Reach::kReached;
-            player_.collectionRequested |= object.knowsParts_;
+            player_.lifetime.collectionRequested |= object.knowsParts_;
             return;
         }
         leaveServer(object);

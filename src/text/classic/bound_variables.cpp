@@ -8,6 +8,8 @@
 
 #include "display/tree_walk.h"
 #include "foundation/strings/byte_text.h"
+#include "player/core/devices.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/editing/selection.h"
@@ -220,15 +222,16 @@ void restoreFocus(TextField& field) {
     Player& player = field.player;
     const auto* saved =
         player.boundText && player.boundText->savedFocus ? &*player.boundText->savedFocus : nullptr;
-    if (!saved || player.focus.object || !field.displayObject || field.displayObject->depth != saved->depth ||
+    if (!saved || player.input.focus.object || !field.displayObject ||
+        field.displayObject->depth != saved->depth ||
         !equalsNoCase(field.boundVariablePath.c_str(), saved->variablePath.c_str()))
         return;
     setSelection(field, saved->selectionStart, saved->selectionEnd, kNoScroll);
     field.mouseSelecting = saved->mouseSelecting;
-    field.overwriteMode = player.overwritesText;
+    field.overwriteMode = player.devices.overwritesText;
     setHScroll(field, saved->hscroll);
     setScroll(field, saved->scroll);
-    player.focus.object = field.displayObject;  // for scripts it has never left
+    player.input.focus.object = field.displayObject;  // for scripts it has never left
 }
 
 }  // namespace

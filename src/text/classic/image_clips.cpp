@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "display/display_list.h"
 #include "display/graphics.h"
 #include "display/placement_record.h"
 #include "net/io/content_request.h"

@@ -1,7 +1,9 @@
 #include "text/classic/text_field.h"
 
 #include "display/action_queue.h"
+#include "display/display_list.h"
 #include "player/calls/api_text.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -33,7 +35,7 @@ TextField::TextField(MovieThread& movie, const TextFormatRecord& format)
 }
 
 TextField::~TextField() {
-    if (!player.onlyFinalizersLeft) unbindVariable(*this);
+    if (!player.lifetime.onlyFinalizersLeft) unbindVariable(*this);
 }
 
 MovieThread* TextField::movie() const {
@@ -45,7 +47,7 @@ void TextField::announceChange() {
     if (DisplayObject* object = ork2Field()) return api_calls::textChanged(*object);
     if (!displayObject || !displayObject->hasOwnTimeline()) return;
     DisplayList& list = player.displayList;
-    list.queueActions(list.actionQueues[DisplayList::kMainQueue], nullptr, 0, displayObject->timeline,
+    list.queueActions(list.actions.actionQueues[Ork1Actions::kMainQueue], nullptr, 0, displayObject->timeline,
                       kChangedEvent, nullptr, nullptr, ActionEntry::kOpenEnd);
 }
 

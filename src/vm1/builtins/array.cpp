@@ -9,6 +9,7 @@
 #include "foundation/strings/char_buffer.h"
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
 
@@ -182,7 +183,7 @@ void joinWith(Ork1NativeCall& call, Ork1Object* array, Ork1String* separator) {
     auto append = [&](Ork1String* part) {
         const char16_t* units = part->chars();
         if (text.size() + part->length() > Ork1String::kMaxLength) {
-            call.player.abortScripts = true;
+            call.player.scriptRun.abortScripts = true;
         } else {
             text.append(units, part->length());
         }
@@ -352,7 +353,7 @@ class Sorter {
         int64_t steps = mostSteps();
         const auto after = [this](uint32_t a, uint32_t b) { return isAfter(a, b); };
         std::vector<std::pair<int64_t, int64_t>> ranges{{0, int64_t{count_} - 1}};
-        while (!ranges.empty() && !machine_.player.abortScripts) {
+        while (!ranges.empty() && !machine_.player.scriptRun.abortScripts) {
             const auto [low, high] = ranges.back();
             ranges.pop_back();
             if (low >= high) continue;

@@ -1,7 +1,10 @@
 #include <algorithm>
 #include <iterator>
 
+#include "player/core/devices.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "security/context.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -12,17 +15,18 @@ namespace {
 // What is typed into the content of another domain is none of the code's business.
 
 bool mayHear(const Player& player) {
-    return !player.lastKeyContext ||
-           (player.securityContext && player.securityContext->canAccess(player.lastKeyContext));
+    return !player.input.lastKeyContext ||
+           (player.rights.securityContext &&
+            player.rights.securityContext->canAccess(player.input.lastKeyContext));
 }
 
 void getAscii(Ork1NativeCall& call) {
-    const int32_t code = mayHear(call.player) ? call.player.lastKeyEvent.characterCode() : 0;
+    const int32_t code = mayHear(call.player) ? call.player.devices.lastKeyEvent.characterCode() : 0;
     call.result = call.machine().integer(code);
 }
 
 void getCode(Ork1NativeCall& call) {
-    const int32_t code = mayHear(call.player) ? call.player.lastKeyEvent.scriptKeyCode() : 0;
+    const int32_t code = mayHear(call.player) ? call.player.devices.lastKeyEvent.scriptKeyCode() : 0;
     call.result = call.machine().integer(code);
 }
 

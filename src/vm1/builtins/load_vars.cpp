@@ -5,6 +5,8 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
 #include "net/io/request_headers.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "security/load_request.h"
 #include "vm1/builtins/native_call.h"
@@ -30,7 +32,7 @@ Request makeRequest(Ork1NativeCall& call) {
     auto request = std::make_unique<UrlRequest>(&call.player);
     request->url.assign(url.c_str());
     request->fromScript = true;
-    request->securityContext = call.player.currentGlobalContext();
+    request->securityContext = call.player.rights.currentGlobalContext();
     return request;
 }
 
@@ -59,7 +61,7 @@ bool addContent(Ork1NativeCall& call, UrlRequest& request) {
     const bool byGet =
         call.argumentCount > 2 && equalsNoCase(textOf(machine, call.arguments[2]).c_str(), "GET");
     std::string content = textOf(machine, call.thisValue);
-    if (machine.version() > 5 && call.player.useCodepage) {
+    if (machine.version() > 5 && call.player.scriptRun.useCodepage) {
         const OwnedText converted(convertFromUtf8(content.c_str(), kEncodingSystemScript));
         if (converted) content = converted.get();
     }

@@ -8,6 +8,7 @@
 #include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/builtins/library.h"
 #include "vm1/ork1_machine.h"
@@ -161,7 +162,7 @@ Ork1Object* Ork1Machine::createNativeFunction(uint32_t classNumber, uint32_t met
         }
     }
     // Movies may ask for any number.
-    if (player.installingClassLibrary) missingNatives.push_back({classNumber, method});
+    if (player.scriptRun.installingClassLibrary) missingNatives.push_back({classNumber, method});
     return otherwise ? makeNativeFunction(otherwise, classNumber, method, isConstructor) : nullptr;
 }
 

@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
@@ -146,7 +147,8 @@ void broadcastMessage(Ork1NativeCall& call, Ork1Object* broadcaster) {
         Ork1Object* object = machine.toObject(&listener);
         if (!object) return;
         MovieThread* const outerMovie = call.player.currentMovie;
-        MovieThread* const guest = call.player.scriptDepth ? nullptr : machine.guestListeners->guestOf(own);
+        MovieThread* const guest =
+            call.player.scriptRun.scriptDepth ? nullptr : machine.guestListeners->guestOf(own);
         if (guest) call.player.currentMovie = guest;
         machine.callIfPresent(object, message, call.arguments + 1,
                               call.argumentCount ? call.argumentCount - 1 : 0);

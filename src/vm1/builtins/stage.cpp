@@ -3,6 +3,8 @@
 
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
+#include "player/core/stage_view.h"
 #include "vm1/builtins/geometry_objects.h"
 #include "vm1/ork1_machine.h"
 
@@ -14,7 +16,7 @@ namespace {
 constexpr const char* kScaleModes[] = {"showAll", "noBorder", "exactFit", "noScale"};  // by number
 
 void getScaleMode(Ork1NativeCall& call) {
-    call.result = call.machine().text(kScaleModes[call.player.stageMode.scale]);
+    call.result = call.machine().text(kScaleModes[call.player.stageView.stageMode.scale]);
 }
 
 void setScaleMode(Ork1NativeCall& call) {
@@ -22,14 +24,14 @@ void setScaleMode(Ork1NativeCall& call) {
     const OwnedText text = call.machine().toCString(call.arguments[0]);
     uint32_t mode = std::size(kScaleModes) - 1;
     while (mode > 0 && !equalsNoCase(text.get(), kScaleModes[mode])) --mode;
-    call.player.setStageMode({StageMode::Scale(mode), call.player.stageMode.alignment});
+    call.player.setStageMode({StageMode::Scale(mode), call.player.stageView.stageMode.alignment});
 }
 
 void getAlign(Ork1NativeCall& call) {
     char text[sizeof "LTRB"] = {};
     char* end = text;
     for (const char letter : {'L', 'T', 'R', 'B'}) {
-        if (call.player.stageMode.alignment & StageMode::sideOf(letter)) *end++ = letter;
+        if (call.player.stageView.stageMode.alignment & StageMode::sideOf(letter)) *end++ = letter;
     }
     call.result = call.machine().text(text);
 }
@@ -39,15 +41,15 @@ void setAlign(Ork1NativeCall& call) {
     const OwnedText text = call.machine().toCString(call.arguments[0]);
     uint8_t flags = 0;
     for (const char* c = text.get(); c && *c; ++c) flags |= StageMode::sideOf(*c);
-    call.player.setStageMode({call.player.stageMode.scale, flags});
+    call.player.setStageMode({call.player.stageView.stageMode.scale, flags});
 }
 
 void getWidth(Ork1NativeCall& call) {
-    call.result = call.machine().integer(call.player.stageWidth);
+    call.result = call.machine().integer(call.player.rendering.stageWidth);
 }
 
 void getHeight(Ork1NativeCall& call) {
-    call.result = call.machine().integer(call.player.stageHeight);
+    call.result = call.machine().integer(call.player.rendering.stageHeight);
 }
 
 void readOnly(Ork1NativeCall&) {}
@@ -55,7 +57,7 @@ void readOnly(Ork1NativeCall&) {}
 // --- The window around it
 
 void getShowMenu(Ork1NativeCall& call) {
-    call.result = Ork1Atom::boolean(call.player.showMenu);
+    call.result = Ork1Atom::boolean(call.player.stageView.showMenu);
 }
 
 void setShowMenu(Ork1NativeCall& call) {
@@ -74,7 +76,7 @@ void setDisplayState(Ork1NativeCall& call) {
 }
 
 void getSourceRect(Ork1NativeCall& call) {
-    const Rect& rect = call.player.fullScreenSourceRect;
+    const Rect& rect = call.player.stageView.fullScreenSourceRect;
     call.result = Ork1Atom::null();
     Ork1Object* object = rect.isEmpty() ? nullptr : call.machine().newPlainObject();
     if (!object) return;
@@ -90,7 +92,7 @@ void setSourceRect(Ork1NativeCall& call) {
     Rect rect;
     readRectangleObject(call.machine(), call.arguments[0], &rect);
     rect.normalize();
-    call.player.fullScreenSourceRect = rect;
+    call.player.stageView.fullScreenSourceRect = rect;
 }
 
 void getScreenHeight(Ork1NativeCall& call) {

@@ -4,6 +4,7 @@
 #include "foundation/numbers.h"
 #include "foundation/strings/char_buffer.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
 
@@ -100,7 +101,7 @@ void concat(Ork1NativeCall& call) {
     for (uint32_t i = 0; i < call.argumentCount && text; ++i) {
         text = Ork1String::concat(text, call.machine().toString(call.arguments[i]));
     }
-    call.player.abortScripts |= !text;  // longer than a text can be
+    call.player.scriptRun.abortScripts |= !text;  // longer than a text can be
     if (text) call.result = Ork1Atom::string(text);
 }
 

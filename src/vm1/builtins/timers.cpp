@@ -3,9 +3,13 @@
 #include <memory>
 
 #include "foundation/numbers.h"
+#include "player/core/debugging.h"
 #include "player/core/deferred_job.h"
+#include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
@@ -36,7 +40,7 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
           target_(target),
           methodName_(methodName),
           movie_(movie),
-          rights_(call.player.securityContext) {
+          rights_(call.player.rights.securityContext) {
         if (call.argumentCount <= firstArgument) return;
         const uint32_t count = call.argumentCount - firstArgument;
         arguments_ = static_cast<Ork1Atom*>(player_.gc->calloc(count, sizeof *arguments_, GC::record));
@@ -52,8 +56,8 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
         player_.currentMovie = movie_;
         Ork1Machine& machine = *player_.ork1;
         const bool isDeferred = machine.defersCalls();
-        const size_t jobs = player_.deferredJobs.size();
-        player_.actionsPending = false;
+        const size_t jobs = player_.debugging.deferredJobs.size();
+        player_.scriptRun.actionsPending = false;
         Ork1Atom target = target_;
         if (Ork1Object* object = machine.toObject(&target)) {
             if (methodName_.get().isUndefined()) {
@@ -63,14 +67,14 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
             }
         }
         player_.currentMovie = outerMovie;
-        if (!isDeferred || player_.deferredJobs.size() == jobs) return Result::kDone;
-        player_.deferredJobs.push_back(std::make_unique<TimerCompletion>(timerId));
+        if (!isDeferred || player_.debugging.deferredJobs.size() == jobs) return Result::kDone;
+        player_.debugging.deferredJobs.push_back(std::make_unique<TimerCompletion>(timerId));
         return Result::kDeferred;
     }
 
     bool finish() override {
-        if (player_.closing) return false;
-        if (player_.actionsPending) player_.runActions(false);
+        if (player_.lifetime.closing) return false;
+        if (player_.scriptRun.actionsPending) player_.runActions(false);
         return true;
     }
 
@@ -110,7 +114,7 @@ void setTimer(Ork1NativeCall& call) {
 void clearTimer(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     const int32_t id = call.machine().toInt32(call.arguments[0]);
-    if (call.player.timers.cancel(id, call.player.securityContext) ==
+    if (call.player.timers.cancel(id, call.player.rights.securityContext) ==
         IntervalTimerManager::Cancelled::kRefused) {
         call.player.logMessage(Player::kError, Message::kSandboxViolation);
     }

@@ -1,6 +1,7 @@
 #include "foundation/strings/utf.h"
 #include "net/io/xml_tokenizer.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm1/builtins/xml_node.h"
 #include "vm1/ork1_machine.h"
 
@@ -122,7 +123,7 @@ void Ork1XmlDocument::parse(Ork1String* text) {
     GCKeep keep(text);
     Parser parser{*this, machine(), machine().version(), this};
     XmlTokenizer<char16_t> tokenizer(text->chars(), {.movieVersion = parser.version,
-                                                     .useCodePage = machine().player.useCodepage,
+                                                     .useCodePage = machine().player.scriptRun.useCodepage,
                                                      .ignoreWhite = ignoresWhite()});
     Parser::Token token;
     do {

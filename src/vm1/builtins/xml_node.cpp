@@ -5,6 +5,7 @@
 
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm1/ork1_machine.h"
 
 Ork1XmlNode::Ork1XmlNode(uint32_t type, Ork1String* text) : type(type) {
@@ -229,7 +230,7 @@ void Ork1XmlNode::write(std::u16string* out) {
     while (!machine().isOutOfTime()) {
         node->writeStart(out);
         if (out->size() > Ork1String::kMaxLength) {
-            machine().player.abortScripts = true;
+            machine().player.scriptRun.abortScripts = true;
             return;
         }
         if (node->type == kElement && node->firstChild) {

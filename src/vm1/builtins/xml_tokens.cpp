@@ -1,4 +1,6 @@
 #include "net/io/xml_tokenizer.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -25,9 +27,10 @@ void tokenize(Ork1NativeCall& call) {
     const bool ignoreWhite = machine.toBoolean(call.arguments[2]);
     const OwnedText text = machine.toCString(call.arguments[0]);
     if (!text || (self && !machine.canAccessObject(self, Access::kUse))) return;
-    const SecurityContextScope rights(call.player,
-                                      self ? self->securityContext.get() : call.player.securityContext);
-    XmlTokenizer<char> tokenizer(text.get(), {machine.version(), call.player.useCodepage, ignoreWhite});
+    const SecurityContextScope rights(
+        call.player, self ? self->securityContext.get() : call.player.rights.securityContext);
+    XmlTokenizer<char> tokenizer(text.get(),
+                                 {machine.version(), call.player.scriptRun.useCodepage, ignoreWhite});
     XmlToken<char> token;
     XmlResult result;
     for (int32_t n = 0; (result = tokenizer.next(&token)) == XmlResult::token && !machine.isOutOfTime();

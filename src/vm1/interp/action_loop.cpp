@@ -1,13 +1,17 @@
 #include <iterator>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "foundation/clock.h"
 #include "foundation/patience.h"
 #include "memory/script_thread.h"
 #include "player/calls/debug.h"
 #include "player/calls/text.h"
+#include "player/core/debugging.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -33,17 +37,17 @@ class ActionRun {
           player_(machine.player),
           list_(player_.displayList),
           frame_(machine),
-          entryContext_(list_.currentContext->previous),
+          entryContext_(list_.actions.currentContext->previous),
           outerMovie_(player_.currentMovie),
-          outerRights_(player_.securityContext),
-          outerCodeMovie_(player_.codeMovie),
-          outerSecondRights_(player_.secondarySecurityContext) {}
+          outerRights_(player_.rights.securityContext),
+          outerCodeMovie_(player_.scriptRun.codeMovie),
+          outerSecondRights_(player_.rights.secondarySecurityContext) {}
 
     [[gnu::flatten]] void run() {
-        if (player_.scriptDepth > 1) frame_.outer = machine_.runningFrame;
+        if (player_.scriptRun.scriptDepth > 1) frame_.outer = machine_.runningFrame;
         machine_.runningFrame = &frame_;
-        while (list_.currentContext != entryContext_ && !player_.abortScripts) {
-            Ork1ActionContext& context = *list_.currentContext;
+        while (list_.actions.currentContext != entryContext_ && !player_.scriptRun.abortScripts) {
+            Ork1ActionContext& context = *list_.actions.currentContext;
             frame_.context = &context;
             frame_.returned = false;
             if (context.function) {
@@ -57,7 +61,7 @@ class ActionRun {
     }
 
     void abort() {
-        while (list_.currentContext != entryContext_) list_.popActionContext();
+        while (list_.actions.currentContext != entryContext_) list_.popActionContext();
     }
 
   private:
@@ -70,7 +74,7 @@ class ActionRun {
         }
         enterRights(context.body);
         if (context.body.code) runCode(context, context.body);
-        if (frame_.contextPushed || player_.abortScripts) return;
+        if (frame_.contextPushed || player_.scriptRun.abortScripts) return;
         leaveResult(context);
         machine_.endCall(context);
     }
@@ -79,7 +83,7 @@ class ActionRun {
         leaveList();
         ActionEntry* entry = context.queue->head;
         if (entry) runList(context, *entry);
-        if (entry && (!frame_.returned || player_.abortScripts)) return;
+        if (entry && (!frame_.returned || player_.scriptRun.abortScripts)) return;
         leaveList();
         leaveResult(context);
         list_.popActionContext();
@@ -94,8 +98,9 @@ class ActionRun {
         if (context.kind == Ork1ActionContext::kConstruct && !throws && frame_.returned) {
             machine_.operandStack.pop();
         }
-        if (context.countsAsFrame) --player_.debugFrameDepth;
-        if (!context.previous && machine_.unwindState == Ork1Machine::kThrowing && player_.scriptDepth <= 1) {
+        if (context.countsAsFrame) --player_.scriptRun.debugFrameDepth;
+        if (!context.previous && machine_.unwindState == Ork1Machine::kThrowing &&
+            player_.scriptRun.scriptDepth <= 1) {
             leaveList();
             machine_.reportUncaughtException();
         }
@@ -114,14 +119,14 @@ class ActionRun {
         context.legacyRules = frame_.version <= 4 && context.kind == Ork1ActionContext::kFrame;
         player_.currentMovie = movie;
         const bool isForeign = entry.fromClonedContext && !context.function;
-        player_.codeMovie = entry.codeMovie ? entry.codeMovie.get()
-                            : isForeign     ? nullptr
-                                            : ownerOf(entry.code);
+        player_.scriptRun.codeMovie = entry.codeMovie ? entry.codeMovie.get()
+                                      : isForeign     ? nullptr
+                                                      : ownerOf(entry.code);
     }
 
     void leaveList() {
         player_.currentMovie = outerMovie_;
-        player_.codeMovie = outerCodeMovie_;
+        player_.scriptRun.codeMovie = outerCodeMovie_;
         leaveRights();
     }
 
@@ -132,8 +137,8 @@ class ActionRun {
     }
 
     void leaveRights() {
-        player_.securityContext = outerRights_;
-        player_.secondarySecurityContext = outerSecondRights_;
+        player_.rights.securityContext = outerRights_;
+        player_.rights.secondarySecurityContext = outerSecondRights_;
     }
 
     // By the code's address: a function that named its movie would keep it, with all that is in it, for as
@@ -144,7 +149,7 @@ class ActionRun {
     }
 
     [[gnu::noinline]] MovieThread* findOwner(const uint8_t* code) const {
-        if (!code || player_.installingClassLibrary) return nullptr;
+        if (!code || player_.scriptRun.installingClassLibrary) return nullptr;
         for (MovieThread* loaded : player_.loadedMovies) {
             if (loaded->containsAddress(code)) return loaded;
         }
@@ -161,7 +166,8 @@ class ActionRun {
         enterList(context, entry);
         if (clip && entry.event != -1) {
             callHandler(*clip, entry.event);
-        } else if (clip && !entry.code && context.queue == list_.actionQueues[DisplayList::kConstructQueue]) {
+        } else if (clip && !entry.code &&
+                   context.queue == list_.actions.actionQueues[Ork1Actions::kConstructQueue]) {
             machine_.initClipClass(clip);
         } else if (entry.code) {
             enterRights(entry);
@@ -175,7 +181,8 @@ class ActionRun {
             frame_.returned = false;
             machine_.operandStack.pop();
         }
-        if (frame_.contextPushed || frame_.returned || frame_.listAborted || player_.abortScripts) return;
+        if (frame_.contextPushed || frame_.returned || frame_.listAborted || player_.scriptRun.abortScripts)
+            return;
 
         context.scopeChain = nullptr;
         context.tryBlocks = nullptr;  // a list that loses its clip ends inside them
@@ -207,7 +214,7 @@ class ActionRun {
             context.targetOverridden = false;
             context.targetOverride = nullptr;
         }
-        if (!entry.decoded) entry.decoded = cacheOf(player_.codeMovie);
+        if (!entry.decoded) entry.decoded = cacheOf(player_.scriptRun.codeMovie);
         context.ensureActivation();
         frame_.followTarget();
         if (context.kind != Ork1ActionContext::kFrame || context.scopeChain) return;
@@ -259,7 +266,7 @@ class ActionRun {
     // Leaves the blocks that are over, enters a catch or finally block if one is due, and answers where the
     // code goes on. Null: it ends.
     [[gnu::noinline]] Ork1Instruction* findInstruction(Ork1ActionContext& context, ActionEntry& entry) {
-        if (player_.abortScripts || !entry.decoded) return nullptr;
+        if (player_.scriptRun.abortScripts || !entry.decoded) return nullptr;
         if ((context.tryBlocks || machine_.unwindState) && !machine_.unwind(frame_)) return nullptr;
         context.scopeChain = Ork1ScopeNode::popExpired(context.scopeChain, frame_.address());
         ActionRecord record;
@@ -326,49 +333,50 @@ class ActionRun {
 }  // namespace
 
 void Ork1Machine::runActions(bool nested) {
-    if (player.breakRequested && player.worker.isCurrentThread() && !debug_calls::isEvaluating(player)) {
+    if (player.debugging.breakRequested && player.worker.isCurrentThread() &&
+        !debug_calls::isEvaluating(player)) {
         const bool goesOn = player.suspendForDebugger();
-        player.breakRequested = false;
+        player.debugging.breakRequested = false;
         if (!goesOn) return;
     }
     DisplayList& list = player.displayList;
-    auto waits = [&list](DisplayList::Queue queue) { return !list.actionQueues[queue]->isEmpty(); };
-    if (!list.currentContext && !waits(DisplayList::kMainQueue) && !waits(DisplayList::kInitQueue) &&
-        !waits(DisplayList::kConstructQueue)) {
+    auto waits = [&list](Ork1Actions::Queue queue) { return !list.actions.actionQueues[queue]->isEmpty(); };
+    if (!list.actions.currentContext && !waits(Ork1Actions::kMainQueue) && !waits(Ork1Actions::kInitQueue) &&
+        !waits(Ork1Actions::kConstructQueue)) {
         return;
     }
-    if (player.abortScripts) return;
-    const int32_t depth = player.scriptDepth;
+    if (player.scriptRun.abortScripts) return;
+    const int32_t depth = player.scriptRun.scriptDepth;
     if (depth > 0 && !nested) return;
-    if (depth == 0 && !player.nativeDepth) {
-        player.scriptStartTime = Moment::now();
+    if (depth == 0 && !player.scriptRun.nativeDepth) {
+        player.scriptRun.scriptStartTime = Moment::now();
         performedActions = 0;
         patience::renew();
     }
     if (depth == 0) guestListeners->runsFor(player.currentMovie);
     player.setScriptDepth(depth + 1);
     if (script_thread::stackExhausted()) player.abortOnRecursionLimit();
-    ++player.debugFrameDepth;
-    if (!list.currentContext) {
-        auto* context =
-            gcNew<Ork1ActionContext>(player.gc, 0, &player, list.actionQueues[DisplayList::kMainQueue].get());
+    ++player.scriptRun.debugFrameDepth;
+    if (!list.actions.currentContext) {
+        auto* context = gcNew<Ork1ActionContext>(player.gc, 0, &player,
+                                                 list.actions.actionQueues[Ork1Actions::kMainQueue].get());
         if (!context) return;
-        list.pushActionContext(context);
+        list.actions.pushActionContext(context);
     }
 
     ActionRun run(*this);
     run.run();
 
     if (depth == 0) {
-        if (player.abortScripts) {
+        if (player.scriptRun.abortScripts) {
             run.abort();
-            for (ActionQueue* queue : list.actionQueues) {
+            for (ActionQueue* queue : list.actions.actionQueues) {
                 queue->clear();
                 queue->closed = true;
             }
             operandStack.clear();
         }
-        if (!list.currentContext) registerStack.clear();
+        if (!list.actions.currentContext) registerStack.clear();
         if (!nested) {
             operandStack.clear();
             thrownValues.clear();
@@ -379,14 +387,14 @@ void Ork1Machine::runActions(bool nested) {
         list.processDeferredRemovals();
         player.freeDeferredMovieData();
     }
-    player.scriptDepth = depth;
-    --player.debugFrameDepth;
+    player.scriptRun.scriptDepth = depth;
+    --player.scriptRun.debugFrameDepth;
 }
 
 // --- What actions ask of their frame
 
 void ActionFrame::damaged() {
-    MovieThread& movie = player.codeMovie ? *player.codeMovie : *player.currentMovie;
+    MovieThread& movie = player.scriptRun.codeMovie ? *player.scriptRun.codeMovie : *player.currentMovie;
     const bool isKnown = movie.containsAddress(address());
     reportDamage(movie, "the actions", isKnown ? uint32_t(address() - movie.bytes->data()) : position);
 }

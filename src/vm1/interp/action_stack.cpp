@@ -4,6 +4,7 @@
 #include <new>
 
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 
 static constexpr uint32_t kFirstCapacity = 128, kMostCapacity = 1 << 26;
 
@@ -26,7 +27,7 @@ bool Ork1ActionStack::grow() {
     const uint32_t used = count(), capacity = used ? used * 2 : kFirstCapacity;
     auto* slots = capacity <= kMostCapacity ? new (std::nothrow) Ork1Atom[capacity] : nullptr;
     if (!slots) {
-        gc_->player->abortScripts = true;
+        gc_->player->scriptRun.abortScripts = true;
         return false;
     }
     std::copy_n(slots_, used, slots);

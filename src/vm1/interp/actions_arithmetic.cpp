@@ -5,6 +5,7 @@
 #include "foundation/numbers.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm1/interp/action_frame.h"
 
 // The top of the stack is the right operand.
@@ -88,7 +89,8 @@ void RandomNumber(ActionFrame& frame) {
 }
 
 void GetTime(ActionFrame& frame) {
-    frame.stack.push(frame.machine.integer(int32_t(millisecondsSince(frame.player.timerBase) & INT32_MAX)));
+    frame.stack.push(
+        frame.machine.integer(int32_t(millisecondsSince(frame.player.scriptRun.timerBase) & INT32_MAX)));
 }
 
 // Numbers are added. With a text on either side, or an object that stands for one, the texts are joined.
@@ -104,7 +106,7 @@ void Add2(ActionFrame& frame) {
             Ork1String* second = machine.toString(right);
             Ork1String* joined = Ork1String::concat(machine.toString(left), second);
             if (!joined) {
-                frame.player.abortScripts = true;
+                frame.player.scriptRun.abortScripts = true;
                 return;
             }
             return frame.stack.push(Ork1Atom::string(joined));

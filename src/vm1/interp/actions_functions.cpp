@@ -1,7 +1,9 @@
 #include <cstring>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/interp/plain_members.h"
@@ -50,7 +52,7 @@ void defineFunction(ActionFrame& frame, bool hasRegisters) {
     prototype->putMember(machine.names.constructor, value, kFixed);
     function->putMember(machine.names.prototype, Ork1Atom::rawObject(prototype), kFixed);
 
-    MovieThread* movie = frame.player.codeMovie;
+    MovieThread* movie = frame.player.scriptRun.codeMovie;
     if (!movie && frame.entry->timeline) movie = frame.entry->timeline->movie;
     const Ork1Function::Definition definition{
         start,
@@ -83,8 +85,8 @@ void defineFunction(ActionFrame& frame, bool hasRegisters) {
 void makeCall(ActionFrame& frame, const Ork1Machine::Call& call) {
     if (frame.machine.callFunction(call)) {
         frame.contextPushed = true;
-        ++frame.player.debugFrameDepth;
-        frame.player.displayList.currentContext->countsAsFrame = true;
+        ++frame.player.scriptRun.debugFrameDepth;
+        frame.player.displayList.actions.currentContext->countsAsFrame = true;
     } else if (!frame.entry->code) {
         frame.listAborted = true;
     }

@@ -6,6 +6,7 @@
 #include "foundation/strings/char_buffer.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tag_reader.h"
@@ -24,7 +25,7 @@ Request makeRequest(ActionFrame& frame, const char* url, const char* target) {
     request->target.assign(target);
     request->clip = frame.target;
     request->fromScript = true;
-    request->securityContext = frame.player.currentGlobalContext();
+    request->securityContext = frame.player.rights.currentGlobalContext();
     return request;
 }
 
@@ -65,7 +66,7 @@ void submit(ActionFrame& frame, Request request) {
 // --- Movies that may read the files of this computer must not tell the network what they have read
 
 bool mayOnlyReadFiles(const ActionFrame& frame) {
-    const SecurityContext* context = frame.player.securityContext;
+    const SecurityContext* context = frame.player.rights.securityContext;
     return context && context->sandboxType() == DomainRecord::kLocalWithFile;
 }
 

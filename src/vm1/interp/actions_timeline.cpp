@@ -1,10 +1,13 @@
 #include <memory>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "foundation/numbers.h"
 #include "player/calls/debug.h"
 #include "player/calls/sound.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "vm1/interp/action_frame.h"
@@ -119,7 +122,7 @@ void If(ActionFrame& frame) {
 void Call(ActionFrame& frame) {
     Player& player = frame.player;
     DisplayList& list = player.displayList;
-    if (list.contextDepth >= player.maxScriptDepth) return player.abortOnRecursionLimit();
+    if (list.actions.contextDepth >= player.scriptRun.maxScriptDepth) return player.abortOnRecursionLimit();
     int32_t number;
     TimelineThread* clip = popFrame(frame, &number);
     TagReader tags;
@@ -134,9 +137,9 @@ void Call(ActionFrame& frame) {
                           nullptr, tags.tagBody().remaining());
     }
     if (code == TagReader::kDamaged) frame.damaged();
-    list.pushActionContext(context);
+    list.actions.pushActionContext(context);
     context->countsAsFrame = true;
-    ++player.debugFrameDepth;
+    ++player.scriptRun.debugFrameDepth;
     frame.contextPushed = true;
 }
 
@@ -145,8 +148,8 @@ void Call(ActionFrame& frame) {
 void ToggleQuality(ActionFrame& frame) {
     constexpr int kLow = 0, kHigh = 2;
     Player& player = frame.player;
-    player.quality = player.quality == kHigh ? kLow : kHigh;
-    player.automaticQuality = false;
+    player.rendering.quality = player.rendering.quality == kHigh ? kLow : kHigh;
+    player.rendering.automaticQuality = false;
     player.recalcLayout();
 }
 

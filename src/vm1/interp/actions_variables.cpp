@@ -6,6 +6,7 @@
 #include "player/calls/debug.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/author_text.h"
@@ -25,7 +26,7 @@ void warn(ActionFrame& frame, Message message, Ork1Atom a = {}, Ork1Atom b = {})
 template <class Lookup>
 void warnOfOtherCase(ActionFrame& frame, Lookup&& lookup) {
     MovieThread* movie = frame.player.currentMovie;
-    if (!movie || !movie->caseSensitive || frame.player.abortScripts) return;
+    if (!movie || !movie->caseSensitive || frame.player.scriptRun.abortScripts) return;
     movie->caseSensitive = false;
     Ork1Atom ignored;
     const bool found = lookup(&ignored);
@@ -72,7 +73,7 @@ void GetVariable(ActionFrame& frame) {
     if (shutOut && machine.isSameName(name.text(), machine.names.parent)) {
         value = parentOf(machine, *frame.target);
     } else if (!machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve) &&
-               !frame.player.settingUpGlobals) {
+               !frame.player.scriptRun.settingUpGlobals) {
         warn(frame, Message::kVariableMissing, name);
         warnOfOtherCase(frame, [&](Ork1Atom* out) {
             return machine.getVariable(frame.target, name, out, nullptr, Ork1Machine::kRestrictResolve);
@@ -259,7 +260,7 @@ void Enumerate(ActionFrame& frame) {
     Ork1Atom value;
     if (frame.machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve)) {
         enumerate(frame, value);
-    } else if (!frame.player.settingUpGlobals) {
+    } else if (!frame.player.scriptRun.settingUpGlobals) {
         warn(frame, Message::kNothingToEnumerate, name);
     }
 }

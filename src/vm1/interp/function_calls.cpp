@@ -1,14 +1,18 @@
 #include <algorithm>
 #include <memory>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/strings/byte_text.h"
 #include "memory/script_thread.h"
 #include "player/calls/debug.h"
+#include "player/core/debugging.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/author_text.h"
@@ -30,7 +34,8 @@ namespace {
 
 [[gnu::cold, gnu::noinline]] void reportMissingFunction(Ork1Machine& machine, Ork1Atom name) {
     Player& player = machine.player;
-    if (player.installingClassLibrary || player.settingUpGlobals || player.eventHandlerIndex(name) >= 0)
+    if (player.scriptRun.installingClassLibrary || player.scriptRun.settingUpGlobals ||
+        player.eventHandlerIndex(name) >= 0)
         return;
     const OwnedText text = authorText(machine, name);
     player.logMessage(Player::kError, Message::kFunctionNotFound, text.get());
@@ -144,14 +149,14 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
 // --- The call
 
 [[gnu::flatten]] bool Ork1Machine::callFunction(const Call& call) {
-    if (player.abortScripts) return false;
+    if (player.scriptRun.abortScripts) return false;
     Callee callee;
     const uint32_t argumentCount = std::min(call.argumentCount, operandStack.count());
-    if (player.workerBusy && defersCalls()) return deferCall(call, argumentCount), false;
+    if (player.debugging.workerBusy && defersCalls()) return deferCall(call, argumentCount), false;
     bool possible = findCallee(call, &callee);
     if (possible) {
-        const int32_t depth = std::max(player.displayList.contextDepth, player.nativeDepth);
-        if (depth >= player.maxScriptDepth || script_thread::stackExhausted()) {
+        const int32_t depth = std::max(player.displayList.actions.contextDepth, player.scriptRun.nativeDepth);
+        if (depth >= player.scriptRun.maxScriptDepth || script_thread::stackExhausted()) {
             player.abortOnRecursionLimit();
             possible = false;
         }
@@ -196,12 +201,13 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
         record.thisValue = objectAtom(innermost(callee.thisObject));
     }
     // Called by the player itself: the time limit holds for it and all the scripts that it calls together.
-    if (!player.scriptDepth && !player.nativeDepth) player.scriptStartTime = Moment::now();
-    const bool counts = player.nativeDepth + 1 < player.maxScriptDepth;
+    if (!player.scriptRun.scriptDepth && !player.scriptRun.nativeDepth)
+        player.scriptRun.scriptStartTime = Moment::now();
+    const bool counts = player.scriptRun.nativeDepth + 1 < player.scriptRun.maxScriptDepth;
     if (!counts) player.abortOnRecursionLimit();
-    player.nativeDepth += counts;
+    player.scriptRun.nativeDepth += counts;
     ext.native(record);
-    player.nativeDepth -= counts;
+    player.scriptRun.nativeDepth -= counts;
     if (record.construct && debugging.reportsObjects && record.thisValue.isObject())
         debug_calls::accessorsChanged(*record.thisValue.object());
     operandStack.push(record.construct ? record.thisValue : record.result);
@@ -252,7 +258,7 @@ Ork1ActionContext* Ork1Machine::takeCallContext() {
         return context;
     }
     spareContext = context->previous;
-    context->previous = player.displayList.currentContext;
+    context->previous = player.displayList.actions.currentContext;
     return context;
 }
 
@@ -264,8 +270,8 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
         if (!context.activationScope) return false;
     }
     context.activation = context.activationScope->plainObject();
-    context.activation->securityContext = player.securityContext;
-    context.activation->securityOverride = player.secondarySecurityContext;
+    context.activation->securityContext = player.rights.securityContext;
+    context.activation->securityOverride = player.rights.secondarySecurityContext;
     if (!context.scopeChain || context.scopeChain->length() < Ork1ScopeNode::kMaxLength) {
         context.activationScope->placeBefore(context.scopeChain);
         context.scopeChain = context.activationScope;
@@ -279,8 +285,8 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
     if (context.kind == Ork1ActionContext::kConstruct && operandStack.count())
         noteInstance(*static_cast<Ork1Function*>(context.function.get()), operandStack.end()[-1]);
     if (!context.previous) return list.popActionContext();
-    --list.contextDepth;
-    list.currentContext = context.previous;
+    --list.actions.contextDepth;
+    list.actions.currentContext = context.previous;
 
     // It keeps nothing alive, and has no state that the next call does not set.
     context.scopeChain = nullptr;
@@ -352,7 +358,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     context->registerCount = function.registerCount;
     context->arguments = registers + function.registerCount;
     context->argumentCount = keptArguments;
-    player.displayList.pushActionContext(context);
+    player.displayList.actions.pushActionContext(context);
     if (function.needsActivation && !openActivation(*context)) return endCall(*context), false;
     takeArguments(*context, function, argumentCount);
 
@@ -423,9 +429,9 @@ Ork1Atom Ork1Machine::callAndPop(Call& call, const Ork1Atom* arguments, uint32_t
     for (uint32_t i = count; i > 0; --i) operandStack.push(arguments[i - 1]);
     call.argumentCount += count;
     Ork1Atom result;
-    if (!player.abortScripts) {
+    if (!player.scriptRun.abortScripts) {
         callFunctionAndRun(call);
-        if (operandStack.count() > depth && !player.abortScripts) result = operandStack.pop();
+        if (operandStack.count() > depth && !player.scriptRun.abortScripts) result = operandStack.pop();
     }
     operandStack.truncate(depth);
     return result;
@@ -483,7 +489,8 @@ void Ork1Machine::constructOn(Ork1Object* object, Ork1Object* constructor) {
 Ork1Atom Ork1Machine::callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count) {
     Call call;
     call.clip = thisObject ? thisObject->getDisplayObject() : nullptr;
-    if (const Ork1ActionContext* context = call.clip ? nullptr : player.displayList.currentContext.get()) {
+    if (const Ork1ActionContext* context =
+            call.clip ? nullptr : player.displayList.actions.currentContext.get()) {
         call.clip = context->targetOverridden ? context->targetOverride
                     : context->function       ? context->body.timeline
                                               : context->target;

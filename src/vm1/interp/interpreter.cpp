@@ -8,6 +8,7 @@
 
 #include "foundation/numbers.h"
 #include "player/calls/debug.h"
+#include "player/core/script_run.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/interp/action_records.h"
 #include "vm1/interp/plain_members.h"
@@ -51,7 +52,8 @@ bool perform(ActionFrame& frame, Instruction* instruction) {
     if (!instruction->knowsName) frame.lookupName = Ork1Atom::undefined();
     if (auto* action = kActions[record.code]) action(frame);
     if (++machine.actionTicks % kTicksPerPause == 0) takePause(machine);
-    if (++machine.performedActions % kActionsPerClockReading == 0 && !frame.player.installingClassLibrary)
+    if (++machine.performedActions % kActionsPerClockReading == 0 &&
+        !frame.player.scriptRun.installingClassLibrary)
         frame.player.checkScriptTimeout();
 
     frame.position = frame.next;
@@ -59,7 +61,8 @@ bool perform(ActionFrame& frame, Instruction* instruction) {
         frame.entry->suspend(frame.next, instruction + 1);
         return false;
     }
-    if (frame.returned || frame.listAborted || frame.player.abortScripts || machine.unwindState) return false;
+    if (frame.returned || frame.listAborted || frame.player.scriptRun.abortScripts || machine.unwindState)
+        return false;
     frame.followTarget();
     return frame.next == record.next;
 }
@@ -79,9 +82,9 @@ bool perform(ActionFrame& frame, Instruction* instruction) {
 [[gnu::cold, gnu::noinline]] Instruction* enterLine(ActionFrame& frame, Instruction* line) {
     Ork1CodePlace place = static_cast<Ork1Stretch*>(GC::findContainer(line))->place;
     frame.position = place.position = line->position;
-    if (!debug_calls::reachLine(frame.player)) frame.player.abortScripts = true;
+    if (!debug_calls::reachLine(frame.player)) frame.player.scriptRun.abortScripts = true;
     frame.listAborted |= !frame.entry->code;  // the debugger may have taken the clip away
-    if (frame.player.abortScripts || frame.listAborted) return nullptr;
+    if (frame.player.scriptRun.abortScripts || frame.listAborted) return nullptr;
     if (place.debugForm == frame.machine.debugging.form) return line + 1;
     place.debugForm = frame.machine.debugging.form;  // it wants to hear of other things, or has gone
     Instruction* const first = frame.entry->decoded->instructionsAt(frame.machine, place);

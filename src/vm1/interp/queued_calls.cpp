@@ -1,6 +1,7 @@
 #include <vector>
 
 #include "player/calls/debug.h"
+#include "player/core/debugging.h"
 #include "player/core/deferred_job.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -54,13 +55,14 @@ class QueuedCall final : public GCRootRegion, public DeferredJob {
 
 // A script waits for the debugger: what comes in from outside must not run in the middle of it.
 bool Ork1Machine::defersCalls() const {
-    return player.workerBusy && !player.worker.isCurrentThread() && !debug_calls::isEvaluating(player);
+    return player.debugging.workerBusy && !player.worker.isCurrentThread() &&
+           !debug_calls::isEvaluating(player);
 }
 
 void Ork1Machine::deferCall(const Call& call, uint32_t argumentCount) {
     constexpr size_t kMostJobs = 2048;
-    if (player.deferredJobs.size() < kMostJobs) {
-        player.deferredJobs.push_back(std::make_unique<QueuedCall>(*this, call, argumentCount));
+    if (player.debugging.deferredJobs.size() < kMostJobs) {
+        player.debugging.deferredJobs.push_back(std::make_unique<QueuedCall>(*this, call, argumentCount));
     } else {
         operandStack.drop(argumentCount);
     }
@@ -70,7 +72,7 @@ void Ork1Machine::deferCall(const Call& call, uint32_t argumentCount) {
 void Ork1Machine::runQueuedCalls() {
     // What is put off meanwhile waits for the next time.
     std::vector<std::unique_ptr<DeferredJob>> jobs;
-    jobs.swap(player.deferredJobs);
+    jobs.swap(player.debugging.deferredJobs);
     if (!player.worker.isRunning()) return;
     for (const std::unique_ptr<DeferredJob>& job : jobs) job->run(player);
 }

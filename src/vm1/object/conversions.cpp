@@ -2,6 +2,7 @@
 #include <cstring>
 #include <memory>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "foundation/numbers.h"
 #include "foundation/strings/byte_text.h"
@@ -16,7 +17,7 @@ namespace {
 
 // Code of movies up to version 4 knows no NaN and no words for booleans.
 bool isLegacyCode(Player& player) {
-    const Ork1ActionContext* context = player.displayList.currentContext;
+    const Ork1ActionContext* context = player.displayList.actions.currentContext;
     return context && context->legacyRules;
 }
 
@@ -161,7 +162,7 @@ double Ork1Machine::toNumberSlowly(Ork1Atom value, bool forProperty) {
             OwnedText text = toCString(value);
             double number = none;
             if (!text) return none;
-            const Ork1ActionContext* context = player.displayList.currentContext;
+            const Ork1ActionContext* context = player.displayList.actions.currentContext;
             const bool knowsPrefixes = !context || context->version > 5;
             if (!knowsPrefixes || !parsePrefixedInteger(text.get(), &number)) {
                 parseNumberString(text.get(), &number, std::isnan(none));

@@ -1,3 +1,5 @@
+#include "display/action_queue.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -49,7 +51,7 @@ Ork1Property* Ork1Object::findOwedArguments(Ork1String* name) {
     Ork1Machine& machine = *player.ork1;
     if (!machine.isSameName(name, machine.names.arguments)) return nullptr;
     flags &= ~kOwesArguments;
-    const Ork1ActionContext* context = player.displayList.currentContext;
+    const Ork1ActionContext* context = player.displayList.actions.currentContext;
     while (context && context->activation != this) context = context->previous;
     const Ork1Atom value = context ? machine.argumentsOf(*context) : Ork1Atom::undefined();
     return putMember(machine.names.arguments, value, kNoInheritedSetter);

@@ -3,6 +3,7 @@
 #include "foundation/strings/number_text.h"
 #include "player/calls/debug.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/object/ork1_object.h"
@@ -33,8 +34,8 @@ void followPrototype(Player& player, Ork1Object* object, Ork1Atom value) {
     object->protoObject = value.isObject() ? value.object() : nullptr;
     uint32_t steps = 0;
     for (Ork1Object* proto = object->protoObject;
-         proto && !player.eventFlagsDirty && steps < Ork1Object::kMaxChain; ++steps) {
-        player.eventFlagsDirty = proto->eventFlags != 0;
+         proto && !player.scriptRun.eventFlagsDirty && steps < Ork1Object::kMaxChain; ++steps) {
+        player.scriptRun.eventFlagsDirty = proto->eventFlags != 0;
         proto = proto->protoObject;
     }
 }
@@ -256,7 +257,7 @@ void Ork1Object::noteSpecialName(Ork1Atom name, Ork1Property* record) {
     const auto& info = name.text()->nameInfo(player);
     if (info.event >= 0) {
         eventFlags |= 1u << info.event;
-        player.eventFlagsDirty = true;
+        player.scriptRun.eventFlagsDirty = true;
     }
     const Ork1Atom value = record->value;
     if (machine.isSameName(name.text(), machine.names.proto)) {

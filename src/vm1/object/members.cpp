@@ -1,6 +1,8 @@
 #include <cmath>
 #include <memory>
 
+#include "display/action_queue.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -41,7 +43,7 @@ bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* v
     };
     const bool underscored = name.text()->chars()[0] == u'_';
     if (underscored) {
-        const Ork1ActionContext* context = player.displayList.currentContext;
+        const Ork1ActionContext* context = player.displayList.actions.currentContext;
         if (isSameName(name.text(), names.global) && !(context && context->version <= 5)) {
             *value = objectAtom(getGlobalObject(true));
             return true;
@@ -71,7 +73,7 @@ Ork1Atom Ork1Machine::valueOf(Ork1Object* object, Ork1Object* holder, Ork1Proper
 bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Atom* value, uint32_t flags,
                                       Ork1Object** holder) {
     *value = Ork1Atom::undefined();
-    const Ork1ActionContext* context = player.displayList.currentContext;
+    const Ork1ActionContext* context = player.displayList.actions.currentContext;
     const int32_t codeVersion = context ? context->version : version();
     Ork1String* const text = name.text();
     if (text->nameInfo(player).isPlain && !(flags & kReportHolder) && isPlainObject(*this, object)) {

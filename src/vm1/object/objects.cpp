@@ -2,6 +2,7 @@
 #include "player/calls/debug.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm1/ork1_machine.h"
 
 [[gnu::flatten]] Ork1Object* Ork1Machine::newObject(uint32_t capacity) {
@@ -61,11 +62,11 @@ void Ork1Machine::setPrototypeFromClass(Ork1Object* object, Ork1Atom className, 
 
 bool Ork1Machine::isOutOfTime(uint32_t work) {
     if (__builtin_add_overflow(actionTicks, work, &actionTicks)) player.checkScriptTimeout();
-    return player.abortScripts;
+    return player.scriptRun.abortScripts;
 }
 
 void Ork1Machine::reportEndlessChain() {
     debug_calls::fault(player, debug_calls::Fault::kEndlessChain);
     player.logMessage(Player::kError, Message::kRecursionLimit);
-    player.abortScripts = true;
+    player.scriptRun.abortScripts = true;
 }

@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "display/action_queue.h"
+#include "display/display_list.h"
 #include "foundation/strings/byte_text.h"
 #include "player/calls/debug.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
@@ -32,8 +34,8 @@ Ork1Object::Ork1Object(Player& player, uint32_t wanted) : ext(player.ork1->defau
         capacity = 0;
     }
     if (capacity > kIndexedFrom) index = gcNew<Ork1PropertyTable>(player.gc, 0, capacity);
-    securityContext = player.securityContext;
-    securityOverride = player.secondarySecurityContext;
+    securityContext = player.rights.securityContext;
+    securityOverride = player.rights.secondarySecurityContext;
 }
 
 Ork1Object::~Ork1Object() {
@@ -133,7 +135,7 @@ Ork1Object* Ork1Object::resolveWrapped() const {
 
 // The clip whose code runs, or for which the player is about to call some.
 static TimelineThread* runningClip(const Player& player) {
-    const Ork1ActionContext* context = player.displayList.currentContext;
+    const Ork1ActionContext* context = player.displayList.actions.currentContext;
     if (!context) return player.currentMovie;
     return context->function ? context->body.timeline : context->target;
 }
@@ -143,7 +145,7 @@ static TimelineThread* runningClip(const Player& player) {
 // possible.
 static MovieThread& mainMovieOfPaths(const Player& player) {
     MovieThread& main = mainMovieSeenFrom(runningClip(player), player);
-    const SecurityContext* const rights = player.securityContext;
+    const SecurityContext* const rights = player.rights.securityContext;
     if (!main.usesOrk2() || !rights) return main;
     if (MovieThread* const guest = player.ork1->guestListeners->runningGuest()) return *guest;
     MovieThread* neighbour = nullptr;

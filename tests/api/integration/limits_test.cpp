@@ -8,6 +8,7 @@
 #include "memory/root_region.h"
 #include "platform/headless/closing.h"
 #include "platform/headless/state.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "tests/api/integration/od3_movies.h"
 #include "tests/media/sound/stage.h"
@@ -57,7 +58,7 @@ TEST_F(Limits, AScriptThatNeverEndsIsWarnedAndThenEndedButTheMovieGoesOn) {
             if (frames == 2) for (;;) try { for (;;) {} } catch (error:ScriptTimeoutError) { trace(error.errorID); }
         });)");
     host::shown();  // the dialogs of other tests
-    player->scriptTimeout = 200;
+    player->scriptRun.scriptTimeout = 200;
     host::useRealClock(true);
     while (!has(trace, "goes on")) host::step(20);
     host::useRealClock(false);
@@ -88,7 +89,7 @@ TEST_F(Limits, TimersThatNeverEndShareTheirTimeUntilAllScriptsStopForGood) {
         play();
 #frame +20
 )");
-    player->scriptTimeout = 200;
+    player->scriptRun.scriptTimeout = 200;
     host::useRealClock(true);
     while (!has(trace, "have been stopped")) host::step(20);
     host::useRealClock(false);
@@ -159,7 +160,7 @@ TEST_F(Limits, ListenersThatMultiplyAreEndedAtOnce) {
             if (++frames == 1) own.dispatchEvent(new Event("x"));
             if (frames == 2) trace("goes on");
         });)");
-    player->scriptTimeout = 200;
+    player->scriptRun.scriptTimeout = 200;
     host::useRealClock(true);
     while (!has(trace, "goes on")) host::step(20);
     host::useRealClock(false);

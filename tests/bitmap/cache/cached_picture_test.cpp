@@ -2,6 +2,7 @@
 
 #include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/pixel.h"
+#include "display/display_list.h"
 #include "tests/display/drawing/picture_test.h"
 #include "vm1/ork1_machine.h"
 

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "bitmap/data/bitmap_data.h"
+#include "display/display_list.h"
 #include "tests/display/drawing/picture_test.h"
 
 // Bitmaps of scripts on the stage, and the stage's objects drawn into them.

@@ -5,6 +5,7 @@
 #include <random>
 #include <thread>
 
+#include "player/core/script_run.h"
 #include "tests/debug/profiler/profile_reader.h"
 #include "tests/debug/session/debugger_fixture.h"
 
@@ -134,7 +135,7 @@ TEST_F(CodeDebuggerTest, TheUserCanLiftTheTimeLimit) {
         "import zindo.utils.getTimer;\nvar end:int = getTimer() + 400;\nwhile (getTimer() < end) "
         "{}\ntrace(1);\n",
         5, [&](int) {
-            player->scriptTimeout = 100;
+            player->scriptRun.scriptTimeout = 100;
             ask(Command::kSetOption, bodyOf({}, {"disable_script_stuck", "on"}));
             dump(0, "this", kWithMembers);  // after which the limit counts anew
             peer.send(Command::kContinue);
@@ -147,7 +148,7 @@ TEST_F(CodeDebuggerTest, StopsScriptsThatTakeTooLong) {
     const std::string lines = stops(
         "trace(1);\ntry {\nwhile (true) {}\n} catch (e:Error) { trace(e.errorID); }\n", 5, [&](int stop) {
             if (stop == 0) {
-                player->scriptTimeout = 1000;  // long enough to make the error on a busy machine
+                player->scriptRun.scriptTimeout = 1000;  // long enough to make the error on a busy machine
                 ask(Command::kSetOption, bodyOf({}, {"break_on_fault", "on"}));
                 dump(0, "this", kWithMembers);  // after which the limit counts anew
             }

@@ -1,6 +1,7 @@
 // Drawings by scripts: lines, areas, paths and triangles in an empty clip.
 #include <cstring>
 
+#include "display/display_list.h"
 #include "display/graphics.h"
 #include "tests/display/drawing/picture_test.h"
 

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "player/core/rendering.h"
+#include "player/core/stage_view.h"
 #include "raster/raster_target.h"
 #include "tests/player/core/test_player.h"
 #include "tests/shader/present/card_picture.h"
@@ -50,7 +52,7 @@ class PictureTest : public testing::Test {
     void show(const std::string& source, int32_t width = 80, int32_t height = 60, StageMode stageMode = {}) {
         player->resize(width, height);
         player->show(source);
-        player->stageMode = stageMode;
+        player->stageView.stageMode = stageMode;
         player->recalcLayout();
         paint();
     }
@@ -65,7 +67,7 @@ class PictureTest : public testing::Test {
     }
 
     uint32_t at(int x, int y) const {
-        const RasterTarget& s = *player->presentationSurface;
+        const RasterTarget& s = *player->rendering.presentationSurface;
         uint32_t pixel;
         std::memcpy(&pixel, s.pixels() + ptrdiff_t{y} * s.rowBytes() + x * 4, 4);
         return pixel & 0xFFFFFF;
@@ -74,7 +76,7 @@ class PictureTest : public testing::Test {
     // One letter for the pixel in the middle of each cell, rows from the top down.
     std::string cells(int size, const std::map<uint32_t, char>& letters) const {
         std::string text;
-        const RasterTarget& s = *player->presentationSurface;
+        const RasterTarget& s = *player->rendering.presentationSurface;
         for (int y = size / 2; y < s.height(); y += size) {
             for (int x = size / 2; x < s.width(); x += size) {
                 const auto letter = letters.find(at(x, y));

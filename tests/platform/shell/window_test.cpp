@@ -8,6 +8,9 @@
 #include "memory/region.h"
 #include "platform/shell/projector.h"
 #include "platform/shell/window_surface.h"
+#include "player/core/devices.h"
+#include "player/core/rendering.h"
+#include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
 #include "security/storage/storage_state.h"
 #include "tests/platform/shell/program_test.h"
@@ -52,7 +55,8 @@ TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
     EXPECT_EQ(pixel(240, 150), 0xFF8000u);
     host::sendSize(host::window(0), 300, 200);
     EXPECT_EQ(player->windowRect().width(), 300);
-    EXPECT_TRUE(player->presentationSurface && player->presentationSurface->width() == 300);
+    EXPECT_TRUE(player->rendering.presentationSurface &&
+                player->rendering.presentationSurface->width() == 300);
 }
 
 TEST_F(WindowTest, AMinimisedMovieGoesOnUnpainted) {
@@ -172,14 +176,14 @@ TEST_F(WindowTest, TheUserCanKeepTheGraphicsCardOutOfFullScreen) {
     auto isOnCard = [&](bool inFullScreen) {
         player->setFullScreen(inFullScreen);
         host::step(100);
-        return player->presentationSurface && player->presentationSurface->gpuTarget();
+        return player->rendering.presentationSurface && player->rendering.presentationSurface->gpuTarget();
     };
     EXPECT_TRUE(isOnCard(true));
     EXPECT_TRUE(isOnCard(false));
     StorageState::of(*player).settings.store.put("safefullscreen", Ork1Atom::boolean(true));
     EXPECT_FALSE(isOnCard(true));
     EXPECT_TRUE(isOnCard(false));
-    player->colorCorrection = 1;  // which software alone knows
+    player->stageView.colorCorrection = 1;  // which software alone knows
     EXPECT_FALSE(isOnCard(false));
 }
 
@@ -193,13 +197,13 @@ TEST_F(WindowTest, AFailingGraphicsCardLeavesThePictureToSoftware) {
                              .c_str());
     ASSERT_TRUE(player);
     host::step(100);
-    ASSERT_TRUE(player->presentationSurface->gpuTarget());
+    ASSERT_TRUE(player->rendering.presentationSurface->gpuTarget());
     const EGLDisplay display = eglGetCurrentDisplay();
     eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
     eglTerminate(display);
     host::step(500);
-    ASSERT_TRUE(player->presentationSurface);
-    EXPECT_FALSE(player->presentationSurface->gpuTarget());
+    ASSERT_TRUE(player->rendering.presentationSurface);
+    EXPECT_FALSE(player->rendering.presentationSurface->gpuTarget());
     const host::Pixels& shown = host::frame(host::window(0));
     EXPECT_EQ(shown.data[10] & 0xFFFFFF, 0xFFFFFFu);
     EXPECT_EQ(shown.data[50] & 0xFFFFFF, 0xFF0000u);
@@ -262,7 +266,7 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     heard.clear();
     Application application;
     application.globals.traceSink = [](void*, const char* line) {
-        const bool inUserAction = player->inUserAction;
+        const bool inUserAction = player->devices.inUserAction;
         heard += std::string(line, std::strlen(line) - 1) + (inUserAction ? "! " : " ");
     };
     player = application.open(makeMovie("keys.zmv", R"(#movie 10 100x100
@@ -451,10 +455,10 @@ TEST_F(WindowTest, CommandsOfMovies) {
     StandalonePlayer* player = application.open(makeMovie("c.zmv", "#movie 8 10x10\n").c_str());
     ASSERT_TRUE(player);
     EXPECT_TRUE(player->handleFSCommand("fscommand:AllowScale", "false"));
-    EXPECT_EQ(player->stageMode.scale, StageMode::kNoScale);
+    EXPECT_EQ(player->stageView.stageMode.scale, StageMode::kNoScale);
     EXPECT_TRUE(player->handleFSCommand("FSCommand:allowscale", "yes"));
-    EXPECT_EQ(player->stageMode.scale, StageMode::kShowAll);
-    EXPECT_TRUE(player->handleFSCommand("FSCommand:showmenu", "0") && !player->showMenu);
+    EXPECT_EQ(player->stageView.stageMode.scale, StageMode::kShowAll);
+    EXPECT_TRUE(player->handleFSCommand("FSCommand:showmenu", "0") && !player->stageView.showMenu);
     EXPECT_TRUE(player->handleFSCommand("FSCommand:TRAPALLKEYS", "true") && player->trapsAllKeys);
     EXPECT_TRUE(player->handleFSCommand("FSCommand:fullscreen", "toggle") && player->isFullScreen());
     EXPECT_EQ(host::shown(), std::vector<std::string>{"Press Escape to leave full screen"});

@@ -1,4 +1,6 @@
 // Mouse, keys, focus and dragging.
+#include "player/core/input.h"
+#include "player/core/devices.h"
 #include "tests/player/core/test_player.h"
 #include "text/classic/text_field.h"
 
@@ -49,15 +51,15 @@ TEST_F(InputTest, AClickGivesATextFieldTheKeyboard) {
 }
 
 TEST_F(InputTest, NothingArrivesWhileInputRests) {
-    player->inputBlocked = true;
+    player->input.inputBlocked = true;
     player->mouseDown(15, 15);
     player->keyDown(key(65, false));
-    player->inputBlocked = false;
+    player->input.inputBlocked = false;
     player->beginModal();
     player->mouseMove(15, 15);
     player->endModal();
     EXPECT_EQ(traces.taken(), "");
-    EXPECT_FALSE(player->mouseIsDown);
+    EXPECT_FALSE(player->devices.mouseIsDown);
 }
 
 TEST_F(InputTest, TabGoesByIndexThenByPlace) {
@@ -77,30 +79,30 @@ Key.addListener({onKeyDown: function() { Selection.setFocus("third"); }});
     std::string order;
     for (int i = 0; i < 5; ++i) {
         player->keyDown(key(KeyEvent::kTab, true));
-        order += std::to_string(player->focus.object->depth);
+        order += std::to_string(player->input.focus.object->depth);
     }
     EXPECT_EQ(order, "24312");
     player->keyDown(key(KeyEvent::kTab, true, true));
-    EXPECT_EQ(player->focus.object->depth, 1);
+    EXPECT_EQ(player->input.focus.object->depth, 1);
 
     // A script that moves the focus while the key is handled has the last word.
     player->gotoFrameAndRun(1);
     player->keyDown(key(KeyEvent::kTab, true));
-    EXPECT_EQ(player->focus.object->depth, 3);
+    EXPECT_EQ(player->input.focus.object->depth, 3);
 
-    DisplayObject* focused = player->focus.object;
+    DisplayObject* focused = player->input.focus.object;
     player->saveFocusForPanel();
-    EXPECT_FALSE(player->focus.object);
+    EXPECT_FALSE(player->input.focus.object);
     player->restoreFocusAfterPanel();
-    EXPECT_EQ(player->focus.object, focused);
-    EXPECT_TRUE(player->focus.rectShown);
+    EXPECT_EQ(player->input.focus.object, focused);
+    EXPECT_TRUE(player->input.focus.rectShown);
     player->setStageFocus(nullptr, Player::kFocusByScript);
     player->setStageFocus(focused, Player::kFocusByMouse);
     player->saveFocusForPanel();
     player->restoreFocusAfterPanel();
-    EXPECT_FALSE(player->focus.rectShown);
+    EXPECT_FALSE(player->input.focus.rectShown);
     player->forgetObject(focused);
-    EXPECT_FALSE(player->focus.object);
+    EXPECT_FALSE(player->input.focus.object);
 }
 
 TEST_F(InputTest, KeysRunTheCodeOfButtons) {

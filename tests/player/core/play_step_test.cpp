@@ -4,9 +4,12 @@
 #include <vector>
 
 #include "foundation/clock.h"
+#include "foundation/interval_timers.h"
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
 #include "platform/host/loop.h"
+#include "player/core/lifetime.h"
+#include "player/core/playback.h"
 #include "tests/player/core/test_player.h"
 
 namespace {
@@ -83,15 +86,15 @@ TEST_F(PlayStepTest, RestsWhileItMust) {
         void (*clear)(TestPlayer& p);
     };
     const Case cases[] = {
-        {"a step runs", [](TestPlayer& p) { p.inPlayStep = true; },
-         [](TestPlayer& p) { p.inPlayStep = false; }},
-        {"guard", [](TestPlayer& p) { p.playStepGuard = true; },
-         [](TestPlayer& p) { p.playStepGuard = false; }},
-        {"suspended", [](TestPlayer& p) { ++p.suspensionCount; }, [](TestPlayer& p) { --p.suspensionCount; }},
+        {"a step runs", [](TestPlayer& p) { p.lifetime.inPlayStep = true; },
+         [](TestPlayer& p) { p.lifetime.inPlayStep = false; }},
+        {"suspended", [](TestPlayer& p) { ++p.playback.suspensionCount; },
+         [](TestPlayer& p) { --p.playback.suspensionCount; }},
         {"modal", [](TestPlayer& p) { p.beginModal(); }, [](TestPlayer& p) { p.endModal(); }},
-        {"printing", [](TestPlayer& p) { p.printing = true; }, [](TestPlayer& p) { p.printing = false; }},
+        {"printing", [](TestPlayer& p) { p.lifetime.printing = true; },
+         [](TestPlayer& p) { p.lifetime.printing = false; }},
         {"paused", [](TestPlayer& p) { p.pause(); }, [](TestPlayer& p) { p.resume(); }},
-        {"quit", [](TestPlayer& p) { p.quitRequested = true; }, [](TestPlayer&) {}},
+        {"quit", [](TestPlayer& p) { p.lifetime.quitRequested = true; }, [](TestPlayer&) {}},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -112,7 +115,7 @@ TEST_F(PlayStepTest, DamagedContentEndsTheMovieAndNothingElse) {
     player->reportDamagedContent();
     player->playFrame();
     EXPECT_TRUE(frames.empty());
-    EXPECT_FALSE(player->badContent);
+    EXPECT_FALSE(player->playback.badContent);
     EXPECT_FALSE(player->rootMovie->headerRead());
     player->show(kMovie);  // the next movie plays
     host::moveClock(1'000'000);

@@ -1,7 +1,12 @@
 // Levels, limits, requests, messages and the debugger's waits.
+#include "display/action_queue.h"
+#include "display/display_list.h"
 #include "foundation/clock.h"
 #include "platform/headless/state.h"
 #include "player/core/messages.h"
+#include "player/core/playback.h"
+#include "player/core/rendering.h"
+#include "player/core/script_run.h"
 #include "tests/player/core/test_player.h"
 
 namespace {
@@ -28,40 +33,42 @@ TEST_F(PlayerTest, LevelsStandInOrderAndGo) {
     EXPECT_EQ(player->findLevel(5), nullptr);
 
     // Another movie in level 0 begins anew.
-    player->nativeDepth = 7;
-    player->abortScripts = true;
-    player->displayList.actionQueues[DisplayList::kMainQueue]->closed = true;
+    player->scriptRun.nativeDepth = 7;
+    player->scriptRun.abortScripts = true;
+    player->displayList.actions.actionQueues[Ork1Actions::kMainQueue]->closed = true;
     player->show("#movie 6 20x10 12\n");
     EXPECT_EQ(levels(*player), "0 ");
     EXPECT_EQ(player->movieVersion(), 6);
-    EXPECT_EQ(player->stageWidth, 20);
+    EXPECT_EQ(player->rendering.stageWidth, 20);
     EXPECT_EQ(player->tick, 8333);
-    EXPECT_EQ(player->nativeDepth, 0);
-    EXPECT_FALSE(player->abortScripts || player->displayList.actionQueues[DisplayList::kMainQueue]->closed);
+    EXPECT_EQ(player->scriptRun.nativeDepth, 0);
+    EXPECT_FALSE(player->scriptRun.abortScripts ||
+                 player->displayList.actions.actionQueues[Ork1Actions::kMainQueue]->closed);
 }
 
 TEST_F(PlayerTest, ResetWaitsForARunningScript) {
     player->show("#movie 8 100x50 30\n");
-    player->scriptDepth = 1;
+    player->scriptRun.scriptDepth = 1;
     EXPECT_EQ(player->openLevel(0), nullptr);
-    EXPECT_TRUE(player->abortScripts && player->badContent && player->rootMovie->headerRead());
-    player->scriptDepth = 0;
+    EXPECT_TRUE(player->scriptRun.abortScripts && player->playback.badContent &&
+                player->rootMovie->headerRead());
+    player->scriptRun.scriptDepth = 0;
     player->playFrame();
-    EXPECT_FALSE(player->badContent || player->rootMovie->headerRead());
+    EXPECT_FALSE(player->playback.badContent || player->rootMovie->headerRead());
 }
 
 TEST_F(PlayerTest, ScriptLimits) {
     player->show("#movie 8 100x50 30\n");
     player->setScriptDepth(255);
-    EXPECT_FALSE(player->abortScripts);
+    EXPECT_FALSE(player->scriptRun.abortScripts);
     player->setScriptDepth(256);
-    EXPECT_TRUE(player->abortScripts);
-    EXPECT_EQ(player->scriptDepth, 255);
+    EXPECT_TRUE(player->scriptRun.abortScripts);
+    EXPECT_EQ(player->scriptRun.scriptDepth, 255);
     EXPECT_EQ(player->taken(), "message 43 ");
 
     // Time that a dialog takes does not count.
-    player->abortScripts = false;
-    player->scriptStartTime = Moment::now();
+    player->scriptRun.abortScripts = false;
+    player->scriptRun.scriptStartTime = Moment::now();
     host::moveClock(14'000'000);
     player->beginModal();
     player->beginModal();
@@ -69,35 +76,35 @@ TEST_F(PlayerTest, ScriptLimits) {
     player->endModal();
     player->endModal();
     player->checkScriptTimeout();
-    EXPECT_FALSE(player->abortScripts);
+    EXPECT_FALSE(player->scriptRun.abortScripts);
     host::moveClock(2'000'000);
     player->stopScripts = false;  // the user lets it go on: another 15 seconds
     player->checkScriptTimeout();
     player->stopScripts = true;
     host::moveClock(14'000'000);
     player->checkScriptTimeout();
-    EXPECT_FALSE(player->abortScripts);
+    EXPECT_FALSE(player->scriptRun.abortScripts);
     host::moveClock(2'000'000);
     player->checkScriptTimeout();
-    EXPECT_TRUE(player->abortScripts);
+    EXPECT_TRUE(player->scriptRun.abortScripts);
 }
 
 TEST_F(PlayerTest, SetUpCodeComesBeforeTheMainQueue) {
-    auto& queues = player->displayList.actionQueues;
-    auto fill = [&](DisplayList::Queue q) { queues[q]->append(gcNew<ActionEntry>(player->gc, 0)); };
+    auto& queues = player->displayList.actions.actionQueues;
+    auto fill = [&](Ork1Actions::Queue q) { queues[q]->append(gcNew<ActionEntry>(player->gc, 0)); };
     EXPECT_FALSE(player->pushPendingActionContexts());
-    fill(DisplayList::kInitQueue);
-    fill(DisplayList::kConstructQueue);
-    player->abortScripts = true;
+    fill(Ork1Actions::kInitQueue);
+    fill(Ork1Actions::kConstructQueue);
+    player->scriptRun.abortScripts = true;
     EXPECT_FALSE(player->pushPendingActionContexts());
-    player->abortScripts = false;
+    player->scriptRun.abortScripts = false;
     EXPECT_TRUE(player->pushPendingActionContexts());
-    const Ork1ActionContext* top = player->displayList.currentContext;
-    EXPECT_EQ(top->queue, queues[DisplayList::kInitQueue]);
-    EXPECT_EQ(top->previous->queue, queues[DisplayList::kConstructQueue]);
+    const Ork1ActionContext* top = player->displayList.actions.currentContext;
+    EXPECT_EQ(top->queue, queues[Ork1Actions::kInitQueue]);
+    EXPECT_EQ(top->previous->queue, queues[Ork1Actions::kConstructQueue]);
     EXPECT_FALSE(player->pushPendingActionContexts());  // not above itself
     player->reset();
-    EXPECT_FALSE(player->displayList.currentContext);
+    EXPECT_FALSE(player->displayList.actions.currentContext);
 }
 
 TEST_F(PlayerTest, RequestsGoWhereTheyBelong) {
@@ -145,7 +152,7 @@ TEST_F(PlayerTest, QualityAndBitmapSizes) {
         EXPECT_STRCASEEQ(player->qualityName(), name);
     }
     player->setQuality("autohigh");
-    EXPECT_TRUE(player->automaticQuality && !player->bestQuality);
+    EXPECT_TRUE(player->rendering.automaticQuality && !player->rendering.bestQuality);
 
     struct {
         int32_t width, height, version;

@@ -9,7 +9,9 @@
 #include "memory/script_thread.h"
 #include "platform/headless/headless.h"
 #include "platform/shell/file_system.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/shape_reader.h"
 #include "tests/support/movie_mutation.h"
@@ -45,19 +47,19 @@ void playMovie(const uint8_t* data, size_t size) {
     for (size_t at = 0; at < size; at += piece) {
         const size_t count = std::min(piece, size - at);
         const std::vector<uint8_t> copy(data + at, data + at + count);  // ends where the piece ends
-        player.scriptTimeout = kPatience;
+        player.scriptRun.scriptTimeout = kPatience;
         movie.pushData(copy.data(), static_cast<uint32_t>(count));
         movie.step();
-        player.badContent =
+        player.playback.badContent =
             false;  // damage ends a movie in the player's next step; here it goes on, to see more
     }
     movie.loadComplete(true);
     for (int i = 0; i < 5; ++i) {
-        player.badContent = false;
+        player.playback.badContent = false;
         SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
         while (TimelineThread* timeline = all.next()) timeline->step();
     }
-    player.badContent = false;
+    player.playback.badContent = false;
     movie.seekFrame(0);
     movie.seekFrame(3, true);
     lookThrough(movie);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include "player/core/playback.h"
 #include "player/movie/lossless_bitmap.h"
 #include "raster/bitmap_surface.h"
 #include "tests/player/movie/test_movie.h"
@@ -43,7 +44,7 @@ TEST_F(Imports, FramesWaitForThem) {
     EXPECT_EQ(t.character(9)->kind, kSpriteKind);
     EXPECT_EQ(t.character(8), nullptr);
     EXPECT_EQ(m.findExport("clip"), t.character(9));
-    EXPECT_FALSE(t.player->badContent);
+    EXPECT_FALSE(t.player->playback.badContent);
 }
 
 TEST_F(Imports, FailureDoesNotHoldUpTheMovie) {
@@ -52,7 +53,7 @@ TEST_F(Imports, FailureDoesNotHoldUpTheMovie) {
     EXPECT_EQ(t.movie().framesLoaded(), 3);
     t.movie().step();  // places what is missing
     EXPECT_EQ(t.movie().currentFrame, 1);
-    EXPECT_FALSE(t.player->badContent);
+    EXPECT_FALSE(t.player->playback.badContent);
 }
 
 TEST_F(Imports, MoviesThatImportFromEachOther) {

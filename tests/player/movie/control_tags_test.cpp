@@ -1,6 +1,8 @@
 // Tags that run with their frame, and those that concern the whole movie: what reaches whoever uses them.
 #include <gtest/gtest.h>
 
+#include "display/display_list.h"
+#include "player/core/script_run.h"
 #include "player/movie/clip_actions.h"
 #include "player/movie/placement_tags.h"
 #include "player/movie/sound_information.h"
@@ -59,8 +61,8 @@ TEST(ControlTags, WholeMovie) {
 )");
     MovieThread& m = t.movie();
     EXPECT_EQ(t.player->displayList.backgroundColor, 0xFF112233);
-    EXPECT_EQ(t.player->maxScriptDepth, 256);
-    EXPECT_EQ(t.player->scriptTimeout, 60000);
+    EXPECT_EQ(t.player->scriptRun.maxScriptDepth, 256);
+    EXPECT_EQ(t.player->scriptRun.scriptTimeout, 60000);
     ASSERT_EQ(m.scenes.size(), 2u);
     EXPECT_EQ(m.scenes[1].frame, 5u);
     EXPECT_STREQ(m.scenes[1].name, "b");

@@ -3,6 +3,7 @@
 
 #include <sstream>
 
+#include "player/core/playback.h"
 #include "player/movie/sound_information.h"
 #include "player/movie/tags.h"
 #include "tests/player/movie/test_movie.h"
@@ -174,7 +175,7 @@ TEST(Definitions, ReadBackFieldByField) {
     for (const auto& c : kCases) {
         TestMovie t("#movie 8 10x10\n" + std::string(c.tags));
         EXPECT_EQ(describe(t.character(7)), c.expected) << c.tags;
-        EXPECT_FALSE(t.player->badContent) << c.tags;
+        EXPECT_FALSE(t.player->playback.badContent) << c.tags;
     }
 }
 

@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+#include "player/core/playback.h"
+#include "player/core/stage_view.h"
 #include "player/movie/damage.h"
 #include "raster/bitmap_surface.h"
 #include "tests/player/movie/test_movie.h"
@@ -44,7 +46,7 @@ TEST(MovieStream, PiecesOfAnySize) {
             EXPECT_EQ(t.children(), "1:1");
             EXPECT_EQ(odc::Bytes(m.bytes->data(), m.bytes->data() + m.bytes->size()), plain);
             m.endData();
-            EXPECT_FALSE(t.player->badContent);
+            EXPECT_FALSE(t.player->playback.badContent);
         }
     }
 }
@@ -116,9 +118,9 @@ TEST(MovieStream, Header) {
     EXPECT_EQ(m.frameRate, 12);
     EXPECT_EQ(m.frameCount, 1);
     EXPECT_TRUE(m.usesOrk2());
-    EXPECT_EQ(t.player->windowMode, WindowMode::kGpu);
+    EXPECT_EQ(t.player->stageView.windowMode, WindowMode::kGpu);
     EXPECT_TRUE(m.securityContext->usesOrk2);
-    EXPECT_FALSE(t.player->badContent);
+    EXPECT_FALSE(t.player->playback.badContent);
 }
 
 // Frames that the header promises but the file does not hold must not hold up the timeline.
@@ -157,7 +159,7 @@ TEST(MovieStream, DamagedMovies) {
     };
     for (const auto& c : kCases) {
         TestMovie t(c.file);
-        EXPECT_EQ(t.player->badContent, c.badContent) << c.what;
+        EXPECT_EQ(t.player->playback.badContent, c.badContent) << c.what;
         EXPECT_EQ(t.movie().currentFrame == 0, c.shows) << c.what;
     }
 }
@@ -168,10 +170,10 @@ TEST(MovieStream, OneThatBreaksOffPlaysItsWholeFrames) {
     TestMovie t(file);
     for (int frame = 0; frame < 7; ++frame) {
         EXPECT_EQ(t.movie().currentFrame, frame);
-        EXPECT_FALSE(t.player->badContent);
+        EXPECT_FALSE(t.player->playback.badContent);
         t.movie().step();
     }
-    EXPECT_TRUE(t.player->badContent);
+    EXPECT_TRUE(t.player->playback.badContent);
     EXPECT_TRUE(damageThatEnds(t.movie()).starts_with("it breaks off at byte "));
 }
 
@@ -200,7 +202,7 @@ TEST(MovieStream, DamagedTags) {
     };
     for (const auto& c : kCases) {
         TestMovie t("#movie 8 10x10\n" + std::string(c.tags));
-        EXPECT_EQ(t.player->badContent, c.badContent) << c.what;
+        EXPECT_EQ(t.player->playback.badContent, c.badContent) << c.what;
     }
 }
 

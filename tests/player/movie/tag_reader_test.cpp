@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "odc/writer.h"
+#include "raster/color_transform.h"
 
 namespace {
 

@@ -1,7 +1,10 @@
 // Where a playhead goes, and what it runs on its way.
 #include <gtest/gtest.h>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
+#include "player/core/playback.h"
+#include "player/core/script_run.h"
 #include "tests/player/movie/test_movie.h"
 
 namespace {
@@ -146,13 +149,13 @@ _global.TextField = function() { gotoAndStop()") +
         run(t);
         t.movie().seekFrame(0);
         EXPECT_EQ(t.movie().currentFrame == 2, !endless);
-        EXPECT_EQ(t.player->abortScripts || t.player->badContent, endless);
+        EXPECT_EQ(t.player->scriptRun.abortScripts || t.player->playback.badContent, endless);
     }
 }
 
 // The first bytes of the code that waits, in order; it does not run.
-std::string queued(const TestMovie& t, DisplayList::Queue which) {
-    ActionQueue* queue = t.player->displayList.actionQueues[which];
+std::string queued(const TestMovie& t, Ork1Actions::Queue which) {
+    ActionQueue* queue = t.player->displayList.actions.actionQueues[which];
     std::string text;
     for (ActionEntry* e = queue->head; e; e = e->next) {
         EXPECT_EQ(e->code, t.movie().bytes->data() + e->fileOffset);
@@ -178,14 +181,14 @@ TEST(Timeline, ClipEvents) {
         ClipEvent event;
         uint8_t key;
         bool defer;
-        DisplayList::Queue queue;
+        Ork1Actions::Queue queue;
         const char* code;
     } kCases[] = {
-        {"enterFrame", kEnterFrameEvent, 0, false, DisplayList::kMainQueue, "11"},
-        {"load, deferred", kLoadEvent, 0, true, DisplayList::kDeferredQueue, "10"},
-        {"its key", kKeyPressEvent, 97, false, DisplayList::kMainQueue, "10"},
-        {"another key", kKeyPressEvent, 98, false, DisplayList::kMainQueue, ""},
-        {"an event without code", kUnloadEvent, 0, false, DisplayList::kMainQueue, ""},
+        {"enterFrame", kEnterFrameEvent, 0, false, Ork1Actions::kMainQueue, "11"},
+        {"load, deferred", kLoadEvent, 0, true, Ork1Actions::kDeferredQueue, "10"},
+        {"its key", kKeyPressEvent, 97, false, Ork1Actions::kMainQueue, "10"},
+        {"another key", kKeyPressEvent, 98, false, Ork1Actions::kMainQueue, ""},
+        {"an event without code", kUnloadEvent, 0, false, Ork1Actions::kMainQueue, ""},
     };
     for (const auto& c : kCases) {
         EXPECT_EQ(clip.dispatchClipEvent(c.event, c.key, c.defer), c.code[0] != 0) << c.what;

@@ -8,7 +8,9 @@
 
 #include "display/display_list.h"
 #include "display/drawing/render_context.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
 #include "shader/present/gpu_surface.h"
 
 // Mesa's renderer on the processor stands in for a graphics card.
@@ -28,8 +30,8 @@ inline int farthestChannel(uint32_t a, uint32_t b) {
 inline void expectSameOnCard(Player& player) {
     constexpr int kTolerance = 3;  // levels: where a few layers meet, software cuts off more than once
     constexpr uint32_t kColors = 0xFFFFFF;
-    if (player.badContent || !player.presentationSurface) return;
-    RasterTarget& shown = *player.presentationSurface;
+    if (player.playback.badContent || !player.rendering.presentationSurface) return;
+    RasterTarget& shown = *player.rendering.presentationSurface;
     const int width = shown.width(), height = shown.height();
     ASSERT_TRUE(testCard());
     GpuBlendWindowSurface card(width, height, player, {testCard(), [] { return WindowPlace(); }});

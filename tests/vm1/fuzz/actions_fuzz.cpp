@@ -8,7 +8,9 @@
 #include "memory/script_thread.h"
 #include "platform/headless/headless.h"
 #include "platform/shell/file_system.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "tests/support/movie_mutation.h"
 #include "vm1/ork1_machine.h"
@@ -22,14 +24,15 @@ void playMovie(const uint8_t* data, uint32_t size) {
     if (!isReady) return;
     Player player(&globals);
     MovieThread* movie = player.openLevel(0);
-    player.scriptTimeout = -1;  // the first look at the clock ends the scripts, which is after 8192 actions
+    player.scriptRun.scriptTimeout =
+        -1;  // the first look at the clock ends the scripts, which is after 8192 actions
     player.ork1->actionTicks = 0xE000;
     movie->setTotalBytes(int32_t(size));
     movie->pushData(data, size);
     movie->loadComplete(true);
     for (int step = 0; step < 4; ++step) {
         player.ork1->actionTicks = 0xE000;
-        player.frameDue = 0;
+        player.lifetime.frameDue = 0;
         player.mouseMove(50, 40);
         step % 2 ? player.mouseUp(50, 40) : player.mouseDown(50, 40);
         player.playFrame();

@@ -6,8 +6,10 @@
 
 #include "api/display/objects.h"
 #include "api/integration/core.h"
+#include "display/display_list.h"
 #include "foundation/clock.h"
 #include "memory/marked_last.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
@@ -53,7 +55,7 @@ void collectSoon(Player& player, Guests& guests) {
     if (!before) guests.nextCollection = now + shortest;
     guests.nextCollection = std::min(guests.nextCollection, now + guests.rest);
     if (now < guests.nextCollection) return;
-    player.collectionRequested = true;
+    player.lifetime.collectionRequested = true;
     guests.rest *= 2;
     guests.nextCollection = now + guests.rest;
 }
@@ -87,7 +89,7 @@ void endLostGuests(PlayerVmCore& core) {
         const bool isLost = std::exchange(all[i]->isLost, false) && root.timeline;
         if (isLost && !isOnStage(root)) {
             end(root);
-            core.player.collectionRequested = true;  // before what is around it brings the next one
+            core.player.lifetime.collectionRequested = true;  // before what is around it brings the next one
         }
         const bool isReplaced = root.timeline && root.timeline != all[i]->movie;
         if (isReplaced) all[i] = std::make_unique<Guest>(root);

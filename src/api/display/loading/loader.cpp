@@ -12,11 +12,13 @@
 #include "api/utils/byte_array.h"
 #include "bitmap/cache/perspective_settings.h"
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
 #include "display/placement_record.h"
 #include "foundation/strings/byte_text.h"
 #include "net/io/content_request.h"
 #include "net/io/request_headers.h"
 #include "player/calls/sound.h"
+#include "player/core/lifetime.h"
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -112,7 +114,7 @@ void stopMovie(PlayerVmCore& core, MovieThread& movie) {
 void closeStoredObjectsSoon(Player& player, const DisplayObject& root) {
     const bool hasCode = root.timeline && root.timeline->movie->contentKind == MovieThread::kMovie;
     if (hasCode && player.storage && !player.storage->objects.all().empty())
-        player.collectionRequested = true;
+        player.lifetime.collectionRequested = true;
 }
 
 // Objects that it has borrowed from the movie that unloads it stand still too, but that movie goes on.
@@ -383,7 +385,7 @@ void Natives::close(NativeCall& call, LoaderObject* self) {
 // A load that runs goes on.
 void Natives::_unload(NativeCall& call, LoaderObject* self, bool stop, bool gc) {
     dropOldContent(*self, stop ? LoaderObject::Stop::kYes : LoaderObject::Stop::kNo);
-    if (gc) PlayerVmCore::of(call.core).player.collectionRequested = true;
+    if (gc) PlayerVmCore::of(call.core).player.lifetime.collectionRequested = true;
 }
 
 }  // namespace ork2

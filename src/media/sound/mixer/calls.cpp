@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "display/display_list.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/event_sound.h"
 #include "media/sound/mixer/media_state.h"
@@ -7,6 +8,7 @@
 #include "media/sound/mixer/timeline_sound.h"
 #include "player/calls/sound.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_machine.h"
 
@@ -43,7 +45,8 @@ void sound_calls::serviceCameras(Player& player) {
 }
 
 void sound_calls::stopAll(Player& player) {
-    if (SoundMixer* mixer = player.globals->soundMixer) mixer->stopAll(player.currentGlobalContext(), player);
+    if (SoundMixer* mixer = player.globals->soundMixer)
+        mixer->stopAll(player.rights.currentGlobalContext(), player);
 }
 
 void sound_calls::stopSoundsOfMovie(MovieThread& movie) {

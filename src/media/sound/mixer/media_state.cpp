@@ -1,5 +1,6 @@
 #include "media/sound/mixer/media_state.h"
 
+#include "display/display_list.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/mixer.h"
 #include "media/sound/mixer/timeline_sound.h"

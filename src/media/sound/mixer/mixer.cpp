@@ -9,6 +9,7 @@
 #include "media/sound/mixer/media_state.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "platform/host/audio.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -58,7 +59,7 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
 
     Player& player = channel->origin->player;
     if (channel->origin->followsClips) channel->transform = heardTransform(player, channel->origin->clip);
-    channel->suspended = player.paused;
+    channel->suspended = player.playback.paused;
     channel->bufferStamp = Moment::now();
     if (!output_) {
         const host::AudioPull onPull = [](void* mixer, void* frames, int count, double latencyMs) {

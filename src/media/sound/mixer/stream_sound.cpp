@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <utility>
 
+#include "display/action_queue.h"
+#include "display/display_list.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/mixer.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "media/sound/mixer/voice_rate.h"
 #include "player/calls/api.h"
+#include "player/core/lifetime.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
@@ -75,7 +79,7 @@ class TimelineFeed final : public StreamFeed {
 }  // namespace
 
 StreamSound::~StreamSound() {
-    if (isReleased_ && mayBePlaying_ && !timeline_.player->onlyFinalizersLeft)
+    if (isReleased_ && mayBePlaying_ && !timeline_.player->lifetime.onlyFinalizersLeft)
         SoundMixer::of(*timeline_.player->globals).ownerCollected(timeline_);
 }
 
@@ -106,7 +110,7 @@ bool StreamSound::isBuffered() const {
     if (&movie != &timeline_ || movie.hasEnded()) return true;
     if (!movie.frameCountGrows && movie.framesLoaded() >= movie.frameCount) return true;
     return (movie.framesLoaded() - firstFrame_) * movie.framePeriod >=
-           timeline_.player->soundBufferTime * 1000.0;
+           timeline_.player->playback.soundBufferTime * 1000.0;
 }
 
 void StreamSound::startWhenBuffered() {
@@ -161,8 +165,8 @@ bool followStreamSound(TimelineThread& timeline) {
     for (int32_t frame = timeline.currentFrame + 1; frame < *heard; ++frame) {
         // The scripts of a frame that is never shown may stop the timeline or send it elsewhere all the same.
         timeline.step();
-        auto& queues = player.displayList.actionQueues;
-        queues[DisplayList::kMainQueue]->prependQueue(queues[DisplayList::kDeferredQueue]);
+        auto& queues = player.displayList.actions.actionQueues;
+        queues[Ork1Actions::kMainQueue]->prependQueue(queues[Ork1Actions::kDeferredQueue]);
         player.runActions(false);
         if (timeline.state & TimelineThread::kAwaitsScript) api_calls::executeQueued(player);
         sound = TimelineSound::find(timeline);

@@ -1,5 +1,6 @@
 #include "media/sound/mixer/timeline_sound.h"
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "media/sound/mixer/media_state.h"

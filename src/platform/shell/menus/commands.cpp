@@ -7,11 +7,14 @@
 #include "platform/shell/menus/services.h"
 #include "platform/shell/standalone_player.h"
 #include "player/calls/events.h"
+#include "player/core/playback.h"
+#include "player/core/rendering.h"
+#include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
 bool hasMovie(const Player& player) {
-    return player.rootMovie->headerRead() && !player.rootMovie->hasFailed() && !player.badContent;
+    return player.rootMovie->headerRead() && !player.rootMovie->hasFailed() && !player.playback.badContent;
 }
 
 namespace {
@@ -48,7 +51,7 @@ bool mayEdit(StandalonePlayer& player) {
 
 template <int level>
 bool hasQuality(StandalonePlayer& player) {
-    return hasMovie(player) && player.quality == level;
+    return hasMovie(player) && player.rendering.quality == level;
 }
 
 // A movie can forbid its printing by a label.
@@ -66,9 +69,9 @@ void edit(StandalonePlayer& player, const Point*) {
 
 template <int level>
 void setQuality(StandalonePlayer& player, const Point* clicked) {
-    player.quality = level;
-    player.automaticQuality = false;
-    if (clicked) player.bestQuality = true;  // the context menu also smooths bitmaps
+    player.rendering.quality = level;
+    player.rendering.automaticQuality = false;
+    if (clicked) player.rendering.bestQuality = true;  // the context menu also smooths bitmaps
     player.recalcLayout();
 }
 
@@ -113,20 +116,21 @@ constexpr Row kRows[] = {
      [](StandalonePlayer& p, const Point*) { debuggerService.run(p); }},
 
     {Command::kActualSize, isReady,
-     [](StandalonePlayer& p) { return hasMovie(p) && p.stageMode.scale == StageMode::kNoScale; },
+     [](StandalonePlayer& p) { return hasMovie(p) && p.stageView.stageMode.scale == StageMode::kNoScale; },
      [](StandalonePlayer& p, const Point*) { p.showActualSize(); }},
     {Command::kShowAll, isReady, never, [](StandalonePlayer& p, const Point*) { p.showAll(); }},
     {Command::kZoomIn, isReady, never,
      [](StandalonePlayer& p, const Point* clicked) { p.zoomRect(kHalf, clicked); }},
-    {Command::kZoomOut, [](StandalonePlayer& p) { return hasMovie(p) && !p.zoomRectangle.isEmpty(); }, never,
+    {Command::kZoomOut,
+     [](StandalonePlayer& p) { return hasMovie(p) && !p.stageView.zoomRectangle.isEmpty(); }, never,
      [](StandalonePlayer& p, const Point*) { p.zoomRect(kTwice, nullptr); }},
     {Command::kFullScreen, isReady, [](StandalonePlayer& p) { return p.isFullScreen(); },
      [](StandalonePlayer& p, const Point*) { p.setFullScreen(!p.isFullScreen()); }},
     {Command::kLowQuality, isReady, hasQuality<0>, setQuality<0>},
     {Command::kMediumQuality, isReady, hasQuality<1>, setQuality<1>},
     {Command::kHighQuality, isReady, hasQuality<2>, setQuality<2>},
-    {Command::kRedrawRegions, isReady, [](StandalonePlayer& p) { return p.redrawRegionMode != 0; },
-     [](StandalonePlayer& p, const Point*) { p.setDisplayListDirty(!p.redrawRegionMode); }},
+    {Command::kRedrawRegions, isReady, [](StandalonePlayer& p) { return p.rendering.redrawRegionMode != 0; },
+     [](StandalonePlayer& p, const Point*) { p.setDisplayListDirty(!p.rendering.redrawRegionMode); }},
 
     {Command::kSettings, [](StandalonePlayer& p) { return settingsService.enabled(p); }, never,
      [](StandalonePlayer& p, const Point*) { settingsService.run(p); }},

@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <iterator>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "platform/host/menu.h"
 #include "platform/shell/menus/commands.h"
 #include "platform/shell/menus/menus.h"
 #include "platform/shell/standalone_player.h"
 #include "player/core/capabilities.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
+#include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "vm1/object/ork1_object.h"
@@ -133,7 +136,7 @@ void openContextMenu(StandalonePlayer& player, DisplayObject* target, int x, int
     }
     if (isText) builder.add(kTextItems);
     if (!isLink && !isText) builder.add(kMovieItems);
-    if (!isLink && !isText && player.showMenu && isEnabled(Command::kDebugger, player))
+    if (!isLink && !isText && player.stageView.showMenu && isEnabled(Command::kDebugger, player))
         builder.add(kAuthorItems);
     builder.add(kLastItems);
     if (withVersion) builder.add(kPlayerVersion, 0, false);
@@ -147,7 +150,7 @@ void openContextMenu(StandalonePlayer& player, DisplayObject* target, int x, int
 void openContextMenuByKey(StandalonePlayer& player) {
     const host::Box view = player.view();
     Rect place{0, view.w, 0, view.h};
-    DisplayObject* const focused = player.focus.object;
+    DisplayObject* const focused = player.input.focus.object;
     if (focused) {
         Matrix toPixels;
         player.displayList.pixelMatrix(&toPixels);

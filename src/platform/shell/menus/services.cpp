@@ -3,6 +3,7 @@
 #include "debug/profiler/profiler_output.h"
 #include "debug/session/debugger_session.h"
 #include "platform/shell/standalone_player.h"
+#include "player/core/lifetime.h"
 #include "player/core/printing.h"
 #include "player/movie/movie_thread.h"
 #include "security/storage/storage_state.h"
@@ -39,7 +40,7 @@ void showSettings(StandalonePlayer& player) {
 }  // namespace
 
 const MenuService printService = {
-    [](StandalonePlayer& player) { return !player.printing; }, never,
+    [](StandalonePlayer& player) { return !player.lifetime.printing; }, never,
     [](StandalonePlayer& player) { printMovie(player, nullptr, kOfferAllFrames); }};
 const MenuService debuggerService = {canDebug, isDebugged, toggleDebugger};
 const MenuService settingsService = {canShowSettings, never, showSettings};

@@ -6,6 +6,7 @@
 #include "bitmap/filters/filter.h"
 #include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/render_pass.h"
 #include "display/drawing/scale9_grid.h"
@@ -13,6 +14,7 @@
 #include "platform/shell/print/blended_parts.h"
 #include "platform/shell/print/outline_paths.h"
 #include "platform/shell/print/postscript.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "raster/fills/bitmap_fill.h"
@@ -123,7 +125,7 @@ void writeQuad(PostScript& out, PostScript::Use use, const Rect& rect, const Mat
 void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContext,
                           const Scale9Grid* inheritedGrid) {
     if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask) ||
-        object.player().badContent || object.player().stackExhausted())
+        object.player().playback.badContent || object.player().stackExhausted())
         return;
     DrawContext context = parentContext;
     context.enter(object);

@@ -11,6 +11,7 @@
 #include "bitmap/filters/filter.h"
 #include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "foundation/platform_path.h"

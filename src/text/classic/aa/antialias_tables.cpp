@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/font_state.h"
 #include "player/core/player.h"

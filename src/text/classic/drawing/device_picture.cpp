@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/outline_drawing.h"
 #include "fonts/device_font.h"

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "display/display_list.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 #include "text/classic/drawing/field_painter.h"
 #include "text/classic/lines/line_geometry.h"
@@ -28,7 +30,7 @@ bool standsAlone(char16_t code) {
 class LineDrawing {
   public:
     LineDrawing(TextField& field, FieldPainter& painter)
-        : field_(field), painter_(painter), focused_(field.player.focus.object == field.displayObject) {
+        : field_(field), painter_(painter), focused_(field.player.input.focus.object == field.displayObject) {
         if (field.player.displayList.printing) return;  // neither shows on paper
         selection_ = {std::min(field.selectionStart, field.selectionEnd),
                       std::max(field.selectionStart, field.selectionEnd)};

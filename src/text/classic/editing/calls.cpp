@@ -1,4 +1,7 @@
+#include "display/display_list.h"
 #include "player/calls/text.h"
+#include "player/core/devices.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/bound_variables.h"
@@ -23,7 +26,7 @@ void withField(DisplayObject& object, Work work) {
     work(*field);
     if (!field->changed || !field->displayObject) return;
     field->displayObject->invalidate();
-    field->player.updateRequested = true;
+    field->player.playback.updateRequested = true;
 }
 
 }  // namespace
@@ -46,8 +49,9 @@ void text_calls::showLinkUnderMouse(Player& player) {
     for (DisplayObject* object = root; object; object = object->nextInTree(root)) {
         const TextField* styled = TextField::of(*object);
         if (!styled || !styled->styleSheet) continue;
-        withField(*object,
-                  [&](TextField& field) { updateLinkStyle(field, pointInField(field, player.mousePixels)); });
+        withField(*object, [&](TextField& field) {
+            updateLinkStyle(field, pointInField(field, player.devices.mousePixels));
+        });
     }
 }
 
@@ -79,7 +83,7 @@ void text_calls::focus(DisplayObject& object, bool gained, Player::FocusReason r
         field.changed = true;
         field.caretOn = gained;
         if (!gained) return onFocusLost(field);
-        field.overwriteMode = field.player.overwritesText;
+        field.overwriteMode = field.player.devices.overwritesText;
         updateBoundTextField(field);
         if (reason == Player::kFocusByKey) field.savedSelectionStart = field.savedSelectionEnd = -1;
         if (reason != Player::kFocusByMouse) restoreSelection(field);

@@ -6,6 +6,7 @@
 
 #include "foundation/key_event.h"
 #include "player/calls/api_text.h"
+#include "player/core/devices.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/bound_variables.h"
@@ -119,7 +120,7 @@ bool doChange(TextField& field, int command) {
             erase(field, selected.begin, selected.end);
             break;
         case kToggleInsert:
-            field.overwriteMode = field.player.overwritesText = !field.player.overwritesText;
+            field.overwriteMode = field.player.devices.overwritesText = !field.player.devices.overwritesText;
             field.changed = true;
             break;
         case kCut:

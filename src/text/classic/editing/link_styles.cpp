@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "player/core/devices.h"
 #include "player/core/player.h"
 #include "text/classic/editing/links.h"
 #include "text/classic/lines/reflow.h"
@@ -41,7 +42,7 @@ void updateLinkStyle(TextField& field, Point mouse) {
     const int32_t index = imageAtPoint(field, mouse) ? -1 : linkedCharacterAt(field, mouse);
     if (index < 0) return removeLinkStyle(field);
     const TextRange link = linkAround(field, index);
-    const bool pressed = field.player.mouseIsDown;
+    const bool pressed = field.player.devices.mouseIsDown;
     const TextField::LinkStyle state = pressed ? TextField::kActiveStyle : TextField::kHoverStyle;
     if (state == field.linkStyleState && link == TextRange{field.linkStyleStart, field.linkStyleEnd}) return;
 

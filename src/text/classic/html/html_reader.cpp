@@ -11,6 +11,7 @@
 #include "net/io/xml_tokenizer.h"
 #include "player/calls/ork1.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -89,7 +90,7 @@ class HtmlReader {
 
     void read(const char* text) {
         XmlTokenizer<char> tokens(text, {.movieVersion = version_,
-                                         .useCodePage = field_.player.useCodepage,
+                                         .useCodePage = field_.player.scriptRun.useCodepage,
                                          .ignoreWhite = version_ == 6 || version_ == 7,
                                          .condenseWhite = field_.condenseWhite});
         // Each open element has a copy of the link and of the tab stops.

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
 #include "display/drawing/draw_context.h"
 #include "foundation/patience.h"
 #include "player/core/player.h"

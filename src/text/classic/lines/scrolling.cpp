@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/action_queue.h"
+#include "display/display_list.h"
 #include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
@@ -30,8 +31,8 @@ void queueScrollerEvent(TimelineThread& clip) {
         if (entry->event == kScrollerEvent) return;
     }
     DisplayList& list = clip.player->displayList;
-    list.queueActions(list.actionQueues[DisplayList::kMainQueue], nullptr, 0, &clip, kScrollerEvent, nullptr,
-                      nullptr, ActionEntry::kOpenEnd);
+    list.queueActions(list.actions.actionQueues[Ork1Actions::kMainQueue], nullptr, 0, &clip, kScrollerEvent,
+                      nullptr, nullptr, ActionEntry::kOpenEnd);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "bitmap/data/draw_object.h"
 #include "bitmap/data/pixel_noise.h"
 #include "display/drawing/draw_context.h"
+#include "player/core/rights.h"
 #include "vm1/builtins/bitmap/bitmap_call.h"
 #include "vm1/builtins/clip/blend_modes.h"
 #include "vm1/builtins/clip/color_transform.h"
@@ -97,8 +98,9 @@ void draw(BitmapCall& c) {
     if (!object) return c.answer(kBadSource);
     if (!c.self()) return;  // a path may lead through getters
     Player& player = c.call.player;
-    if (const SecurityContext* closed = checkDrawAccess(player.securityContext, *object)) {
-        player.reportSandboxViolation(closed->url().text.text(), player.securityContext->url().text.text());
+    if (const SecurityContext* closed = checkDrawAccess(player.rights.securityContext, *object)) {
+        player.reportSandboxViolation(closed->url().text.text(),
+                                      player.rights.securityContext->url().text.text());
         return c.answer(kRefused);
     }
     c.self()->drawDisplayObject(*object, context, clip);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/hit_test.h"
 #include "display/stage_space.h"

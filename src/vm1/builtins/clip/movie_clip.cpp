@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "bitmap/data/shown_bitmaps.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/placement_record.h"
 #include "player/core/player.h"

@@ -5,6 +5,7 @@
 
 #include "display/display_object.h"
 #include "net/io/content_request.h"
+#include "player/core/rights.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/builtins/native_call.h"
@@ -89,7 +90,7 @@ bool findPath(Ork1NativeCall& call, Ork1Atom value, CharBuffer* path) {
 // Null: there is no such place.
 Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
     auto request = std::make_unique<UrlRequest>(&call.player);
-    request->securityContext = call.player.currentGlobalContext();
+    request->securityContext = call.player.rights.currentGlobalContext();
     request->flags = UrlRequest::kIntoPlayer;
     if (!findPath(call, target, &request->target)) return nullptr;
     if (isLevelOfGuest(call.clip, request->target.text())) request->target.assign("/");

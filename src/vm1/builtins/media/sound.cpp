@@ -8,6 +8,7 @@
 #include "media/sound/mixer/mixer.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -63,7 +64,7 @@ TimelineThread& timelineOf(const SoundCall& sound) {
 }
 
 bool mayControl(const SoundCall& sound) {
-    SecurityContext* const caller = sound.call.player.securityContext;
+    SecurityContext* const caller = sound.call.player.rights.securityContext;
     const Ork1Object* const owner = sound.state.loaded ? nullptr : timelineOf(sound).scriptObject.get();
     return !caller || !owner || !owner->securityContext || caller->canAccessRelaxed(owner->securityContext);
 }
@@ -207,7 +208,7 @@ void getPosition(const SoundCall& sound) {
 void areSoundsInaccessible(const SoundCall& sound) {
     Player& player = sound.call.player;
     sound.call.result = Ork1Atom::boolean(
-        SoundMixer::of(*player.globals).areSoundsInaccessible(player.securityContext, player));
+        SoundMixer::of(*player.globals).areSoundsInaccessible(player.rights.securityContext, player));
 }
 
 // --- Loading

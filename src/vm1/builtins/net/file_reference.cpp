@@ -6,6 +6,7 @@
 
 #include "foundation/file_system.h"
 #include "foundation/player_globals.h"
+#include "player/core/permissions.h"
 #include "security/navigation.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
@@ -179,7 +180,7 @@ void construct(Ork1NativeCall& call) {
 
 void browse(Call& call) {
     std::vector<FileFilter> filters;
-    if (!call.mayUpload || call.native.player.allowNetworkingMode == Player::kNoNetworking ||
+    if (!call.mayUpload || call.native.player.permissions.allowNetworkingMode == Permissions::kNoNetworking ||
         !readFilters(call.native, &filters)) {
         return;
     }
@@ -293,7 +294,8 @@ void browseMany(Ork1NativeCall& call) {
     call.result = Ork1Atom::boolean(false);
     std::vector<FileFilter> filters;
     if (!FileReference::mayUpload(call.player, *context) ||
-        call.player.allowNetworkingMode == Player::kNoNetworking || !readFilters(call, &filters)) {
+        call.player.permissions.allowNetworkingMode == Permissions::kNoNetworking ||
+        !readFilters(call, &filters)) {
         return;
     }
     Ork1FileList* const list = attach<Ork1FileList>(*object);

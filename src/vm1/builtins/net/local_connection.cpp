@@ -2,6 +2,8 @@
 
 #include "net/amf/ork1_reader.h"
 #include "net/amf/ork1_writer.h"
+#include "player/core/permissions.h"
+#include "player/core/rights.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"
@@ -59,7 +61,7 @@ class Ork1LocalConnection final : public LocalConnection, public MadeInGuest {
 };
 
 bool isRefused(const Ork1NativeCall& call) {
-    return call.player.allowNetworkingMode == Player::kNoNetworking;
+    return call.player.permissions.allowNetworkingMode == Permissions::kNoNetworking;
 }
 
 // Made when it is first needed. Null: the object is something else already.
@@ -99,7 +101,7 @@ void close(Ork1NativeCall& call) {
 }
 
 void domain(Ork1NativeCall& call) {
-    const SecurityContext* const rights = call.player.currentGlobalContext();
+    const SecurityContext* const rights = call.player.rights.currentGlobalContext();
     LocalConnection* const connection = connectionOf(call);
     if (connection)
         call.result = call.machine().text(connection->domain(!rights || rights->usesExactDomain()).c_str());

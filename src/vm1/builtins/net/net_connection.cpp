@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "peer/glue/peer_connection.h"
+#include "player/core/rights.h"
 #include "vm1/builtins/net/streams.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
@@ -63,8 +64,8 @@ void connect(Ork1NativeCall& call) {
     if (call.machine().getMemberByName(call.thisValue.object(), "proxyType", &proxyType)) {
         if (const OwnedText text = call.machine().toCString(proxyType)) options.proxyType = text.get();
     }
-    const AccessStatus access = connection->connect(hasUri ? uri.get() : nullptr,
-                                                    call.player.currentGlobalContext(), std::move(options));
+    const AccessStatus access = connection->connect(
+        hasUri ? uri.get() : nullptr, call.player.rights.currentGlobalContext(), std::move(options));
     showState(*call.thisValue.object(), *connection);
     call.result = Ork1Atom::boolean(access == AccessStatus::kAllowed);
 }

@@ -1,6 +1,7 @@
 #include <functional>
 
 #include "media/sound/mixer/media_state.h"
+#include "player/core/rights.h"
 #include "vm1/builtins/media/camera.h"
 #include "vm1/builtins/media/devices.h"
 #include "vm1/builtins/net/streams.h"
@@ -13,7 +14,7 @@ namespace {
 class Ork1NetStream final : public NetStream, public MadeInGuest {
   public:
     Ork1NetStream(Ork1Object& object, MovieThread* maker, NetConnection& connection, std::string peer)
-        : NetStream(connection, maker, object.player().currentGlobalContext(),
+        : NetStream(connection, maker, object.player().rights.currentGlobalContext(),
                     {.waitsAtTheEnd = object.player().ork1->version() <= 7}, std::move(peer)),
           MadeInGuest(object.player()) {
         object_ = &object;

@@ -6,6 +6,7 @@
 #include "net/io/loaded_text.h"
 #include "net/io/script_socket.h"
 #include "player/core/messages.h"
+#include "player/core/script_run.h"
 #include "security/navigation.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"
@@ -65,7 +66,7 @@ class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeIn
         if (!object) return;
         Ork1Machine& machine = *object->player().ork1;
         const int32_t version = versionOf(*object);
-        if (version >= 6) message = decodeLoadedText(message, machine.player.useCodepage);
+        if (version >= 6) message = decodeLoadedText(message, machine.player.scriptRun.useCodepage);
         tell("onData", {message.empty() && version < 6 ? Ork1Atom::undefined()
                                                        : machine.text(message.c_str(), version)});
     }
@@ -133,7 +134,7 @@ void send(Ork1NativeCall& call) {
     std::string message;
     for (const Ork1Atom& argument : std::span(call.arguments, call.argumentCount)) {
         OwnedText text = machine.toCString(argument);
-        if (text && machine.version() > 5 && call.player.useCodepage)
+        if (text && machine.version() > 5 && call.player.scriptRun.useCodepage)
             text.reset(convertFromUtf8(text.get(), kEncodingSystemScript));
         if (!text) break;
         message += text.get();

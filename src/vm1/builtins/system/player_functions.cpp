@@ -1,4 +1,8 @@
 #include "display/action_queue.h"
+#include "display/display_list.h"
+#include "player/core/devices.h"
+#include "player/core/playback.h"
+#include "player/core/rights.h"
 #include "security/navigation.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "vm1/builtins/native_call.h"
@@ -8,7 +12,7 @@
 namespace {
 
 void updateAfterEvent(Ork1NativeCall& call) {
-    call.player.updateRequested = true;
+    call.player.playback.updateRequested = true;
 }
 
 void showRedrawRegions(Ork1NativeCall& call) {
@@ -21,12 +25,12 @@ void showRedrawRegions(Ork1NativeCall& call) {
 }
 
 void setClipboard(Ork1NativeCall& call) {
-    if (!call.player.inUserAction && needsUserAction(call.player.securityContext)) return;
+    if (!call.player.devices.inUserAction && needsUserAction(call.player.rights.securityContext)) return;
     if (call.argumentCount == 1) setClipboardText(call.machine().toString(call.arguments[0])->utf8());
 }
 
 void isConstructing(Ork1NativeCall& call) {
-    const Ork1ActionContext* context = call.player.displayList.currentContext;
+    const Ork1ActionContext* context = call.player.displayList.actions.currentContext;
     call.result = Ork1Atom::boolean(context && context->kind == Ork1ActionContext::kConstruct);
 }
 

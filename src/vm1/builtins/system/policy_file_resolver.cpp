@@ -1,3 +1,4 @@
+#include "player/core/script_run.h"
 #include "security/load_request.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
@@ -19,7 +20,7 @@ class Question final : public LoadRequest {
             machine.broadcastMessage(
                 resolver_, machine.makeName(allowed ? "onResolveSuccess" : "onResolveFailure"), &url, 1);
         }
-        if (!player.scriptDepth) player.runQueuedScripts();
+        if (!player.scriptRun.scriptDepth) player.runQueuedScripts();
     }
 
   private:

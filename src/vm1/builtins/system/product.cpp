@@ -1,4 +1,5 @@
 #include "security/product.h"
+#include "player/core/rights.h"
 #include "security/asset_cache.h"
 #include "security/scoped_context.h"
 #include "security/storage/product_request.h"
@@ -73,7 +74,7 @@ void download(Ork1NativeCall& call) {
 }
 
 bool isPlayersOwn(const Ork1NativeCall& call) {
-    return call.player.securityContext && call.player.securityContext->isTrusted();
+    return call.player.rights.securityContext && call.player.rights.securityContext->isTrusted();
 }
 
 void purge(Ork1NativeCall& call) {

@@ -4,6 +4,8 @@
 #include "foundation/host_name.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "security/context.h"
 #include "security/policy_file_manager.h"
 #include "vm1/builtins/native_call.h"
@@ -19,12 +21,12 @@ CharBuffer textArgument(Ork1NativeCall& call, uint32_t index) {
 }
 
 bool isPlayersOwn(const Ork1NativeCall& call) {
-    return call.player.securityContext && call.player.securityContext->isTrusted();
+    return call.player.rights.securityContext && call.player.rights.securityContext->isTrusted();
 }
 
 template <bool insecure>
 void allowDomain(Ork1NativeCall& call) {
-    SecurityContext* context = call.player.currentGlobalContext();
+    SecurityContext* context = call.player.rights.currentGlobalContext();
     if (!context) return;
     // Movies up to version 6 knew no difference.
     for (uint32_t i = 0; i < call.argumentCount; ++i) {
@@ -35,7 +37,7 @@ void allowDomain(Ork1NativeCall& call) {
 
 void loadPolicyFile(Ork1NativeCall& call) {
     CharBuffer url = textArgument(call, 0);
-    SecurityContext* context = call.player.currentGlobalContext();
+    SecurityContext* context = call.player.rights.currentGlobalContext();
     call.result = Ork1Atom::boolean(context && !url.isEmpty());
     if (!context || url.isEmpty()) return;
     normalizeAllowedDomain(url);
@@ -72,7 +74,7 @@ void escapeDomain(Ork1NativeCall& call) {
 }
 
 void getSandboxType(Ork1NativeCall& call) {
-    if (SecurityContext* context = call.player.securityContext) {
+    if (SecurityContext* context = call.player.rights.securityContext) {
         call.result = call.machine().text(context->sandboxTypeName());
     }
 }
@@ -80,22 +82,22 @@ void getSandboxType(Ork1NativeCall& call) {
 void ignoreValue(Ork1NativeCall&) {}
 
 void getExactSettings(Ork1NativeCall& call) {
-    if (SecurityContext* context = call.player.securityContext) {
+    if (SecurityContext* context = call.player.rights.securityContext) {
         call.result = Ork1Atom::boolean(context->exactSettings());
     }
 }
 
 void setExactSettings(Ork1NativeCall& call) {
-    SecurityContext* context = call.player.securityContext;
+    SecurityContext* context = call.player.rights.securityContext;
     if (context && call.argumentCount) context->setExactSettings(call.machine().toBoolean(call.arguments[0]));
 }
 
 void getUseCodepage(Ork1NativeCall& call) {
-    call.result = Ork1Atom::boolean(call.player.useCodepage);
+    call.result = Ork1Atom::boolean(call.player.scriptRun.useCodepage);
 }
 
 void setUseCodepage(Ork1NativeCall& call) {
-    if (call.argumentCount) call.player.useCodepage = call.machine().toBoolean(call.arguments[0]);
+    if (call.argumentCount) call.player.scriptRun.useCodepage = call.machine().toBoolean(call.arguments[0]);
 }
 
 constexpr Ork1NativeMethod kSecurityMethods[] = {

@@ -4,6 +4,7 @@
 
 #include "display/display_object.h"
 #include "foundation/strings/char_buffer.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -44,14 +45,14 @@ Ork1Atom pathOfField(Ork1Machine& machine, DisplayObject& object) {
 
 void getFocus(Ork1NativeCall& call) {
     call.result = Ork1Atom::null();
-    DisplayObject* object = call.player.focus.object;
+    DisplayObject* object = call.player.input.focus.object;
     if (!object) return;
     if (object == call.player.focusedTextField()) {
         call.result = pathOfField(call.machine(), *object);
         return;
     }
     while (object && !(object->isClip() && object->hasOwnTimeline())) object = object->parent;
-    if (object && !isGuest(*object) && call.player.focus.rectShown)
+    if (object && !isGuest(*object) && call.player.input.focus.rectShown)
         call.result = pathOf(call.machine(), object->timeline);
 }
 

@@ -1,5 +1,6 @@
 #include "vm1/builtins/text/style_sheet.h"
 
+#include "display/display_list.h"
 #include "display/tree_walk.h"
 #include "player/core/player.h"
 #include "text/classic/html/css_parser.h"

@@ -7,6 +7,7 @@
 #include "foundation/strings/url_text.h"
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm1/author_text.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/xml_node.h"
@@ -21,7 +22,7 @@ OwnedText textArgument(Ork1NativeCall& call) {
 }
 
 bool usesCodePage(Ork1NativeCall& call) {
-    return call.machine().version() > 5 && call.player.useCodepage;
+    return call.machine().version() > 5 && call.player.scriptRun.useCodepage;
 }
 
 void escape(Ork1NativeCall& call) {

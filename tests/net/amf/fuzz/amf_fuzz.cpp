@@ -11,6 +11,7 @@
 #include "net/amf/ork2_writer.h"
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -40,7 +41,7 @@ struct Machines {
         movie->pushData(reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()));
         movie->loadComplete(true);
         for (int step = 0; step < 3; ++step) {
-            player.frameDue = 0;
+            player.lifetime.frameDue = 0;
             player.playFrame();
         }
     }

@@ -2,6 +2,7 @@
 
 #include "memory/script_thread.h"
 #include "net/streaming/shared_object_link.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "tests/media/sound/stage.h"
@@ -25,7 +26,7 @@ class ConnectedMovie : public Stage {
     void tidy() {
         constexpr int kRuns = 500;
         if (++runs_ % kRuns == 0) player->gc->collect();
-        if (player->badContent) abort();
+        if (player->playback.badContent) abort();
     }
 
     NetConnection* connection;

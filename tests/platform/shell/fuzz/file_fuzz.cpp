@@ -13,6 +13,7 @@
 #include "platform/host/clock.h"
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "tests/support/movie_mutation.h"
 
@@ -36,15 +37,15 @@ void playFile(const uint8_t* data, size_t size) {
     application.globals.config.scriptStuckTimeout = kPatience;
     StandalonePlayer* const player = application.open(emptyMoviePath.c_str());
     MovieThread* const movie = player->openLevel(0);
-    player->scriptTimeout = kPatience;
+    player->scriptRun.scriptTimeout = kPatience;
     player->url.set(("file://" + emptyMoviePath).c_str());
     movie->url = movie->initialUrl = player->url;
     movie->setTotalBytes(int32_t(size));
     movie->pushData(data, uint32_t(size));
     movie->loadComplete(true);
     for (const Kind kind : {Kind::Move, Kind::Down, Kind::Up, Kind::Move}) {
-        if (!host::window(0)) return;       // a script may have closed it
-        player->scriptTimeout = kPatience;  // the movie may have asked for more
+        if (!host::window(0)) return;                 // a script may have closed it
+        player->scriptRun.scriptTimeout = kPatience;  // the movie may have asked for more
         host::sendMouse(host::window(0), {.kind = kind, .x = 50, .y = 40, .button = 1});
         playFor(std::clamp(int(player->rootMovie->framePeriod), 1, 100));
     }

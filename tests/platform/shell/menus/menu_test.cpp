@@ -2,6 +2,7 @@
 #include "platform/host/clipboard.h"
 #include "platform/shell/menus/menus.h"
 #include "player/core/file_dialogs.h"
+#include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
 #include "tests/platform/shell/program_test.h"
 #include "text/classic/editing/clipboard_text.h"
@@ -43,17 +44,17 @@ TEST_F(MenuTest, EveryCommandActsFromItsMenuAndByItsShortcut) {
         open("m.zmv", "#movie 8 100x100 20\n#box b 50 50 0000FF\n#place b - 1\n#frame +9\n");
     const TimelineThread& movie = *player->rootMovie;
     host::sendMenu(window, kViewMenu, 5);  // nothing is zoomed
-    EXPECT_TRUE(player->zoomRectangle.isEmpty());
+    EXPECT_TRUE(player->stageView.zoomRectangle.isEmpty());
     host::sendMenu(window, kViewMenu, 4);
-    EXPECT_EQ(player->zoomRectangle.width(), 50 * kTwipsPerPixel);
+    EXPECT_EQ(player->stageView.zoomRectangle.width(), 50 * kTwipsPerPixel);
     ctrl("-");
-    EXPECT_EQ(player->zoomRectangle.width(), 100 * kTwipsPerPixel);
+    EXPECT_EQ(player->stageView.zoomRectangle.width(), 100 * kTwipsPerPixel);
     ctrl("=");
-    EXPECT_EQ(player->zoomRectangle.width(), 50 * kTwipsPerPixel);
+    EXPECT_EQ(player->stageView.zoomRectangle.width(), 50 * kTwipsPerPixel);
     ctrl("0");
-    EXPECT_EQ(player->stageMode.scale, StageMode::kNoScale);
+    EXPECT_EQ(player->stageView.stageMode.scale, StageMode::kNoScale);
     host::sendMenu(window, kViewMenu, 2);
-    EXPECT_EQ(player->stageMode.scale, StageMode::kShowAll);
+    EXPECT_EQ(player->stageView.stageMode.scale, StageMode::kShowAll);
     host::sendMenu(window, kQualityMenu, 1);
     EXPECT_STREQ(player->qualityName(), "LOW");
 
@@ -164,7 +165,7 @@ TEST_F(MenuTest, AMovieOfTheFirstMachineShapesItsContextMenu) {
     ASSERT_EQ(shown.size(), 1u);
     EXPECT_NE(shown[0].find("\nm14\n-\nZoom In\nZoom Out\n100%"), std::string::npos) << shown[0];
     host::sendMenu(window, kMovieContextMenu, 17);
-    EXPECT_FALSE(player->zoomRectangle.isEmpty());
+    EXPECT_FALSE(player->stageView.zoomRectangle.isEmpty());
 
     ctrl("2");
     click(80, 80);

@@ -1,3 +1,5 @@
+#include "display/display_list.h"
+#include "player/core/input.h"
 #include "tests/text/classic/field_test.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/scrolling.h"
@@ -76,7 +78,7 @@ TEST_F(DrawingTest, SelectionCaretUnderlineAndBullet) {
     f.selectionEnd = 1;
     repaint();
     EXPECT_EQ(glyphs(0, 6), "#.g.#.");
-    player->focus.object = f.displayObject;
+    player->input.focus.object = f.displayObject;
     repaint();
     EXPECT_EQ(glyphs(0, 6), "#.#.#.");
 
@@ -110,7 +112,7 @@ TEST_F(DrawingTest, TheCaretStaysInSightWhileBlanksAreTyped) {
             TextField& f = place({.flags = flags | TextField::kMultiline, .width = 60});
             f.defaultParagraphFormat.align = align;
             append(u"full line");
-            player->focus.object = f.displayObject;
+            player->input.focus.object = f.displayObject;
             const auto rowOfPixels = [&](bool caretOn) {
                 f.caretOn = caretOn;
                 repaint();

@@ -1,5 +1,6 @@
 #include <map>
 
+#include "foundation/key_event.h"
 #include "platform/headless/headless.h"
 #include "platform/host/clipboard.h"
 #include "tests/text/classic/field_test.h"

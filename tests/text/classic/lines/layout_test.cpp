@@ -1,5 +1,6 @@
 #include <random>
 
+#include "player/core/playback.h"
 #include "tests/text/classic/field_test.h"
 #include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/line_breaks.h"
@@ -253,7 +254,7 @@ TEST_F(LayoutTest, AFontWhoseTablesAreCutOffIsDamage) {
     player->rootMovie->fonts[0]->dataLength -= 200;
     append(u"abc");
     EXPECT_EQ(getTextWidth(f), 0);
-    EXPECT_TRUE(player->badContent);
+    EXPECT_TRUE(player->playback.badContent);
 }
 
 TEST_F(LayoutTest, HeightsAndWhatScriptsAsk) {

@@ -1,0 +1,14 @@
+#pragma once
+
+// What a page around the player could restrict, and what the user is told of refusals. They outlast the
+// movies.
+struct Permissions {
+    enum Networking {
+        kAllNetworking,
+        kInternalNetworking,
+        kNoNetworking
+    } allowNetworkingMode = kAllNetworking;
+    bool allowScriptAccess = true;
+    bool reportSandboxViolations = true;
+    bool allowTrustPrompt = true;
+};

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+class RasterTarget;
+
+// How pictures are made: the window's surface and the chosen quality. They outlast the movies.
+struct Rendering {
+    RasterTarget* presentationSurface = nullptr;
+    int32_t stageWidth = 0, stageHeight = 0;  // pixels
+    int32_t redrawRegionMode = 0;
+    int32_t quality = 2;  // 0 to 2; the antialias scale is 1 << quality
+    bool bestQuality = false;
+    bool automaticQuality = false;
+    int32_t qualityTrend = 0;  // fast steps in a row; below 0: slow ones
+};
