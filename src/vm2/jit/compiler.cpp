@@ -9,6 +9,7 @@
 #include "memory/heap_walk.h"
 #include "vm2/exec/env.h"
 #include "vm2/exec/exception.h"
+#include "vm2/exec/interp/interpreter.h"
 #include "vm2/exec/interp/quick_code.h"
 #include "vm2/exec/line_observer.h"
 #include "vm2/exec/verifier/verifier.h"
@@ -61,7 +62,7 @@ void* place(MethodInfo& method, std::span<const uint8_t> code) {
 
 class Compilation {
   public:
-    Compilation(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env, uint32_t loop,
+    Compilation(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env, const InterpretedFrame* running,
                 std::vector<Form> forms = {})
         : method_(method),
           toplevel_(toplevel),
@@ -70,7 +71,7 @@ class Compilation {
           builder_(core_.compiler.reusesRecords, listing_),
           frontEnd_(method, toplevel, builder_) {
         if (env) frontEnd_.learnFrom(*env->vtable->poolEnv);
-        frontEnd_.enterAlsoAt(loop);
+        if (running) frontEnd_.enterAlsoAt(*running);
         frontEnd_.layOut(std::move(forms));
     }
 
@@ -147,29 +148,29 @@ uint32_t patienceWith(const MethodInfo& method) {
     return isWanted(method) ? patience : 0;
 }
 
-bool compileWarm(MethodEnv& env, std::span<const Value> registers, uint32_t loop) {
+bool compileWarm(MethodEnv& env, std::span<const Value> registers, const InterpretedFrame* running) {
     auto& method = static_cast<BytecodeMethod&>(*env.method);
     bool compiled = false;
     tryScript(*env.core, Catch::kSwallow,
-              [&] { compiled = verifyAndCompile(method, &env.toplevel(), &env, registers, loop); });
+              [&] { compiled = verifyAndCompile(method, &env.toplevel(), &env, registers, running); });
     if (compiled) env.impl = method.impl;
     return compiled;
 }
 
 bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env,
-                      std::span<const Value> registers, uint32_t loop) {
+                      std::span<const Value> registers, const InterpretedFrame* running) {
     if (!isWanted(method) || !isSelectedByEnvironment()) return false;
     Site* const olderSites = method.sites;
     Unwound<std::vector<Form>> forms;
     {
-        Unwound<Compilation> compilation(method, toplevel, env, loop);
+        Unwound<Compilation> compilation(method, toplevel, env, running);
         if (!compilation->walk()) return false;
         *forms = compilation->findForms(registers);
         if (forms->empty()) return compilation->generate();
     }
     // What the first walk has shown of the untyped locals makes better code of a second.
     GC::writeBarrier(&method.sites, olderSites);
-    Unwound<Compilation> compilation(method, toplevel, env, loop, std::move(*forms));
+    Unwound<Compilation> compilation(method, toplevel, env, running, std::move(*forms));
     return compilation->walk() && compilation->generate();
 }
 

@@ -18,6 +18,7 @@ class BytecodeMethod;
 class MethodEnv;
 class OrkCore;
 class Toplevel;
+struct InterpretedFrame;
 
 namespace jit {
 
@@ -26,17 +27,19 @@ inline uint32_t patience = 2000;
 uint32_t patienceWith(const MethodInfo& method);  // 0 when it is never to be compiled
 
 // For one that has been interpreted up to now; also once more. The first `registers` tell what kinds of
-// numbers to expect. With the offset of a loop's `label` it can also be entered there: with kGoesOn as the
-// count of arguments, the registers as a row of Values in their place, and an InterpretedFrame as the
-// innermost node.
+// numbers to expect.
+//
+// With the frame of a running call it can also be entered where that is, at a loop's Turn: with kGoesOn as
+// the count of arguments, the registers as a row of Values in their place, and that frame as the innermost
+// node. It then may return from the head of a loop that has not run yet, since of such loops it knows
+// nothing: the registers are filled again, and behind them lies the loop's offset as a whole number.
 constexpr int32_t kGoesOn = INT32_MIN;
-constexpr uint32_t kFromStart = UINT32_MAX;
-bool compileWarm(MethodEnv& env, std::span<const Value> registers, uint32_t loop = kFromStart);
+bool compileWarm(MethodEnv& env, std::span<const Value> registers, const InterpretedFrame* running = nullptr);
 
 // Throws what the verifier throws. False when the method is to be interpreted: the switches say so, it is too
 // large, or there is no memory for its code.
 bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env = nullptr,
-                      std::span<const Value> registers = {}, uint32_t loop = kFromStart);
+                      std::span<const Value> registers = {}, const InterpretedFrame* running = nullptr);
 
 // For a compiled or native method, and calls with as many arguments as it has parameters. Null without memory
 // for it.

@@ -79,7 +79,7 @@ int main(int argc, char** argv) {
             files.push_back(argument.data());
         }
     }
-    if (ways.empty()) ways.assign(kWays, kWays + (onlyPrints ? 1 : 2));
+    if (ways.empty()) ways.assign(kWays, kWays + (onlyPrints ? 1 : 3));
 
     bool good = !files.empty();
     runOnScriptThread([&] {

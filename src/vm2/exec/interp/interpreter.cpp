@@ -4,6 +4,7 @@
 #include <alloca.h>
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "vm2/classes/arrays/array.h"
@@ -39,8 +40,8 @@ Value executeFrom(InterpretedFrame& frame, uint32_t start) {
                        : execute(frame, code.at<QuickInstruction>(start));
 }
 
-Value executeWithHandlers(InterpretedFrame& frame, const QuickCode& code) {
-    uint32_t start = 0;
+Value executeWithHandlers(InterpretedFrame& frame, uint32_t start) {
+    const QuickCode& code = *frame.code;
     Value result;
     runProtected(
         *frame.env, [&] { result = executeFrom(frame, start); }, [&] { return frame.codeOffset(); },
@@ -51,11 +52,14 @@ Value executeWithHandlers(InterpretedFrame& frame, const QuickCode& code) {
     return result;
 }
 
+Value run(InterpretedFrame& frame, uint32_t start) {
+    return frame.env->method->exceptions ? executeWithHandlers(frame, start) : executeFrom(frame, start);
+}
+
 [[gnu::noinline]] Value enterFully(InterpretedFrame& frame, int32_t argc, Value* args) {
     MethodEnv& env = *frame.env;
     MethodInfo& method = *env.method;
     OrkCore& core = *env.core;
-    const QuickCode& code = *frame.code;
     if (method.pool->verbose) core.console.format("interp %m\n", &method);
 
     frame.defaultXmlNamespace = env.vtable->scope->defaultXmlNamespace;
@@ -68,7 +72,7 @@ Value executeWithHandlers(InterpretedFrame& frame, const QuickCode& code) {
         method.declaringTraits->applySlotDefaults(frame.registers[0].object());
     announceEntry(frame);
 
-    const Value result = method.exceptions ? executeWithHandlers(frame, code) : executeFrom(frame, 0);
+    const Value result = run(frame, 0);
     if (method.pool->verbose) core.console.format("exit %m\n", &method);
     return result;
 }
@@ -77,6 +81,21 @@ Value executeWithHandlers(InterpretedFrame& frame, const QuickCode& code) {
 
 uint32_t InterpretedFrame::codeOffset() const {
     return code->offsetOf(running);
+}
+
+std::vector<uint32_t> QuickCode::loopsNotRun() const {
+    std::vector<uint32_t> heads;
+    for (uint32_t i = 0; i < length && !isWide; ++i) {
+        const QuickInstruction& instruction = *at<QuickInstruction>(i);
+        if (instruction.op == QuickOp::kTurn && instruction.sense) heads.push_back(offsets()[i]);
+    }
+    return heads;
+}
+
+uint32_t QuickCode::turnAt(uint32_t offset) const {
+    auto i = static_cast<uint32_t>(std::lower_bound(offsets(), offsets() + length, offset) - offsets());
+    while (at<QuickInstruction>(i)->op != QuickOp::kTurn) ++i;
+    return i;
 }
 
 bool compileForLoop(InterpretedFrame& frame, const void* turn) {
@@ -89,15 +108,24 @@ bool compileForLoop(InterpretedFrame& frame, const void* turn) {
         if (jit::compileWarm(*frame.env, registers)) frame.code->patience = jit::patience;
         return false;
     }
-    return frame.goesOnCompiled = jit::compileWarm(*frame.env, registers, frame.codeOffset());
+    return frame.goesOnCompiled = jit::compileWarm(*frame.env, registers, &frame);
 }
 
-// The compiled code's own node takes the place of the frame's.
-static Value goOnCompiled(InterpretedFrame& frame) {
+// The compiled code's own node takes the place of the frame's. None when the code has come back, at a loop
+// that has not run yet.
+static std::optional<Value> goOnCompiled(InterpretedFrame& frame) {
     MethodEnv* const env = frame.env;
+    Value& place = frame.registers[frame.code->registerCount];
+    place = Value::undefined();
     --env->invocationCount;  // it counts itself again
     const Result result = env->method->impl(env, jit::kGoesOn, reinterpret_cast<Slot*>(frame.registers), 0);
-    return late::fromResult(env->method->returnRep, result);
+    if (!place.isInteger()) return late::fromResult(env->method->returnRep, result);
+    env->core->callStack = &frame;
+    frame.running = frame.code->at<QuickInstruction>(frame.code->turnAt(place.word()));
+    frame.code->patience = jit::patience;
+    --frame.code->returnsLeft;
+    frame.goesOnCompiled = false;
+    return std::nullopt;
 }
 
 Value interpret(MethodEnv* env, int32_t argc, Value* args) {
@@ -110,7 +138,7 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
                jit::compileWarm(*env, {args, size_t(std::min(argc, method.paramCount)) + 1})) {
         return late::callThroughSlots(env, argc, args);
     }
-    const size_t frameSize = code.registerCount * sizeof(Value);
+    const size_t frameSize = (code.registerCount + 1) * sizeof(Value);
     if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - frameSize < core.stackLimit) [[unlikely]]
         core.stackOverflow(env);
 
@@ -138,8 +166,10 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
     } else {
         result = enterFully(frame, argc, args);
     }
-    if (frame.goesOnCompiled) [[unlikely]]
-        return goOnCompiled(frame);
+    while (frame.goesOnCompiled) [[unlikely]] {
+            if (const std::optional<Value> end = goOnCompiled(frame)) return *end;
+            result = run(frame, code.turnAt(frame.codeOffset()));
+        }
     if (core.hooks) [[unlikely]]
         env->debugExit(frame);
     core.callStack = frame.next;

@@ -16,9 +16,9 @@ struct InterpretedFrame : CallStackNode {
     uint32_t codeOffset() const;  // of the running instruction, in the file's code
 
     const QuickCode* code;  // the method's, unless that has been compiled since
-    Value* registers;
-    const void* running;  // the instruction; set before whatever can throw or call
-    bool goesOnCompiled;  // from the head of the loop that it has reached
+    Value* registers;       // and behind the last one where compiled code has come back, see compiler.h
+    const void* running;    // the instruction; set before whatever can throw or call
+    bool goesOnCompiled;    // from the head of the loop that it has reached
 };
 
 // The count fits, and the arguments behind the receiver have the types of the parameters. The row is used up.

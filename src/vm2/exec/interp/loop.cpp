@@ -200,6 +200,7 @@ Value execute(InterpretedFrame& frame, const Instruction* ip) {
     doJumpTest: if (late::toBoolean(A) == ip->sense) TAKE_JUMP(); NEXT();
     doJump:     TAKE_JUMP();
     doTurn:
+        ip->sense = false;
         if (--frame.code->patience == 0 && compileForLoop(frame, ip)) [[unlikely]]
             return Value::undefined();
         NEXT();

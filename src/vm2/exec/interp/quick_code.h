@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "vm2/exec/value.h"
 #include "vm2/exec/verifier/intrinsics.h"
@@ -57,7 +58,7 @@ struct InstructionOn {
     }
 
     QuickOp op;
-    bool sense;
+    mutable bool sense;  // of a Turn: has the loop not run yet?
     Number a = 0;
     union {
         struct {
@@ -96,6 +97,9 @@ struct alignas(8) QuickCode {
         const auto bytes = static_cast<const char*>(instruction) - reinterpret_cast<const char*>(this + 1);
         return offsets()[bytes / (isWide ? sizeof(WideInstruction) : sizeof(QuickInstruction))];
     }
+    // The heads of the loops that have not run yet, as offsets in the file's code.
+    std::vector<uint32_t> loopsNotRun() const;
+    uint32_t turnAt(uint32_t offset) const;  // the instruction
     uint32_t handler(size_t index) const { return offsets()[length + index]; }
     const uint32_t* offsets() const {
         return isWide ? reinterpret_cast<const uint32_t*>(at<WideInstruction>(length))
@@ -111,6 +115,8 @@ struct alignas(8) QuickCode {
     // stays interpreted.
     static constexpr uint32_t kCostOfCall = 16;
     mutable uint32_t patience;
+    // How often compiled code may still come back, at a loop that has not run yet.
+    mutable uint32_t returnsLeft = 8;
 };
 
 }  // namespace ork2

@@ -1,4 +1,7 @@
 // What all rules share: the operand stack, the registers, conversions, and the checks of the pool's indexes.
+#include <algorithm>
+#include <functional>
+
 #include "vm2/exec/late/site.h"
 #include "vm2/exec/verifier/verifier.h"
 
@@ -102,29 +105,25 @@ Site* Verifier::newSite(const Multiname& name, uint32_t count) {
     site->name = name;
     site->codeOffset = state_.pc;
     while (!olderSites_.empty() && olderSites_.back()->codeOffset < state_.pc) olderSites_.pop_back();
-    if (!olderSites_.empty() && olderSites_.back()->codeOffset == state_.pc) {
+    while (!olderSites_.empty() && olderSites_.back()->codeOffset == state_.pc) {
         const Site& older = *olderSites_.back();
         olderSites_.pop_back();
-        const bool knowsMore =
-            older.access != Site::Access::kGeneral || older.method || older.rep != Rep::kAtom;
-        if (knowsMore && older.name.name == name.name) {
-            static_cast<Shortcut&>(*site) = older;
-            site->method = older.method;
-            site->earlier = older.earlier;
-        }
+        if (older.name.name != name.name) continue;
+        static_cast<Shortcut&>(*site) = older;
+        site->method = older.method;
+        site->earlier = older.earlier;
     }
     return site;
 }
 
-// Of the newest walk, the last first.
+// Those of earlier walks that have met something, so that the newest comes last.
 void Verifier::findOlderSites() {
-    uint32_t last = UINT32_MAX;
     for (const Site* site = method_.sites; site; site = site->next) {
-        if (site->codeOffset == UINT32_MAX) continue;
-        if (site->codeOffset > last) return;
-        last = site->codeOffset;
-        olderSites_.push_back(site);
+        const bool knowsMore =
+            site->access != Site::Access::kGeneral || site->method || site->rep != Rep::kAtom;
+        if (site->codeOffset != UINT32_MAX && knowsMore) olderSites_.push_back(site);
     }
+    std::ranges::stable_sort(olderSites_, std::greater(), &Site::codeOffset);
 }
 
 // The result is tested against its type: a routine may end in a script's or a native's own code.

@@ -2,6 +2,8 @@
 #include <algorithm>
 
 #include "memory/references.h"
+#include "vm2/exec/interp/interpreter.h"
+#include "vm2/exec/interp/quick_code.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/compiler.h"
 #include "vm2/jit/frame_layout.h"
@@ -41,6 +43,12 @@ void CodegenMIR::prologue(const FrameState& state) {
 
 // --- Taking over from the interpreter, in the middle of a loop
 
+void CodegenMIR::enterAlsoAt(const InterpretedFrame& running) {
+    loopToEnter_ = running.codeOffset();
+    if (running.code->returnsLeft && !method_.is(MethodInfo::kSetDxns))
+        loopsNotRun_ = running.code->loopsNotRun();
+}
+
 void CodegenMIR::branchIfGoingOn(LabelId label) {
     if (loopToEnter_ == kFromStart) return;
     const Ref registers = b_.use(givenRegisters_, Kind::kWord);
@@ -69,6 +77,25 @@ void CodegenMIR::goOn() {
         if (rep == Rep::kAtom || isPointerRep(rep)) b_.store(registers, place, b_.constant(Kind::kLong, 0));
     }
     b_.append({.op = MirOp::kJump, .effect = Effect::kWrite, .variant = 1, .number = loopHead_});
+}
+
+// To the interpreter, if the call has come from there.
+void CodegenMIR::goBack() {
+    const Ref registers = b_.use(givenRegisters_, Kind::kWord);
+    const LabelId stay = b_.newLabel();
+    b_.jumpIf(b_.compare(MirOp::kNe, MirOp::kCompareInt, registers, b_.word(0)), false, stay);
+    const auto count = static_cast<uint32_t>(state_->values.size());
+    for (uint32_t slot = 0; slot < count; ++slot) {
+        const FrameValue& value = (*state_)[slot];
+        if (!state_->isLive(slot) || value.killed) continue;
+        const Ref held = useOf(slot, true);  // typed instructions take a Number for a double
+        b_.store(registers, slot * sizeof(Value),
+                 value.rep() == Rep::kNumber ? boxed(Form::kDouble, held) : box({held, value.rep()}));
+    }
+    b_.store(registers, count * sizeof(Value), b_.constant(Kind::kValue, Value::integer(state_->pc).bits()));
+    popNode();
+    b_.control(MirOp::kReturn, b_.word(0));
+    startBlock(stay);
 }
 
 void CodegenMIR::countCall() {

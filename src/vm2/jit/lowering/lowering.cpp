@@ -39,12 +39,13 @@ Ref CodegenMIR::read(uint32_t slot) {
     return ref;
 }
 
-Ref CodegenMIR::useOf(uint32_t slot) {
+Ref CodegenMIR::useOf(uint32_t slot, bool givesBack) {
     const Form form = formOf(slot);
     if (form == Form::kDouble || form == Form::kCounter)
         return boxed(form, b_.use(variableOf(slot), form == Form::kDouble ? Kind::kDouble : Kind::kLong));
     const Ref use = b_.append({.op = MirOp::kUse,
                                .kind = kindOf((*state_)[slot].rep()),
+                               .variant = givesBack,
                                .likelyDouble = form == Form::kMostlyDouble,
                                .number = variableOf(slot)});
     if (form == Form::kArray) arraysIn_[use] = b_.use(firstArray_ + slot, Kind::kWord);
@@ -201,7 +202,9 @@ void CodegenMIR::emitLabel(TargetId target) {
 }
 
 void CodegenMIR::beginInstruction(Op op) {
-    if (op != Op::kLabel || state_->pc != loopToEnter_) return;
+    if (op != Op::kLabel) return;
+    if (std::ranges::binary_search(loopsNotRun_, state_->pc)) goBack();
+    if (state_->pc != loopToEnter_) return;
     loopHead_ = newestLabel_;
     loopState_ = state_->values;
     for (uint32_t slot = 0; slot < loopState_.size(); ++slot) {

@@ -22,6 +22,8 @@
 
 namespace ork2::jit {
 
+constexpr uint32_t kFromStart = UINT32_MAX;
+
 class CodegenMIR final : public CodeSink {
   public:
     // What a method needs to know that is put into a caller's code.
@@ -31,8 +33,8 @@ class CodegenMIR final : public CodeSink {
 
     // Before a walk: what has run before in this environment tells what will run.
     void learnFrom(PoolEnv& poolEnv) { poolEnv_ = &poolEnv; }
-    // Also before it: at the `label` with this offset the method can be entered too (compiler.h).
-    void enterAlsoAt(uint32_t loop) { loopToEnter_ = loop; }
+    // Also before it: the method can be entered too where this call is (compiler.h).
+    void enterAlsoAt(const InterpretedFrame& running);
     // And what an earlier walk has found out about the locals.
     void layOut(std::vector<Form> forms) { forms_ = std::move(forms); }
 
@@ -104,7 +106,7 @@ class CodegenMIR final : public CodeSink {
 
     uint32_t variableOf(uint32_t slot) const { return firstVariable_ + slot; }
     Form formOf(uint32_t slot) const { return slot < forms_.size() ? forms_[slot] : Form::kValue; }
-    Ref useOf(uint32_t slot);
+    Ref useOf(uint32_t slot, bool givesBack = false);
     void define(uint32_t slot, Ref value);
     Ref read(uint32_t slot);
     Typed operand(uint32_t slot);
@@ -137,6 +139,7 @@ class CodegenMIR final : public CodeSink {
     void popNode();
     void branchIfGoingOn(LabelId label);
     void goOn();
+    void goBack();
 
     // --- Conversions (conversions.cpp)
 
@@ -276,6 +279,7 @@ class CodegenMIR final : public CodeSink {
     Ref env_ = 0;
     LabelId newestLabel_ = 0;
     uint32_t loopToEnter_ = kFromStart, givenRegisters_ = 0;  // a variable: their address, or 0
+    std::vector<uint32_t> loopsNotRun_;                       // by then; in order
     std::vector<FrameValue> loopState_;                       // of the live slots there, and nothing else
     LabelId loopEntry_ = 0, loopHead_ = 0;
     std::map<Ref, MethodInfo*>

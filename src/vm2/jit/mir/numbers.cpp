@@ -232,14 +232,15 @@ std::vector<Form> findForms(const Mir& mir, uint32_t count, std::span<const Valu
     const OtherValues others(mir);
     std::vector<bool> areNumbers(mir.variableCount), areUntyped(mir.variableCount, true);
     for (const MirInstruction& record : mir.records) {
-        if (record.op == MirOp::kUse) areNumbers[record.number] = true;
+        if (record.op == MirOp::kUse && !record.variant) areNumbers[record.number] = true;
     }
     for (Ref ref = 1; ref < mir.end(); ++ref) {
         const MirInstruction& record = mir[ref];
         if (record.op != MirOp::kUse && record.op != MirOp::kDef) continue;
         const Kind kind = record.op == MirOp::kUse ? record.kind : mir[record.in[0]].kind;
         if (kind != Kind::kValue) areUntyped[record.number] = false;
-        if (others.isRead(ref)) areNumbers[record.number] = false;
+        // What the interpreter gets back it reads no more than this code would.
+        if (others.isRead(ref) && !record.variant) areNumbers[record.number] = false;
     }
     const Tendencies tendencies(mir, held, areNumbers);
     const std::vector<bool> arrays = findArraysOfLoops(mir);
