@@ -6,8 +6,8 @@
 // Addresses as 32-bit words. Everything that scripts and atoms name lies below 2 GiB (see region.h), so its
 // address fits a word; these are the only casts between the two.
 
-// One word of an argument area or of an interpreter frame. A Number takes two slots in a row, read and
-// written with memcpy: no 8-byte alignment is promised.
+// One word of a scripted object's fields. A Number takes two slots in a row, read and written with memcpy:
+// no 8-byte alignment is promised.
 using Slot = uint32_t;
 
 inline uint32_t toWord(const volatile void* p) {

@@ -6,6 +6,7 @@
 #include "vm2/core/core.h"
 #include "vm2/core/object.h"
 #include "vm2/core/pool.h"
+#include "vm2/exec/value.h"
 
 namespace ork2 {
 
@@ -50,11 +51,7 @@ void MethodInfo::resolve(Toplevel* toplevel) {
     auto* params = static_cast<Param*>(core.allocRecord((uint64_t{1} + paramCount) * sizeof(Param)));
     params[0].type = declaringTraits ? declaringTraits.get() : core.traits.object;
     for (int32_t i = 1; i <= paramCount; ++i) params[i].type = pool->getTraitsOrThrow(in.u30(), toplevel);
-    nativeArgSize = 0;
-    for (Param& param : std::span(params, paramCount + 1)) {
-        param.rep = repOf(param.type);
-        nativeArgSize += sizeOfRep(param.rep);
-    }
+    for (Param& param : std::span(params, paramCount + 1)) param.rep = repOf(param.type);
 
     if (is(kHasOptional)) {
         in.u30();  // name
@@ -96,15 +93,6 @@ void MethodInfo::initFunctionTraits(Toplevel* toplevel) {
         flags |= kIgnoreRest | kHasOptional;
         optionalCount = paramCount;
         for (Param& param : params) param.defaultValue = Atom::undefined();
-    }
-}
-
-void MethodInfo::boxArgs(int32_t argc, const Slot* in, Atom* out) const {
-    for (int32_t i = 0; i <= argc; ++i) {
-        const Rep rep = i <= paramCount ? paramRep(i) : Rep::kAtom;
-        const Atom value = pool->core->nativeToAtom(rep, in);
-        std::memcpy(out + i, &value, sizeof value);
-        in += sizeOfRep(rep) / sizeof(Slot);
     }
 }
 
@@ -156,9 +144,9 @@ void NativeMethod::verify(Toplevel* toplevel) {
     impl = is(kSetsSlotDefaults) ? constructorEntry : function_;
 }
 
-Result NativeMethod::constructorEntry(MethodEnv* env, int32_t argc, Slot* args, uint32_t interfaceId) {
+Result NativeMethod::constructorEntry(MethodEnv* env, int32_t argc, Value* args, uint32_t interfaceId) {
     const auto* method = static_cast<const NativeMethod*>(env->method.get());
-    method->declaringTraits->applySlotDefaults(payload<ScriptObject>(args[0]));
+    method->declaringTraits->applySlotDefaults(payload<ScriptObject>(args[0].word()));
     return method->function_(env, argc, args, interfaceId);
 }
 

@@ -49,7 +49,7 @@ class MethodInfo : public GCFinalizable {
         kSetsSlotDefaults = 0x8000,  // an initializer: begins with declaringTraits->applySlotDefaults
         kOverride = 0x10000,
         kBuiltin = 0x20000,        // of the core library
-        kBoxedReceiver = 0x40000,  // overrides a method of Object, whose callers pass the receiver as an atom
+        kBoxedReceiver = 0x40000,  // overrides a method of Object, whose callers pass the receiver as a Value
         kHasExceptions = 0x100000,
         kVerboseVerify = 0x200000,
         kNeedsDxns = 0x400000,
@@ -83,7 +83,7 @@ class MethodInfo : public GCFinalizable {
     virtual void verify(Toplevel* toplevel) = 0;  // prepares the first run, and sets `impl`
     virtual uint64_t size() const;                // for memory statistics
 
-    static Result firstCallEntry(MethodEnv* env, int32_t argc, Slot* args, uint32_t interfaceId);
+    static Result firstCallEntry(MethodEnv* env, int32_t argc, Value* args, uint32_t interfaceId);
 
     bool is(Flag flag) const { return flags & flag; }
     int32_t requiredCount() const { return paramCount - optionalCount; }
@@ -104,8 +104,6 @@ class MethodInfo : public GCFinalizable {
     Traits* paramType(int32_t i) const { return params_[i].type; }
     Rep paramRep(int32_t i) const { return params_[i].rep; }
     Atom defaultValue(int32_t i) const { return params_[i].defaultValue; }  // i > requiredCount()
-    // An argument area as argc + 1 atoms; `out` may be the area itself.
-    void boxArgs(int32_t argc, const Slot* in, Atom* out) const;
 
     // --- Texts
 
@@ -119,7 +117,6 @@ class MethodInfo : public GCFinalizable {
     uint32_t flags = 0;
     int32_t paramCount = 0;  // without the receiver
     int32_t optionalCount = 0;
-    uint32_t nativeArgSize = 0;  // bytes of the receiver and the declared parameters
     Rep returnRep = Rep::kAtom;
     int32_t id = -1;  // index in the pool
     uint32_t signaturePos = 0;
@@ -169,7 +166,7 @@ class NativeMethod final : public MethodInfo {
     void verify(Toplevel* toplevel) override;
 
   private:
-    static Result constructorEntry(MethodEnv* env, int32_t argc, Slot* args, uint32_t interfaceId);
+    static Result constructorEntry(MethodEnv* env, int32_t argc, Value* args, uint32_t interfaceId);
 
     const Entry function_;
 };

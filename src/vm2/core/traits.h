@@ -25,7 +25,7 @@ class Traits;
 struct NativeClass;
 struct TraitEntry;
 
-// How a value of a type lies in a slot, an argument area or a result: as an atom (*, Object, void), as a
+// How a value of a type lies in a slot of an object, and alike elsewhere: as an atom (*, Object, void), as a
 // number, as 0 or 1, or as a pointer without tag. Only kNumber takes two words.
 enum class Rep : uint8_t { kAtom, kInt, kUint, kNumber, kBoolean, kString, kNamespace, kObject };
 

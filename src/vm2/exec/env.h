@@ -116,11 +116,10 @@ class MethodEnv {
     Atom coerceEnter(int32_t argc, const Atom* argv);
     Atom coerceEnter(Atom receiver) { return coerceEnter(0, &receiver); }
     void checkArgumentCount(int32_t argc) const;
-    void coerceArgsToNative(int32_t argc, const Atom* argv, Slot* args) const;
 
     // Prepares the method unless that has been done, and makes `impl` its real entry.
     void prepare();
-    static Result lazyEntry(MethodEnv* env, int32_t argc, Slot* args, uint32_t interfaceId);
+    static Result lazyEntry(MethodEnv* env, int32_t argc, Value* args, uint32_t interfaceId);
 
     // Tell the CallObservers; only called while OrkCore::hooks is set. The node is on the stack.
     void debugEnter(CallStackNode& node);

@@ -7,7 +7,6 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 #include <span>
 #include <tuple>
 #include <type_traits>
@@ -15,6 +14,7 @@
 #include "vm2/core/core.h"
 #include "vm2/core/native_library.h"
 #include "vm2/core/object.h"
+#include "vm2/exec/late/operators.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -56,17 +56,15 @@ class NativeCall {
 namespace native_detail {
 
 template <class T>
-T read(const Slot* slot) {
+T read(OrkCore& core, Value argument) {
     if constexpr (std::is_same_v<T, double>) {
-        double value;
-        std::memcpy(&value, slot, sizeof value);
-        return value;
+        return argument.asDouble();
     } else if constexpr (std::is_same_v<T, Atom>) {
-        return Atom::fromWord(*slot);
+        return argument.toAtom(core);
     } else if constexpr (std::is_pointer_v<T>) {
-        return payload<std::remove_pointer_t<T>>(*slot);  // a receiver may come as an atom
+        return payload<std::remove_pointer_t<T>>(argument.word());  // a receiver may come as a Value
     } else {
-        return T(*slot);
+        return T(argument.word());
     }
 }
 
@@ -77,9 +75,10 @@ T fromDefault(Atom value) {
         return value == Atom::fromBool(true);
     } else if constexpr (std::is_arithmetic_v<T>) {
         return value.isInt() ? T(value.intValue()) : T(value.doubleValue());
+    } else if constexpr (std::is_same_v<T, Atom>) {
+        return value;
     } else {
-        const Slot word = value.word();
-        return read<T>(&word);
+        return payload<std::remove_pointer_t<T>>(value.word());
     }
 }
 
@@ -88,7 +87,7 @@ Result pack(R value) {
     if constexpr (std::is_same_v<R, double>) {
         return {0, value};
     } else if constexpr (std::is_same_v<R, Atom>) {
-        return {value.word(), 0};
+        return {Value::of(value).bits(), 0};
     } else if constexpr (std::is_pointer_v<R>) {
         return {toWord(value), 0};
     } else {
@@ -96,28 +95,26 @@ Result pack(R value) {
     }
 }
 
-// Takes the receiver and the parameters from an argument area, one after the other.
+// Takes the receiver and the parameters one after the other.
 class Arguments {
   public:
-    Arguments(NativeCall& call, const Slot* args) : call_(call), next_(args) {}
+    Arguments(NativeCall& call, Value* args) : call_(call), args_(args) {}
 
     template <class T>
     T take() {
         const int32_t index = taken_++;
         if constexpr (std::is_same_v<T, Rest>) {
-            return {reinterpret_cast<const Atom*>(next_),
-                    size_t(call_.argc >= index ? call_.argc - index + 1 : 0)};
+            const size_t count = call_.argc >= index ? call_.argc - index + 1 : 0;
+            return {late::toAtoms(call_.core, args_ + index, count), count};
         } else {
             if (index > 0 && index > call_.argc) return fromDefault<T>(call_.env.method->defaultValue(index));
-            const Slot* slot = next_;
-            next_ += std::is_same_v<T, double> ? 2 : 1;
-            return read<T>(slot);
+            return read<T>(call_.core, args_[index]);
         }
     }
 
   private:
     NativeCall& call_;
-    const Slot* next_;
+    Value* const args_;
     int32_t taken_ = 0;
 };
 
@@ -126,7 +123,7 @@ struct Native;
 
 template <class R, class... P, R (*F)(NativeCall&, P...)>
 struct Native<F> {
-    static Result entry(MethodEnv* env, int32_t argc, Slot* args, uint32_t) {
+    static Result entry(MethodEnv* env, int32_t argc, Value* args, uint32_t) {
         NativeCall call(env, argc);
         Arguments arguments(call, args);
         const std::tuple<NativeCall&, P...> all{call, arguments.take<P>()...};  // braces: from left to right

@@ -11,7 +11,6 @@
 #include "vm2/core/pool.h"
 #include "vm2/exec/interp/quick_code.h"
 #include "vm2/exec/late/calls.h"
-#include "vm2/exec/late/scratch.h"
 #include "vm2/exec/protected_run.h"
 #include "vm2/jit/compiler.h"
 
@@ -118,7 +117,7 @@ static std::optional<Value> goOnCompiled(InterpretedFrame& frame) {
     Value& place = frame.registers[frame.code->registerCount];
     place = Value::undefined();
     --env->invocationCount;  // it counts itself again
-    const Result result = env->method->impl(env, jit::kGoesOn, reinterpret_cast<Slot*>(frame.registers), 0);
+    const Result result = env->method->impl(env, jit::kGoesOn, frame.registers, 0);
     if (!place.isInteger()) return late::fromResult(env->method->returnRep, result);
     env->core->callStack = &frame;
     frame.running = frame.code->at<QuickInstruction>(frame.code->turnAt(place.word()));
@@ -136,7 +135,7 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
         code.patience -= QuickCode::kCostOfCall;
     } else if (std::exchange(code.patience, 0) &&
                jit::compileWarm(*env, {args, size_t(std::min(argc, method.paramCount)) + 1})) {
-        return late::callThroughSlots(env, argc, args);
+        return late::callPrepared(env, argc, args);
     }
     const size_t frameSize = (code.registerCount + 1) * sizeof(Value);
     if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - frameSize < core.stackLimit) [[unlikely]]
@@ -176,21 +175,16 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
     return result;
 }
 
-Result interpretArgumentArea(MethodEnv* env, int32_t argc, Slot* args, uint32_t) {
+Result interpretedEntry(MethodEnv* env, int32_t argc, Value* args, uint32_t) {
     const MethodInfo& method = *env->method;
     if (!method.quickCode) {  // it has been compiled since
         env->impl = method.impl;
         return env->impl(env, argc, args, 0);
     }
-    Scratch<Value> values(*env->core, argc + 1);
-    for (int32_t i = 0; i <= argc; ++i) {
-        const Rep rep = i <= method.paramCount ? method.paramRep(i) : Rep::kAtom;
-        values.set(i, late::load(rep, args));
-        args += sizeOfRep(rep) / sizeof(Slot);
-    }
-    const Value result = interpret(env, argc, values.data());
-    if (method.returnRep == Rep::kNumber) return {0, result.asDouble()};
-    return {late::toWord(*env->core, method.returnRep, result), 0};
+    for (int32_t i = 0, declared = std::min(argc, method.paramCount); i <= declared; ++i)
+        args[i] = late::fromArgument(method.paramRep(i), args[i]);
+    const Value result = late::toArgument(method.returnRep, interpret(env, argc, args));
+    return {result.bits(), result.asDouble()};
 }
 
 }  // namespace ork2

@@ -25,7 +25,7 @@ struct InterpretedFrame : CallStackNode {
 Value interpret(MethodEnv* env, int32_t argc, Value* args);
 
 // The Entry of an interpreted method.
-Result interpretArgumentArea(MethodEnv* env, int32_t argc, Slot* args, uint32_t interfaceId);
+Result interpretedEntry(MethodEnv* env, int32_t argc, Value* args, uint32_t interfaceId);
 
 // --- Between the interpreter's own files
 

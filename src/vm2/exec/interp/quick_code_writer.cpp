@@ -352,7 +352,7 @@ void QuickCodeWriter::install() {
     std::ranges::copy(handlers_, std::ranges::transform(code_, offsets, &Written::offset).out);
 
     GC::writeBarrier(&method_.quickCode, code);
-    method_.impl = interpretArgumentArea;
+    method_.impl = interpretedEntry;
 }
 
 }  // namespace ork2

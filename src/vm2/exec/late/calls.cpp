@@ -16,34 +16,22 @@ namespace ork2::late {
 
 namespace {
 
-// No argument is wider than its Value, so the argument area grows where the row lay.
 template <bool converts>
-[[gnu::always_inline]] inline Value passInSlots(MethodEnv* callee, const MethodInfo& method, int32_t argc,
-                                                Value* args) {
-    OrkCore& core = *callee->core;
-    auto* const area = reinterpret_cast<Slot*>(args);
-    Slot* next = area;
-    const int32_t declared = std::min(argc, method.paramCount);
-    for (int32_t i = 0; i <= declared; ++i) {
+[[gnu::always_inline]] inline Value callEntry(MethodEnv* callee, const MethodInfo& method, int32_t argc,
+                                              Value* args) {
+    for (int32_t i = 0, declared = std::min(argc, method.paramCount); i <= declared; ++i) {
         const MethodInfo::Param& param = method.param(i);
         const Value value = converts ? coerce(callee, args[i], param.type, param.rep) : args[i];
-        if (param.rep == Rep::kNumber) {
-            std::memcpy(next, &value, sizeof value);
-            next += 2;
-        } else {
-            *next++ = toWord(core, param.rep, value);
-        }
+        args[i] = toArgument(param.rep, value);
     }
-    for (int32_t i = declared + 1; i <= argc; ++i) *next++ = args[i].toAtom(core).word();
-
-    return fromResult(method.returnRep, callee->impl(callee, argc, area, 0));
+    return fromResult(method.returnRep, callee->impl(callee, argc, args, 0));
 }
 
 constexpr uint32_t kCallsPerValueEntry = 61;
 constexpr int32_t kMaxFilledIn = 8;
 
 Value convertAndCall(MethodEnv* callee, int32_t argc, Value* args) {
-    return passInSlots<true>(callee, *callee->method, argc, args);
+    return callEntry<true>(callee, *callee->method, argc, args);
 }
 
 // The way in for all parameters also serves for fewer arguments, unless the method can tell how many there
@@ -276,9 +264,9 @@ Binding findCallee(const Toplevel& toplevel, const Traits* type, const Multiname
     return type->findLibraryMember(name);
 }
 
-Value callThroughSlots(MethodEnv* callee, int32_t argc, Value* args) {
+Value callPrepared(MethodEnv* callee, int32_t argc, Value* args) {
     callee->method->resolveSignature(&callee->toplevel());
-    return passInSlots<false>(callee, *callee->method, argc, args);
+    return callEntry<false>(callee, *callee->method, argc, args);
 }
 
 void noteCallWithValues(MethodEnv* callee) {
@@ -360,15 +348,14 @@ MethodEnv* staticCallee(MethodEnv* env, uint32_t methodIndex) {
                                      env->method.get());
 }
 
-ScriptObject* createExtraArguments(MethodEnv* env, int32_t argc, const Slot* args) {
+ScriptObject* createExtraArguments(MethodEnv* env, int32_t argc, Value* args) {
     const MethodInfo& method = *env->method;
-    if (method.is(MethodInfo::kNeedRest)) {
-        const auto* extra = reinterpret_cast<const Atom*>(args + method.nativeArgSize / sizeof(Slot));
-        return ArrayObject::make(env->toplevel(),
-                                 {extra, static_cast<size_t>(std::max(argc - method.paramCount, 0))});
-    }
-    Scratch<Atom> argv(*env->core, argc + 1);
-    method.boxArgs(argc, args, argv.data());
+    const int32_t declared = std::min(argc, method.paramCount);
+    if (method.is(MethodInfo::kNeedRest))
+        return ArrayObject::makeOf(env->toplevel(), {args + 1 + declared, size_t(argc - declared)});
+    Scratch<Atom> argv(*env->core, size_t(argc) + 1);
+    for (int32_t i = 0; i <= argc; ++i)
+        argv.set(i, (i > declared ? args[i] : fromArgument(method.paramRep(i), args[i])).toAtom(*env->core));
     return env->createArguments(argc, argv.data());
 }
 

@@ -9,14 +9,15 @@
 namespace ork2::late {
 
 inline Value fromResult(Rep rep, Result result) {
-    return rep == Rep::kNumber ? Value::loaded(result.d) : fromWord(rep, static_cast<uint32_t>(result.i));
+    return fromArgument(rep, rep == Rep::kNumber ? Value::fromBits(std::bit_cast<uint64_t>(result.d))
+                                                 : Value::fromBits(result.i));
 }
 
-Value callThroughSlots(MethodEnv* callee, int32_t argc, Value* args);
-
-// The count fits, and the arguments have the types of the parameters.
+// The count fits, and the arguments have the types of the parameters. The first of these is for a method that
+// is not interpreted.
+Value callPrepared(MethodEnv* callee, int32_t argc, Value* args);
 inline Value enter(MethodEnv* callee, int32_t argc, Value* args) {
-    return callee->method->quickCode ? interpret(callee, argc, args) : callThroughSlots(callee, argc, args);
+    return callee->method->quickCode ? interpret(callee, argc, args) : callPrepared(callee, argc, args);
 }
 
 // A compiled or native method that is called with Values often gets code that converts them.
@@ -59,8 +60,8 @@ VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep);
 uint32_t bindInterfaceMethod(MethodEnv* env, ScriptObject* receiver, const Site* site);
 MethodEnv* staticCallee(MethodEnv* env, uint32_t methodIndex);
 
-// --- For a callee that comes from an argument area: its rest array or arguments object
+// --- For a callee, from what its Entry was given: its rest array or arguments object
 
-ScriptObject* createExtraArguments(MethodEnv* env, int32_t argc, const Slot* args);
+ScriptObject* createExtraArguments(MethodEnv* env, int32_t argc, Value* args);
 
 }  // namespace ork2::late

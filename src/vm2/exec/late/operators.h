@@ -110,6 +110,17 @@ inline void* placeIn(const ScriptObject* object, uint32_t offset) {
     return ::fromWord(::toWord(object) + offset);
 }
 
+// Between a value of the parameter's or result's type and the form that entry.h gives it.
+[[gnu::always_inline]] inline Value toArgument(Rep rep, Value value) {
+    if (rep == Rep::kBoolean) return Value::fromBits(value.atom().boolValue());
+    return isPointerRep(rep) ? Value::fromBits(value.word() & ~Atom::kTagMask) : value;
+}
+
+[[gnu::always_inline]] inline Value fromArgument(Rep rep, Value argument) {
+    if (rep == Rep::kAtom) return argument;
+    return rep == Rep::kNumber ? Value::loaded(argument.asDouble()) : fromWord(rep, argument.word());
+}
+
 // Turns a row of values into a row of atoms, in the same place.
 Atom* toAtoms(OrkCore& core, Value* values, size_t count);
 

@@ -31,19 +31,19 @@ CoreClass classOfPrimitive(Rep rep) {
 
 }  // namespace
 
-void CodegenMIR::pass(Ref argument, uint32_t& offset) {
-    const uint32_t end = offset + (b_[argument].kind == Kind::kDouble ? sizeof(double) : sizeof(Slot));
-    b_.store(b_.area(FrameArea::kArguments, end), offset, argument);
-    offset = end;
+void CodegenMIR::pass(std::span<const Ref> arguments) {
+    b_.remark("        \tstore args\n");
+    const Ref row = b_.area(FrameArea::kArguments, static_cast<uint32_t>(arguments.size() * sizeof(Value)));
+    for (size_t i = 0; i < arguments.size(); ++i) b_.store(row, i * sizeof(Value), arguments[i]);
 }
 
 Ref CodegenMIR::callMethod(Ref callee, uint32_t argc, Rep result) {
     const MirInstruction record{.op = MirOp::kCallMethod,
-                                .kind = storedKindOf(result),
+                                .kind = kindOf(result),
                                 .effect = Effect::kCall,
                                 .in = {callee},
                                 .number = argc};
-    return fromWord(append(record), result);
+    return append(record);
 }
 
 // --- Bound methods
@@ -168,11 +168,10 @@ void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
 }
 
 void CodegenMIR::callBound(const EarlyCall& early, uint32_t receiver) {
-    const Ref self = early.kind == EarlyCall::kInterface ? toAtom(operand(receiver)) : toWord(receiver);
-    b_.remark("        \tstore args\n");
-    uint32_t offset = 0;
-    pass(self, offset);
-    for (uint32_t i = 1; i <= early.argc; ++i) pass(toWord(receiver + i), offset);
+    const Ref self = early.kind == EarlyCall::kInterface ? box(operand(receiver)) : read(receiver);
+    std::vector<Ref> arguments = {self};
+    for (uint32_t i = 1; i <= early.argc; ++i) arguments.push_back(read(receiver + i));
+    pass(arguments);
     const Ref result = callMethod(findCallee(early, receiver), early.argc, early.method->returnRep);
     write(receiver, early.kind == EarlyCall::kConstructor ? self : result);
 }
@@ -206,13 +205,15 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* 
     return Called{function, first, first + 1};
 }
 
-// In the forms of the parameters' types; the receiver is an atom.
+// In the forms of the parameters' types; the receiver is a Value.
 std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref vtable, const Called& called,
                                               uint32_t argc) {
     const bool getsGlobal = (*state_)[called.receiver].traits == core_.traits.null;
     std::vector<Ref> arguments = {
-        getsGlobal ? b_.loadFixed(b_.loadFixed(vtable, Layout::kVTableScope), Layout::kScopeValues)
-                   : toAtom(operand(called.receiver))};
+        getsGlobal
+            ? box({toPointer(b_.loadFixed(b_.loadFixed(vtable, Layout::kVTableScope), Layout::kScopeValues)),
+                   Rep::kObject})
+            : box(operand(called.receiver))};
     for (int32_t i = 0; i < static_cast<int32_t>(argc); ++i) {
         arguments.push_back(coerce(operand(called.arguments + i),
                                    i < function.paramCount ? function.paramType(i + 1) : nullptr));
@@ -224,9 +225,7 @@ std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref vt
 void CodegenMIR::callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
                          LabelId done) {
     if (inlineFunction(method, arguments, callee, variableOf(result), done)) return;
-    uint32_t offset = 0;
-    for (Ref argument : arguments)
-        pass(b_[argument].kind == Kind::kValue ? toAtom({argument, Rep::kAtom}) : argument, offset);
+    pass(arguments);
     const auto argc = static_cast<uint32_t>(arguments.size() - 1);
     b_.def(variableOf(result), box({callMethod(callee, argc, method.returnRep), method.returnRep}));
     b_.jump(done);
@@ -266,7 +265,7 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
         b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(way->type.get()))),
                   false, next);
         MethodInfo& method = *way->type->methods()[way->offset];
-        std::vector<Ref> arguments = {isPointerRep(method.paramRep(0)) ? object : toAtom(operand(first))};
+        std::vector<Ref> arguments = {isPointerRep(method.paramRep(0)) ? object : box(operand(first))};
         for (int32_t i = 1; i <= static_cast<int32_t>(site->count); ++i) {
             arguments.push_back(
                 coerce(operand(first + i), i <= method.paramCount ? method.paramType(i) : nullptr));

@@ -113,7 +113,7 @@ Ref CodegenMIR::toAtom(Typed value) {
     return withRoutine(MirOp::kValueToAtom, Routine::kToAtom, {boxed});
 }
 
-// Between a frame and a slot, an argument area or a result.
+// Between a frame and a slot.
 Ref CodegenMIR::fromWord(Ref word, Rep rep) {
     if (rep != Rep::kAtom) return word;
     const MirInstruction& record = b_[word];

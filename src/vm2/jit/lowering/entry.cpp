@@ -121,11 +121,8 @@ void CodegenMIR::popNode() {
     b_.store(0, ::toWord(&core_.callStack), b_.load(Kind::kLong, node(), kNodeNext));
 }
 
-// As it would lie in the argument area. The method keeps a box alive.
 Ref CodegenMIR::defaultOf(int32_t parameter) {
-    const Atom atom = method_.defaultValue(parameter);
-    const Rep rep = method_.paramRep(parameter);
-    return rep == Rep::kAtom ? b_.word(atom.word()) : constantOf(Value::of(atom), rep);
+    return constantOf(Value::of(method_.defaultValue(parameter)), method_.paramRep(parameter));
 }
 
 // The type keeps the values alive. What a subclass has put into a slot before it calls this initializer stays
@@ -159,21 +156,22 @@ void CodegenMIR::receiveArguments(LabelId entered) {
         branchIfGoingOn(entered);
     }
 
-    int32_t offset = 0;
     for (int32_t i = 0; i <= method_.paramCount; ++i) {
         const Rep rep = method_.paramRep(i);
         b_.remark(i > method_.requiredCount() ? "    init optional param %d\n" : "    param %d\n", i);
-        MirInstruction load{.op = MirOp::kLoad, .kind = storedKindOf(rep), .in = {args}, .number = offset};
+        MirInstruction load{.op = MirOp::kLoad,
+                            .kind = kindOf(rep),
+                            .in = {args},
+                            .number = static_cast<int64_t>(i * sizeof(Value))};
         if (i > method_.requiredCount()) {
             load.op = MirOp::kOptionalArg;
             load.in = {args, b_.compare(MirOp::kLe, MirOp::kCompareInt, b_.word(i), argc), defaultOf(i)};
         }
         Ref argument = b_.append(load);
-        // A caller that knows the receiver only as Object or by an interface passes it as an atom.
+        // A caller that knows the receiver only as Object or by an interface passes it as a Value.
         if (i == 0 && isPointerRep(rep))
             argument = b_.pure(MirOp::kAnd, Kind::kWord, argument, b_.word(~Atom::kTagMask));
-        write(i, fromWord(argument, rep));
-        offset += sizeOfRep(rep);
+        write(i, argument);
     }
 
     uint32_t local = method_.paramCount + 1;
@@ -196,9 +194,7 @@ void CodegenMIR::callWithValues() {
         const Ref value = b_.load(Kind::kValue, args, i * sizeof(Value));
         converted.push_back(coerce({value, Rep::kAtom}, method_.paramType(i)));
     }
-    uint32_t offset = 0;
-    for (Ref argument : converted)
-        pass(b_[argument].kind == Kind::kValue ? toAtom({argument, Rep::kAtom}) : argument, offset);
+    pass(converted);
     const Rep result = method_.returnRep;
     b_.control(MirOp::kReturn, box({callMethod(env_, method_.paramCount, result), result}));
 }

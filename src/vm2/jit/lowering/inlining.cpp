@@ -244,7 +244,7 @@ bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments
     if (!method) return false;
     const Checkpoint start = checkpoint();
     const Rep receiver = method->paramRep(0);
-    arguments[0] = isPointerRep(receiver) ? toPointer(arguments[0]) : fromWord(arguments[0], receiver);
+    if (isPointerRep(receiver)) arguments[0] = toPointer(arguments[0]);
     Inlining inlining{.outer = inlining_,
                       .method = method,
                       .codeInlined = codeInlined_,

@@ -245,7 +245,7 @@ void CodegenMIR::emitSwitch(uint32_t index, std::span<const TargetId> cases, Tar
 
 void CodegenMIR::emitReturn(uint32_t slot) {
     if (inlining_) return returnInlined(slot);
-    const Ref result = toWord(slot);
+    const Ref result = read(slot);
     callIfSet(coreField(Kind::kLong, &core_.hooks), Routine::kExit);
     popNode();
     b_.control(MirOp::kReturn, result);

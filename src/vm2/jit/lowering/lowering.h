@@ -244,7 +244,7 @@ class CodegenMIR final : public CodeSink {
     void makeInstance(uint32_t slot);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
     void callBound(const EarlyCall& early, uint32_t receiver);
-    void pass(Ref argument, uint32_t& offset);
+    void pass(std::span<const Ref> arguments);
     Ref callMethod(Ref callee, uint32_t argc, Rep result);
     Ref storeValues(FrameArea area, uint32_t first, uint32_t count);
     Ref callLate(LateOp op, Site* site, uint32_t first, uint32_t count);
@@ -309,7 +309,7 @@ constexpr Kind kindOf(Rep rep) {
     return rep == Rep::kAtom ? Kind::kValue : rep == Rep::kNumber ? Kind::kDouble : Kind::kWord;
 }
 
-// In a slot, an argument area or a result.
+// In a slot of an object.
 constexpr Kind storedKindOf(Rep rep) {
     return rep == Rep::kNumber ? Kind::kDouble : Kind::kWord;
 }

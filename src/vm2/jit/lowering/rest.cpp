@@ -127,7 +127,7 @@ bool CodegenMIR::leaveRestInPlace(uint32_t local, Ref argc, Ref args) {
     restCount_ = b_.mir().variableCount++;
     b_.def(*restCount_, b_.pure(MirOp::kAnd, Kind::kWord, extra,
                                 b_.pure(MirOp::kXor, Kind::kWord, isNegative, b_.word(UINT32_MAX))));
-    write(local, b_.pure(MirOp::kAdd, Kind::kWord, args, b_.word(method.nativeArgSize)));
+    write(local, b_.pure(MirOp::kAdd, Kind::kWord, args, b_.word((method.paramCount + 1) * sizeof(Value))));
     return true;
 }
 

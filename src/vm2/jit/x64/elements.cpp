@@ -138,8 +138,7 @@ void Generator::getRestElement(const MirInstruction& record) {
     const Reg index = indexOf(key, Kind::kValue, slow.start);
     as_.alu(Alu::kCmp, Width::k64, index, count);
     as_.jump(Cond::kAboveEqual, slow.start);
-    as_.mov(Width::k32, result, at(first, index, 2));
-    atomToValueInPlace(result);
+    as_.mov(Width::k64, result, at(first, index, 3));
     as_.bind(slow.done);
 }
 
