@@ -174,7 +174,15 @@ bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env
     return compilation->walk() && compilation->generate();
 }
 
+// Its own entry gets and gives Values.
+static bool takesValues(const MethodInfo& method) {
+    bool areAny = !method.is(MethodInfo::kNative) && !method.returnType && method.paramRep(0) == Rep::kAtom;
+    for (int32_t i = 1; i <= method.paramCount; ++i) areAny = areAny && !method.paramType(i);
+    return areAny;
+}
+
 ValueEntry makeValueEntry(MethodInfo& method, Toplevel* toplevel) {
+    if (takesValues(method)) return reinterpret_cast<ValueEntry>(reinterpret_cast<void*>(method.impl));
     const OrkCore& core = *method.pool->core;
     MirBuilder builder(core.compiler.reusesRecords, nullptr);
     CodegenMIR(method, toplevel, builder).callWithValues();

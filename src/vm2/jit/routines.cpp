@@ -153,8 +153,8 @@ Value noElement(MethodEnv*, Value, Value, Site*) {
 }
 
 // What is no index inside may be anything that an Array has.
-Value getRestElement(MethodEnv* env, const Value* first, Value key, uint32_t count, Site* site) {
-    return late::getElement(env, Value::of(ArrayObject::makeOf(env->toplevel(), {first, count})), key, site);
+Value getRestElement(MethodEnv* env, Value* first, Value key, uint32_t count, Site* site) {
+    return late::getElement(env, Value::of(late::makeExtraArguments(env, first, count)), key, site);
 }
 
 // --- Calls

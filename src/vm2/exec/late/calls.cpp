@@ -164,6 +164,9 @@ Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
         const Shortcut* known = earlierShortcut(object, site);
         if (known && known->access == Site::Access::kMethod)
             return callChecked(object.vtable->method(known->offset), argc, args);
+        // Each function has a type of its own, and all have the same methods.
+        if (isFunctionMethod(site.access) && object.vtable->constructorEntry)
+            return callThroughFunction(env, args, site);
         bindSite(env, object, site, Use::kCall);
     }
     if (site.access == Site::Access::kMethod)
@@ -357,6 +360,42 @@ ScriptObject* createExtraArguments(MethodEnv* env, int32_t argc, Value* args) {
     for (int32_t i = 0; i <= argc; ++i)
         argv.set(i, (i > declared ? args[i] : fromArgument(method.paramRep(i), args[i])).toAtom(*env->core));
     return env->createArguments(argc, argv.data());
+}
+
+ScriptObject* makeExtraArguments(MethodEnv* env, Value* first, uint32_t count) {
+    const MethodInfo& method = *env->method;
+    return method.is(MethodInfo::kNeedRest)
+               ? ArrayObject::makeOf(env->toplevel(), {first, count})
+               : createExtraArguments(env, static_cast<int32_t>(count), first - 1);
+}
+
+// --- function.apply without an Array
+
+template <class MakeArray>
+static Value applyRow(MethodEnv* env, Value function, Value receiver, std::span<const Value> row, Site* site,
+                      MakeArray makeArray) {
+    const VTable* table = function.isObject() ? function.object()->vtable : nullptr;
+    if (table && table->constructorEntry && site->access == Site::Access::kFunctionApply) {
+        const NativeCall call(table->method(site->offset), 2);
+        Scratch<Value> args(*env->core, row.size() + 1);
+        args.set(0, receiver);
+        for (size_t i = 0; i < row.size(); ++i) args.set(i + 1, row[i]);
+        return callFunction(env, function, static_cast<int32_t>(row.size()), args.data());
+    }
+    Value args[] = {function, receiver, Value::of(makeArray())};
+    return site->name.name ? callProperty(env, args, nullptr, site)
+                           : callChecked(table->method(site->offset), 2, args);
+}
+
+Value applyRest(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count, Site* site) {
+    return applyRow(env, function, receiver, {row, count}, site,
+                    [&] { return makeExtraArguments(env, row, count); });
+}
+
+Value applyLiteral(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count, Site* site) {
+    return applyRow(env, function, receiver, {row, count}, site, [&] {
+        return ArrayObject::makeOf(env->toplevel(), {row, count});
+    });
 }
 
 // --- The routines of operations.def

@@ -63,5 +63,12 @@ MethodEnv* staticCallee(MethodEnv* env, uint32_t methodIndex);
 // --- For a callee, from what its Entry was given: its rest array or arguments object
 
 ScriptObject* createExtraArguments(MethodEnv* env, int32_t argc, Value* args);
+// Likewise, by the place of the first of its elements.
+ScriptObject* makeExtraArguments(MethodEnv* env, Value* first, uint32_t count);
+
+// `function.apply(receiver, row)` with these extra arguments, or with the elements of a literal. The site
+// that names no property is for a receiver of type Function.
+Value applyRest(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count, Site* site);
+Value applyLiteral(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count, Site* site);
 
 }  // namespace ork2::late

@@ -103,20 +103,23 @@ bool CodegenMIR::readArrayLength(const EarlyCall& early, uint32_t receiver) {
     return true;
 }
 
+// Of a method of the library.
+bool CodegenMIR::isNamed(const EarlyCall& early, const char* name) const {
+    const Traits* type = early.method->declaringTraits;
+    const Binding binding = Binding::fromWord(type->bindings.getName(core_.internStringUTF8(name)));
+    return binding.isMethod() && binding.index() == early.index;
+}
+
 // By one element at its end. The value needs no box.
 bool CodegenMIR::changeArray(const EarlyCall& early, uint32_t receiver) {
     const Traits* array = core_.traits.array;
     if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != array || early.argc > 1)
         return false;
-    const auto calls = [&](const char* name) {
-        const Binding binding = Binding::fromWord(array->bindings.getName(core_.internStringUTF8(name)));
-        return binding.isMethod() && binding.index() == early.index;
-    };
-    if (early.argc == 1 && calls("push")) {
+    if (early.argc == 1 && isNamed(early, "push")) {
         const Ref value = box(operand(receiver + 1));
         write(receiver,
               inPlace(MirOp::kArrayPush, Routine::kArrayPush, operand(receiver), value, early.index));
-    } else if (early.argc == 0 && calls("pop")) {
+    } else if (early.argc == 0 && isNamed(early, "pop")) {
         write(receiver, inPlace(MirOp::kArrayPop, Routine::kArrayPop, operand(receiver), 0, early.index));
     } else {
         return false;
@@ -160,9 +163,51 @@ void CodegenMIR::makeInstance(uint32_t slot) {
                         .number = ::toWord(type)}));
 }
 
+// Jumps when it is none yet.
+Ref CodegenMIR::numberOr(LabelId other, Typed value) {
+    if (value.isNumeric()) return toNumber(value);
+    const Ref boxed = box(value);
+    const Ref distance = b_.pure(MirOp::kSub, Kind::kLong, boxed, b_.constant(Kind::kLong, Value::kAtomBase));
+    const Ref end = b_.constant(Kind::kLong, uint64_t{1} << 32);
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, distance, end), true, other);
+    return b_.append(
+        {.op = MirOp::kValueToReal, .kind = Kind::kDouble, .routine = Routine::kNumberIn, .in = {boxed}});
+}
+
+// Math.min and Math.max of any count. What is no number yet is left to the native.
+bool CodegenMIR::chooseNumber(const EarlyCall& early, uint32_t receiver) {
+    constexpr uint32_t kMostArguments = 8;
+    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != core_.traits.mathClass ||
+        !early.argc || early.argc > kMostArguments || isBare() || !canBranchInCall(early.argc + 1)) {
+        return false;
+    }
+    const bool isLeast = isNamed(early, "min");
+    if (!isLeast && !isNamed(early, "max")) return false;
+    Kept kept = keepOperands();
+    const LabelId other = b_.newLabel(), done = b_.newLabel();
+    callIfWatched(other);
+    Ref best = 0;
+    for (uint32_t i = 1; i <= early.argc; ++i) {
+        const Ref number = numberOr(other, operand(receiver + i));
+        best = best ? b_.pure(isLeast ? MirOp::kMin : MirOp::kMax, Kind::kDouble, number, best) : number;
+    }
+    b_.def(variableOf(receiver), best);
+    b_.jump(done);
+    startBlock(other, kept);
+    callBound(early, receiver);
+    b_.def(variableOf(receiver), held_[receiver].ref);
+    b_.jump(done);
+    std::erase_if(kept, [&](const auto& operand) { return operand.first >= receiver; });
+    startBlock(done, kept);
+    return true;
+}
+
 void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
     if (isRestInPlace(receiver)) return readRestLength(receiver);
-    if (readArrayLength(early, receiver) || changeArray(early, receiver)) return;
+    if (readArrayLength(early, receiver) || changeArray(early, receiver) || chooseNumber(early, receiver) ||
+        applyEarly(early, receiver)) {
+        return;
+    }
     if (early.kind == EarlyCall::kConstructor) makeInstance(receiver);
     if (!inlineCall(early, receiver)) callBound(early, receiver);
 }
@@ -231,6 +276,18 @@ void CodegenMIR::callMet(MethodInfo& method, const std::vector<Ref>& arguments, 
     b_.jump(done);
 }
 
+// The result lies in its slot's variable.
+void CodegenMIR::finishCall(LabelId done, Kept kept, uint32_t result, bool isLikelyDouble) {
+    b_.jump(done);
+    std::erase_if(kept, [&](const auto& operand) { return operand.first >= result; });
+    startBlock(done, kept);
+    const MirInstruction use{.op = MirOp::kUse,
+                             .kind = Kind::kValue,
+                             .likelyDouble = isLikelyDouble,
+                             .number = variableOf(result)};
+    held_[result] = {b_.append(use), true};
+}
+
 // Behind a label nothing is known of how a product was made.
 bool CodegenMIR::canBranchInCall(uint32_t count) const {
     const auto below =
@@ -255,7 +312,8 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
     const std::vector<const Shortcut*> ways = methodsMet(op, site);
     if (ways.empty() || isBare() || !canBranchInCall(count)) return false;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
-    emitBlockEnd();
+    const Kept kept = keepOperands();
+    bool givesNumber = true;
     callIfWatched(other);
     for (const Shortcut* way : ways) {
         const LabelId next = way == ways.back() ? other : b_.newLabel();
@@ -265,6 +323,7 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
         b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(way->type.get()))),
                   false, next);
         MethodInfo& method = *way->type->methods()[way->offset];
+        givesNumber = givesNumber && method.returnRep == Rep::kNumber;
         std::vector<Ref> arguments = {isPointerRep(method.paramRep(0)) ? object : box(operand(first))};
         for (int32_t i = 1; i <= static_cast<int32_t>(site->count); ++i) {
             arguments.push_back(
@@ -272,17 +331,17 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
         }
         callMet(method, arguments, b_.loadFixed(vtable, Layout::kVTableMethods + way->offset * kPointerSize),
                 first, done);
-        if (next != other) startBlock(next);
+        if (next != other) startBlock(next, kept);
     }
-    startBlock(other);
+    startBlock(other, kept);
     b_.def(variableOf(first), callLate(op, site, first, count));
-    b_.jump(done);
-    startBlock(done);
+    finishCall(done, kept, first, givesNumber);
     return true;
 }
 
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
-    if (callLibrary(op, site, first) || callMethodsMet(op, site, first, count)) return;
+    if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
+    if (callMethodsMet(op, site, first, count)) return;
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
     const auto likely = called ? likelyFunctions_.find(called->function.ref) : likelyFunctions_.end();
     MethodInfo* const function = !called                            ? nullptr
@@ -296,7 +355,7 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
 
     site->votes = late::kHasGuessed;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
-    emitBlockEnd();
+    const Kept kept = keepOperands();
     const Ref object =
         isPointerRep(called->function.rep) ? called->function.ref : objectIn(box(called->function));
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
@@ -309,10 +368,9 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     const Ref callee = b_.loadFixed(vtable, Layout::kVTableFunction);
     callMet(*function, arguments, callee, first, done);
 
-    startBlock(other);
+    startBlock(other, kept);
     b_.def(variableOf(first), callLate(op, site, first, count));
-    b_.jump(done);
-    startBlock(done);
+    finishCall(done, kept, first, function->returnRep == Rep::kNumber);
 }
 
 // --- Routines with their operands in a row

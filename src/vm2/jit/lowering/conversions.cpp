@@ -205,6 +205,7 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
 // --- The verifier's
 
 void CodegenMIR::emitCoerce(uint32_t slot, Traits* type) {
+    if (isRestInPlace(slot) && repOf(type) != Rep::kAtom) makeRest(slot);
     const bool toInteger = repOf(type) == Rep::kInt || repOf(type) == Rep::kUint;
     write(slot, toInteger ? toInt(operand(slot), (*state_)[slot].isProduct) : coerce(operand(slot), type));
 }

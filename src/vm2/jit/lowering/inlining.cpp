@@ -47,8 +47,8 @@ BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
                                 MethodInfo::kNeedRest | MethodInfo::kNative | MethodInfo::kSetDxns |
                                 MethodInfo::kNeedsDxns | MethodInfo::kHasExceptions | MethodInfo::kAbstract |
                                 MethodInfo::kBoxedReceiver | MethodInfo::kInterpretOnly;
-    if (callee->flags & kUnfit || callee == &method_ || callee->pool != method_.pool ||
-        !callee->declaringTraits->scope || held_.size() > kMaxFrame) {
+    if (callee->flags & kUnfit || callee->pool != method_.pool || !callee->declaringTraits->scope ||
+        held_.size() > kMaxFrame) {
         return nullptr;
     }
     int depth = 0;
@@ -102,11 +102,10 @@ bool CodegenMIR::walkBody(Inlining inlining) {
         Unwound<CodegenMIR> body(method, toplevel_, b_, &inlining);
         Unwound<Verifier>(method, toplevel_, *body, Verifier::Pass::kInlining)->verify();
     });
-    if (inlining.node) {
-        b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeArea()));
-        takeOverSites(method, sites);
-    }
-    GC::writeBarrier(&method.sites, sites);
+    if (inlining.node) b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeArea()));
+    const bool isItself = &method == &method_;  // one turn of a recursion
+    if (inlining.node || isItself) takeOverSites(method, sites);
+    if (!isItself) GC::writeBarrier(&method.sites, sites);
     noteStore();  // the method has counted its call
     return !failed && !inlining.isUnfit;
 }
@@ -118,7 +117,7 @@ void CodegenMIR::takeOverSites(BytecodeMethod& method, Site* older) {
         site->codeOffset = UINT32_MAX;
         last = site;
     }
-    if (!last) return;
+    if (!last || &method == &method_) return;
     last->next = method_.sites;
     GC::writeBarrier(&method_.sites, method.sites);
 }

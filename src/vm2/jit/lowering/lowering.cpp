@@ -162,18 +162,47 @@ LabelId CodegenMIR::labelOf(TargetId target) {
     return labels_[target];
 }
 
-// Ends no block yet. Constants and copies of locals need no variable of their own to outlast one.
+// How to read a value again that some local has too.
+std::optional<MirInstruction> CodegenMIR::localHolding(Ref value) const {
+    constexpr uint32_t kMostSearched = 64;
+    for (uint32_t local = 0; local < std::min(state_->localCount, kMostSearched); ++local) {
+        if (held_[local].ref != value || formOf(local) == Form::kDouble || formOf(local) == Form::kCounter)
+            continue;
+        return MirInstruction{.op = MirOp::kUse,
+                              .kind = b_[value].kind,
+                              .likelyDouble = b_[value].likelyDouble,
+                              .number = variableOf(local)};
+    }
+    return std::nullopt;
+}
+
+// False when making it anew takes more than a little arithmetic on locals and constants.
+bool CodegenMIR::describe(Ref value, std::vector<MirInstruction>& records) const {
+    constexpr size_t kMostRecords = 6;
+    const std::optional<MirInstruction> local = localHolding(value);
+    MirInstruction record = local.value_or(b_[value]);
+    const bool isCheap = record.op == MirOp::kBox || record.op == MirOp::kIntToReal ||
+                         record.op == MirOp::kIntToLong || record.op == MirOp::kAdd ||
+                         record.op == MirOp::kSub;
+    if (!local && !isCheap && record.op != MirOp::kImm) return false;
+    for (Ref& input : record.in) {
+        if (!input) continue;
+        if (!describe(input, records)) return false;
+        input = static_cast<Ref>(records.size());
+    }
+    records.push_back(record);
+    return records.size() <= kMostRecords;
+}
+
+// Ends no block yet.
 CodegenMIR::Kept CodegenMIR::keepOperands() {
     Kept kept;
     saveBelow(state_->stackBase);
     for (uint32_t slot = state_->stackBase; slot < state_->stackEnd(); ++slot) {
         if (held_[slot].saved) continue;
-        const MirInstruction& record = b_[held_[slot].ref];
-        const auto local = static_cast<uint32_t>(record.number) - firstVariable_;
-        const bool isLocal =
-            record.op == MirOp::kUse && local < state_->localCount && held_[local].ref == held_[slot].ref;
-        if (isLocal || record.op == MirOp::kImm) {
-            kept.push_back({slot, record});
+        std::vector<MirInstruction> records;
+        if (describe(held_[slot].ref, records)) {
+            kept.emplace_back(slot, std::move(records));
         } else {
             b_.def(variableOf(slot), held_[slot].ref);
             held_[slot].saved = true;
@@ -188,7 +217,14 @@ void CodegenMIR::startBlock(LabelId label, const Kept& kept) {
     std::fill(held_.begin() + state_->stackBase, held_.begin() + state_->stackEnd(), Held());
     env_ = 0;
     storedStretch_.reset();
-    for (const auto& [slot, record] : kept) held_[slot] = {b_.append(record), false};
+    for (const auto& [slot, records] : kept) {
+        std::vector<Ref> made = {0};
+        for (MirInstruction record : records) {
+            for (Ref& input : record.in) input = made[input];
+            made.push_back(b_.append(record));
+        }
+        held_[slot] = {made.back(), false};
+    }
 }
 
 void CodegenMIR::emitBlockEnd() {

@@ -99,8 +99,9 @@ class CodegenMIR final : public CodeSink {
         Ref charCode = 0;  // among its leaves; where that is -1, the double is a NaN
     };
 
-    // Operands that are read again behind a label, each by a record of its own.
-    using Kept = std::vector<std::pair<uint32_t, MirInstruction>>;
+    // Operands that are made anew behind a label: the slot, and the records for it, the value last. Their
+    // inputs count from 1 in the list.
+    using Kept = std::vector<std::pair<uint32_t, std::vector<MirInstruction>>>;
 
     // --- Slots, records and control (lowering.cpp)
 
@@ -112,6 +113,8 @@ class CodegenMIR final : public CodeSink {
     Typed operand(uint32_t slot);
     void write(uint32_t slot, Ref value);
     void saveBelow(uint32_t end);
+    std::optional<MirInstruction> localHolding(Ref value) const;
+    bool describe(Ref value, std::vector<MirInstruction>& records) const;
     Kept keepOperands();
     void startBlock(LabelId label, const Kept& kept = {});
     LabelId labelOf(TargetId target);
@@ -203,6 +206,10 @@ class CodegenMIR final : public CodeSink {
     bool isRestInPlace(uint32_t slot) const;
     void readRestLength(uint32_t slot);
     void readRestElement(Site* site, uint32_t slot);
+    void makeRest(uint32_t slot);
+    std::optional<Ref> takeLiteral(uint32_t slot);
+    bool applyRow(Site* site, uint32_t function);
+    bool applyEarly(const EarlyCall& early, uint32_t function);
 
     // --- Small methods (inlining.cpp)
 
@@ -243,6 +250,9 @@ class CodegenMIR final : public CodeSink {
     bool callLibrary(LateOp op, Site* site, uint32_t first);
     void makeInstance(uint32_t slot);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
+    bool isNamed(const EarlyCall& early, const char* name) const;
+    Ref numberOr(LabelId other, Typed value);
+    bool chooseNumber(const EarlyCall& early, uint32_t receiver);
     void callBound(const EarlyCall& early, uint32_t receiver);
     void pass(std::span<const Ref> arguments);
     Ref callMethod(Ref callee, uint32_t argc, Rep result);
@@ -250,6 +260,7 @@ class CodegenMIR final : public CodeSink {
     Ref callLate(LateOp op, Site* site, uint32_t first, uint32_t count);
     void callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
                  LabelId done);
+    void finishCall(LabelId done, Kept kept, uint32_t result, bool isLikelyDouble);
     bool canBranchInCall(uint32_t count) const;
     std::vector<const Shortcut*> methodsMet(LateOp op, const Site* site) const;
     bool callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t count);

@@ -1,5 +1,5 @@
-// A `...rest` that code only counts and indexes never becomes an Array: its elements are read where the
-// caller has put them.
+// A `...rest` or `arguments` that code only counts, indexes and hands on by `apply` never becomes an Array:
+// its elements are read where the caller has put them. Nor does a literal that `apply` gets.
 #include <algorithm>
 
 #include "vm2/core/instruction.h"
@@ -9,6 +9,10 @@
 namespace ork2::jit {
 
 namespace {
+
+bool isApply(const Multiname& name) {
+    return !name.isRuntime() && !name.isAttribute() && name.name && name.name->equalsLatin1("apply");
+}
 
 // Follows the array from where it is pushed to where it is used. In between stands only what makes a key, and
 // no branch arrives.
@@ -83,6 +87,10 @@ class RestUses {
             case Op::kGetProperty:
                 return instruction.first < pool_.multinames.size() &&
                        read(pool_.multiname(instruction.first));
+            case Op::kCallProperty:
+            case Op::kCallPropVoid:
+                return instruction.first < pool_.multinames.size() && instruction.second == 2 &&
+                       apply(pool_.multiname(instruction.first));
             default:
                 return false;
         }
@@ -104,6 +112,12 @@ class RestUses {
         return push(false);
     }
 
+    bool apply(const Multiname& name) {
+        const bool isLast = operands_.size() == 1 && isApply(name);
+        operands_.clear();
+        return isLast;
+    }
+
     const ConstantPool& pool_;
     const uint32_t rest_;  // its register
     const std::span<const uint8_t> code_;
@@ -111,29 +125,37 @@ class RestUses {
     std::vector<bool> operands_;  // from the lowest that is the array on: which are it
 };
 
+// All of them arrive as Values.
+bool hasPlainArguments(const MethodInfo& method) {
+    bool arePlain = method.is(MethodInfo::kNeedArguments);
+    for (int32_t i = 1; i <= method.paramCount; ++i) arePlain = arePlain && method.paramRep(i) == Rep::kAtom;
+    return arePlain;
+}
+
 }  // namespace
 
 // False when there has to be an Array.
 bool CodegenMIR::leaveRestInPlace(uint32_t local, Ref argc, Ref args) {
     const auto& method = static_cast<const BytecodeMethod&>(method_);
-    if (!method.is(MethodInfo::kNeedRest) || method.is(MethodInfo::kHasExceptions) ||
+    const bool isRest = method.is(MethodInfo::kNeedRest);
+    if (!(isRest || hasPlainArguments(method)) || method.is(MethodInfo::kHasExceptions) ||
         loopToEnter_ != kFromStart ||  // the interpreter has made one
         !RestUses(method).onlyRead()) {
         return false;
     }
-    const Ref extra =
-        b_.pure(MirOp::kSub, Kind::kWord, argc, b_.word(static_cast<uint32_t>(method.paramCount)));
+    const uint32_t before = isRest ? static_cast<uint32_t>(method.paramCount) : 0;
+    const Ref extra = b_.pure(MirOp::kSub, Kind::kWord, argc, b_.word(before));
     const Ref isNegative = b_.pure(MirOp::kShiftRight, Kind::kWord, extra, b_.word(31));
     restCount_ = b_.mir().variableCount++;
     b_.def(*restCount_, b_.pure(MirOp::kAnd, Kind::kWord, extra,
                                 b_.pure(MirOp::kXor, Kind::kWord, isNegative, b_.word(UINT32_MAX))));
-    write(local, b_.pure(MirOp::kAdd, Kind::kWord, args, b_.word((method.paramCount + 1) * sizeof(Value))));
+    write(local, b_.pure(MirOp::kAdd, Kind::kWord, args, b_.word((before + 1) * sizeof(Value))));
     return true;
 }
 
 bool CodegenMIR::isRestInPlace(uint32_t slot) const {
-    const Ref ref = held_[slot].ref;
-    return restCount_ && ref && ref == held_[method_.paramCount + 1].ref;
+    const Ref ref = held_[slot].ref, rest = held_[method_.paramCount + 1].ref;
+    return restCount_ && rest && (ref == rest || (b_[ref].op == MirOp::kBox && b_[ref].in[0] == rest));
 }
 
 void CodegenMIR::readRestLength(uint32_t slot) {
@@ -143,6 +165,66 @@ void CodegenMIR::readRestLength(uint32_t slot) {
 void CodegenMIR::readRestElement(Site* site, uint32_t slot) {
     const Inputs inputs = {read(slot), box(operand(slot + 1)), b_.use(*restCount_, Kind::kWord)};
     write(slot, element(MirOp::kGetElement, Storage::kRest, Routine::kRestElement, inputs, site));
+}
+
+// After all.
+void CodegenMIR::makeRest(uint32_t slot) {
+    const Ref rest = held_[method_.paramCount + 1].ref;
+    const Ref array = call(Routine::kMakeRest, {rest, b_.use(*restCount_, Kind::kWord)});
+    write(slot, (*state_)[slot].rep() == Rep::kAtom ? box({array, Rep::kObject}) : array);
+}
+
+// The count of elements of an Array literal that only this operand names: it is not made then, and they still
+// lie in the argument area.
+std::optional<Ref> CodegenMIR::takeLiteral(uint32_t slot) {
+    Ref array = held_[slot].ref;
+    const Ref operand = array;
+    if (b_[array].op == MirOp::kBox) array = b_[array].in[0];
+    const Ref made = b_[array].op == MirOp::kCast ? b_[array].in[0] : 0;
+    if (!made || b_[made].routine != routineOf(LateOp::kNewArray)) return std::nullopt;
+    for (Ref ref = made + 1; ref < b_.size(); ++ref) {
+        if (b_[ref].effect > Effect::kCheck) return std::nullopt;
+    }
+    for (uint32_t other = 0; other < slot; ++other) {
+        if (held_[other].ref == operand || held_[other].ref == array) return std::nullopt;
+    }
+    const uint32_t count = ::fromWord<Site>(static_cast<uint32_t>(b_[made].number))->count;
+    b_.forget(array);
+    b_.forget(made);
+    return b_.word(count);
+}
+
+// `function.apply(receiver, row)`
+bool CodegenMIR::applyRow(Site* site, uint32_t function) {
+    const bool isCandidate =
+        site->count == 2 && (isApply(site->name) || site->access == Site::Access::kFunctionApply);
+    if (!isCandidate || isBare()) return false;
+    const uint32_t row = function + 2;
+    const Ref callee = box(operand(function)), receiver = box(operand(function + 1));
+    if (isRestInPlace(row)) {
+        const Inputs inputs = {callee, receiver, held_[method_.paramCount + 1].ref,
+                               b_.use(*restCount_, Kind::kWord)};
+        return write(function, call(Routine::kApplyRest, inputs, ::toWord(site))), true;
+    }
+    const std::optional<Ref> count = takeLiteral(row);
+    if (!count) return false;
+    const Inputs inputs = {callee, receiver, b_.area(FrameArea::kArguments, 0), *count};
+    return write(function, call(Routine::kApplyLiteral, inputs, ::toWord(site))), true;
+}
+
+// The same of a Function. Any other method gets an Array.
+bool CodegenMIR::applyEarly(const EarlyCall& early, uint32_t function) {
+    if (early.kind == EarlyCall::kVirtual && early.method->declaringTraits == core_.traits.function &&
+        early.argc == 2 && isNamed(early, "apply")) {
+        Site* site = Site::make(method_);
+        site->access = Site::Access::kFunctionApply;
+        site->offset = early.index;
+        site->count = early.argc;
+        if (applyRow(site, function)) return true;
+    }
+    const uint32_t last = function + early.argc;
+    if (early.argc && isRestInPlace(last)) makeRest(last);
+    return false;
 }
 
 }  // namespace ork2::jit
