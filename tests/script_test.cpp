@@ -54,17 +54,17 @@ void send(StandalonePlayer& player, const odc::Input& input) {
     using Kind = host::MouseInput::Kind;
     host::Window* const window = player.window();
     const int x = int(std::lround(input.x)), y = int(std::lround(input.y));
-    host::sendMouse(window, {.kind = Kind::Move, .x = x, .y = y});
+    host::sendMouse(window, {.kind = Kind::kMove, .x = x, .y = y});
     if (input.kind == odc::Input::MouseDown) {
-        host::sendMouse(window, {.kind = Kind::Down, .x = x, .y = y, .button = 1});
+        host::sendMouse(window, {.kind = Kind::kDown, .x = x, .y = y, .button = 1});
     } else if (input.kind == odc::Input::MouseUp) {
-        host::sendMouse(window, {.kind = Kind::Up, .x = x, .y = y, .button = 1});
+        host::sendMouse(window, {.kind = Kind::kUp, .x = x, .y = y, .button = 1});
     }
 }
 
 // As a user does it, in a file beside the configuration.
 void trust(const fs::path& movies, bool isTrusted) {
-    const fs::path list = fs::path(host::folder(host::Folder::Data)) / "VovadIdevidTrust" / "test";
+    const fs::path list = fs::path(host::folder(host::Folder::kData)) / "VovadIdevidTrust" / "test";
     fs::create_directories(list.parent_path());
     std::ofstream(list) << (isTrusted ? movies.string() : "");
 }
@@ -150,7 +150,7 @@ bool passes(const char* path, bool print) {
         fault = error.what();
     }
     fs::remove_all(folder);
-    fs::remove_all(host::folder(host::Folder::Data));  // what it has stored
+    fs::remove_all(host::folder(host::Folder::kData));  // what it has stored
     if (!fault.empty() && last) fault += " (version " + std::to_string(first) + ")";
     if (!fault.empty()) std::fprintf(stderr, "%s:%s\n", path, fault.c_str());
     return fault.empty();

@@ -39,7 +39,7 @@ void note(void*, const char* line) {
 
 void play(const std::string& source, odc::Language language, int frames) {
     const odc::Bytes movie = odc::buildMovie(source, ".", language).bytes;
-    const std::string path = host::folder(host::Folder::Temporary) + "/bench.zmv";
+    const std::string path = host::folder(host::Folder::kTemporary) + "/bench.zmv";
     std::ofstream(path, std::ios::binary)
         .write(reinterpret_cast<const char*>(movie.data()), std::ssize(movie));
     started = cpuMilliseconds();

@@ -55,7 +55,7 @@ double measure(const std::string& path, bool profiled) {
 
 void run() {
     const odc::Bytes movie = odc::buildMovie(kMovie, ".", odc::Language::kOd3).bytes;
-    const std::string path = host::folder(host::Folder::Temporary) + "/bench.zmv";
+    const std::string path = host::folder(host::Folder::kTemporary) + "/bench.zmv";
     std::ofstream(path, std::ios::binary)
         .write(reinterpret_cast<const char*>(movie.data()), std::ssize(movie));
     host::useRealClock(true);  // reading it is most of the price

@@ -81,7 +81,7 @@ double report(const std::string& path, int listener) {
 
 void run() {
     const odc::Bytes movie = odc::buildMovie(kMovie, ".", odc::Language::kOd2).bytes;
-    const std::string path = host::folder(host::Folder::Temporary) + "/bench.zmv";
+    const std::string path = host::folder(host::Folder::kTemporary) + "/bench.zmv";
     std::ofstream(path, std::ios::binary)
         .write(reinterpret_cast<const char*>(movie.data()), std::ssize(movie));
     const int listener = listenAtFreePort(debugger::port);

@@ -19,7 +19,7 @@ using Bytes = std::vector<uint8_t>;
 
 void measure(const char* name, size_t pictures, const std::function<void()>& work) {
     constexpr int kRounds = 9;
-    constexpr KernelSet kSets[] = {KernelSet::Avx2, KernelSet::Scalar};
+    constexpr KernelSet kSets[] = {KernelSet::kAvx2, KernelSet::kScalar};
     double least[] = {INFINITY, INFINITY};
     for (int round = 0; round < 2 * kRounds; round++) {
         setKernelSet(kSets[round % 2]);

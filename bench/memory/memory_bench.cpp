@@ -83,7 +83,7 @@ Node* tree(GC* gc, int depth) {
 // Neighbours in the graph lie anywhere in memory, as after hours of scripts.
 Node* scatteredList(GC* gc, uint32_t count) {
     Roots* roots = new Roots(gc);
-    auto** nodes = static_cast<Node**>(gc->alloc(count * sizeof(Node*), GC::record));
+    auto** nodes = static_cast<Node**>(gc->alloc(count * sizeof(Node*), GC::kRecord));
     roots->held[0] = nodes;
     for (uint32_t i = 0; i < count; ++i) nodes[i] = gcNew<Node>(gc, 0);
     std::shuffle(nodes, nodes + count, std::mt19937(1));
@@ -104,7 +104,7 @@ void benchAllocation(GC* gc) {
                 auto* p = static_cast<double*>(gc->allocFixed<8, 0>());
                 *p = i;
                 keep(p);
-                gc->freeFixed<8, 0>(p);
+                GC::free(p);
             }
         },
         [](uint32_t) { return sizeof(double); });
@@ -128,7 +128,7 @@ void benchAllocation(GC* gc) {
     measureBesideMalloc(
         "alloc and free of a size not known, 8 to 500", kMany,
         [&] {
-            for (uint32_t i = 0; i < kMany; ++i) GC::free(gc->alloc(anySize(i), GC::record));
+            for (uint32_t i = 0; i < kMany; ++i) GC::free(gc->alloc(anySize(i), GC::kRecord));
         },
         anySize);
     measureBesideMalloc(

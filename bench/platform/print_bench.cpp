@@ -135,7 +135,7 @@ double medianMs(const std::function<void()>& run) {
 }
 
 void compare(Application& application, const Case& scene) {
-    const std::string folder = host::folder(host::Folder::Temporary), movie = folder + "/print.zmv";
+    const std::string folder = host::folder(host::Folder::kTemporary), movie = folder + "/print.zmv";
     const odc::Bytes bytes = odc::buildMovie(movieOf(scene), ".", odc::Language::kOd2).bytes;
     std::ofstream(movie, std::ios::binary)
         .write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));

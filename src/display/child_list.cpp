@@ -81,7 +81,7 @@ static bool growChildIndex(DisplayObject& parent) {
     const uint32_t old = parent.childCapacity;
     const uint32_t capacity = !old ? 2 : old < 16 ? old * 2 : old * 3 / 2;
     auto** grown = static_cast<DisplayObject**>(
-        GC::of(&parent)->calloc(capacity, sizeof *parent.childIndex, GC::record));
+        GC::of(&parent)->calloc(capacity, sizeof *parent.childIndex, GC::kRecord));
     if (!grown) return false;
     for (uint32_t i = 0; i < parent.childCount; ++i) GC::writeBarrier(&grown[i], parent.childIndex[i]);
     GC::writeBarrier(&parent.childIndex, grown);

@@ -13,7 +13,7 @@ void forEachThatStays(DisplayObject& root, Wanted wanted, Work work) {
     for (DisplayObject* o = &root; o; o = o->nextInTree(&root)) count += bool(wanted(*o));
     if (!count) return;
     Player& player = root.player();
-    auto** waiting = static_cast<DisplayObject**>(player.gc->calloc(count, sizeof &root, GC::record));
+    auto** waiting = static_cast<DisplayObject**>(player.gc->calloc(count, sizeof &root, GC::kRecord));
     if (!waiting) return player.markBadContent();
     DisplayObject** end = waiting;
     for (DisplayObject* o = &root; o; o = o->nextInTree(&root)) {

@@ -25,8 +25,4 @@ constexpr int32_t fix11MulDiv(int32_t a, int32_t b, int32_t c) {
                                  : (dividend + divisor / 2) / divisor);
 }
 
-constexpr int32_t fix11Div(int32_t a, int32_t b) {
-    return fix11MulDiv(a, kFix11One, b);
-}
-
 }  // namespace fonts

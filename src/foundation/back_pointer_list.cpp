@@ -4,18 +4,18 @@
 
 void BackPointerList::addUnique(void* object, void** slot) {
     auto same = [object](const Entry& entry) { return entry.object == object; };
-    if (std::none_of(entries.begin(), entries.end(), same)) entries.push_back({object, slot});
+    if (std::none_of(entries_.begin(), entries_.end(), same)) entries_.push_back({object, slot});
 }
 
 void BackPointerList::remove(void* object) {
     auto same = [object](const Entry& entry) { return entry.object == object; };
-    auto entry = std::find_if(entries.begin(), entries.end(), same);
-    if (entry == entries.end()) return;
+    auto entry = std::find_if(entries_.begin(), entries_.end(), same);
+    if (entry == entries_.end()) return;
     *entry->slot = nullptr;
-    entries.erase(entry);
+    entries_.erase(entry);
 }
 
 void BackPointerList::clear() {
-    for (const Entry& entry : entries) *entry.slot = nullptr;
-    entries.clear();
+    for (const Entry& entry : entries_) *entry.slot = nullptr;
+    entries_.clear();
 }

@@ -19,10 +19,10 @@ class BackPointerList {
     void remove(void* object);
     void clear();
 
-    bool isEmpty() const { return entries.empty(); }
+    bool isEmpty() const { return entries_.empty(); }
     template <class Visit>
     void forEach(Visit visit) const {  // newest first; visit(object) must not change the list
-        for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) visit(entry->object);
+        for (auto entry = entries_.rbegin(); entry != entries_.rend(); ++entry) visit(entry->object);
     }
 
   private:
@@ -30,5 +30,5 @@ class BackPointerList {
         void* object;
         void** slot;
     };
-    std::vector<Entry> entries;
+    std::vector<Entry> entries_;
 };

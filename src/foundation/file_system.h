@@ -67,7 +67,6 @@ class FileSystem {
     virtual bool getAdministratorFolder(PlatformPath& path) = 0;  // settings for all users of this machine
     virtual bool createDirectory(const PlatformPath& path) = 0;   // with every missing folder above it
     virtual bool deleteFolder(const PlatformPath& path) = 0;      // only an empty one
-    virtual bool markVolumeInPath(CharBuffer& path) = 0;
     virtual bool getHomeFolder(PlatformPath& path) = 0;
     virtual bool setQuarantine(const PlatformPath&, const PlatformPath& /*dataUrl*/,
                                const PlatformPath& /*originUrl*/) {

@@ -11,18 +11,18 @@ namespace {
 class ByteHash {
   public:
     void add(int byte) {
-        h += uint32_t(byte);
-        h += h << 10;
-        h ^= h >> 6;
+        h_ += uint32_t(byte);
+        h_ += h_ << 10;
+        h_ ^= h_ >> 6;
     }
     uint32_t finish() {
-        h += h << 3;
-        h ^= h >> 11;
-        return h + (h << 15);
+        h_ += h_ << 3;
+        h_ ^= h_ >> 11;
+        return h_ + (h_ << 15);
     }
 
   private:
-    uint32_t h = 0;
+    uint32_t h_ = 0;
 };
 
 const char* asText(HashTable::Word key) {
@@ -38,13 +38,13 @@ uint32_t recordLength(HashTable::Word key) {
 }  // namespace
 
 HashTable::HashTable(uint32_t initialBuckets, uint8_t tableFlags)
-    : flags(tableFlags), bucketCount(std::max(initialBuckets, 1u)) {
-    buckets = new Node*[bucketCount]();
+    : flags(tableFlags), bucketCount_(std::max(initialBuckets, 1u)) {
+    buckets_ = new Node*[bucketCount_]();
 }
 
 HashTable::~HashTable() {
     removeAll();
-    delete[] buckets;
+    delete[] buckets_;
 }
 
 uint32_t HashTable::hash(Word key) const {
@@ -58,7 +58,7 @@ bool HashTable::equals(Word a, Word b) const {
 void HashTable::freeEntry(Word, Word) {}
 
 HashTable::Node** HashTable::find(Word key) const {
-    Node** link = &buckets[hash(key) % bucketCount];
+    Node** link = &buckets_[hash(key) % bucketCount_];
     while (*link && !equals((*link)->key, key)) link = &(*link)->next;
     return link;
 }
@@ -70,20 +70,20 @@ void HashTable::insert(Word key, Word value) {
         freeEntry(key, old);
         return;
     }
-    if (++entryCount >= (bucketCount + 1) / 2) grow();
-    Node*& head = buckets[hash(key) % bucketCount];
+    if (++entryCount_ >= (bucketCount_ + 1) / 2) grow();
+    Node*& head = buckets_[hash(key) % bucketCount_];
     head = new Node{head, key, value};
 }
 
 void HashTable::grow() {
-    uint32_t oldCount = bucketCount;
-    Node** old = buckets;
-    bucketCount *= 2;
-    buckets = new Node*[bucketCount]();
+    uint32_t oldCount = bucketCount_;
+    Node** old = buckets_;
+    bucketCount_ *= 2;
+    buckets_ = new Node*[bucketCount_]();
     for (uint32_t i = 0; i < oldCount; i++) {
         while (Node* node = old[i]) {
             old[i] = node->next;
-            Node*& head = buckets[hash(node->key) % bucketCount];
+            Node*& head = buckets_[hash(node->key) % bucketCount_];
             node->next = head;
             head = node;
         }
@@ -102,16 +102,16 @@ void HashTable::remove(Word key) {
     Node* node = *link;
     if (!node) return;
     *link = node->next;
-    entryCount--;
+    entryCount_--;
     freeEntry(node->key, node->value);
     delete node;
 }
 
 void HashTable::removeAll() {
-    for (uint32_t i = 0; i < bucketCount && entryCount; i++) {
-        while (Node* node = buckets[i]) {
-            buckets[i] = node->next;
-            entryCount--;
+    for (uint32_t i = 0; i < bucketCount_ && entryCount_; i++) {
+        while (Node* node = buckets_[i]) {
+            buckets_[i] = node->next;
+            entryCount_--;
             freeEntry(node->key, node->value);
             delete node;
         }
@@ -119,8 +119,8 @@ void HashTable::removeAll() {
 }
 
 void HashTable::forEach(void (*visit)(Word value, void* context), void* context) {
-    for (uint32_t i = 0; i < bucketCount; i++) {
-        for (Node *node = buckets[i], *next; node; node = next) {
+    for (uint32_t i = 0; i < bucketCount_; i++) {
+        for (Node *node = buckets_[i], *next; node; node = next) {
             next = node->next;
             visit(node->value, context);
         }

@@ -25,7 +25,7 @@ class HashTable {
     // Calls visit(value, context) in the order of the buckets. The callback may remove the entry it is given,
     // and must not change the table otherwise.
     void forEach(void (*visit)(Word value, void* context), void* context);
-    uint32_t count() const { return entryCount; }
+    uint32_t count() const { return entryCount_; }
 
   protected:
     virtual uint32_t hash(Word key) const;
@@ -43,8 +43,8 @@ class HashTable {
     Node** find(Word key) const;
     void grow();
 
-    Node** buckets;
-    uint32_t bucketCount, entryCount = 0;
+    Node** buckets_;
+    uint32_t bucketCount_, entryCount_ = 0;
 };
 
 // Keys are NUL-terminated byte texts.

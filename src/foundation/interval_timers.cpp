@@ -26,15 +26,15 @@ int32_t IntervalTimerManager::add(std::unique_ptr<TimerCallback> callback, doubl
     // The comparison also catches NaN.
     double ms = intervalMs >= 1 ? std::min(intervalMs, kLongest) : 1;
     auto timer = std::make_unique<IntervalTimer>(
-        IntervalTimer{++lastId, movie, std::move(callback), uint64_t(ms * 1000), repeats, 0});
+        IntervalTimer{++lastId_, movie, std::move(callback), uint64_t(ms * 1000), repeats, 0});
     timer->restart();
-    timers.emplace(lastId, std::move(timer));
-    return lastId;
+    timers_.emplace(lastId_, std::move(timer));
+    return lastId_;
 }
 
 IntervalTimerManager::IntervalTimer* IntervalTimerManager::find(int32_t id) {
-    auto found = timers.find(id);
-    return found == timers.end() || found->second->cancelled ? nullptr : found->second.get();
+    auto found = timers_.find(id);
+    return found == timers_.end() || found->second->cancelled ? nullptr : found->second.get();
 }
 
 IntervalTimerManager::Cancelled IntervalTimerManager::cancel(int32_t id, const SecurityContext* caller) {
@@ -46,8 +46,8 @@ IntervalTimerManager::Cancelled IntervalTimerManager::cancel(int32_t id, const S
         return Cancelled::kRefused;
     }
     timer->cancelled = true;
-    if (running == 0) {
-        timers.erase(id);
+    if (running_ == 0) {
+        timers_.erase(id);
     }
     return Cancelled::kYes;
 }
@@ -58,26 +58,26 @@ const SecurityContext* IntervalTimerManager::ownerOf(int32_t id) {
 }
 
 void IntervalTimerManager::cancelMovie(const MovieThread* movie) {
-    for (auto& [id, timer] : timers) {
+    for (auto& [id, timer] : timers_) {
         timer->cancelled |= timer->movie == movie;
     }
     removeCancelled();
 }
 
 void IntervalTimerManager::cancelAll() {
-    for (auto& [id, timer] : timers) {
+    for (auto& [id, timer] : timers_) {
         timer->cancelled = true;
     }
     removeCancelled();
 }
 
 void IntervalTimerManager::fireDue() {
-    if (firing) {
+    if (firing_) {
         return;
     }
     uint64_t now = readMicroseconds();
     std::vector<IntervalTimer*> due;
-    for (auto& [id, timer] : timers) {
+    for (auto& [id, timer] : timers_) {
         if (timer->due <= now) {
             due.push_back(timer.get());
         }
@@ -87,8 +87,8 @@ void IntervalTimerManager::fireDue() {
     }
     std::stable_sort(due.begin(), due.end(), [](auto* a, auto* b) { return a->due < b->due; });
 
-    firing = true;
-    running++;
+    firing_ = true;
+    running_++;
     for (IntervalTimer* timer : due) {
         if (timer->cancelled) {
             continue;
@@ -101,16 +101,16 @@ void IntervalTimerManager::fireDue() {
             timer->due = UINT64_MAX;  // has fired; `finishFire` ends it
         }
     }
-    running--;
-    firing = false;
+    running_--;
+    firing_ = false;
     removeCancelled();
 }
 
 void IntervalTimerManager::finishFire(int32_t id) {
     if (IntervalTimer* timer = find(id)) {
-        running++;
+        running_++;
         finish(*timer);
-        running--;
+        running_--;
         removeCancelled();
     }
 }
@@ -122,7 +122,7 @@ void IntervalTimerManager::finish(IntervalTimer& timer) {
 }
 
 void IntervalTimerManager::removeCancelled() {
-    if (running == 0) {
-        std::erase_if(timers, [](const auto& entry) { return entry.second->cancelled; });
+    if (running_ == 0) {
+        std::erase_if(timers_, [](const auto& entry) { return entry.second->cancelled; });
     }
 }

@@ -42,7 +42,7 @@ class IntervalTimerManager {
     int32_t add(std::unique_ptr<TimerCallback> callback, double intervalMs, bool repeats,
                 const MovieThread* movie);
     // A script that forgets its timers must not fill the memory: it gets no more then.
-    bool isFull() const { return timers.size() >= 1 << 16; }
+    bool isFull() const { return timers_.size() >= 1 << 16; }
     Cancelled cancel(int32_t id, const SecurityContext* caller);
     const SecurityContext* ownerOf(int32_t id);  // null when cancelled
     void cancelMovie(const MovieThread* movie);
@@ -62,8 +62,8 @@ class IntervalTimerManager {
     void finish(IntervalTimer& timer);
     void removeCancelled();
 
-    std::map<int32_t, std::unique_ptr<IntervalTimer>> timers;
-    int32_t lastId = 0;
-    int running = 0;  // calls under way: while there are any, cancelled timers stay allocated
-    bool firing = false;
+    std::map<int32_t, std::unique_ptr<IntervalTimer>> timers_;
+    int32_t lastId_ = 0;
+    int running_ = 0;  // calls under way: while there are any, cancelled timers stay allocated
+    bool firing_ = false;
 };

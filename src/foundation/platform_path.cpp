@@ -5,11 +5,11 @@ void PlatformPath::setNative(const char* text) {
 }
 
 void PlatformPath::setUtf8(const char* text) {
-    bytes = text ? text : "";
+    bytes_ = text ? text : "";
 }
 
 void PlatformPath::setEmpty() {
-    bytes.clear();
+    bytes_.clear();
 }
 
 void PlatformPath::clear() {
@@ -17,19 +17,19 @@ void PlatformPath::clear() {
 }
 
 bool PlatformPath::splitLastComponent(PlatformPath& last) {
-    size_t slash = bytes.rfind('/');
-    if (slash == bytes.npos) {
+    size_t slash = bytes_.rfind('/');
+    if (slash == bytes_.npos) {
         return false;
     }
-    PlatformPath component(bytes.c_str() + slash + 1);
-    bytes.resize(slash == 0 ? 1 : slash);
+    PlatformPath component(bytes_.c_str() + slash + 1);
+    bytes_.resize(slash == 0 ? 1 : slash);
     last = component;
     return true;
 }
 
 void PlatformPath::appendComponent(const char* name) {
-    if (bytes.empty() || bytes.back() != '/') {
-        bytes += '/';
+    if (bytes_.empty() || bytes_.back() != '/') {
+        bytes_ += '/';
     }
-    bytes += name;
+    bytes_ += name;
 }

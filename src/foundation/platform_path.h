@@ -16,9 +16,9 @@ class PlatformPath {
     void setEmpty();
     void clear();  // also gives the memory back
 
-    const char* native() const { return bytes.c_str(); }
-    const char* utf8() const { return bytes.c_str(); }
-    bool isEmpty() const { return bytes.empty(); }
+    const char* native() const { return bytes_.c_str(); }
+    const char* utf8() const { return bytes_.c_str(); }
+    bool isEmpty() const { return bytes_.empty(); }
 
     // Takes the text after the last "/" off, and the "/" too; false without one.
     bool splitLastComponent(PlatformPath& last);
@@ -26,7 +26,7 @@ class PlatformPath {
     void appendComponent(const char* name);
 
   private:
-    std::string bytes;
+    std::string bytes_;
 };
 
 // An entry of a folder; the name has no folder in front.

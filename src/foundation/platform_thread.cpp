@@ -8,43 +8,43 @@
 #include "memory/plain_account.h"
 
 void RecursiveMutex::lock() {
-    if (!valid) {
+    if (!valid_) {
         return;
     }
-    mutex.lock();
-    if (!valid) {  // retired while this thread waited
-        mutex.unlock();
+    mutex_.lock();
+    if (!valid_) {  // retired while this thread waited
+        mutex_.unlock();
     }
 }
 
 void RecursiveMutex::unlock() {
-    if (valid) {
-        mutex.unlock();
+    if (valid_) {
+        mutex_.unlock();
     }
 }
 
 void RecursiveMutex::destroy() {
-    if (mutex.try_lock()) {
-        valid = false;
-        mutex.unlock();
+    if (mutex_.try_lock()) {
+        valid_ = false;
+        mutex_.unlock();
     }
 }
 
 void PlatformEvent::signal() {
-    std::lock_guard guard(mutex);
-    signalled = true;
-    wake.notify_one();  // under the lock: the waiter may destroy the event as soon as it wakes
+    std::lock_guard guard(mutex_);
+    signalled_ = true;
+    wake_.notify_one();  // under the lock: the waiter may destroy the event as soon as it wakes
 }
 
 bool PlatformEvent::wait(int ms) {
-    std::unique_lock guard(mutex);
-    auto isSignalled = [this] { return signalled; };
+    std::unique_lock guard(mutex_);
+    auto isSignalled = [this] { return signalled_; };
     if (ms < 0) {
-        wake.wait(guard, isSignalled);
+        wake_.wait(guard, isSignalled);
     } else {
-        wake.wait_for(guard, std::chrono::milliseconds(ms), isSignalled);
+        wake_.wait_for(guard, std::chrono::milliseconds(ms), isSignalled);
     }
-    return std::exchange(signalled, false);
+    return std::exchange(signalled_, false);
 }
 
 struct PlatformThread::State {
@@ -74,25 +74,25 @@ bool PlatformThread::start(void (*entry)(void*), void* argument) {
     } catch (const std::system_error&) {
         return false;
     }
-    state = shared;
+    state_ = shared;
     return true;
 }
 
 bool PlatformThread::isRunning() const {
-    if (!state) {
+    if (!state_) {
         return false;
     }
-    std::lock_guard guard(state->mutex);
-    return state->running;
+    std::lock_guard guard(state_->mutex);
+    return state_->running;
 }
 
 bool PlatformThread::stop(int ms) {
-    if (!state) {
+    if (!state_) {
         return true;
     }
-    state->stopRequested = true;
-    std::unique_lock guard(state->mutex);
-    return state->ended.wait_for(guard, std::chrono::milliseconds(ms), [this] { return !state->running; });
+    state_->stopRequested = true;
+    std::unique_lock guard(state_->mutex);
+    return state_->ended.wait_for(guard, std::chrono::milliseconds(ms), [this] { return !state_->running; });
 }
 
 bool PlatformThread::stopRequested() {

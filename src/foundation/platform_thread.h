@@ -16,8 +16,8 @@ class RecursiveMutex {
     void destroy();  // nothing happens while another thread holds the lock
 
   private:
-    std::recursive_mutex mutex;
-    std::atomic<bool> valid = true;
+    std::recursive_mutex mutex_;
+    std::atomic<bool> valid_ = true;
 };
 
 // A flag that one thread sets and another waits for. The wait clears it; a signal before the wait is kept,
@@ -28,9 +28,9 @@ class PlatformEvent {
     bool wait(int ms);  // -1 waits for ever; false: nothing was signalled in time
 
   private:
-    std::mutex mutex;
-    std::condition_variable wake;
-    bool signalled = false;
+    std::mutex mutex_;
+    std::condition_variable wake_;
+    bool signalled_ = false;
 };
 
 // A detached thread, which is asked to end and never forced. What it shares with its owner lives until both
@@ -53,5 +53,5 @@ class PlatformThread {
 
   private:
     struct State;
-    std::shared_ptr<State> state;
+    std::shared_ptr<State> state_;
 };

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "foundation/clock.h"
-#include "foundation/file_data.h"
 #include "foundation/file_system.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
@@ -36,12 +35,13 @@ PlatformPath administratorFolder(FileSystem& files) {
 // Empty when the file is missing or cannot be read.
 std::string readText(FileSystem& files, const PlatformPath& path) {
     constexpr int64_t kLongest = 1 << 20;
+    const std::unique_ptr<PlatformFileStream> file(files.openForRead(path));
     int64_t size = 0;
-    files.getFileSize(path, size);
+    if (!file || !file->getSize(size)) return "";
     std::string text(size_t(std::min(size, kLongest)), 0);
-    uint32_t length = 0;
-    readFileData(files, path, text.data(), uint32_t(text.size()), length);
-    text.resize(length);
+    for (uint32_t at = 0, count = 0; at < text.size(); at += count) {
+        if (!file->read(&text[at], uint32_t(text.size()) - at, count) || !count) return "";
+    }
     return text;
 }
 
@@ -102,14 +102,14 @@ PlayerGlobals::~PlayerGlobals() {
 }
 
 void PlayerGlobals::init(FileSystem& files) {
-    fileSystem = &files;
+    fileSystem_ = &files;
     config = Configuration();
     config.read(readText(files, inFolder(userFolder(), kUserFile)), false);
     config.read(readText(files, inFolder(administratorFolder(files), kAdministratorFile)), true);
     settingsSiteUrl = settingsSite(config.settingsSubdomain);
     processors = getCpuCount();
-    if (!optionFlags.isSet) {
-        optionFlags.set(1);
+    if (!optionFlags_.isSet) {
+        optionFlags_.set(1);
     }
     if (config.policyFileLog && !config.policyFileLogAppend) {
         writeLogFile("policyfiles.txt", "", FileSystem::kReplace);
@@ -119,45 +119,45 @@ void PlayerGlobals::init(FileSystem& files) {
 
 void PlayerGlobals::release() {
     // A hook may lead to another: take them one at a time.
-    while (!releaseHooks.empty()) {
-        auto hook = releaseHooks.back();
-        releaseHooks.pop_back();
+    while (!releaseHooks_.empty()) {
+        auto hook = releaseHooks_.back();
+        releaseHooks_.pop_back();
         hook(*this);
     }
     streams.purgeFinished(nullptr);
-    workers.reset();
-    trusted.reset();
+    workers_.reset();
+    trusted_.reset();
 }
 
 void PlayerGlobals::onRelease(void (*hook)(PlayerGlobals& globals)) {
-    releaseHooks.push_back(hook);
+    releaseHooks_.push_back(hook);
 }
 
 WorkerPool& PlayerGlobals::workerPool() {
-    if (!workers) {
-        workers = std::make_unique<WorkerPool>(processors, config.disableMulticoreRenderer);
+    if (!workers_) {
+        workers_ = std::make_unique<WorkerPool>(processors, config.disableMulticoreRenderer);
     }
-    return *workers;
+    return *workers_;
 }
 
 PlatformPath PlayerGlobals::userFolder() {
     PlatformPath folder;
-    if (!fileSystem->getHomeFolder(folder) || !fileSystem->exists(inFolder(folder, kUserFile))) {
+    if (!fileSystem_->getHomeFolder(folder) || !fileSystem_->exists(inFolder(folder, kUserFile))) {
         folder.setEmpty();
-        fileSystem->getUserDataFolder(folder);
+        fileSystem_->getUserDataFolder(folder);
     }
     return folder;
 }
 
 const PlayerGlobals::TrustedPaths& PlayerGlobals::trustedPaths() {
-    if (!trusted) {
-        trusted = std::make_unique<TrustedPaths>();
-        if (fileSystem) {
-            trusted->administrator = readTrustFiles(*fileSystem, administratorFolder(*fileSystem));
-            trusted->user = readTrustFiles(*fileSystem, userFolder());
+    if (!trusted_) {
+        trusted_ = std::make_unique<TrustedPaths>();
+        if (fileSystem_) {
+            trusted_->administrator = readTrustFiles(*fileSystem_, administratorFolder(*fileSystem_));
+            trusted_->user = readTrustFiles(*fileSystem_, userFolder());
         }
     }
-    return *trusted;
+    return *trusted_;
 }
 
 bool PlayerGlobals::hasTrustEntries() {
@@ -170,8 +170,8 @@ int32_t PlayerGlobals::trustLevelOfUrl(const char* url) {
     if (!Url::fileUrlToPath(url, local)) {
         return 0;
     }
-    if (fileSystem) {
-        fileSystem->resolve(local);
+    if (fileSystem_) {
+        fileSystem_->resolve(local);
     }
     std::string path = normalPath(local.utf8());
     bool isTrusted = liesUnder(path, trustedPaths().administrator) ||
@@ -191,7 +191,7 @@ bool PlayerGlobals::isFileDownloadEnabledDomain(const char* host) const {
     return hasHost(config.fileDownloadEnabledDomain, host);
 }
 
-char* PlayerGlobals::getProductDownloadBaseUrl(const char* product) const {
+OwnedText PlayerGlobals::getProductDownloadBaseUrl(const char* product) const {
     const Configuration::Texts& entries = config.productDownloadBaseUrl;
     for (const std::string& mark : {"[" + std::string(product) + "]", std::string("[default]")}) {
         for (size_t i = 0; i + 1 < entries.size(); i++) {
@@ -204,11 +204,11 @@ char* PlayerGlobals::getProductDownloadBaseUrl(const char* product) const {
 }
 
 bool PlayerGlobals::getLogsFolder(PlatformPath& path) {
-    if (!fileSystem || !fileSystem->getUserDataFolder(path)) {
+    if (!fileSystem_ || !fileSystem_->getUserDataFolder(path)) {
         return false;
     }
     path.appendComponent("Logs");
-    return fileSystem->createDirectory(path);
+    return fileSystem_->createDirectory(path);
 }
 
 void PlayerGlobals::writeTrace(const char* format, const char* text) {
@@ -221,20 +221,20 @@ void PlayerGlobals::writeTrace(const char* format, const char* text) {
         traceSink(traceSinkContext, line.text());
         return;
     }
-    std::lock_guard guard(traceLock);
+    std::lock_guard guard(traceLock_);
     PlatformPath path;
-    if (!std::exchange(traceStarted, true) && getLogsFolder(path)) {
-        traceFile.reset(fileSystem->openForWrite(inFolder(path, "zindolog.txt"), FileSystem::kReplace));
+    if (!std::exchange(traceStarted_, true) && getLogsFolder(path)) {
+        traceFile_.reset(fileSystem_->openForWrite(inFolder(path, "zindolog.txt"), FileSystem::kReplace));
     }
-    if (traceFile) {
-        traceFile->write(line.text(), line.length());
+    if (traceFile_) {
+        traceFile_->write(line.text(), line.length());
     }
 }
 
 void PlayerGlobals::writeLogFile(const char* name, const char* text, int32_t mode) {
     PlatformPath path;
     if (getLogsFolder(path)) {
-        std::unique_ptr<PlatformFileWriter> file(fileSystem->openForWrite(inFolder(path, name), mode));
+        std::unique_ptr<PlatformFileWriter> file(fileSystem_->openForWrite(inFolder(path, name), mode));
         if (file) {
             file->write(text, uint32_t(strlen(text)));
         }

@@ -12,6 +12,7 @@
 #include "foundation/platform_path.h"
 #include "foundation/platform_thread.h"
 #include "foundation/stream_registry.h"
+#include "foundation/strings/byte_text.h"
 
 class CameraRegistry;
 class FileSystem;
@@ -38,7 +39,7 @@ class PlayerGlobals {
     // below.
     void onRelease(void (*hook)(PlayerGlobals& globals));
 
-    FileSystem& files() const { return *fileSystem; }  // only after `init`
+    FileSystem& files() const { return *fileSystem_; }  // only after `init`
 
     Configuration config;
     StreamRegistry streams;
@@ -49,7 +50,7 @@ class PlayerGlobals {
 
     WorkerPool& workerPool();  // made on first use
     // Are local movies held to their sandbox? On, unless the shell has set it otherwise before `init`.
-    LockableSetting& getOptionFlags() { return optionFlags; }
+    LockableSetting& getOptionFlags() { return optionFlags_; }
 
     // Trust files list local paths; what lies at or below one of them may do what the user may.
     bool hasTrustEntries();
@@ -59,8 +60,8 @@ class PlayerGlobals {
     bool isAVHardwareEnabledDomain(const char* host) const;
     bool isFileUploadEnabledDomain(const char* host) const;
     bool isFileDownloadEnabledDomain(const char* host) const;
-    // The base URL for a product, or the one for all others: a new text (operator delete[]) or null.
-    char* getProductDownloadBaseUrl(const char* product) const;
+    // The base URL for a product, or the one for all others, or null.
+    OwnedText getProductDownloadBaseUrl(const char* product) const;
 
     // Logs lie in one folder of the user's data. A log that cannot be written is dropped silently.
     bool getLogsFolder(PlatformPath& path);  // made when it is missing
@@ -90,15 +91,15 @@ class PlayerGlobals {
     PlatformPath userFolder();  // of the user's configuration and trust files
     const TrustedPaths& trustedPaths();
 
-    FileSystem* fileSystem = nullptr;
-    LockableSetting optionFlags;
-    std::unique_ptr<WorkerPool> workers;
-    std::unique_ptr<TrustedPaths> trusted;  // null until somebody asks
-    std::vector<void (*)(PlayerGlobals&)> releaseHooks;
+    FileSystem* fileSystem_ = nullptr;
+    LockableSetting optionFlags_;
+    std::unique_ptr<WorkerPool> workers_;
+    std::unique_ptr<TrustedPaths> trusted_;  // null until somebody asks
+    std::vector<void (*)(PlayerGlobals&)> releaseHooks_;
 
-    std::mutex traceLock;
-    std::unique_ptr<PlatformFileWriter> traceFile;
-    bool traceStarted = false;
+    std::mutex traceLock_;
+    std::unique_ptr<PlatformFileWriter> traceFile_;
+    bool traceStarted_ = false;
 };
 
 // Says on stderr how much collected memory is still in use: none, once all players have gone.

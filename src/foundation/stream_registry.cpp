@@ -6,33 +6,33 @@
 #include "foundation/clock.h"
 
 RegisteredStream::RegisteredStream(StreamRegistry& registry, Player* player)
-    : id(++registry.lastId), owner(player) {
+    : id(++registry.lastId_), owner(player) {
     // Last: from here on other threads read it.
-    std::lock_guard guard(registry.lock);
-    registry.streams.push_back(this);
+    std::lock_guard guard(registry.lock_);
+    registry.streams_.push_back(this);
 }
 
 RegisteredStream* StreamRegistry::find(int32_t id) {
-    std::lock_guard guard(lock);
-    auto found = std::find_if(streams.begin(), streams.end(),
+    std::lock_guard guard(lock_);
+    auto found = std::find_if(streams_.begin(), streams_.end(),
                               [=](RegisteredStream* stream) { return stream->id == id && !stream->closed; });
-    return found == streams.end() ? nullptr : *found;
+    return found == streams_.end() ? nullptr : *found;
 }
 
 void StreamRegistry::purgeFinished(const Player* owner) {
     std::vector<RegisteredStream*> finished;
     {
-        std::lock_guard guard(lock);
-        if (walks > 0) {
+        std::lock_guard guard(lock_);
+        if (walks_ > 0) {
             return;  // the next purge takes them
         }
         // One look at each item: other threads set its flags meanwhile.
         std::vector<RegisteredStream*> left;
-        for (RegisteredStream* stream : streams) {
+        for (RegisteredStream* stream : streams_) {
             bool goes = stream->isFinished() && (!stream->owner || stream->owner == owner);
             (goes ? finished : left).push_back(stream);
         }
-        streams.swap(left);
+        streams_.swap(left);
     }
     for (RegisteredStream* stream : finished) {
         delete stream;
@@ -92,12 +92,12 @@ void StreamRegistry::closeOwned(const Player* owner) {
 }
 
 std::vector<RegisteredStream*> StreamRegistry::beginWalk() {
-    std::lock_guard guard(lock);
-    walks++;
-    return streams;
+    std::lock_guard guard(lock_);
+    walks_++;
+    return streams_;
 }
 
 void StreamRegistry::endWalk() {
-    std::lock_guard guard(lock);
-    walks--;
+    std::lock_guard guard(lock_);
+    walks_--;
 }

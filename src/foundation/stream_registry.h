@@ -39,11 +39,11 @@ class RegisteredStream {
 
     // The movie that the item works for, or null. The collector does not see it:
     // `StreamRegistry::notifyMatching` must be called before the movie goes.
-    MovieThread* movie() const { return reinterpret_cast<MovieThread*>(~hiddenMovie); }
-    void setMovie(MovieThread* movie) { hiddenMovie = ~reinterpret_cast<uintptr_t>(movie); }
+    MovieThread* movie() const { return reinterpret_cast<MovieThread*>(~hiddenMovie_); }
+    void setMovie(MovieThread* movie) { hiddenMovie_ = ~reinterpret_cast<uintptr_t>(movie); }
 
   private:
-    uintptr_t hiddenMovie = ~uintptr_t(0);  // complement of the address
+    uintptr_t hiddenMovie_ = ~uintptr_t(0);  // complement of the address
 };
 
 // All transfers and sockets of the process. Any thread may look items up; the rest is for the script thread.
@@ -76,8 +76,8 @@ class StreamRegistry {
     std::vector<RegisteredStream*> beginWalk();
     void endWalk();
 
-    RecursiveMutex lock;
-    std::vector<RegisteredStream*> streams;  // oldest first
-    std::atomic<int32_t> lastId = 0;
-    int walks = 0;
+    RecursiveMutex lock_;
+    std::vector<RegisteredStream*> streams_;  // oldest first
+    std::atomic<int32_t> lastId_ = 0;
+    int walks_ = 0;
 };

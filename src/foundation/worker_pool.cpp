@@ -22,55 +22,56 @@ cpu_set_t homeOf(int worker, int workers, const cpu_set_t& all) {
 }  // namespace
 
 WorkerThread::WorkerThread(const cpu_set_t& home, const cpu_set_t& everywhere)
-    : home(home), everywhere(everywhere), thread([this] { run(); }) {}
+    : home_(home), everywhere_(everywhere), thread_([this] { run(); }) {}
 
 WorkerThread::~WorkerThread() {
     waitDone();
-    ending = true;
-    start.signal();
-    thread.join();
+    ending_ = true;
+    start_.signal();
+    thread_.join();
 }
 
 void WorkerThread::run() {
-    bindThisThread(home);
-    while (start.wait(-1) && !ending) {
-        const Job taken = job.exchange(nullptr);
+    bindThisThread(home_);
+    while (start_.wait(-1) && !ending_) {
+        const Job taken = job_.exchange(nullptr);
         if (!taken) continue;
-        bindThisThread(everywhere);
-        taken(argument);
-        done.signal();
-        bindThisThread(home);
+        bindThisThread(everywhere_);
+        taken(argument_);
+        done_.signal();
+        bindThisThread(home_);
     }
 }
 
 void WorkerThread::post(Job newJob, void* newArgument) {
-    argument = newArgument;
-    job = newJob;
-    posted = true;
-    start.signal();
+    argument_ = newArgument;
+    job_ = newJob;
+    posted_ = true;
+    start_.signal();
 }
 
 void WorkerThread::recall() {
-    if (job.exchange(nullptr)) posted = false;
+    if (job_.exchange(nullptr)) posted_ = false;
 }
 
 void WorkerThread::waitDone() {
-    if (posted) {
-        done.wait(-1);
-        posted = false;
+    if (posted_) {
+        done_.wait(-1);
+        posted_ = false;
     }
-    busy = false;
+    busy_ = false;
 }
 
 WorkerPool::WorkerPool(int processors, bool disabled)
-    : count(disabled ? 0 : std::clamp(processors, 1, kMaxWorkers)) {}
+    : count_(disabled ? 0 : std::clamp(processors, 1, kMaxWorkers)) {}
 
 void WorkerPool::startWorkers() {
     cpu_set_t all{};
     sched_getaffinity(0, sizeof all, &all);
     try {
-        while (int(workers.size()) < count) {
-            workers.push_back(std::make_unique<WorkerThread>(homeOf(int(workers.size()), count, all), all));
+        while (int(workers_.size()) < count_) {
+            workers_.push_back(
+                std::make_unique<WorkerThread>(homeOf(int(workers_.size()), count_, all), all));
         }
     } catch (const std::system_error&) {
         // The system gives no more threads: the pool works with those it has.
@@ -79,22 +80,22 @@ void WorkerPool::startWorkers() {
 
 int WorkerPool::dispatch(int wanted, WorkerThread** claimed, bool useAll) {
     if (wanted <= 0) return 0;
-    std::lock_guard guard(lock);
-    if (workers.empty()) startWorkers();
-    const int idle = int(std::ranges::count_if(workers, [](const auto& worker) { return !worker->busy; }));
+    std::lock_guard guard(lock_);
+    if (workers_.empty()) startWorkers();
+    const int idle = int(std::ranges::count_if(workers_, [](const auto& worker) { return !worker->busy_; }));
     wanted = std::min(wanted, useAll ? idle : idle - 1);
     const int here = sched_getcpu();
     bool leavesOneOut = !useAll;
     int count = 0;
-    for (size_t i = 0; i < workers.size() && count < wanted; i++) {
-        if (workers[i]->busy) continue;
-        if (leavesOneOut && CPU_ISSET(here, &workers[i]->home)) {
+    for (size_t i = 0; i < workers_.size() && count < wanted; i++) {
+        if (workers_[i]->busy_) continue;
+        if (leavesOneOut && CPU_ISSET(here, &workers_[i]->home_)) {
             leavesOneOut = false;
             continue;
         }
         if (claimed) {
-            workers[i]->busy = true;
-            claimed[count] = workers[i].get();
+            workers_[i]->busy_ = true;
+            claimed[count] = workers_[i].get();
         }
         count++;
     }

@@ -32,13 +32,13 @@ class WorkerThread {
     friend class WorkerPool;
     void run();
 
-    const cpu_set_t home, everywhere;
-    PlatformEvent start, done;
-    std::atomic<Job> job = nullptr;  // until the worker or recall() takes it
-    void* argument = nullptr;
-    bool posted = false;
-    std::atomic<bool> busy = false, ending = false;
-    std::thread thread;
+    const cpu_set_t home_, everywhere_;
+    PlatformEvent start_, done_;
+    std::atomic<Job> job_ = nullptr;  // until the worker or recall() takes it
+    void* argument_ = nullptr;
+    bool posted_ = false;
+    std::atomic<bool> busy_ = false, ending_ = false;
+    std::thread thread_;
 };
 
 class WorkerPool {
@@ -61,7 +61,7 @@ class WorkerPool {
   private:
     void startWorkers();
 
-    const int count;
-    std::mutex lock;
-    std::vector<std::unique_ptr<WorkerThread>> workers;
+    const int count_;
+    std::mutex lock_;
+    std::vector<std::unique_ptr<WorkerThread>> workers_;
 };

@@ -14,82 +14,82 @@
 template <class T>
 class CollectedList {
   public:
-    explicit CollectedList(GC* gc = nullptr) : gc(gc) {}
+    explicit CollectedList(GC* gc = nullptr) : gc_(gc) {}
     ~CollectedList() {
         clear();
-        freeBlock(data);
+        freeBlock(data_);
     }
     CollectedList(const CollectedList&) = delete;
     CollectedList& operator=(const CollectedList&) = delete;
 
-    uint32_t size() const { return count; }
-    bool empty() const { return !count; }
-    T& operator[](uint32_t i) { return data[i]; }
-    const T& operator[](uint32_t i) const { return data[i]; }
-    T* begin() { return data; }
-    T* end() { return data + count; }
+    uint32_t size() const { return count_; }
+    bool empty() const { return !count_; }
+    T& operator[](uint32_t i) { return data_[i]; }
+    const T& operator[](uint32_t i) const { return data_[i]; }
+    T* begin() { return data_; }
+    T* end() { return data_ + count_; }
 
     // False when there is no memory; the list stays as it was.
     template <class Value>
     bool add(Value value) {  // by value: it may be an element of this list
-        return insert(count, value);
+        return insert(count_, value);
     }
 
     template <class Value>
     bool insert(uint32_t index, Value value) {
-        assert(index <= count);
-        if (count == capacity && !reserve(capacity == 0   ? 128
-                                          : capacity < 16 ? capacity * 2
-                                                          : capacity + capacity / 2)) {
+        assert(index <= count_);
+        if (count_ == capacity_ && !reserve(capacity_ == 0   ? 128
+                                            : capacity_ < 16 ? capacity_ * 2
+                                                             : capacity_ + capacity_ / 2)) {
             return false;
         }
         // Elements keep their counts on the way; the gap must hold nothing when it is assigned.
-        std::memmove(static_cast<void*>(data + index + 1), data + index, (count - index) * sizeof(T));
-        ++count;
-        std::memset(static_cast<void*>(data + index), 0, sizeof(T));
-        data[index] = value;
+        std::memmove(static_cast<void*>(data_ + index + 1), data_ + index, (count_ - index) * sizeof(T));
+        ++count_;
+        std::memset(static_cast<void*>(data_ + index), 0, sizeof(T));
+        data_[index] = value;
         return true;
     }
 
     void removeAt(uint32_t index) {
-        assert(index < count);
-        data[index].~T();
-        --count;
-        std::memmove(static_cast<void*>(data + index), data + index + 1, (count - index) * sizeof(T));
-        std::memset(static_cast<void*>(data + count), 0, sizeof(T));
+        assert(index < count_);
+        data_[index].~T();
+        --count_;
+        std::memmove(static_cast<void*>(data_ + index), data_ + index + 1, (count_ - index) * sizeof(T));
+        std::memset(static_cast<void*>(data_ + count_), 0, sizeof(T));
     }
 
     void clear() {
-        while (count) removeAt(count - 1);
+        while (count_) removeAt(count_ - 1);
     }
 
     bool reserve(uint32_t wanted) {
-        if (wanted <= capacity) return true;
+        if (wanted <= capacity_) return true;
         T* block = allocBlock(wanted);
         if (!block) return false;
-        if (count) std::memcpy(static_cast<void*>(block), data, count * sizeof(T));
-        T* old = data;
-        GC::writeBarrier(&data, block);
-        capacity = wanted;
+        if (count_) std::memcpy(static_cast<void*>(block), data_, count_ * sizeof(T));
+        T* old = data_;
+        GC::writeBarrier(&data_, block);
+        capacity_ = wanted;
         freeBlock(old);
         return true;
     }
 
   private:
     T* allocBlock(uint32_t n) {
-        if (gc) return static_cast<T*>(gc->calloc(n, sizeof(T), GC::record));
+        if (gc_) return static_cast<T*>(gc_->calloc(n, sizeof(T), GC::kRecord));
         assert(std::is_trivially_copyable_v<T>);
         return allocArray<T>(n);
     }
     void freeBlock(T* block) {
-        if (gc) {
+        if (gc_) {
             GC::free(block);
         } else {
             delete[] reinterpret_cast<char*>(block);
         }
     }
 
-    T* data = nullptr;
-    uint32_t count = 0, capacity = 0;
-    GC* gc;
+    T* data_ = nullptr;
+    uint32_t count_ = 0, capacity_ = 0;
+    GC* gc_;
 };

@@ -12,32 +12,32 @@ struct EdgeRecordAllocator::Slab {
 };
 
 EdgeRecordAllocator::EdgeRecordAllocator(size_t recordSize)
-    : size((std::max(recordSize, sizeof(Record)) + 7) & ~size_t{7}) {}
+    : size_((std::max(recordSize, sizeof(Record)) + 7) & ~size_t{7}) {}
 
 EdgeRecordAllocator::~EdgeRecordAllocator() {
     releaseSlabs();
 }
 
 bool EdgeRecordAllocator::addSlab() {
-    auto* memory = slabCount < kMostSlabs ? allocBytes(Slab::kSize) : nullptr;
+    auto* memory = slabCount_ < kMostSlabs ? allocBytes(Slab::kSize) : nullptr;
     if (!memory) return false;
-    slabs = new (memory) Slab{slabs};
-    ++slabCount;
+    slabs_ = new (memory) Slab{slabs_};
+    ++slabCount_;
     // Linked from the end, so that records are taken in the order of their addresses.
-    size_t count = (Slab::kSize - Slab::kHeader) / size;
+    size_t count = (Slab::kSize - Slab::kHeader) / size_;
     for (size_t i = count; i-- > 0;) {
-        auto* r = reinterpret_cast<Record*>(memory + Slab::kHeader + i * size);
-        r->next = freeRecords;
-        freeRecords = r;
+        auto* r = reinterpret_cast<Record*>(memory + Slab::kHeader + i * size_);
+        r->next = freeRecords_;
+        freeRecords_ = r;
     }
     return true;
 }
 
 void EdgeRecordAllocator::releaseSlabs() {
-    while (Slab* slab = slabs) {
-        slabs = slab->next;
+    while (Slab* slab = slabs_) {
+        slabs_ = slab->next;
         ::operator delete[](slab);
     }
-    freeRecords = nullptr;
-    slabCount = 0;
+    freeRecords_ = nullptr;
+    slabCount_ = 0;
 }

@@ -15,22 +15,21 @@ class EdgeRecordAllocator {
 
     // Not initialised; null when memory is exhausted.
     void* take() {
-        if (!freeRecords && !addSlab()) return nullptr;
-        Record* r = freeRecords;
-        freeRecords = r->next;
-        ++out;
+        if (!freeRecords_ && !addSlab()) return nullptr;
+        Record* r = freeRecords_;
+        freeRecords_ = r->next;
+        ++out_;
         return r;
     }
 
     void give(void* record) {
         auto* r = static_cast<Record*>(record);
-        r->next = freeRecords;
-        freeRecords = r;
-        if (--out == 0 && slabCount > kSlabsKept) releaseSlabs();
+        r->next = freeRecords_;
+        freeRecords_ = r;
+        if (--out_ == 0 && slabCount_ > kSlabsKept) releaseSlabs();
     }
 
-    size_t recordsOut() const { return out; }
-    bool isUsedUp() const { return !freeRecords && slabCount == kMostSlabs; }
+    bool isUsedUp() const { return !freeRecords_ && slabCount_ == kMostSlabs; }
 
   private:
     struct Record {
@@ -44,9 +43,9 @@ class EdgeRecordAllocator {
     bool addSlab();
     void releaseSlabs();
 
-    Record* freeRecords = nullptr;
-    Slab* slabs = nullptr;
-    uint32_t slabCount = 0;
-    size_t out = 0;
-    const size_t size;
+    Record* freeRecords_ = nullptr;
+    Slab* slabs_ = nullptr;
+    uint32_t slabCount_ = 0;
+    size_t out_ = 0;
+    const size_t size_;
 };

@@ -39,14 +39,14 @@ class MarkStack {
     };
 
     bool push(uint32_t start, uint32_t size) {  // false when there is no memory for the entry
-        if (count == capacity && !grow()) return false;
-        entries[count++] = {start, size};
+        if (count_ == capacity_ && !grow()) return false;
+        entries_[count_++] = {start, size};
         return true;
     }
     bool grow();
 
-    Entry* entries = nullptr;
-    uint32_t count = 0, capacity = 0;
+    Entry* entries_ = nullptr;
+    uint32_t count_ = 0, capacity_ = 0;
 };
 
 // Told when the collector begins and ends a piece of work; the second script machine's sampler shows these as
@@ -77,13 +77,13 @@ class GCWorkHook {
 class GC {
   public:
     enum Flags : uint32_t {
-        zeroed = 1,
-        pointers = 2,  // contains pointers: is scanned
-        finalized = 4,
-        counted = 8,
-        record = zeroed | pointers,
-        object = record | finalized,
-        countedObject = object | counted,
+        kZeroed = 1,
+        kPointers = 2,  // contains pointers: is scanned
+        kFinalized = 4,
+        kCounted = 8,
+        kRecord = kZeroed | kPointers,
+        kObject = kRecord | kFinalized,
+        kCountedObject = kObject | kCounted,
     };
 
     explicit GC(Player* player = nullptr);
@@ -107,14 +107,12 @@ class GC {
     // Frees at once, without finalizer. Null is ignored; while the collector sweeps nothing happens, because
     // the sweep frees what is dead itself.
     static void free(void* block);
-    template <uint32_t size, uint32_t flags>
-    void freeFixed(void* block);
 
     static uint32_t blockSize(const void* block) { return GCPage::of(block)->itemSize; }
 
     // --- Barriers: stores of collected pointers into collected blocks
 
-    static bool marking() { return markers != 0; }
+    static bool marking() { return markers_ != 0; }
 
     template <class T>
     static void writeBarrier(GC* gc, const void* container, T** slot, std::type_identity_t<T>* value) {
@@ -135,11 +133,6 @@ class GC {
     static void writeBarrierRC(GC* gc, const void* container, T** slot, std::type_identity_t<T>* value);
     template <class T>
     static void writeBarrierRC(T** slot, std::type_identity_t<T>* value);
-    // Without barrier: only for fields of a block that nothing else can reach yet.
-    template <class T>
-    static void plainWrite(T** slot, std::type_identity_t<T>* value) {
-        *slot = value;
-    }
 
     // The pieces of the barrier.
     static bool isMarked(const void* block);
@@ -152,7 +145,7 @@ class GC {
 
     static GC* of(const void* block) { return GCPage::of(block)->gc; }
     static uint32_t getPageKind(const void* p);
-    static bool isGCPointer(const void* p) { return getPageKind(p) != notCollected; }
+    static bool isGCPointer(const void* p) { return getPageKind(p) != kNotCollected; }
     static void* findContainer(const void* p);  // the start of the block that holds the address
 
     // --- Weak references: one for each object, made on first request
@@ -166,8 +159,8 @@ class GC {
     void step();
     // Frees the counted objects that no counted reference, stack or root region names.
     void reapZeroCountTable();
-    bool sweeping() const { return inSweep; }
-    uint32_t pagesInUse() const { return pageCount; }
+    bool sweeping() const { return inSweep_; }
+    uint32_t pagesInUse() const { return pageCount_; }
 
     // Sent to the observers.
     void text(const char* message);
@@ -199,7 +192,7 @@ class GC {
         return (flags >> 1 & 7) * size_classes::kCount + sizeClass;
     }
     // No collection may start: one ends, or finalizers of a reap run.
-    bool busy() const { return inSweep || inReap || finishing; }
+    bool busy() const { return inSweep_ || inReap_ || finishing_; }
 
     // Allocation (gc_alloc.cpp)
     void* takeBlock(uint32_t list);  // the slow way, when the free list is empty
@@ -236,22 +229,22 @@ class GC {
     uint32_t freeDeadOf(GCPage* page);  // answers how many blocks live
     void dropWeakRef(const void* target);
 
-    uint32_t freeLists[kLists] = {};    // first free block; each holds the address of the next
-    GCPage* partialPages[kLists] = {};  // pages whose free blocks are in no list yet
-    uint8_t bornState = GCPage::live;   // of new blocks
-    bool slowFree = false;              // sweeping, or a stress mode
-    bool inMarking = false, finishing = false, inSweep = false, inReap = false;
-    bool reserveUsed = false;
-    bool stackOverflowed = false;  // blocks in the state "queued" are on no mark stack
-    uint32_t pageCount = 0, pagesAfterSweep = 0;
-    uint32_t unpaidBytes = 0;  // handed out since the last step of marking
+    uint32_t freeLists_[kLists] = {};    // first free block; each holds the address of the next
+    GCPage* partialPages_[kLists] = {};  // pages whose free blocks are in no list yet
+    uint8_t bornState_ = GCPage::kLive;  // of new blocks
+    bool slowFree_ = false;              // sweeping, or a stress mode
+    bool inMarking_ = false, finishing_ = false, inSweep_ = false, inReap_ = false;
+    bool reserveUsed_ = false;
+    bool stackOverflowed_ = false;  // blocks in the state "queued" are on no mark stack
+    uint32_t pageCount_ = 0, pagesAfterSweep_ = 0;
+    uint32_t unpaidBytes_ = 0;  // handed out since the last step of marking
 
-    GCRootRegion* roots = nullptr;
-    GCObserver* observers = nullptr;
-    std::unique_ptr<PointerMap> weakRefs;  // object to GCWeakRef
-    std::unique_ptr<GCStress> stress;      // null outside the stress modes
+    GCRootRegion* roots_ = nullptr;
+    GCObserver* observers_ = nullptr;
+    std::unique_ptr<PointerMap> weakRefs_;  // object to GCWeakRef
+    std::unique_ptr<GCStress> stress_;      // null outside the stress modes
 
-    static inline uint32_t markers = 0;  // collectors that are marking
+    static inline uint32_t markers_ = 0;  // collectors that are marking
 };
 
 // Told of collections. Registered for life; the callbacks must not destroy observers.
@@ -269,8 +262,8 @@ class GCObserver {
 
   private:
     friend class GC;
-    GC* gc;
-    GCObserver* next;
+    GC* gc_;
+    GCObserver* next_;
 };
 
 template <uint32_t size, uint32_t flags>
@@ -279,7 +272,7 @@ void* GC::allocFixed() {
     static_assert(size <= kLargest);
     constexpr uint32_t c = classOf(size), item = kSizes[c], first = firstBlock(blocksPerPage(item));
 
-    uint32_t& head = freeLists[listOf(c, flags)];
+    uint32_t& head = freeLists_[listOf(c, flags)];
     void* block = fromWord(head);
     if (!block) [[unlikely]] {
         block = takeBlock(listOf(c, flags));
@@ -288,22 +281,8 @@ void* GC::allocFixed() {
         head = *static_cast<uint32_t*>(block);
         uint32_t offset =
             static_cast<uint32_t>(reinterpret_cast<uintptr_t>(block)) % region::kPageSize - first;
-        GCPage::of(block)->states[offset / item] = bornState;
+        GCPage::of(block)->states[offset / item] = bornState_;
     }
-    if constexpr (flags & zeroed) __builtin_memset(block, 0, item);
+    if constexpr (flags & kZeroed) __builtin_memset(block, 0, item);
     return block;
-}
-
-template <uint32_t size, uint32_t flags>
-void GC::freeFixed(void* block) {
-    using namespace size_classes;
-    constexpr uint32_t c = classOf(size), item = kSizes[c], first = firstBlock(blocksPerPage(item));
-
-    if (slowFree) [[unlikely]]
-        return freeSlowly(block);
-    uint32_t offset = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(block)) % region::kPageSize - first;
-    GCPage::of(block)->states[offset / item] = 0;
-    uint32_t& head = freeLists[listOf(c, flags)];
-    *static_cast<uint32_t*>(block) = head;
-    head = toWord(block);
 }

@@ -57,96 +57,96 @@ void setPageMap(const GCPage* page, uint32_t entry) {
 
 }  // namespace
 
-GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs(new PointerMap) {
+GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs_(new PointerMap) {
     if (!script_thread::isCurrent())
         fail("collected memory is used outside the script thread (runOnScriptThread)");
     if (!markStack.grow()) fail("out of memory");  // with no room at all marking could not go on
     collectors.push_back(this);
     PlainAccount::open(this);
-    zeroCounts.openSize = 1;  // the first reap sets the pace of the others
+    zeroCounts.openSize_ = 1;  // the first reap sets the pace of the others
     const char* modes = std::getenv("ZINDO_GC");
     if (modes && *modes) {
-        stress = std::make_unique<GCStress>(modes);
-        slowFree = true;
-        if (stress->reap) zeroCounts.openSize = 0;
+        stress_ = std::make_unique<GCStress>(modes);
+        slowFree_ = true;
+        if (stress_->reap) zeroCounts.openSize_ = 0;
     }
 }
 
 GC::~GC() {
     std::erase(collectors, this);
-    if (inMarking) --markers;
-    inMarking = false;
-    weakRefs->filter([](const void*, void* ref) {
-        static_cast<GCWeakRef*>(ref)->target.set(nullptr);
+    if (inMarking_) --markers_;
+    inMarking_ = false;
+    weakRefs_->filter([](const void*, void* ref) {
+        static_cast<GCWeakRef*>(ref)->target_.set(nullptr);
         return false;
     });
     // Nothing is marked, so everything is finalized.
     gc_scan::eachPage(this, [](GCPage* page) {
-        for (uint32_t i = 0; i < page->itemCount; ++i) page->states[i] &= ~GCPage::marked;
+        for (uint32_t i = 0; i < page->itemCount; ++i) page->states[i] &= ~GCPage::kMarked;
     });
     setSweeping(true);
     finalizeDead();
     gc_scan::eachPage(this, [this](GCPage* page) { release(page); });
     region::trim();  // a collector that is left may have nothing to sweep
 
-    while (roots) roots->clear();
-    for (GCObserver* o = observers; o; o = o->next) o->gc = nullptr;
+    while (roots_) roots_->clear();
+    for (GCObserver* o = observers_; o; o = o->next_) o->gc_ = nullptr;
     PlainAccount::of(this).close();
 }
 
 void* GC::alloc(uint32_t size, uint32_t flags) {
     if (size > kLargest) return takeLarge(size, flags);
     const uint32_t sizeClass = classOf(size), list = listOf(sizeClass, flags);
-    uint32_t& head = freeLists[list];
+    uint32_t& head = freeLists_[list];
     void* block = fromWord(head);
     if (block) {
         head = *static_cast<uint32_t*>(block);
-        GCPage::of(block)->stateOf(block) = bornState;
+        GCPage::of(block)->stateOf(block) = bornState_;
     } else {
         block = takeBlock(list);
         if (!block) return nullptr;
     }
-    if (flags & zeroed) clear(block, kSizes[sizeClass]);
+    if (flags & kZeroed) clear(block, kSizes[sizeClass]);
     return block;
 }
 
 void* GC::calloc(uint32_t count, uint32_t size, uint32_t flags) {
     uint64_t bytes = uint64_t{count} * size;
-    return bytes >= 0xFFFFFFF1 ? nullptr : alloc(static_cast<uint32_t>(bytes), flags | zeroed);
+    return bytes >= 0xFFFFFFF1 ? nullptr : alloc(static_cast<uint32_t>(bytes), flags | kZeroed);
 }
 
 void* GC::takeBlock(uint32_t list) {
-    if (stress) stress->beforeAllocation(this);
-    uint32_t& head = stress ? stress->freeLists[list] : freeLists[list];
+    if (stress_) stress_->beforeAllocation(this);
+    uint32_t& head = stress_ ? stress_->freeLists[list] : freeLists_[list];
     // The second machine's scripts make much that dies soon. Its memory is still in the processor's caches.
     const bool isReapDue =
-        zeroCounts.count >= zeroCounts.openSize && zeroCounts.count < ZeroCountTable::kCapacity;
-    if (!head && core && zeroCounts.openSize && isReapDue) reapZeroCountTable();
+        zeroCounts.count_ >= zeroCounts.openSize_ && zeroCounts.count_ < ZeroCountTable::kCapacity;
+    if (!head && core && zeroCounts.openSize_ && isReapDue) reapZeroCountTable();
     if (!head) {
         GCPage* page = pageWithRoom(list);
         uint32_t free = 0;
         for (uint32_t i = page->itemCount; i-- > 0;) {
             if (page->states[i]) continue;
             auto* block = static_cast<uint32_t*>(page->block(i));
-            if (stress && stress->poison) ASAN_UNPOISON_MEMORY_REGION(block, page->itemSize);
+            if (stress_ && stress_->poison) ASAN_UNPOISON_MEMORY_REGION(block, page->itemSize);
             *block = head;
             head = toWord(block);
             ++free;
         }
-        unpaidBytes += free * page->itemSize;
+        unpaidBytes_ += free * page->itemSize;
         if (workHook) workHook->tick();
     }
     void* block = fromWord(head);
     head = *static_cast<uint32_t*>(block);
-    GCPage::of(block)->stateOf(block) = bornState;
+    GCPage::of(block)->stateOf(block) = bornState_;
     return block;
 }
 
 GCPage* GC::pageWithRoom(uint32_t list) {
     payForMarking();
     auto partial = [&] {
-        GCPage* page = partialPages[list];
-        if (page) partialPages[list] = page->next;
+        GCPage* page = partialPages_[list];
+        if (page) partialPages_[list] = page->next;
         return page;
     };
     if (GCPage* page = partial()) return page;
@@ -162,57 +162,57 @@ GCPage* GC::pageWithRoom(uint32_t list) {
 
 void* GC::takeLarge(uint32_t size, uint32_t flags) {
     if (size > kLargestRequest) return nullptr;
-    if (stress) stress->beforeAllocation(this);
+    if (stress_) stress_->beforeAllocation(this);
     constexpr uint32_t kFirst = firstBlock(1);
     uint32_t pages = (size + kFirst + region::kPageSize - 1) / region::kPageSize;
-    unpaidBytes += pages * region::kPageSize;
+    unpaidBytes_ += pages * region::kPageSize;
     payForMarking();
 
-    uint32_t address = takePages(pages, flags & zeroed);
+    uint32_t address = takePages(pages, flags & kZeroed);
     if (!address && size <= kSmallRequest) {
         collectForRoom();
-        address = takeReserve(pages, flags & zeroed);
+        address = takeReserve(pages, flags & kZeroed);
     } else if (!address) {
         if (!busy()) collect();
-        address = takePages(pages, flags & zeroed);
+        address = takePages(pages, flags & kZeroed);
         if (!address) return nullptr;
     }
     GCPage* page = setUp(address, pages, pages * region::kPageSize - kFirst, flags, 0);
-    page->states[0] = bornState;
+    page->states[0] = bornState_;
     if (workHook) workHook->tick();
     return page->block(0);
 }
 
 uint32_t GC::takePages(uint32_t count, bool zeroed) {
     if (region::collectedPagesLeft() < kReservePages + count) return 0;
-    uint32_t address = region::takePages(region::Zone::collected, count, zeroed);
-    if (address) pageCount += count;
+    uint32_t address = region::takePages(region::Zone::kCollected, count, zeroed);
+    if (address) pageCount_ += count;
     return address;
 }
 
 // Once the reserve is in use a movie is about to be stopped: a collection for each further page would take
 // longer than that.
 void GC::collectForRoom() {
-    if (std::ranges::none_of(collectors, &GC::reserveUsed) && !busy()) collect();
+    if (std::ranges::none_of(collectors, &GC::reserveUsed_) && !busy()) collect();
 }
 
 uint32_t GC::takeReserve(uint32_t count, bool zeroed) {
-    uint32_t address = region::takePages(region::Zone::collected, count, zeroed);
+    uint32_t address = region::takePages(region::Zone::kCollected, count, zeroed);
     if (!address && !busy()) {
         collect();
-        address = region::takePages(region::Zone::collected, count, zeroed);
+        address = region::takePages(region::Zone::kCollected, count, zeroed);
     }
     if (!address) fail("out of memory");
-    pageCount += count;
+    pageCount_ += count;
     const uint32_t left = region::collectedPagesLeft();
-    if (left < kReservePages) std::ranges::max(collectors, {}, &GC::pageCount)->reportReserveUsed();
+    if (left < kReservePages) std::ranges::max(collectors, {}, &GC::pageCount_)->reportReserveUsed();
     if (left < kReservePages / 2) reportReserveUsed();
     return address;
 }
 
 void GC::reportReserveUsed() {
-    if (reserveUsed) return;
-    reserveUsed = true;
+    if (reserveUsed_) return;
+    reserveUsed_ = true;
     text("out of memory: the movie will be stopped");
     if (onReserveUsed) onReserveUsed(player);
 }
@@ -229,14 +229,14 @@ GCPage* GC::setUp(uint32_t address, uint32_t pages, uint32_t size, uint32_t flag
              .extent = count * size,
              .first = static_cast<uint16_t>(firstBlock(count)),
              .itemCount = static_cast<uint16_t>(count),
-             .flags = static_cast<uint8_t>(flags & ~zeroed),
-             .skip = static_cast<uint8_t>(flags & counted     ? 12
-                                          : flags & finalized ? 8
-                                                              : 0),
+             .flags = static_cast<uint8_t>(flags & ~kZeroed),
+             .skip = static_cast<uint8_t>(flags & kCounted     ? 12
+                                          : flags & kFinalized ? 8
+                                                               : 0),
              .list = static_cast<uint16_t>(list),
              .pages = pages};
     std::memset(page->states, 0, page->first - kHeader);
-    setPageMap(page, address | (small ? smallBlocks : largeBlock));
+    setPageMap(page, address | (small ? kSmallBlocks : kLargeBlock));
     gc_scan::lowest = std::min(gc_scan::lowest, address);
     gc_scan::highest = std::max(gc_scan::highest, address + pages * region::kPageSize);
     return page;
@@ -244,9 +244,9 @@ GCPage* GC::setUp(uint32_t address, uint32_t pages, uint32_t size, uint32_t flag
 
 void GC::release(GCPage* page) {
     uint32_t pages = page->pages;
-    if (stress && stress->poison) ASAN_UNPOISON_MEMORY_REGION(page, pages * region::kPageSize);
-    setPageMap(page, notCollected);
-    pageCount -= pages;
+    if (stress_ && stress_->poison) ASAN_UNPOISON_MEMORY_REGION(page, pages * region::kPageSize);
+    setPageMap(page, kNotCollected);
+    pageCount_ -= pages;
     region::givePages(toWord(page), pages);
 }
 
@@ -254,30 +254,30 @@ void GC::free(void* block) {
     if (!block) return;
     GCPage* page = GCPage::of(block);
     GC* gc = page->gc;
-    if (gc->slowFree || !page->reciprocal) return gc->freeSlowly(block);
+    if (gc->slowFree_ || !page->reciprocal) return gc->freeSlowly(block);
     uint8_t& state = page->stateOf(block);
-    if (page->flags & counted || state & GCPage::weak) gc->forget(block, page, state);
+    if (page->flags & kCounted || state & GCPage::kWeak) gc->forget(block, page, state);
     state = 0;
-    uint32_t& head = gc->freeLists[page->list];
+    uint32_t& head = gc->freeLists_[page->list];
     *static_cast<uint32_t*>(block) = head;
     head = toWord(block);
 }
 
 void GC::freeSlowly(void* block) {
-    if (inSweep) return;
+    if (inSweep_) return;
     GCPage* page = GCPage::of(block);
     uint8_t& state = page->stateOf(block);
     forget(block, page, state);
-    if (stress && stress->poison) {
-        state = GCPage::resting;
+    if (stress_ && stress_->poison) {
+        state = GCPage::kResting;
         std::memset(block, 0xDD, page->itemSize);
         ASAN_POISON_MEMORY_REGION(block, page->itemSize);
     } else if (page->reciprocal) {
         state = 0;
-        uint32_t& head = stress ? stress->freeLists[page->list] : freeLists[page->list];
+        uint32_t& head = stress_ ? stress_->freeLists[page->list] : freeLists_[page->list];
         *static_cast<uint32_t*>(block) = head;
         head = toWord(block);
-    } else if ((inMarking || inReap) && (page->flags & pointers)) {
+    } else if ((inMarking_ || inReap_) && (page->flags & kPointers)) {
         state = 0;  // the mark stack or a reap's pins may still name it: the sweep gives it back
     } else {
         release(page);
@@ -285,16 +285,16 @@ void GC::freeSlowly(void* block) {
 }
 
 void GC::forget(void* block, GCPage* page, uint8_t& state) {
-    if (state & GCPage::weak) dropWeakRef(block);
-    if (page->flags & counted) {
+    if (state & GCPage::kWeak) dropWeakRef(block);
+    if (page->flags & kCounted) {
         auto* object = static_cast<GCRefCounted*>(block);
-        if (object->refs & GCRefCounted::kInTable) zeroCounts.remove(object);
+        if (object->refs_ & GCRefCounted::kInTable) zeroCounts.remove(object);
     }
 }
 
 uint32_t GC::getPageKind(const void* p) {
     auto page = reinterpret_cast<uintptr_t>(p) / region::kPageSize;
-    return page < kPageMapSize ? gcPageMap[page] % region::kPageSize : notCollected;
+    return page < kPageMapSize ? gcPageMap[page] % region::kPageSize : kNotCollected;
 }
 
 void* GC::findContainer(const void* p) {
@@ -302,9 +302,9 @@ void* GC::findContainer(const void* p) {
     GCPage* page = fromWord<GCPage>(gcPageMap[toWord(p) / region::kPageSize] & ~(region::kPageSize - 1));
     if (toWord(p) - page->start() >= page->extent) return nullptr;
     uint32_t index = page->indexOf(p);
-    return page->states[index] & GCPage::live ? page->block(index) : nullptr;
+    return page->states[index] & GCPage::kLive ? page->block(index) : nullptr;
 }
 
 void GC::text(const char* message) {
-    for (GCObserver* o = observers; o; o = o->next) o->text(message);
+    for (GCObserver* o = observers_; o; o = o->next_) o->text(message);
 }

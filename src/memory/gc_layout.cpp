@@ -5,8 +5,8 @@ GCLayout::GCLayout(const GC& gc, uint32_t blockSize) {
         return static_cast<int32_t>(reinterpret_cast<const char*>(&field) -
                                     reinterpret_cast<const char*>(&gc));
     };
-    firstFree = offsetOf(gc.freeLists[GC::listOf(size_classes::classOf(blockSize), GC::countedObject)]);
-    entries = offsetOf(gc.zeroCounts.entries);
-    entryCount = offsetOf(gc.zeroCounts.count);
-    openSize = offsetOf(gc.zeroCounts.openSize);
+    firstFree = offsetOf(gc.freeLists_[GC::listOf(size_classes::classOf(blockSize), GC::kCountedObject)]);
+    entries = offsetOf(gc.zeroCounts.entries_);
+    entryCount = offsetOf(gc.zeroCounts.count_);
+    openSize = offsetOf(gc.zeroCounts.openSize_);
 }

@@ -51,70 +51,70 @@ constexpr uint32_t kEverything = UINT32_MAX;
 }  // namespace
 
 MarkStack::~MarkStack() {
-    std::free(entries);
+    std::free(entries_);
 }
 
 bool MarkStack::grow() {
-    uint32_t wanted = std::min(limit, std::max(1024u, capacity * 2));
-    void* larger = wanted > capacity ? std::realloc(entries, wanted * sizeof(Entry)) : nullptr;
+    uint32_t wanted = std::min(limit, std::max(1024u, capacity_ * 2));
+    void* larger = wanted > capacity_ ? std::realloc(entries_, wanted * sizeof(Entry)) : nullptr;
     if (!larger) return false;
-    entries = static_cast<Entry*>(larger);
-    capacity = wanted;
+    entries_ = static_cast<Entry*>(larger);
+    capacity_ = wanted;
     return true;
 }
 
 void GC::collect() {
     if (busy()) return;
-    if (inMarking) finishMarking();  // what died since it began may be marked
+    if (inMarking_) finishMarking();  // what died since it began may be marked
     startMarking();
     finishMarking();
 }
 
 void GC::startMarking() {
     if (workHook) workHook->enter("[mark]");
-    inMarking = true;
-    ++markers;
+    inMarking_ = true;
+    ++markers_;
     GCMarkedLast::beginMarking(this);
     scanRoots();
     if (workHook) workHook->leave();
 }
 
 void GC::markStep(uint32_t bytes) {
-    if (!inMarking) startMarking();
+    if (!inMarking_) startMarking();
     if (workHook) workHook->enter("[mark]");
     drain(bytes);
     if (workHook) workHook->leave();
-    if (!markStack.count && !stackOverflowed) finishMarking();
+    if (!markStack.count_ && !stackOverflowed_) finishMarking();
 }
 
 void GC::finishMarking() {
-    finishing = true;
+    finishing_ = true;
     if (workHook) workHook->enter("[mark]");
     drain(kEverything);
     scanRootsAgain();
     drain(kEverything);
     GCMarkedLast::finishMarking(this);
     drain(kEverything);
-    if (stress && stress->verify) stress->verifyMarks(this, __builtin_frame_address(0));
+    if (stress_ && stress_->verify) stress_->verifyMarks(this, __builtin_frame_address(0));
 
-    bornState = GCPage::live | GCPage::marked;
+    bornState_ = GCPage::kLive | GCPage::kMarked;
     // In this order: what keepAlive revives must not have been pruned.
-    for (GCObserver* o = observers; o; o = o->next) o->keepAlive();
+    for (GCObserver* o = observers_; o; o = o->next_) o->keepAlive();
     drain(kEverything);
-    for (GCObserver* o = observers; o; o = o->next) o->presweep();
+    for (GCObserver* o = observers_; o; o = o->next_) o->presweep();
     drain(kEverything);
-    inMarking = false;
-    --markers;
+    inMarking_ = false;
+    --markers_;
     if (workHook) workHook->leave();
 
     sweep();
-    bornState = GCPage::live;
-    finishing = false;
-    for (GCObserver* o = observers; o; o = o->next) o->postsweep();
+    bornState_ = GCPage::kLive;
+    finishing_ = false;
+    for (GCObserver* o = observers_; o; o = o->next_) o->postsweep();
 }
 
 void GC::scanRoots() {
-    for (GCRootRegion* r = roots; r; r = r->next) scan(r->first, r->last);
+    for (GCRootRegion* r = roots_; r; r = r->next_) scan(r->first_, r->last_);
     gc_scan::visitStack([this](const void* start, const void* end) { scan(start, end); });
 }
 
@@ -126,37 +126,37 @@ void GC::scanRootsAgain() {
     auto visit = [&](const void* start, const void* end) {
         gc_scan::eachTargetChecked(this, start, end, [&](GCPage* page, uint32_t index) {
             uint8_t& state = page->states[index];
-            if (!(state & (GCPage::marked | GCPage::queued))) return mark(page, index);
-            if (page->flags != pointers || state & GCPage::pinned) return;
-            state |= GCPage::pinned;
+            if (!(state & (GCPage::kMarked | GCPage::kQueued))) return mark(page, index);
+            if (page->flags != kPointers || state & GCPage::kPinned) return;
+            state |= GCPage::kPinned;
             states.push_back(&state);
             records.push_back(static_cast<const char*>(page->block(index)));
         });
     };
-    for (GCRootRegion* r = roots; r; r = r->next) visit(r->first, r->last);
+    for (GCRootRegion* r = roots_; r; r = r->next_) visit(r->first_, r->last_);
     gc_scan::visitStack(visit);
-    for (uint8_t* state : states) *state &= ~GCPage::pinned;
+    for (uint8_t* state : states) *state &= ~GCPage::kPinned;
     for (const char* record : records) scan(record, record + blockSize(record));
 }
 
 GC_READS_ALL void GC::scan(const void* start, const void* end) {
     gc_scan::eachTargetChecked(this, start, end, [this](GCPage* page, uint32_t index) {
-        if (!(page->states[index] & (GCPage::marked | GCPage::queued))) mark(page, index);
+        if (!(page->states[index] & (GCPage::kMarked | GCPage::kQueued))) mark(page, index);
     });
 }
 
 // The block is live and neither marked nor queued.
 inline void GC::mark(GCPage* page, uint32_t index) {
     uint8_t& state = page->states[index];
-    if (page->flags & pointers) {
+    if (page->flags & kPointers) {
         uint32_t start = page->start() + index * page->itemSize + page->skip;
         if (!markStack.push(start, page->itemSize - page->skip)) {
-            state |= GCPage::queued;
-            stackOverflowed = true;
+            state |= GCPage::kQueued;
+            stackOverflowed_ = true;
             return;
         }
     }
-    state |= GCPage::marked;
+    state |= GCPage::kMarked;
 }
 
 // Scans what is queued until that many bytes are done or nothing is left. A block is scanned whole, so that
@@ -167,8 +167,8 @@ void GC::drain(uint32_t bytes) {
     MarkStack::Entry line[kLine];
     uint32_t first = 0, waiting = 0, done = 0;
     for (;;) {
-        while (waiting < kLine && markStack.count && (done < bytes || bytes == kEverything)) {
-            MarkStack::Entry next = markStack.entries[--markStack.count];
+        while (waiting < kLine && markStack.count_ && (done < bytes || bytes == kEverything)) {
+            MarkStack::Entry next = markStack.entries_[--markStack.count_];
             __builtin_prefetch(fromWord(next.start));
             __builtin_prefetch(fromWord(next.start + next.size - 1));
             line[(first + waiting++) % kLine] = next;
@@ -178,7 +178,7 @@ void GC::drain(uint32_t bytes) {
             auto [start, size] = line[first++ % kLine];
             --waiting;
             scan(fromWord(start), fromWord(start + size));
-        } else if (markStack.count || !stackOverflowed) {
+        } else if (markStack.count_ || !stackOverflowed_) {
             return;
         } else {
             requeue();
@@ -187,28 +187,28 @@ void GC::drain(uint32_t bytes) {
 }
 
 void GC::requeue() {
-    stackOverflowed = false;
+    stackOverflowed_ = false;
     gc_scan::eachPage(this, [this](GCPage* page) {
-        for (uint32_t i = 0; i < page->itemCount && !stackOverflowed; ++i) {
-            if (!(page->states[i] & GCPage::queued)) continue;
-            page->states[i] &= ~GCPage::queued;
+        for (uint32_t i = 0; i < page->itemCount && !stackOverflowed_; ++i) {
+            if (!(page->states[i] & GCPage::kQueued)) continue;
+            page->states[i] &= ~GCPage::kQueued;
             mark(page, i);
         }
     });
 }
 
 bool GC::isMarked(const void* block) {
-    return GCPage::of(block)->stateOf(block) & GCPage::marked;
+    return GCPage::of(block)->stateOf(block) & GCPage::kMarked;
 }
 
 void GC::markOrQueue(const void*, const void* block) {
     GCPage* page = GCPage::of(block);
     uint32_t index = page->indexOf(block);
-    if (!(page->states[index] & (GCPage::marked | GCPage::queued))) mark(page, index);
+    if (!(page->states[index] & (GCPage::kMarked | GCPage::kQueued))) mark(page, index);
 }
 
 void GC::markStored(const void* container, const void* value) {
-    if (!inMarking || !isGCPointer(container) || !isMarked(container)) return;
+    if (!inMarking_ || !isGCPointer(container) || !isMarked(container)) return;
     const void* block = findContainer(value);  // a pointer to a second base lies inside its block
     if (block && of(block) == this) markOrQueue(container, block);
 }

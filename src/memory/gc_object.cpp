@@ -7,27 +7,27 @@
 GCWeakRef* GC::getWeakRef(GCFinalizable* object) {
     GC* gc = of(object);
     uint8_t& state = GCPage::of(object)->stateOf(object);
-    if (state & GCPage::weak) return static_cast<GCWeakRef*>(gc->weakRefs->get(object));
+    if (state & GCPage::kWeak) return static_cast<GCWeakRef*>(gc->weakRefs_->get(object));
 
-    void* block = gc->allocFixed<sizeof(GCWeakRef), zeroed | finalized>();
+    void* block = gc->allocFixed<sizeof(GCWeakRef), kZeroed | kFinalized>();
     // Of an object that is being finalized there is nothing left to refer to.
-    bool dying = gc->inSweep && !(state & GCPage::marked);
+    bool dying = gc->inSweep_ && !(state & GCPage::kMarked);
     auto* ref = ::new (block) GCWeakRef(dying ? nullptr : object);
     if (!dying) {
-        gc->weakRefs->put(object, ref);
-        state |= GCPage::weak;
+        gc->weakRefs_->put(object, ref);
+        state |= GCPage::kWeak;
     }
     return ref;
 }
 
 void GC::dropWeakRef(const void* target) {
-    if (auto* ref = static_cast<GCWeakRef*>(weakRefs->get(target))) ref->target.set(nullptr);
-    weakRefs->remove(target);
-    GCPage::of(target)->stateOf(target) &= ~GCPage::weak;
+    if (auto* ref = static_cast<GCWeakRef*>(weakRefs_->get(target))) ref->target_.set(nullptr);
+    weakRefs_->remove(target);
+    GCPage::of(target)->stateOf(target) &= ~GCPage::kWeak;
 }
 
 GCWeakRef::~GCWeakRef() {
-    if (GCFinalizable* object = target.get()) GC::of(object)->dropWeakRef(object);
+    if (GCFinalizable* object = target_.get()) GC::of(object)->dropWeakRef(object);
 }
 
 // --- Objects
@@ -35,17 +35,17 @@ GCWeakRef::~GCWeakRef() {
 void ManagedObject::operator delete(ManagedObject* p, std::destroying_delete_t) {
     GC* gc = GC::of(p);
     // The sweep finalizes what is dead itself, and the next collection finds the rest.
-    if (gc->inSweep) return;
-    if (GCPage::of(p)->stateOf(p) & GCPage::weak) gc->dropWeakRef(p);
+    if (gc->inSweep_) return;
+    if (GCPage::of(p)->stateOf(p) & GCPage::kWeak) gc->dropWeakRef(p);
     p->~ManagedObject();
     GC::free(p);
 }
 
 void GCRefCounted::incrementSpecial() {
-    if (refs == 0 || (refs & kPermanent)) return;
-    if ((++refs & 0xFF) == 0xFF) {
-        refs |= kPermanent;
-    } else if (refs & kInTable) {
+    if (refs_ == 0 || (refs_ & kPermanent)) return;
+    if ((++refs_ & 0xFF) == 0xFF) {
+        refs_ |= kPermanent;
+    } else if (refs_ & kInTable) {
         GC::of(this)->zeroCounts.remove(this);
     }
 }
@@ -56,15 +56,15 @@ void GCRefCounted::becomeUnreferenced() {
 
 // --- Observers
 
-GCObserver::GCObserver(GC* gc) : gc(gc), next(gc->observers) {
-    gc->observers = this;
+GCObserver::GCObserver(GC* gc) : gc_(gc), next_(gc->observers_) {
+    gc->observers_ = this;
 }
 
 GCObserver::~GCObserver() {
-    if (!gc) return;
-    for (GCObserver** p = &gc->observers; *p; p = &(*p)->next) {
+    if (!gc_) return;
+    for (GCObserver** p = &gc_->observers_; *p; p = &(*p)->next_) {
         if (*p == this) {
-            *p = next;
+            *p = next_;
             return;
         }
     }

@@ -34,10 +34,10 @@ class GCFinalizable : public ManagedObject {
     GCFinalizable(const GCFinalizable&) = delete;
     GCFinalizable& operator=(const GCFinalizable&) = delete;
 
-    static constexpr uint32_t gcFlags = GC::object;
+    static constexpr uint32_t gcFlags = GC::kObject;
 
     static void* operator new(size_t size, GC* gc, uint32_t extraFlags = 0) noexcept {
-        return gc->alloc(static_cast<uint32_t>(size), GC::object | extraFlags);
+        return gc->alloc(static_cast<uint32_t>(size), GC::kObject | extraFlags);
     }
 };
 
@@ -46,31 +46,31 @@ class GCFinalizable : public ManagedObject {
 // table; 0 when the object is dead.
 class GCRefCounted : public GCFinalizable {
   public:
-    static constexpr uint32_t gcFlags = GC::countedObject;
+    static constexpr uint32_t gcFlags = GC::kCountedObject;
     static constexpr uint32_t kPermanent = 0x40000000, kInTable = 0x80000000;
 
-    GCRefCounted() : refs(1) { GC::of(this)->zeroCounts.add(this, true); }
+    GCRefCounted() : refs_(1) { GC::of(this)->zeroCounts.add(this, true); }
     ~GCRefCounted() override {
-        if (refs & kInTable) GC::of(this)->zeroCounts.remove(this);
-        refs = 0;
+        if (refs_ & kInTable) GC::of(this)->zeroCounts.remove(this);
+        refs_ = 0;
     }
 
     static void* operator new(size_t size, GC* gc, uint32_t extraFlags = 0) noexcept {
-        return gc->alloc(static_cast<uint32_t>(size), GC::countedObject | extraFlags);
+        return gc->alloc(static_cast<uint32_t>(size), GC::kCountedObject | extraFlags);
     }
 
     [[gnu::always_inline]] void incrementRef() {
-        if (refs - 1 < 253) {
-            ++refs;
+        if (refs_ - 1 < 253) {
+            ++refs_;
         } else {
             incrementSpecial();
         }
     }
     [[gnu::always_inline]] void decrementRef() {
-        if ((refs & kPermanent) || (refs & 0xFF) <= 1) return;
-        if ((--refs & 0xFF) == 1) becomeUnreferenced();
+        if ((refs_ & kPermanent) || (refs_ & 0xFF) <= 1) return;
+        if ((--refs_ & 0xFF) == 1) becomeUnreferenced();
     }
-    uint32_t countWord() const { return refs; }
+    uint32_t countWord() const { return refs_; }
 
   private:
     friend class GC;
@@ -79,7 +79,7 @@ class GCRefCounted : public GCFinalizable {
     void incrementSpecial();
     void becomeUnreferenced();
 
-    uint32_t refs;
+    uint32_t refs_;
 };
 
 // Null from the moment its target is found dead or destroyed. One for each object, so references compare by
@@ -87,12 +87,12 @@ class GCRefCounted : public GCFinalizable {
 class GCWeakRef final : public GCFinalizable {
   public:
     ~GCWeakRef() override;
-    GCFinalizable* get() const { return target.get(); }
+    GCFinalizable* get() const { return target_.get(); }
 
   private:
     friend class GC;
-    explicit GCWeakRef(GCFinalizable* target) : target(target) {}
-    HiddenRef<GCFinalizable> target;
+    explicit GCWeakRef(GCFinalizable* target) : target_(target) {}
+    HiddenRef<GCFinalizable> target_;
 };
 
 template <class T, class... Arguments>
@@ -100,7 +100,7 @@ T* gcNew(GC* gc, uint32_t extraBytes, Arguments&&... arguments) {
     static_assert(alignof(T) <= 8);
     constexpr uint32_t flags = [] {
         if constexpr (std::is_base_of_v<GCFinalizable, T>) return T::gcFlags;
-        return uint32_t{GC::record};
+        return uint32_t{GC::kRecord};
     }();
     void* block;
     if constexpr (sizeof(T) <= size_classes::kLargest) {
@@ -119,27 +119,27 @@ T* gcNew(GC* gc, uint32_t extraBytes, Arguments&&... arguments) {
 // Keeps a block alive until the end of the scope, for code that only has an address outside it.
 class GCKeep {
   public:
-    explicit GCKeep(const void* p) : block(p) {}
-    ~GCKeep() { asm volatile("" ::"r"(block) : "memory"); }
+    explicit GCKeep(const void* p) : block_(p) {}
+    ~GCKeep() { asm volatile("" ::"r"(block_) : "memory"); }
     GCKeep(const GCKeep&) = delete;
     GCKeep& operator=(const GCKeep&) = delete;
 
   private:
-    const void* block;
+    const void* block_;
 };
 
 inline void ZeroCountTable::add(GCRefCounted* object, bool born) {
-    if (count >= openSize) [[unlikely]]
+    if (count_ >= openSize_) [[unlikely]]
         return addSlowly(object, born);
-    entries[count] = toWord(object);
-    object->refs = GCRefCounted::kInTable | count++ << 8 | 1;
+    entries_[count_] = toWord(object);
+    object->refs_ = GCRefCounted::kInTable | count_++ << 8 | 1;
 }
 
 inline void ZeroCountTable::remove(GCRefCounted* object) {
-    uint32_t index = object->refs >> 8 & 0xFFFFF;
-    object->refs &= GCRefCounted::kPermanent | 0xFF;
-    entries[index] = 0;
-    while (count > floor && !entries[count - 1]) --count;
+    uint32_t index = object->refs_ >> 8 & 0xFFFFF;
+    object->refs_ &= GCRefCounted::kPermanent | 0xFF;
+    entries_[index] = 0;
+    while (count_ > floor_ && !entries_[count_ - 1]) --count_;
 }
 
 template <class T>

@@ -15,8 +15,8 @@ constexpr uint32_t kStepEvery = 64 << 10;  // for so many handed out
 
 // A small heap may grow by more than half, or scripts that work on one long text would collect all the time.
 bool GC::due() const {
-    return inMarking || PlainAccount::of(this).isCollectionDue() ||
-           pageCount > pagesAfterSweep + std::max(pagesAfterSweep / 2, startThreshold);
+    return inMarking_ || PlainAccount::of(this).isCollectionDue() ||
+           pageCount_ > pagesAfterSweep_ + std::max(pagesAfterSweep_ / 2, startThreshold);
 }
 
 void GC::step() {
@@ -27,22 +27,22 @@ void GC::step() {
 void GC::payForMarking() {
     PlainAccount& plain = PlainAccount::of(this);
     if (const int64_t growth = busy() ? 0 : plain.takeGrowth(); growth > 0) {
-        if (plain.isCollectionDue() && !inMarking) {
+        if (plain.isCollectionDue() && !inMarking_) {
             reapZeroCountTable();  // most needs no marking
             if (plain.isCollectionDue()) startMarking();
         }
-        if (GC* largest = PlainAccount::beyondBudget(); largest && !largest->reserveUsed) {
+        if (GC* largest = PlainAccount::beyondBudget(); largest && !largest->reserveUsed_) {
             largest->collect();
             largest = PlainAccount::beyondBudget();
             if (largest) largest->reportReserveUsed();
         }
         // Marking is through when half of the allowance has been taken once more.
         const double share = std::min(2.0 * double(growth) / double(plain.allowance()), 1.0);
-        if (due()) unpaidBytes += uint32_t(share * pageCount * region::kPageSize / (kStep / kStepEvery));
+        if (due()) unpaidBytes_ += uint32_t(share * pageCount_ * region::kPageSize / (kStep / kStepEvery));
     }
-    while (unpaidBytes >= kStepEvery && !busy() && due()) {
-        unpaidBytes -= kStepEvery;
+    while (unpaidBytes_ >= kStepEvery && !busy() && due()) {
+        unpaidBytes_ -= kStepEvery;
         markStep(kStep);
     }
-    unpaidBytes %= kStepEvery;
+    unpaidBytes_ %= kStepEvery;
 }

@@ -14,12 +14,12 @@ class GC;
 // this header, so block address & ~4095 leads to it without a table.
 struct GCPage {
     enum State : uint8_t {  // of a block; 0 is free
-        live = 1,
-        marked = 2,
-        queued = 4,  // to be scanned, but the mark stack had no room for it
-        weak = 8,    // has a weak reference
-        pinned = 16,
-        resting = 32,  // freed, not to be reused before the next sweep (stress mode)
+        kLive = 1,
+        kMarked = 2,
+        kQueued = 4,  // to be scanned, but the mark stack had no room for it
+        kWeak = 8,    // has a weak reference
+        kPinned = 16,
+        kResting = 32,  // freed, not to be reused before the next sweep (stress mode)
     };
 
     GC* gc;
@@ -49,7 +49,7 @@ struct GCPage {
 
 // What the page map says about each 4096 bytes of the lower 4 GiB: 0 not collected, else the address of the
 // page with the header and one of these kinds.
-enum GCPageKind : uint32_t { notCollected = 0, smallBlocks = 1, largeBlock = 2 };
+enum GCPageKind : uint32_t { kNotCollected = 0, kSmallBlocks = 1, kLargeBlock = 2 };
 
 inline constexpr uint32_t kPageMapSize = 1 << 20;
 extern uint32_t gcPageMap[kPageMapSize];

@@ -18,23 +18,23 @@ constexpr size_t kTableBytes = (size_t{ZeroCountTable::kCapacity} + 1) * sizeof(
 // their atoms are not counted. The marks go with this object.
 class Pins {
   public:
-    explicit Pins(const GC* gc) : gc(gc) {}
+    explicit Pins(const GC* gc) : gc_(gc) {}
     ~Pins() {
-        for (uint8_t* state : pinned) *state &= ~GCPage::pinned;
+        for (uint8_t* state : pinned_) *state &= ~GCPage::kPinned;
     }
 
     // That the next reap would have again: a large array that code is at work on takes as long as a
     // collection. In objects that can be made meanwhile.
     uint64_t work() const {
         constexpr uint64_t kObjectsPerPin = 4, kBytesPerObject = 32;
-        return kObjectsPerPin * pinned.size() + bytesScanned / kBytesPerObject;
+        return kObjectsPerPin * pinned_.size() + bytesScanned_ / kBytesPerObject;
     }
 
     void scan(const void* start, const void* end) {
         collect(start, end);
-        while (!records.empty()) {
-            auto [from, to] = records.back();
-            records.pop_back();
+        while (!records_.empty()) {
+            auto [from, to] = records_.back();
+            records_.pop_back();
             collect(from, to);
         }
     }
@@ -45,124 +45,124 @@ class Pins {
     };
 
     void collect(const void* start, const void* end) {
-        bytesScanned +=
+        bytesScanned_ +=
             static_cast<uint64_t>(static_cast<const char*>(end) - static_cast<const char*>(start));
-        gc_scan::eachTargetChecked(gc, start, end, [this](GCPage* page, uint32_t index) {
-            bool isRecord = page->flags == GC::pointers;
+        gc_scan::eachTargetChecked(gc_, start, end, [this](GCPage* page, uint32_t index) {
+            bool isRecord = page->flags == GC::kPointers;
             uint8_t& state = page->states[index];
-            if (!(isRecord || page->flags & GC::counted) || state & GCPage::pinned) return;
-            state |= GCPage::pinned;
-            pinned.push_back(&state);
+            if (!(isRecord || page->flags & GC::kCounted) || state & GCPage::kPinned) return;
+            state |= GCPage::kPinned;
+            pinned_.push_back(&state);
             if (isRecord) {
                 char* block = static_cast<char*>(page->block(index));
-                records.push_back({block, block + page->itemSize});
+                records_.push_back({block, block + page->itemSize});
             }
         });
     }
 
-    const GC* gc;
-    std::vector<uint8_t*> pinned;
-    std::vector<Record> records;
-    uint64_t bytesScanned = 0;
+    const GC* gc_;
+    std::vector<uint8_t*> pinned_;
+    std::vector<Record> records_;
+    uint64_t bytesScanned_ = 0;
 };
 
 }  // namespace
 
 void GC::reapZeroCountTable() {
-    if (busy() || !zeroCounts.count) return;
+    if (busy() || !zeroCounts.count_) return;
     if (workHook) workHook->enter("[reap]");
-    inReap = true;
-    zeroCounts.openSize = 0;
-    zeroCounts.floor = UINT32_MAX;
+    inReap_ = true;
+    zeroCounts.openSize_ = 0;
+    zeroCounts.floor_ = UINT32_MAX;
     std::vector<uint32_t> dead;  // kept to be searched for, in a stress mode
     uint64_t work = 0;
     {
         Pins pins(this);
-        for (GCRootRegion* r = roots; r; r = r->next) pins.scan(r->first, r->last);
+        for (GCRootRegion* r = roots_; r; r = r->next_) pins.scan(r->first_, r->last_);
         gc_scan::visitStack([&](const void* start, const void* end) { pins.scan(start, end); });
         work = pins.work();
 
         // Finalizers release counts: objects that fall to zero meanwhile are appended and handled here too.
         uint32_t kept = 0;
-        for (uint32_t i = 0; i < zeroCounts.count; ++i) {
-            uint32_t entry = zeroCounts.entries[i];
+        for (uint32_t i = 0; i < zeroCounts.count_; ++i) {
+            uint32_t entry = zeroCounts.entries_[i];
             if (!entry) continue;
             auto* object = fromWord<GCRefCounted>(entry & ~7u);
-            zeroCounts.entries[i] = 0;
+            zeroCounts.entries_[i] = 0;
             uint8_t& state = GCPage::of(object)->stateOf(object);
-            if (state & GCPage::pinned || entry & ZeroCountTable::kBornInReap) {
+            if (state & GCPage::kPinned || entry & ZeroCountTable::kBornInReap) {
                 zeroCounts.put(object, kept++);
                 continue;
             }
-            const bool holdsNothing = object->refs & GCLayout::kHoldsNothing;
-            object->refs = 1;
-            if (state & GCPage::weak) dropWeakRef(object);
+            const bool holdsNothing = object->refs_ & GCLayout::kHoldsNothing;
+            object->refs_ = 1;
+            if (state & GCPage::kWeak) dropWeakRef(object);
             if (!holdsNothing) object->finalize();
-            if (stress && stress->reap) {
+            if (stress_ && stress_->reap) {
                 dead.push_back(toWord(object));
             } else if (GCPage* page = GCPage::of(object);
-                       slowFree || !page->reciprocal || state & GCPage::weak) {
+                       slowFree_ || !page->reciprocal || state & GCPage::kWeak) {
                 free(object);
             } else {
                 // The same for a small block that no table names any more: its state is at hand.
                 state = 0;
-                uint32_t& head = freeLists[page->list];
+                uint32_t& head = freeLists_[page->list];
                 *fromWord<uint32_t>(toWord(object)) = head;
                 head = toWord(object);
             }
         }
-        zeroCounts.count = kept;
+        zeroCounts.count_ = kept;
     }
-    if (!dead.empty()) stress->findReferences(this, dead.data(), static_cast<uint32_t>(dead.size()));
+    if (!dead.empty()) stress_->findReferences(this, dead.data(), static_cast<uint32_t>(dead.size()));
     for (uint32_t object : dead) free(fromWord(object));
 
-    zeroCounts.floor = 0;
-    zeroCounts.crowded = false;
-    inReap = false;
+    zeroCounts.floor_ = 0;
+    zeroCounts.crowded_ = false;
+    inReap_ = false;
     setSweeping(false);
-    if (zeroCounts.openSize) {
-        zeroCounts.openSize =
-            static_cast<uint32_t>(std::min(zeroCounts.openSize + work, uint64_t{ZeroCountTable::kCapacity}));
+    if (zeroCounts.openSize_) {
+        zeroCounts.openSize_ =
+            static_cast<uint32_t>(std::min(zeroCounts.openSize_ + work, uint64_t{ZeroCountTable::kCapacity}));
     }
     if (workHook) workHook->leave();
 }
 
 // --- The table. Its memory is supplied as it is touched.
 
-ZeroCountTable::ZeroCountTable(GC* gc) : gc(gc) {
+ZeroCountTable::ZeroCountTable(GC* gc) : gc_(gc) {
     void* memory = mmap(nullptr, kTableBytes, PROT_READ | PROT_WRITE,
                         MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (memory == MAP_FAILED) throw std::bad_alloc();
-    entries = static_cast<uint32_t*>(memory);
+    entries_ = static_cast<uint32_t*>(memory);
 }
 
 ZeroCountTable::~ZeroCountTable() {
-    munmap(entries, kTableBytes);
+    munmap(entries_, kTableBytes);
 }
 
 void ZeroCountTable::put(GCRefCounted* object, uint32_t index) {
-    entries[index] = toWord(object);
-    object->refs = GCRefCounted::kInTable | index << 8 | 1;
+    entries_[index] = toWord(object);
+    object->refs_ = GCRefCounted::kInTable | index << 8 | 1;
 }
 
 void ZeroCountTable::addSlowly(GCRefCounted* object, bool born) {
-    if (gc->inSweep) return;
-    if (gc->stress && !born) gc->stress->released();
-    if (count == kCapacity) {
-        if (gc->inReap || crowded) return;
+    if (gc_->inSweep_) return;
+    if (gc_->stress_ && !born) gc_->stress_->released();
+    if (count_ == kCapacity) {
+        if (gc_->inReap_ || crowded_) return;
         closeHoles();
-        crowded = count > kCapacity - kCapacity / 8;
-        if (count == kCapacity) return;
+        crowded_ = count_ > kCapacity - kCapacity / 8;
+        if (count_ == kCapacity) return;
     }
-    put(object, count);
-    if (gc->inReap && born) entries[count] |= kBornInReap;
-    ++count;
+    put(object, count_);
+    if (gc_->inReap_ && born) entries_[count_] |= kBornInReap;
+    ++count_;
 }
 
 void ZeroCountTable::closeHoles() {
     uint32_t kept = 0;
-    for (uint32_t i = 0; i < count; ++i) {
-        if (entries[i]) put(fromWord<GCRefCounted>(entries[i]), kept++);
+    for (uint32_t i = 0; i < count_; ++i) {
+        if (entries_[i]) put(fromWord<GCRefCounted>(entries_[i]), kept++);
     }
-    count = kept;
+    count_ = kept;
 }

@@ -28,7 +28,7 @@ constexpr uint32_t kLongText = 1 << 20;
 [[gnu::noinline, gnu::cold]] GC_READS_ALL inline bool means(const GCPage* block, const uint32_t* p,
                                                             const uint32_t* end) {
     const bool isWholePointer = reinterpret_cast<uintptr_t>(p) % sizeof(void*) == 0 && p + 1 < end && !p[1];
-    return isWholePointer || (block->flags & GC::pointers) || *p == block->start();
+    return isWholePointer || (block->flags & GC::kPointers) || *p == block->start();
 }
 
 // Calls found(page, index) for each word that is an address inside a live block of `gc`.
@@ -47,7 +47,7 @@ GC_READS_ALL inline void eachTarget(const GC* gc, const void* start, const void*
         if (page->extent >= kLongText && !means(page, p, last)) [[unlikely]]
             continue;
         uint32_t index = static_cast<uint64_t>(offset) * page->reciprocal >> 32;
-        if (page->states[index] & GCPage::live) found(page, index);
+        if (page->states[index] & GCPage::kLive) found(page, index);
     }
 }
 

@@ -28,13 +28,13 @@ void endProgram(const char* message) {
 // Follows pointers as marking does, with marks of its own.
 class Trace {
   public:
-    explicit Trace(const GC* gc) : gc(gc) {
+    explicit Trace(const GC* gc) : gc_(gc) {
         void* memory =
             mmap(nullptr, kBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
         if (memory == MAP_FAILED) endProgram("no memory for a check of the collector");
-        seen = static_cast<uint8_t*>(memory);
+        seen_ = static_cast<uint8_t*>(memory);
     }
-    ~Trace() { munmap(seen, kBytes); }
+    ~Trace() { munmap(seen_, kBytes); }
     Trace(const Trace&) = delete;
     Trace& operator=(const Trace&) = delete;
 
@@ -43,9 +43,9 @@ class Trace {
     template <class Check>
     void from(const void* start, const void* end, Check check) {
         follow(nullptr, start, end, check);
-        while (!queue.empty()) {
-            uint32_t block = queue.back();
-            queue.pop_back();
+        while (!queue_.empty()) {
+            uint32_t block = queue_.back();
+            queue_.pop_back();
             GCPage* page = GCPage::of(fromWord(block));
             follow(fromWord(block), fromWord(block + page->skip), fromWord(block + page->itemSize), check);
         }
@@ -56,19 +56,19 @@ class Trace {
 
     template <class Check>
     void follow(const void* container, const void* start, const void* end, Check check) {
-        gc_scan::eachTargetChecked(gc, start, end, [&](GCPage* page, uint32_t index) {
+        gc_scan::eachTargetChecked(gc_, start, end, [&](GCPage* page, uint32_t index) {
             const void* target = page->block(index);
             if (!check(container, target)) return;
             uint32_t bit = toWord(target) / 8;
-            if (seen[bit / 8] >> bit % 8 & 1) return;
-            seen[bit / 8] |= 1 << bit % 8;
-            if (page->flags & GC::pointers) queue.push_back(toWord(target));
+            if (seen_[bit / 8] >> bit % 8 & 1) return;
+            seen_[bit / 8] |= 1 << bit % 8;
+            if (page->flags & GC::kPointers) queue_.push_back(toWord(target));
         });
     }
 
-    const GC* gc;
-    uint8_t* seen;
-    std::vector<uint32_t> queue;
+    const GC* gc_;
+    uint8_t* seen_;
+    std::vector<uint32_t> queue_;
 };
 
 // The lower half of a pointer into the plain heap can look like an address of ours. The collector then keeps
@@ -110,7 +110,7 @@ GCStress::GCStress(const char* modes) {
         std::string_view name = mode.substr(0, equals);
         if (name == "every" && number) {
             every = number;
-            nextCollection = number;
+            nextCollection_ = number;
         } else if (name == "small") {
             small = true;
         } else if (name == "verify") {
@@ -127,34 +127,34 @@ GCStress::GCStress(const char* modes) {
 
 void GCStress::beforeAllocation(GC* gc) {
     if (gc->busy()) return;
-    ++allocations;
-    if (every && allocations >= nextCollection) {
-        const size_t scanned = gc->pageCount * size_t{region::kPageSize} + script_thread::stackTop() -
+    ++allocations_;
+    if (every && allocations_ >= nextCollection_) {
+        const size_t scanned = gc->pageCount_ * size_t{region::kPageSize} + script_thread::stackTop() -
                                reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-        nextCollection = allocations + every * (1 + scanned / kFewBytes);
+        nextCollection_ = allocations_ + every * (1 + scanned / kFewBytes);
         gc->collect();
     }
     if (small) {
         // Each round lasts a while, however little there is to mark: in that time barriers are missed.
-        if (!gc->inMarking) {
+        if (!gc->inMarking_) {
             gc->startMarking();
-            roundEnd = allocations + kShortestRound;
+            roundEnd_ = allocations_ + kShortestRound;
         }
-        if (allocations < roundEnd) {
+        if (allocations_ < roundEnd_) {
             gc->drain(kSmallStep);
         } else {
             gc->markStep(kSmallStep);
         }
     }
-    if (reapDue) {
-        reapDue = false;
+    if (reapDue_) {
+        reapDue_ = false;
         gc->reapZeroCountTable();
     }
 }
 
 // The reap waits for the next allocation: within a barrier the old value is released and still stored.
 void GCStress::released() {
-    if (reap && ++releases % reap == 0) reapDue = true;
+    if (reap && ++releases_ % reap == 0) reapDue_ = true;
 }
 
 void GCStress::verifyMarks(GC* gc, const void* stack) {
@@ -164,7 +164,7 @@ void GCStress::verifyMarks(GC* gc, const void* stack) {
         if (reallyNames(container, target)) tell("missing barrier", container, target);
         return false;
     };
-    for (GCRootRegion* r = gc->roots; r; r = r->next) trace.from(r->first, r->last, check);
+    for (GCRootRegion* r = gc->roots_; r; r = r->next_) trace.from(r->first_, r->last_, check);
     trace.from(stack, reinterpret_cast<void*>(script_thread::stackTop()), check);
 }
 
@@ -178,5 +178,5 @@ void GCStress::findReferences(GC* gc, const uint32_t* dead, uint32_t count) {
         return false;
     };
     Trace trace(gc);
-    for (GCRootRegion* r = gc->roots; r; r = r->next) trace.from(r->first, r->last, check);
+    for (GCRootRegion* r = gc->roots_; r; r = r->next_) trace.from(r->first_, r->last_, check);
 }

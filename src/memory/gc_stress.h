@@ -38,7 +38,7 @@ struct GCStress {
     uint32_t freeLists[GC::kLists] = {};
 
   private:
-    uint64_t allocations = 0, roundEnd = 0, nextCollection = 0;
-    uint32_t releases = 0;
-    bool reapDue = false;
+    uint64_t allocations_ = 0, roundEnd_ = 0, nextCollection_ = 0;
+    uint32_t releases_ = 0;
+    bool reapDue_ = false;
 };

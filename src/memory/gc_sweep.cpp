@@ -27,33 +27,33 @@ void GC::sweep() {
     freeDead();
     setSweeping(false);
     PlainAccount::of(this).swept();
-    reserveUsed =
-        reserveUsed && (region::collectedPagesLeft() < kReservePages || PlainAccount::beyondBudget());
+    reserveUsed_ =
+        reserveUsed_ && (region::collectedPagesLeft() < kReservePages || PlainAccount::beyondBudget());
     region::trim();
     if (workHook) workHook->leave();
 }
 
 void GC::setSweeping(bool on) {
     constexpr uint32_t kBornBetweenReaps = 4 << 10;
-    inSweep = on;
-    slowFree = on || stress;
-    const uint32_t nextReap = std::min(2 * zeroCounts.count + kBornBetweenReaps, ZeroCountTable::kCapacity);
-    zeroCounts.openSize = on || (stress && stress->reap) ? 0 : core ? nextReap : ZeroCountTable::kCapacity;
+    inSweep_ = on;
+    slowFree_ = on || stress_;
+    const uint32_t nextReap = std::min(2 * zeroCounts.count_ + kBornBetweenReaps, ZeroCountTable::kCapacity);
+    zeroCounts.openSize_ = on || (stress_ && stress_->reap) ? 0 : core ? nextReap : ZeroCountTable::kCapacity;
 }
 
 void GC::clearDeadWeakRefs() {
-    weakRefs->filter([](const void* target, void* ref) {
+    weakRefs_->filter([](const void* target, void* ref) {
         if (isMarked(target)) return true;
-        static_cast<GCWeakRef*>(ref)->target.set(nullptr);
+        static_cast<GCWeakRef*>(ref)->target_.set(nullptr);
         return false;
     });
 }
 
 void GC::finalizeDead() {
     gc_scan::eachPage(this, [](GCPage* page) {
-        if (!(page->flags & finalized)) return;
+        if (!(page->flags & kFinalized)) return;
         for (uint32_t i = 0; i < page->itemCount; ++i) {
-            if ((page->states[i] & (GCPage::live | GCPage::marked)) != GCPage::live) continue;
+            if ((page->states[i] & (GCPage::kLive | GCPage::kMarked)) != GCPage::kLive) continue;
             // An error that left a constructor's arguments may leave a block without its virtual table.
             void* block = page->block(i);
             if (*static_cast<void**>(block)) static_cast<ManagedObject*>(block)->finalize();
@@ -62,10 +62,10 @@ void GC::finalizeDead() {
 }
 
 void GC::freeDead() {
-    std::memset(freeLists, 0, sizeof freeLists);
-    if (stress) std::memset(stress->freeLists, 0, sizeof stress->freeLists);
+    std::memset(freeLists_, 0, sizeof freeLists_);
+    if (stress_) std::memset(stress_->freeLists, 0, sizeof stress_->freeLists);
     GCPage** ends[kLists];
-    for (uint32_t i = 0; i < kLists; ++i) ends[i] = &partialPages[i];
+    for (uint32_t i = 0; i < kLists; ++i) ends[i] = &partialPages_[i];
 
     gc_scan::eachPage(this, [&](GCPage* page) {
         uint32_t left = freeDeadOf(page);
@@ -77,7 +77,7 @@ void GC::freeDead() {
         }
     });
     for (GCPage** end : ends) *end = nullptr;
-    pagesAfterSweep = pageCount;
+    pagesAfterSweep_ = pageCount_;
     // So that the next walk is short again after a large movie.
     while (gc_scan::highest > gc_scan::lowest && !gcPageMap[gc_scan::highest / region::kPageSize - 1]) {
         gc_scan::highest -= region::kPageSize;
@@ -86,14 +86,14 @@ void GC::freeDead() {
 
 uint32_t GC::freeDeadOf(GCPage* page) {
     uint32_t left = 0;
-    if (stress && stress->poison) {
+    if (stress_ && stress_->poison) {
         // Freed blocks rest until the next sweep, so that whoever still uses them is found out.
         for (uint32_t i = 0; i < page->itemCount; ++i) {
             uint8_t& state = page->states[i];
-            if (state & GCPage::marked) {
-                state &= ~GCPage::marked;
-            } else if (state & GCPage::live) {
-                state = GCPage::resting;
+            if (state & GCPage::kMarked) {
+                state &= ~GCPage::kMarked;
+            } else if (state & GCPage::kLive) {
+                state = GCPage::kResting;
                 std::memset(page->block(i), 0xDD, page->itemSize);
                 ASAN_POISON_MEMORY_REGION(page->block(i), page->itemSize);
             } else {
@@ -106,8 +106,8 @@ uint32_t GC::freeDeadOf(GCPage* page) {
     for (uint32_t i = 0; i < page->itemCount; i += 8) {
         uint64_t states;
         std::memcpy(&states, page->states + i, 8);
-        uint64_t marks = states >> std::countr_zero(uint8_t{GCPage::marked}) & inEach(1);
-        states &= marks * 0xFF & ~inEach(GCPage::marked);
+        uint64_t marks = states >> std::countr_zero(uint8_t{GCPage::kMarked}) & inEach(1);
+        states &= marks * 0xFF & ~inEach(GCPage::kMarked);
         std::memcpy(page->states + i, &states, 8);
         left += std::popcount(marks);
     }

@@ -21,7 +21,7 @@ PlainAccount::Share& shareOf(char* base) {
 
 char* reserveWithShare(size_t length) {
     PageHeap& heap = PageHeap::instance();
-    char* const start = heap.reserveRegion(nullptr, heap.pageSize + length);
+    char* const start = heap.reserveRegion(heap.pageSize + length);
     if (!start) return nullptr;
     if (!heap.commitRegion(start, heap.pageSize)) {
         heap.unmapRegion(start, heap.pageSize + length);
@@ -38,71 +38,34 @@ char* GuardedRegion::allocate(size_t size) {
     PageHeap& heap = PageHeap::instance();
     size_t length = roundDown(size + heap.pageSize);
     if (length < size) return nullptr;
-    if (code) {
-        PageHeap::CodeRegion region = heap.reserveCodeRegion(length);
-        base = region.run;
-        writeShift = region.write - region.run;
-    } else {
-        base = reserveWithShare(length);
-    }
+    base = reserveWithShare(length);
     if (base) end = base + length;
-    committedEnd = usedEnd = base;
+    committedEnd = base;
     return base;
-}
-
-char* GuardedRegion::commitNext() {
-    return commit(4 * PageHeap::instance().pageSize);
 }
 
 char* GuardedRegion::commit(size_t n) {
     n = std::min<size_t>(n, end - committedEnd);
-    if (!n || (!code && !PageHeap::instance().commitRegion(committedEnd, n))) return committedEnd;
+    if (!n || !PageHeap::instance().commitRegion(committedEnd, n)) return committedEnd;
     committedEnd += n;
-    if (!code) shareOf(base).resize(shareOf(base).bytes() + int64_t(n));
+    shareOf(base).resize(shareOf(base).bytes() + int64_t(n));
     return committedEnd;
-}
-
-char* GuardedRegion::decommitFrom(size_t n) {
-    if (n < static_cast<size_t>(committedEnd - base)) decommit(base + n);
-    return committedEnd;
-}
-
-char* GuardedRegion::trim() {
-    size_t kept = roundDown(usedEnd - base + PageHeap::instance().pageSize);
-    return decommitFrom(kept);
 }
 
 void GuardedRegion::discard(size_t from, size_t to) {
     const size_t firstPage = roundDown(from + PageHeap::instance().pageSize - 1), behind = roundDown(to);
     if (firstPage >= behind || madvise(base + firstPage, behind - firstPage, MADV_DONTNEED)) return;
-    if (!code) shareOf(base).resize(shareOf(base).bytes() - int64_t(behind - firstPage));
+    shareOf(base).resize(shareOf(base).bytes() - int64_t(behind - firstPage));
 }
 
 void GuardedRegion::useLargePages() {
     if (base) madvise(base, end - base, MADV_HUGEPAGE);
 }
 
-void GuardedRegion::decommit(char* from) {
-    // committedEnd may lie inside a page that is committed whole.
-    PageHeap& heap = PageHeap::instance();
-    size_t committed = roundDown(committedEnd - base + heap.pageSize - 1);
-    if (!code) {
-        heap.decommitRegion(from, committed - (from - base));
-        shareOf(base).resize(shareOf(base).bytes() - (committedEnd - from));
-    }
-    committedEnd = from;
-}
-
 void GuardedRegion::release() {
     if (!base) return;
-    if (code) {
-        PageHeap::instance().releaseCodeRegion(base, end - base);
-    } else {
-        PlainAccount::Share& share = shareOf(base);
-        share.~Share();
-        PageHeap::instance().unmapRegion(reinterpret_cast<char*>(&share),
-                                         end - reinterpret_cast<char*>(&share));
-    }
-    base = end = committedEnd = usedEnd = nullptr;
-    writeShift = 0;
+    PlainAccount::Share& share = shareOf(base);
+    share.~Share();
+    PageHeap::instance().unmapRegion(reinterpret_cast<char*>(&share), end - reinterpret_cast<char*>(&share));
+    base = end = committedEnd = nullptr;
 }

@@ -12,9 +12,9 @@ static ManagedObject* objectIn(void* block) {
 
 void eachObject(GC& gc, void (*visit)(ManagedObject& object, void* context), void* context) {
     gc_scan::eachPage(&gc, [&](GCPage* page) {
-        if (!(page->flags & GC::finalized)) return;
+        if (!(page->flags & GC::kFinalized)) return;
         for (uint32_t i = 0; i < page->itemCount; ++i) {
-            ManagedObject* object = page->states[i] & GCPage::live ? objectIn(page->block(i)) : nullptr;
+            ManagedObject* object = page->states[i] & GCPage::kLive ? objectIn(page->block(i)) : nullptr;
             if (object) visit(*object, context);
         }
     });
@@ -24,7 +24,7 @@ ManagedObject* objectAt(GC& gc, uint32_t address) {
     void* const block = fromWord(address);
     if (!address || GC::findContainer(block) != block) return nullptr;
     const GCPage* page = GCPage::of(block);
-    return page->gc == &gc && (page->flags & GC::finalized) ? objectIn(block) : nullptr;
+    return page->gc == &gc && (page->flags & GC::kFinalized) ? objectIn(block) : nullptr;
 }
 
 }  // namespace heap_walk

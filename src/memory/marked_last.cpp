@@ -18,7 +18,7 @@ void GCMarkedLast::beginMarking(GC* gc) {
     for (GCMarkedLast* each : known) {
         if (GC::of(each->blocks_[0]) != gc) continue;
         each->isMarking_ = true;
-        for (const void* block : each->blocks_) GCPage::of(block)->stateOf(block) |= GCPage::marked;
+        for (const void* block : each->blocks_) GCPage::of(block)->stateOf(block) |= GCPage::kMarked;
     }
 }
 
@@ -35,7 +35,7 @@ void GCMarkedLast::finishMarking(GC* gc) {
 void GCMarkedLast::lookIntoBlocks() {
     isMarking_ = false;
     for (const void* block : blocks_) {
-        GCPage::of(block)->stateOf(block) &= ~GCPage::marked;
+        GCPage::of(block)->stateOf(block) &= ~GCPage::kMarked;
         GC::of(block)->markOrQueue(nullptr, block);
     }
 }

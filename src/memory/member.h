@@ -14,34 +14,34 @@ class Member {
   public:
     Member() = default;
     Member(T* p) { *this = p; }
-    Member(const Member& other) { *this = other.pointer; }
+    Member(const Member& other) { *this = other.pointer_; }
     ~Member() {
         if constexpr (counts()) {
-            if (pointer) pointer->decrementRef();
+            if (pointer_) pointer_->decrementRef();
         }
     }
 
-    [[gnu::always_inline]] Member& operator=(const Member& other) { return *this = other.pointer; }
+    [[gnu::always_inline]] Member& operator=(const Member& other) { return *this = other.pointer_; }
     [[gnu::always_inline]] Member& operator=(T* p) {
         if constexpr (counts()) {
-            GC::writeBarrierRC(&pointer, p);
+            GC::writeBarrierRC(&pointer_, p);
         } else {
-            GC::writeBarrier(&pointer, p);
+            GC::writeBarrier(&pointer_, p);
         }
         return *this;
     }
 
     [[gnu::always_inline]] Member& operator=(std::nullptr_t) {  // needs no barrier
         if constexpr (counts()) {
-            if (pointer) pointer->decrementRef();
+            if (pointer_) pointer_->decrementRef();
         }
-        pointer = nullptr;
+        pointer_ = nullptr;
         return *this;
     }
 
-    T* get() const { return pointer; }
-    operator T*() const { return pointer; }
-    T* operator->() const { return pointer; }
+    T* get() const { return pointer_; }
+    operator T*() const { return pointer_; }
+    T* operator->() const { return pointer_; }
 
   private:
     static constexpr bool counts() {
@@ -49,7 +49,7 @@ class Member {
         return std::is_base_of_v<GCRefCounted, T>;
     }
 
-    T* pointer = nullptr;
+    T* pointer_ = nullptr;
 };
 
 // Atom field of a collected block, for an atom class that converts from and to its 32-bit word:
@@ -61,11 +61,11 @@ class AtomMember {
     AtomMember() = default;
     AtomMember(Atom a) { *this = a; }
     AtomMember(const AtomMember& other) { *this = other.get(); }
-    ~AtomMember() { release(stored); }
+    ~AtomMember() { release(stored_); }
 
     AtomMember& operator=(const AtomMember& other) { return *this = other.get(); }
     [[gnu::always_inline]] AtomMember& operator=(Atom a) {
-        release(stored);
+        release(stored_);
         start(a);
         return *this;
     }
@@ -73,12 +73,12 @@ class AtomMember {
     [[gnu::always_inline]] void start(Atom a) {
         uint32_t w = a.word();
         if (has(countedTags, w)) payload<GCRefCounted>(w)->incrementRef();
-        stored = w;
+        stored_ = w;
         if (GC::marking() && has(pointerTags, w)) [[unlikely]]
-            GC::markStoredInto(&stored, payload(w));
+            GC::markStoredInto(&stored_, payload(w));
     }
 
-    Atom get() const { return Atom::fromWord(stored); }
+    Atom get() const { return Atom::fromWord(stored_); }
     operator Atom() const { return get(); }
 
   private:
@@ -89,5 +89,5 @@ class AtomMember {
         if (has(countedTags, w)) payload<GCRefCounted>(w)->decrementRef();
     }
 
-    uint32_t stored = 0;
+    uint32_t stored_ = 0;
 };

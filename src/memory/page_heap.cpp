@@ -37,8 +37,8 @@ PageHeap& PageHeap::instance() {
     return heap;
 }
 
-void* PageHeap::allocPages(uint32_t count, bool, bool zero) {
-    void* block = reinterpret_cast<void*>(uintptr_t{region::takePages(region::Zone::low, count, zero)});
+void* PageHeap::allocPages(uint32_t count, bool zero) {
+    void* block = reinterpret_cast<void*>(uintptr_t{region::takePages(region::Zone::kLow, count, zero)});
     if (!block) return nullptr;
     std::lock_guard guard(lock);
     blocks().put(block, reinterpret_cast<void*>(uintptr_t{count}));
@@ -60,12 +60,8 @@ uint32_t PageHeap::blockSize(const void* address) const {
     return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(blocks().get(address)));
 }
 
-bool PageHeap::expandLocked(uint32_t count) const {
-    return region::hasRoom(region::Zone::low, count);
-}
-
-char* PageHeap::reserveRegion(void* preferred, size_t length) {
-    void* p = mmap(preferred, length, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+char* PageHeap::reserveRegion(size_t length) {
+    void* p = mmap(nullptr, length, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     return p == MAP_FAILED ? nullptr : static_cast<char*>(p);
 }
 
@@ -75,15 +71,6 @@ char* PageHeap::commitRegion(void* address, size_t length) {
     auto to = roundUp(reinterpret_cast<uintptr_t>(address) + length);
     if (mprotect(reinterpret_cast<void*>(from), to - from, PROT_READ | PROT_WRITE)) return nullptr;
     return static_cast<char*>(address) + length;
-}
-
-// Only whole pages go, so bytes beside the range survive.
-bool PageHeap::decommitRegion(void* address, size_t length) {
-    auto from = roundUp(reinterpret_cast<uintptr_t>(address));
-    auto to = (reinterpret_cast<uintptr_t>(address) + length) & ~uintptr_t{pageSize - 1};
-    if (from >= to) return true;
-    void* start = reinterpret_cast<void*>(from);
-    return !madvise(start, to - from, MADV_DONTNEED) && !mprotect(start, to - from, PROT_NONE);
 }
 
 bool PageHeap::unmapRegion(void* address, size_t length) {

@@ -12,18 +12,15 @@ class PageHeap {
 
     static PageHeap& instance();
 
-    // Low memory; null when there is no room. `grow` false answers from what is free already, which is the
-    // same here: memory is committed at its first touch.
-    void* allocPages(uint32_t count, bool grow = true, bool zero = false);
+    // Low memory, committed at its first touch; null when there is no room.
+    void* allocPages(uint32_t count, bool zero = false);
     void freePages(void* address);
     uint32_t blockSize(const void* address) const;  // in pages
-    bool expandLocked(uint32_t count) const;        // is there room for that many in a row?
 
-    // Address space without access; null when refused. A preferred address is only a wish.
-    char* reserveRegion(void* preferred, size_t length);
+    // Address space without access; null when refused.
+    char* reserveRegion(size_t length);
     // Makes a part readable and writable; length 0 is one page. Answers address + length, or null.
     char* commitRegion(void* address, size_t length);
-    bool decommitRegion(void* address, size_t length);  // no access, contents dropped
     bool unmapRegion(void* address, size_t length);
 
     // One memory mapped twice: `run` may be read and executed and lies below 2 GiB, `write` may be read and

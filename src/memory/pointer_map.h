@@ -11,19 +11,17 @@ class PointerMap {
     PointerMap(const PointerMap&) = delete;
     PointerMap& operator=(const PointerMap&) = delete;
 
-    // Makes room for that many entries. Needed by nobody, it only saves growing.
-    void init(size_t capacity);
     void put(const void* key, void* value);
     void* get(const void* key) const;
     void remove(const void* key);
-    size_t size() const { return used; }
+    size_t size() const { return used_; }
 
     // Calls visit(key, value) for each entry; the entry goes when it answers false.
     template <class Visit>
     void filter(Visit visit) {
-        for (size_t i = 0; i < slotCount; ++i) {
+        for (size_t i = 0; i < slotCount_; ++i) {
             // After a removal another entry may have moved up into this slot.
-            while (entries[i].key && !visit(entries[i].key, entries[i].value)) removeAt(i);
+            while (entries_[i].key && !visit(entries_[i].key, entries_[i].value)) removeAt(i);
         }
     }
 
@@ -36,7 +34,7 @@ class PointerMap {
     void removeAt(size_t slot);
     void resize(size_t slots);
 
-    Entry* entries = nullptr;
-    size_t slotCount = 0;  // a power of two, never full
-    size_t used = 0;
+    Entry* entries_ = nullptr;
+    size_t slotCount_ = 0;  // a power of two, never full
+    size_t used_ = 0;
 };

@@ -30,16 +30,16 @@ constexpr uint32_t kPages = 0x80000000 / kPageSize;
 // A set of pages, by page number (address / kPageSize).
 class PageSet {
   public:
-    bool has(uint32_t page) const { return words[page / 64] >> page % 64 & 1; }
+    bool has(uint32_t page) const { return words_[page / 64] >> page % 64 & 1; }
 
     void set(uint32_t page, uint32_t count, bool on) {
         while (count) {
             uint32_t n = std::min(count, 64 - page % 64);
             uint64_t mask = (n == 64 ? ~uint64_t{0} : (uint64_t{1} << n) - 1) << page % 64;
             if (on) {
-                words[page / 64] |= mask;
+                words_[page / 64] |= mask;
             } else {
-                words[page / 64] &= ~mask;
+                words_[page / 64] &= ~mask;
             }
             page += n;
             count -= n;
@@ -49,7 +49,7 @@ class PageSet {
     // The first page from `page` on that is (on) or is not (off) in the set, at most `end`.
     uint32_t next(uint32_t page, uint32_t end, bool on) const {
         while (page < end) {
-            uint64_t w = (on ? words[page / 64] : ~words[page / 64]) >> page % 64;
+            uint64_t w = (on ? words_[page / 64] : ~words_[page / 64]) >> page % 64;
             if (w) return std::min(end, page + std::countr_zero(w));
             page += 64 - page % 64;
         }
@@ -60,7 +60,7 @@ class PageSet {
     uint32_t runBefore(uint32_t page, uint32_t begin, bool on) const {
         while (page > begin) {
             uint32_t last = page - 1;
-            uint64_t w = (on ? ~words[last / 64] : words[last / 64]) << (63 - last % 64);
+            uint64_t w = (on ? ~words_[last / 64] : words_[last / 64]) << (63 - last % 64);
             if (w) return std::max(begin, page - std::countl_zero(w));
             page = last - last % 64;
         }
@@ -68,7 +68,7 @@ class PageSet {
     }
 
   private:
-    uint64_t words[kPages / 64];
+    uint64_t words_[kPages / 64];
 };
 
 // One stretch of the region. Runs of pages are searched from below; the hints save passing over the same
@@ -289,7 +289,7 @@ uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
     std::lock_guard guard(lock);
     if (!count) return 0;
     uint32_t page;
-    if (zone == Zone::collected) {
+    if (zone == Zone::kCollected) {
         if (count > collectedLeft()) return 0;
         page = findCollectedRun(count);
     } else {
@@ -297,7 +297,7 @@ uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
     }
     if (!page || !makeAccessible(page, count)) return 0;
 
-    if (zone == Zone::collected) {
+    if (zone == Zone::kCollected) {
         collectedTaken += count;
         touchAhead(page);
     }
@@ -340,11 +340,6 @@ void giveAddresses(uint32_t address, uint32_t count) {
     mmap(at(page), size_t{count} * kPageSize, PROT_NONE,
          MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
     putBack(page, count);
-}
-
-bool hasRoom(Zone zone, uint32_t count) {
-    std::lock_guard guard(lock);
-    return (zone == Zone::low ? findRun(low, count) : findCollectedRun(count)) != 0;
 }
 
 uint32_t collectedPagesLeft() {

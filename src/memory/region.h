@@ -14,7 +14,7 @@ namespace region {
 
 inline constexpr uint32_t kPageSize = 4096;
 
-enum class Zone { collected, low };
+enum class Zone { kCollected, kLow };
 
 // Ends the program with a message when no range is free. Further calls do nothing.
 void reserve();
@@ -41,8 +41,6 @@ void givePages(uint32_t address, uint32_t count);
 uint32_t takeAddresses(uint32_t count);
 // Drops whatever is mapped there.
 void giveAddresses(uint32_t address, uint32_t count);
-
-bool hasRoom(Zone zone, uint32_t count);  // as one run
 
 // Pages that collected blocks may still take. The limit counts all players together; tests lower it.
 uint32_t collectedPagesLeft();

@@ -42,12 +42,12 @@ void GCRootRegion::operator delete(void* p) {
 
 GCRootRegion::GCRootRegion(GC* gc) {
     if (auto extent = extentAround(this); extent != pending().end()) {
-        first = extent->first;
-        last = extent->last;
+        first_ = extent->first;
+        last_ = extent->last;
         pending().erase(extent);
     } else {
-        first = reinterpret_cast<const char*>(this);
-        last = first + sizeof *this;
+        first_ = reinterpret_cast<const char*>(this);
+        last_ = first_ + sizeof *this;
     }
     enlist(gc);
 }
@@ -62,21 +62,21 @@ GCRootRegion::~GCRootRegion() {
 }
 
 void GCRootRegion::enlist(GC* gc) {
-    owner = gc;
-    next = gc->roots;
-    if (next) next->previous = this;
-    gc->roots = this;
+    owner_ = gc;
+    next_ = gc->roots_;
+    if (next_) next_->previous_ = this;
+    gc->roots_ = this;
 }
 
 void GCRootRegion::setRange(const void* start, const void* end) {
-    first = static_cast<const char*>(start);
-    last = static_cast<const char*>(end);
+    first_ = static_cast<const char*>(start);
+    last_ = static_cast<const char*>(end);
 }
 
 void GCRootRegion::clear() {
-    if (!owner) return;
-    (previous ? previous->next : owner->roots) = next;
-    if (next) next->previous = previous;
-    previous = next = nullptr;
-    owner = nullptr;
+    if (!owner_) return;
+    (previous_ ? previous_->next_ : owner_->roots_) = next_;
+    if (next_) next_->previous_ = previous_;
+    previous_ = next_ = nullptr;
+    owner_ = nullptr;
 }

@@ -28,9 +28,9 @@ class GCRootRegion {
 
     void enlist(GC* gc);
 
-    const char* first = nullptr;
-    const char* last = nullptr;
-    GC* owner = nullptr;  // null when not registered
-    GCRootRegion* previous = nullptr;
-    GCRootRegion* next = nullptr;
+    const char* first_ = nullptr;
+    const char* last_ = nullptr;
+    GC* owner_ = nullptr;  // null when not registered
+    GCRootRegion* previous_ = nullptr;
+    GCRootRegion* next_ = nullptr;
 };

@@ -8,20 +8,20 @@
 // Only for local variables of the script thread.
 class UnwindScope {
   public:
-    static UnwindScope* top() { return newest; }
+    static UnwindScope* top() { return newest_; }
 
     static void undoTo(UnwindScope* mark) {
-        while (newest != mark) newest->~UnwindScope();
+        while (newest_ != mark) newest_->~UnwindScope();
     }
 
     UnwindScope(const UnwindScope&) = delete;
     UnwindScope& operator=(const UnwindScope&) = delete;
 
   protected:
-    UnwindScope() : previous(newest) { newest = this; }
-    virtual ~UnwindScope() { newest = previous; }
+    UnwindScope() : previous_(newest_) { newest_ = this; }
+    virtual ~UnwindScope() { newest_ = previous_; }
 
   private:
-    static inline UnwindScope* newest = nullptr;
-    UnwindScope* previous;
+    static inline UnwindScope* newest_ = nullptr;
+    UnwindScope* previous_;
 };

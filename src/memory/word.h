@@ -34,12 +34,12 @@ class HiddenRef {
     HiddenRef() = default;
     explicit HiddenRef(T* p) { set(p); }
 
-    T* get() const { return fromWord<T>(hidden ^ kHide); }
-    void set(T* p) { hidden = toWord(p) ^ kHide; }
-    explicit operator bool() const { return hidden != kHide; }
+    T* get() const { return fromWord<T>(hidden_ ^ kHide); }
+    void set(T* p) { hidden_ = toWord(p) ^ kHide; }
+    explicit operator bool() const { return hidden_ != kHide; }
     bool operator==(const HiddenRef&) const = default;
 
   private:
     static constexpr uint32_t kHide = 0x80000000;
-    uint32_t hidden = kHide;
+    uint32_t hidden_ = kHide;
 };

@@ -23,7 +23,7 @@ class ZeroCountTable {
     inline void add(GCRefCounted* object, bool born = false);
     inline void remove(GCRefCounted* object);
 
-    uint32_t size() const { return count; }  // holes included
+    uint32_t size() const { return count_; }  // holes included
 
   private:
     friend struct GCLayout;
@@ -35,10 +35,10 @@ class ZeroCountTable {
     void put(GCRefCounted* object, uint32_t index);
     void closeHoles();
 
-    uint32_t* entries;  // addresses; 0 is a hole
-    uint32_t count = 0;
-    uint32_t openSize = kCapacity;  // 0 sends every add the slow way: in sweeps, reaps and stress modes
-    uint32_t floor = 0;             // the table does not shrink below; a reap holds it still
-    bool crowded = false;           // full, and closing holes did not help
-    GC* gc;
+    uint32_t* entries_;  // addresses; 0 is a hole
+    uint32_t count_ = 0;
+    uint32_t openSize_ = kCapacity;  // 0 sends every add the slow way: in sweeps, reaps and stress modes
+    uint32_t floor_ = 0;             // the table does not shrink below; a reap holds it still
+    bool crowded_ = false;           // full, and closing holes did not help
+    GC* gc_;
 };

@@ -62,7 +62,6 @@ struct BitmapSurface {
     // bitmaps of even sides get one.
     void buildHalfLevel();
     void refreshHalfLevels(int xmin, int xmax, int ymin, int ymax);
-    void destroyChain() { halfLevel.reset(); }
 
     uint8_t* pixels = nullptr;  // owned; none for views and attached pixels
     uint8_t* lockedPixels = nullptr;

@@ -117,7 +117,7 @@ struct AssetCache::Use {
 AssetCache& AssetCache::of(Player& player) {
     if (!player.assetCache)
         player.assetCache =
-            new AssetCache(host::folder(host::Folder::Data), [&player] { return limitFor(player); });
+            new AssetCache(host::folder(host::Folder::kData), [&player] { return limitFor(player); });
     return *player.assetCache;
 }
 

@@ -17,7 +17,7 @@ class Reader {
   public:
     explicit Reader(const char* text) : tokenizer_(text, {.movieVersion = 6, .ignoreWhite = true}) {}
 
-    bool next() { return (result = tokenizer_.next(&token)) == XmlResult::token; }
+    bool next() { return (result = tokenizer_.next(&token)) == XmlResult::kToken; }
 
     // Passes what may stand before the root. False: no token follows.
     bool skipProlog() {
@@ -48,7 +48,7 @@ class Reader {
     }
 
     Token token;
-    XmlResult result = XmlResult::token;
+    XmlResult result = XmlResult::kToken;
 
   private:
     bool isByteOrderMark() const {
@@ -99,7 +99,7 @@ bool PolicyFile::parse(const char* text) {
     Reader reader(text);
     const bool valid = reader.skipProlog() && reader.isTag(kRoot) &&
                        (reader.token.isEmptyTag || readChildren(reader, *this)) && !reader.next() &&
-                       reader.result == XmlResult::end;
+                       reader.result == XmlResult::kEnd;
     if (!valid) {
         for (auto& list : grants_) list.clear();
         return false;

@@ -150,7 +150,7 @@ std::optional<Product> Product::named(std::string_view name) {
 }
 
 std::string Product::folder() const {
-    return host::folder(host::Folder::Data) + "/" + kMakersHost + "/bin/" + name_ + "/";
+    return host::folder(host::Folder::kData) + "/" + kMakersHost + "/bin/" + name_ + "/";
 }
 
 bool Product::isRunning() const {

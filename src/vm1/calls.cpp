@@ -129,7 +129,7 @@ OwnedText dropTargetPath(DisplayObject& dragged, TimelineThread& clip) {
     if (guest == clip.displayObject || guest != guestAround(clip.displayObject)) return {};
     CharBuffer path;
     clip.player->ork1->getTargetPath(&clip, '/', &path);
-    return ownedCopy(path.text());
+    return copyString(path.text());
 }
 
 // --- Clips and their script objects

@@ -201,8 +201,8 @@ class Ork1Machine final : public GCRootRegion {
     // Splits "target:rest". Without a target the clip is the base.
     TimelineThread* findTargetOrLevel(const char* text, TimelineThread* base, const char** rest);
     TimelineThread* resolveFrame(const char* text, TimelineThread* base, int32_t* frame);
-    const char16_t* findVariableSeparator(Ork1String* name);            // null: the name is no path
-    char* normalizeTargetPath(TimelineThread* base, const char* text);  // new text
+    const char16_t* findVariableSeparator(Ork1String* name);  // null: the name is no path
+    OwnedText normalizeTargetPath(TimelineThread* base, const char* text);
     // False: there is no clip. `toStage`: as seen from the nearest clip that closes off what is around it.
     bool getTargetPath(TimelineThread* clip, char separator, CharBuffer* out, bool toStage = false);
     DisplayObject* rootClipOf(DisplayObject* clip);

@@ -317,7 +317,7 @@ class VariablePlace {
         }
     }
 
-    char* text() const {
+    OwnedText text() const {
         CharBuffer out;
         appendLevelName(level_, &out);
         for (size_t i = 0; i < names_.size(); ++i) {
@@ -355,7 +355,7 @@ class VariablePlace {
 }  // namespace
 
 // "/menu:item", "_root.menu.item" and the like become "_level0/menu:item", the one text for the one variable.
-char* Ork1Machine::normalizeTargetPath(TimelineThread* base, const char* text) {
+OwnedText Ork1Machine::normalizeTargetPath(TimelineThread* base, const char* text) {
     const char* variable;
     TimelineThread* clip = findTargetOrLevel(text, base, &variable);
     return clip ? VariablePlace(*this, clip, variable).text() : VariablePlace(*this, base, text).text();

@@ -76,10 +76,13 @@ TEST(Locale, NamesAndParents) {
 }
 
 TEST(Fix11, RoundsHalvesUpwardAndSaturates) {
-    const std::pair<int32_t, int32_t> cases[] = {
-        {fix11Mul(1, 1024), 1},        {fix11Mul(-1, 1024), 0},      {fix11Mul(1 << 30, 1 << 30), INT32_MAX},
-        {fix11Div(-2048, 6144), -683}, {fix11Div(-1, 0), INT32_MIN}, {fix11MulDiv(5, 3, 2), 8},
-        {fix11MulDiv(5, 3, -2), -7}};
+    const std::pair<int32_t, int32_t> cases[] = {{fix11Mul(1, 1024), 1},
+                                                 {fix11Mul(-1, 1024), 0},
+                                                 {fix11Mul(1 << 30, 1 << 30), INT32_MAX},
+                                                 {fix11MulDiv(-2048, 2048, 6144), -683},
+                                                 {fix11MulDiv(-1, 2048, 0), INT32_MIN},
+                                                 {fix11MulDiv(5, 3, 2), 8},
+                                                 {fix11MulDiv(5, 3, -2), -7}};
     for (const auto& [got, expected] : cases) EXPECT_EQ(got, expected);
 }
 

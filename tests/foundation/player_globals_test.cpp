@@ -7,7 +7,6 @@
 #include <memory>
 #include <set>
 
-#include "foundation/file_data.h"
 #include "foundation/file_system.h"
 #include "foundation/worker_pool.h"
 #include "memory/region.h"
@@ -111,7 +110,6 @@ struct Disk : FileSystem {
     uint32_t getAccess(const PlatformPath&) override { return kMissing; }
     bool getCacheFolder(PlatformPath&) override { return false; }
     bool deleteFolder(const PlatformPath&) override { return false; }
-    bool markVolumeInPath(CharBuffer&) override { return true; }
 };
 
 struct Globals : testing::Test {
@@ -248,7 +246,7 @@ TEST_F(Globals, AdministratorsLists) {
     const char* products[][2] = {
         {"ONE", "https://1.test/"}, {"two", "https://all.test/"}, {"end", "https://all.test/"}};
     for (auto [product, url] : products) {
-        std::unique_ptr<char[]> found(globals.getProductDownloadBaseUrl(product));
+        OwnedText found = globals.getProductDownloadBaseUrl(product);
         EXPECT_STREQ(found.get(), url);
     }
 }
@@ -274,7 +272,7 @@ TEST_F(Globals, ReleaseAndStartAgain) {
 
 TEST(LeakReport, NamesWhatIsLeft) {
     region::reserve();
-    uint32_t address = region::takePages(region::Zone::collected, 3, false);
+    uint32_t address = region::takePages(region::Zone::kCollected, 3, false);
     testing::internal::CaptureStderr();
     writeLeakReport();
     region::givePages(address, 3);
@@ -283,25 +281,15 @@ TEST(LeakReport, NamesWhatIsLeft) {
               "zindo: 12288 bytes of collected memory are still in use\n");
 }
 
-TEST_F(Globals, WholeFiles) {
-    PlatformPath path("/f");
-    uint32_t size = 1;
-    EXPECT_EQ(readFile(disk, path, size), nullptr);
-    EXPECT_EQ(size, 0u);
-    std::string data(5000, 'x');
-    EXPECT_TRUE(writeFileData(disk, path, data.data(), uint32_t(data.size())));
-    std::unique_ptr<char[]> read(readFile(disk, path, size));
-    EXPECT_EQ(std::string(read.get(), size + 2), data + std::string(2, '\0'));
-    char few[10];
-    EXPECT_TRUE(readFileData(disk, path, few, 10, size));
-    EXPECT_EQ(size, 10u);
+TEST_F(Globals, AConfigurationIsReadWholeOrNotAtAll) {
+    disk.files["/home/bv.cfg"] = "MaxWarnings = 1\n" + std::string(5000, '\n') + "ScriptStuckTimeout = 5";
+    globals.init(disk);
+    EXPECT_EQ(globals.config.maxWarnings, 1);
+    EXPECT_EQ(globals.config.scriptStuckTimeout, 5);
 
-    disk.damaged = {"/f"};  // half a file is no file
-    EXPECT_EQ(readFile(disk, path, size), nullptr);
-    EXPECT_EQ(size, 0u);
-    EXPECT_TRUE(readFileData(disk, path, few, 10, size));
-    disk.room = 4999;
-    EXPECT_FALSE(writeFileData(disk, path, data.data(), uint32_t(data.size())));
+    disk.damaged = {"/home/bv.cfg"};
+    globals.init(disk);
+    EXPECT_EQ(globals.config.maxWarnings, -1);
 }
 
 }  // namespace

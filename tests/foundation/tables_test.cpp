@@ -56,8 +56,8 @@ TEST(HashTable, TextKeysAndTheirOwner) {
     using Word = HashTable::Word;
     StringHashTable folded(15, StringHashTable::kOwnsKeys), exact(15, StringHashTable::kCaseSensitive);
     Word value = 0;
-    folded.insert(Word(copyString("Name")), 1);
-    folded.insert(Word(copyString("NAME")), 2);  // the surplus key is freed
+    folded.insert(Word(copyString("Name").release()), 1);
+    folded.insert(Word(copyString("NAME").release()), 2);  // the surplus key is freed
     EXPECT_EQ(folded.count(), 1u);
     EXPECT_TRUE(folded.lookup(Word("name"), &value) && value == 2);
     exact.insert(Word("Name"), 1);

@@ -63,7 +63,7 @@ const Keeper kKeepers[] = {
      }},
     {"an argument array on the stack",
      [](GC* gc, Hidden object, const Body& collecting) {
-         auto* arguments = static_cast<uint32_t*>(gc->calloc(4, 4, GC::record));
+         auto* arguments = static_cast<uint32_t*>(gc->calloc(4, 4, GC::kRecord));
          GCKeep keep(arguments);
          away([&] { arguments[3] = toWord(object.get()) | 6; });
          collecting();
@@ -235,7 +235,7 @@ TEST(Counts, ObjectsBornInAReapSurviveIt) {
     int deaths = 0, parentDeaths = 0;
     GC gc;
     auto* roots = new Roots(&gc);
-    auto** children = static_cast<Counted**>(gc.calloc(kParents, sizeof(void*), GC::record));
+    auto** children = static_cast<Counted**>(gc.calloc(kParents, sizeof(void*), GC::kRecord));
     roots->held[0] = gcNew<Plain>(&gc, 0);
     struct Parent : Counted {
         Parent(int* deaths, int* childDeaths, Counted** child)
@@ -260,7 +260,7 @@ TEST(Counts, AFullTableLosesNothing) {
     const int kMore = scaled(ZeroCountTable::kCapacity + 1000);
     int deaths = 0;
     GC gc;
-    auto** all = static_cast<Counted**>(gc.calloc(kMore, sizeof(void*), GC::record));
+    auto** all = static_cast<Counted**>(gc.calloc(kMore, sizeof(void*), GC::kRecord));
     away([&] {
         for (int i = 0; i < kMore; ++i) all[i] = gcNew<Counted>(&gc, 0, &deaths);
         for (int i = 0; i < kMore; i += 2) all[i]->incrementRef();
@@ -288,7 +288,7 @@ TEST(WeakReferences, EmptyFromTheMomentTheTargetDies) {
         int emptied = 0, died = 0;
         auto gc = std::make_unique<GC>();
         auto* roots = new Roots(gc.get());
-        auto* refs = static_cast<GCWeakRef**>(gc->calloc(20, sizeof(void*), GC::record));
+        auto* refs = static_cast<GCWeakRef**>(gc->calloc(20, sizeof(void*), GC::kRecord));
         roots->held[0] = refs;
         for (int i = 0; i < 20; ++i) {
             away([&] {
@@ -403,7 +403,7 @@ TEST(Marking, GoesOnWhenItsStackIsFull) {
     gc.markStack.limit = 10;
     auto* roots = new Roots(&gc);
     away([&] {
-        auto** wide = static_cast<Counted**>(gc.calloc(5000, sizeof(void*), GC::record));
+        auto** wide = static_cast<Counted**>(gc.calloc(5000, sizeof(void*), GC::kRecord));
         roots->held[0] = wide;
         for (int i = 0; i < 5000; ++i) {
             GC::writeBarrier(&wide[i], gcNew<Counted>(&gc, 0, &deaths));
@@ -501,10 +501,10 @@ TEST(Exhaustion, LargeRequestsFailAndSmallOnesLiveOnTheReserve) {
     region::limitCollectedPages((64 << 20) / region::kPageSize);
     constexpr uint32_t kMost = 100000;
     uint32_t count = 0;
-    auto** held = static_cast<void**>(gc.calloc(kMost, sizeof(void*), GC::record));
+    auto** held = static_cast<void**>(gc.calloc(kMost, sizeof(void*), GC::kRecord));
     GCRootRegion root(&gc, &held, sizeof held);
     auto hold = [&](uint32_t size) {
-        void* block = gc.alloc(size, GC::record);
+        void* block = gc.alloc(size, GC::kRecord);
         if (block && count < kMost) held[count++] = block;
         return block != nullptr;
     };
@@ -551,7 +551,7 @@ TEST(Exhaustion, MemoryStaysLevelOverAMillionShortLives) {
         Counted* ring = gcNew<Counted>(&gc, 0);
         for (int i = 0; i < scaled(100000); ++i) {
             static_cast<double*>(gc.allocFixed<8, 0>())[0] = i;
-            gc.alloc(i % 700, GC::record);
+            gc.alloc(i % 700, GC::kRecord);
             gc.alloc(i % 100 ? 30 : 9000, i & 3);
             gcNew<Plain>(&gc, 0)->counted = ring;
             Counted* a = gcNew<Counted>(&gc, 0);
@@ -611,7 +611,7 @@ TEST_F(StressModes, TellMissingBarriersAndCounts) {
             roots->held[1] = gcNew<Careless>(&gc, 0);
             for (int i = 0; i < 50; ++i) {
                 auto* more = gcNew<Careless>(&gc, 0);
-                GC::plainWrite(&more->unbarred, static_cast<Careless*>(roots->held[1]));
+                more->unbarred = static_cast<Careless*>(roots->held[1]);
                 roots->held[1] = more;
             }
             roots->held[2] = gcNew<Careless>(&gc, 0);
@@ -622,7 +622,7 @@ TEST_F(StressModes, TellMissingBarriersAndCounts) {
                     if (careful) {
                         GC::writeBarrier(&holder->unbarred, fresh);
                     } else {
-                        GC::plainWrite(&holder->unbarred, fresh);
+                        holder->unbarred = fresh;
                     }
                 });
             }

@@ -28,7 +28,7 @@ TEST(Region, HandsOutTheLowestRunOfPages) {
     region::keepClearOf({});
     std::mt19937 random(7);
     std::map<uint32_t, uint32_t> taken;  // address to pages
-    uint32_t first = region::takePages(region::Zone::collected, 1, false);
+    uint32_t first = region::takePages(region::Zone::kCollected, 1, false);
     taken[first] = 1;
     for (int i = 0; i < 20000; ++i) {
         if (taken.size() > 400 || (taken.size() > 1 && random() % 2)) {
@@ -49,7 +49,7 @@ TEST(Region, HandsOutTheLowestRunOfPages) {
                 break;
             }
         }
-        uint32_t address = region::takePages(region::Zone::collected, count, zeroed);
+        uint32_t address = region::takePages(region::Zone::kCollected, count, zeroed);
         ASSERT_EQ(address, lowest) << count << " pages, operation " << i;
         for (uint32_t p = 0; p < count; ++p) {
             char* page = at(address + p * kPage);
@@ -64,7 +64,7 @@ TEST(Region, HandsOutTheLowestRunOfPages) {
 
 TEST(Region, StaysClearOfWhatPlainMemoryLooksLike) {
     const auto lowest = [] {
-        const uint32_t page = region::takePages(region::Zone::collected, 1, false);
+        const uint32_t page = region::takePages(region::Zone::kCollected, 1, false);
         region::givePages(page, 1);
         return page;
     };
@@ -80,7 +80,7 @@ TEST(Region, StaysClearOfWhatPlainMemoryLooksLike) {
     // Blocks that find room nowhere else do lie there.
     std::vector<uint32_t> taken;
     constexpr uint32_t kRun = 32 << 20;
-    while (uint32_t run = region::takePages(region::Zone::collected, kRun / kPage, false))
+    while (uint32_t run = region::takePages(region::Zone::kCollected, kRun / kPage, false))
         taken.push_back(run);
     EXPECT_EQ(std::ranges::count(taken, before), 1);
     for (uint32_t run : taken) region::givePages(run, kRun / kPage);
@@ -90,7 +90,7 @@ TEST(Region, StaysClearOfWhatPlainMemoryLooksLike) {
 
 TEST(PageHeap, BlocksAreLowAndKnowTheirSize) {
     PageHeap& heap = PageHeap::instance();
-    auto* a = static_cast<char*>(heap.allocPages(3, true, true));
+    auto* a = static_cast<char*>(heap.allocPages(3, true));
     auto* b = static_cast<char*>(heap.allocPages(2));
     ASSERT_TRUE(a && b);
     EXPECT_TRUE(region::contains(a) && region::contains(b + 2 * kPage - 1));
@@ -102,59 +102,42 @@ TEST(PageHeap, BlocksAreLowAndKnowTheirSize) {
     heap.freePages(b);
     heap.freePages(nullptr);
     EXPECT_EQ(heap.blockSize(a), 0u);
-    EXPECT_TRUE(heap.expandLocked(512));
-    EXPECT_FALSE(heap.expandLocked(0x80000));
     EXPECT_EQ(heap.allocPages(0x80000), nullptr);
 }
 
 TEST(PageHeap, CodeIsWrittenAtOneAddressAndRunAtAnother) {
     for (int round = 0; round < 3; ++round) {  // the addresses are used again
-        GuardedRegion code(true);
-        ASSERT_NE(code.allocate(100000), nullptr);
-        ASSERT_TRUE(region::contains(code.base));
-        ASSERT_GT(code.commit(100000), code.base);
+        const PageHeap::CodeRegion code = PageHeap::instance().reserveCodeRegion(100000);
+        ASSERT_TRUE(code.run && region::contains(code.run));
         const unsigned char returnsTheNumber[] = {0xB8, static_cast<unsigned char>(40 + round), 0, 0, 0,
                                                   0xC3};
-        char* place = code.base + 4096;
-        std::memcpy(place + code.writeShift, returnsTheNumber, sizeof returnsTheNumber);
-        EXPECT_EQ(reinterpret_cast<int (*)()>(place)(), 40 + round);
+        std::memcpy(code.write + 4096, returnsTheNumber, sizeof returnsTheNumber);
+        EXPECT_EQ(reinterpret_cast<int (*)()>(code.run + 4096)(), 40 + round);
+        PageHeap::instance().releaseCodeRegion(code.run, 100000);
     }
 }
 
-TEST(GuardedRegion, CommitsAndDropsInThePagesItPromises) {
-    struct Step {
-        const char* name;
-        char* (*act)(GuardedRegion& r);
-        size_t committed;
-    };
-    const Step steps[] = {
-        {"first four pages", [](GuardedRegion& r) { return r.commitNext(); }, 4 * kPage},
-        {"a part of a page", [](GuardedRegion& r) { return r.commit(100); }, 4 * kPage + 100},
-        {"more than there is", [](GuardedRegion& r) { return r.commit(1 << 30); }, 11 * kPage},
-        {"back to a place inside a page", [](GuardedRegion& r) { return r.decommitFrom(5 * kPage + 7); },
-         5 * kPage + 7},
-        {"not forward", [](GuardedRegion& r) { return r.decommitFrom(9 * kPage); }, 5 * kPage + 7},
-        {"behind the used part",
-         [](GuardedRegion& r) {
-             r.usedEnd = r.base + 10;
-             return r.trim();
-         },
-         kPage},
-        {"again from there", [](GuardedRegion& r) { return r.commitNext(); }, 5 * kPage},
-    };
+TEST(GuardedRegion, CommitsWhatItPromisesAndKeepsIt) {
+    const std::pair<size_t, size_t> steps[] = {// asked for, and committed then
+                                               {4 * kPage, 4 * kPage},
+                                               {100, 4 * kPage + 100},
+                                               {1 << 30, 11 * kPage},
+                                               {1, 11 * kPage}};
     GuardedRegion r;
     ASSERT_NE(r.allocate(10 * kPage), nullptr);
     EXPECT_EQ(r.end - r.base, 11 * kPage);
     size_t filled = 0;
-    for (const Step& step : steps) {
-        SCOPED_TRACE(step.name);
-        EXPECT_EQ(step.act(r), r.base + step.committed);
-        EXPECT_EQ(r.committedEnd, r.base + step.committed);
-        for (size_t i = 0; i < std::min(filled, step.committed); ++i)
-            ASSERT_EQ(r.base[i], char(i / kPage + 1));
-        for (size_t i = 0; i < step.committed; ++i) r.base[i] = char(i / kPage + 1);
-        filled = step.committed;
+    for (const auto& [wanted, committed] : steps) {
+        SCOPED_TRACE(wanted);
+        EXPECT_EQ(r.commit(wanted), r.base + committed);
+        EXPECT_EQ(r.committedEnd, r.base + committed);
+        for (size_t i = 0; i < filled; ++i) ASSERT_EQ(r.base[i], char(i / kPage + 1));
+        for (; filled < committed; ++filled) r.base[filled] = char(filled / kPage + 1);
     }
+    r.discard(kPage + 1, 4 * kPage - 1);  // whole pages only
+    EXPECT_EQ(r.base[2 * kPage - 1], 2);
+    EXPECT_EQ(r.base[2 * kPage], 0);
+    EXPECT_EQ(r.base[3 * kPage], 4);
     r.release();
     EXPECT_EQ(r.base, nullptr);
     EXPECT_EQ(GuardedRegion().allocate(SIZE_MAX - 10), nullptr);
@@ -200,7 +183,6 @@ TEST(EdgeRecords, AreDistinctAndUsedAgain) {
         }
         for (uint32_t i = 0; i < out.size(); ++i) ASSERT_TRUE(out[i][0] == i && out[i][10] == i);
         for (uint32_t* r : out) edges.give(r);
-        EXPECT_EQ(edges.recordsOut(), 0u);
     }
 }
 

@@ -80,9 +80,9 @@ TEST(PlainAccount, GarbageGoesBeforeItsPlainMemoryFillsTheMachine) {
     EXPECT_LT(most(3000, 64 << 10), 100);
     // Much that lives takes longer to mark.
     std::vector<char> large(300 * kMegabyte);
-    auto** lists = static_cast<void**>(gc.calloc(100000, sizeof(void*), GC::record));
+    auto** lists = static_cast<void**>(gc.calloc(100000, sizeof(void*), GC::kRecord));
     roots.held[1] = lists;
-    for (int i = 0; i < 100000; ++i) lists[i] = gc.alloc(1000, GC::record);
+    for (int i = 0; i < 100000; ++i) lists[i] = gc.alloc(1000, GC::kRecord);
     EXPECT_LT(most(100, 8 * kMegabyte), 700);
 }
 

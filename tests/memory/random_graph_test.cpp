@@ -64,10 +64,10 @@ struct GraphRoots : GCRootRegion {
 class Graph {
   public:
     explicit Graph(uint32_t seed)
-        : random(seed), roots(new GraphRoots(&gc)), rootIds(std::size(roots->nodes), kNone) {
+        : random_(seed), roots_(new GraphRoots(&gc)), rootIds_(std::size(roots_->nodes), kNone) {
         model.clear();
     }
-    ~Graph() { delete roots; }
+    ~Graph() { delete roots_; }
 
     void run(uint32_t operations) {
         for (uint32_t i = 0; i < operations; ++i) {
@@ -86,17 +86,17 @@ class Graph {
     }
 
     void dropAll() {
-        for (uint32_t i = 0; i < rootIds.size(); ++i) setRoot(i, nullptr);
+        for (uint32_t i = 0; i < rootIds_.size(); ++i) setRoot(i, nullptr);
     }
 
     GC gc;
 
   private:
-    uint32_t below(uint32_t n) { return std::uniform_int_distribution<uint32_t>(0, n - 1)(random); }
+    uint32_t below(uint32_t n) { return std::uniform_int_distribution<uint32_t>(0, n - 1)(random_); }
 
     void setRoot(uint32_t i, Node* node) {
-        roots->nodes[i] = node;
-        rootIds[i] = node ? node->id : kNone;
+        roots_->nodes[i] = node;
+        rootIds_[i] = node ? node->id : kNone;
     }
 
     Node* make() {
@@ -107,7 +107,7 @@ class Graph {
 
     // A node reached by a random walk.
     Node* some() {
-        Node* node = roots->nodes[below(rootIds.size())];
+        Node* node = roots_->nodes[below(rootIds_.size())];
         for (uint32_t steps = below(12); node && steps; --steps) {
             Node* next = node->links[below(2)];
             if (!next && node->record) next = node->record->next->node;
@@ -119,7 +119,7 @@ class Graph {
 
     __attribute__((noinline)) void change() {
         Node* at = some();
-        if (!at || below(200) == 0) return setRoot(below(rootIds.size()), make());
+        if (!at || below(200) == 0) return setRoot(below(rootIds_.size()), make());
         ModelNode& m = model[at->id];
         switch (below(10)) {
             case 0:
@@ -166,11 +166,11 @@ class Graph {
                 void* scratch = gc.alloc(below(40) ? below(200) : below(200000), below(4));
                 if (below(2)) GC::free(scratch);
                 auto* cell = gc.allocFixed<8, 0>();
-                gc.freeFixed<8, 0>(cell);
+                GC::free(cell);
                 break;
             }
             case 9:
-                setRoot(below(rootIds.size()), below(2) ? at : nullptr);
+                setRoot(below(rootIds_.size()), below(2) ? at : nullptr);
                 break;
         }
     }
@@ -185,7 +185,7 @@ class Graph {
             ASSERT_TRUE(model[id].alive) << id;
             queue.push_back(node);
         };
-        for (uint32_t i = 0; i < rootIds.size(); ++i) visit(roots->nodes[i], rootIds[i]);
+        for (uint32_t i = 0; i < rootIds_.size(); ++i) visit(roots_->nodes[i], rootIds_[i]);
         while (!queue.empty() && !testing::Test::HasFatalFailure()) {
             Node* node = queue.back();
             queue.pop_back();
@@ -205,9 +205,9 @@ class Graph {
         }
     }
 
-    std::mt19937 random;
-    GraphRoots* roots;
-    std::vector<uint32_t> rootIds;
+    std::mt19937 random_;
+    GraphRoots* roots_;
+    std::vector<uint32_t> rootIds_;
 };
 
 // Whether the lower half of some 64-bit pointer on the stack happens to equal the address of a block. The
@@ -239,7 +239,7 @@ TEST(RandomGraph, WhatTheModelReachesLivesAndTheRestGoes) {
         if (addressesCoincide(graph->gc)) {  // once more, at other addresses
             ASSERT_LT(++moves, 8);
             graph.reset();
-            ASSERT_TRUE(region::takePages(region::Zone::collected, kMovedPages, false));
+            ASSERT_TRUE(region::takePages(region::Zone::kCollected, kMovedPages, false));
             --seed;
             continue;
         }

@@ -28,7 +28,7 @@ TEST_F(Browser, GetsWhatTheSandboxAllows) {
     // A page could send what the movie has read.
     playUrl(writeFile("visits.zmv", movie(script)));
     click();
-    const std::string folder = "file://" + host::folder(host::Folder::Temporary);
+    const std::string folder = "file://" + host::folder(host::Folder::kTemporary);
     EXPECT_EQ(host::browsed(), (Lines{folder + "/page%C3%A4.html", "mailto:me@b.test", "file:///etc/hostname",
                                       folder + "/help.html"}));
     host::shown();
@@ -49,7 +49,7 @@ TEST_F(Browser, AndTheClipboardAreLeftAloneByMoviesFromTheWebUntilTheUserActs) {
     host::browsed();
     serve("a/main.zmv", movie(script));
     playUrl("$a/main.zmv");
-    host::sendMouse(player->window(), {.kind = host::MouseInput::Move, .x = 5, .y = 5});
+    host::sendMouse(player->window(), {.kind = host::MouseInput::kMove, .x = 5, .y = 5});
     host::step(100);
     EXPECT_EQ(host::browsed(), Lines{});
     EXPECT_EQ(getClipboardText(), "copied");
@@ -68,7 +68,7 @@ TEST_F(Browser, FindsFilesThatOldMoviesNameInTheirOwnLetters) {
         odc::buildMovie("#movie 5 10x10 12\ngetURL('gr\xC3\xBCn.html', '_blank');\n").bytes;
     player = application.open(writeFile("old.zmv", {old.begin(), old.end()}).c_str());
     host::step(300);
-    EXPECT_EQ(host::browsed(), Lines{"file://" + host::folder(host::Folder::Temporary) + "/gr%C3%BCn.html"});
+    EXPECT_EQ(host::browsed(), Lines{"file://" + host::folder(host::Folder::kTemporary) + "/gr%C3%BCn.html"});
 }
 
 TEST_F(Browser, PostsAFormFromAPageThatTheMovieCannotScript) {

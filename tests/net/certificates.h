@@ -12,7 +12,7 @@
 // anything speaks TLS, since the trusted authorities are read once.
 inline std::string certificate(const std::string& name) {
     static const std::string folder = [] {
-        std::string made = host::folder(host::Folder::Temporary) + "/certificates";
+        std::string made = host::folder(host::Folder::kTemporary) + "/certificates";
         setenv("SSL_CERT_FILE", (made + "/ca.pem").c_str(), 1);
         const std::string script = "mkdir -p '" + made + "' && cd '" + made + R"(' && exec 2>log && set -e
             key='-newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes'

@@ -300,8 +300,8 @@ TEST_F(Files, DialogsOpenOnlyForTheUser) {
             10),
         {});
     trace.clear();
-    host::sendMouse(player->window(), {.kind = host::MouseInput::Move, .x = 5, .y = 5});
-    host::sendMouse(player->window(), {.kind = host::MouseInput::Down, .x = 5, .y = 5, .button = 1});
+    host::sendMouse(player->window(), {.kind = host::MouseInput::kMove, .x = 5, .y = 5});
+    host::sendMouse(player->window(), {.kind = host::MouseInput::kDown, .x = 5, .y = 5, .button = 1});
     host::step(100);
     EXPECT_EQ(trace, "end\ncancel\n");
     const std::vector<std::string> shown = host::shown();

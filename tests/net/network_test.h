@@ -83,11 +83,11 @@ class NetworkTest : public testing::Test {
         return playUrl("$a/main.zmv");
     }
     void click() {
-        host::sendMouse(player->window(), {.kind = host::MouseInput::Down, .button = 1});
+        host::sendMouse(player->window(), {.kind = host::MouseInput::kDown, .button = 1});
         host::step(100);
     }
     std::string writeFile(const std::string& name, const std::string& content) const {
-        const std::string path = host::folder(host::Folder::Temporary) + "/" + name;
+        const std::string path = host::folder(host::Folder::kTemporary) + "/" + name;
         std::filesystem::create_directories(std::filesystem::path(path).parent_path());
         std::ofstream(path, std::ios::binary) << content;
         return path;

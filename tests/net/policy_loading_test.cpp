@@ -97,7 +97,7 @@ TEST_F(Policies, AReplyWithoutHeadersCountsAndIsReported) {
     server.set("c.localhost/crossdomain.xml", policy(kEverybody));  // by no protocol at all
     for (const char* place : {"b/data", "c/data"}) serve(place, "data");
     EXPECT_EQ(play("ask('$b/data'); ask('$c/data');"), "data: data 200\ndata: failed\n");
-    std::ifstream log(host::folder(host::Folder::Data) + "/Logs/policyfiles.txt");
+    std::ifstream log(host::folder(host::Folder::kData) + "/Logs/policyfiles.txt");
     const std::string lines{std::istreambuf_iterator<char>(log), {}};
     EXPECT_NE(lines.find("Warning: The reply with the policy file " + withSites("$b/crossdomain.xml")),
               lines.npos)

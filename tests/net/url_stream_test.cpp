@@ -353,8 +353,8 @@ TEST_F(Loading, EachSandboxHasFilesOrTheNetwork) {
     const std::string script =
         "trace(System.security.sandboxType); ask('$a/web'); ask('file://" + writeFile("text", "file") + "');";
     writeFile("Trusted/movie.zmv", movie(script + "next();"));
-    const std::string folder = host::folder(host::Folder::Temporary);
-    const std::string trustFolder = host::folder(host::Folder::Data) + "/VovadIdevidTrust";
+    const std::string folder = host::folder(host::Folder::kTemporary);
+    const std::string trustFolder = host::folder(host::Folder::kData) + "/VovadIdevidTrust";
     std::filesystem::create_directories(trustFolder);
     std::ofstream(trustFolder + "/tests") << folder << "/Trusted\n";
 

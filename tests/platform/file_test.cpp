@@ -15,11 +15,11 @@ namespace {
 namespace fs = std::filesystem;
 
 TEST(File, ExistingPathForgivesTheCaseOfAToZ) {
-    const std::string root = host::folder(host::Folder::Temporary) + "/Movies";
+    const std::string root = host::folder(host::Folder::kTemporary) + "/Movies";
     fs::create_directories(root + "/Sub");
     for (const char* name : {"/Intro.zmv", "/Sub/Über.ZMV", "/twice.zmv", "/Twice.zmv"})
         std::ofstream(root + name);
-    const std::string lower = host::folder(host::Folder::Temporary) + "/movies";
+    const std::string lower = host::folder(host::Folder::kTemporary) + "/movies";
     const struct {
         std::string path, found;
     } cases[] = {
@@ -38,17 +38,17 @@ TEST(File, ExistingPathForgivesTheCaseOfAToZ) {
 }
 
 TEST(File, FoldersOfTestsLieInTheTemporaryOneUntilChosen) {
-    const std::string temporary = host::folder(host::Folder::Temporary);
+    const std::string temporary = host::folder(host::Folder::kTemporary);
     struct stat info;
     ASSERT_EQ(stat(temporary.c_str(), &info), 0);
     EXPECT_EQ(info.st_mode & 0777, 0700u);
-    EXPECT_EQ(host::folder(host::Folder::Data).rfind(temporary, 0), 0u);
-    host::setFolder(host::Folder::Administrator, "/tmp/admin");
-    EXPECT_EQ(host::folder(host::Folder::Administrator), "/tmp/admin");
+    EXPECT_EQ(host::folder(host::Folder::kData).rfind(temporary, 0), 0u);
+    host::setFolder(host::Folder::kAdministrator, "/tmp/admin");
+    EXPECT_EQ(host::folder(host::Folder::kAdministrator), "/tmp/admin");
 }
 
 TEST(File, FirstDownloadMarkStays) {
-    const std::string path = host::folder(host::Folder::Temporary) + "/file";
+    const std::string path = host::folder(host::Folder::kTemporary) + "/file";
     EXPECT_FALSE(host::markDownloaded(path, "http://a.test/file", ""));
     std::ofstream(path) << "x";
     EXPECT_TRUE(host::markDownloaded(path, "http://a.test/file", nullptr));

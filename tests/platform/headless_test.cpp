@@ -98,14 +98,14 @@ TEST(Headless, AProgramHearsItsUserAndShowsPixels) {
     EXPECT_TRUE(host::isActive(sketch.window));
     host::redrawn(sketch.window);
 
-    host::sendMouse(sketch.window, {.kind = host::MouseInput::Down, .x = 50, .y = 60, .button = 1});
+    host::sendMouse(sketch.window, {.kind = host::MouseInput::kDown, .x = 50, .y = 60, .button = 1});
     EXPECT_EQ(host::buttons(), 1u);
     EXPECT_EQ(host::redrawn(sketch.window), (std::vector<host::Box>{{46, 56, 8, 8}}));
     const host::Pixels& frame = host::frame(sketch.window);
     auto pixel = [&](int x, int y) { return frame.data[y * (frame.rowBytes / 4) + x] & 0xFFFFFF; };
     EXPECT_EQ(pixel(46, 56), 0xFF0000u);
     EXPECT_EQ(pixel(45, 56), 0xFFFFFFu);
-    host::sendMouse(sketch.window, {.kind = host::MouseInput::Up, .x = 250, .y = 60, .button = 1});
+    host::sendMouse(sketch.window, {.kind = host::MouseInput::kUp, .x = 250, .y = 60, .button = 1});
     int x, y;
     EXPECT_FALSE(host::pointer(sketch.window, &x, &y));
 
@@ -190,8 +190,8 @@ TEST(Headless, EachStepPullsItsSound) {
 }
 
 TEST(Headless, DialogsTakeOnePreparedAnswer) {
-    std::vector<host::Field> fields = {{host::Field::Text, "", "Where?"},
-                                       {host::Field::Required, "Address", ""}};
+    std::vector<host::Field> fields = {{host::Field::kText, "", "Where?"},
+                                       {host::Field::kRequired, "Address", ""}};
     const Lines buttons = {"Browse...", "Open"};
     host::shown();
     host::answer(1, {"http://a.test/"});

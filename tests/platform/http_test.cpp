@@ -35,7 +35,7 @@ class SilentServer {
         return transfer;
     }
     static void poll(const Transfer& transfer) {
-        ASSERT_EQ(host::pollHttp(transfer.get()), host::HttpState::Running);
+        ASSERT_EQ(host::pollHttp(transfer.get()), host::HttpState::kRunning);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     int bytesHere() {

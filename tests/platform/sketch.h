@@ -44,7 +44,7 @@ class Sketch : public host::WindowEvents {
     }
 
     void mouse(const host::MouseInput& input) override {
-        if (input.kind != host::MouseInput::Move || host::buttons()) {
+        if (input.kind != host::MouseInput::kMove || host::buttons()) {
             constexpr const char* kKinds[] = {"drag", "press", "release", "wheel", "leave"};
             heard.push_back(std::string(kKinds[input.kind]) + " " + std::to_string(input.x) + "," +
                             std::to_string(input.y) + " " + std::to_string(input.button + input.wheel));

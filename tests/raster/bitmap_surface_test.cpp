@@ -149,6 +149,6 @@ TEST(BitmapSurface, HalfLevelsFollowChanges) {
     EXPECT_EQ(at(*s.halfLevel, 3, 3), 0xFF202020u);
     EXPECT_EQ(at(*s.halfLevel, 0, 0), 0xFF000008u);
     EXPECT_NE(at(*s.halfLevel->halfLevel, 1, 1), 0xFF000058u);
-    s.destroyChain();
+    s.release();
     EXPECT_EQ(s.halfLevel, nullptr);
 }

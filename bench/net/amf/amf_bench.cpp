@@ -42,7 +42,7 @@ Lines duktape() {
 
 StandalonePlayer* open(Application& application, const char* file, odc::Language language) {
     const odc::Movie movie = odc::buildMovie(readFile(file), ".", language);
-    const std::string path = host::folder(host::Folder::Temporary) + "/bench.zmv";
+    const std::string path = host::folder(host::Folder::kTemporary) + "/bench.zmv";
     std::ofstream(path, std::ios::binary)
         .write(reinterpret_cast<const char*>(movie.bytes.data()), std::ssize(movie.bytes));
     return application.open(path.c_str());

@@ -72,9 +72,7 @@ std::unique_ptr<UrlRequest> URLRequestObject::makeRequest(NavigationKind kind, c
 
     request.flags = posts ? UrlRequest::kPost : UrlRequest::kGet;
     if (posts) {
-        request.postLength = uint32_t(body->size());
-        request.postData = std::make_unique<uint8_t[]>(body->size());
-        std::ranges::copy(*body, request.postData.get());
+        request.setPostData(*body);
         request.headers.assign(
             buildVariablesRequest(contentType ? contentType->toUTF8() : "", *headers).c_str());
     }

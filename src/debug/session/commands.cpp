@@ -296,7 +296,7 @@ void DebuggerSession::dispatchTag(const std::string& text) {
         {"TOGGLE", "PLAY", Command::kPlay},         {"TOGGLE", "LOOP", Command::kLoop},
     };
     XmlToken<char> token;
-    if (XmlTokenizer<char>(text.c_str(), {}).next(&token) != XmlResult::token) return;
+    if (XmlTokenizer<char>(text.c_str(), {}).next(&token) != XmlResult::kToken) return;
     auto value = [&token](const char* name) -> const char* {
         const std::string* found = token.attribute(name);
         return found ? found->c_str() : nullptr;

@@ -19,7 +19,7 @@ char16_t decode(uint16_t code, bool wide, bool shiftJis) {
     if (code < 0x80 || (wide && !shiftJis)) return code;
     const char bytes[] = {static_cast<char>(code > 255 ? code >> 8 : code), static_cast<char>(code), 0};
     const int narrow = isDoubleByteSystem() ? kEncodingWindows1252 : kEncodingSystemScript;
-    const OwnedText text(convertToUtf8(bytes, shiftJis ? kEncodingShiftJis : narrow, code > 255 ? 2 : 1));
+    const OwnedText text = convertToUtf8(bytes, shiftJis ? kEncodingShiftJis : narrow, code > 255 ? 2 : 1);
     char16_t unit = 0xFFFF, second;
     if (text) utf8CharToUtf16(text.get(), strlen(text.get()), &unit, &second);
     return unit;

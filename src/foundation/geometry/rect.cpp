@@ -66,12 +66,6 @@ Point Rect::getCorner(int i) const {
     return {i == 1 || i == 2 ? xmax : xmin, i >= 2 ? ymax : ymin};
 }
 
-bool Rect::nearlyEqual(const Rect& b, int32_t tolerance) const {
-    if (isEmpty() || b.isEmpty()) return isEmpty() == b.isEmpty();
-    auto near = [tolerance](int32_t p, int32_t q) { return std::llabs(int64_t(p) - q) <= tolerance; };
-    return near(xmin, b.xmin) && near(xmax, b.xmax) && near(ymin, b.ymin) && near(ymax, b.ymax);
-}
-
 bool Rect::nearlyEqualRaw(const int32_t* a, const int32_t* b, int32_t tolerance, int count) {
     for (int i = 0; i < count; i++) {
         if (std::llabs(int64_t(a[i]) - b[i]) > tolerance) return false;

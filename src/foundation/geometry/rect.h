@@ -36,7 +36,6 @@ struct Rect {
     void unionWith(const Rect& b, Rect* out) const;
 
     Point getCorner(int i) const;  // 0 to 3: clockwise from (xmin, ymin)
-    bool nearlyEqual(const Rect& b, int32_t tolerance) const;
 
     // Compares `count` consecutive words, as they are: the sides of two rectangles, or the fields of two
     // matrices in fixed form.

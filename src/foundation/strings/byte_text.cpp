@@ -10,30 +10,30 @@ constexpr size_t kLongestText = 0x3FFFFFFF;
 
 }  // namespace
 
-char* allocString(size_t n) {
-    return n < kLongestText ? new (std::nothrow) char[n + 1]() : nullptr;
+OwnedText allocString(size_t n) {
+    return OwnedText(n < kLongestText ? new (std::nothrow) char[n + 1]() : nullptr);
 }
 
-char* copyStringN(const char* s, size_t n) {
+OwnedText copyStringN(const char* s, size_t n) {
     if (!s || n >= kLongestText) return nullptr;
-    char* copy = new (std::nothrow) char[n + 1];
+    OwnedText copy(new (std::nothrow) char[n + 1]);
     if (!copy) return nullptr;
-    memcpy(copy, s, n);
+    memcpy(copy.get(), s, n);
     copy[n] = 0;
     return copy;
 }
 
-char* copyString(const char* s) {
+OwnedText copyString(const char* s) {
     return s ? copyStringN(s, strlen(s)) : nullptr;
 }
 
-char* concatStrings(const char* a, const char* b) {
+OwnedText concatStrings(const char* a, const char* b) {
     if (!a || !b) return nullptr;
     size_t first = strlen(a), second = strlen(b);
-    char* joined = allocString(first + second);
+    OwnedText joined = allocString(first + second);
     if (!joined) return nullptr;
-    memcpy(joined, a, first);
-    memcpy(joined + first, b, second);
+    memcpy(joined.get(), a, first);
+    memcpy(joined.get() + first, b, second);
     return joined;
 }
 

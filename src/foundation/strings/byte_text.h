@@ -6,18 +6,14 @@
 
 // Routines on NUL-terminated byte texts. "No case" folds only the letters A to Z.
 //
-// New texts belong to the caller, who frees them with operator delete[]; they are null when there is no
-// memory. Null arguments give null, false or 0.
+// New texts are null when there is no memory. Null arguments give null, false or 0.
 
-using OwnedText = std::unique_ptr<char[]>;  // holds such a text
+using OwnedText = std::unique_ptr<char[]>;
 
-char* copyString(const char* s);
-inline OwnedText ownedCopy(const char* s) {
-    return OwnedText(copyString(s));
-}
-char* copyStringN(const char* s, size_t n);  // exactly n bytes
-char* allocString(size_t n);                 // n + 1 zero bytes
-char* concatStrings(const char* a, const char* b);
+OwnedText copyString(const char* s);
+OwnedText copyStringN(const char* s, size_t n);  // exactly n bytes
+OwnedText allocString(size_t n);                 // n + 1 zero bytes
+OwnedText concatStrings(const char* a, const char* b);
 
 const char* findChar(const char* s, char c);
 

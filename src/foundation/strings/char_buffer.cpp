@@ -26,7 +26,7 @@ void appendEscape(CharBuffer* out, char c) {
 }  // namespace
 
 CharBuffer& CharBuffer::operator=(const CharBuffer& from) {
-    if (&from != this) assignN(from.bytes, from.size);
+    if (&from != this) assignN(from.bytes_, from.size_);
     return *this;
 }
 
@@ -37,32 +37,27 @@ CharBuffer& CharBuffer::operator=(CharBuffer&& from) noexcept {
 }
 
 void CharBuffer::swap(CharBuffer& b) noexcept {
-    std::swap(bytes, b.bytes);
-    std::swap(size, b.size);
-    std::swap(room, b.room);
+    std::swap(bytes_, b.bytes_);
+    std::swap(size_, b.size_);
+    std::swap(room_, b.room_);
 }
 
 void CharBuffer::clear() {
-    delete[] bytes;
-    bytes = nullptr;
-    size = room = 0;
-}
-
-char* CharBuffer::release() {
-    size = room = 0;
-    return std::exchange(bytes, nullptr);
+    delete[] bytes_;
+    bytes_ = nullptr;
+    size_ = room_ = 0;
 }
 
 bool CharBuffer::reserve(uint32_t capacity) {
-    if (bytes && capacity <= room) return true;
+    if (bytes_ && capacity <= room_) return true;
     if (capacity > kLargestRoom) return false;
     char* larger = new (std::nothrow) char[size_t(capacity) + 1];
     if (!larger) return false;
-    if (size) memcpy(larger, bytes, size);
-    larger[size] = 0;
-    delete[] bytes;
-    bytes = larger;
-    room = capacity;
+    if (size_) memcpy(larger, bytes_, size_);
+    larger[size_] = 0;
+    delete[] bytes_;
+    bytes_ = larger;
+    room_ = capacity;
     return true;
 }
 
@@ -81,22 +76,22 @@ void CharBuffer::append(const char* s) {
 }
 
 void CharBuffer::appendN(const char* s, uint32_t n) {
-    if (n > kLargestRoom - size) return;
-    if (!bytes || n > room - size) {
+    if (n > kLargestRoom - size_) return;
+    if (!bytes_ || n > room_ - size_) {
         // The text may be our own, so the old bytes live until it is copied.
         CharBuffer larger;
-        uint32_t wanted = std::max(size + n, std::min(kLargestRoom, room + room / 2 + 15));
-        if (!larger.reserve(wanted) && !larger.reserve(size + n)) return;
-        if (size) memcpy(larger.bytes, bytes, size);
-        memcpy(larger.bytes + size, s, n);
-        larger.size = size + n;
-        larger.bytes[larger.size] = 0;
+        uint32_t wanted = std::max(size_ + n, std::min(kLargestRoom, room_ + room_ / 2 + 15));
+        if (!larger.reserve(wanted) && !larger.reserve(size_ + n)) return;
+        if (size_) memcpy(larger.bytes_, bytes_, size_);
+        memcpy(larger.bytes_ + size_, s, n);
+        larger.size_ = size_ + n;
+        larger.bytes_[larger.size_] = 0;
         swap(larger);
         return;
     }
-    memmove(bytes + size, s, n);
-    size += n;
-    bytes[size] = 0;
+    memmove(bytes_ + size_, s, n);
+    size_ += n;
+    bytes_[size_] = 0;
 }
 
 void CharBuffer::appendInt(int32_t value, int radix) {
@@ -123,7 +118,7 @@ void CharBuffer::appendFormatV(const char* f, const FormatArgument* arguments, s
         f++;
     }
     made.append(f);
-    appendN(made.text(), made.size);
+    appendN(made.text(), made.size_);
 }
 
 void CharBuffer::appendArgument(char directive, const FormatArgument& argument) {
@@ -172,9 +167,9 @@ void CharBuffer::appendArgument(char directive, const FormatArgument& argument) 
 }
 
 void CharBuffer::truncate(uint32_t n) {
-    if (n >= size) return;
-    size = n;
-    bytes[n] = 0;
+    if (n >= size_) return;
+    size_ = n;
+    bytes_[n] = 0;
 }
 
 bool CharBuffer::equals(const char* s) const {
@@ -184,7 +179,7 @@ bool CharBuffer::equals(const char* s) const {
 void CharBuffer::appendUrlEncoded(const char* s, int movieVersion, bool spaceAsPlus, bool useCodePage) {
     if (!s) return;
     OwnedText converted;
-    if (movieVersion > 5 && useCodePage) converted.reset(convertFromUtf8(s, kEncodingSystemScript));
+    if (movieVersion > 5 && useCodePage) converted = convertFromUtf8(s, kEncodingSystemScript);
     for (const char* c = converted ? converted.get() : s; *c; c++) {
         if (isLetterOrDigit(*c)) {
             appendChar(*c);

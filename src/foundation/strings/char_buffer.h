@@ -32,9 +32,9 @@ class CharBuffer {
   public:
     CharBuffer() = default;
     explicit CharBuffer(uint32_t capacity) { reserve(capacity); }
-    CharBuffer(const CharBuffer& from) { assignN(from.bytes, from.size); }
+    CharBuffer(const CharBuffer& from) { assignN(from.bytes_, from.size_); }
     CharBuffer(CharBuffer&& from) noexcept { swap(from); }
-    ~CharBuffer() { delete[] bytes; }
+    ~CharBuffer() { delete[] bytes_; }
     CharBuffer& operator=(const CharBuffer& from);
     CharBuffer& operator=(CharBuffer&& from) noexcept;
 
@@ -44,23 +44,22 @@ class CharBuffer {
         return b;
     }
 
-    const char* text() const { return bytes ? bytes : ""; }
-    char* data() { return bytes; }  // to change bytes in place; null when there are none
-    uint32_t length() const { return size; }
-    uint32_t capacity() const { return room; }
-    bool isEmpty() const { return size == 0; }
+    const char* text() const { return bytes_ ? bytes_ : ""; }
+    char* data() { return bytes_; }  // to change bytes in place; null when there are none
+    uint32_t length() const { return size_; }
+    uint32_t capacity() const { return room_; }
+    bool isEmpty() const { return size_ == 0; }
 
     void assign(const char* s);
     void assignN(const char* s, uint32_t n);
-    void clear();     // no bytes
-    char* release();  // hands the text over (operator delete[]); null when there is none
+    void clear();  // no bytes
 
     void append(const char* s);
     void appendN(const char* s, uint32_t n);
     void appendChar(char c) {
-        if (size < room) {
-            bytes[size++] = c;
-            bytes[size] = 0;
+        if (size_ < room_) {
+            bytes_[size_++] = c;
+            bytes_[size_] = 0;
         } else {
             appendN(&c, 1);
         }
@@ -87,7 +86,7 @@ class CharBuffer {
     bool reserve(uint32_t capacity);
 
     bool equals(const char* s) const;  // exact
-    bool equalsBuffer(const CharBuffer& b) const { return equals(b.bytes); }
+    bool equalsBuffer(const CharBuffer& b) const { return equals(b.bytes_); }
 
     // Letters and digits stay, every other byte becomes %XX.
     void appendUrlEncoded(const char* s, int movieVersion, bool spaceAsPlus, bool useCodePage);
@@ -98,6 +97,6 @@ class CharBuffer {
     void appendArgument(char directive, const FormatArgument& argument);
     void swap(CharBuffer& b) noexcept;
 
-    char* bytes = nullptr;
-    uint32_t size = 0, room = 0;  // without the NUL
+    char* bytes_ = nullptr;
+    uint32_t size_ = 0, room_ = 0;  // without the NUL
 };

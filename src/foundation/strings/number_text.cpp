@@ -180,7 +180,7 @@ bool parseBoolString(const char* s) {
     return equalsNoCase(s, "true") || equalsNoCase(s, "yes");
 }
 
-char* intToStringRadix(int32_t value, int radix) {
+OwnedText intToStringRadix(int32_t value, int radix) {
     if (radix < 2 || radix > 36) return nullptr;
     char text[34];
     return copyStringN(text, size_t(std::to_chars(text, text + sizeof text, value, radix).ptr - text));
@@ -212,7 +212,7 @@ int formatNumber(double value, char out[kNumberTextRoom]) {
     return int(end - out);
 }
 
-char* numberToString(double value) {
+OwnedText numberToString(double value) {
     char text[kNumberTextRoom];
     return copyStringN(text, size_t(formatNumber(value, text)));
 }

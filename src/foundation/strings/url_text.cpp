@@ -35,7 +35,7 @@ const char* appendConvertedRun(const char* position, CharBuffer* out, const UrlD
     for (int byte; (byte = escapedByte(position)) > 0 && !isKept(byte, options); position += 3) {
         run.appendChar(char(byte));
     }
-    OwnedText converted(convertToUtf8(run.text(), kEncodingSystemScript));
+    const OwnedText converted = convertToUtf8(run.text(), kEncodingSystemScript);
     out->append(converted ? converted.get() : run.text());
     return position;
 }
@@ -73,13 +73,13 @@ bool pathEscapesRoot(const char* path, bool stopAtQuery) {
     return false;
 }
 
-char* escapeNonAsciiCopy(const char* s) {
+OwnedText escapeNonAsciiCopy(const char* s) {
     if (!s) return nullptr;
     size_t length = 0;
     for (const char* c = s; *c; c++) length += *c < 0 ? 3 : 1;
-    char* copy = allocString(length);
+    OwnedText copy = allocString(length);
     if (!copy) return nullptr;
-    for (char* to = copy; *s; s++) {
+    for (char* to = copy.get(); *s; s++) {
         if (*s < 0) {
             *to++ = '%';
             *to++ = hexDigit(uint8_t(*s) >> 4);

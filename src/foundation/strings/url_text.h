@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
 
 // Escapes in URL texts.
@@ -11,8 +12,8 @@ std::string decodeEscapes(const std::string& text);  // "%2F" becomes "/", and s
 // True when ".." leads above the start of the path, also when written with escapes.
 bool pathEscapesRoot(const char* path, bool stopAtQuery);
 
-// A new text with every byte from 0x80 on as %XX (operator delete[]); null for null.
-char* escapeNonAsciiCopy(const char* s);
+// A new text with every byte from 0x80 on as %XX; null for null.
+OwnedText escapeNonAsciiCopy(const char* s);
 
 struct UrlDecodeOptions {
     int movieVersion = 0;

@@ -9,8 +9,8 @@
 #include "foundation/strings/letter_case.h"
 
 bool systemLeadBytes[256] = {};
-char* (*platformConvertToUtf8)(const char* text, int encoding) = nullptr;
-char* (*platformConvertFromUtf8)(const char* text, int encoding) = nullptr;
+OwnedText (*platformConvertToUtf8)(const char* text, int encoding) = nullptr;
+OwnedText (*platformConvertFromUtf8)(const char* text, int encoding) = nullptr;
 
 namespace {
 
@@ -53,16 +53,16 @@ size_t utf8LengthOf(const char16_t* s, size_t count) {
 
 // A new text of `count` units, each read by unitOf(i).
 template <class UnitOf>
-char* encodeUtf8(size_t count, UnitOf unitOf) {
+OwnedText encodeUtf8(size_t count, UnitOf unitOf) {
     size_t length = 0;
-    char* out = nullptr;
+    OwnedText out;
     for (bool writing : {false, true}) {  // measures first
         if (writing && !(out = allocString(length))) return nullptr;
         size_t at = 0;
         for (size_t i = 0; i < count; i++) {
             char bytes[4];
             int n = utf16CharToUtf8(unitOf(i), i + 1 < count ? unitOf(i + 1) : u'\0', bytes, bytes + 4);
-            if (writing) memcpy(out + at, bytes, size_t(n));
+            if (writing) memcpy(out.get() + at, bytes, size_t(n));
             at += size_t(n);
             if (n == 4) i++;
         }
@@ -71,11 +71,11 @@ char* encodeUtf8(size_t count, UnitOf unitOf) {
     return out;
 }
 
-char* utf8ToWindows1252(const char* s) {
+OwnedText utf8ToWindows1252(const char* s) {
     size_t available = strlen(s);
-    char* out = allocString(available);
+    OwnedText out = allocString(available);
     if (!out) return nullptr;
-    for (char* to = out; available;) {
+    for (char* to = out.get(); available;) {
         char16_t unit, second;
         int used = utf8CharToUtf16(s, available, &unit, &second);
         s += used;
@@ -209,31 +209,25 @@ size_t utf16ToUtf8(const char16_t* in, size_t count, char* out, size_t room) {
     return size_t(to - out);
 }
 
-char16_t* utf8ToUtf16Alloc(const char* s, size_t count, size_t* unitCount) {
-    if (!s || count > 0x3FFFFFFF) return nullptr;
-    char16_t* out = new (std::nothrow) char16_t[count + 1];  // a character never has more units than bytes
-    if (!out) return nullptr;
-    size_t length = utf8ToUtf16(s, count, out, count);
-    out[length] = 0;
-    if (unitCount) *unitCount = length;
+std::unique_ptr<char16_t[]> utf8ToUtf16Alloc(const char* s) {
+    const size_t count = s ? strlen(s) : SIZE_MAX;
+    if (count > 0x3FFFFFFF) return nullptr;
+    // A character never has more units than bytes.
+    std::unique_ptr<char16_t[]> out(new (std::nothrow) char16_t[count + 1]);
+    if (out) out[utf8ToUtf16(s, count, out.get(), count)] = 0;
     return out;
 }
 
-char16_t* utf8ToUtf16Alloc(const char* s) {
-    return s ? utf8ToUtf16Alloc(s, strlen(s), nullptr) : nullptr;
-}
-
-char* utf16ToUtf8Alloc(const char16_t* s, bool byteSwap) {
+OwnedText utf16ToUtf8Alloc(const char16_t* s) {
     if (!s) return nullptr;
     const size_t count = utf16Length(s);
-    if (byteSwap) return encodeUtf8(count, [&](size_t i) { return char16_t(s[i] << 8 | s[i] >> 8); });
     const size_t length = utf8LengthOf(s, count);
-    char* out = allocString(length);
-    if (out) utf16ToUtf8(s, count, out, length);
+    OwnedText out = allocString(length);
+    if (out) utf16ToUtf8(s, count, out.get(), length);
     return out;
 }
 
-char* convertToUtf8(const char* text, int encoding, size_t length) {
+OwnedText convertToUtf8(const char* text, int encoding, size_t length) {
     if (!text) return nullptr;
     if (encoding == kEncodingUtf16Big || encoding == kEncodingUtf16Little) {
         return encodeUtf8(countUnits(text, length),
@@ -247,11 +241,11 @@ char* convertToUtf8(const char* text, int encoding, size_t length) {
             return c >= 0x80 && c < 0xA0 ? kWindows1252[c - 0x80] : char16_t(c);
         });
     }
-    OwnedText ended(copyStringN(text, length));
+    const OwnedText ended = copyStringN(text, length);
     return platformConvertToUtf8 && ended ? platformConvertToUtf8(ended.get(), encoding) : nullptr;
 }
 
-char* convertFromUtf8(const char* text, int encoding) {
+OwnedText convertFromUtf8(const char* text, int encoding) {
     if (!text) return nullptr;
     if (encoding == kEncodingUtf8) return copyString(text);
     if (isLatin(encoding, reinterpret_cast<void*>(platformConvertFromUtf8))) return utf8ToWindows1252(text);

@@ -2,11 +2,14 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+
+#include "foundation/strings/byte_text.h"
 
 // UTF-8 and UTF-16, and the way from other encodings to UTF-8.
 //
-// Malformed input becomes U+FFFD and never more bytes than are there are read. New texts belong to the caller
-// (operator delete[]); they are null when there is no memory.
+// Malformed input becomes U+FFFD and never more bytes than are there are read. New texts are null when there
+// is no memory.
 
 uint32_t utf16Length(const char16_t* s);                 // 0 for null
 int utf16Compare(const char16_t* a, const char16_t* b);  // difference of the first units that differ
@@ -26,9 +29,8 @@ int utf8SequenceLength(uint8_t lead);  // 1 to 4; 1 for a byte that starts no se
 size_t utf8ToUtf16(const char* in, size_t count, char16_t* out, size_t room);
 size_t utf16ToUtf8(const char16_t* in, size_t count, char* out, size_t room);
 
-char16_t* utf8ToUtf16Alloc(const char* s);
-char16_t* utf8ToUtf16Alloc(const char* s, size_t count, size_t* unitCount);
-char* utf16ToUtf8Alloc(const char16_t* s, bool byteSwap = false);
+std::unique_ptr<char16_t[]> utf8ToUtf16Alloc(const char* s);
+OwnedText utf16ToUtf8Alloc(const char16_t* s);
 
 enum TextEncoding {
     kEncodingUtf8 = 0,
@@ -43,13 +45,13 @@ enum TextEncoding {
 
 // A new text, or null when the encoding is unknown. The input ends at a NUL, a 16-bit one for UTF-16, or
 // after `length` bytes. UTF-16 from outside needs the length: its number of bytes may be odd.
-char* convertToUtf8(const char* text, int encoding, size_t length = SIZE_MAX);
-char* convertFromUtf8(const char* text, int encoding);  // 8-bit encodings; "?" for what they do not have
+OwnedText convertToUtf8(const char* text, int encoding, size_t length = SIZE_MAX);
+OwnedText convertFromUtf8(const char* text, int encoding);  // 8-bit encodings; "?" for what they do not have
 
 // What needs the platform's tables: encodings from 4 on. The shell sets both; without them the scripts of the
 // keyboard and the system are Windows-1252.
-extern char* (*platformConvertToUtf8)(const char* text, int encoding);
-extern char* (*platformConvertFromUtf8)(const char* text, int encoding);
+extern OwnedText (*platformConvertToUtf8)(const char* text, int encoding);
+extern OwnedText (*platformConvertFromUtf8)(const char* text, int encoding);
 
 // The bytes that begin a character of two bytes in the system's script: none, unless the shell says so.
 extern bool systemLeadBytes[256];

@@ -27,7 +27,7 @@ struct H264Decoder::State {
     void endUnit();
     bool isFitToShow() const;
     void transfer(H264StateStream& stream, bool& isSound) {
-        stream.plain(threading, threadCount, deblocking, status, options);
+        stream.plain(threading, threadCount, status);
         isSound = core.transfer(stream, current);
     }
 
@@ -37,9 +37,7 @@ struct H264Decoder::State {
     H264PictureInfo info{};
     Threading threading = Threading::kAutomatic;
     unsigned threadCount = std::min(codecCpuCount(), kMaxThreads);
-    Deblocking deblocking = Deblocking::kAll;
     uint32_t status = 0;
-    Options options;
 };
 
 // --- The stream
@@ -50,35 +48,28 @@ void H264Decoder::State::applySettings() {
                                                            : Threading::kNone;
     Core::Settings& settings = core.settings;
     settings.decodeSlices = true;
-    settings.threads = wanted == Threading::kPictures ? Core::Threads::Pictures
-                       : wanted == Threading::kSlices ? Core::Threads::Slices
-                                                      : Core::Threads::None;
+    settings.threads = wanted == Threading::kPictures ? Core::Threads::kPictures
+                       : wanted == Threading::kSlices ? Core::Threads::kSlices
+                                                      : Core::Threads::kNone;
     settings.threadCount = threadCount;
-    settings.deblock = deblocking == Deblocking::kNone         ? Core::Deblock::None
-                       : deblocking == Deblocking::kReferences ? Core::Deblock::References
-                                                               : Core::Deblock::All;
-    settings.eightBitOutput = true;
-    settings.immediateOutput = options.givesAtOnce;
-    settings.directOutput = true;
 }
 
 // Takes over what happened in the core; true when the caller should look before more data is fed.
 bool H264Decoder::State::collect() {
     const uint32_t events = core.statusAndClear();
     const bool decodes = core.settings.decodeSlices;
-    const bool isQuiet = decodes && options.keepsSetsQuiet;
-    if (events & Core::UnitDone) status |= kUnit;
-    if (events & Core::SliceTaken) status |= kSliceData;
-    if (!isQuiet && events & Core::SequenceSetParsed) status |= kSequenceSet;
-    if (!isQuiet && events & Core::PictureSetParsed) status |= kPictureSet;
+    if (events & Core::kUnitDone) status |= kUnit;
+    if (events & Core::kSliceTaken) status |= kSliceData;
+    if (events & Core::kSequenceSetParsed) status |= kSequenceSet;
+    if (events & Core::kPictureSetParsed) status |= kPictureSet;
 
-    const bool isNewSequence = !isQuiet && events & Core::SequenceSetParsed;
-    const bool isReady = events & Core::PictureReady && (decodes || isNewSequence);
+    const bool isNewSequence = events & Core::kSequenceSetParsed;
+    const bool isReady = events & Core::kPictureReady && (decodes || isNewSequence);
     if (isReady && !current && (current = core.popOutput())) {
         status |= kPictureTaken | kSequenceSet | kPictureSet;
         if (current->damaged) status |= kDamaged;
         if (!current->skipped) status |= kDecoded;
-        if (events & Core::PayloadsReady) status |= kPayloads;
+        if (events & Core::kPayloadsReady) status |= kPayloads;
     }
     return isNewSequence || isReady;
 }
@@ -201,17 +192,8 @@ void H264Decoder::setTag(std::span<const uint8_t> tag) {
         false);
 }
 
-uint32_t H264Decoder::status() const {
-    return state_->status;
-}
-
 uint32_t H264Decoder::takeStatus() {
     return std::exchange(state_->status, 0);
-}
-
-void H264Decoder::setOptions(Options options) {
-    state_->options = options;
-    state_->core.settings.immediateOutput = options.givesAtOnce;
 }
 
 void H264Decoder::setThreading(Threading threading) {
@@ -224,11 +206,6 @@ void H264Decoder::setThreadCount(unsigned count) {
     state_->applySettings();
 }
 
-void H264Decoder::setDeblocking(Deblocking deblocking) {
-    state_->deblocking = deblocking;
-    state_->applySettings();
-}
-
 // --- The current picture
 
 const H264FormatInfo* H264Decoder::format() {
@@ -237,7 +214,7 @@ const H264FormatInfo* H264Decoder::format() {
                                  : state.current                   ? state.current->sps.get()
                                                                    : nullptr;
     if (!sps) return nullptr;
-    h264FillFormat(*sps, state.options.countsFields, state.format);
+    h264FillFormat(*sps, state.format);
     return &state.format;
 }
 
@@ -251,19 +228,13 @@ const H264PictureInfo* H264Decoder::pictureInfo() {
     State& state = *state_;
     const H264FrameStore* const picture = state.current;
     if (!picture || !state.core.activeSps()) return nullptr;
-    const auto count = uint32_t(picture->orderCount());
-    state.info.orderCount = state.options.countsFields ? count : count >> 1;
+    state.info.orderCount = uint32_t(picture->orderCount()) >> 1;
     state.info.codingType[0] = state.info.codingType[1] = kCodingTypes[picture->firstSliceType];
     if (picture->picStruct < std::size(kDisplay)) {
         state.info.structure = kDisplay[picture->picStruct].structure;
         state.info.progressive = kDisplay[picture->picStruct].progressive;
     }
     return &state.info;
-}
-
-const H264SeqParamSet* H264Decoder::sequenceSet() const {
-    const H264SeqParamSet* sps = state_->current ? state_->current->sps.get() : state_->core.activeSps();
-    return sps && sps->vuiPresent ? sps : nullptr;
 }
 
 std::span<const uint8_t> H264Decoder::tag() const {
@@ -279,8 +250,8 @@ std::span<const H264SeiPayload> H264Decoder::payloads() const {
 // 8-bit 4:2:0 frames with square samples that start at the origin.
 bool H264Decoder::State::isFitToShow() const {
     const H264SeqParamSet* sps = core.activeSps();
-    return core.settings.directOutput && sps && sps->bitDepthLuma == 8 && sps->bitDepthChroma == 8 &&
-           sps->frameMbsOnly && !(sps->vuiPresent && sps->vui.aspectRatioIdc >= 2) &&
+    return sps && sps->bitDepthLuma == 8 && sps->bitDepthChroma == 8 && sps->frameMbsOnly &&
+           !(sps->vuiPresent && sps->vui.aspectRatioIdc >= 2) &&
            !(sps->frameCropping && (sps->cropLeft || sps->cropRight || sps->cropTop)) &&
            sps->chromaFormatIdc == 1;
 }
@@ -294,7 +265,7 @@ bool H264Decoder::planesToShow(H264PlaneSet* out) {
 void H264Decoder::planesAsCoded(H264PlaneSet* out) {
     H264FrameStore* const picture = state_->current;
     if (!picture) return;
-    const H264PictureRecord& frame = picture->pictures[H264Frame];
+    const H264PictureRecord& frame = picture->pictures[kH264Frame];
     for (int plane = 0; plane < 3; plane++) {
         out->planes[plane] = frame.planes[plane];
         out->strides[plane] = int32_t(frame.strides[plane]);

@@ -44,8 +44,6 @@ struct H264SeiPayload {
     uint32_t length;
 };
 
-struct H264SeqParamSet;
-
 // The H.264 decoder as the media pipeline sees it. Open it and configure it. Feed NAL units, each behind a
 // start code, to `decode` until all bytes are consumed, looking at the status after each call, and call
 // `drain` at the end until it answers false. Opened again it keeps its memory for the stream that follows;
@@ -73,12 +71,6 @@ class H264Decoder {
         kDamaged = 0x1000000,
     };
     enum class Threading { kNone, kSlices, kPictures, kAutomatic };
-    enum class Deblocking { kNone, kAll, kReferences };
-    struct Options {
-        bool keepsSetsQuiet = false;  // parameter sets are no event
-        bool countsFields = false;    // in frame rates and order counts
-        bool givesAtOnce = false;     // pictures come out as soon as their turn has come
-    };
 
     H264Decoder();
     ~H264Decoder();
@@ -95,18 +87,14 @@ class H264Decoder {
     // Comes out with the next picture whose first slice is still to be fed; at most 256 bytes.
     void setTag(std::span<const uint8_t> tag);
 
-    uint32_t status() const;
     uint32_t takeStatus();
 
-    void setOptions(Options options);
     void setThreading(Threading threading);
     void setThreadCount(unsigned count);
-    void setDeblocking(Deblocking deblocking);
 
     // --- The current picture. Null and empty: there is none, or it has no such thing.
     const H264FormatInfo* format();  // while only sets are taken in: what they tell
     const H264PictureInfo* pictureInfo();
-    const H264SeqParamSet* sequenceSet() const;  // if it has usability information
     std::span<const uint8_t> tag() const;
     std::span<const H264SeiPayload> payloads() const;
     // False: the planes cannot be shown as they are, and must be copied.

@@ -55,7 +55,7 @@ H264DisplaySize h264DisplaySize(const H264SeqParamSet& sps) {
     return size;
 }
 
-void h264FillFormat(const H264SeqParamSet& sps, bool countsFields, H264FormatInfo& info) {
+void h264FillFormat(const H264SeqParamSet& sps, H264FormatInfo& info) {
     const H264VuiParams& vui = sps.vui;
     H264DisplaySize size = h264DisplaySize(sps);
     uint32_t idc = sps.vuiPresent ? vui.aspectRatioIdc : 0;
@@ -88,7 +88,6 @@ void h264FillFormat(const H264SeqParamSet& sps, bool countsFields, H264FormatInf
         info.rateNumerator = 60000;
         info.rateDenominator = 2002;
     }
-    if (countsFields) info.rateDenominator /= 2;
 
     bool signalType = sps.vuiPresent && vui.videoSignalTypePresent;
     bool colours = signalType && vui.colourDescriptionPresent;
@@ -101,7 +100,7 @@ void h264FillFormat(const H264SeqParamSet& sps, bool countsFields, H264FormatInf
 
 void h264CopyPicture(const H264FrameStore& store, const H264PlaneSet& to) {
     const H264SeqParamSet& sps = *store.sps;
-    const H264PictureRecord& frame = store.pictures[H264Frame];
+    const H264PictureRecord& frame = store.pictures[kH264Frame];
     H264DisplaySize size = h264DisplaySize(sps);
     // Samples that are square already are copied; others change their number in each row.
     bool stretches = size.sarWidth && size.sarHeight && sps.vui.aspectRatioIdc != 1;

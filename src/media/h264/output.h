@@ -12,7 +12,7 @@ struct H264DisplaySize {
 };
 
 H264DisplaySize h264DisplaySize(const H264SeqParamSet&);
-void h264FillFormat(const H264SeqParamSet&, bool countsFields, H264FormatInfo&);
+void h264FillFormat(const H264SeqParamSet&, H264FormatInfo&);
 
 // Copies a picture as 4:2:0 with square samples into the caller's planes, within the caller's limits. Rows of
 // interlaced sequences are blended.

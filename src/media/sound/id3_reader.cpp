@@ -64,7 +64,7 @@ std::string takeTrailerText(Bytes field) {
         if (first == kNone) {
             const bool isCut = next == text.size() && length < utf8SequenceLength(uint8_t(text[at]));
             if (isUtf8 && isCut) return text.substr(0, at);
-            const OwnedText converted(convertToUtf8(text.c_str(), kEncodingSystemScript));
+            const OwnedText converted = convertToUtf8(text.c_str(), kEncodingSystemScript);
             return converted ? converted.get() : text;
         }
         isUtf8 |= length > 1;

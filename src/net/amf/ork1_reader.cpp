@@ -88,7 +88,7 @@ void Ork1AmfReader::growTexts() {
     textMisses_ = 0;
     if (count == texts_.size()) return;
     GC* const gc = machine_.player.gc;
-    auto* const values = static_cast<Ork1Atom*>(gc->calloc(count, sizeof(Ork1Atom), GC::record));
+    auto* const values = static_cast<Ork1Atom*>(gc->calloc(count, sizeof(Ork1Atom), GC::kRecord));
     if (!values) return;
     GC::free(std::exchange(textValues_, values));
     texts_.assign(count, {});

@@ -280,7 +280,8 @@ const char* Ork1AmfWriter::registeredNameOf(Ork1Object& object) {
     const Ork1Property* record = object.findProperty(machine_.names.constructor);
     if (!record) record = object.findProperty(machine_.names.hiddenConstructor);
     const Ork1Atom constructor = record ? record->value.get() : Ork1Atom::undefined();
-    const char* const name = constructor.isObject() ? constructor.object()->ext->registeredName : nullptr;
+    const char* const name =
+        constructor.isObject() ? constructor.object()->ext->registeredName.get() : nullptr;
     return name && machine_.registeredClass(machine_.makeName(name)) ? name : nullptr;
 }
 

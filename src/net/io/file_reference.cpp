@@ -231,11 +231,7 @@ void FileReference::startDownload() {
     request->url = url_.text;
     request->securityContext = requester_;
     request->flags = UrlRequest::kIntoPlayer | (variables.empty() ? UrlRequest::kGet : UrlRequest::kPost);
-    if (!variables.empty()) {
-        request->postLength = uint32_t(variables.size());
-        request->postData = std::make_unique<uint8_t[]>(variables.size());
-        std::ranges::copy(variables, request->postData.get());
-    }
+    if (!variables.empty()) request->setPostData(variables);
     request->loadTarget = std::make_unique<Download>(*this);
     if (!player_.submitRequest(request.release())) failure_ = Failure::kFailed;
 }

@@ -15,6 +15,6 @@ std::string decodeLoadedText(const std::string& bytes, bool useCodePage) {
         if (bytes.starts_with(mark.bytes)) found = mark;
     }
     const size_t skipped = found.bytes.size();
-    const OwnedText text(convertToUtf8(bytes.c_str() + skipped, found.encoding, bytes.size() - skipped));
+    const OwnedText text = convertToUtf8(bytes.c_str() + skipped, found.encoding, bytes.size() - skipped);
     return text ? text.get() : "";
 }

@@ -69,27 +69,27 @@ TlsSocket::Result TlsSocket::handshake(const std::string& host) {
     if (!tls) return kUnavailable;
     while (true) {
         const TlsHandshake state = host::continueTls(tls);
-        if (state == TlsHandshake::NeedsRead || state == TlsHandshake::NeedsWrite) {
-            if (waitFor(state == TlsHandshake::NeedsRead ? POLLIN : POLLOUT)) continue;
+        if (state == TlsHandshake::kNeedsRead || state == TlsHandshake::kNeedsWrite) {
+            if (waitFor(state == TlsHandshake::kNeedsRead ? POLLIN : POLLOUT)) continue;
             host::closeTls(tls);
             return kNotConnected;
         }
-        if (state == TlsHandshake::Secured) {
+        if (state == TlsHandshake::kSecured) {
             tls_ = tls;
             return kSecured;
         }
         host::closeTls(tls);
         close();
         switch (state) {
-            case TlsHandshake::Expired:
+            case TlsHandshake::kExpired:
                 return kExpired;
-            case TlsHandshake::OtherHost:
+            case TlsHandshake::kOtherHost:
                 return kOtherHost;
-            case TlsHandshake::UnknownSigner:
+            case TlsHandshake::kUnknownSigner:
                 return kUnknownSigner;
-            case TlsHandshake::Revoked:
+            case TlsHandshake::kRevoked:
                 return kRevoked;
-            case TlsHandshake::BadCertificate:
+            case TlsHandshake::kBadCertificate:
                 return kBadCertificate;
             default:
                 return kFailed;

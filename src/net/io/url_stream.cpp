@@ -171,7 +171,7 @@ bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
 
 OwnedText addressInUtf8(const char* address, const SecurityContext* requester) {
     const bool isOldFile = requester && requester->version < 6 && matchPrefixNoCase(address, "file:");
-    return OwnedText(convertToUtf8(address, isOldFile ? kEncodingSystemScript : kEncodingUtf8));
+    return convertToUtf8(address, isOldFile ? kEncodingSystemScript : kEncodingUtf8);
 }
 
 // A movie that has the network must not find out what else lies on the user's disk, or how long it is.
@@ -267,7 +267,7 @@ void UrlStream::poll() {
         if (!responded_) {
             if (host::httpStatus(transfer_.get())) {
                 takeResponse();
-            } else if (state != host::HttpState::Running) {
+            } else if (state != host::HttpState::kRunning) {
                 return fail();
             } else if (!moved || readMicroseconds() - start > kLongestMicroseconds) {
                 return;
@@ -279,8 +279,8 @@ void UrlStream::poll() {
             if (!deliver(piece, uint32_t(count))) return;
             moved = true;
         }
-        if (state != host::HttpState::Running) {
-            return finish(state == host::HttpState::Ended && target().statusCode < 400);
+        if (state != host::HttpState::kRunning) {
+            return finish(state == host::HttpState::kEnded && target().statusCode < 400);
         }
         if (!moved || readMicroseconds() - start > kLongestMicroseconds) return;
     }
@@ -290,7 +290,7 @@ void UrlStream::poll() {
 void UrlStream::finishSending() {
     constexpr int32_t kLongest = 10000;
     if (!transfer_) return;
-    const bool isUnderWay = host::pollHttp(transfer_.get()) == host::HttpState::Running;
+    const bool isUnderWay = host::pollHttp(transfer_.get()) == host::HttpState::kRunning;
     const bool isLate = millisecondsSince(farewellStart_) > kLongest;
     if (!isUnderWay || isLate || host::httpStatus(transfer_.get())) transfer_.reset();
 }

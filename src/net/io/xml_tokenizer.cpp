@@ -64,22 +64,22 @@ XmlResult XmlTokenizer<Char>::next(Token* token) {
         token->text.clear();
         token->attributes.clear();
         token->isEmptyTag = false;
-        if (!*at_) return XmlResult::end;
+        if (!*at_) return XmlResult::kEnd;
         if (options_.ignoreWhite) {
             const Char* const first = at_;
             skipBlanks();
-            if (!*at_ && options_.movieVersion >= kUnicodeFrom) return XmlResult::end;
+            if (!*at_ && options_.movieVersion >= kUnicodeFrom) return XmlResult::kEnd;
             if (*at_ && *at_ != '<') at_ = first;
         }
         if (*at_ != '<') return readText(token);
         if (startsWith("<?xml")) {
-            return readSection(token, Token::kDeclaration, "?>", XmlResult::openDeclaration);
+            return readSection(token, Token::kDeclaration, "?>", XmlResult::kOpenDeclaration);
         }
         if (startsWith("<!DOCTYPE")) return readDocType(token);
-        if (startsWith("<![CDATA[")) return readSection(token, Token::kCdata, "]]>", XmlResult::openCdata);
+        if (startsWith("<![CDATA[")) return readSection(token, Token::kCdata, "]]>", XmlResult::kOpenCdata);
         if (!startsWith("<!--")) return readTag(token);
         const Char* const end = find("-->", at_ + 4);
-        if (!end) return XmlResult::openComment;
+        if (!end) return XmlResult::kOpenComment;
         at_ = end + 3;
     }
 }
@@ -117,7 +117,7 @@ XmlResult XmlTokenizer<Char>::readSection(Token* token, typename Token::Kind kin
     at_ = end + markLength;
     token->kind = kind;
     token->text.assign(first, whole ? at_ : end);
-    return XmlResult::token;
+    return XmlResult::kToken;
 }
 
 template <class Char>
@@ -130,9 +130,9 @@ XmlResult XmlTokenizer<Char>::readDocType(Token* token) {
         at_ = p + 1;
         token->kind = Token::kDocType;
         token->text.assign(first, at_);
-        return XmlResult::token;
+        return XmlResult::kToken;
     }
-    return XmlResult::openDocType;
+    return XmlResult::kOpenDocType;
 }
 
 // --- Texts and tags
@@ -160,29 +160,29 @@ XmlResult XmlTokenizer<Char>::readText(Token* token) {
     } else {
         token->text = decoded(first, at_);
     }
-    return XmlResult::token;
+    return XmlResult::kToken;
 }
 
 template <class Char>
 XmlResult XmlTokenizer<Char>::readTag(Token* token) {
     const Char* const first = ++at_;
     while (*at_ && !isBlank(*at_) && *at_ != '>' && !(*at_ == '/' && at_[1] == '>')) ++at_;
-    if (!*at_ || at_ == first) return XmlResult::badTag;
+    if (!*at_ || at_ == first) return XmlResult::kBadTag;
     token->kind = Token::kTag;
     token->text = decoded(first, at_);
     for (;;) {
         skipBlanks();
         if (*at_ == '>') {
             ++at_;
-            return XmlResult::token;
+            return XmlResult::kToken;
         }
         if (*at_ == '/' && at_[1] == '>') {
             at_ += 2;
             token->isEmptyTag = true;
-            return XmlResult::token;
+            return XmlResult::kToken;
         }
         const XmlResult result = readAttribute(token);
-        if (result != XmlResult::token) return result;
+        if (result != XmlResult::kToken) return result;
     }
 }
 
@@ -192,23 +192,23 @@ XmlResult XmlTokenizer<Char>::readAttribute(Token* token) {
     const Char* const name = at_;
     while (*at_ && !isBlank(*at_) && *at_ != '=' && *at_ != '>') ++at_;
     const Char* const nameEnd = at_;
-    if (!*at_ || at_ == name) return XmlResult::badTag;
+    if (!*at_ || at_ == name) return XmlResult::kBadTag;
     skipBlanks();
-    if (*at_ != '=') return XmlResult::badTag;
+    if (*at_ != '=') return XmlResult::kBadTag;
     ++at_;
     skipBlanks();
     const Char quote = *at_;
-    if (quote != '"' && quote != '\'') return XmlResult::badTag;
+    if (quote != '"' && quote != '\'') return XmlResult::kBadTag;
     const Char* const value = ++at_;
     for (; *at_ != quote; ++at_) {
         const bool breaksLine = *at_ == '\r' || *at_ == '\n';
         if (!*at_ || *at_ == '<' || (breaksLine && options_.movieVersion < kLinesInValuesFrom)) {
-            return XmlResult::badAttributeValue;
+            return XmlResult::kBadAttributeValue;
         }
     }
     token->attributes.push_back({decoded(name, nameEnd), decoded(value, at_)});
     ++at_;
-    return XmlResult::token;
+    return XmlResult::kToken;
 }
 
 // --- References
@@ -270,7 +270,7 @@ void XmlTokenizer<Char>::appendCharacter(uint32_t code, Text* out) const {
     const bool isUnicode = options_.movieVersion >= kUnicodeFrom;
     const char bytes[] = {char(code > 0xFF ? code >> 8 : code), char(code > 0xFF ? code : 0), 0};
     OwnedText converted;
-    if (isUnicode && options_.useCodePage) converted.reset(convertToUtf8(bytes, kEncodingSystemScript));
+    if (isUnicode && options_.useCodePage) converted = convertToUtf8(bytes, kEncodingSystemScript);
     if constexpr (std::is_same_v<Char, char16_t>) {
         if (!converted) {
             *out += Char(code);

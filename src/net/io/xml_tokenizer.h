@@ -8,14 +8,14 @@
 // are skipped and references like "&lt;" decoded. Texts are bytes (char) or UTF-16 (char16_t).
 
 enum class XmlResult : int32_t {
-    token = 0,
-    end = -1,
-    openCdata = -2,
-    openDeclaration = -3,
-    openDocType = -4,
-    openComment = -5,
-    badTag = -6,
-    badAttributeValue = -8,
+    kToken = 0,
+    kEnd = -1,
+    kOpenCdata = -2,
+    kOpenDeclaration = -3,
+    kOpenDocType = -4,
+    kOpenComment = -5,
+    kBadTag = -6,
+    kBadAttributeValue = -8,
 };
 
 template <class Char>

@@ -26,7 +26,7 @@ bool HttpTunnel::request(const std::string& path, const std::vector<uint8_t>& bo
                          .body = {body.begin(), body.end()}}),
         host::closeHttp);
     auto closedSince = std::chrono::steady_clock::time_point::max();
-    for (auto state = host::HttpState::Running; transfer && state == host::HttpState::Running;) {
+    for (auto state = host::HttpState::kRunning; transfer && state == host::HttpState::kRunning;) {
         state = host::pollHttp(transfer.get());
         uint8_t piece[16384];
         bool hasMoved = false;
@@ -34,12 +34,12 @@ bool HttpTunnel::request(const std::string& path, const std::vector<uint8_t>& bo
             reply_.insert(reply_.end(), piece, piece + count);
             hasMoved = true;
         }
-        if (state == host::HttpState::Failed || reply_.size() > kLongestReply) return false;
+        if (state == host::HttpState::kFailed || reply_.size() > kLongestReply) return false;
         const auto now = std::chrono::steady_clock::now();
         std::unique_lock guard(lock_);
         if (isClosed_) closedSince = std::min(closedSince, now);
         if (isClosed_ && now - closedSince > longestFarewell) return false;
-        if (!hasMoved && state == host::HttpState::Running) changed_.wait_for(guard, 1ms);
+        if (!hasMoved && state == host::HttpState::kRunning) changed_.wait_for(guard, 1ms);
     }
     return transfer && host::httpStatus(transfer.get()) == kSuccess && !reply_.empty();
 }

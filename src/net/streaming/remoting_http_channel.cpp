@@ -174,9 +174,7 @@ void RemotingHttpChannel::flush(NetConnection& connection, SecurityContext* cont
     request->url.assign(url_.c_str());
     request->flags = UrlRequest::kPost | UrlRequest::kVariables | UrlRequest::kMessageBody;
     request->securityContext = context;
-    request->postLength = uint32_t(packet.bytes.size());
-    request->postData = std::make_unique<uint8_t[]>(packet.bytes.size());
-    std::ranges::copy(packet.bytes, request->postData.get());
+    request->setPostData(packet.bytes);
     request->loadTarget = std::make_unique<RemotingReply>(connection, context, url_);
     connection.player.submitRequest(request.release());
 }

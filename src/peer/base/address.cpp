@@ -11,7 +11,6 @@ namespace peer {
 namespace {
 
 constexpr size_t kIpv4Size = 4, kIpv6Size = 16;
-constexpr ByteView kMappedPrefix("\0\0\0\0\0\0\0\0\0\0\xff\xff", 12);
 constexpr uint8_t kIpv6Flag = 0x80;
 
 // Each of these takes what it has read off the front of the text.
@@ -90,14 +89,6 @@ PeerAddress PeerAddress::read(WireReader& reader) {
 
 ByteView PeerAddress::addressBytes() const {
     return {bytes_.data(), family_ == Family::kIpv4 ? kIpv4Size : family_ == Family::kIpv6 ? kIpv6Size : 0};
-}
-
-std::optional<PeerAddress> PeerAddress::convertFamily(Family family) const {
-    if (family == family_) return *this;
-    if (family_ == Family::kIpv4 && family == Family::kIpv6)
-        return PeerAddress(join({kMappedPrefix, addressBytes()}), port_);
-    if (family != Family::kIpv4 || !addressBytes().starts_with(kMappedPrefix)) return std::nullopt;
-    return PeerAddress(addressBytes().substr(kMappedPrefix.size()), port_);
 }
 
 socklen_t PeerAddress::copyOut(sockaddr_storage& address) const {

@@ -31,9 +31,6 @@ class PeerAddress {
     uint16_t port() const { return port_; }
     void setPort(uint16_t port) { port_ = port; }
 
-    // The same place for a socket of that family, by way of ::ffff:a.b.c.d.
-    std::optional<PeerAddress> convertFamily(Family family) const;
-
     socklen_t copyOut(sockaddr_storage& address) const;  // 0 for none
     std::string toText(Port port = Port::kWith) const;
     Bytes encode(Origin origin) const;

@@ -4,12 +4,6 @@
 
 namespace peer {
 
-uint64_t RangeSet::valueCount() const {
-    uint64_t count = 0;
-    for (const auto& [start, end] : ranges_) count += end - start + 1;
-    return count == 0 && !isEmpty() ? UINT64_MAX : count;
-}
-
 bool RangeSet::containsValue(uint64_t value) const {
     const auto after = ranges_.upper_bound(value);
     return after != ranges_.begin() && std::prev(after)->second >= value;
@@ -42,23 +36,6 @@ uint64_t RangeSet::removeRange(uint64_t start, uint64_t end) {
         removed += std::min(high, end) - std::max(low, start) + 1;
     }
     return removed;
-}
-
-void RangeSet::addAll(const RangeSet& other) {
-    if (&other == this) return;
-    for (const auto& [start, end] : other.ranges_) addRange(start, end);
-}
-
-void RangeSet::intersectWith(const RangeSet& other) {
-    const RangeSet outside = other.complement();
-    for (const auto& [start, end] : outside.ranges_) removeRange(start, end);
-}
-
-RangeSet RangeSet::complement() const {
-    RangeSet result;
-    result.addRange(0, UINT64_MAX);
-    for (const auto& [start, end] : ranges_) result.removeRange(start, end);
-    return result;
 }
 
 }  // namespace peer

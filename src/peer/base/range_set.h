@@ -17,17 +17,11 @@ class RangeSet {
     size_t rangeCount() const { return ranges_.size(); }
     uint64_t lowest() const { return isEmpty() ? 0 : ranges_.begin()->first; }
     uint64_t highest() const { return isEmpty() ? 0 : ranges_.rbegin()->second; }
-    uint64_t valueCount() const;  // one short for the set of all numbers
     bool containsValue(uint64_t value) const;
 
     void add(uint64_t value) { addRange(value, value); }
     void addRange(uint64_t start, uint64_t end);
     uint64_t removeRange(uint64_t start, uint64_t end);  // how many numbers went
-
-    void addAll(const RangeSet& other);
-    void subtract(const RangeSet& other) { intersectWith(other.complement()); }
-    void intersectWith(const RangeSet& other);
-    RangeSet complement() const;
 
   private:
     Ranges::iterator firstEndingAtOrAfter(uint64_t value);

@@ -104,7 +104,8 @@ class PeerInstance {
                                              const FlowSettings& settings, Milliseconds delayStep = 0);
     std::shared_ptr<SendFlow> openFlowInSession(PeerSession& session, const FlowSettings& settings);
 
-    // How a server introduces two peers: it passes the hello on, and tells its sender where to try.
+    // How a server introduces two peers: it passes the hello on, and tells its sender where to try. Only the
+    // servers of the tests do so.
     void forwardIHello(ByteView discriminator, ByteView tag, const PeerAddress& initiator);
     void sendRedirect(ByteView tag, const Path& to,
                       std::span<const std::pair<PeerAddress, PeerAddress::Origin>> addresses);

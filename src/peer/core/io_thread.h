@@ -46,7 +46,7 @@ class NetworkIoThread final : private PeerPlatform, private TurnClientListener {
     void post(std::function<void()> job);  // dropped once the loop closes
     bool call(std::function<void()> job);  // waits; false when the job was dropped
     void detach();                         // asks the loop to close
-    void detachAndWait();                  // not on the loop's thread
+    void detachAndWait();                  // for tests; not on the loop's thread
 
   private:
     enum class State { kRunning, kClosing, kClosed };

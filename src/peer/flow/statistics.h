@@ -18,14 +18,14 @@ class FlowStatistics {
 
     uint64_t totalBytes() const { return totalBytes_; }
     bool hasGoodCount() const { return good_ > 0; }
-    Milliseconds window() const { return window_; }
-    void setWindow(Milliseconds window) { window_ = std::max<Milliseconds>(window, 1); }
 
   private:
     Milliseconds age(Milliseconds now) const { return std::max<Milliseconds>(now - start_, 1); }
     double blend(Milliseconds now, double previous, double current, double quiet) const;
 
-    Milliseconds window_ = 5000, start_;
+    static constexpr Milliseconds kWindow = 5000;
+
+    Milliseconds start_;
     uint64_t bytes_ = 0, good_ = 0, bad_ = 0, totalBytes_ = 0;
     double previousRate_ = 0, previousRatio_ = 1;
 };

@@ -29,7 +29,7 @@ struct Form {
     void enableDefault() {
         bool complete = true;
         for (size_t i = 0; i < fields.size(); ++i)
-            if (fields[i].kind == Field::Required && !*entryText(widgets[i])) complete = false;
+            if (fields[i].kind == Field::kRequired && !*entryText(widgets[i])) complete = false;
         gtk_dialog_set_response_sensitive(dialog, defaultButton, complete);
     }
 
@@ -98,18 +98,18 @@ GtkWidget* makeInput(const std::string& value) {
 // `neighbour` is the radio button just above, if there is one.
 GtkWidget* makeWidget(const Field& field, GtkWidget* neighbour) {
     switch (field.kind) {
-        case Field::Text:
+        case Field::kText:
             return makeText(field.value);
-        case Field::LongText:
+        case Field::kLongText:
             return makeLongText(field.value);
-        case Field::Address:
+        case Field::kAddress:
             return makeAddress(field.value);
-        case Field::Input:
-        case Field::Required:
+        case Field::kInput:
+        case Field::kRequired:
             return makeInput(field.value);
-        case Field::Check:
+        case Field::kCheck:
             return gtk_check_button_new_with_label(field.label.c_str());
-        case Field::Radio:
+        case Field::kRadio:
             return gtk_radio_button_new_with_label_from_widget(
                 neighbour ? GTK_RADIO_BUTTON(neighbour) : nullptr, field.label.c_str());
     }
@@ -185,7 +185,7 @@ int runForm(Window* window, const char* title, std::vector<Field>& fields,
     gtk_container_set_border_width(GTK_CONTAINER(grid), 12);
     gtk_box_pack_start(GTK_BOX(gtk_dialog_get_content_area(form.dialog)), grid, TRUE, TRUE, 0);
     for (size_t i = 0; i < fields.size(); ++i) {
-        const bool joined = i > 0 && fields[i].kind == Field::Radio && fields[i - 1].kind == Field::Radio;
+        const bool joined = i > 0 && fields[i].kind == Field::kRadio && fields[i - 1].kind == Field::kRadio;
         GtkWidget* widget = makeWidget(fields[i], joined ? form.widgets[i - 1] : nullptr);
         if (GTK_IS_TOGGLE_BUTTON(widget) && fields[i].on)
             gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(widget), TRUE);
@@ -200,7 +200,7 @@ int runForm(Window* window, const char* title, std::vector<Field>& fields,
             g_signal_connect_swapped(widget, "changed", G_CALLBACK(+[](Form* f) { f->enableDefault(); }),
                                      &form);
     form.enableDefault();
-    const bool grows = std::ranges::any_of(fields, [](const Field& f) { return f.kind == Field::LongText; });
+    const bool grows = std::ranges::any_of(fields, [](const Field& f) { return f.kind == Field::kLongText; });
     gtk_window_set_resizable(GTK_WINDOW(dialog), grows);
     gtk_widget_show_all(dialog);
 
@@ -222,10 +222,10 @@ std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog)
                                     dialog.button.empty() ? nullptr : dialog.button.c_str(), nullptr);
     GtkFileChooser* chooser = GTK_FILE_CHOOSER(native);
     gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(native), TRUE);
-    gtk_file_chooser_set_select_multiple(chooser, dialog.kind == FileDialog::OpenMany);
+    gtk_file_chooser_set_select_multiple(chooser, dialog.kind == FileDialog::kOpenMany);
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
     if (!dialog.folder.empty()) gtk_file_chooser_set_current_folder(chooser, dialog.folder.c_str());
-    if (dialog.kind == FileDialog::Save) gtk_file_chooser_set_current_name(chooser, dialog.name.c_str());
+    if (dialog.kind == FileDialog::kSave) gtk_file_chooser_set_current_name(chooser, dialog.name.c_str());
     for (const Filter& f : dialog.filters) {
         GtkFileFilter* filter = gtk_file_filter_new();
         gtk_file_filter_set_name(filter, f.text.c_str());

@@ -27,17 +27,17 @@ std::string userFolder(const char* variable, const char* otherwise) {
 std::string folder(Folder which) {
     std::error_code error;
     switch (which) {
-        case Folder::Data:
+        case Folder::kData:
             return userFolder("XDG_DATA_HOME", "/.local/share") + "/Brennavick/Zindo Player";
-        case Folder::Cache:
+        case Folder::kCache:
             return userFolder("XDG_CACHE_HOME", "/.cache") + "/Vorel/Zindo Player";
-        case Folder::Temporary:
+        case Folder::kTemporary:
             return temporaryFolder();
-        case Folder::Home:
+        case Folder::kHome:
             return homeFolder();
-        case Folder::Administrator:
+        case Folder::kAdministrator:
             return "/etc/zindo-player";
-        case Folder::Application:
+        case Folder::kApplication:
             return std::filesystem::read_symlink("/proc/self/exe", error).parent_path();
     }
     return {};

@@ -18,7 +18,7 @@ struct Window {
     GtkIMContext* inputMethod;
     GtkWidget* notice = nullptr;  // a label over the view
     Timer* noticeTimer = nullptr;
-    Cursor cursor = Cursor::Arrow;
+    Cursor cursor = Cursor::kArrow;
     int x = 0, y = 0;      // the mouse
     bool pressed = false;  // the player has yet to hear that the primary button is up
     bool pointerOver = false;

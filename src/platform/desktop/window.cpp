@@ -53,20 +53,20 @@ void movePointer(Window* window, double x, double y, guint state) {
     window->pointerCame |= window->pointerOver;
     heldButtons = buttonsOf(state);
     if (!(heldButtons & 1) && std::exchange(window->pressed, false))
-        tell(window, MouseInput::Up, 1, 0, state);
+        tell(window, MouseInput::kUp, 1, 0, state);
 }
 
 // The mouse left the view; during a drag that is kept back until the buttons are up.
 void leave(Window* window, guint state) {
     if (heldButtons == 0 && std::exchange(window->pointerCame, false))
-        tell(window, MouseInput::Leave, 0, 0, state);
+        tell(window, MouseInput::kLeave, 0, 0, state);
 }
 
 gboolean mouseMoved(GtkWidget*, GdkEventMotion* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
     movePointer(window, event->x, event->y, event->state);
-    tell(window, MouseInput::Move, 0, 0, event->state);
+    tell(window, MouseInput::kMove, 0, 0, event->state);
     return TRUE;
 }
 
@@ -81,7 +81,7 @@ gboolean buttonPressed(GtkWidget*, GdkEventButton* event, gpointer data) {
     window->pressed |= button == 1;
     const GdkRectangle place = {window->x, window->y, 1, 16};
     gtk_im_context_set_cursor_location(window->inputMethod, &place);
-    tell(window, MouseInput::Down, button, 0, event->state);
+    tell(window, MouseInput::kDown, button, 0, event->state);
     return TRUE;
 }
 
@@ -93,7 +93,7 @@ gboolean buttonReleased(GtkWidget*, GdkEventButton* event, gpointer data) {
     if (button == 1) window->pressed = false;
     movePointer(window, event->x, event->y, event->state);
     heldButtons &= ~(1u << (button - 1));
-    tell(window, MouseInput::Up, button, 0, event->state);
+    tell(window, MouseInput::kUp, button, 0, event->state);
     if (!window->pointerOver) leave(window, event->state);
     return TRUE;
 }
@@ -128,7 +128,7 @@ gboolean wheelTurned(GtkWidget*, GdkEventScroll* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
     movePointer(window, event->x, event->y, event->state);
-    if (steps) tell(window, MouseInput::Wheel, 0, steps, event->state);
+    if (steps) tell(window, MouseInput::kWheel, 0, steps, event->state);
     return TRUE;
 }
 

@@ -25,15 +25,15 @@ bool fillIn(std::vector<Field>& fields, const std::vector<std::string>& values) 
     bool complete = true;
     size_t used = 0;
     for (Field& field : fields) {
-        if (field.kind <= Field::Address) continue;  // it only tells something
+        if (field.kind <= Field::kAddress) continue;  // it only tells something
         if (used < values.size()) {
             const std::string& value = values[used++];
-            if (field.kind == Field::Check || field.kind == Field::Radio)
+            if (field.kind == Field::kCheck || field.kind == Field::kRadio)
                 field.on = value == "1";
             else
                 field.value = value;
         }
-        if (field.kind == Field::Required && field.value.empty()) complete = false;
+        if (field.kind == Field::kRequired && field.value.empty()) complete = false;
     }
     return complete;
 }

@@ -28,17 +28,17 @@ std::string folder(Folder which) {
     std::lock_guard lock(mutex);
     if (auto found = chosen().find(which); found != chosen().end()) return found->second;
     switch (which) {
-        case Folder::Data:
+        case Folder::kData:
             return insideTemporary("data", false);
-        case Folder::Cache:
+        case Folder::kCache:
             return insideTemporary("cache", false);
-        case Folder::Temporary:
+        case Folder::kTemporary:
             return temporaryFolder();
-        case Folder::Home:
+        case Folder::kHome:
             return insideTemporary("home", true);
-        case Folder::Administrator:
+        case Folder::kAdministrator:
             return insideTemporary("administrator", false);
-        case Folder::Application:
+        case Folder::kApplication:
             return insideTemporary("application", true);
     }
     return {};

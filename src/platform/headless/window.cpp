@@ -14,7 +14,7 @@ struct Window {
     WindowEvents* events;
     ViewPicture picture;
     std::vector<Box> redrawn;
-    Cursor cursor = Cursor::Arrow;
+    Cursor cursor = Cursor::kArrow;
     int x = 0, y = 0;
     bool pointerOver = false;
     Box windowed = {};  // the view's size before full screen, none outside it
@@ -164,14 +164,14 @@ void sendKey(Window* window, const KeyInput& input) {
 
 void sendMouse(Window* window, const MouseInput& input) {
     const uint32_t bit = input.button > 0 ? 1u << (input.button - 1) : 0;
-    if (input.kind == MouseInput::Down) heldButtons |= bit;
-    if (input.kind == MouseInput::Up) heldButtons &= ~bit;
-    if (input.kind != MouseInput::Leave) {
+    if (input.kind == MouseInput::kDown) heldButtons |= bit;
+    if (input.kind == MouseInput::kUp) heldButtons &= ~bit;
+    if (input.kind != MouseInput::kLeave) {
         window->x = input.x;
         window->y = input.y;
     }
     const Pixels& view = window->picture.pixels();
-    window->pointerOver = input.kind != MouseInput::Leave && input.x >= 0 && input.y >= 0 &&
+    window->pointerOver = input.kind != MouseInput::kLeave && input.x >= 0 && input.y >= 0 &&
                           input.x < view.width && input.y < view.height;
     window->events->mouse(input);
 }

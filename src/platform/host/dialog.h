@@ -12,15 +12,16 @@ namespace host {
 
 struct Field {
     enum Kind {
-        Text,
-        LongText,  // read-only, scrolls and grows with the dialog
-        Address,   // a path, an address or a host's name: one line, shortened where it is too long
-        Input,
-        Required,  // an input; while it is empty the default button is off
-        Check,
-        Radio  // neighbouring ones exclude each other
-    } kind = Text;
-    std::string label = {}, value = {};  // texts show `value`; inputs have both; Check and Radio show `label`
+        kText,
+        kLongText,  // read-only, scrolls and grows with the dialog
+        kAddress,   // a path, an address or a host's name: one line, shortened where it is too long
+        kInput,
+        kRequired,  // an input; while it is empty the default button is off
+        kCheck,
+        kRadio  // neighbouring ones exclude each other
+    } kind = kText;
+    std::string label = {},
+                value = {};  // texts show `value`; inputs have both; kCheck and kRadio show `label`
     bool on = false;
 };
 
@@ -35,9 +36,14 @@ struct Filter {
 };
 
 struct FileDialog {
-    enum Kind { OpenOne, OpenMany, Folder, Save } kind = OpenOne;  // Save asks before it replaces a file
-    std::string title = {}, button = {};                           // an empty button text: the desktop's own
-    std::string folder = {}, name = {};  // where it starts; the proposed name for Save
+    enum Kind {
+        kOpenOne,
+        kOpenMany,
+        kFolder,
+        kSave
+    } kind = kOpenOne;                    // kSave asks before it replaces a file
+    std::string title = {}, button = {};  // an empty button text: the desktop's own
+    std::string folder = {}, name = {};   // where it starts; the proposed name for Save
     std::vector<Filter> filters = {};
 };
 

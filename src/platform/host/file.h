@@ -8,15 +8,15 @@
 namespace host {
 
 enum class Folder {
-    Data,  // the player's own files of this user
-    Cache,
-    Temporary,  // made for this process, readable by its user only, removed at the end
-    Home,
-    Administrator,  // settings for all users of this machine
-    Application     // holds the running program
+    kData,  // the player's own files of this user
+    kCache,
+    kTemporary,  // made for this process, readable by its user only, removed at the end
+    kHome,
+    kAdministrator,  // settings for all users of this machine
+    kApplication     // holds the running program
 };
 
-std::string folder(Folder which);  // Data, Cache and Administrator need not exist yet
+std::string folder(Folder which);  // kData, kCache and kAdministrator need not exist yet
 
 // The path when it exists; else the one existing path that differs only in the case of A to Z; else empty.
 // For reading only.

@@ -27,9 +27,9 @@ struct HttpRequest {
 
 // A body that is cut short has failed. So has a transfer whose server is gone; one that is there may be
 // silent.
-enum class HttpState { Running, Ended, Failed };
+enum class HttpState { kRunning, kEnded, kFailed };
 
-enum class HttpFailure { None, UnknownHost, Refused, Silent, Untrusted, Broken };
+enum class HttpFailure { kNone, kUnknownHost, kRefused, kSilent, kUntrusted, kBroken };
 
 struct HttpTransfer;
 

@@ -14,15 +14,15 @@ void endTls(Tls* tls);    // tells the peer that no more will be written; readin
 void closeTls(Tls* tls);  // tells the peer; the socket stays open
 
 enum class TlsHandshake {
-    Secured,
-    NeedsRead,   // go on when the socket can be read,
-    NeedsWrite,  // or written
-    Failed,
-    Expired,  // the certificate
-    OtherHost,
-    UnknownSigner,
-    Revoked,
-    BadCertificate,
+    kSecured,
+    kNeedsRead,   // go on when the socket can be read,
+    kNeedsWrite,  // or written
+    kFailed,
+    kExpired,  // the certificate
+    kOtherHost,
+    kUnknownSigner,
+    kRevoked,
+    kBadCertificate,
 };
 TlsHandshake continueTls(Tls* tls);
 

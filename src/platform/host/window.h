@@ -14,7 +14,7 @@ namespace host {
 
 struct Window;
 
-enum class Cursor { Arrow, Hand, OpenHand, Text, Hidden };
+enum class Cursor { kArrow, kHand, kOpenHand, kText, kHidden };
 
 // Bits of `modifiers`.
 constexpr uint32_t kCtrl = 0x0100, kShift = 0x0200, kCapsLock = 0x0400, kAlt = 0x0800;
@@ -32,7 +32,7 @@ struct KeyInput {
 };
 
 struct MouseInput {
-    enum Kind { Move, Down, Up, Wheel, Leave } kind = Move;
+    enum Kind { kMove, kDown, kUp, kWheel, kLeave } kind = kMove;
     int x = 0, y = 0;
     int button = 0;  // 1 primary, 2 secondary, 3 middle
     int wheel = 0;   // in steps, positive away from the user

@@ -31,8 +31,8 @@ struct HttpTransfer {
 
     CURL* easy = curl_easy_init();
     curl_slist* fields = nullptr;
-    HttpState state = HttpState::Running;
-    HttpFailure failure = HttpFailure::None;
+    HttpState state = HttpState::kRunning;
+    HttpFailure failure = HttpFailure::kNone;
     bool isFtp = false, paused = false;
     int status = 0;
     std::string headers, body;
@@ -210,16 +210,16 @@ HttpFailure failureOf(CURLcode result) {
     switch (result) {
         case CURLE_COULDNT_RESOLVE_HOST:
         case CURLE_COULDNT_RESOLVE_PROXY:
-            return HttpFailure::UnknownHost;
+            return HttpFailure::kUnknownHost;
         case CURLE_COULDNT_CONNECT:
-            return HttpFailure::Refused;
+            return HttpFailure::kRefused;
         case CURLE_OPERATION_TIMEDOUT:
-            return HttpFailure::Silent;
+            return HttpFailure::kSilent;
         case CURLE_PEER_FAILED_VERIFICATION:
         case CURLE_SSL_CONNECT_ERROR:
-            return HttpFailure::Untrusted;
+            return HttpFailure::kUntrusted;
         default:
-            return HttpFailure::Broken;
+            return HttpFailure::kBroken;
     }
 }
 
@@ -279,7 +279,7 @@ void closeHttp(HttpTransfer* transfer) {
 }
 
 HttpState pollHttp(HttpTransfer* transfer) {
-    if (transfer->state != HttpState::Running) return transfer->state;
+    if (transfer->state != HttpState::kRunning) return transfer->state;
     Transfers& all = transfersOfThread();
     const bool goesOn = transfer->paused && transfer->bodyRead == transfer->body.size();
     if (goesOn) {
@@ -298,8 +298,8 @@ HttpState pollHttp(HttpTransfer* transfer) {
         curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &ended);
         if (message->data.result == CURLE_OK && ended->isFtp) ended->status = 200;
         const bool isWhole = message->data.result == CURLE_OK && (!ended->packed || ended->packed->isWhole());
-        ended->state = isWhole && ended->status ? HttpState::Ended : HttpState::Failed;
-        if (ended->state == HttpState::Failed) ended->failure = failureOf(message->data.result);
+        ended->state = isWhole && ended->status ? HttpState::kEnded : HttpState::kFailed;
+        if (ended->state == HttpState::kFailed) ended->failure = failureOf(message->data.result);
     }
     return transfer->state;
 }
@@ -329,7 +329,7 @@ int64_t httpBytesSent(HttpTransfer* transfer) {
 }
 
 int64_t httpBytesDelivered(HttpTransfer* transfer) {
-    const bool isRunning = transfer->state == HttpState::Running;
+    const bool isRunning = transfer->state == HttpState::kRunning;
     const int underWay = isRunning ? bytesUnderWay(transfersOfThread(), transfer->easy) : 0;
     // What TLS adds is under way, too.
     return transfer->delivered = std::max(transfer->delivered, httpBytesSent(transfer) - underWay);

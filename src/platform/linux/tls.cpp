@@ -41,23 +41,23 @@ bool isAddress(const std::string& host) {
 TlsHandshake certificateFault(long result) {
     switch (result) {
         case X509_V_OK:
-            return TlsHandshake::Failed;
+            return TlsHandshake::kFailed;
         case X509_V_ERR_CERT_HAS_EXPIRED:
-            return TlsHandshake::Expired;
+            return TlsHandshake::kExpired;
         case X509_V_ERR_HOSTNAME_MISMATCH:
         case X509_V_ERR_IP_ADDRESS_MISMATCH:
-            return TlsHandshake::OtherHost;
+            return TlsHandshake::kOtherHost;
         case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
         case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
         case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
         case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
         case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
         case X509_V_ERR_CERT_UNTRUSTED:
-            return TlsHandshake::UnknownSigner;
+            return TlsHandshake::kUnknownSigner;
         case X509_V_ERR_CERT_REVOKED:
-            return TlsHandshake::Revoked;
+            return TlsHandshake::kRevoked;
         default:
-            return TlsHandshake::BadCertificate;
+            return TlsHandshake::kBadCertificate;
     }
 }
 
@@ -108,11 +108,11 @@ TlsHandshake continueTls(Tls* tls) {
     const int result = SSL_do_handshake(tls->ssl);
     if (result == 1) {
         tls->secured = true;
-        return TlsHandshake::Secured;
+        return TlsHandshake::kSecured;
     }
     const int why = failure(*tls, result);
-    if (why == kTlsNeedsRead) return TlsHandshake::NeedsRead;
-    if (why == kTlsNeedsWrite) return TlsHandshake::NeedsWrite;
+    if (why == kTlsNeedsRead) return TlsHandshake::kNeedsRead;
+    if (why == kTlsNeedsWrite) return TlsHandshake::kNeedsWrite;
     return certificateFault(SSL_get_verify_result(tls->ssl));
 }
 

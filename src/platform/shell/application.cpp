@@ -118,7 +118,7 @@ StandalonePlayer* Application::open(const char* text, std::string* problem) {
 void Application::reportProblem(const std::string& movie, const std::string& problem) {
     std::fprintf(stderr, "zindo-player: cannot play %s: %s\n", movie.c_str(), problem.c_str());
     if (isatty(STDERR_FILENO)) return;
-    problems_.push_back({.kind = host::Field::Address, .value = movie});
+    problems_.push_back({.kind = host::Field::kAddress, .value = movie});
     problems_.push_back({.value = problem});
     if (problemTimer_) return;
     problemTimer_ = host::startTimer(

@@ -98,7 +98,7 @@ bool setFolder(PlatformPath& path, host::Folder which) {
 
 // Creates "ZindoTmp" with the first free number. -1: there is no room.
 int createTemporary(const char* suffix, std::string* path) {
-    const std::string folder = host::folder(host::Folder::Temporary);
+    const std::string folder = host::folder(host::Folder::kTemporary);
     for (int n = 0;; ++n) {
         *path = folder + "/ZindoTmp" + std::to_string(n) + suffix;
         int file = open(path->c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
@@ -246,14 +246,14 @@ bool PlatformFileSystem::deleteFolder(const PlatformPath& path) {
 }
 
 bool PlatformFileSystem::getUserDataFolder(PlatformPath& path) {
-    return setFolder(path, host::Folder::Data);
+    return setFolder(path, host::Folder::kData);
 }
 bool PlatformFileSystem::getCacheFolder(PlatformPath& path) {
-    return setFolder(path, host::Folder::Cache);
+    return setFolder(path, host::Folder::kCache);
 }
 bool PlatformFileSystem::getAdministratorFolder(PlatformPath& path) {
-    return setFolder(path, host::Folder::Administrator);
+    return setFolder(path, host::Folder::kAdministrator);
 }
 bool PlatformFileSystem::getHomeFolder(PlatformPath& path) {
-    return setFolder(path, host::Folder::Home);
+    return setFolder(path, host::Folder::kHome);
 }

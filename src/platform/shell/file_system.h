@@ -27,7 +27,6 @@ class PlatformFileSystem final : public FileSystem {
     bool getAdministratorFolder(PlatformPath& path) override;
     bool createDirectory(const PlatformPath& path) override;
     bool deleteFolder(const PlatformPath& path) override;
-    bool markVolumeInPath(CharBuffer&) override { return true; }  // there is one tree
     bool getHomeFolder(PlatformPath& path) override;
     bool setQuarantine(const PlatformPath& path, const PlatformPath& dataUrl,
                        const PlatformPath& originUrl) override;

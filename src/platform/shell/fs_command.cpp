@@ -41,7 +41,7 @@ bool startProgram(std::string_view name) {
     constexpr std::string_view kAllowed = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789._";
     if (name.find_first_not_of(kAllowed) != name.npos) return false;
     const std::string path =
-        host::existingPath(host::folder(host::Folder::Application) + "/fscommand/" + std::string(name));
+        host::existingPath(host::folder(host::Folder::kApplication) + "/fscommand/" + std::string(name));
     return !path.empty() && host::launch({path}) != 0;
 }
 

@@ -267,8 +267,9 @@ bool StandalonePlayer::movieHears() const {
 }
 
 void StandalonePlayer::setCursor(Cursor cursor) {
-    constexpr host::Cursor kCursors[] = {host::Cursor::Arrow,    host::Cursor::Arrow, host::Cursor::Hand,
-                                         host::Cursor::OpenHand, host::Cursor::Text,  host::Cursor::Hidden};
+    constexpr host::Cursor kCursors[] = {host::Cursor::kArrow, host::Cursor::kArrow,
+                                         host::Cursor::kHand,  host::Cursor::kOpenHand,
+                                         host::Cursor::kText,  host::Cursor::kHidden};
     if (cursor == kNoChange || cursor == cursor_ || !window_) return;
     cursor_ = cursor;
     host::setCursor(window_, kCursors[cursor]);
@@ -286,29 +287,29 @@ Point StandalonePlayer::moviePoint(int x, int y) const {
 }
 
 void StandalonePlayer::mouse(const host::MouseInput& input) {
-    Handler handler(
-        *this, movieHears() && (input.kind == host::MouseInput::Down || input.kind == host::MouseInput::Up));
-    if (input.kind == host::MouseInput::Down) windowWanted_ = false;
-    mouseHasLeft_ = input.kind == host::MouseInput::Leave;
+    Handler handler(*this, movieHears() && (input.kind == host::MouseInput::kDown ||
+                                            input.kind == host::MouseInput::kUp));
+    if (input.kind == host::MouseInput::kDown) windowWanted_ = false;
+    mouseHasLeft_ = input.kind == host::MouseInput::kLeave;
     const Point at = moviePoint(input.x, input.y);
     switch (input.kind) {
-        case host::MouseInput::Move:
+        case host::MouseInput::kMove:
             mouseMove(at.x, at.y);
             break;
-        case host::MouseInput::Down:
+        case host::MouseInput::kDown:
             if (input.button == 1) mouseDown(at.x, at.y);
             if (input.button == 2) {
                 contextClick(at.x, at.y);
                 openContextMenuByMouse(*this, input.x, input.y, input.modifiers & host::kAlt);
             }
             break;
-        case host::MouseInput::Up:
+        case host::MouseInput::kUp:
             if (input.button == 1) mouseUp(at.x, at.y);
             break;
-        case host::MouseInput::Wheel:
+        case host::MouseInput::kWheel:
             mouseWheel(input.wheel, at.x, at.y);
             break;
-        case host::MouseInput::Leave:
+        case host::MouseInput::kLeave:
             mouseLeave();
             break;
     }
@@ -473,11 +474,11 @@ std::string StandalonePlayer::askDebuggerHost() {
     SettingsStore& settings = StorageState::of(*this).settings.store;
     const bool isLocal = settings.isOn("debuggerLocalhost");
     std::vector<host::Field> fields = {
-        {host::Field::Text, "", "Where is the debugger running?", false},
-        {host::Field::Radio, "This computer", "", isLocal},
-        {host::Field::Radio, "Another machine:", "", !isLocal},
-        {host::Field::Input, "Name or address", settings.text("debuggerMachine"), false},
-        {host::Field::Check, "Do not ask again", "", settings.isOn("debuggerDontShow")}};
+        {host::Field::kText, "", "Where is the debugger running?", false},
+        {host::Field::kRadio, "This computer", "", isLocal},
+        {host::Field::kRadio, "Another machine:", "", !isLocal},
+        {host::Field::kInput, "Name or address", settings.text("debuggerMachine"), false},
+        {host::Field::kCheck, "Do not ask again", "", settings.isOn("debuggerDontShow")}};
     setCursor(kArrow);
     beginModal();
     const bool isGiven = host::runForm(window_, "Zindo Player", fields, {"Cancel", "OK"}) == 1;
@@ -504,7 +505,7 @@ void StandalonePlayer::showScriptError(const char* text) {
     if (!debugging.showScriptErrors || std::exchange(isShown, true)) return;
     std::vector<host::Field> fields(2);
     fields[0].value = "A script of this movie has failed:";
-    fields[1].kind = host::Field::LongText;
+    fields[1].kind = host::Field::kLongText;
     fields[1].value = text;
     setCursor(kArrow);
     beginModal();
@@ -517,10 +518,10 @@ void StandalonePlayer::showScriptError(const char* text) {
 bool StandalonePlayer::showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) {
     std::vector<host::Field> fields = {
         {.value = "The player has stopped an operation that may be unsafe. This movie on your computer:"},
-        {.kind = host::Field::Address, .value = path},
+        {.kind = host::Field::kAddress, .value = path},
         {.value = otherIsLocal ? "tries to talk to this local movie:"
                                : "tries to talk to this place on the network:"},
-        {.kind = host::Field::Address, .value = other},
+        {.kind = host::Field::kAddress, .value = other},
         {.value = "To allow that, make its folder a trusted one and open the movie again."}};
     setCursor(kArrow);
     return host::runForm(window_, "Zindo Player Security", fields, {"Settings...", "OK"}) == 0;
@@ -528,7 +529,7 @@ bool StandalonePlayer::showLocalSecurityDialog(const char* path, const char* oth
 
 CharBuffer StandalonePlayer::browseForPath(bool folder, const char* start) {
     host::FileDialog dialog;
-    dialog.kind = folder ? host::FileDialog::Folder : host::FileDialog::OpenOne;
+    dialog.kind = folder ? host::FileDialog::kFolder : host::FileDialog::kOpenOne;
     dialog.folder = start;
     const std::vector<std::string> chosen = host::runFileDialog(window_, dialog);
     return CharBuffer::fromCString(chosen.empty() ? "" : chosen[0].c_str());

@@ -57,8 +57,8 @@ std::string nameOf(int encoding) {
 
 // `replacement` stands for what cannot be converted; `skip` tells how many bytes that is.
 template <class Skip>
-char* convert(const char* text, const std::string& from, const std::string& to, const char* replacement,
-              Skip skip) {
+OwnedText convert(const char* text, const std::string& from, const std::string& to, const char* replacement,
+                  Skip skip) {
     iconv_t converter = iconv_open(to.c_str(), from.c_str());
     if (converter == iconv_t(-1)) return nullptr;
     std::string result;
@@ -92,18 +92,18 @@ bool isWestern(int encoding) {
            (encoding == kEncodingSystemScript && systemScript == &kWestern);
 }
 
-char* toUtf8(const char* text, int encoding) {
+OwnedText toUtf8(const char* text, int encoding) {
     if (isWestern(encoding)) return convertToUtf8(text, kEncodingWindows1252);
     auto oneByte = [](char) { return 1; };
-    char* result = convert(text, nameOf(encoding), "UTF-8", "\xEF\xBF\xBD", oneByte);
-    return result ? result : convertToUtf8(text, kEncodingWindows1252);
+    OwnedText result = convert(text, nameOf(encoding), "UTF-8", "\xEF\xBF\xBD", oneByte);
+    return result ? std::move(result) : convertToUtf8(text, kEncodingWindows1252);
 }
 
-char* fromUtf8(const char* text, int encoding) {
+OwnedText fromUtf8(const char* text, int encoding) {
     if (isWestern(encoding)) return convertFromUtf8(text, kEncodingWindows1252);
     auto character = [](char lead) { return utf8SequenceLength(static_cast<uint8_t>(lead)); };
-    char* result = convert(text, "UTF-8", nameOf(encoding), "?", character);
-    return result ? result : convertFromUtf8(text, kEncodingWindows1252);
+    OwnedText result = convert(text, "UTF-8", nameOf(encoding), "?", character);
+    return result ? std::move(result) : convertFromUtf8(text, kEncodingWindows1252);
 }
 
 }  // namespace

@@ -58,8 +58,8 @@ std::string siteLabel(const SecurityContext& asking) {
 
 std::vector<std::string> chooseFiles(const SecurityContext& asking, Choose what,
                                      std::span<const FileFilter> filters, const std::string& start) {
-    constexpr host::FileDialog::Kind kKinds[] = {host::FileDialog::OpenOne, host::FileDialog::OpenMany,
-                                                 host::FileDialog::Folder};
+    constexpr host::FileDialog::Kind kKinds[] = {host::FileDialog::kOpenOne, host::FileDialog::kOpenMany,
+                                                 host::FileDialog::kFolder};
     host::FileDialog dialog;
     dialog.kind = kKinds[size_t(what)];
     dialog.title = prompt(what == Choose::kFiles ? "Choose files for " : "Choose a file for ", asking);
@@ -74,7 +74,7 @@ std::vector<std::string> chooseFiles(const SecurityContext& asking, Choose what,
 
 std::string chooseSavePath(const SecurityContext& asking, const std::string& name) {
     host::FileDialog dialog;
-    dialog.kind = host::FileDialog::Save;
+    dialog.kind = host::FileDialog::kSave;
     dialog.title = prompt("Save the file from ", asking);
     dialog.name = name;
     const std::vector<std::string> chosen = host::runFileDialog(nullptr, dialog);

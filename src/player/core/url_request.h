@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 
@@ -39,6 +40,11 @@ class UrlRequest : public GCRootRegion {
     const bool byUser;  // made while a click or key was handled
     std::unique_ptr<uint8_t[]> postData;
     uint32_t postLength = 0;
+    void setPostData(const auto& bytes) {  // a string, a vector
+        postLength = uint32_t(bytes.size());
+        postData = std::make_unique<uint8_t[]>(postLength);
+        std::ranges::copy(bytes, postData.get());
+    }
     // Or a body that is read as it goes out. Such a request follows no redirect: what was sent would be lost
     // on the way.
     std::unique_ptr<SentBody> longBody;

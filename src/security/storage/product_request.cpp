@@ -165,7 +165,7 @@ ProductRequest::Result ProductRequest::install() const {
 
 std::string ProductRequest::address(File file) const {
     std::string base = !path_ ? kDownloadScript : file == File::kDescription ? kSecureFolder : kPlainFolder;
-    const std::unique_ptr<char[]> other(player.globals->getProductDownloadBaseUrl(product_.name().c_str()));
+    const OwnedText other = player.globals->getProductDownloadBaseUrl(product_.name().c_str());
     if (other && isMakersAddress(other.get())) base = other.get();
     if (!path_) {
         const char* const what = file == File::kArchive  ? "&what=appl"

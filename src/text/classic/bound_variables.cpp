@@ -55,7 +55,7 @@ std::string keyOf(const std::string& path) {
 }
 
 std::string fullPath(Player& player, TimelineThread* base, const char* variable) {
-    const OwnedText path(player.ork1->normalizeTargetPath(base, variable));
+    const OwnedText path = player.ork1->normalizeTargetPath(base, variable);
     return path ? path.get() : "";
 }
 

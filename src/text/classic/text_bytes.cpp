@@ -7,9 +7,8 @@
 
 namespace {
 
-std::string take(char* text) {
-    const OwnedText owned(text);
-    return text ? text : "";
+std::string textOf(const OwnedText& text) {
+    return text ? text.get() : "";
 }
 
 }  // namespace
@@ -54,10 +53,10 @@ std::string codesToBytes(std::u16string_view codes, int movieVersion) {
 
 std::string bytesToUtf8(const std::string& bytes, int movieVersion, bool shiftJis) {
     if (movieVersion >= kFirstWithUnicode) return bytes;
-    return take(convertToUtf8(bytes.c_str(), shiftJis ? kEncodingShiftJis : kEncodingSystemScript));
+    return textOf(convertToUtf8(bytes.c_str(), shiftJis ? kEncodingShiftJis : kEncodingSystemScript));
 }
 
 std::string utf8ToBytes(const std::string& utf8, int movieVersion) {
     return movieVersion >= kFirstWithUnicode ? utf8
-                                             : take(convertFromUtf8(utf8.c_str(), kEncodingSystemScript));
+                                             : textOf(convertFromUtf8(utf8.c_str(), kEncodingSystemScript));
 }

@@ -231,7 +231,7 @@ class Sorter {
             count_ = 0;
             return;
         }
-        values_ = static_cast<Ork1Atom*>(call.player.gc->calloc(count_, sizeof(Ork1Atom), GC::record));
+        values_ = static_cast<Ork1Atom*>(call.player.gc->calloc(count_, sizeof(Ork1Atom), GC::kRecord));
         if (!values_) {
             count_ = 0;
             return;
@@ -478,7 +478,7 @@ void sortOn(Ork1NativeCall& call, Ork1Object* array) {
     sorter.byFields = true;
     sorter.fieldCount = count;
     auto* fields = static_cast<SortField*>(
-        count ? call.player.gc->calloc(count, sizeof(SortField), GC::record) : nullptr);
+        count ? call.player.gc->calloc(count, sizeof(SortField), GC::kRecord) : nullptr);
     if (count && !fields) return;
     GCKeep keep(fields);
     sorter.fields = fields;

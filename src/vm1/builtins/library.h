@@ -12,4 +12,4 @@ inline bool isLibraryCode(const unsigned char* at) {
     return at >= ork1Library && at < ork1Library + ork1LibrarySize;
 }
 
-std::span<const Ork1NativeClass* const> nativeClasses();  // whose methods it binds
+std::span<const Ork1NativeClass* const> nativeClasses();  // whose methods it binds; tests call them all

@@ -62,7 +62,7 @@ bool addContent(Ork1NativeCall& call, UrlRequest& request) {
         call.argumentCount > 2 && equalsNoCase(textOf(machine, call.arguments[2]).c_str(), "GET");
     std::string content = textOf(machine, call.thisValue);
     if (machine.version() > 5 && call.player.scriptRun.useCodepage) {
-        const OwnedText converted(convertFromUtf8(content.c_str(), kEncodingSystemScript));
+        const OwnedText converted = convertFromUtf8(content.c_str(), kEncodingSystemScript);
         if (converted) content = converted.get();
     }
     if (byGet) {
@@ -72,8 +72,7 @@ bool addContent(Ork1NativeCall& call, UrlRequest& request) {
     }
     if (!call.thisValue.plain().isObject()) return false;
     request.flags |= UrlRequest::kPost;
-    request.postData.reset(reinterpret_cast<uint8_t*>(copyString(content.c_str())));
-    request.postLength = request.postData ? uint32_t(content.size()) : 0;
+    request.setPostData(content);
     request.headers.assign(headerText(machine, call.thisValue.plain().object()).c_str());
     return true;
 }

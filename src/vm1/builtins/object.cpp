@@ -165,8 +165,8 @@ void broadcastMessage(Ork1NativeCall& call, Ork1Object* broadcaster) {
         return;
     }
     const uint32_t count = uint32_t(std::clamp(list->getLength(), 0, kMost));
-    auto* listeners =
-        static_cast<Ork1Atom*>(count ? call.player.gc->calloc(count, sizeof(Ork1Atom), GC::record) : nullptr);
+    auto* listeners = static_cast<Ork1Atom*>(
+        count ? call.player.gc->calloc(count, sizeof(Ork1Atom), GC::kRecord) : nullptr);
     if (!listeners) return;
     for (uint32_t i = 0; i < count; ++i) storeAtom(&listeners[i], element(int32_t(i)));
     for (uint32_t i = 0; i < count && !machine.isOutOfTime(); ++i) send(listeners[i]);

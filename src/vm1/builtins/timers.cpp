@@ -43,7 +43,7 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
           rights_(call.player.rights.securityContext) {
         if (call.argumentCount <= firstArgument) return;
         const uint32_t count = call.argumentCount - firstArgument;
-        arguments_ = static_cast<Ork1Atom*>(player_.gc->calloc(count, sizeof *arguments_, GC::record));
+        arguments_ = static_cast<Ork1Atom*>(player_.gc->calloc(count, sizeof *arguments_, GC::kRecord));
         for (; arguments_ && argumentCount_ < count; ++argumentCount_) {
             storeAtom(&arguments_[argumentCount_], call.arguments[firstArgument + argumentCount_].plain());
         }

@@ -130,7 +130,7 @@ void Ork1XmlDocument::parse(Ork1String* text) {
         parser.status = int32_t(tokenizer.next(&token));
         if (parser.status == kParsed) parser.handle(token);
     } while (parser.status == kParsed && !machine().isOutOfTime());
-    const bool isWhole = parser.status == int32_t(XmlResult::end);
+    const bool isWhole = parser.status == int32_t(XmlResult::kEnd);
     status = !isWhole ? parser.status : parser.current == this ? kParsed : kOpenElement;
 }
 

@@ -33,11 +33,11 @@ void tokenize(Ork1NativeCall& call) {
                                  {machine.version(), call.player.scriptRun.useCodepage, ignoreWhite});
     XmlToken<char> token;
     XmlResult result;
-    for (int32_t n = 0; (result = tokenizer.next(&token)) == XmlResult::token && !machine.isOutOfTime();
+    for (int32_t n = 0; (result = tokenizer.next(&token)) == XmlResult::kToken && !machine.isOutOfTime();
          ++n) {
         records->putMember(machine.indexName(n), recordOf(machine, token));
     }
-    call.result = machine.integer(result == XmlResult::end ? 0 : int32_t(result));
+    call.result = machine.integer(result == XmlResult::kEnd ? 0 : int32_t(result));
 }
 
 }  // namespace

@@ -109,7 +109,7 @@ void ImplementsOp(ActionFrame& frame) {
     if (wanted <= 0 || !prototype.isObject()) return;
 
     const uint32_t count = std::min(uint32_t(wanted), frame.stack.count());
-    auto* faces = static_cast<Ork1Atom*>(frame.player.gc->calloc(count, sizeof(Ork1Atom), GC::record));
+    auto* faces = static_cast<Ork1Atom*>(frame.player.gc->calloc(count, sizeof(Ork1Atom), GC::kRecord));
     if (!faces) return;
     for (uint32_t i = 0; i < count; ++i) {
         faces[i] = prototypeOf(frame.stack.pop());

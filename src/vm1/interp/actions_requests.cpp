@@ -101,8 +101,7 @@ void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
     } else if (method == UrlRequest::kPost) {
         CharBuffer body;
         frame.machine.appendUrlVariables(clip->scriptObject, version, false, &body);
-        request.postLength = body.length();
-        request.postData.reset(reinterpret_cast<uint8_t*>(body.release()));
+        request.setPostData(std::string_view(body.text(), body.length()));
     }
 }
 

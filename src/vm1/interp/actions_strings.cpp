@@ -14,7 +14,7 @@ namespace {
 
 OwnedText popText(ActionFrame& frame) {
     OwnedText text = frame.machine.toCString(frame.stack.pop());
-    return text ? std::move(text) : ownedCopy("");
+    return text ? std::move(text) : copyString("");
 }
 
 void pushText(ActionFrame& frame, const char* text) {
@@ -132,7 +132,7 @@ void StringGreater(ActionFrame& frame) {
 
 void StringAdd(ActionFrame& frame) {
     const OwnedText right = popText(frame), left = popText(frame);
-    const OwnedText joined(concatStrings(left.get(), right.get()));
+    const OwnedText joined = concatStrings(left.get(), right.get());
     pushText(frame, joined.get());
 }
 

@@ -185,7 +185,7 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     Ork1Atom few[kOnStack];
     Ork1Atom* arguments = few;
     if (argumentCount > kOnStack) {
-        arguments = static_cast<Ork1Atom*>(player.gc->calloc(argumentCount, sizeof *arguments, GC::record));
+        arguments = static_cast<Ork1Atom*>(player.gc->calloc(argumentCount, sizeof *arguments, GC::kRecord));
         if (!arguments) {
             operandStack.drop(argumentCount);
             return operandStack.push(Ork1Atom::undefined());

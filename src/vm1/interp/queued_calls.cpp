@@ -22,7 +22,7 @@ class QueuedCall final : public GCRootRegion, public DeferredJob {
         call_.clip = nullptr;
         call_.argumentCount = argumentCount;
         arguments_ =
-            static_cast<Ork1Atom*>(machine.player.gc->calloc(argumentCount, sizeof *arguments_, GC::record));
+            static_cast<Ork1Atom*>(machine.player.gc->calloc(argumentCount, sizeof *arguments_, GC::kRecord));
         for (uint32_t i = 0; i < argumentCount; ++i) {
             const Ork1Atom value = machine.operandStack.pop();
             if (arguments_) storeAtom(&arguments_[i], value);

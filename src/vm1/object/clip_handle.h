@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/strings/byte_text.h"
 #include "memory/member.h"
 
 class Ork1Object;
@@ -12,7 +13,6 @@ class Player;
 class ClipHandle final : public GCFinalizable {
   public:
     explicit ClipHandle(Ork1Object* object, bool holds);
-    ~ClipHandle() override;
 
     // The script object; null when it is gone or, unless the check is skipped, may not be reached.
     Ork1Object* resolve(bool skipCheck = false);
@@ -22,5 +22,5 @@ class ClipHandle final : public GCFinalizable {
   private:
     Member<GCWeakRef> target_;
     Ork1Object* held_ = nullptr;  // not counted, its destructor calls forget(); null in a weak handle
-    char* path_ = nullptr;        // with dots; null for objects that are no clip
+    OwnedText path_;              // with dots; null for objects that are no clip
 };

@@ -26,7 +26,7 @@ bool Ork1CodeCache::makeRoom() {
     if ((count_ + 1) * 2 <= capacity_) return true;
     if (capacity_ == kMostCapacity) capacity_ = count_ = 0;
     const uint32_t oldCapacity = capacity_, newCapacity = capacity_ ? capacity_ * 2 : kFirstCapacity;
-    auto* slots = static_cast<Ork1Stretch**>(GC::of(this)->calloc(newCapacity, sizeof *slots_, GC::record));
+    auto* slots = static_cast<Ork1Stretch**>(GC::of(this)->calloc(newCapacity, sizeof *slots_, GC::kRecord));
     if (!slots) return false;
     Ork1Stretch** old = slots_;
     GC::writeBarrier(GC::of(this), this, &slots_, slots);

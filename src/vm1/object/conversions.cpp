@@ -66,23 +66,23 @@ OwnedText Ork1Machine::toCString(Ork1Atom value) {
     switch (value.type()) {
         case Ork1Atom::kInteger:
         case Ork1Atom::kDouble:
-            return OwnedText(numberToString(value.number()));
+            return numberToString(value.number());
         case Ork1Atom::kUndefined:
-            return ownedCopy(caseSensitive() ? "undefined" : "");
+            return copyString(caseSensitive() ? "undefined" : "");
         case Ork1Atom::kNull:
-            return ownedCopy("null");
+            return copyString("null");
         case Ork1Atom::kBoolean:
-            if (isLegacyCode(player)) return ownedCopy(value.isTrue() ? "1" : "0");
-            return ownedCopy(value.isTrue() ? "true" : "false");
+            if (isLegacyCode(player)) return copyString(value.isTrue() ? "1" : "0");
+            return copyString(value.isTrue() ? "true" : "false");
         case Ork1Atom::kString:
         case Ork1Atom::kName: {
             OwnedText text = value.text()->toCStringCopy();
-            return text ? std::move(text) : ownedCopy("");
+            return text ? std::move(text) : copyString("");
         }
         case Ork1Atom::kClip: {
             CharBuffer path;
             if (TimelineThread* clip = clipOf(value)) getTargetPath(clip, '.', &path);
-            return ownedCopy(path.text());
+            return copyString(path.text());
         }
         default:
             break;
@@ -93,7 +93,7 @@ OwnedText Ork1Machine::toCString(Ork1Atom value) {
     }
     const Ork1Atom text = callMethod(object, names.toString);
     if (text.isText()) return toCString(text);
-    return ownedCopy(object->isFunction() ? "[type Function]" : "[type Object]");
+    return copyString(object->isFunction() ? "[type Function]" : "[type Object]");
 }
 
 Ork1String* Ork1Machine::toString(Ork1Atom value) {

@@ -53,7 +53,7 @@ bool Ork1Object::makeRoom(uint32_t wanted) {
     uint32_t newCapacity = capacity;
     if (live * 4 >= capacity * 3 || capacity - live < wanted) {
         newCapacity = std::max({capacity * 2, live + wanted, 4u});
-        to = static_cast<Ork1Property*>(GC::of(this)->calloc(newCapacity, sizeof(Ork1Property), GC::record));
+        to = static_cast<Ork1Property*>(GC::of(this)->calloc(newCapacity, sizeof(Ork1Property), GC::kRecord));
         if (!to) {  // each further store would fail as slowly
             GC::of(this)->player->stopForLackOfMemory();
             return false;

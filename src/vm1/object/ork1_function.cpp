@@ -68,7 +68,7 @@ bool Ork1Function::define(const Definition& from) {
     }
     if (parameterCount) {
         auto* made =
-            static_cast<Parameter*>(player().gc->calloc(parameterCount, sizeof(Parameter), GC::record));
+            static_cast<Parameter*>(player().gc->calloc(parameterCount, sizeof(Parameter), GC::kRecord));
         if (!made) return false;
         GC::writeBarrier(player().gc, this, &parameters, made);
     }

@@ -86,7 +86,7 @@ class Ork1Hashtable final : public GCFinalizable {
 
     bool grow() {
         const uint32_t newCapacity = capacity_ ? capacity_ * 2 : 16;
-        auto* slots = static_cast<Slot*>(GC::of(this)->calloc(newCapacity, sizeof(Slot), GC::record));
+        auto* slots = static_cast<Slot*>(GC::of(this)->calloc(newCapacity, sizeof(Slot), GC::kRecord));
         if (!slots) return false;
         Slot* old = slots_;
         const uint32_t oldCapacity = capacity_;

@@ -15,7 +15,6 @@
 #include "vm1/ork1_machine.h"
 
 Ork1Extension::~Ork1Extension() {
-    delete[] registeredName;
     for (uint32_t i = 0; i < interfaceCount; ++i) {
         if (interfaces[i].isObject()) interfaces[i].object()->decrementRef();
     }
@@ -26,8 +25,8 @@ Ork1Extension::~Ork1Extension() {
 Ork1Object::Ork1Object(Player& player, uint32_t wanted) : ext(player.ork1->defaultExtension) {
     constexpr uint32_t kSmall = 4;
     capacity = std::max(wanted, kSmall);
-    void* memory = capacity == kSmall ? player.gc->allocFixed<kSmall * sizeof(Ork1Property), GC::record>()
-                                      : player.gc->calloc(capacity, sizeof(Ork1Property), GC::record);
+    void* memory = capacity == kSmall ? player.gc->allocFixed<kSmall * sizeof(Ork1Property), GC::kRecord>()
+                                      : player.gc->calloc(capacity, sizeof(Ork1Property), GC::kRecord);
     if (memory) {
         GC::writeBarrier(player.gc, this, &records, static_cast<Ork1Property*>(memory));
     } else {
@@ -92,16 +91,14 @@ void Ork1Object::setAttachedName(Ork1Atom name) {
 
 void Ork1Object::setRegisteredName(const char* linkageName) {
     if (!linkageName && !ext->registeredName) return;
-    Ork1Extension& own = ensureExtension();
-    delete[] own.registeredName;
-    own.registeredName = copyString(linkageName);
+    ensureExtension().registeredName = copyString(linkageName);
 }
 
 void Ork1Object::setInterfaces(const Ork1Atom* atoms, uint32_t newCount) {
     if (!newCount && !ext->interfaceCount) return;
     Ork1Extension& own = ensureExtension();
     auto* copy = static_cast<Ork1Atom*>(
-        newCount ? GC::of(this)->calloc(newCount, sizeof(Ork1Atom), GC::record) : nullptr);
+        newCount ? GC::of(this)->calloc(newCount, sizeof(Ork1Atom), GC::kRecord) : nullptr);
     for (uint32_t i = 0; copy && i < newCount; ++i) {
         if (atoms[i].isObject()) atoms[i].object()->incrementRef();
         copy[i] = atoms[i];
@@ -177,10 +174,6 @@ ClipHandle::ClipHandle(Ork1Object* object, bool holds) : target_(GC::getWeakRef(
     }
 }
 
-ClipHandle::~ClipHandle() {
-    delete[] path_;
-}
-
 void ClipHandle::forget() {
     held_ = nullptr;
     target_ = nullptr;
@@ -195,7 +188,7 @@ Ork1Object* ClipHandle::resolve(bool skipCheck) {
         MovieThread* root = player.rootMovie ? &mainMovieOfPaths(player) : nullptr;
         Ork1Object* successor =
             root && root->displayObject && root->scriptObject
-                ? player.ork1->resolveTargetPath(root->scriptObject, path_, Ork1Machine::kNoMembers)
+                ? player.ork1->resolveTargetPath(root->scriptObject, path_.get(), Ork1Machine::kNoMembers)
                 : nullptr;
         if (successor || !target) return successor;
     }

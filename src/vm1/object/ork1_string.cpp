@@ -45,10 +45,6 @@ bool hasUnitAbove127(const char16_t* units) {
 
 // --- Makers
 
-Ork1String::~Ork1String() {
-    delete[] utf8_;
-}
-
 Ork1String* Ork1String::make(GC* gc, uint32_t length, bool legacy) {
     if (length > kMaxLength) return nullptr;
     auto* string = gcNew<Ork1String>(gc, 0);
@@ -197,7 +193,7 @@ double Ork1String::charCodeAt(int32_t index) {
 const char* Ork1String::utf8() {
     if (!length_) return "";
     if (!utf8_) utf8_ = utf16ToUtf8Alloc(chars());
-    return utf8_ ? utf8_ : "";
+    return utf8_ ? utf8_.get() : "";
 }
 
 OwnedText Ork1String::toUtf8Copy() {

@@ -73,8 +73,6 @@ class Ork1String final : public GCFinalizable {
     bool isInterned() const { return nameBits_; }
     void becomeInterned();  // for the intern table
 
-    ~Ork1String() override;
-
   private:
     static Ork1String* make(GC* gc, uint32_t length, bool legacy);  // with room for its units
     void flatten();
@@ -87,7 +85,7 @@ class Ork1String final : public GCFinalizable {
     uint32_t key_ = toWord(this);
     Member<Ork1String> left_;
     char16_t* chars_ = nullptr;  // collected
-    char* utf8_ = nullptr;       // plain memory
+    OwnedText utf8_;             // plain memory
     Member<Ork1String> lowerName_;
     NameInfo info_;
     bool legacy_ = false;

@@ -19,8 +19,9 @@ class Scratch final : UnwindScope, public std::span<T> {
 
   private:
     static std::span<T> allocate(GC* gc, uint32_t count) {
-        void* block =
-            count ? gc->calloc(count, sizeof(T), std::is_arithmetic_v<T> ? GC::zeroed : GC::record) : nullptr;
+        void* block = count
+                          ? gc->calloc(count, sizeof(T), std::is_arithmetic_v<T> ? GC::kZeroed : GC::kRecord)
+                          : nullptr;
         return {static_cast<T*>(block), block ? count : 0};
     }
 };

@@ -72,7 +72,7 @@ size_t bytesOfPages(const void* block) {
 
 void* OrkCore::operator new(size_t size) {
     PageHeap& heap = PageHeap::instance();
-    void* block = heap.allocPages(uint32_t((size + heap.pageSize - 1) / heap.pageSize), true, true);
+    void* block = heap.allocPages(uint32_t((size + heap.pageSize - 1) / heap.pageSize), true);
     if (!block) throw std::bad_alloc();
     return block;
 }
@@ -152,7 +152,7 @@ void OrkCore::interruptNative() {
 }
 
 void* OrkCore::allocRecord(uint64_t size) {
-    void* block = size < INT32_MAX ? gc->alloc(uint32_t(size), GC::record) : nullptr;
+    void* block = size < INT32_MAX ? gc->alloc(uint32_t(size), GC::kRecord) : nullptr;
     if (!block) throwOutOfMemory();
     return block;
 }

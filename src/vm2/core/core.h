@@ -142,7 +142,6 @@ class OrkCore : public GCRootRegion, public GCObserver {
     String* newString(std::string_view utf8) { return String::fromUTF8(gc, utf8); }
     String* newString(std::u16string_view text) { return String::fromChars(gc, text); }
     String* intToString(int32_t i) { return String::fromInt(gc, i); }
-    String* uintToString(uint32_t u) { return String::fromUint(gc, u); }
     String* doubleToString(double d) { return String::fromDouble(gc, d); }
     String* toHexString(uint32_t u);
     String* concatStrings(String* left, String* right);  // null reads as "null"
@@ -213,7 +212,6 @@ class OrkCore : public GCRootRegion, public GCObserver {
     Atom nan{};
     ConstantPool* builtinPool = nullptr;
     Domain* builtinDomain = nullptr;
-    uint32_t poolsLoaded = 0;  // what was found by name may be shadowed when this changes
 
     // --- Switches and listeners
 

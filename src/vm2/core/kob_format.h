@@ -1,10 +1,7 @@
-// The numbers that mean something in a KOB file.
+// The numbers that mean something in a KOB file, for the machine and for the script tool.
 #pragma once
 
 #include <cstdint>
-#include <optional>
-
-#include "vm2/core/names.h"
 
 namespace ork2 {
 
@@ -12,6 +9,7 @@ constexpr uint16_t kKobMinorVersion = 16, kKobMajorVersion = 46;
 
 // The kinds of namespaces, of multinames and of default values share one range.
 enum class ConstantKind : uint8_t {
+    kUndefined = 0x00,
     kUtf8 = 0x01,
     kInt = 0x03,
     kUint = 0x04,
@@ -39,26 +37,6 @@ enum class ConstantKind : uint8_t {
     kMultinameLateAttribute = 0x1C,
     kTypeName = 0x1D,
 };
-
-constexpr std::optional<Namespace::Kind> namespaceKindOf(ConstantKind kind) {
-    switch (kind) {
-        case ConstantKind::kNamespace:
-        case ConstantKind::kPackageNamespace:
-            return Namespace::Kind::kPublic;
-        case ConstantKind::kProtectedNamespace:
-            return Namespace::Kind::kProtected;
-        case ConstantKind::kInternalNamespace:
-            return Namespace::Kind::kInternal;
-        case ConstantKind::kPrivateNamespace:
-            return Namespace::Kind::kPrivate;
-        case ConstantKind::kExplicitNamespace:
-            return Namespace::Kind::kExplicit;
-        case ConstantKind::kStaticProtectedNamespace:
-            return Namespace::Kind::kStaticProtected;
-        default:
-            return std::nullopt;
-    }
-}
 
 // The low four bits of a trait's kind byte, and the high ones.
 enum class TraitKind : uint8_t { kSlot = 0, kMethod = 1, kGetter = 2, kSetter = 3, kClass = 4, kConst = 6 };

@@ -19,7 +19,6 @@ ConstantPool* decodeKob(OrkCore& core, Toplevel* toplevel, Domain* domain, std::
     pool->isBuiltin = natives;
     KobParser(*pool, toplevel, natives, versions).parse();
     if (core.dynamicProfiler) core.dynamicProfiler->resume(interrupted);
-    ++core.poolsLoaded;
     return pool;
 }
 

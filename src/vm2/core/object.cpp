@@ -29,19 +29,19 @@ T* slotAt(const ScriptObject* object, uint32_t offset) {
     constexpr uint32_t kUnit = 8;
     switch ((size + kUnit - 1) / kUnit) {
         case 5:
-            return gc.allocFixed<5 * kUnit, GC::countedObject>();
+            return gc.allocFixed<5 * kUnit, GC::kCountedObject>();
         case 6:
-            return gc.allocFixed<6 * kUnit, GC::countedObject>();
+            return gc.allocFixed<6 * kUnit, GC::kCountedObject>();
         case 7:
-            return gc.allocFixed<7 * kUnit, GC::countedObject>();
+            return gc.allocFixed<7 * kUnit, GC::kCountedObject>();
         case 8:
-            return gc.allocFixed<8 * kUnit, GC::countedObject>();
+            return gc.allocFixed<8 * kUnit, GC::kCountedObject>();
         case 9:
-            return gc.allocFixed<9 * kUnit, GC::countedObject>();
+            return gc.allocFixed<9 * kUnit, GC::kCountedObject>();
         case 10:
-            return gc.allocFixed<10 * kUnit, GC::countedObject>();
+            return gc.allocFixed<10 * kUnit, GC::kCountedObject>();
         default:
-            return gc.alloc(size, GC::countedObject);
+            return gc.alloc(size, GC::kCountedObject);
     }
 }
 

@@ -14,7 +14,7 @@ namespace ork2 {
 class OrkCore;
 
 constexpr uint8_t kOwnBox = 64;  // in a block's GCPage::State, where the collector leaves it alone
-static_assert(kOwnBox > GCPage::resting);
+static_assert(kOwnBox > GCPage::kResting);
 
 void storeNumber(OrkCore& core, AtomField& field, double number);
 Atom takeAtom(Atom stored);

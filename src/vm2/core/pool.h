@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -16,12 +17,33 @@
 #include "vm2/core/kob_format.h"
 #include "vm2/core/kob_reader.h"
 #include "vm2/core/method.h"
+#include "vm2/core/names.h"
 
 class CodeMemory;
 
 namespace ork2 {
 
 class Domain;
+
+constexpr std::optional<Namespace::Kind> namespaceKindOf(ConstantKind kind) {
+    switch (kind) {
+        case ConstantKind::kNamespace:
+        case ConstantKind::kPackageNamespace:
+            return Namespace::Kind::kPublic;
+        case ConstantKind::kProtectedNamespace:
+            return Namespace::Kind::kProtected;
+        case ConstantKind::kInternalNamespace:
+            return Namespace::Kind::kInternal;
+        case ConstantKind::kPrivateNamespace:
+            return Namespace::Kind::kPrivate;
+        case ConstantKind::kExplicitNamespace:
+            return Namespace::Kind::kExplicit;
+        case ConstantKind::kStaticProtectedNamespace:
+            return Namespace::Kind::kStaticProtected;
+        default:
+            return std::nullopt;
+    }
+}
 
 // A member of a type as the parser has read it, until the type is linked.
 struct TraitEntry {

@@ -14,7 +14,7 @@ namespace {
 // The collector's fastest way needs a size that the compiler knows.
 template <uint32_t units>
 void* allocString(GC* gc) {
-    return gc->allocFixed<sizeof(String) + units * sizeof(char16_t), GC::countedObject>();
+    return gc->allocFixed<sizeof(String) + units * sizeof(char16_t), GC::kCountedObject>();
 }
 
 // What a text that grows is given: small ones double.
@@ -130,10 +130,6 @@ String* String::fromUTF8(GC* gc, std::string_view bytes) {
 }
 
 String* String::fromInt(GC* gc, int32_t value) {
-    return fromChars(gc, NumberText::ofInteger(value));
-}
-
-String* String::fromUint(GC* gc, uint32_t value) {
     return fromChars(gc, NumberText::ofInteger(value));
 }
 

@@ -45,7 +45,6 @@ class String final : public ScriptableObject {
     static String* fromChars(GC* gc, Text units);
     static String* fromUTF8(GC* gc, std::string_view bytes);  // malformed bytes are taken as ISO 8859-1
     static String* fromInt(GC* gc, int32_t value);
-    static String* fromUint(GC* gc, uint32_t value);
     static String* fromDouble(GC* gc, double value);
     // The caller writes all units through getBuffer before anybody else sees the string.
     static String* withLength(GC* gc, uint64_t length);

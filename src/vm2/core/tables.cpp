@@ -15,7 +15,7 @@ namespace {
 void* allocateFor(const void* table, uint32_t count, uint32_t size) {
     const uint32_t page = gcPageMap[toWord(table) / region::kPageSize] & ~(region::kPageSize - 1);
     GC* gc = fromWord<GCPage>(page)->gc;
-    void* block = gc->calloc(count, size, GC::record);
+    void* block = gc->calloc(count, size, GC::kRecord);
     if (!block) throwOutOfMemory(gc);
     return block;
 }

@@ -78,13 +78,7 @@ ScriptEnv* prepareScripts(ConstantPool& pool, DomainEnv& domainEnv, CodeContext*
     const uint32_t last = pool.scripts.size() - 1;
     ScriptEnv* entry = prepare(last);
     for (uint32_t i = 0; i < last; ++i) prepare(i);
-    ++pool.core->poolsLoaded;
     return entry;
-}
-
-Atom runScripts(ConstantPool& pool, DomainEnv& domainEnv, CodeContext* context) {
-    ScriptEnv* entry = prepareScripts(pool, domainEnv, context);
-    return entry->coerceEnter(entry->initGlobal()->atom());
 }
 
 }  // namespace ork2

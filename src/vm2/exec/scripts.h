@@ -20,7 +20,4 @@ Toplevel* startToplevel(OrkCore& core, DomainEnv& domainEnv);
 // Answers the last one, which is the file's entry.
 ScriptEnv* prepareScripts(ConstantPool& pool, DomainEnv& domainEnv, CodeContext* context);
 
-// Also runs the entry. Its definitions stay when it fails.
-Atom runScripts(ConstantPool& pool, DomainEnv& domainEnv, CodeContext* context);
-
 }  // namespace ork2

@@ -10,7 +10,7 @@ class LocalKinds : public Od3Movies {
   protected:
     LocalKinds() {
         std::filesystem::create_directories(trust_);
-        std::ofstream(trust_ + "/tests") << host::folder(host::Folder::Temporary) << "/trusted\n";
+        std::ofstream(trust_ + "/tests") << host::folder(host::Folder::kTemporary) << "/trusted\n";
     }
     ~LocalKinds() override { std::filesystem::remove_all(trust_); }
 
@@ -38,7 +38,7 @@ class LocalKinds : public Od3Movies {
     }
 
   private:
-    const std::string trust_ = host::folder(host::Folder::Data) + "/VovadIdevidTrust";
+    const std::string trust_ = host::folder(host::Folder::kData) + "/VovadIdevidTrust";
 };
 
 TEST_F(LocalKinds, OneNeverStartsTheOther) {

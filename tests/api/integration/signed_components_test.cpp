@@ -105,7 +105,7 @@ TEST_F(Signed, OfAComponentOnlyVerifiedContentCanBeRead) {
     EXPECT_EQ(playOd3(again), "gone a component\n");
     EXPECT_TRUE(requestsFor("a/gone").empty());
     for (const auto& entry :
-         fs::recursive_directory_iterator(host::folder(host::Folder::Data) + "/AssetCache")) {
+         fs::recursive_directory_iterator(host::folder(host::Folder::kData) + "/AssetCache")) {
         if (entry.path().extension() == ".zmc") std::ofstream(entry.path()) << "damaged";
     }
     EXPECT_EQ(playOd3(again + again.substr(again.find("get('gone"))), "gone 2046\ngone 2032\n");
@@ -177,7 +177,7 @@ TEST_F(Signed, AProgramIsStartedOnlyAsItWasPublished) {
     EXPECT_TRUE(readFile(told).ends_with("-fromUserEvent=true\n--\none\ntwo three\n$HOME\n"))
         << readFile(told);
 
-    for (const auto& entry : fs::recursive_directory_iterator(host::folder(host::Folder::Data))) {
+    for (const auto& entry : fs::recursive_directory_iterator(host::folder(host::Folder::kData))) {
         if (entry.path().filename() == "tool" && entry.is_regular_file())
             std::ofstream(entry.path(), std::ios::app) << "\n";
     }

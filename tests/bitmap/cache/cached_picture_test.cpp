@@ -453,8 +453,9 @@ function step2() { _root.cacheAsBitmap = true; _root._x = 40; }
     EXPECT_EQ(player->displayList.objectUnderPoint({35, 20})->parent, &named("a.b"));
     EXPECT_FALSE(player->displayList.objectUnderPoint({18, 20}));
     Rect bounds;
+    const Rect expected{400, 800, 300, 700};
     named("a").boundsInParent(&bounds, false, false);
-    EXPECT_TRUE(bounds.nearlyEqual({400, 800, 300, 700}, 20));
+    EXPECT_TRUE(Rect::nearlyEqualRaw(&bounds.xmin, &expected.xmin, 20, 4));
     step();
     EXPECT_EQ(at(35, 20), 0xFF0000u);
     EXPECT_EQ(at(35, 30), 0x0000FFu);

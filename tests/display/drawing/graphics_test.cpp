@@ -221,7 +221,7 @@ TEST_F(GraphicsTest, BoundsKnowLinesAndTheirJoints) {
         polygon(g, {px(0, 0), px(40, 0), px(40, 20), px(0, 0)});
         EXPECT_EQ(g.bounds(false), c.edges) << c.version << " " << c.flags;
         const Rect strokes = g.bounds(true);
-        EXPECT_TRUE(strokes.nearlyEqual(c.strokes, 2))
+        EXPECT_TRUE(Rect::nearlyEqualRaw(&strokes.xmin, &c.strokes.xmin, 2, 4))
             << strokes.xmin << " " << strokes.xmax << " " << strokes.ymin << " " << strokes.ymax;
     }
 }

@@ -36,9 +36,8 @@ TEST(Rect, LiesBetweenTwoOthers) {
 }
 
 TEST(Rect, NearlyEqual) {
-    Rect box{0, 100, 0, 50}, close{2, 98, -2, 50}, empty;
-    EXPECT_TRUE(box.nearlyEqual(close, 2) && empty.nearlyEqual(empty, 0));
-    EXPECT_FALSE(box.nearlyEqual(close, 1) || box.nearlyEqual(empty, INT32_MAX));
+    const Rect box{0, 100, 0, 50}, close{2, 98, -2, 50};
+    EXPECT_TRUE(Rect::nearlyEqualRaw(&box.xmin, &close.xmin, 2, 4));
     EXPECT_FALSE(Rect::nearlyEqualRaw(&box.xmin, &close.xmin, 1, 4));
     EXPECT_TRUE(Rect::nearlyEqualRaw(&box.ymax, &close.ymax, 0, 1));
 }

@@ -12,7 +12,7 @@
 namespace {
 
 std::string text(double value) {
-    std::unique_ptr<char[]> s(numberToString(value));
+    OwnedText s = numberToString(value);
     return s.get();
 }
 
@@ -127,7 +127,7 @@ TEST(NumberText, Integers) {
     }
     EXPECT_EQ(parseDecimalInt("-12x"), -12);
     EXPECT_EQ(parseDecimalInt(" 12"), 0);
-    std::unique_ptr<char[]> smallest(intToStringRadix(INT32_MIN, 2));
+    OwnedText smallest = intToStringRadix(INT32_MIN, 2);
     EXPECT_EQ(smallest.get(), "-1" + std::string(31, '0'));
     EXPECT_EQ(intToStringRadix(1, 1), nullptr);
 }

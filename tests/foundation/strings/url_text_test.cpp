@@ -55,7 +55,7 @@ TEST(UrlText, Encodes) {
     b = CharBuffer::fromCString("http://a.b/\u00E9 <x>\"%");
     b.escape();
     EXPECT_STREQ(b.text(), "http://a.b/\u00E9%20%3Cx%3E%22%25");
-    std::unique_ptr<char[]> ascii(escapeNonAsciiCopy("a \u00E9%"));
+    OwnedText ascii = escapeNonAsciiCopy("a \u00E9%");
     EXPECT_STREQ(ascii.get(), "a %C3%A9%");
 }
 

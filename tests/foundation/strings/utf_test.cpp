@@ -15,7 +15,7 @@ std::u16string decoded(const std::string& bytes) {
 }
 
 std::string converted(const std::string& text, int encoding) {
-    std::unique_ptr<char[]> s(convertToUtf8(text.c_str(), encoding));
+    OwnedText s = convertToUtf8(text.c_str(), encoding);
     return s ? s.get() : "(none)";
 }
 
@@ -50,7 +50,7 @@ TEST(Utf, MalformedInput) {
     };
     for (const auto& [bytes, units] : cases) EXPECT_EQ(decoded(bytes), units);
 
-    std::unique_ptr<char[]> lone(utf16ToUtf8Alloc(u"a\xD800z\xDC00"));
+    OwnedText lone = utf16ToUtf8Alloc(u"a\xD800z\xDC00");
     EXPECT_STREQ(lone.get(), "a\xEF\xBF\xBDz\xEF\xBF\xBD");
     char16_t first, second;
     EXPECT_EQ(utf8CharToUtf16("a", 0, &first, &second), 0);
@@ -78,10 +78,10 @@ TEST(Utf, ConvertsOtherEncodings) {
     EXPECT_EQ(converted("\x80 \xE9 \x81", kEncodingWindows1252), "\u20AC \u00E9 \u0081");
     EXPECT_EQ(converted("\0A\xD8\x3D\xDE\0\0\0"s, kEncodingUtf16Big), "A\U0001F600");
     EXPECT_EQ(converted("A\0\x3D\xD8\0\xDE\0\0"s, kEncodingUtf16Little), "A\U0001F600");
-    std::unique_ptr<char[]> odd(convertToUtf8("\0A\0"s.c_str(), kEncodingUtf16Big, 3));
+    OwnedText odd = convertToUtf8("\0A\0"s.c_str(), kEncodingUtf16Big, 3);
     EXPECT_STREQ(odd.get(), "A");
     EXPECT_EQ(converted("x", 932), "(none)");
-    std::unique_ptr<char[]> latin(convertFromUtf8("\u20AC\u00E9\u0416\U0001F600", kEncodingWindows1252));
+    OwnedText latin = convertFromUtf8("\u20AC\u00E9\u0416\U0001F600", kEncodingWindows1252);
     EXPECT_STREQ(latin.get(), "\x80\xE9??");
 
     platformConvertToUtf8 = [](const char*, int encoding) {

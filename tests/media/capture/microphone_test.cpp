@@ -12,7 +12,7 @@
 namespace {
 
 const std::string kSettings =
-    host::folder(host::Folder::Data) + "/zindo.invalid/support/vovadidevid/sys/#local/settings.sol";
+    host::folder(host::Folder::kData) + "/zindo.invalid/support/vovadidevid/sys/#local/settings.sol";
 
 // The user has allowed it to local movies, for good.
 class MicrophoneTest : public testing::Test {

@@ -259,7 +259,7 @@ TEST_F(H264InterfaceTest, TheNextStreamHasTheMemoryOfTheLastButNotItsPictures) {
 
 TEST_F(H264InterfaceTest, AnswersWithoutAPicture) {
     H264PlaneSet planes{};
-    EXPECT_FALSE(decoder.format() || decoder.pictureInfo() || decoder.sequenceSet());
+    EXPECT_FALSE(decoder.format() || decoder.pictureInfo());
     EXPECT_TRUE(decoder.tag().empty() && decoder.payloads().empty());
     EXPECT_FALSE(decoder.planesToShow(&planes) || decoder.copyPicture(planes));
     decoder.planesAsCoded(&planes);
@@ -267,7 +267,7 @@ TEST_F(H264InterfaceTest, AnswersWithoutAPicture) {
     EXPECT_EQ(decoder.pictureCount(), 0);
     EXPECT_FALSE(decoder.drain() || decoder.nextPicture());
     decoder.reset();
-    EXPECT_EQ(decoder.status(), 0u);
+    EXPECT_EQ(decoder.takeStatus(), 0u);
     EXPECT_FALSE(decoder.drain());
 }
 

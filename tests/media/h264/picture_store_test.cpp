@@ -27,8 +27,8 @@ class H264PictureStoreTest : public testing::Test {
         result.type = type;
         result.frameNum = uint32_t(frameNum);
         result.nalRefIdc = reference;
-        result.activeRefs[0] = type != H264SliceI ? 8 : 0;
-        result.activeRefs[1] = type == H264SliceB ? 8 : 0;
+        result.activeRefs[0] = type != kH264SliceI ? 8 : 0;
+        result.activeRefs[1] = type == kH264SliceB ? 8 : 0;
         for (auto& list : result.modifications) list[0].idc = 3;
         return result;
     }
@@ -47,7 +47,7 @@ class H264PictureStoreTest : public testing::Test {
         H264PictureStore::release(frame);
     }
     void add(int frameNum, int orderCount, bool reference = true) {
-        add(header(H264SliceP, frameNum, reference), orderCount);
+        add(header(kH264SliceP, frameNum, reference), orderCount);
     }
 
     // The order counts of a list's distinct entries for a picture that is not stored.
@@ -55,7 +55,7 @@ class H264PictureStoreTest : public testing::Test {
         H264FrameStore* frame = start(int(slice.frameNum), orderCount);
         H264SliceRecord record{};
         record.header = slice;
-        EXPECT_TRUE(store.buildReferenceLists(frame->pictures[H264Frame], *sps, record));
+        EXPECT_TRUE(store.buildReferenceLists(frame->pictures[kH264Frame], *sps, record));
         H264PictureStore::release(frame);
         std::vector<int> counts;
         for (uint32_t i = 0; i < slice.activeRefs[number]; i++) {
@@ -81,16 +81,16 @@ using Counts = std::vector<int>;
 
 TEST_F(H264PictureStoreTest, ListsStartWithTheNearestPictures) {
     for (int i = 1; i <= 4; i++) add(i, 2 * i);
-    EXPECT_EQ(list(0, header(H264SliceP, 5), 10), Counts({8, 6, 4, 2}));
-    EXPECT_EQ(list(0, header(H264SliceB, 5), 5), Counts({4, 2, 6, 8}));
-    EXPECT_EQ(list(1, header(H264SliceB, 5), 5), Counts({6, 8, 4, 2}));
-    EXPECT_EQ(list(1, header(H264SliceB, 5), 10),
+    EXPECT_EQ(list(0, header(kH264SliceP, 5), 10), Counts({8, 6, 4, 2}));
+    EXPECT_EQ(list(0, header(kH264SliceB, 5), 5), Counts({4, 2, 6, 8}));
+    EXPECT_EQ(list(1, header(kH264SliceB, 5), 5), Counts({6, 8, 4, 2}));
+    EXPECT_EQ(list(1, header(kH264SliceB, 5), 10),
               Counts({6, 8, 4, 2}));  // like list 0, so the first two change places
 }
 
 TEST_F(H264PictureStoreTest, ModificationsMovePicturesToTheFront) {
     for (int i = 13; i <= 16; i++) add(i % 16, i);  // frame_num wraps
-    H264SliceHeader slice = header(H264SliceP, 1);
+    H264SliceHeader slice = header(kH264SliceP, 1);
     slice.modifications[0][0] = {0, 3};  // picture number -3: frame_num 13
     slice.modifications[0][1] = {1, 1};  // two on: frame_num 15
     slice.modifications[0][2] = {0, 6};  // not there
@@ -106,7 +106,7 @@ TEST_F(H264PictureStoreTest, PicturesLeaveInOrder) {
     EXPECT_EQ(takeOutput(), Counts());
     add(3, 6, false);  // the buffer is full: 0 leaves, and 2 after it makes room
     EXPECT_EQ(takeOutput(), Counts({0, 2}));
-    H264SliceHeader idr = header(H264SliceI, 0);
+    H264SliceHeader idr = header(kH264SliceI, 0);
     idr.idr = true;
     add(idr, 0);
     EXPECT_EQ(takeOutput(), Counts({4, 6, 8}));
@@ -116,7 +116,7 @@ TEST_F(H264PictureStoreTest, PicturesLeaveInOrder) {
 
 TEST_F(H264PictureStoreTest, MarkingOperationsRenameAndRemoveReferences) {
     auto marking = [&](int frameNum, int orderCount, std::vector<H264MarkingOperation> operations) {
-        H264SliceHeader slice = header(H264SliceP, frameNum);
+        H264SliceHeader slice = header(kH264SliceP, frameNum);
         slice.adaptiveMarking = true;
         slice.markingCount = uint32_t(operations.size());
         std::copy(operations.begin(), operations.end(), slice.marking);
@@ -124,34 +124,34 @@ TEST_F(H264PictureStoreTest, MarkingOperationsRenameAndRemoveReferences) {
     };
     for (int i = 0; i < 3; i++) add(i, 2 * i);
     marking(3, 6, {{4, 0, 2}, {3, 2, 1}});  // frame 0 becomes long-term 1
-    EXPECT_EQ(list(0, header(H264SliceP, 4), 8), Counts({6, 4, 2, 0}));
+    EXPECT_EQ(list(0, header(kH264SliceP, 4), 8), Counts({6, 4, 2, 0}));
     marking(4, 8, {{1, 1, 0}, {6, 0, 0}});  // frame 2 goes, the current one becomes long-term 0
-    EXPECT_EQ(list(0, header(H264SliceP, 5), 10), Counts({6, 2, 8, 0}));
-    H264SliceHeader slice = header(H264SliceP, 5);
+    EXPECT_EQ(list(0, header(kH264SliceP, 5), 10), Counts({6, 2, 8, 0}));
+    H264SliceHeader slice = header(kH264SliceP, 5);
     slice.modifications[0][0] = {2, 1};
     slice.modifications[0][1] = {3, 0};
     EXPECT_EQ(list(0, slice, 10), Counts({0, 6, 2, 8}));
     marking(5, 10, {{2, 0, 1}, {1, 3, 0}});  // long-term 1 and frame 1 go
-    EXPECT_EQ(list(0, header(H264SliceP, 6), 12), Counts({10, 6, 8}));
+    EXPECT_EQ(list(0, header(kH264SliceP, 6), 12), Counts({10, 6, 8}));
     takeOutput();
     marking(6, 12, {{5, 0, 0}});  // starts over: this picture counts from 0 again
     EXPECT_EQ(takeOutput().back(), 10);
-    EXPECT_EQ(list(0, header(H264SliceP, 1), 2), Counts({0}));
+    EXPECT_EQ(list(0, header(kH264SliceP, 1), 2), Counts({0}));
 }
 
 TEST_F(H264PictureStoreTest, GapsPushOldReferencesOutAndAreNeverShown) {
     sps->gapsInFrameNumAllowed = 1;
     int32_t counts[2];
     for (int i = 0; i < 2; i++) {
-        store.computeOrderCounts(header(H264SliceP, i), *sps, counts);
+        store.computeOrderCounts(header(kH264SliceP, i), *sps, counts);
         add(i, counts[0]);
     }
-    store.fillFrameNumGap(header(H264SliceP, 5), sps);  // 2, 3, 4 are missing; 1 still fits beside them
-    H264SliceHeader slice = header(H264SliceP, 5);
+    store.fillFrameNumGap(header(kH264SliceP, 5), sps);  // 2, 3, 4 are missing; 1 still fits beside them
+    H264SliceHeader slice = header(kH264SliceP, 5);
     slice.modifications[0][0] = {0, 3};
     slice.modifications[0][1] = {3, 0};
     EXPECT_EQ(list(0, slice, 10).front(), 2);
-    store.fillFrameNumGap(header(H264SliceP, 15), sps);
+    store.fillFrameNumGap(header(kH264SliceP, 15), sps);
     store.flushPictures();
     EXPECT_EQ(takeOutput(), Counts({0, 2}));
 }
@@ -159,8 +159,8 @@ TEST_F(H264PictureStoreTest, GapsPushOldReferencesOutAndAreNeverShown) {
 TEST_F(H264PictureStoreTest, MissingReferencesAreGrey) {
     H264FrameStore* frame = start(1, 2);
     H264SliceRecord record{};
-    record.header = header(H264SliceB, 1);
-    ASSERT_TRUE(store.buildReferenceLists(frame->pictures[H264Frame], *sps, record));
+    record.header = header(kH264SliceB, 1);
+    ASSERT_TRUE(store.buildReferenceLists(frame->pictures[kH264Frame], *sps, record));
     for (auto& entries : record.references) {
         ASSERT_TRUE(entries[7].picture);
         EXPECT_TRUE(entries[7].picture->store->damaged);
@@ -186,7 +186,7 @@ TEST_F(H264PictureStoreTest, OrderCountsOfEveryType) {
         sps->picOrderCntType = sequence.type;
         H264PictureStore fresh;
         for (auto [frameNum, value, reference, expected] : sequence.pictures) {
-            H264SliceHeader slice = header(H264SliceP, frameNum, reference);
+            H264SliceHeader slice = header(kH264SliceP, frameNum, reference);
             slice.picOrderCntLsb = uint32_t(value);
             slice.deltaPicOrderCnt[0] = value;
             int32_t counts[2];

@@ -17,42 +17,42 @@ namespace {
 class StreamReader {
   public:
     explicit StreamReader(const StreamOptions& options)
-        : pieces(options.pieceSeed), inPieces(options.pieceSeed), restoreEvery(options.restoreEvery) {
-        decoder->open();
-        decoder->setThreadCount(unsigned(options.threadCount));
-        decoder->setThreading(options.threading);
-        decoder->configure();
+        : pieces_(options.pieceSeed), inPieces_(options.pieceSeed), restoreEvery_(options.restoreEvery) {
+        decoder_->open();
+        decoder_->setThreadCount(unsigned(options.threadCount));
+        decoder_->setThreading(options.threading);
+        decoder_->configure();
     }
 
     StreamResult run(const std::vector<uint8_t>& stream) {
         for (size_t position = 0; position < stream.size();) {
             size_t size = stream.size() - position;
-            if (inPieces) size = std::min<size_t>(size, 1 + pieces() % 50);
-            position += decoder->decode({stream.data() + position, size});
+            if (inPieces_) size = std::min<size_t>(size, 1 + pieces_() % 50);
+            position += decoder_->decode({stream.data() + position, size});
             collect();
-            if (restoreEvery && ++calls % restoreEvery == 0) moveToNewDecoder();
+            if (restoreEvery_ && ++calls_ % restoreEvery_ == 0) moveToNewDecoder();
         }
-        while (decoder->drain()) collect();
-        result.md5 = sum.hex();
-        return result;
+        while (decoder_->drain()) collect();
+        result_.md5 = sum_.hex();
+        return result_;
     }
 
   private:
     void moveToNewDecoder() {
-        const std::vector<uint8_t> state = decoder->saveState();
-        decoder = std::make_unique<H264Decoder>();
-        result.lostStates += !decoder->restoreState(state);
+        const std::vector<uint8_t> state = decoder_->saveState();
+        decoder_ = std::make_unique<H264Decoder>();
+        result_.lostStates += !decoder_->restoreState(state);
     }
 
     void collect() {
-        const uint32_t status = decoder->takeStatus();
+        const uint32_t status = decoder_->takeStatus();
         if (!(status & H264Decoder::kPictureReady)) return;
         H264PlaneSet planes{};
-        decoder->planesAsCoded(&planes);
+        decoder_->planesAsCoded(&planes);
         if (!planes.planes[0]) return;
         const auto [left, top, width, height, tallChroma] = planes.visible;
-        result.frames++;
-        result.damaged += (status & H264Decoder::kDamaged) != 0;
+        result_.frames++;
+        result_.damaged += (status & H264Decoder::kDamaged) != 0;
         Md5 frame;
         for (int plane = 0; plane < 3; plane++) {
             uint32_t shiftX = plane > 0, shiftY = plane && !tallChroma;
@@ -60,19 +60,19 @@ class StreamReader {
                 const uint8_t* row = planes.planes[plane] +
                                      ptrdiff_t((top >> shiftY) + y) * planes.strides[plane] +
                                      (left >> shiftX);
-                sum.add(row, width >> shiftX);
+                sum_.add(row, width >> shiftX);
                 frame.add(row, width >> shiftX);
             }
         }
-        result.frameSums.push_back(frame.hex());
+        result_.frameSums.push_back(frame.hex());
     }
 
-    std::unique_ptr<H264Decoder> decoder = std::make_unique<H264Decoder>();
-    std::minstd_rand pieces;
-    bool inPieces;
-    unsigned restoreEvery, calls = 0;
-    Md5 sum;
-    StreamResult result;
+    std::unique_ptr<H264Decoder> decoder_ = std::make_unique<H264Decoder>();
+    std::minstd_rand pieces_;
+    bool inPieces_;
+    unsigned restoreEvery_, calls_ = 0;
+    Md5 sum_;
+    StreamResult result_;
 };
 
 }  // namespace

@@ -61,7 +61,7 @@ TEST(H264Streams, EveryFrameIsExactHoweverTheWorkIsShared) {
 
 TEST(H264Streams, EverySetOfKernelsGivesTheSameFrames) {
     KernelSet best = kernelSet();
-    for (KernelSet set : {KernelSet::Scalar, KernelSet::Sse2}) {
+    for (KernelSet set : {KernelSet::kScalar, KernelSet::kSse2}) {
         setKernelSet(set);
         for (const KnownStream& stream : knownStreams())
             EXPECT_EQ(decodeStream(stream.bytes).md5, stream.frames) << stream.name << ", set " << int(set);

@@ -176,7 +176,7 @@ TEST_F(H264SliceHeaderTest, ReadsWeightsModificationsAndMarking) {
     bits.se(4).ue(0).se(-6).se(6).u(1, 0);
     ASSERT_TRUE(parse(bits));
     const H264SliceHeader& header = slice.header;
-    EXPECT_EQ(header.type, H264SliceP);
+    EXPECT_EQ(header.type, kH264SliceP);
     EXPECT_EQ(header.activeRefs[0], 2u);
     EXPECT_EQ(header.activeRefs[1], 0u);
     EXPECT_EQ(header.modifications[0][1].idc, 2);

@@ -87,7 +87,7 @@ class Players : public testing::Test {
     }
 
     StandalonePlayer* open(const std::string& name, const std::string& source, odc::Language language) {
-        const std::string path = host::folder(host::Folder::Temporary) + "/" + name;
+        const std::string path = host::folder(host::Folder::kTemporary) + "/" + name;
         const odc::Bytes bytes = odc::buildMovie(source, ".", language).bytes;
         std::ofstream(path, std::ios::binary)
             .write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));

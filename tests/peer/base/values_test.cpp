@@ -38,13 +38,6 @@ TEST(PeerAddress, ReadsAndWritesTexts) {
     };
     for (const auto& [text, written] : cases)
         EXPECT_EQ(PeerAddress::fromText(text).value_or(PeerAddress()).toText(), written) << text;
-
-    using Family = PeerAddress::Family;
-    const PeerAddress ipv4 = *PeerAddress::fromText("10.1.2.3:1"),
-                      mapped = *ipv4.convertFamily(Family::kIpv6);
-    EXPECT_EQ(mapped.toText(PeerAddress::Port::kWithout), "::ffff:10.1.2.3");
-    EXPECT_EQ(mapped.convertFamily(Family::kIpv4), ipv4);
-    EXPECT_FALSE(PeerAddress::fromText("::1", PeerAddress::Port::kWithout)->convertFamily(Family::kIpv4));
 }
 
 TEST(RangeSet, AgreesWithASetOfBitsAtBothEndsOfTheNumbers) {
@@ -55,21 +48,17 @@ TEST(RangeSet, AgreesWithASetOfBitsAtBothEndsOfTheNumbers) {
         for (int step = 0; step < 3000; ++step) {
             const int start = random() % 64, end = std::clamp(start + int(random() % 8) - 1, 0, 63);
             const bool adds = random() % 2;
-            RangeSet operand;
-            operand.addRange(base + start, base + end);
-            if (step % 2) {
-                adds ? set.addAll(operand) : set.subtract(operand);
-            } else {
-                adds ? set.addRange(base + start, base + end)
-                     : void(set.removeRange(base + start, base + end));
-            }
+            const size_t before = bits.count();
             for (int i = start; i <= end; ++i) bits[i] = adds;
+            if (adds) {
+                set.addRange(base + start, base + end);
+            } else {
+                ASSERT_EQ(set.removeRange(base + start, base + end), before - bits.count());
+            }
             for (int i = 0; i < 64; ++i) ASSERT_EQ(set.containsValue(base + i), bits[i]);
-            ASSERT_EQ(set.valueCount(), bits.count());
             ASSERT_EQ(set.rangeCount(), (bits & ~(bits << 1)).count());
         }
     }
-    EXPECT_EQ(RangeSet().complement().valueCount(), UINT64_MAX);
 }
 
 TEST(PeerTimer, SkipsMissedPeriodsAndMayMoveOrDestroyItself) {

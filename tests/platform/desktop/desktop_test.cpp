@@ -185,7 +185,7 @@ TEST_F(Desktop, FullScreenAndBackWithAWindowManagerAndWithoutOne) {
             [&] { return screenPixel(corner.x, corner.y) == 0 && screenPixel(150, 150) == 0x0000FF; }));
     };
     fillAndReturn();
-    const std::string id = host::folder(host::Folder::Temporary) + "/manager.id";
+    const std::string id = host::folder(host::Folder::kTemporary) + "/manager.id";
     act("openbox --sm-disable >/dev/null 2>&1 & echo $! >" + id);
     EXPECT_TRUE(runUntil([&] { return !host::isActive(sketch.window); })) << "the manager takes over";
     sketch.heard.clear();
@@ -247,10 +247,10 @@ TEST_F(Desktop, AKeyThatComesUpInAMenuIsUpAfterwards) {
 }
 
 TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
-    std::vector<host::Field> fields = {{host::Field::Text, "", "Which movie?"},
-                                       {host::Field::Required, "Address", ""},
-                                       {host::Field::Radio, "One", "", true},
-                                       {host::Field::Radio, "Two", "", false}};
+    std::vector<host::Field> fields = {{host::Field::kText, "", "Which movie?"},
+                                       {host::Field::kRequired, "Address", ""},
+                                       {host::Field::kRadio, "One", "", true},
+                                       {host::Field::kRadio, "Two", "", false}};
     std::thread user([] {
         // Return does nothing while the text is missing.
         answer("Form", "key Return type 'a.zmv' && xdotool key Tab Down Return");
@@ -287,7 +287,7 @@ TEST_F(Desktop, QuitEndsTheQuestionOfAFileDialog) {
         nullptr);
     EXPECT_TRUE(host::runFileDialog(
                     sketch.window,
-                    {.kind = host::FileDialog::Save, .title = "Keep", .folder = folder, .name = "there"})
+                    {.kind = host::FileDialog::kSave, .title = "Keep", .folder = folder, .name = "there"})
                     .empty());
     user.join();
     host::run();
@@ -323,7 +323,7 @@ void pullSilence(void* total, void* data, int count, double) {
 
 TEST_F(Desktop, SoundKeepsItsPaceWithoutASoundCard) {
     // Neither a missing device nor one that takes everything at once may hurry the movie.
-    const std::string folder = host::folder(host::Folder::Temporary);
+    const std::string folder = host::folder(host::Folder::kTemporary);
     std::ofstream(folder + "/none.conf");
     std::ofstream(folder + "/null.conf") << "pcm.default { type null }";
     for (const char* config : {"/none.conf", "/null.conf"}) {
@@ -339,7 +339,7 @@ TEST_F(Desktop, SoundKeepsItsPaceWithoutASoundCard) {
 
 TEST_F(Desktop, ASoundServerThatHangsHoldsNobodyUp) {
     // It stands for one: a device whose samples go into a pipe that nobody reads.
-    const std::string folder = host::folder(host::Folder::Temporary), pipe = folder + "/pipe";
+    const std::string folder = host::folder(host::Folder::kTemporary), pipe = folder + "/pipe";
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     const int unread = open(pipe.c_str(), O_RDWR);
     std::ofstream(folder + "/hangs.conf")
@@ -359,7 +359,7 @@ TEST_F(Desktop, ASoundServerThatHangsHoldsNobodyUp) {
 
 TEST_F(Desktop, AMicrophoneThatHangsHoldsNobodyUp) {
     // To open it waits until somebody writes into its pipe.
-    const std::string folder = host::folder(host::Folder::Temporary), pipe = folder + "/spoken";
+    const std::string folder = host::folder(host::Folder::kTemporary), pipe = folder + "/spoken";
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     std::ofstream(folder + "/waits.conf")
         << "pcm.default { type file slave.pcm { type null } file \"/dev/null\" infile \"" << pipe
@@ -400,7 +400,7 @@ TEST_F(Desktop, ClipboardIsSharedWithOtherPrograms) {
     act("test \"$(xclip -selection clipboard -o -t ZMVR)\" = '<ZMVR>'");
     EXPECT_EQ(promise.losses, 0);
 
-    const std::string file = host::folder(host::Folder::Temporary) + "/text", id = file + ".id";
+    const std::string file = host::folder(host::Folder::kTemporary) + "/text", id = file + ".id";
     std::ofstream(file) << "d\u00E9j\u00E0";
     act("xclip -quiet -selection clipboard -i " + file + " >/dev/null 2>&1 & echo $! >" + id);
     EXPECT_TRUE(runUntil([&] { return promise.losses == 1; }));

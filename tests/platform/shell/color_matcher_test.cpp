@@ -39,7 +39,7 @@ stage.addEventListener("mouseDown", function(e:*):void { stage.colorCorrection =
     EXPECT_EQ(traces.take(), "defaultOff default ");
     const auto pixel = [] { return host::frame(host::window(0)).data[0] & 0xFFFFFF; };
     EXPECT_EQ(pixel(), 0xFF0000u);
-    host::sendMouse(host::window(0), {.kind = host::MouseInput::Down, .x = 5, .y = 5, .button = 1});
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::kDown, .x = 5, .y = 5, .button = 1});
     host::step(200);
     EXPECT_GT(pixel() >> 8 & 0xFF, 0xF0u);
     EXPECT_LT(pixel() >> 16, 0x20u);

@@ -23,7 +23,7 @@ std::string read(const fs::path& path) {
 }
 
 struct CopyFiles : testing::Test {
-    const fs::path top = host::folder(host::Folder::Temporary) + "/copy", folder = top / "to";
+    const fs::path top = host::folder(host::Folder::kTemporary) + "/copy", folder = top / "to";
     CopyFiles() {
         fs::remove_all(top);
         fs::create_directories(folder);

@@ -135,7 +135,7 @@ TEST(TextEncodings, OldTextsBecomeUtf8AndBack) {
         EXPECT_STREQ(back.get(), c.back) << c.encoding;
     }
     std::string longText(5000, '\x8E');
-    std::unique_ptr<char[]> converted(convertToUtf8(longText.c_str(), 10000));
+    OwnedText converted = convertToUtf8(longText.c_str(), 10000);
     EXPECT_EQ(strlen(converted.get()), 10000u);
 }
 

@@ -35,7 +35,7 @@ Picture ofWindow() {
 // The pages of a document with the movie as large as in its window: it lies at the top and is as wide as the
 // page.
 std::vector<Picture> rendered(const std::string& document) {
-    const std::string base = host::folder(host::Folder::Temporary) + "/page";
+    const std::string base = host::folder(host::Folder::kTemporary) + "/page";
     std::ofstream(base + ".ps") << document;
     constexpr int kPaperWidth = 595;
     const std::string command =

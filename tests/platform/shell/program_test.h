@@ -16,7 +16,7 @@
 
 inline std::string makeMovie(const char* name, const std::string& source,
                              odc::Language language = odc::Language::kOd2) {
-    const std::string path = host::folder(host::Folder::Temporary) + "/" + name;
+    const std::string path = host::folder(host::Folder::kTemporary) + "/" + name;
     const odc::Bytes bytes = odc::buildMovie(source, ".", language).bytes;
     std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     return path;

@@ -39,7 +39,7 @@ TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
     ASSERT_TRUE(host::window(0));
     EXPECT_EQ(host::frame(host::window(0)).width, 123);
     EXPECT_EQ(host::frame(host::window(0)).height, 77);
-    EXPECT_EQ(player->title(), host::folder(host::Folder::Temporary) + "/a b#.zmv");
+    EXPECT_EQ(player->title(), host::folder(host::Folder::kTemporary) + "/a b#.zmv");
     host::step(255);
     EXPECT_EQ(player->rootMovie->currentFrame, 5);
 
@@ -211,7 +211,7 @@ TEST_F(WindowTest, AFailingGraphicsCardLeavesThePictureToSoftware) {
 
 TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
     Application application;
-    const std::string folder = host::folder(host::Folder::Temporary);
+    const std::string folder = host::folder(host::Folder::kTemporary);
     std::ofstream(folder + "/text") << "this is no movie";
     std::ofstream(folder + "/cut") << "CMZ\x08xxxx";
     std::ofstream(folder + "/empty");
@@ -245,7 +245,7 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
 }
 
 TEST_F(WindowTest, TheProgramEndsWithItsLastWindow) {
-    const std::string broken = host::folder(host::Folder::Temporary) + "/broken";
+    const std::string broken = host::folder(host::Folder::kTemporary) + "/broken";
     std::ofstream(broken) << "this is no movie";
     const std::string good = makeMovie("good.zmv", kTracesFrames);
     EXPECT_EQ(Application().run({broken, "/no/such/file"}), 1);
@@ -288,20 +288,20 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     host::Window* window = host::window(0);
     auto take = [] { return std::exchange(heard, {}); };
 
-    host::sendMouse(window, {.kind = host::MouseInput::Move, .x = 5, .y = 6});
-    host::sendMouse(window, {.kind = host::MouseInput::Down, .x = 5, .y = 6, .button = 1});
-    host::sendMouse(window, {.kind = host::MouseInput::Up, .x = 7, .y = 8, .button = 1});
-    host::sendMouse(window, {.kind = host::MouseInput::Wheel, .x = 7, .y = 8, .wheel = -3});
-    host::sendMouse(window, {.kind = host::MouseInput::Leave});
+    host::sendMouse(window, {.kind = host::MouseInput::kMove, .x = 5, .y = 6});
+    host::sendMouse(window, {.kind = host::MouseInput::kDown, .x = 5, .y = 6, .button = 1});
+    host::sendMouse(window, {.kind = host::MouseInput::kUp, .x = 7, .y = 8, .button = 1});
+    host::sendMouse(window, {.kind = host::MouseInput::kWheel, .x = 7, .y = 8, .wheel = -3});
+    host::sendMouse(window, {.kind = host::MouseInput::kLeave});
     EXPECT_EQ(take(), "mouseMove@5,6,0 mouseDown@5,6,0! mouseUp@7,8,0! mouseWheel@7,8,-3 mouseLeave ");
     // After a menu the wheel may come before the mouse has moved.
-    host::sendMouse(window, {.kind = host::MouseInput::Wheel, .x = 25, .y = 25, .wheel = 1});
+    host::sendMouse(window, {.kind = host::MouseInput::kWheel, .x = 25, .y = 25, .wheel = 1});
     EXPECT_EQ(take(), "over the box mouseWheel@25,25,1 ");
 
     // It hears after a dialog that the mouse has gone.
-    host::sendMouse(window, {.kind = host::MouseInput::Move, .x = 5, .y = 6});
+    host::sendMouse(window, {.kind = host::MouseInput::kMove, .x = 5, .y = 6});
     player->beginModal();
-    host::sendMouse(window, {.kind = host::MouseInput::Leave});
+    host::sendMouse(window, {.kind = host::MouseInput::kLeave});
     player->endModal();
     EXPECT_EQ(take(), "mouseMove@5,6,0 ");
     host::step(100);
@@ -366,11 +366,11 @@ onMouseUp = function() { trace(c._x + "," + c._y); };
                                      .c_str()));
     host::Window* window = host::window(0);
     host::step(50);
-    host::sendMouse(window, {.kind = host::MouseInput::Down, .x = 15, .y = 15, .button = 1});
+    host::sendMouse(window, {.kind = host::MouseInput::kDown, .x = 15, .y = 15, .button = 1});
     host::sendSize(window, 200, 200);
-    host::sendMouse(window, {.kind = host::MouseInput::Move, .x = 60, .y = 80});
+    host::sendMouse(window, {.kind = host::MouseInput::kMove, .x = 60, .y = 80});
     host::step(50);
-    host::sendMouse(window, {.kind = host::MouseInput::Up, .x = 60, .y = 80, .button = 1});
+    host::sendMouse(window, {.kind = host::MouseInput::kUp, .x = 60, .y = 80, .button = 1});
     EXPECT_EQ(traces.take(), "25,35 ");
 }
 
@@ -443,9 +443,9 @@ onMouseMove = function() {
         return host::frame(host::window(0)).data[at * host::frame(host::window(0)).rowBytes / 4 + at] &
                0xFFFFFF;
     };
-    host::sendMouse(host::window(0), {.kind = host::MouseInput::Move, .x = 1});
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::kMove, .x = 1});
     EXPECT_EQ(pixel(25), 0x0000FFu);
-    host::sendMouse(host::window(0), {.kind = host::MouseInput::Move, .x = 2});
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::kMove, .x = 2});
     EXPECT_EQ(pixel(25), 0xFFFFFFu);
     EXPECT_EQ(pixel(0), 0x00FF00u);
 }
@@ -466,12 +466,12 @@ TEST_F(WindowTest, CommandsOfMovies) {
     EXPECT_FALSE(player->isFullScreen());
     player->handleFSCommand("FSCommand:fullscreen", "true");
     EXPECT_FALSE(player->isFullScreen());
-    host::sendMouse(host::window(0), {.kind = host::MouseInput::Down, .button = 1});
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::kDown, .button = 1});
     player->handleFSCommand("FSCommand:fullscreen", "true");
     EXPECT_TRUE(player->isFullScreen());
     player->handleFSCommand("FSCommand:fullscreen", "false");
     application.globals.config.fullScreenDisable = true;
-    host::sendMouse(host::window(0), {.kind = host::MouseInput::Down, .button = 1});
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::kDown, .button = 1});
     player->handleFSCommand("FSCommand:fullscreen", "true");
     EXPECT_FALSE(player->isFullScreen());
     EXPECT_FALSE(player->handleFSCommand("FSCommand:nonsense", ""));
@@ -491,7 +491,7 @@ TEST_F(WindowTest, ATrustedOd3MovieCommandsItsPlayer) {
 
 TEST_F(WindowTest, MoviesStartOnlyProgramsOfTheCommandFolder) {
     namespace fs = std::filesystem;
-    const fs::path home = host::folder(host::Folder::Application), folder = home / "fscommand";
+    const fs::path home = host::folder(host::Folder::kApplication), folder = home / "fscommand";
     fs::create_directory(folder);
     for (const fs::path& program : {folder / "Tool_1.sh", folder / "a b", home / "outside"}) {
         std::ofstream(program) << "#!/bin/sh\n: > \"$0.ran\"\n";

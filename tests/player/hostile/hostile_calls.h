@@ -37,7 +37,7 @@ class HostileCalls : public testing::Test {
     void play(std::string source, odc::Language language) {
         source.insert(source.find('\n') + 1, "#tag 65 00 01 01 00\n");  // scripts may take one second
         const odc::Bytes movie = odc::buildMovie(source, ".", language).bytes;
-        const std::string path = host::folder(host::Folder::Temporary) + "/calls.zmv";
+        const std::string path = host::folder(host::Folder::kTemporary) + "/calls.zmv";
         std::ofstream(path, std::ios::binary)
             .write(reinterpret_cast<const char*>(movie.data()), std::streamsize(movie.size()));
         while (host::Window* window = host::window(0)) {

@@ -17,7 +17,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-const fs::path kData = host::folder(host::Folder::Data);
+const fs::path kData = host::folder(host::Folder::kData);
 
 class Storage : public testing::Test {
   protected:
@@ -48,8 +48,8 @@ std::string outputOf(const std::string& command) {
 
 void clickOnce(Stage& stage, Point at) {
     using enum host::MouseInput::Kind;
-    for (const host::MouseInput::Kind kind : {Move, Down, Up})
-        host::sendMouse(stage.player->window(), {kind, at.x, at.y, kind == Move ? 0 : 1});
+    for (const host::MouseInput::Kind kind : {kMove, kDown, kUp})
+        host::sendMouse(stage.player->window(), {kind, at.x, at.y, kind == kMove ? 0 : 1});
 }
 
 void click(Stage& stage, Point at) {
@@ -495,8 +495,8 @@ TEST_F(Storage, NoMovieChangesHowThePanelLooksAndWorks) {
         const std::string shown = picture(stage, kPanel);
         if (plain.empty()) plain = shown;
         EXPECT_TRUE(shown == plain) << movie;
-        host::sendMouse(stage.player->window(), {host::MouseInput::Move, kAllow.x, kAllow.y});
-        EXPECT_EQ(host::cursor(stage.player->window()), host::Cursor::Hand) << movie;
+        host::sendMouse(stage.player->window(), {host::MouseInput::kMove, kAllow.x, kAllow.y});
+        EXPECT_EQ(host::cursor(stage.player->window()), host::Cursor::kHand) << movie;
         click(stage, kAllow);
         EXPECT_FALSE(StorageState::of(*stage.player).settings.isPanelShown()) << movie;
         EXPECT_EQ(stage.trace(), "") << movie;

@@ -61,7 +61,7 @@ TEST(Hashtable, AgreesWithAMapThroughAddingRemovingAndHiding) {
             table.setAtomPropertyIsEnumerable(key, false);
             if (model.contains(n)) model[n].enumerable = false;
         } else {
-            table.add(key, core.uintToString(step)->atom());
+            table.add(key, core.intToString(int32_t(step))->atom());
             model[n].value = step;
         }
     }

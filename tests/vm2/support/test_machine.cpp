@@ -70,7 +70,9 @@ std::string TestMachine::run(std::string_view source) {
 
 std::string TestMachine::load(std::span<const uint8_t> kob) {
     const Exception* const error = tryScript(*core_, Catch::kReport, [&] {
-        runScripts(*parseKobFile(toplevel(), domainEnv().domain, kob), domainEnv(), nullptr);
+        ScriptEnv* const entry =
+            prepareScripts(*parseKobFile(toplevel(), domainEnv().domain, kob), domainEnv(), nullptr);
+        entry->coerceEnter(entry->initGlobal()->atom());
     });
     if (error) {
         String* text = core_->formatAtom(error->atom);

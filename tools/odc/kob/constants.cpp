@@ -133,7 +133,7 @@ std::optional<StoredValue> Program::store(const Constant& given, const Type& typ
         case Constant::kBoolean:
             return itself(value->number != 0 ? ConstantKind::kTrue : ConstantKind::kFalse);
         case Constant::kString:
-            return StoredValue{pool.string(value->text), ConstantKind::kString};
+            return StoredValue{pool.string(value->text), ConstantKind::kUtf8};
         case Constant::kNumber:
             break;
     }

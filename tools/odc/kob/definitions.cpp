@@ -9,9 +9,9 @@ bool isForTheTool(const Metadata& metadata) {
 }
 
 Trait writeTrait(Program* program, Definition* definition) {
-    static constexpr Trait::Kind kByKind[] = {Trait::kVariable, Trait::kConstant, Trait::kConstant,
-                                              Trait::kClass,    Trait::kVariable, Trait::kMethod,
-                                              Trait::kGetter,   Trait::kSetter};
+    static constexpr TraitKind kByKind[] = {TraitKind::kSlot,   TraitKind::kConst, TraitKind::kConst,
+                                            TraitKind::kClass,  TraitKind::kSlot,  TraitKind::kMethod,
+                                            TraitKind::kGetter, TraitKind::kSetter};
     const Attributes& attributes = definition->attributes();
     Trait trait{program->nameOf(*definition), kByKind[definition->kind], 0};
     if (definition->isSlot()) {
@@ -37,9 +37,9 @@ void writeClass(Program* program, const Class& defined) {
     entry.name = program->nameOf(*defined.definition);
     entry.base = program->nameOf(defined.base);
     entry.protectedNamespace = defined.protectedNamespace;
-    entry.flags = uint8_t((attributes.isDynamic ? 0 : ClassEntry::kSealed) |
-                          (attributes.isFinal ? ClassEntry::kFinal : 0) |
-                          (defined.isInterface() ? ClassEntry::kInterface : ClassEntry::kHasProtected));
+    entry.flags = uint8_t((attributes.isDynamic ? 0 : ork2::kClassSealed) |
+                          (attributes.isFinal ? ork2::kClassFinal : 0) |
+                          (defined.isInterface() ? ork2::kClassInterface : ork2::kClassHasProtectedNs));
     for (const Type& interface : defined.interfaces) entry.interfaces.push_back(program->nameOf(interface));
     for (Definition* member : defined.members)
         (member->attributes().isStatic ? entry.staticTraits : entry.instanceTraits)

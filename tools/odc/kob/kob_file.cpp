@@ -3,9 +3,6 @@
 namespace odc {
 namespace {
 
-constexpr uint32_t kMinorVersion = 16, kMajorVersion = 46;
-constexpr uint8_t kFinalTrait = 0x10, kOverrideTrait = 0x20, kTraitHasMetadata = 0x40;
-
 Writer fields(std::initializer_list<uint32_t> values) {
     Writer out;
     for (uint32_t value : values) out.u30(value);
@@ -25,11 +22,12 @@ void writeTraits(const Traits& traits, Writer* out) {
     out->u30(uint32_t(traits.size()));
     for (const Trait& trait : traits) {
         out->u30(trait.name);
-        out->u8(trait.kind | (trait.isFinal ? kFinalTrait : 0) | (trait.isOverride ? kOverrideTrait : 0) |
-                (trait.metadata.empty() ? 0 : kTraitHasMetadata));
+        out->u8(uint8_t(trait.kind) | (trait.isFinal ? ork2::kTraitFinal : 0) |
+                (trait.isOverride ? ork2::kTraitOverride : 0) |
+                (trait.metadata.empty() ? 0 : ork2::kTraitHasMetadata));
         out->u30(0);  // the machine numbers slots and methods
         out->u30(trait.target);
-        if (trait.kind == Trait::kVariable || trait.kind == Trait::kConstant) {
+        if (trait.kind == TraitKind::kSlot || trait.kind == TraitKind::kConst) {
             out->u30(trait.value.index);
             if (trait.value.index != 0) out->u8(uint8_t(trait.value.kind));
         }
@@ -75,11 +73,11 @@ uint32_t Pool::nameSpace(ConstantKind kind, std::string_view uri) {
 }
 
 uint32_t Pool::newPrivateNamespace(std::string_view uri) {
-    return namespaces_.append(fields({uint32_t(ConstantKind::kPrivate), string(uri)}));
+    return namespaces_.append(fields({uint32_t(ConstantKind::kPrivateNamespace), string(uri)}));
 }
 
 uint32_t Pool::qname(uint32_t ns, std::string_view name, bool isAttribute) {
-    const uint32_t kind = either(isAttribute, ConstantKind::kAttributeQName, ConstantKind::kQName);
+    const uint32_t kind = either(isAttribute, ConstantKind::kQNameAttribute, ConstantKind::kQName);
     return multinames_.intern(fields({kind, ns, nameIndex(name)}));
 }
 
@@ -89,15 +87,15 @@ uint32_t Pool::multiname(const Namespaces& set, Name name, bool isAttribute) {
     writeList(set, &entry);
     const uint32_t index = sets_.intern(entry);
     return multinames_.intern(
-        name ? fields({either(isAttribute, kAttributeMultiname, kMultiname), nameIndex(*name), index})
-             : fields({either(isAttribute, kAttributeMultinameLate, kMultinameLate), index}));
+        name ? fields({either(isAttribute, kMultinameAttribute, kMultiname), nameIndex(*name), index})
+             : fields({either(isAttribute, kMultinameLateAttribute, kMultinameLate), index}));
 }
 
 uint32_t Pool::runtimeQName(Name name, bool isAttribute) {
     using enum ConstantKind;
     return multinames_.intern(
-        name ? fields({either(isAttribute, kAttributeRuntimeQName, kRuntimeQName), nameIndex(*name)})
-             : fields({either(isAttribute, kAttributeRuntimeQNameLate, kRuntimeQNameLate)}));
+        name ? fields({either(isAttribute, kRuntimeQNameAttribute, kRuntimeQName), nameIndex(*name)})
+             : fields({either(isAttribute, kRuntimeQNameLateAttribute, kRuntimeQNameLate)}));
 }
 
 uint32_t Pool::typeName(uint32_t generic, uint32_t parameter) {
@@ -151,7 +149,7 @@ void KobFile::addClass(const ClassEntry& entry) {
     instances_.u30(entry.name);
     instances_.u30(entry.base);
     instances_.u8(entry.flags);
-    if (entry.flags & ClassEntry::kHasProtected) instances_.u30(entry.protectedNamespace);
+    if (entry.flags & ork2::kClassHasProtectedNs) instances_.u30(entry.protectedNamespace);
     writeList(entry.interfaces, &instances_);
     instances_.u30(entry.constructor);
     writeTraits(entry.instanceTraits, &instances_);
@@ -167,8 +165,8 @@ void KobFile::addScript(uint32_t initializer, const Traits& traits) {
 
 Bytes KobFile::bytes() const {
     Writer out;
-    out.u16(kMinorVersion);
-    out.u16(kMajorVersion);
+    out.u16(ork2::kKobMinorVersion);
+    out.u16(ork2::kKobMajorVersion);
     pool.write(&out);
     for (const Section* section : {&methods_, &metadata_, &instances_, &scripts_, &bodies_}) {
         out.u30(section->count);

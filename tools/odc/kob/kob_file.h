@@ -6,37 +6,12 @@
 
 #include "odc/ast.h"
 #include "odc/writer.h"
+#include "vm2/core/kob_format.h"
 
 namespace odc {
 
-// The kind bytes of constants, namespaces and multinames.
-enum class ConstantKind : uint8_t {
-    kUndefined = 0x00,
-    kString = 0x01,
-    kInt = 0x03,
-    kUint = 0x04,
-    kPrivate = 0x05,
-    kDouble = 0x06,
-    kQName = 0x07,
-    kNamespace = 0x08,
-    kMultiname = 0x09,
-    kFalse = 0x0A,
-    kTrue = 0x0B,
-    kNull = 0x0C,
-    kAttributeQName = 0x0D,
-    kAttributeMultiname = 0x0E,
-    kRuntimeQName = 0x0F,
-    kAttributeRuntimeQName = 0x10,
-    kRuntimeQNameLate = 0x11,
-    kAttributeRuntimeQNameLate = 0x12,
-    kPackage = 0x16,
-    kInternal = 0x17,
-    kProtected = 0x18,
-    kStaticProtected = 0x1A,
-    kMultinameLate = 0x1B,
-    kAttributeMultinameLate = 0x1C,
-    kTypeName = 0x1D,
-};
+using ork2::ConstantKind;
+using ork2::TraitKind;
 
 using Namespaces = std::vector<uint32_t>;
 
@@ -50,7 +25,7 @@ class Pool {
     uint32_t string(std::string_view text);
 
     uint32_t nameSpace(ConstantKind kind, std::string_view uri);
-    uint32_t package(std::string_view name) { return nameSpace(ConstantKind::kPackage, name); }
+    uint32_t package(std::string_view name) { return nameSpace(ConstantKind::kPackageNamespace, name); }
     uint32_t newPrivateNamespace(std::string_view uri);  // another one each time
 
     // The name "*" is any name; without one the code gives it at run time.
@@ -102,10 +77,8 @@ struct Signature {
 };
 
 struct Trait {
-    enum Kind : uint8_t { kVariable = 0, kMethod = 1, kGetter = 2, kSetter = 3, kClass = 4, kConstant = 6 };
-
     uint32_t name;
-    Kind kind;
+    TraitKind kind;
     uint32_t target;  // the type, the method or the class
     StoredValue value = {};
     bool isFinal = false, isOverride = false;
@@ -125,10 +98,8 @@ struct Body {
 };
 
 struct ClassEntry {
-    enum Flag : uint8_t { kSealed = 0x01, kFinal = 0x02, kInterface = 0x04, kHasProtected = 0x08 };
-
     uint32_t name = 0, base = 0, protectedNamespace = 0;
-    uint8_t flags = 0;
+    uint8_t flags = 0;  // ork2::kClassSealed and so on
     std::vector<uint32_t> interfaces;
     uint32_t constructor = 0, initializer = 0;
     Traits instanceTraits, staticTraits;

@@ -240,7 +240,7 @@ void MethodWriter::enterActivation() {
             entryScopes_.push_back(activation_);
         }
         const uint32_t ns = *program_.namespaceOf("internal", scope_);
-        body_.activation.push_back({pool_.qname(ns, name), Trait::kVariable, program_.nameOf(variable.type)});
+        body_.activation.push_back({pool_.qname(ns, name), TraitKind::kSlot, program_.nameOf(variable.type)});
         const uint32_t parameter = std::exchange(variable.reg, activation_);
         variable.slot = uint32_t(body_.activation.size());
         if (parameter == 0) continue;

@@ -133,15 +133,18 @@ Namespaces Program::protectedNamespacesOfBase(const Class& derived) {
     if (derived.base.known) return {derived.base.known->protectedNamespace};
     if (!derived.node().type) return {};
     const auto [named, name] = splitName(derived.node().type->text);
-    Namespaces set = {pool.nameSpace(ConstantKind::kProtected, named.empty() ? name : named + ":" + name)};
+    Namespaces set = {
+        pool.nameSpace(ConstantKind::kProtectedNamespace, named.empty() ? name : named + ":" + name)};
     for (const std::string& import : derived.scope.unit->imports)
-        addOnce(pool.nameSpace(ConstantKind::kProtected, splitName(import).first + ":" + name), &set);
+        addOnce(pool.nameSpace(ConstantKind::kProtectedNamespace, splitName(import).first + ":" + name),
+                &set);
     return set;
 }
 
 // A movie could name the internal namespace of any package, so a library has a private one in their place.
 uint32_t Program::internalNamespace(const Unit& unit) {
-    if (options.kind < Options::kLibrary) return pool.nameSpace(ConstantKind::kInternal, unit.package());
+    if (options.kind < Options::kLibrary)
+        return pool.nameSpace(ConstantKind::kInternalNamespace, unit.package());
     if (libraryNamespace_ == 0) libraryNamespace_ = pool.newPrivateNamespace("");
     return libraryNamespace_;
 }
@@ -151,7 +154,7 @@ uint32_t Program::namespaceValue(const Definition& definition) {
         return pool.nameSpace(ConstantKind::kNamespace, definition.node->names[0]);
     const Scope& scope = *definition.scope;
     return pool.nameSpace(
-        ConstantKind::kInternal,
+        ConstantKind::kInternalNamespace,
         (scope.owner ? scope.owner->qualifiedName() : scope.unit->package()) + ":" + definition.name);
 }
 

@@ -163,9 +163,9 @@ void Program::declareClass(Definition* definition) {
     defined.scope = *definition->scope;
     defined.scope.owner = &defined;
     defined.privateNamespace = pool.newPrivateNamespace(defined.qualifiedName());
-    defined.protectedNamespace = pool.nameSpace(ConstantKind::kProtected, defined.qualifiedName());
+    defined.protectedNamespace = pool.nameSpace(ConstantKind::kProtectedNamespace, defined.qualifiedName());
     defined.staticProtectedNamespace =
-        pool.nameSpace(ConstantKind::kStaticProtected, defined.qualifiedName());
+        pool.nameSpace(ConstantKind::kStaticProtectedNamespace, defined.qualifiedName());
     defined.scope.open.push_back(defined.privateNamespace);
 
     for (const NodePtr& statement : defined.node().kids) {

@@ -14,25 +14,20 @@
 class H264DecoderCore {
   public:
     enum Event : uint32_t {
-        UnitDone = 1,
-        SequenceSetParsed = 2,
-        PictureSetParsed = 4,
-        SliceTaken = 8,
-        PictureReady = 0x10,
-        PayloadsReady = 0x20,
+        kUnitDone = 1,
+        kSequenceSetParsed = 2,
+        kPictureSetParsed = 4,
+        kSliceTaken = 8,
+        kPictureReady = 0x10,
+        kPayloadsReady = 0x20,
     };
-    enum class Threads { None, Slices, Pictures };
-    enum class Deblock { All, References, None };
+    enum class Threads { kNone, kSlices, kPictures };
 
     struct Settings {
-        Threads threads = Threads::None;
+        Threads threads = Threads::kNone;
         unsigned threadCount = 1;
         bool decodeSlices = false;  // otherwise only parameter sets and SEI are taken in
-        Deblock deblock = Deblock::All;
-        unsigned skipLevel = 0;  // 1 skips B pictures, 2 P pictures too, 3 all
-        bool eightBitOutput = false;
-        bool immediateOutput = false;  // pictures are ready as soon as their turn has come
-        bool directOutput = false;
+        unsigned skipLevel = 0;     // 1 skips B pictures, 2 P pictures too, 3 all
     } settings;
 
     ~H264DecoderCore() { close(); }
@@ -41,7 +36,7 @@ class H264DecoderCore {
     void restart();  // so too, but keeps memory and threads for the stream that follows
 
     bool assembleNalUnit(const uint8_t* data, size_t size, size_t& consumed) {
-        return assembler.feed(data, size, consumed);
+        return assembler_.feed(data, size, consumed);
     }
     void decodeNalUnit();  // the unit that is complete
     void drain();          // end of the stream: every picture becomes output
@@ -53,8 +48,8 @@ class H264DecoderCore {
     H264FrameStore* popOutput();
     void release(H264FrameStore* store) { H264PictureStore::release(store); }
 
-    const H264SeqParamSet* activeSps() const { return sps.get(); }
-    int storeCount() const { return pictures ? pictures->storeCount() : 0; }
+    const H264SeqParamSet* activeSps() const { return sps_.get(); }
+    int storeCount() const { return pictures_ ? pictures_->storeCount() : 0; }
     void attachTag(const uint8_t* bytes, size_t size);  // to the next frame that starts
 
     // Saves or restores everything between two units; false when the state cannot be read. `callersPicture`
@@ -83,27 +78,27 @@ class H264DecoderCore {
     const std::shared_ptr<const H264ScaleTables>& scaleTables(const std::shared_ptr<const H264SeqParamSet>&,
                                                               const std::shared_ptr<const H264PicParamSet>&);
 
-    H264NalAssembler assembler;
-    H264SeqParamSets seqSets;
-    H264PicParamSets picSets;
-    H264SeiState sei;
-    uint32_t eventBits = 0;
+    H264NalAssembler assembler_;
+    H264SeqParamSets seqSets_;
+    H264PicParamSets picSets_;
+    H264SeiState sei_;
+    uint32_t eventBits_ = 0;
 
-    std::shared_ptr<const H264SeqParamSet> sps;  // active, or the one parsed last while none is
-    bool sequenceStarted = false;                // a slice came since opening or draining
-    bool isOutputAwaited = false;                // the caller has no more data for now
-    H264SliceHeader previous{};
-    std::unique_ptr<H264PictureStore> pictures;
-    H264FrameStore* currentStore = nullptr;  // held
-    InFlight current{};                      // its job is set while slices of a picture arrive
-    unsigned skipLevel = 0;
-    std::vector<uint8_t> tags[2];  // of the unit being assembled, and of the one behind it
+    std::shared_ptr<const H264SeqParamSet> sps_;  // active, or the one parsed last while none is
+    bool sequenceStarted_ = false;                // a slice came since opening or draining
+    bool isOutputAwaited_ = false;                // the caller has no more data for now
+    H264SliceHeader previous_{};
+    std::unique_ptr<H264PictureStore> pictures_;
+    H264FrameStore* currentStore_ = nullptr;  // held
+    InFlight current_{};                      // its job is set while slices of a picture arrive
+    unsigned skipLevel_ = 0;
+    std::vector<uint8_t> tags_[2];  // of the unit being assembled, and of the one behind it
 
-    std::shared_ptr<const H264ScaleTables> scales;
-    std::shared_ptr<const H264SeqParamSet> scaledSps;
-    std::shared_ptr<const H264PicParamSet> scaledPps;
+    std::shared_ptr<const H264ScaleTables> scales_;
+    std::shared_ptr<const H264SeqParamSet> scaledSps_;
+    std::shared_ptr<const H264PicParamSet> scaledPps_;
 
-    std::deque<InFlight> inFlight;  // oldest first
-    std::unique_ptr<H264Workers> workers;
-    std::unique_ptr<H264SliceContext> ownContext;
+    std::deque<InFlight> inFlight_;  // oldest first
+    std::unique_ptr<H264Workers> workers_;
+    std::unique_ptr<H264SliceContext> ownContext_;
 };

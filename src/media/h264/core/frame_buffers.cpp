@@ -41,7 +41,7 @@ void linkPictures(H264FrameStore& store, uint8_t* samples) {
     store.motion = reinterpret_cast<H264MotionBlock*>(samples + store.sampleBytes);
     for (int structure = 0; structure < 3; structure++) {
         H264PictureRecord& picture = store.pictures[structure];
-        bool field = structure != H264Frame, bottom = structure == H264BottomField;
+        bool field = structure != kH264Frame, bottom = structure == kH264BottomField;
         picture.store = &store;
         picture.structure = H264Structure(structure);
         picture.id = uint8_t(store.index * 4 + structure);
@@ -64,21 +64,21 @@ H264MemoryPool::~H264MemoryPool() {
 }
 
 void H264MemoryPool::clear() {
-    for (uint8_t* block : std::exchange(blocks, {})) codecFree(block);
+    for (uint8_t* block : std::exchange(blocks_, {})) codecFree(block);
 }
 
 void H264MemoryPool::put(uint8_t* block, size_t bytes) {
     if (!block) return;
-    if (bytes != blockBytes) clear();
-    blockBytes = bytes;
-    blocks.push_back(block);
+    if (bytes != blockBytes_) clear();
+    blockBytes_ = bytes;
+    blocks_.push_back(block);
 }
 
 uint8_t* H264MemoryPool::take(size_t bytes) {
-    if (bytes != blockBytes) clear();
-    if (blocks.empty()) return nullptr;
-    uint8_t* block = blocks.back();
-    blocks.pop_back();
+    if (bytes != blockBytes_) clear();
+    if (blocks_.empty()) return nullptr;
+    uint8_t* block = blocks_.back();
+    blocks_.pop_back();
     return block;
 }
 
@@ -106,21 +106,21 @@ bool h264AllocateBuffers(H264FrameStore& store, const H264SeqParamSet& sps, H264
 }
 
 H264SpareBuffers::~H264SpareBuffers() {
-    for (Spare& spare : ring) codecFree(spare.samples);
+    for (Spare& spare : ring_) codecFree(spare.samples);
 }
 
 void H264SpareBuffers::exchange(H264FrameStore& store, size_t count) {
-    ring.push_back({store.samples, store.bufferBytes, store.sps});
+    ring_.push_back({store.samples, store.bufferBytes, store.sps});
     store.samples = nullptr;
-    if (ring.size() <= count) return;
-    Spare oldest = std::move(ring.front());
-    ring.pop_front();
+    if (ring_.size() <= count) return;
+    Spare oldest = std::move(ring_.front());
+    ring_.pop_front();
     if (store.hasFormatOf(*oldest.sps)) return linkPictures(store, oldest.samples);
     codecFree(oldest.samples);
 }
 
 void H264SpareBuffers::moveTo(H264MemoryPool& pool) {
-    for (const Spare& spare : std::exchange(ring, {})) pool.put(spare.samples, spare.bytes);
+    for (const Spare& spare : std::exchange(ring_, {})) pool.put(spare.samples, spare.bytes);
 }
 
 void h264FreeBuffers(H264FrameStore& store) {
@@ -130,7 +130,7 @@ void h264FreeBuffers(H264FrameStore& store) {
 }
 
 void h264FillGrey(H264FrameStore& store) {
-    const H264PictureRecord& frame = store.pictures[H264Frame];
+    const H264PictureRecord& frame = store.pictures[kH264Frame];
     int chromaHeight = store.chromaFormat == 2 ? 16 : 8;
     for (int plane = 0; plane < 3; plane++) {
         size_t lines = size_t(store.heightInMbs) * size_t(plane ? chromaHeight : 16);

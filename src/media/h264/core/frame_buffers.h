@@ -18,8 +18,8 @@ class H264MemoryPool {
   private:
     void clear();
 
-    std::vector<uint8_t*> blocks;
-    size_t blockBytes = 0;
+    std::vector<uint8_t*> blocks_;
+    size_t blockBytes_ = 0;
 };
 
 // Sample planes and motion of a frame store. Buffers that fit the sequence are kept.
@@ -43,5 +43,5 @@ class H264SpareBuffers {
         size_t bytes;
         std::shared_ptr<const H264SeqParamSet> sps;
     };
-    std::deque<Spare> ring;
+    std::deque<Spare> ring_;
 };

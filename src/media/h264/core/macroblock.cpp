@@ -13,12 +13,12 @@ void linkMacroblocks(H264SliceContext& context) {
     };
 
     // Pairs: `available` holds for both macroblocks of a pair or for none.
-    bool bottom = context.mbAddress & 1, field = context.mb->flags & MbField;
+    bool bottom = context.mbAddress & 1, field = context.mb->flags & kMbField;
     const H264MacroblockRecord* pair = records + (context.mbAddress & ~1);
     const H264MacroblockRecord* above = pair - 2 * context.widthInMbs;
     if (hasLeft && available(pair - 2)) {
         const H264MacroblockRecord* left = pair - 2;
-        bool leftField = left->flags & MbField;
+        bool leftField = left->flags & kMbField;
         context.left[0] = left + (field == leftField && bottom);
         context.left[1] = left + (field != leftField || bottom);
     }
@@ -26,13 +26,13 @@ void linkMacroblocks(H264SliceContext& context) {
     // macroblock holds it.
     auto lastOf = [&](const H264MacroblockRecord* other) -> const H264MacroblockRecord* {
         if (!available(other)) return nullptr;
-        bool topOfFieldPair = field && !bottom && other->flags & MbField;
+        bool topOfFieldPair = field && !bottom && other->flags & kMbField;
         return other + !topOfFieldPair;
     };
     if (!field && bottom) {
         context.top = pair;
         // The line above belongs to the left pair's upper frame macroblock or to its bottom field.
-        if (context.left[0]) context.topLeft = pair - 2 + bool(pair[-2].flags & MbField);
+        if (context.left[0]) context.topLeft = pair - 2 + bool(pair[-2].flags & kMbField);
         return;
     }
     if (context.mbY < 2) return;
@@ -45,8 +45,8 @@ void linkRows(H264SliceContext& context) {
     H264NeighbourCache& cache = context.cache;
     const H264MacroblockRecord* left = context.left[0];
     cache.leftAbove[0] = {context.topLeft, 3};
-    bool field = context.mb->flags & MbField, bottom = context.mbAddress & 1;
-    if (!left || field == bool(left->flags & MbField)) {
+    bool field = context.mb->flags & kMbField, bottom = context.mbAddress & 1;
+    if (!left || field == bool(left->flags & kMbField)) {
         for (uint8_t y = 0; y < 4; y++) cache.left[y] = {left, y};
         for (uint8_t y = 1; y < 4; y++) cache.leftAbove[y] = {left, uint8_t(y - 1)};
         return;

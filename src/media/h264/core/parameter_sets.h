@@ -71,7 +71,7 @@ struct H264PicParamSet {
     H264ScalingLists scaling;
 };
 
-enum H264SliceType : uint8_t { H264SliceP, H264SliceB, H264SliceI, H264SliceSP, H264SliceSI };
+enum H264SliceType : uint8_t { kH264SliceP, kH264SliceB, kH264SliceI, kH264SliceSp, kH264SliceSi };
 
 // Explicit weights of one reference index: Y, Cb, Cr.
 struct H264Weight {

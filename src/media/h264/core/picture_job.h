@@ -14,7 +14,6 @@ struct H264PictureJob {
     std::shared_ptr<const H264ScaleTables> scales;
     const H264PictureRecord* picture;
     bool mbaff;
-    bool deblock;
     bool eightBitOutput;  // samples of more than 8 bits are reduced once the picture is complete
     std::vector<std::unique_ptr<H264SliceRecord>> slices;
 

@@ -27,13 +27,13 @@ uint8_t fieldsOf(const H264SliceHeader& header) {
 }  // namespace
 
 H264PictureStore::~H264PictureStore() {
-    for (auto& store : stores) h264FreeBuffers(*store);
+    for (auto& store : stores_) h264FreeBuffers(*store);
 }
 
 H264MemoryPool H264PictureStore::takeMemory() {
-    for (auto& store : stores) pool.put(std::exchange(store->samples, nullptr), store->bufferBytes);
-    spares.moveTo(pool);
-    return std::move(pool);
+    for (auto& store : stores_) pool_.put(std::exchange(store->samples, nullptr), store->bufferBytes);
+    spares_.moveTo(pool_);
+    return std::move(pool_);
 }
 
 bool H264PictureStore::sizePictureStore(const H264SeqParamSet& sps, int extraStores) {
@@ -45,8 +45,8 @@ bool H264PictureStore::sizePictureStore(const H264SeqParamSet& sps, int extraSto
     // A few bytes of a damaged or hostile stream must not take all memory: 16 references of 8192 x 4320 still
     // fit.
     if (records > kMaxStores || (frames + 2) * frameBytes > kMaxSampleBytes) return false;
-    capacity = size_t(frames);
-    usableStores = std::max(usableStores, records);
+    capacity_ = size_t(frames);
+    usableStores_ = std::max(usableStores_, records);
     return true;
 }
 
@@ -74,8 +74,8 @@ void H264PictureStore::linkNonExisting(H264FrameStore& store) {
 }
 
 bool H264PictureStore::hasFree() const {
-    return int(stores.size()) < storeLimit() ||
-           std::any_of(stores.begin(), stores.end(), [](auto& store) { return !store->users; });
+    return int(stores_.size()) < storeLimit() ||
+           std::any_of(stores_.begin(), stores_.end(), [](auto& store) { return !store->users; });
 }
 
 static void startStore(H264FrameStore& store, const std::shared_ptr<const H264SeqParamSet>& sps) {
@@ -91,10 +91,10 @@ static void startStore(H264FrameStore& store, const std::shared_ptr<const H264Se
 
 H264FrameStore* H264PictureStore::takeWithBuffers(const std::shared_ptr<const H264SeqParamSet>& sps,
                                                   int most) {
-    H264FrameStore* store = takeFree(stores, most);
+    H264FrameStore* store = takeFree(stores_, most);
     if (!store) return nullptr;
-    if (std::exchange(store->planesHandedOut, false)) spares.exchange(*store, size_t(usableStores));
-    if (!h264AllocateBuffers(*store, *sps, pool)) return nullptr;
+    if (std::exchange(store->planesHandedOut, false)) spares_.exchange(*store, size_t(usableStores_));
+    if (!h264AllocateBuffers(*store, *sps, pool_)) return nullptr;
     startStore(*store, sps);
     return store;
 }
@@ -104,7 +104,7 @@ H264FrameStore* H264PictureStore::acquirePicture(const std::shared_ptr<const H26
 }
 
 H264FrameStore* H264PictureStore::acquireNonExisting(const std::shared_ptr<const H264SeqParamSet>& sps) {
-    H264FrameStore* store = takeFree(nonExistingStores, kMaxStores);
+    H264FrameStore* store = takeFree(nonExistingStores_, kMaxStores);
     if (!store) return nullptr;
     startStore(*store, sps);
     store->nonExisting = true;
@@ -113,28 +113,28 @@ H264FrameStore* H264PictureStore::acquireNonExisting(const std::shared_ptr<const
 }
 
 const H264PictureRecord* H264PictureStore::greyPicture(const H264FrameStore& like, H264Structure structure) {
-    if (grey && !grey->hasFormatOf(*like.sps)) release(std::exchange(grey, nullptr));
-    if (!grey) {
-        grey = takeWithBuffers(like.sps, usableStores + 1);
-        if (!grey) return nullptr;
-        grey->damaged = true;
-        h264FillGrey(*grey);
+    if (grey_ && !grey_->hasFormatOf(*like.sps)) release(std::exchange(grey_, nullptr));
+    if (!grey_) {
+        grey_ = takeWithBuffers(like.sps, usableStores_ + 1);
+        if (!grey_) return nullptr;
+        grey_->damaged = true;
+        h264FillGrey(*grey_);
     }
-    return &grey->pictures[structure];
+    return &grey_->pictures[structure];
 }
 
 void H264PictureStore::fillFrameNumGap(const H264SliceHeader& header,
                                        const std::shared_ptr<const H264SeqParamSet>& sps) {
     int32_t mask = (1 << sps->log2MaxFrameNum) - 1, frameNum = int32_t(header.frameNum);
-    if (!sps->gapsInFrameNumAllowed || header.idr || frameNum == order.prevRefFrameNum) return;
+    if (!sps->gapsInFrameNumAllowed || header.idr || frameNum == order_.prevRefFrameNum) return;
     // Only the last frames of a long gap can still be in the buffer when it ends.
-    int32_t missing = (frameNum - order.prevRefFrameNum - 1) & mask;
+    int32_t missing = (frameNum - order_.prevRefFrameNum - 1) & mask;
     int32_t first = frameNum - std::min(missing, 16);
     for (int32_t number = first; number < frameNum; number++) {
         H264FrameStore* store = acquireNonExisting(sps);
         if (!store) return;
         store->frameNum = number & mask;
-        store->orderCounts[0] = store->orderCounts[1] = order.prevMsb + order.prevLsb;
+        store->orderCounts[0] = store->orderCounts[1] = order_.prevMsb + order_.prevLsb;
         H264SliceHeader unused{};
         unused.nalRefIdc = 1;
         unused.frameNum = uint32_t(store->frameNum);
@@ -146,23 +146,23 @@ void H264PictureStore::fillFrameNumGap(const H264SliceHeader& header,
 void H264PictureStore::computeOrderCounts(const H264SliceHeader& header, const H264SeqParamSet& sps,
                                           int32_t counts[2]) {
     int32_t frameNum = int32_t(header.frameNum);
-    if (header.idr) order = {};
-    int32_t frameNumOffset = order.prevFrameNumOffset;
-    if (order.prevFrameNum > frameNum) frameNumOffset += 1 << sps.log2MaxFrameNum;
+    if (header.idr) order_ = {};
+    int32_t frameNumOffset = order_.prevFrameNumOffset;
+    if (order_.prevFrameNum > frameNum) frameNumOffset += 1 << sps.log2MaxFrameNum;
 
     if (sps.picOrderCntType == 0) {
         int32_t lsb = int32_t(header.picOrderCntLsb), half = 1 << (sps.log2MaxPicOrderCntLsb - 1);
-        int32_t msb = order.prevMsb;
-        if (lsb < order.prevLsb && order.prevLsb - lsb >= half) {
+        int32_t msb = order_.prevMsb;
+        if (lsb < order_.prevLsb && order_.prevLsb - lsb >= half) {
             msb += 2 * half;
-        } else if (lsb > order.prevLsb && lsb - order.prevLsb > half) {
+        } else if (lsb > order_.prevLsb && lsb - order_.prevLsb > half) {
             msb -= 2 * half;
         }
         counts[0] = counts[1] = msb + lsb;
         if (!header.field) counts[1] += header.deltaPicOrderCntBottom;
         if (header.nalRefIdc) {
-            order.prevMsb = msb;
-            order.prevLsb = lsb;
+            order_.prevMsb = msb;
+            order_.prevLsb = lsb;
         }
     } else if (sps.picOrderCntType == 1) {
         int32_t cycle = int32_t(sps.refFramesInPicOrderCntCycle);
@@ -181,15 +181,15 @@ void H264PictureStore::computeOrderCounts(const H264SliceHeader& header, const H
     } else {
         counts[0] = counts[1] = header.idr ? 0 : 2 * (frameNumOffset + frameNum) - !header.nalRefIdc;
     }
-    order.prevFrameNumOffset = frameNumOffset;
-    order.prevFrameNum = frameNum;
-    if (header.nalRefIdc) order.prevRefFrameNum = frameNum;
+    order_.prevFrameNumOffset = frameNumOffset;
+    order_.prevFrameNum = frameNum;
+    if (header.nalRefIdc) order_.prevRefFrameNum = frameNum;
 }
 
 // ---- marking
 
 void H264PictureStore::numberReferencePictures(const H264SliceHeader& header, const H264SeqParamSet& sps) {
-    for (H264FrameStore* store : buffer) {
+    for (H264FrameStore* store : buffer_) {
         store->frameNumWrap = store->frameNum;
         if (store->frameNum > int32_t(header.frameNum)) store->frameNumWrap -= 1 << sps.log2MaxFrameNum;
     }
@@ -203,7 +203,7 @@ static int32_t fieldNumber(int32_t frameNumber, int field, bool bottomField) {
 void H264PictureStore::slidingWindow(const H264SeqParamSet& sps, const H264FrameStore* current) {
     size_t references = 0;
     H264FrameStore* oldest = nullptr;
-    for (H264FrameStore* store : buffer) {
+    for (H264FrameStore* store : buffer_) {
         if (store == current || !store->referenceFields) continue;
         references++;
         bool shortTerm = store->referenceFields & ~store->longTermFields;
@@ -214,7 +214,7 @@ void H264PictureStore::slidingWindow(const H264SeqParamSet& sps, const H264Frame
 }
 
 void H264PictureStore::forgetLongTermIndex(int32_t index, const H264FrameStore* except) {
-    for (H264FrameStore* store : buffer) {
+    for (H264FrameStore* store : buffer_) {
         if (store == except || !store->longTermFields || store->longTermFrameIdx != index) continue;
         store->referenceFields &= ~store->longTermFields;
         store->longTermFields = 0;
@@ -227,7 +227,7 @@ void H264PictureStore::applyMarkingOperation(const H264MarkingOperation& operati
     int32_t shortNumber = currentNumber - int32_t(operation.first + 1);
     // Calls act(store, fields) for the picture that a number names.
     auto find = [&](bool longTerm, int32_t number, auto act) {
-        for (H264FrameStore* store : buffer) {
+        for (H264FrameStore* store : buffer_) {
             int marked = longTerm ? store->longTermFields : store->referenceFields & ~store->longTermFields;
             int32_t frameNumber = longTerm ? store->longTermFrameIdx : store->frameNumWrap;
             if (!header.field) {
@@ -260,14 +260,14 @@ void H264PictureStore::applyMarkingOperation(const H264MarkingOperation& operati
                 store->longTermFrameIdx = index;
             });
         case 4:
-            for (H264FrameStore* store : buffer) {
+            for (H264FrameStore* store : buffer_) {
                 if (store->longTermFields && store->longTermFrameIdx >= int32_t(operation.second)) {
                     unmark(store, store->longTermFields);
                 }
             }
             return;
         case 5:
-            for (H264FrameStore* store : buffer) {
+            for (H264FrameStore* store : buffer_) {
                 if (store != current) store->referenceFields = store->longTermFields = 0;
             }
             return;
@@ -304,8 +304,8 @@ void H264PictureStore::mark(H264FrameStore* current, const H264SliceHeader& head
                 if (fields >> field & 1) current->orderCounts[field] -= base;
             }
             current->frameNum = 0;
-            order = {};
-            if (!header.bottomField) order.prevLsb = current->orderCounts[0];
+            order_ = {};
+            if (!header.bottomField) order_.prevLsb = current->orderCounts[0];
         }
     }
     current->referenceFields |= fields;
@@ -322,7 +322,7 @@ void H264PictureStore::makeOutput(H264FrameStore* store) {
 
 void H264PictureStore::outputAllBut(const H264FrameStore* current) {
     std::vector<H264FrameStore*> waiting;
-    for (H264FrameStore* store : buffer) {
+    for (H264FrameStore* store : buffer_) {
         if (store != current && store->waitsForOutput) waiting.push_back(store);
     }
     std::stable_sort(waiting.begin(), waiting.end(),
@@ -333,10 +333,10 @@ void H264PictureStore::outputAllBut(const H264FrameStore* current) {
 // Removes a picture that is of no more use, or sends the next one out; false when neither can be done.
 bool H264PictureStore::bumpPicture() {
     H264FrameStore* next = nullptr;
-    for (size_t i = 0; i < buffer.size(); i++) {
-        H264FrameStore* store = buffer[i];
+    for (size_t i = 0; i < buffer_.size(); i++) {
+        H264FrameStore* store = buffer_[i];
         if (!store->waitsForOutput && !store->referenceFields) {
-            buffer.erase(buffer.begin() + ptrdiff_t(i));
+            buffer_.erase(buffer_.begin() + ptrdiff_t(i));
             release(store);
             return true;
         }
@@ -352,9 +352,9 @@ void H264PictureStore::bringForward() {
 }
 
 void H264PictureStore::enterBuffer(H264FrameStore* store) {
-    while (buffer.size() >= capacity) {
+    while (buffer_.size() >= capacity_) {
         if (!store->referenceFields && !store->nonExisting) {
-            bool first = std::none_of(buffer.begin(), buffer.end(), [&](H264FrameStore* other) {
+            bool first = std::none_of(buffer_.begin(), buffer_.end(), [&](H264FrameStore* other) {
                 return (!other->waitsForOutput && !other->referenceFields) ||
                        (other->waitsForOutput && other->orderCount() < store->orderCount());
             });
@@ -362,15 +362,15 @@ void H264PictureStore::enterBuffer(H264FrameStore* store) {
         }
         if (bumpPicture()) continue;
         // Every picture is a reference and was shown: no valid stream does that. The oldest one gives way.
-        buffer.front()->referenceFields = buffer.front()->longTermFields = 0;
+        buffer_.front()->referenceFields = buffer_.front()->longTermFields = 0;
     }
     hold(store);
-    buffer.push_back(store);
+    buffer_.push_back(store);
 }
 
 void H264PictureStore::closeFieldPair() {
-    if (!openFieldPair) return;
-    H264FrameStore* store = std::exchange(openFieldPair, nullptr);
+    if (!openFieldPair_) return;
+    H264FrameStore* store = std::exchange(openFieldPair_, nullptr);
     enterBuffer(store);
     release(store);
 }
@@ -382,12 +382,12 @@ void H264PictureStore::storePicture(H264FrameStore* store, const H264SliceHeader
     if (!secondField) store->waitsForOutput = !store->nonExisting;
     store->decodedFields |= fieldsOf(header);
     if (header.nalRefIdc) mark(store, header);
-    bool stored = std::find(buffer.begin(), buffer.end(), store) != buffer.end();
+    bool stored = std::find(buffer_.begin(), buffer_.end(), store) != buffer_.end();
     if (stored) return;
     if (header.field && !secondField && !header.nalRefIdc) {  // leaves together with its second field
         hold(store);
-        openFieldPair = store;
-    } else if (store == openFieldPair) {
+        openFieldPair_ = store;
+    } else if (store == openFieldPair_) {
         closeFieldPair();
     } else {
         enterBuffer(store);
@@ -396,7 +396,7 @@ void H264PictureStore::storePicture(H264FrameStore* store, const H264SliceHeader
 
 void H264PictureStore::flushPictures() {
     closeFieldPair();
-    for (H264FrameStore* store : buffer) store->referenceFields = store->longTermFields = 0;
+    for (H264FrameStore* store : buffer_) store->referenceFields = store->longTermFields = 0;
     while (bumpPicture()) {
     }
 }

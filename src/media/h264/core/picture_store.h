@@ -15,7 +15,7 @@ class H264PictureStore {
   public:
     static constexpr int kMaxStores = 50;
 
-    explicit H264PictureStore(H264MemoryPool memory = {}) : pool(std::move(memory)) {}
+    explicit H264PictureStore(H264MemoryPool memory = {}) : pool_(std::move(memory)) {}
     ~H264PictureStore();
 
     H264MemoryPool takeMemory();  // of all its pictures, which are gone then
@@ -47,7 +47,7 @@ class H264PictureStore {
 
     std::deque<H264FrameStore*> output;  // each held once
 
-    int storeCount() const { return usableStores; }
+    int storeCount() const { return usableStores_; }
 
     // Saves or restores everything, and the name of one store.
     void transfer(H264StateStream&);
@@ -74,18 +74,18 @@ class H264PictureStore {
     void makeOutput(H264FrameStore*);
     void outputAllBut(const H264FrameStore* current);
 
-    std::vector<std::unique_ptr<H264FrameStore>> stores, nonExistingStores;
-    H264SpareBuffers spares;
-    H264MemoryPool pool;
-    int usableStores = 0;
-    size_t capacity = 1;
+    std::vector<std::unique_ptr<H264FrameStore>> stores_, nonExistingStores_;
+    H264SpareBuffers spares_;
+    H264MemoryPool pool_;
+    int usableStores_ = 0;
+    size_t capacity_ = 1;
     const H264PictureRecord* greyPicture(const H264FrameStore& like, H264Structure);
 
     // The grey picture takes no store away from the others.
-    int storeLimit() const { return usableStores + (grey != nullptr); }
-    H264FrameStore* grey = nullptr;  // held once
+    int storeLimit() const { return usableStores_ + (grey_ != nullptr); }
+    H264FrameStore* grey_ = nullptr;  // held once
 
-    std::vector<H264FrameStore*> buffer;      // the DPB, oldest first; each held once
-    H264FrameStore* openFieldPair = nullptr;  // a non-reference first field, not in the DPB yet
-    OrderState order;
+    std::vector<H264FrameStore*> buffer_;      // the DPB, oldest first; each held once
+    H264FrameStore* openFieldPair_ = nullptr;  // a non-reference first field, not in the DPB yet
+    OrderState order_;
 };

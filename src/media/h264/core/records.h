@@ -19,14 +19,14 @@
 // that decodes the picture.
 
 enum H264MacroblockFlags : uint32_t {
-    MbIntraNxN = 0x1,
-    MbIntra16x16 = 0x2,
-    MbIPcm = 0x4,
-    MbIntra = MbIntraNxN | MbIntra16x16 | MbIPcm,
-    MbField = 0x80,    // a field macroblock of an MBAFF frame
-    MbDirect = 0x100,  // B_Skip, B_Direct_16x16
-    MbSkipped = 0x800,
-    MbTransform8x8 = 0x1000000,
+    kMbIntraNxN = 0x1,
+    kMbIntra16x16 = 0x2,
+    kMbIPcm = 0x4,
+    kMbIntra = kMbIntraNxN | kMbIntra16x16 | kMbIPcm,
+    kMbField = 0x80,    // a field macroblock of an MBAFF frame
+    kMbDirect = 0x100,  // B_Skip, B_Direct_16x16
+    kMbSkipped = 0x800,
+    kMbTransform8x8 = 0x1000000,
 };
 
 constexpr uint16_t kH264NotDecoded = 65535;
@@ -72,7 +72,7 @@ constexpr H264Motion kH264NoMotion = {-1, {}};
 constexpr uint8_t kH264NoPicture = 255;
 
 // The parts of a macroblock that move as one. Or-ing two gives a grain that holds for both.
-enum class H264Grain : uint8_t { Whole = 0, Rows = 1, Columns = 2, Quarters = 3, Small = 7 };
+enum class H264Grain : uint8_t { kWhole = 0, kRows = 1, kColumns = 2, kQuarters = 3, kSmall = 7 };
 
 constexpr H264Grain operator|(H264Grain a, H264Grain b) {
     return H264Grain(uint8_t(a) | uint8_t(b));
@@ -94,7 +94,7 @@ struct H264MotionBlock {
     }
 
     void forget(bool field = false) {  // as of an intra macroblock
-        grain = H264Grain::Whole;
+        grain = H264Grain::kWhole;
         isField = field;
         for (int list = 0; list < 2; list++) setWhole(list, kH264NoMotion, kH264NoPicture);
     }
@@ -102,7 +102,7 @@ struct H264MotionBlock {
 
 struct H264FrameStore;
 
-enum H264Structure : uint8_t { H264Frame, H264TopField, H264BottomField };
+enum H264Structure : uint8_t { kH264Frame, kH264TopField, kH264BottomField };
 
 // A frame, or one field of it, as something to decode into or to refer to.
 struct H264PictureRecord {

@@ -38,7 +38,7 @@ struct ListBuilder {
     // one parity has no more, the rest of the other follows.
     void append(const Stores& frames, bool longTerm, Pictures& list) const {
         if (!header.field) {
-            for (H264FrameStore* store : frames) list.push_back(picture(store, H264Frame));
+            for (H264FrameStore* store : frames) list.push_back(picture(store, kH264Frame));
             return;
         }
         size_t next[2] = {0, 0};  // by parity
@@ -67,7 +67,7 @@ struct ListBuilder {
     void initialise(Pictures lists[2]) const {
         Stores shortTerm = candidates(false);
         Stores longTerm = sorted(candidates(true), [](auto* store) { return store->longTermFrameIdx; });
-        if (header.type == H264SliceP) {
+        if (header.type == kH264SliceP) {
             append(sorted(shortTerm, [](auto* store) { return -store->frameNumWrap; }), false, lists[0]);
         } else {
             // A first field takes part in its second field's lists, as past.
@@ -98,7 +98,7 @@ struct ListBuilder {
             int marked = fits(*store) ? markedFields(*store, longTerm) : 0;
             int32_t frameNumber = longTerm ? store->longTermFrameIdx : store->frameNumWrap;
             if (!header.field) {
-                if (marked == 3 && frameNumber == number) return picture(store, H264Frame);
+                if (marked == 3 && frameNumber == number) return picture(store, kH264Frame);
                 continue;
             }
             for (int field = 0; field < 2; field++) {
@@ -146,7 +146,7 @@ bool H264PictureStore::buildReferenceLists(const H264PictureRecord& current, con
     if (!header.activeRefs[0]) return true;
 
     numberReferencePictures(header, sps);
-    ListBuilder builder{current, sps, header, buffer};
+    ListBuilder builder{current, sps, header, buffer_};
     Pictures lists[2];
     builder.initialise(lists);
     for (int i = 0; i < 2 && header.activeRefs[i]; i++) {

@@ -99,5 +99,5 @@ inline void h264LinkNeighbours(H264SliceContext& context) {
 }
 
 inline H264ReferenceSet& h264References(H264SliceContext& context) {  // of the current macroblock
-    return context.references[context.mb->flags & MbField ? 1 + (context.mbAddress & 1) : 0];
+    return context.references[context.mb->flags & kMbField ? 1 + (context.mbAddress & 1) : 0];
 }

@@ -48,30 +48,30 @@ void H264PictureStore::transfer(H264StateStream& state, H264FrameStore*& store) 
     bool nonExisting = store && store->nonExisting;
     state.plain(index, nonExisting);
     if (!state.reading) return;
-    auto& from = nonExisting ? nonExistingStores : stores;
+    auto& from = nonExisting ? nonExistingStores_ : stores_;
     store = index >= 0 && size_t(index) < from.size() ? from[size_t(index)].get() : nullptr;
     if (index >= 0 && !store) state.failed = true;
 }
 
 void H264PictureStore::transfer(H264StateStream& state) {
-    state.plain(usableStores, capacity, order);
-    for (auto* list : {&stores, &nonExistingStores}) {
+    state.plain(usableStores_, capacity_, order_);
+    for (auto* list : {&stores_, &nonExistingStores_}) {
         size_t size = state.count(list->size());
         for (size_t i = 0; i < size && !state.failed; i++) {
             if (state.reading) addStore(*list);
-            transferFrame(state, *(*list)[i], pool);
+            transferFrame(state, *(*list)[i], pool_);
             if (state.reading && (*list)[i]->nonExisting) linkNonExisting(*(*list)[i]);
         }
     }
-    size_t buffered = state.count(buffer.size()), waiting = state.count(output.size());
+    size_t buffered = state.count(buffer_.size()), waiting = state.count(output.size());
     if (state.reading) {
-        buffer.resize(buffered);
+        buffer_.resize(buffered);
         output.resize(waiting);
     }
-    for (H264FrameStore*& store : buffer) transfer(state, store);
+    for (H264FrameStore*& store : buffer_) transfer(state, store);
     for (H264FrameStore*& store : output) transfer(state, store);
-    transfer(state, openFieldPair);
-    transfer(state, grey);
+    transfer(state, openFieldPair_);
+    transfer(state, grey_);
 }
 
 void H264DecoderCore::transferSlice(H264StateStream& state, H264SliceRecord& slice) {
@@ -82,8 +82,8 @@ void H264DecoderCore::transferSlice(H264StateStream& state, H264SliceRecord& sli
             H264Reference& reference = slice.references[list][i];
             state.plain(reference.orderCount, reference.fieldOrderCounts, reference.longTerm);
             H264FrameStore* store = state.reading ? nullptr : reference.picture->store;
-            H264Structure structure = state.reading ? H264Frame : reference.picture->structure;
-            pictures->transfer(state, store);
+            H264Structure structure = state.reading ? kH264Frame : reference.picture->structure;
+            pictures_->transfer(state, store);
             state.plain(structure);
             if (state.reading && store) reference.picture = &store->pictures[structure];
         }
@@ -91,52 +91,52 @@ void H264DecoderCore::transferSlice(H264StateStream& state, H264SliceRecord& sli
 }
 
 void H264DecoderCore::transferCurrent(H264StateStream& state) {
-    bool present = current.job != nullptr;
+    bool present = current_.job != nullptr;
     state.plain(present);
     if (!present) return;
-    if (state.reading) current.job = std::make_unique<H264PictureJob>();
-    H264PictureJob& job = *current.job;
+    if (state.reading) current_.job = std::make_unique<H264PictureJob>();
+    H264PictureJob& job = *current_.job;
     transferSet(state, job.sps);
     transferSet(state, job.pps);
-    H264Structure structure = state.reading ? H264Frame : job.picture->structure;
-    state.plain(job.mbaff, job.deblock, job.eightBitOutput, structure);
-    pictures->transfer(state, current.store);
-    size_t references = state.count(current.references.size()), slices = state.count(job.slices.size());
-    if (state.reading) current.references.resize(references);
-    for (H264FrameStore*& store : current.references) pictures->transfer(state, store);
+    H264Structure structure = state.reading ? kH264Frame : job.picture->structure;
+    state.plain(job.mbaff, job.eightBitOutput, structure);
+    pictures_->transfer(state, current_.store);
+    size_t references = state.count(current_.references.size()), slices = state.count(job.slices.size());
+    if (state.reading) current_.references.resize(references);
+    for (H264FrameStore*& store : current_.references) pictures_->transfer(state, store);
     for (size_t i = 0; i < slices && !state.failed; i++) {
         if (state.reading) job.slices.push_back(std::make_unique<H264SliceRecord>());
         transferSlice(state, *job.slices[i]);
     }
     if (!state.reading || state.failed) return;
-    if (!job.sps || !job.pps || !current.store) {
+    if (!job.sps || !job.pps || !current_.store) {
         state.failed = true;
         return;
     }
-    job.picture = &current.store->pictures[structure];
+    job.picture = &current_.store->pictures[structure];
     job.scales = scaleTables(job.sps, job.pps);
 }
 
 bool H264DecoderCore::transfer(H264StateStream& state, H264FrameStore*& callersPicture) {
-    while (!inFlight.empty()) retireOldest();
+    while (!inFlight_.empty()) retireOldest();
     uint32_t version = kVersion;
     state.plain(version, settings);
     if (version != kVersion) return false;
-    assembler.transfer(state);
-    for (auto& set : seqSets) transferSet(state, set);
-    for (auto& set : picSets) transferSet(state, set);
-    transferSet(state, sps);
-    state.plain(sei.picStruct, sei.picStructValid, sei.bufferingSpsId, eventBits, sequenceStarted, previous,
-                skipLevel);
-    state.list(sei.payloads);
-    for (auto& tag : tags) state.list(tag);
-    bool hasPictures = pictures != nullptr;
+    assembler_.transfer(state);
+    for (auto& set : seqSets_) transferSet(state, set);
+    for (auto& set : picSets_) transferSet(state, set);
+    transferSet(state, sps_);
+    state.plain(sei_.picStruct, sei_.picStructValid, sei_.bufferingSpsId, eventBits_, sequenceStarted_,
+                previous_, skipLevel_);
+    state.list(sei_.payloads);
+    for (auto& tag : tags_) state.list(tag);
+    bool hasPictures = pictures_ != nullptr;
     state.plain(hasPictures);
     if (!hasPictures) return !state.failed;
-    if (state.reading) pictures = std::make_unique<H264PictureStore>();
-    pictures->transfer(state);
-    pictures->transfer(state, currentStore);
-    pictures->transfer(state, callersPicture);
+    if (state.reading) pictures_ = std::make_unique<H264PictureStore>();
+    pictures_->transfer(state);
+    pictures_->transfer(state, currentStore_);
+    pictures_->transfer(state, callersPicture);
     if (!state.failed) transferCurrent(state);
     return !state.failed;
 }

@@ -18,7 +18,7 @@ class H264StateStream {
 
     const bool reading;
     bool failed = false;
-    size_t position() const { return used; }
+    size_t position() const { return used_; }
 
     template <class... T>
     void plain(T&... values) {
@@ -33,7 +33,7 @@ class H264StateStream {
     // The size of a list whose entries take at least `entrySize` bytes each.
     size_t count(size_t size, size_t entrySize = 1) {
         plain(size);
-        if (reading && size > (limit - used) / entrySize) {
+        if (reading && size > (limit_ - used_) / entrySize) {
             failed = true;
             return 0;
         }
@@ -55,22 +55,22 @@ class H264StateStream {
     }
     void raw(void* data, size_t size) {
         if (reading) {
-            failed |= size > limit - used;
+            failed |= size > limit_ - used_;
             if (failed) {
                 memset(data, 0, size);
                 return;
             }
-            memcpy(data, bytes + used, size);
-        } else if (bytes) {
-            memcpy(bytes + used, data, size);
+            memcpy(data, bytes_ + used_, size);
+        } else if (bytes_) {
+            memcpy(bytes_ + used_, data, size);
         }
-        used += size;
+        used_ += size;
     }
 
   private:
     H264StateStream(uint8_t* bytes, size_t limit, bool reading)
-        : reading(reading), bytes(bytes), limit(limit) {}
+        : reading(reading), bytes_(bytes), limit_(limit) {}
 
-    uint8_t* bytes;
-    size_t limit, used = 0;
+    uint8_t* bytes_;
+    size_t limit_, used_ = 0;
 };

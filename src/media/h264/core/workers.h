@@ -17,7 +17,7 @@ class H264Workers {
     explicit H264Workers(unsigned count);
     ~H264Workers();  // finishes what was submitted
 
-    size_t count() const { return contexts.size(); }
+    size_t count() const { return contexts_.size(); }
     void submit(H264PictureJob*);
     void wait(const H264PictureJob*);
     bool finished(const H264PictureJob*);
@@ -25,10 +25,10 @@ class H264Workers {
   private:
     void run(H264SliceContext&);
 
-    std::mutex mutex;
-    std::condition_variable submitted, completed;
-    std::deque<H264PictureJob*> queue;
-    bool ending = false;
-    std::vector<H264SliceContext> contexts;  // one for each thread
-    std::vector<std::thread> threads;
+    std::mutex mutex_;
+    std::condition_variable submitted_, completed_;
+    std::deque<H264PictureJob*> queue_;
+    bool ending_ = false;
+    std::vector<H264SliceContext> contexts_;  // one for each thread
+    std::vector<std::thread> threads_;
 };

@@ -15,7 +15,7 @@ class H264Deblocker {
         bool mbaff;
     };
 
-    explicit H264Deblocker(const Picture& picture) : picture(picture) {}
+    explicit H264Deblocker(const Picture& picture) : picture_(picture) {}
 
     // Filters the macroblocks of one row (MBAFF: of a row of pairs), in address order: their inner, left and
     // top edges. Rows come in order; the row below is already reconstructed, so the filter works in the
@@ -32,9 +32,9 @@ class H264Deblocker {
     void filterRow(int row);
     void enterSlice(uint16_t number);
 
-    const Picture picture;
-    const H264EdgeKernels& kernels = h264Kernels().edge;
-    uint16_t slice = kH264NotDecoded;  // of the macroblock filtered last
-    const H264SliceHeader* header = nullptr;
-    H264EdgeThresholds thresholds[2][kHighestQp - kLowestQp + 1];  // of that slice: luma, chroma; by qP
+    const Picture picture_;
+    const H264EdgeKernels& kernels_ = h264Kernels().edge;
+    uint16_t slice_ = kH264NotDecoded;  // of the macroblock filtered last
+    const H264SliceHeader* header_ = nullptr;
+    H264EdgeThresholds thresholds_[2][kHighestQp - kLowestQp + 1];  // of that slice: luma, chroma; by qP
 };

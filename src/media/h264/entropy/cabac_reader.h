@@ -8,13 +8,13 @@
 class H264CabacReader {
   public:
     explicit H264CabacReader(H264SliceContext& context)
-        : context(context), state(context.entropy), cabac(context.entropy.cabac) {}
+        : context_(context), state_(context.entropy), cabac_(context.entropy.cabac) {}
 
-    bool isDamaged() const { return damaged || cabac.coder.isPastEnd(); }
+    bool isDamaged() const { return damaged_ || cabac_.coder.isPastEnd(); }
     bool skipped() {
-        auto isCoded = [](const H264MacroblockRecord* mb) { return mb && !(mb->flags & MbSkipped); };
-        unsigned first = context.slice->header.type == H264SliceB ? 24 : 11;
-        return cabac.decide(first + isCoded(context.left[0]) + isCoded(context.top));
+        auto isCoded = [](const H264MacroblockRecord* mb) { return mb && !(mb->flags & kMbSkipped); };
+        unsigned first = context_.slice->header.type == kH264SliceB ? 24 : 11;
+        return cabac_.decide(first + isCoded(context_.left[0]) + isCoded(context_.top));
     }
     void lookAhead();
     bool fieldFlag();
@@ -31,11 +31,11 @@ class H264CabacReader {
     void endSamples();
 
     // A neighbour that is not available counts as coded beside intra macroblocks.
-    uint8_t levelsOfMissingBlock() const { return bool(context.mb->flags & MbIntra); }
+    uint8_t levelsOfMissingBlock() const { return bool(context_.mb->flags & kMbIntra); }
 
     template <H264BlockKind kKind>
     unsigned block(unsigned left, unsigned top, const H264BlockTarget& target) {
-        bool isCoded = cabac.decide(85 + 4 * unsigned(kKind) + (left != 0) + 2 * (top != 0));
+        bool isCoded = cabac_.decide(85 + 4 * unsigned(kKind) + (left != 0) + 2 * (top != 0));
         return isCoded ? levels<kKind>(target) : 0;
     }
 
@@ -44,12 +44,12 @@ class H264CabacReader {
         auto isCoded = [&](const H264MacroblockRecord* mb) {
             return mb ? mb->dcCoded >> plane & 1 : levelsOfMissingBlock();
         };
-        return block<kKind>(isCoded(context.left[0]), isCoded(context.top), target);
+        return block<kKind>(isCoded(context_.left[0]), isCoded(context_.top), target);
     }
 
     bool block8x8(uint8_t* rows, uint8_t* columns, const H264BlockTarget& target) {
         rows[0] = rows[1] = columns[0] = columns[1] = 1;
-        return levels<H264BlockKind::Luma8x8>(target);
+        return levels<H264BlockKind::kLuma8x8>(target);
     }
 
   private:
@@ -59,8 +59,8 @@ class H264CabacReader {
     template <H264BlockKind kKind>
     unsigned levels(const H264BlockTarget&);
 
-    H264SliceContext& context;
-    H264EntropyState& state;
-    H264CabacEngine& cabac;
-    bool damaged = false;
+    H264SliceContext& context_;
+    H264EntropyState& state_;
+    H264CabacEngine& cabac_;
+    bool damaged_ = false;
 };

@@ -40,30 +40,30 @@ namespace {
 }  // namespace
 
 void H264CavlcReader::readSkipRun() {
-    uint32_t run = bits.ue();
-    damaged = run > uint32_t(context.macroblockCount);
-    state.skipRun = damaged ? 0 : int(run);
+    uint32_t run = bits_.ue();
+    damaged_ = run > uint32_t(context_.macroblockCount);
+    state_.skipRun = damaged_ ? 0 : int(run);
 }
 
 void H264CavlcReader::lookAhead() {
     // The bottom macroblock's mb_field_decoding_flag is next; it reads the bit once more.
-    if (!state.skipRun && bits.bitsLeft() > 1) state.fieldPair = bits.peek(1);
+    if (!state_.skipRun && bits_.bitsLeft() > 1) state_.fieldPair = bits_.peek(1);
 }
 
 unsigned H264CavlcReader::refIdx(int, int, int, unsigned count) {
-    return count == 2 ? !bits.flag() : bits.ue();
+    return count == 2 ? !bits_.flag() : bits_.ue();
 }
 
 H264MotionVector H264CavlcReader::vectorDifference(int, int, int, int, int) {
-    int x = bits.se();
-    return {int16_t(x), int16_t(bits.se())};
+    int x = bits_.se();
+    return {int16_t(x), int16_t(bits_.se())};
 }
 
 unsigned H264CavlcReader::codedBlockPattern() {
-    bool hasChroma = context.chromaFormat, intra = context.mb->flags & MbIntra;
-    uint32_t code = bits.ue();
+    bool hasChroma = context_.chromaFormat, intra = context_.mb->flags & kMbIntra;
+    uint32_t code = bits_.ue();
     if (code >= (hasChroma ? 48 : 16)) {
-        damaged = true;
+        damaged_ = true;
         return 0;
     }
     return kH264CodedBlockPattern[hasChroma][intra][code];
@@ -72,24 +72,24 @@ unsigned H264CavlcReader::codedBlockPattern() {
 template <H264BlockKind kKind>
 unsigned H264CavlcReader::levels(unsigned token, const H264BlockTarget& target) {
     // Four blocks of 16 levels take turns in the scan of an 8x8 block.
-    constexpr unsigned kStep = kKind == H264BlockKind::Luma8x8 ? 4 : 1;
-    bool tall = context.chromaFormat == 2;
+    constexpr unsigned kStep = kKind == H264BlockKind::kLuma8x8 ? 4 : 1;
+    bool tall = context_.chromaFormat == 2;
     unsigned capacity = h264BlockCapacity(kKind, tall) / kStep, total = token / 4;
-    H264BitReader reader = bits;  // stays in registers
+    H264BitReader reader = bits_;  // stays in registers
     auto read = [&](const H264Vlc& table) {
         H264Vlc::Entry entry = table.find(reader.peek());
         reader.skip(entry.length);
         return unsigned(entry.value);
     };
     auto fail = [&] {
-        damaged = true;
+        damaged_ = true;
         return 0u;
     };
     int levels[16];
     if (total > capacity || !readLevels(reader, levels, total, token % 4)) return fail();
     unsigned zeros = 0;
     if (total < capacity)
-        zeros = read(kH264Vlc.totalZeros[kKind == H264BlockKind::ChromaDc ? 1 + tall : 0][total]);
+        zeros = read(kH264Vlc.totalZeros[kKind == H264BlockKind::kChromaDc ? 1 + tall : 0][total]);
     if (total + zeros > capacity) return fail();
     for (unsigned i = 0, left = total - 1;; i++, left--) {
         target.put<kKind>((left + zeros) * kStep, levels[i]);
@@ -98,22 +98,22 @@ unsigned H264CavlcReader::levels(unsigned token, const H264BlockTarget& target) 
         if (run > zeros) return fail();
         zeros -= run;
     }
-    bits.skip(reader.bitPosition() - bits.bitPosition());
+    bits_.skip(reader.bitPosition() - bits_.bitPosition());
     return total;
 }
 
-template unsigned H264CavlcReader::levels<H264BlockKind::LumaDc>(unsigned, const H264BlockTarget&);
-template unsigned H264CavlcReader::levels<H264BlockKind::LumaAc>(unsigned, const H264BlockTarget&);
-template unsigned H264CavlcReader::levels<H264BlockKind::Luma4x4>(unsigned, const H264BlockTarget&);
-template unsigned H264CavlcReader::levels<H264BlockKind::ChromaDc>(unsigned, const H264BlockTarget&);
-template unsigned H264CavlcReader::levels<H264BlockKind::ChromaAc>(unsigned, const H264BlockTarget&);
+template unsigned H264CavlcReader::levels<H264BlockKind::kLumaDc>(unsigned, const H264BlockTarget&);
+template unsigned H264CavlcReader::levels<H264BlockKind::kLumaAc>(unsigned, const H264BlockTarget&);
+template unsigned H264CavlcReader::levels<H264BlockKind::kLuma4x4>(unsigned, const H264BlockTarget&);
+template unsigned H264CavlcReader::levels<H264BlockKind::kChromaDc>(unsigned, const H264BlockTarget&);
+template unsigned H264CavlcReader::levels<H264BlockKind::kChromaAc>(unsigned, const H264BlockTarget&);
 
 bool H264CavlcReader::block8x8(uint8_t* rows, uint8_t* columns, const H264BlockTarget& target) {
     unsigned any = 0;
     for (int i = 0; i < 4; i++) {
         uint8_t &left = rows[i / 2], &top = columns[i % 2];
         any |= left = top =
-            uint8_t(block<H264BlockKind::Luma8x8>(left, top, {target.to, target.scan + i, target.scale}));
+            uint8_t(block<H264BlockKind::kLuma8x8>(left, top, {target.to, target.scan + i, target.scale}));
     }
     return any;
 }

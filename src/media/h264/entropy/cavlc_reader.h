@@ -9,29 +9,29 @@
 class H264CavlcReader {
   public:
     explicit H264CavlcReader(H264SliceContext& context)
-        : context(context), state(context.entropy), bits(context.entropy.bits) {}
+        : context_(context), state_(context.entropy), bits_(context.entropy.bits) {}
 
-    bool isDamaged() const { return damaged; }
+    bool isDamaged() const { return damaged_; }
     bool skipped() {
-        if (state.skipRun < 0) readSkipRun();
-        return state.skipRun-- > 0;
+        if (state_.skipRun < 0) readSkipRun();
+        return state_.skipRun-- > 0;
     }
     void lookAhead();  // of a skipped top macroblock, at the bottom one
-    bool fieldFlag() { return bits.flag(); }
-    unsigned macroblockType() { return bits.ue(); }
-    unsigned subMacroblockType() { return bits.ue(); }
-    bool transform8x8() { return bits.flag(); }
-    int remainingMode() { return bits.flag() ? -1 : int(bits.read(3)); }  // -1: the predicted mode
-    unsigned chromaMode() { return bits.ue(); }
+    bool fieldFlag() { return bits_.flag(); }
+    unsigned macroblockType() { return bits_.ue(); }
+    unsigned subMacroblockType() { return bits_.ue(); }
+    bool transform8x8() { return bits_.flag(); }
+    int remainingMode() { return bits_.flag() ? -1 : int(bits_.read(3)); }  // -1: the predicted mode
+    unsigned chromaMode() { return bits_.ue(); }
     unsigned refIdx(int list, int x, int y, unsigned count);
     H264MotionVector vectorDifference(int list, int x, int y, int width, int height);
     unsigned codedBlockPattern();
-    int qpDelta() { return bits.se(); }
+    int qpDelta() { return bits_.se(); }
 
     // The samples of an I_PCM macroblock are read from `bits` in between.
     H264BitReader& beginSamples() {
-        bits.alignToByte();
-        return bits;
+        bits_.alignToByte();
+        return bits_;
     }
     void endSamples() {}
 
@@ -49,9 +49,9 @@ class H264CavlcReader {
 
     template <H264BlockKind kKind>
     bool dcBlock(int, const H264BlockTarget& target) {
-        if (kKind == H264BlockKind::ChromaDc)
-            return tokenAndLevels<kKind>(context.chromaFormat == 2 ? 5 : 4, target);
-        return block<kKind>(context.mb->rowLevels[0][0], context.mb->columnLevels[0][0], target);
+        if (kKind == H264BlockKind::kChromaDc)
+            return tokenAndLevels<kKind>(context_.chromaFormat == 2 ? 5 : 4, target);
+        return block<kKind>(context_.mb->rowLevels[0][0], context_.mb->columnLevels[0][0], target);
     }
 
     // `rows` and `columns` point at the block's two entries of the record.
@@ -62,16 +62,16 @@ class H264CavlcReader {
 
     template <H264BlockKind kKind>
     [[gnu::always_inline]] unsigned tokenAndLevels(unsigned table, const H264BlockTarget& target) {
-        H264Vlc::Entry token = kH264Vlc.coeffToken[table].find(bits.peek());
-        bits.skip(token.length);
+        H264Vlc::Entry token = kH264Vlc.coeffToken[table].find(bits_.peek());
+        bits_.skip(token.length);
         return token.value ? levels<kKind>(token.value, target) : 0;
     }
 
     template <H264BlockKind kKind>
     unsigned levels(unsigned token, const H264BlockTarget&);
 
-    H264SliceContext& context;
-    H264EntropyState& state;
-    H264BitReader& bits;
-    bool damaged = false;
+    H264SliceContext& context_;
+    H264EntropyState& state_;
+    H264BitReader& bits_;
+    bool damaged_ = false;
 };

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-enum class H264BlockKind { LumaDc, LumaAc, Luma4x4, ChromaDc, ChromaAc, Luma8x8 };
+enum class H264BlockKind { kLumaDc, kLumaAc, kLuma4x4, kChromaDc, kChromaAc, kLuma8x8 };
 
 // Where the levels of a block go.
 struct H264BlockTarget {
@@ -14,9 +14,9 @@ struct H264BlockTarget {
     // transforms overflow.
     template <H264BlockKind kKind>
     void put(unsigned scanIndex, int level) const {
-        constexpr int kShift = kKind == H264BlockKind::Luma8x8 ? 6 : 4;
+        constexpr int kShift = kKind == H264BlockKind::kLuma8x8 ? 6 : 4;
         unsigned position = scan[scanIndex];
-        if constexpr (kKind == H264BlockKind::LumaDc || kKind == H264BlockKind::ChromaDc) {
+        if constexpr (kKind == H264BlockKind::kLumaDc || kKind == H264BlockKind::kChromaDc) {
             to[position] = level;
         } else {
             to[position] =
@@ -28,5 +28,5 @@ struct H264BlockTarget {
 // `tall`: chroma is 4:2:2.
 constexpr unsigned h264BlockCapacity(H264BlockKind kind, bool tall) {
     constexpr unsigned kCapacities[] = {16, 15, 16, 4, 15, 64};
-    return kCapacities[unsigned(kind)] << (tall && kind == H264BlockKind::ChromaDc);
+    return kCapacities[unsigned(kind)] << (tall && kind == H264BlockKind::kChromaDc);
 }

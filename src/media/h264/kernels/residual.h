@@ -46,7 +46,7 @@ requires(kSize == 8) [[gnu::always_inline]] inline void h264Transform(Value* d, 
 
 // Lossless blocks: the levels are the residual. After horizontal or vertical prediction each adds to the one
 // before it in that direction.
-enum class H264Accumulate { None, Across, Down };
+enum class H264Accumulate { kNone, kAcross, kDown };
 
 template <class Sample>
 void h264AddLossless(Sample* to, ptrdiff_t stride, int32_t* c, int size, H264Accumulate accumulate,
@@ -54,8 +54,8 @@ void h264AddLossless(Sample* to, ptrdiff_t stride, int32_t* c, int size, H264Acc
     for (int y = 0; y < size; y++) {
         for (int x = 0; x < size; x++) {
             int32_t& level = c[y * size + x];
-            if (accumulate == H264Accumulate::Across && x) level += c[y * size + x - 1];
-            if (accumulate == H264Accumulate::Down && y) level += c[(y - 1) * size + x];
+            if (accumulate == H264Accumulate::kAcross && x) level += c[y * size + x - 1];
+            if (accumulate == H264Accumulate::kDown && y) level += c[(y - 1) * size + x];
             Sample& sample = to[y * stride + x];
             sample = h264Clip<Sample>(sample + level, most);
         }

@@ -9,7 +9,7 @@ namespace {
 
 // What the co-located block says, and how its lines relate to the current macroblock's.
 struct Colocated {
-    enum Lines { Same, FrameToField, FieldToFrame } lines;
+    enum Lines { kSame, kFrameToField, kFieldToFrame } lines;
     int refIdx;  // -1: intra
     uint8_t refPicture;
     H264MotionVector vector;
@@ -24,7 +24,7 @@ const H264MotionBlock* sameMacroblock(H264SliceContext& context) {
 // Where frames and fields meet; turns the row of blocks `y` into that of the co-located macroblock.
 const H264MotionBlock* colocatedMotion(const H264SliceContext& context, int& y, Colocated::Lines& lines) {
     const H264FrameStore& store = *context.slice->references[1][0].picture->store;
-    const H264PictureRecord& frame = store.pictures[H264Frame];
+    const H264PictureRecord& frame = store.pictures[kH264Frame];
     int width = context.widthInMbs, address = context.mbAddress;
     bool bottomHalf = y >= 2;
     auto at = [&](const H264PictureRecord& picture, int address, int line) {
@@ -35,42 +35,42 @@ const H264MotionBlock* colocatedMotion(const H264SliceContext& context, int& y, 
     if (context.fieldPicture) {
         int line = context.mbY * 32 + 16;
         if (!store.mbaff) {
-            lines = Colocated::FrameToField;
+            lines = Colocated::kFrameToField;
             int row = context.mbY * 2 + bottomHalf;
             y = y * 2 % 4;
             return at(frame, row * width + context.mbX, line);
         }
         const H264MotionBlock* pair = at(frame, address * 2, line);
         if (pair->isField) return pair + context.slice->header.bottomField;
-        lines = Colocated::FrameToField;
+        lines = Colocated::kFrameToField;
         y = y * 2 % 4;
         return pair + bottomHalf;
     }
 
-    bool fieldMacroblock = context.mb->flags & MbField;
+    bool fieldMacroblock = context.mb->flags & kMbField;
     if (store.codedAsFields) {
         int pair = context.mbY / 2 * width + context.mbX, line = context.mbY / 2 * 16;
-        if (fieldMacroblock) return at(store.pictures[H264TopField + (context.mbY & 1)], pair, line);
-        lines = Colocated::FieldToFrame;
+        if (fieldMacroblock) return at(store.pictures[kH264TopField + (context.mbY & 1)], pair, line);
+        lines = Colocated::kFieldToFrame;
         y = context.mbY % 2 * 2 + bottomHalf;
-        return at(store.pictures[H264TopField + context.direct.nearerBottomField], pair, line);
+        return at(store.pictures[kH264TopField + context.direct.nearerBottomField], pair, line);
     }
     if (!context.mbaff || !store.mbaff) return at(frame, address, (context.mbY | 1) * 16);
 
     const H264MotionBlock* pair = at(frame, address & ~1, (context.mbY | 1) * 16);
     if (pair->isField == fieldMacroblock) return pair + (address & 1);
     if (fieldMacroblock) {
-        lines = Colocated::FrameToField;
+        lines = Colocated::kFrameToField;
         y = y * 2 % 4;
         return pair + bottomHalf;
     }
-    lines = Colocated::FieldToFrame;
+    lines = Colocated::kFieldToFrame;
     y = context.mbY % 2 * 2 + bottomHalf;
     return pair + context.direct.nearerBottomField;
 }
 
 [[gnu::always_inline]] inline Colocated findColocated(H264SliceContext& context, int x, int y) {
-    Colocated::Lines lines = Colocated::Same;
+    Colocated::Lines lines = Colocated::kSame;
     const H264MotionBlock& motion =
         context.direct.isAlike ? *sameMacroblock(context) : *colocatedMotion(context, y, lines);
     int block = y / 2 * 2 + x / 2, list = motion.refIdx[0][block] < 0;
@@ -78,7 +78,7 @@ const H264MotionBlock* colocatedMotion(const H264SliceContext& context, int& y, 
 }
 
 bool colocatedMovesAsWhole(H264SliceContext& context) {
-    return context.direct.isAlike && sameMacroblock(context)->grain == H264Grain::Whole;
+    return context.direct.isAlike && sameMacroblock(context)->grain == H264Grain::kWhole;
 }
 
 struct DirectMotion {
@@ -88,51 +88,51 @@ struct DirectMotion {
 class Spatial {
   public:
     explicit Spatial(H264SliceContext& context)
-        : context(context), motion{{fromNeighbours(0), fromNeighbours(1)}} {
-        if (motion.lists[0].refIdx < 0 && motion.lists[1].refIdx < 0) motion = {};
+        : context_(context), motion_{{fromNeighbours(0), fromNeighbours(1)}} {
+        if (motion_.lists[0].refIdx < 0 && motion_.lists[1].refIdx < 0) motion_ = {};
         auto canStop = [](H264Motion list) { return !list.refIdx && list.vector != H264MotionVector{}; };
-        asksColocated = (canStop(motion.lists[0]) || canStop(motion.lists[1])) &&
-                        !context.slice->references[1][0].longTerm;
+        asksColocated_ = (canStop(motion_.lists[0]) || canStop(motion_.lists[1])) &&
+                         !context.slice->references[1][0].longTerm;
     }
 
-    bool isUniform() const { return !asksColocated || colocatedMovesAsWhole(context); }
+    bool isUniform() const { return !asksColocated_ || colocatedMovesAsWhole(context_); }
 
     [[gnu::always_inline]] DirectMotion of(int x, int y) const {
-        if (!asksColocated) return motion;
-        Colocated colocated = findColocated(context, x, y);
+        if (!asksColocated_) return motion_;
+        Colocated colocated = findColocated(context_, x, y);
         bool isStill =
             !colocated.refIdx & (std::abs(colocated.vector.x) <= 1) & (std::abs(colocated.vector.y) <= 1);
         auto stopped = [&](H264Motion list) { return isStill && !list.refIdx ? H264Motion{} : list; };
-        return {{stopped(motion.lists[0]), stopped(motion.lists[1])}};
+        return {{stopped(motion_.lists[0]), stopped(motion_.lists[1])}};
     }
 
   private:
     [[gnu::always_inline]] H264Motion fromNeighbours(int list) const {
-        H264Surroundings around = h264SurroundingsOfMacroblock(context, list);
+        H264Surroundings around = h264SurroundingsOfMacroblock(context_, list);
         // Negative indices compare as the largest.
         int refIdx = int(std::min(std::min(unsigned(around.a.refIdx), unsigned(around.b.refIdx)),
                                   unsigned(around.c.refIdx)));
         return refIdx < 0 ? kH264NoMotion : H264Motion{refIdx, around.predict(refIdx)};
     }
 
-    H264SliceContext& context;
-    DirectMotion motion;
-    bool asksColocated;
+    H264SliceContext& context_;
+    DirectMotion motion_;
+    bool asksColocated_;
 };
 
 class Temporal {
   public:
-    explicit Temporal(H264SliceContext& context) : context(context) {}
+    explicit Temporal(H264SliceContext& context) : context_(context) {}
 
-    bool isUniform() const { return colocatedMovesAsWhole(context); }
+    bool isUniform() const { return colocatedMovesAsWhole(context_); }
 
     DirectMotion of(int x, int y) const {
-        Colocated colocated = findColocated(context, x, y);
+        Colocated colocated = findColocated(context_, x, y);
         if (colocated.refIdx < 0) return {};
         H264MotionVector vector = colocated.vector;
-        if (colocated.lines == Colocated::FrameToField) vector.y /= 2;
-        if (colocated.lines == Colocated::FieldToFrame) vector.y = int16_t(vector.y * 2);
-        int refIdx = reference(colocated), scale = h264References(context).scales[refIdx];
+        if (colocated.lines == Colocated::kFrameToField) vector.y /= 2;
+        if (colocated.lines == Colocated::kFieldToFrame) vector.y = int16_t(vector.y * 2);
+        int refIdx = reference(colocated), scale = h264References(context_).scales[refIdx];
         auto scaled = [&](int value) { return int16_t((scale * value + 128) >> 8); };
         H264MotionVector first{scaled(vector.x), scaled(vector.y)};
         return {{{refIdx, first}, {0, {int16_t(first.x - vector.x), int16_t(first.y - vector.y)}}}};
@@ -141,19 +141,19 @@ class Temporal {
   private:
     // The lowest index in list 0 that means the picture the co-located block refers to.
     int reference(const Colocated& colocated) const {
-        const int8_t* indices = context.direct.refIdxL0;
+        const int8_t* indices = context_.direct.refIdxL0;
         int frame = colocated.refPicture & ~3, structure = colocated.refPicture & 3;
-        if (context.fieldPicture) {
-            if (colocated.lines == Colocated::FrameToField) structure = context.picture->structure;
+        if (context_.fieldPicture) {
+            if (colocated.lines == Colocated::kFrameToField) structure = context_.picture->structure;
             return indices[frame | structure];
         }
-        if (!(context.mb->flags & MbField)) return indices[frame];
+        if (!(context_.mb->flags & kMbField)) return indices[frame];
         int parity =
-            colocated.lines == Colocated::Same ? structure == H264BottomField : context.mbAddress & 1;
-        return indices[frame] * 2 + (parity != (context.mbAddress & 1));
+            colocated.lines == Colocated::kSame ? structure == kH264BottomField : context_.mbAddress & 1;
+        return indices[frame] * 2 + (parity != (context_.mbAddress & 1));
     }
 
-    H264SliceContext& context;
+    H264SliceContext& context_;
 };
 
 template <int kSize>
@@ -188,8 +188,8 @@ H264Grain grainOfQuarters(const H264NeighbourCache& cache) {
                 (cache.refIdx[list][a] != cache.refIdx[list][b]) | (cache.mv[list][a] != cache.mv[list][b]);
         return result;
     };
-    return (differs(0, 0, 0, 2) || differs(2, 0, 2, 2) ? H264Grain::Rows : H264Grain::Whole) |
-           (differs(0, 0, 2, 0) || differs(0, 2, 2, 2) ? H264Grain::Columns : H264Grain::Whole);
+    return (differs(0, 0, 0, 2) || differs(2, 0, 2, 2) ? H264Grain::kRows : H264Grain::kWhole) |
+           (differs(0, 0, 2, 0) || differs(0, 2, 2, 2) ? H264Grain::kColumns : H264Grain::kWhole);
 }
 
 template <class Mode>
@@ -201,7 +201,7 @@ void predictMacroblock(H264SliceContext& context) {
     }
     predictBlocks(context, mode, 15);
     h264StoreMotion(context,
-                    context.sps->direct8x8Inference ? grainOfQuarters(context.cache) : H264Grain::Small);
+                    context.sps->direct8x8Inference ? grainOfQuarters(context.cache) : H264Grain::kSmall);
 }
 
 }  // namespace

@@ -67,7 +67,7 @@ void loadConverted(H264SliceContext& context, int list) {
 }  // namespace
 
 void h264LoadMotion(H264SliceContext& context) {
-    bool isB = context.slice->header.type == H264SliceB;
+    bool isB = context.slice->header.type == kH264SliceB;
     for (int list = 0; list <= isB; list++) (context.mbaff ? loadConverted : loadUnconverted)(context, list);
     if (!isB) context.cache.fill<4, 4>(1, 0, 0, kH264NoMotion);
 }
@@ -76,8 +76,10 @@ H264MotionVector h264PredictVector(const Cache& cache, int list, int x, int y, i
     int refIdx = cache.refIdx[list][Cache::at(x, y)];
     H264Surroundings around{cached(cache, list, x - 1, y), cached(cache, list, x, y - 1),
                             diagonal(cache, list, x, y, width)};
-    if (grain == H264Grain::Rows || grain == H264Grain::Columns) {
-        H264Motion preferred = grain == H264Grain::Rows ? (y ? around.a : around.b) : x ? around.c : around.a;
+    if (grain == H264Grain::kRows || grain == H264Grain::kColumns) {
+        H264Motion preferred = grain == H264Grain::kRows ? (y ? around.a : around.b)
+                               : x                       ? around.c
+                                                         : around.a;
         if (preferred.refIdx == refIdx) return preferred.vector;
     }
     return around.predict(refIdx);
@@ -97,7 +99,7 @@ void h264StoreMotion(H264SliceContext& context, H264Grain grain) {
     const H264ReferenceSet& references = h264References(context);
     H264MotionBlock& motion = *context.motion;
     motion.grain = grain;
-    motion.isField = context.mb->flags & MbField;
+    motion.isField = context.mb->flags & kMbField;
     for (int list = 0; list < 2; list++) {
         for (int y = 0; y < 4; y++)
             memcpy(&motion.mv[list][y * 4], &cache.mv[list][Cache::at(0, y)], 4 * sizeof(H264MotionVector));

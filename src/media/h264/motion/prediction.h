@@ -30,8 +30,8 @@ inline H264Motion h264NeighbourMotion(const H264SliceContext& context, const H26
     if (!mb) return {kH264RefUnavailable, {}};
     const H264MotionBlock& motion = context.picture->motion[mb - context.macroblocks];
     H264Motion result{motion.refIdx[list][block / 8 * 2 + block % 4 / 2], motion.mv[list][block]};
-    if (!context.mbaff || !((mb->flags ^ context.mb->flags) & MbField) || result.refIdx < 0) return result;
-    if (mb->flags & MbField) return {result.refIdx >> 1, {result.vector.x, int16_t(result.vector.y * 2)}};
+    if (!context.mbaff || !((mb->flags ^ context.mb->flags) & kMbField) || result.refIdx < 0) return result;
+    if (mb->flags & kMbField) return {result.refIdx >> 1, {result.vector.x, int16_t(result.vector.y * 2)}};
     return {result.refIdx * 2, {result.vector.x, int16_t(result.vector.y / 2)}};
 }
 
@@ -50,8 +50,8 @@ inline H264Motion h264NeighbourMotion(const H264SliceContext& context, const H26
     const H264ReferenceSet& references = h264References(context);
     uint8_t pictures[2] = {references.ids[0][first.refIdx + 1], references.ids[1][second.refIdx + 1]};
     H264MotionBlock& motion = *context.motion;
-    motion.isField = context.mb->flags & MbField;
-    motion.grain = H264Grain::Whole;
+    motion.isField = context.mb->flags & kMbField;
+    motion.grain = H264Grain::kWhole;
     motion.setWhole(0, first, pictures[0]);
     motion.setWhole(1, second, pictures[1]);
 }

@@ -12,17 +12,17 @@ class H264Progress {
   public:
     static constexpr int kAllLines = INT_MAX;
 
-    void reset() { lines.store(0, std::memory_order_relaxed); }  // before the picture's job is handed out
+    void reset() { lines_.store(0, std::memory_order_relaxed); }  // before the picture's job is handed out
     void signal(int finishedLines);
     int waitFor(int neededLines) {  // tells how many are finished
-        if (lines.load(std::memory_order_acquire) < neededLines) waitSlowly(neededLines);
-        return lines.load(std::memory_order_acquire);
+        if (lines_.load(std::memory_order_acquire) < neededLines) waitSlowly(neededLines);
+        return lines_.load(std::memory_order_acquire);
     }
 
   private:
     void waitSlowly(int neededLines);
 
-    std::atomic<int> lines = kAllLines;
-    std::mutex mutex;
-    std::condition_variable changed;
+    std::atomic<int> lines_ = kAllLines;
+    std::mutex mutex_;
+    std::condition_variable changed_;
 };

@@ -11,15 +11,15 @@
 // never read: they hold the middle value, so that a damaged stream which asks for them gets defined samples.
 
 enum H264IntraMode : int {
-    IntraVertical,
-    IntraHorizontal,
-    IntraDc,
-    IntraDownLeft,
-    IntraDownRight,
-    IntraVerticalRight,
-    IntraHorizontalDown,
-    IntraVerticalLeft,
-    IntraHorizontalUp,
+    kIntraVertical,
+    kIntraHorizontal,
+    kIntraDc,
+    kIntraDownLeft,
+    kIntraDownRight,
+    kIntraVerticalRight,
+    kIntraHorizontalDown,
+    kIntraVerticalLeft,
+    kIntraHorizontalUp,
 };
 
 struct H264Available {
@@ -81,30 +81,30 @@ struct H264Edges {
 
     int predict(int mode, int x, int y) {
         switch (mode) {
-            case IntraVertical:
+            case kIntraVertical:
                 return top(x);
-            case IntraHorizontal:
+            case kIntraHorizontal:
                 return left(y);
-            case IntraDownLeft:
+            case kIntraDownLeft:
                 if (x + y == 2 * N - 2) return (top(2 * N - 2) + 3 * top(2 * N - 1) + 2) >> 2;
                 return triple(N + 2 + x + y);
-            case IntraDownRight:
+            case kIntraDownRight:
                 return triple(N + x - y);
-            case IntraVerticalRight: {
+            case kIntraVerticalRight: {
                 int z = 2 * x - y;
                 if (z < -1) return triple(N + 1 - y + 2 * x);
                 return z & 1 ? triple(N + x - (y >> 1)) : pair(N + x - (y >> 1));
             }
-            case IntraHorizontalDown: {
+            case kIntraHorizontalDown: {
                 int z = 2 * y - x;
                 if (z < -1) return triple(N - 1 + x - 2 * y);
                 return z & 1 ? triple(N - y + (x >> 1)) : pair(N - 1 - y + (x >> 1));
             }
-            case IntraVerticalLeft: {
+            case kIntraVerticalLeft: {
                 int i = N + 1 + x + (y >> 1);
                 return y & 1 ? triple(i + 1) : pair(i);
             }
-            case IntraHorizontalUp: {
+            case kIntraHorizontalUp: {
                 int z = x + 2 * y, i = N - 1 - (y + (x >> 1));
                 if (z > 2 * N - 3) return left(N - 1);
                 if (z == 2 * N - 3) return (left(N - 2) + 3 * left(N - 1) + 2) >> 2;
@@ -121,12 +121,12 @@ template <int N, class Sample, int kMode>
     H264Edges<N> edges;
     edges.load(block, stride, available, middle);
     if (N == 8) edges.smooth();
-    int dc = kMode == IntraDc ? edges.dc(middle) : 0;
+    int dc = kMode == kIntraDc ? edges.dc(middle) : 0;
 #pragma GCC unroll 8
     for (int y = 0; y < N; y++) {
         Sample row[N];
 #pragma GCC unroll 8
-        for (int x = 0; x < N; x++) row[x] = Sample(kMode == IntraDc ? dc : edges.predict(kMode, x, y));
+        for (int x = 0; x < N; x++) row[x] = Sample(kMode == kIntraDc ? dc : edges.predict(kMode, x, y));
         memcpy(block + y * stride, row, sizeof row);
     }
 }
@@ -135,7 +135,7 @@ template <int N, class Sample>
 constexpr auto kH264BlockPredictors = []<int... kModes>(std::integer_sequence<int, kModes...>) {
     return std::array{h264PredictBlock<N, Sample, kModes>...};
 }
-(std::make_integer_sequence<int, IntraHorizontalUp + 1>());
+(std::make_integer_sequence<int, kIntraHorizontalUp + 1>());
 
 // Plane prediction of a whole macroblock plane, 16 or 8 wide.
 template <class Sample>

@@ -20,12 +20,12 @@ class H264NalAssembler {
     std::vector<uint8_t> takeUnit();  // the completed unit, its header byte first
     void reset();
     void transfer(H264StateStream& state) {
-        state.plain(zeros, inside, complete);
-        state.list(unit);
+        state.plain(zeros_, inside_, complete_);
+        state.list(unit_);
     }
 
   private:
-    std::vector<uint8_t> unit;
-    unsigned zeros = 0;  // zero bytes seen in a row, at most 2
-    bool inside = false, complete = false;
+    std::vector<uint8_t> unit_;
+    unsigned zeros_ = 0;  // zero bytes seen in a row, at most 2
+    bool inside_ = false, complete_ = false;
 };

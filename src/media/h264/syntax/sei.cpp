@@ -56,10 +56,10 @@ void storeUserData(H264BitReader bits, uint32_t size, H264SeiState& state) {
 }
 
 enum PayloadType : uint32_t {
-    BufferingPeriod = 0,
-    PictureTiming = 1,
-    RegisteredData = 4,
-    UnregisteredData = 5
+    kBufferingPeriod = 0,
+    kPictureTiming = 1,
+    kRegisteredData = 4,
+    kUnregisteredData = 5
 };
 
 }  // namespace
@@ -71,27 +71,27 @@ void h264ParseSei(H264BitReader bits, const H264SeqParamSets& sets, const H264Se
         if (!readLongNumber(bits, type) || !readLongNumber(bits, size) || !size) return;
         uint32_t left = uint32_t(std::max<int64_t>(bits.bitsLeft(), 0) / 8);
         if (size > left) {
-            if (type != RegisteredData && type != UnregisteredData) return;
+            if (type != kRegisteredData && type != kUnregisteredData) return;
             size = left;
         }
         H264BitReader body = bits;
         switch (type) {
-            case BufferingPeriod:
+            case kBufferingPeriod:
                 if (uint32_t id = body.ue(); id < 32) {
                     state.bufferingSpsId = int(id);
                     if (sets[id]) active = sets[id].get();
                 }
                 break;
-            case PictureTiming:
+            case kPictureTiming:
                 readPictureTiming(body, active, state);
                 break;
-            case RegisteredData:  // behind the country code
+            case kRegisteredData:  // behind the country code
                 if (size >= 3) {
                     body.skip(24);
                     storeUserData(body, size - 3, state);
                 }
                 break;
-            case UnregisteredData:
+            case kUnregisteredData:
                 storeUserData(body, size, state);
                 break;
         }

@@ -6,7 +6,7 @@
 namespace {
 
 bool readActiveReferences(H264BitReader& bits, const H264PicParamSet& pps, H264SliceHeader& header) {
-    unsigned lists = header.type == H264SliceP ? 1 : header.type == H264SliceB ? 2 : 0;
+    unsigned lists = header.type == kH264SliceP ? 1 : header.type == kH264SliceB ? 2 : 0;
     if (!lists) return true;
     bool overridden = bits.flag();
     for (unsigned list = 0; list < lists; list++) {
@@ -100,15 +100,15 @@ bool readHeader(H264BitReader& bits, const H264SeqParamSet& sps, const H264PicPa
         if (bottomDelta) header.deltaPicOrderCnt[1] = bits.se();
     }
     if (pps.redundantPicCntPresent && (header.redundantPicCnt = bits.ue()) > 127) return false;
-    if (header.type == H264SliceB) header.directSpatial = bits.flag();
+    if (header.type == kH264SliceB) header.directSpatial = bits.flag();
     if (!readActiveReferences(bits, pps, header)) return false;
     if (!readListModifications(bits, sps, header)) return false;
-    if ((pps.weightedPred && header.type == H264SliceP) ||
-        (pps.weightedBipredIdc == 1 && header.type == H264SliceB)) {
+    if ((pps.weightedPred && header.type == kH264SliceP) ||
+        (pps.weightedBipredIdc == 1 && header.type == kH264SliceB)) {
         if (!readWeights(bits, sps, header)) return false;
     }
     if (header.nalRefIdc && !readMarking(bits, header)) return false;
-    bool intra = header.type == H264SliceI || header.type == H264SliceSI;
+    bool intra = header.type == kH264SliceI || header.type == kH264SliceSi;
     if (pps.entropyCodingMode && !intra && (header.cabacInitIdc = bits.ue()) > 2) return false;
 
     int delta = bits.se();
@@ -116,8 +116,8 @@ bool readHeader(H264BitReader& bits, const H264SeqParamSet& sps, const H264PicPa
     if (delta < -128 || delta > 128) return false;
     header.sliceQp = pps.picInitQp + delta;
     if (header.sliceQp < lowestQp || header.sliceQp > 51) return false;
-    if (header.type == H264SliceSP) bits.flag();                              // sp_for_switch_flag
-    if (header.type == H264SliceSP || header.type == H264SliceSI) bits.se();  // slice_qs_delta
+    if (header.type == kH264SliceSp) bits.flag();                               // sp_for_switch_flag
+    if (header.type == kH264SliceSp || header.type == kH264SliceSi) bits.se();  // slice_qs_delta
     if (pps.deblockingControlPresent) {
         header.disableDeblocking = bits.ue();
         if (header.disableDeblocking > 2) return false;

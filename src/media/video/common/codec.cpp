@@ -41,8 +41,8 @@ RgbRows rowsAt(const CodecHandle& handle, int x, int y) {
 
 void convertRows(const RgbRows& rows, int rowCount, int count, const YuvFactors& factors) {
     int done = 0;
-    if (const KernelSet set = kernelSet(); set != KernelSet::Scalar && count >= RgbKernels::kFewestPixels) {
-        const RgbKernels& kernels = set == KernelSet::Avx2 ? rgbKernelsAvx2 : rgbKernelsSse2;
+    if (const KernelSet set = kernelSet(); set != KernelSet::kScalar && count >= RgbKernels::kFewestPixels) {
+        const RgbKernels& kernels = set == KernelSet::kAvx2 ? rgbKernelsAvx2 : rgbKernelsSse2;
         done = count & ~1;
         kernels.convert[rowCount - 1][rows.alpha[0] != nullptr](rows, done, factors);
     }

@@ -4,7 +4,7 @@
 #include <atomic>
 
 static KernelSet bestKernelSet() {
-    return __builtin_cpu_supports("avx2") ? KernelSet::Avx2 : KernelSet::Sse2;
+    return __builtin_cpu_supports("avx2") ? KernelSet::kAvx2 : KernelSet::kSse2;
 }
 
 static std::atomic<int> chosen = -1;

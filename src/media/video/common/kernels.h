@@ -4,7 +4,7 @@
 
 // Which instructions the sample kernels of the codecs use. All sets give the same samples.
 
-enum class KernelSet { Scalar, Sse2, Avx2 };
+enum class KernelSet { kScalar, kSse2, kAvx2 };
 
 KernelSet kernelSet();         // the best of this processor, unless set
 void setKernelSet(KernelSet);  // for tests and measurements; cut to what the processor has
@@ -12,7 +12,7 @@ void setKernelSet(KernelSet);  // for tests and measurements; cut to what the pr
 template <class Kernels>
 const Kernels& chosenKernels(const Kernels& scalar, const Kernels& sse2, const Kernels& avx2) {
     const KernelSet set = kernelSet();
-    return set == KernelSet::Avx2 ? avx2 : set == KernelSet::Sse2 ? sse2 : scalar;
+    return set == KernelSet::kAvx2 ? avx2 : set == KernelSet::kSse2 ? sse2 : scalar;
 }
 
 inline uint8_t clampToByte(int value) {

@@ -30,7 +30,7 @@ void tell(StandalonePlayer& player, std::vector<host::Field> fields) {
 
 std::vector<host::Field> problemWith(const char* what, const std::string& address,
                                      const std::string& problem) {
-    return {{.value = what}, {.kind = host::Field::Address, .value = address}, {.value = problem}};
+    return {{.value = what}, {.kind = host::Field::kAddress, .value = address}, {.value = problem}};
 }
 
 bool openOrTell(StandalonePlayer& asker, const std::string& movie) {
@@ -52,7 +52,7 @@ std::string addressTyped(const std::string& text) {
     const size_t start = text.find_first_not_of(" \t"), end = text.find_last_not_of(" \t");
     if (start == text.npos) return "";
     const std::string address = text.substr(start, end + 1 - start);
-    return address == "~" || address.starts_with("~/") ? host::folder(host::Folder::Home) + address.substr(1)
+    return address == "~" || address.starts_with("~/") ? host::folder(host::Folder::kHome) + address.substr(1)
                                                        : address;
 }
 
@@ -60,9 +60,9 @@ std::string addressTyped(const std::string& text) {
 bool browseForMovies(StandalonePlayer& asker) {
     static std::string lastFolder;  // where the next search begins
     if (lastFolder.empty()) lastFolder = folderOfMovie(asker);
-    if (lastFolder.empty()) lastFolder = host::folder(host::Folder::Home);
+    if (lastFolder.empty()) lastFolder = host::folder(host::Folder::kHome);
     host::FileDialog dialog;
-    dialog.kind = host::FileDialog::OpenMany;
+    dialog.kind = host::FileDialog::kOpenMany;
     dialog.title = "Open Movie";
     dialog.button = "Open";
     dialog.folder = lastFolder;
@@ -83,7 +83,7 @@ std::string nameOfMovie(const StandalonePlayer& player) {
 
 bool mayReplace(StandalonePlayer& player, const std::string& path) {
     std::vector<host::Field> fields = {{.value = "There is a file of this name already:"},
-                                       {.kind = host::Field::Address, .value = path}};
+                                       {.kind = host::Field::kAddress, .value = path}};
     return host::runForm(player.window(), "Create Projector", fields, {"Replace", "Cancel"}) == 0;
 }
 
@@ -97,7 +97,7 @@ void askForMovie(StandalonePlayer& player) {
     enum { kBrowse, kCancel, kOpen };
     const OpenDialog open;
     std::vector<host::Field> fields(1);
-    fields[0].kind = host::Field::Required;
+    fields[0].kind = host::Field::kRequired;
     fields[0].label = "Movie file or address";
     while (!player.application().isQuitting()) {
         const int answer =
@@ -111,7 +111,7 @@ void askForMovie(StandalonePlayer& player) {
 
 void askForProjector(StandalonePlayer& player) {
     host::FileDialog dialog;
-    dialog.kind = host::FileDialog::Save;
+    dialog.kind = host::FileDialog::kSave;
     dialog.title = "Create Projector";
     dialog.folder = folderOfMovie(player);
     dialog.name = projectorPath(nameOfMovie(player));

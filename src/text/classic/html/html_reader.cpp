@@ -95,7 +95,7 @@ class HtmlReader {
                                          .condenseWhite = field_.condenseWhite});
         // Each open element has a copy of the link and of the tab stops.
         constexpr size_t kMostOpenBytes = 64 << 20;
-        while (openBytes_ < kMostOpenBytes && tokens.next(&token_) == XmlResult::token) {
+        while (openBytes_ < kMostOpenBytes && tokens.next(&token_) == XmlResult::kToken) {
             if (token_.kind == Token::kText) {
                 readText();
             } else {

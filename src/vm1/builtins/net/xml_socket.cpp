@@ -135,7 +135,7 @@ void send(Ork1NativeCall& call) {
     for (const Ork1Atom& argument : std::span(call.arguments, call.argumentCount)) {
         OwnedText text = machine.toCString(argument);
         if (text && machine.version() > 5 && call.player.scriptRun.useCodepage)
-            text.reset(convertFromUtf8(text.get(), kEncodingSystemScript));
+            text = convertFromUtf8(text.get(), kEncodingSystemScript);
         if (!text) break;
         message += text.get();
     }

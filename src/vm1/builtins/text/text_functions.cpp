@@ -42,7 +42,7 @@ void unescape(Ork1NativeCall& call) {
     CharBuffer decoded;
     for (const char* at = text.get(); *at;) at = urlDecodeStep(at, &decoded, options);
     if (options.useCodePage) {
-        if (OwnedText utf8(convertToUtf8(decoded.text(), kEncodingSystemScript)); utf8) {
+        if (OwnedText utf8 = convertToUtf8(decoded.text(), kEncodingSystemScript); utf8) {
             decoded.assign(utf8.get());
         }
     }

@@ -18,7 +18,7 @@ static ArrayObject* makeEmpty(const Toplevel& toplevel) {
     const ClassClosure* type = toplevel.builtinClass(CoreClass::kArray);
     VTable* table = type->ivtable();
     assert(table->traits->totalSize <= kSize);
-    void* block = toplevel.core().gc->allocFixed<kSize, GC::countedObject>();
+    void* block = toplevel.core().gc->allocFixed<kSize, GC::kCountedObject>();
     return ::new (block) ArrayObject(table, type->prototype);
 }
 

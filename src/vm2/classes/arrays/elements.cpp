@@ -119,7 +119,7 @@ bool Elements<T>::tryMove(uint64_t lead, uint64_t room) {
 
 template <class T>
 T* Elements<T>::tryNewBlock(GC* gc, uint64_t room) {
-    constexpr uint32_t kFlags = std::is_same_v<T, Atom> ? GC::record : GC::zeroed;
+    constexpr uint32_t kFlags = std::is_same_v<T, Atom> ? GC::kRecord : GC::kZeroed;
     return room <= kMaxCount ? static_cast<T*>(gc->alloc(uint32_t(room * sizeof(T)), kFlags)) : nullptr;
 }
 

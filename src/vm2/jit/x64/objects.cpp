@@ -38,7 +38,7 @@ void Generator::takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNoth
     as_.shift(Shift::kRight, Width::k64, kRax, 32);
     as_.mov(Width::k32, kRcx, block);
     as_.aluImm(Alu::kAnd, Width::k32, kRcx, ~kOffsetInPage);
-    as_.movImm(kRdx, GCPage::live);
+    as_.movImm(kRdx, GCPage::kLive);
     as_.store8(at(kRcx, kRax, 0, size_classes::kHeader), kRdx);
 }
 

@@ -58,9 +58,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         H263PictureInfo info;
         h263DecoderParseHeader(picture, info);
         if (int64_t(info.width + 15) * (info.height + 15) > kMostPixels) continue;
-        setKernelSet(KernelSet::Scalar);
+        setKernelSet(KernelSet::kScalar);
         const std::vector<uint32_t> expected = scalar.show(picture, info);
-        setKernelSet(size % 2 ? KernelSet::Sse2 : KernelSet::Avx2);
+        setKernelSet(size % 2 ? KernelSet::kSse2 : KernelSet::kAvx2);
         if (vector.show(picture, info) != expected) abort();
     }
     return 0;

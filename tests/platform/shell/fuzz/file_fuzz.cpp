@@ -43,7 +43,7 @@ void playFile(const uint8_t* data, size_t size) {
     movie->setTotalBytes(int32_t(size));
     movie->pushData(data, uint32_t(size));
     movie->loadComplete(true);
-    for (const Kind kind : {Kind::Move, Kind::Down, Kind::Up, Kind::Move}) {
+    for (const Kind kind : {Kind::kMove, Kind::kDown, Kind::kUp, Kind::kMove}) {
         if (!host::window(0)) return;                 // a script may have closed it
         player->scriptRun.scriptTimeout = kPatience;  // the movie may have asked for more
         host::sendMouse(host::window(0), {.kind = kind, .x = 50, .y = 40, .button = 1});

@@ -24,9 +24,9 @@ struct MenuTest : testing::Test {
         return host::window(0);
     }
     void click(int x, int y) {
-        host::sendMouse(host::window(0), {.kind = host::MouseInput::Move, .x = x, .y = y});
-        host::sendMouse(host::window(0), {.kind = host::MouseInput::Down, .x = x, .y = y, .button = 2});
-        host::sendMouse(host::window(0), {.kind = host::MouseInput::Up, .x = x, .y = y, .button = 2});
+        host::sendMouse(host::window(0), {.kind = host::MouseInput::kMove, .x = x, .y = y});
+        host::sendMouse(host::window(0), {.kind = host::MouseInput::kDown, .x = x, .y = y, .button = 2});
+        host::sendMouse(host::window(0), {.kind = host::MouseInput::kUp, .x = x, .y = y, .button = 2});
     }
     void ctrl(const char* key, uint8_t code = host::kNoKey) {
         host::sendKey(host::window(0), {.key = code, .modifiers = host::kCtrl, .text = key});
@@ -102,7 +102,7 @@ stop();)");
     EXPECT_EQ(shown[0], "menu bar");
     EXPECT_NE(shown[1].find("\nZoom In"), std::string::npos);
 
-    host::sendMouse(window, {.kind = host::MouseInput::Down, .x = 70, .y = 70, .button = 1});
+    host::sendMouse(window, {.kind = host::MouseInput::kDown, .x = 70, .y = 70, .button = 1});
     host::sendKey(window, shiftF10);
     shown = host::shown();
     ASSERT_EQ(shown.size(), 1u);

@@ -29,7 +29,8 @@ constexpr char kNoOutline[] = "10 00", kSans[] = "05 5F 73 61 6E 73 10";
 TEST_F(StaticDeviceText, StandsOnItsBaselineInItsTransformedColour) {
     show(movie(kNoOutline, kSans, "10 5 color=0,1,1,1,0,0,255,0"));
     const Rect letter = ink(0x0000FF);
-    EXPECT_TRUE(letter.nearlyEqual({14, 34, 18, 44}, 1))
+    const Rect expected{14, 34, 18, 44};
+    EXPECT_TRUE(Rect::nearlyEqualRaw(&letter.xmin, &expected.xmin, 1, 4))
         << letter.xmin << ' ' << letter.xmax << ' ' << letter.ymin << ' ' << letter.ymax;
     EXPECT_EQ(at(24, 42), 0xFFFFFFu);  // between its legs
 }
