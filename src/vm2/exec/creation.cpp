@@ -1,5 +1,6 @@
 // The instructions that make classes, functions and objects.
 
+#include <cstring>
 #include <optional>
 
 #include "vm2/classes/arrays/array.h"
@@ -25,6 +26,26 @@ ScopeChain* captureScopes(const MethodEnv& maker, Traits* traits, std::span<cons
                                          ? currentDefaultXmlNamespace(*maker.core)
                                          : outer->defaultXmlNamespace.get();
     return ScopeChain::make(*maker.core, traits->scope, outer, scopes, defaultXmlNamespace);
+}
+
+// The table of a function object and its environment are one block, which lives for as long as anything names
+// a part of it. The table differs from that of every Function only in its first fields.
+VTable* functionTable(const MethodEnv& maker, MethodInfo* function, VTable* every,
+                      std::span<const Atom> scopes) {
+    Traits* const type = function->declaringTraits;
+    const uint64_t tableSize = sizeof(VTable) + type->methodCount * sizeof(Member<MethodEnv>);
+    auto* const block = static_cast<char*>(maker.core->allocRecord(tableSize + sizeof(MethodEnv)));
+    std::memcpy(block, static_cast<const void*>(every), tableSize);
+    auto* const table = reinterpret_cast<VTable*>(block);
+    table->traits = type;
+    table->toplevel = maker.vtable->toplevel;
+    table->base = every;
+    table->scope = captureScopes(maker, type, scopes);
+    table->poolEnv = maker.vtable->poolEnv;
+    table->init = nullptr;
+    table->ivtable = maker.toplevel().objectTable;
+    table->constructorEntry = ::new (block + tableSize) MethodEnv(function, table);
+    return table;
 }
 
 void checkBaseClass(const Toplevel& toplevel, const Traits* instances, const ClassClosure* base) {
@@ -124,11 +145,7 @@ ClassClosure* MethodEnv::newfunction(MethodInfo* function, std::span<const Atom>
         top.throwVerifyError(ErrorId::kAlreadyBound, function, type);
     }
     ClassClosure* functionClass = top.builtinClass(CoreClass::kFunction);
-    VTable* table =
-        resolvedTable(type, functionClass->ivtable(), captureScopes(*this, type, scopes), *vtable);
-    table->ivtable = top.objectTable;
-    table->constructorEntry = gcNew<MethodEnv>(core->gc, 0, function, table);
-
+    VTable* table = functionTable(*this, function, functionClass->ivtable(), scopes);
     auto* made = newScriptObject<ClassClosure>(table, functionClass->prototype.get());
     made->prototypeIsDue_ = true;
     table->constructorEntry->closure = made;

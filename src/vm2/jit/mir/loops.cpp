@@ -45,6 +45,21 @@ std::vector<Loop::Variable> busiestVariables(const Mir& mir, const Liveness& liv
     return variables;
 }
 
+// A method that neither loops nor calls keeps its fractions in registers all the same.
+std::vector<Loop> wholeMethod(const Mir& mir, const Liveness& liveness) {
+    Ref first = 0;
+    for (Ref ref = mir.end() - 1; ref > 0; --ref) {
+        if (liveness.isDead(ref)) continue;
+        if (mir[ref].op == MirOp::kCall || mir[ref].op == MirOp::kCallMethod) return {};
+        if (mir[ref].op == MirOp::kBlock) first = ref;
+    }
+    if (!first) return {};
+    const Ref last = mir.end() - 1;
+    Loop whole{first, last, busiestVariables(mir, liveness, first, last)};
+    std::erase_if(whole.variables, [](Loop::Variable variable) { return variable.kind != Kind::kDouble; });
+    return whole.variables.empty() ? std::vector<Loop>() : std::vector{std::move(whole)};
+}
+
 }  // namespace
 
 std::vector<Loop> findInnermostLoops(const Mir& mir, const Liveness& liveness) {
@@ -56,7 +71,7 @@ std::vector<Loop> findInnermostLoops(const Mir& mir, const Liveness& liveness) {
         if (next != all.end() && next->first <= last) continue;
         innermost.push_back({first, last, busiestVariables(mir, liveness, first, last)});
     }
-    return innermost;
+    return all.empty() ? wholeMethod(mir, liveness) : innermost;
 }
 
 }  // namespace ork2::jit

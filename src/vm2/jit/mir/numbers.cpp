@@ -11,6 +11,7 @@ namespace ork2::jit {
 namespace {
 
 constexpr size_t kMaxStates = 1 << 22;  // labels times variables
+constexpr size_t kMaxStatesWithoutLoop = 1 << 12;
 constexpr int64_t kMaxStep = 64;
 
 bool hasLoop(const Mir& mir) {
@@ -228,7 +229,8 @@ std::vector<bool> findArraysOfLoops(const Mir& mir) {
 }  // namespace
 
 std::vector<Form> findForms(const Mir& mir, uint32_t count, std::span<const Value> held) {
-    if (mir.labels.size() * mir.variableCount > kMaxStates || !hasLoop(mir)) return {};
+    const bool loops = hasLoop(mir);
+    if (mir.labels.size() * mir.variableCount > (loops ? kMaxStates : kMaxStatesWithoutLoop)) return {};
     const OtherValues others(mir);
     std::vector<bool> areNumbers(mir.variableCount), areUntyped(mir.variableCount, true);
     for (const MirInstruction& record : mir.records) {
@@ -249,7 +251,7 @@ std::vector<Form> findForms(const Mir& mir, uint32_t count, std::span<const Valu
         if (!areUntyped[variable]) continue;
         if (tendencies.isMostlyDouble(variable)) {
             forms[variable] = areNumbers[variable] ? Form::kDouble : Form::kMostlyDouble;
-        } else if (areNumbers[variable] && tendencies.isCounter(variable)) {
+        } else if (loops && areNumbers[variable] && tendencies.isCounter(variable)) {
             forms[variable] = Form::kCounter;
         } else if (arrays[variable]) {
             forms[variable] = Form::kArray;
