@@ -147,6 +147,12 @@ void setKeyed(MethodEnv* env, ScriptObject* object, Key key, Element element, Si
     late::setElement(env, Value::of(object), toValue(key), toValue(element), site);
 }
 
+// Of a `for each`, for what is no element of an Array.
+Value nextValueAt(MethodEnv* env, Value object, int64_t element) {
+    Value operands[] = {object, Value::integer(element + 1)};
+    return late::nextValue(env, operands, nullptr, nullptr);
+}
+
 // Where only an Array's own element will do.
 Value noElement(MethodEnv*, Value, Value, Site*) {
     return Value::undefined();

@@ -167,9 +167,7 @@ void CodegenMIR::makeInstance(uint32_t slot) {
 Ref CodegenMIR::numberOr(LabelId other, Typed value) {
     if (value.isNumeric()) return toNumber(value);
     const Ref boxed = box(value);
-    const Ref distance = b_.pure(MirOp::kSub, Kind::kLong, boxed, b_.constant(Kind::kLong, Value::kAtomBase));
-    const Ref end = b_.constant(Kind::kLong, uint64_t{1} << 32);
-    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, distance, end), true, other);
+    b_.jumpIf(isPlain(boxed), true, other);
     return b_.append(
         {.op = MirOp::kValueToReal, .kind = Kind::kDouble, .routine = Routine::kNumberIn, .in = {boxed}});
 }
@@ -268,22 +266,27 @@ std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref vt
 
 // The result goes to the variable of the slot `result`.
 void CodegenMIR::callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
-                         LabelId done) {
-    if (inlineFunction(method, arguments, callee, variableOf(result), done)) return;
+                         LabelId done, LabelId other) {
+    if (inlineFunction(method, arguments, callee, variableOf(result), done, other)) return;
     pass(arguments);
     const auto argc = static_cast<uint32_t>(arguments.size() - 1);
     b_.def(variableOf(result), box({callMethod(callee, argc, method.returnRep), method.returnRep}));
     b_.jump(done);
 }
 
-// The result lies in its slot's variable.
-void CodegenMIR::finishCall(LabelId done, Kept kept, uint32_t result, bool isLikelyDouble) {
+// The result lies in its slot's variable, which the ways from `since` on have set.
+void CodegenMIR::finishCall(LabelId done, Kept kept, uint32_t result, Ref since) {
     b_.jump(done);
+    for (Ref ref = since; ref < b_.size(); ++ref) {
+        if (b_[ref].op == MirOp::kDef && b_[ref].number == variableOf(result) &&
+            b_[b_[ref].in[0]].likelyDouble)
+            tendToDouble_[result] = true;
+    }
     std::erase_if(kept, [&](const auto& operand) { return operand.first >= result; });
     startBlock(done, kept);
     const MirInstruction use{.op = MirOp::kUse,
                              .kind = Kind::kValue,
-                             .likelyDouble = isLikelyDouble,
+                             .likelyDouble = tendToDouble_[result],
                              .number = variableOf(result)};
     held_[result] = {b_.append(use), true};
 }
@@ -313,7 +316,8 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
     if (ways.empty() || isBare() || !canBranchInCall(count)) return false;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
-    bool givesNumber = true;
+    const Ref start = b_.size();
+    tendToDouble_[first] = false;
     callIfWatched(other);
     for (const Shortcut* way : ways) {
         const LabelId next = way == ways.back() ? other : b_.newLabel();
@@ -323,23 +327,23 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
         b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(way->type.get()))),
                   false, next);
         MethodInfo& method = *way->type->methods()[way->offset];
-        givesNumber = givesNumber && method.returnRep == Rep::kNumber;
         std::vector<Ref> arguments = {isPointerRep(method.paramRep(0)) ? object : box(operand(first))};
         for (int32_t i = 1; i <= static_cast<int32_t>(site->count); ++i) {
             arguments.push_back(
                 coerce(operand(first + i), i <= method.paramCount ? method.paramType(i) : nullptr));
         }
         callMet(method, arguments, b_.loadFixed(vtable, Layout::kVTableMethods + way->offset * kPointerSize),
-                first, done);
+                first, done, other);
         if (next != other) startBlock(next, kept);
     }
     startBlock(other, kept);
     b_.def(variableOf(first), callLate(op, site, first, count));
-    finishCall(done, kept, first, givesNumber);
+    finishCall(done, kept, first, start);
     return true;
 }
 
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
+    if (op == LateOp::kNextValue) return nextElement(first);
     if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
     if (callMethodsMet(op, site, first, count)) return;
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
@@ -356,6 +360,8 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     site->votes = late::kHasGuessed;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
+    const Ref start = b_.size();
+    tendToDouble_[first] = false;
     const Ref object =
         isPointerRep(called->function.rep) ? called->function.ref : objectIn(box(called->function));
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
@@ -366,11 +372,11 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     callIfWatched(other);
     const std::vector<Ref> arguments = convertArguments(*function, vtable, *called, site->count);
     const Ref callee = b_.loadFixed(vtable, Layout::kVTableFunction);
-    callMet(*function, arguments, callee, first, done);
+    callMet(*function, arguments, callee, first, done, other);
 
     startBlock(other, kept);
     b_.def(variableOf(first), callLate(op, site, first, count));
-    finishCall(done, kept, first, function->returnRep == Rep::kNumber);
+    finishCall(done, kept, first, start);
 }
 
 // --- Routines with their operands in a row
@@ -387,16 +393,6 @@ Ref CodegenMIR::callLate(LateOp op, Site* site, uint32_t first, uint32_t count) 
     const Inputs inputs = {storeValues(FrameArea::kArguments, first, count),
                            storeValues(FrameArea::kScopes, state_->localCount, scopeCount)};
     return call(routineOf(op), inputs, ::toWord(site));
-}
-
-void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
-    const Ref pair = b_.area(FrameArea::kArguments, 2 * sizeof(Value));
-    b_.store(pair, 0, read(objectRegister));
-    b_.store(pair, sizeof(Value), box(operand(indexRegister)));
-    write(result,
-          call(Routine::kHasNext2, {pair, b_.pure(MirOp::kAdd, Kind::kWord, pair, b_.word(sizeof(Value)))}));
-    write(objectRegister, b_.load(Kind::kValue, pair, 0));
-    write(indexRegister, b_.load(Kind::kWord, pair, sizeof(Value)));
 }
 
 }  // namespace ork2::jit

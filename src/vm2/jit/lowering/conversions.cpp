@@ -21,8 +21,24 @@ Ref CodegenMIR::constantOf(Value value, Rep rep) {
 
 bool CodegenMIR::isKnownNumber(Ref value) const {
     const MirInstruction& record = b_[value];
-    return record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul || record.routine == Routine::kModulo ||
-           (record.op == MirOp::kAnyAdd && record.variant);
+    return numbers_.contains(value) || record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul ||
+           record.routine == Routine::kModulo || (record.op == MirOp::kAnyAdd && record.variant);
+}
+
+// Is the Value no number?
+Ref CodegenMIR::isPlain(Ref value) {
+    const Ref distance = b_.pure(MirOp::kSub, Kind::kLong, value, b_.constant(Kind::kLong, Value::kAtomBase));
+    return b_.compare(MirOp::kLt, MirOp::kCompareUint, distance, b_.constant(Kind::kLong, uint64_t{1} << 32));
+}
+
+// A bare body could not convert anything else: it leaves then.
+void CodegenMIR::expectNumber(Typed value) {
+    if (!isBare() || !inlining_->canLeave || value.rep != Rep::kAtom || isKnownNumber(value.ref) ||
+        b_[value.ref].op == MirOp::kImm) {
+        return;
+    }
+    leaveIf(isPlain(value.ref));
+    numbers_.insert(value.ref);
 }
 
 // What a Value or a double was made of, if that says more or is nearer to hand.
@@ -149,6 +165,7 @@ Ref CodegenMIR::toInt(Typed value, bool isProduct) {
 
 // Only an object runs a script for it.
 Ref CodegenMIR::unbox(MirOp op, Routine routine, Typed value) {
+    expectNumber(value);
     const Ref boxed = box(value);
     const Effect effect = isKnownNumber(boxed) || value.rep == Rep::kString ? Effect::kPure : Effect::kCall;
     return append(

@@ -15,6 +15,7 @@ void CodegenMIR::prologue(const FrameState& state) {
     state_ = &state;
     Mir& mir = b_.mir();
     held_.resize(state.values.size());
+    tendToDouble_.resize(held_.size());
     if (inlining_) return beginInlined();
     mir.envVariable = envVariable_ = static_cast<uint32_t>(held_.size());
     firstArray_ = mir.envVariable + 1;
@@ -165,7 +166,7 @@ void CodegenMIR::receiveArguments(LabelId entered) {
                             .number = static_cast<int64_t>(i * sizeof(Value))};
         if (i > method_.requiredCount()) {
             load.op = MirOp::kOptionalArg;
-            load.in = {args, b_.compare(MirOp::kLe, MirOp::kCompareInt, b_.word(i), argc), defaultOf(i)};
+            load.in = {args, argc, defaultOf(i)};
         }
         Ref argument = b_.append(load);
         // A caller that knows the receiver only as Object or by an interface passes it as a Value.

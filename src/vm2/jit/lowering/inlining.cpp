@@ -71,6 +71,7 @@ CodegenMIR::Checkpoint CodegenMIR::checkpoint() const {
 void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
     b_.rewind(checkpoint.mark);
     arraysIn_.erase(arraysIn_.lower_bound(b_.size()), arraysIn_.end());
+    numbers_.clear();
     held_ = checkpoint.held;
     env_ = checkpoint.env;
     storedStretch_ = checkpoint.storedStretch;
@@ -236,23 +237,26 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
     return true;
 }
 
-// The arguments are converted by now, which may have run scripts: there is no way back to the call.
+// Where the arguments have been converted by now, which may have run scripts, there is no way back to the
+// call.
 bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
-                                LabelId done) {
+                                LabelId done, LabelId call) {
     BytecodeMethod* method = isBare() ? nullptr : smallMethod(&function);
     if (!method) return false;
     const Checkpoint start = checkpoint();
     const Rep receiver = method->paramRep(0);
     if (isPointerRep(receiver)) arguments[0] = toPointer(arguments[0]);
+    bool isConverted = false;
+    for (int32_t i = 1; i <= method->paramCount; ++i) isConverted = isConverted || method->paramType(i);
     Inlining inlining{.outer = inlining_,
                       .method = method,
                       .codeInlined = codeInlined_,
                       .arguments = std::move(arguments),
                       .done = done,
-                      .call = done,
+                      .call = call,
                       .result = result,
                       .boxesResult = true,
-                      .canLeave = false,
+                      .canLeave = !isConverted,
                       .env = env};
     return inlineBody(inlining) || (goBackTo(start), false);
 }

@@ -46,7 +46,7 @@ Ref CodegenMIR::useOf(uint32_t slot, bool givesBack) {
     const Ref use = b_.append({.op = MirOp::kUse,
                                .kind = kindOf((*state_)[slot].rep()),
                                .variant = givesBack,
-                               .likelyDouble = form == Form::kMostlyDouble,
+                               .likelyDouble = form == Form::kMostlyDouble || tendToDouble_[slot],
                                .number = variableOf(slot)});
     if (form == Form::kArray) arraysIn_[use] = b_.use(firstArray_ + slot, Kind::kWord);
     return use;
@@ -63,7 +63,16 @@ CodegenMIR::Typed CodegenMIR::operand(uint32_t slot) {
     return unwrap({read(slot), (*state_)[slot].rep()});
 }
 
+void CodegenMIR::noteTendency(uint32_t slot, Ref value) {
+    const MirInstruction& record = b_[value];
+    if (record.kind != Kind::kValue) return;
+    const bool isConstant = record.op == MirOp::kImm;
+    if (isConstant && !Value::fromBits(static_cast<uint64_t>(record.number)).isDouble()) return;
+    tendToDouble_[slot] = isConstant || record.likelyDouble;
+}
+
 void CodegenMIR::write(uint32_t slot, Ref value) {
+    noteTendency(slot, value);
     const bool isLocal = slot < state_->localCount;
     const Form form = formOf(slot);
     if (form == Form::kDouble || form == Form::kCounter) {
@@ -216,6 +225,7 @@ void CodegenMIR::startBlock(LabelId label, const Kept& kept) {
     std::fill(held_.begin(), held_.begin() + state_->scopeEnd(), Held());
     std::fill(held_.begin() + state_->stackBase, held_.begin() + state_->stackEnd(), Held());
     env_ = 0;
+    numbers_.clear();
     storedStretch_.reset();
     for (const auto& [slot, records] : kept) {
         std::vector<Ref> made = {0};

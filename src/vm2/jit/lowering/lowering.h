@@ -9,6 +9,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "vm2/core/core.h"
@@ -110,6 +111,7 @@ class CodegenMIR final : public CodeSink {
     Ref useOf(uint32_t slot, bool givesBack = false);
     void define(uint32_t slot, Ref value);
     Ref read(uint32_t slot);
+    void noteTendency(uint32_t slot, Ref value);
     Typed operand(uint32_t slot);
     void write(uint32_t slot, Ref value);
     void saveBelow(uint32_t end);
@@ -151,6 +153,9 @@ class CodegenMIR final : public CodeSink {
     std::optional<Ref> numberFor(Form form, Ref value);
     Ref boxed(Form form, Ref number);
     bool isKnownNumber(Ref value) const;
+    bool isNumber(Typed value) const { return value.isNumeric() || isKnownNumber(value.ref); }
+    Ref isPlain(Ref value);
+    void expectNumber(Typed value);
     Ref box(Typed value);
     Ref fromWord(Ref word, Rep rep);
     Ref toWord(uint32_t slot);
@@ -197,6 +202,7 @@ class CodegenMIR final : public CodeSink {
     NamedWay wayOf(const Site* site) const;
     Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);
     std::optional<Storage> storageOf(uint32_t object);
+    void nextElement(uint32_t object);
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
 
@@ -235,7 +241,7 @@ class CodegenMIR final : public CodeSink {
     bool takeIn(Inlining inlining, const EarlyCall& early, uint32_t receiver, const Kept& kept);
     bool inlineCall(const EarlyCall& early, uint32_t receiver);
     bool inlineFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
-                        LabelId done);
+                        LabelId done, LabelId call);
     void beginInlined();
     void returnInlined(uint32_t slot);
     void leaveIf(Ref condition);
@@ -259,8 +265,8 @@ class CodegenMIR final : public CodeSink {
     Ref storeValues(FrameArea area, uint32_t first, uint32_t count);
     Ref callLate(LateOp op, Site* site, uint32_t first, uint32_t count);
     void callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
-                 LabelId done);
-    void finishCall(LabelId done, Kept kept, uint32_t result, bool isLikelyDouble);
+                 LabelId done, LabelId other);
+    void finishCall(LabelId done, Kept kept, uint32_t result, Ref since);
     bool canBranchInCall(uint32_t count) const;
     std::vector<const Shortcut*> methodsMet(LateOp op, const Site* site) const;
     bool callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t count);
@@ -283,9 +289,11 @@ class CodegenMIR final : public CodeSink {
     uint32_t& codeInlined_;  // bytes of all that was read to be taken in, in the outermost method
     uint32_t firstVariable_ = 0, envVariable_ = 0;
     std::vector<Held> held_;
+    std::vector<bool> tendToDouble_;     // by slot: what a Value in it was last, other than a whole constant
     std::vector<Form> forms_;            // of the locals; empty when all are plain
     uint32_t firstArray_ = 0;            // the variables beside those of Form::kArray
     std::map<Ref, Ref> arraysIn_;        // by use of the latter
+    std::set<Ref> numbers_;              // Values of this block that have been found to be numbers
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
     Ref env_ = 0;
     LabelId newestLabel_ = 0;

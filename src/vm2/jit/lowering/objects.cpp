@@ -250,4 +250,38 @@ void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
     element(MirOp::kSetElement, *storage, first + rowForKey(b_[key].kind), {read(object), key, stored}, site);
 }
 
+// --- Loops over objects. The elements of an Array are at hand.
+
+void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
+    const LabelId other = b_.newLabel(), done = b_.newLabel();
+    const Kept kept = keepOperands();
+    const Ref array = objectOf(read(objectRegister), core_.traits.array), index = read(indexRegister);
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, array, b_.word(0)), true, other);
+    const Ref count = b_.load(Kind::kWord, array, Layout::kArrayElements + Layout::kElementsCount);
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, index, count), false, other);
+    write(indexRegister, b_.pure(MirOp::kAdd, Kind::kWord, index, b_.word(1)));
+    b_.def(variableOf(result), b_.word(true));
+    b_.jump(done);
+
+    startBlock(other, kept);
+    const Ref pair = b_.area(FrameArea::kArguments, 2 * sizeof(Value));
+    b_.store(pair, 0, read(objectRegister));
+    b_.store(pair, sizeof(Value), box(operand(indexRegister)));
+    const Ref second = b_.pure(MirOp::kAdd, Kind::kWord, pair, b_.word(sizeof(Value)));
+    b_.def(variableOf(result), call(Routine::kHasNext2, {pair, second}));
+    write(objectRegister, b_.load(Kind::kValue, pair, 0));
+    write(indexRegister, b_.load(Kind::kWord, pair, sizeof(Value)));
+    b_.jump(done);
+    startBlock(done, kept);
+    held_[result] = {};
+}
+
+// The index counts from 1.
+void CodegenMIR::nextElement(uint32_t object) {
+    const Ref index = b_.pure(MirOp::kIntToLong, Kind::kLong, read(object + 1));
+    const Ref place = b_.pure(MirOp::kSub, Kind::kLong, index, b_.constant(Kind::kLong, 1));
+    write(object, element(MirOp::kGetElement, Storage::kUnknown, Routine::kNextValueAt,
+                          {box(operand(object)), place}));
+}
+
 }  // namespace ork2::jit

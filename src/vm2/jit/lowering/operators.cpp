@@ -13,7 +13,10 @@ bool CodegenMIR::isLikelyDouble(Typed value) const {
 
 Ref CodegenMIR::anyArithmetic(MirOp op, Typed left, Typed right, bool givesNumber) {
     const bool likelyDouble = isLikelyDouble(left) || isLikelyDouble(right);
-    const auto isNumber = [&](Typed value) { return value.isNumeric() || isKnownNumber(value.ref); };
+    if (op != MirOp::kAdd || givesNumber) {
+        expectNumber(left);
+        expectNumber(right);
+    }
     const Effect effect = isNumber(left) && isNumber(right) ? Effect::kPure : Effect::kCall;
     const Ref a = box(left), b = box(right);
     const int distance = static_cast<int>(op) - static_cast<int>(MirOp::kAdd);
@@ -53,7 +56,8 @@ Ref CodegenMIR::arithmetic(MirOp op, Typed left, Typed right) {
 
 // The result is a Value.
 Ref CodegenMIR::add(Typed left, Typed right) {
-    const auto isNumber = [&](Typed value) { return value.isNumeric() || isKnownNumber(value.ref); };
+    if (isNumber(left)) expectNumber(right);  // what is added to a number mostly is one
+    if (isNumber(right)) expectNumber(left);
     if (isNumber(left) && isNumber(right)) return box({arithmetic(MirOp::kAdd, left, right), Rep::kNumber});
     if (!isPointerRep(left.rep) && !isPointerRep(right.rep))
         return anyArithmetic(MirOp::kAdd, left, right, false);
@@ -68,11 +72,14 @@ Ref CodegenMIR::compareValues(MirOp outcome, Routine routine, Typed left, Typed 
         const Ref a = toNumber(left);
         return compareNumbers(outcome, a, toNumber(right));
     }
+    if (outcome != MirOp::kEq || isNumber(right)) expectNumber(left);
+    if (outcome != MirOp::kEq || isNumber(left)) expectNumber(right);
+    const bool isPure = isNumber(left) && isNumber(right);
     const Ref a = box(left), b = box(right);
     if (isPointerRep(left.rep) || isPointerRep(right.rep)) return call(routine, {a, b});
     return append({.op = MirOp::kAnyCompare,
                    .kind = Kind::kWord,
-                   .effect = routineInfo(routine).effect,
+                   .effect = isPure ? Effect::kPure : routineInfo(routine).effect,
                    .variant = static_cast<uint8_t>(outcome),
                    .routine = routine,
                    .in = {a, b}});

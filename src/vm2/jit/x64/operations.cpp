@@ -80,14 +80,18 @@ void Generator::store(const MirInstruction& record) {
 
 void Generator::optionalArgument(const MirInstruction& record) {
     const Operand from = address(record);
-    const Reg isGiven = general(record.in[1]);
+    const Reg count = general(record.in[1]);
     const AnyReg result = registers_.forResult();
-    const Label done = as_.newLabel();
-    registers_.copy(result, record.in[2]);
-    as_.test(Width::k32, isGiven, isGiven);
-    as_.jump(Cond::kEqual, done);
+    const Label missing = as_.newLabel(), done = as_.newLabel();
+    as_.aluImm(Alu::kCmp, Width::k32, count, static_cast<int32_t>(record.number / sizeof(Value)));
+    as_.jump(Cond::kLess, missing);
     registers_.move(result, from, record.kind);
     as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(missing);
+    registers_.copy(result, record.in[2]);
+    as_.jump(done);
 }
 
 // Base and size are read at each access: the bytes may have moved since the last.
