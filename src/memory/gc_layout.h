@@ -15,6 +15,15 @@ struct GCLayout {
 
     GCLayout(const GC& gc, uint32_t blockSize);
 
+    // Where scripts make small objects and texts: what has died since the last reap lies in the processor's
+    // caches, and is used again at once.
+    static void reapIfDue(GC* gc) {
+        const ZeroCountTable& table = gc->zeroCounts;
+        const bool isDue = table.count_ >= table.openSize_ && table.openSize_;
+        if (isDue && table.count_ < ZeroCountTable::kCapacity) [[unlikely]]
+            gc->reapZeroCountTable();
+    }
+
     // In bytes from the start of the GC
     int32_t firstFree;                      // of the blocks; each holds the address of the next
     int32_t entries, entryCount, openSize;  // of the zero-count table

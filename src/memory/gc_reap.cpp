@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstdlib>
 #include <new>
+#include <utility>
 #include <vector>
 
+#include "memory/counting_record.h"
 #include "memory/gc_layout.h"
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
@@ -48,8 +50,8 @@ class Pins {
         bytesScanned_ +=
             static_cast<uint64_t>(static_cast<const char*>(end) - static_cast<const char*>(start));
         gc_scan::eachTargetChecked(gc_, start, end, [this](GCPage* page, uint32_t index) {
-            bool isRecord = page->flags == GC::kPointers;
             uint8_t& state = page->states[index];
+            const bool isRecord = page->flags == GC::kPointers && !(state & counting_record::kState);
             if (!(isRecord || page->flags & GC::kCounted) || state & GCPage::kPinned) return;
             state |= GCPage::kPinned;
             pinned_.push_back(&state);
@@ -82,18 +84,14 @@ void GC::reapZeroCountTable() {
         gc_scan::visitStack([&](const void* start, const void* end) { pins.scan(start, end); });
         work = pins.work();
 
-        // Finalizers release counts: objects that fall to zero meanwhile are appended and handled here too.
-        uint32_t kept = 0;
-        for (uint32_t i = 0; i < zeroCounts.count_; ++i) {
-            uint32_t entry = zeroCounts.entries_[i];
-            if (!entry) continue;
-            auto* object = fromWord<GCRefCounted>(entry & ~7u);
-            zeroCounts.entries_[i] = 0;
+        uint32_t* const entries = zeroCounts.entries_;
+        const auto objectOf = [](uint32_t entry) { return fromWord<GCRefCounted>(entry & ~7u); };
+        // Answers whether the object lives on. Otherwise its entry becomes a hole.
+        const auto reap = [&](uint32_t& entry) {
+            GCRefCounted* const object = objectOf(entry);
             uint8_t& state = GCPage::of(object)->stateOf(object);
-            if (state & GCPage::kPinned || entry & ZeroCountTable::kBornInReap) {
-                zeroCounts.put(object, kept++);
-                continue;
-            }
+            if (state & GCPage::kPinned || entry & ZeroCountTable::kBornInReap) return true;
+            entry = 0;
             const bool holdsNothing = object->refs_ & GCLayout::kHoldsNothing;
             object->refs_ = 1;
             if (state & GCPage::kWeak) dropWeakRef(object);
@@ -110,7 +108,32 @@ void GC::reapZeroCountTable() {
                 *fromWord<uint32_t>(toWord(object)) = head;
                 head = toWord(object);
             }
+            return false;
+        };
+
+        // Finalizers release counts: objects that fall to zero meanwhile are stacked above the others and go
+        // first. So the blocks of a list or a tree become free, and are used again, one after the other.
+        const uint32_t before = zeroCounts.count_;
+        uint32_t kept = 0, keptAbove = before;
+        for (uint32_t i = 0; i < before; ++i) {
+            if (entries[i] && reap(entries[i]))
+                zeroCounts.put(objectOf(std::exchange(entries[i], 0)), kept++);
+            while (zeroCounts.count_ > keptAbove) {
+                const uint32_t top = zeroCounts.count_ - 1;
+                if (!entries[top]) {
+                    --zeroCounts.count_;
+                } else if (reap(
+                               entries[top])) {  // it changes places with the lowest that is still to be seen
+                    const uint32_t spared = std::exchange(entries[top], 0),
+                                   other = std::exchange(entries[keptAbove], 0);
+                    if (other) zeroCounts.put(objectOf(other), top);
+                    entries[top] |= other & ZeroCountTable::kBornInReap;
+                    zeroCounts.put(objectOf(spared), keptAbove++);
+                }
+            }
         }
+        for (uint32_t i = before; i < keptAbove; ++i)
+            if (entries[i]) zeroCounts.put(objectOf(std::exchange(entries[i], 0)), kept++);
         zeroCounts.count_ = kept;
     }
     if (!dead.empty()) stress_->findReferences(this, dead.data(), static_cast<uint32_t>(dead.size()));

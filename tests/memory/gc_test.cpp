@@ -256,6 +256,34 @@ TEST(Counts, ObjectsBornInAReapSurviveIt) {
     delete roots;
 }
 
+// One dead object may let go of more than the reap has been through, and somebody may still name those.
+TEST(Counts, WhatFallsDuringAReapStaysWhileItIsNamed) {
+    constexpr int kChildren = 100;
+    int childDeaths = 0, deaths = 0;
+    GC gc;
+    struct Parent : Counted {
+        Parent(int* deaths, int* childDeaths, Counted** names) : Counted(deaths) {
+            for (Member<Counted>& child : children)
+                child = *names++ = gcNew<Counted>(GC::of(this), 0, childDeaths);
+        }
+        Member<Counted> children[kChildren];
+    };
+    auto* roots = new Roots(&gc);
+    auto** names = static_cast<Counted**>(gc.calloc(kChildren, sizeof(void*), GC::kRecord));
+    roots->held[0] = names;
+    away([&] {
+        gcNew<Parent>(&gc, 0, &deaths, &childDeaths, names);
+        for (int i = 0; i < kChildren; ++i) gcNew<Counted>(&gc, 0, &deaths);
+    });
+    away([&] { gc.reapZeroCountTable(); });
+    EXPECT_GE(deaths, kChildren - 5);
+    EXPECT_EQ(childDeaths, 0);
+    for (int i = 0; i < kChildren; ++i) names[i] = nullptr;
+    away([&] { gc.reapZeroCountTable(); });
+    EXPECT_GE(childDeaths, kChildren - 5);
+    delete roots;
+}
+
 TEST(Counts, AFullTableLosesNothing) {
     const int kMore = scaled(ZeroCountTable::kCapacity + 1000);
     int deaths = 0;

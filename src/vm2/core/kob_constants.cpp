@@ -1,4 +1,5 @@
 // KobParser: the seven lists of constants.
+#include "memory/counting_record.h"
 #include "vm2/core/kob_sections.h"
 
 namespace ork2 {
@@ -114,6 +115,7 @@ void KobParser::parseCpool() {
         if (pool_.verbose) listConstant("string", index, ConstantKind::kUtf8).format("%a\n", value->atom());
         return value;
     });
+    if (!pool_.strings.empty()) counting_record::note(pool_.strings.begin());
     parseConstants(Section::kNamespaces, pool_.namespaces,
                    [&](uint32_t index) { return parseNamespace(index); });
     parseConstants(Section::kNamespaceSets, pool_.namespaceSets,

@@ -1,5 +1,6 @@
 #include "vm2/core/object.h"
 
+#include "memory/gc_layout.h"
 #include "memory/references.h"
 #include "vm2/core/core.h"
 #include "vm2/core/own_box.h"
@@ -62,6 +63,7 @@ ScriptObject::ScriptObject(VTable* vtable, ScriptObject* delegate, uint32_t capa
     if (prototypeIsDue_ || !prototype) [[unlikely]] {
         if (!getPrototype()) prototype = toplevel().objectPrototype();
     }
+    GCLayout::reapIfDue(gc());
     VTable* table = ivtable();
     ClassClosure* maker = table->factory ? table->factory.get() : this;
     if (maker != table->toplevel->builtinClass<ClassClosure>(CoreClass::kObject))

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "foundation/strings/letter_case.h"
+#include "memory/gc_layout.h"
 #include "vm2/core/number_text.h"
 #include "vm2/core/unicode_utils.h"
 
@@ -93,6 +94,7 @@ StringChars* StringChars::create(GC* gc, uint64_t capacity) {
 // --- Making
 
 String* String::makeShort(GC* gc, uint32_t length) {
+    GCLayout::reapIfDue(gc);
     void* block = length <= 4   ? allocString<4>(gc)
                   : length <= 8 ? allocString<8>(gc)
                                 : allocString<kMaxShort>(gc);

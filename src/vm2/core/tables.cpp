@@ -5,6 +5,7 @@
 #include <cassert>
 #include <cstring>
 
+#include "memory/counting_record.h"
 #include "vm2/core/core.h"
 #include "vm2/core/object.h"
 
@@ -93,7 +94,7 @@ uint32_t Hashtable::grownCapacity() const {
 }
 
 void Hashtable::rebuild(uint32_t capacity) {
-    void* block = allocateFor(this, capacity, sizeof(Pair));
+    void* block = counting_record::note(allocateFor(this, capacity, sizeof(Pair)));
     if (firstVisited.pairs == block) firstVisited.pairs = nullptr;  // a table that is gone
     const std::span<Pair> old = allPairs();
     pairs_ = toWord(block);

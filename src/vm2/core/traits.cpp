@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "memory/counting_record.h"
 #include "vm2/core/core.h"
 #include "vm2/core/object.h"
 #include "vm2/core/pool.h"
@@ -73,8 +74,8 @@ Traits* Traits::newTraits(OrkCore& core, Traits* base, uint32_t nameCount, uint3
     const uint32_t supertypeCount = interfaceCount + (base ? base->supertypeCount_ + 1 : 0);
     if (supertypeCount > kMaxSupertypes) core.throwOutOfMemory();
     const uint32_t tableSize = std::bit_ceil(supertypeCount * 2 + 1);
-    auto* type = new (core.allocRecord(sizeof(Traits) + tableSize * sizeof(uint32_t)))
-        Traits(core, tableSize, sizeofInstance);
+    void* block = core.allocRecord(sizeof(Traits) + tableSize * sizeof(uint32_t));
+    auto* type = new (counting_record::note(block)) Traits(core, tableSize, sizeofInstance);
     type->bindings.reserve(nameCount);
     if (!base) return type;
 

@@ -1,5 +1,5 @@
 // PoolEnv, ScopeChain and VTable.
-
+#include "memory/counting_record.h"
 #include "vm2/core/core.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/pool.h"
@@ -12,7 +12,8 @@ namespace {
 // A zeroed record with `count` fields behind it.
 template <class Record, class Field>
 Record* newRecord(OrkCore& core, uint32_t count) {
-    return ::new (core.allocRecord(sizeof(Record) + uint64_t{count} * sizeof(Field))) Record;
+    void* block = core.allocRecord(sizeof(Record) + uint64_t{count} * sizeof(Field));
+    return ::new (counting_record::note(block)) Record;
 }
 
 }  // namespace

@@ -75,6 +75,10 @@ int64_t realToLong(double whole) {
     return static_cast<int64_t>(whole);
 }
 
+String* nullText(MethodEnv* env) {
+    return env->core->names.null;
+}
+
 Atom toAtom(MethodEnv* env, Value value) {
     return value.toAtom(*env->core);
 }

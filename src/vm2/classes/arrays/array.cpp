@@ -2,6 +2,7 @@
 
 #include <cassert>
 
+#include "memory/gc_layout.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -18,7 +19,9 @@ static ArrayObject* makeEmpty(const Toplevel& toplevel) {
     const ClassClosure* type = toplevel.builtinClass(CoreClass::kArray);
     VTable* table = type->ivtable();
     assert(table->traits->totalSize <= kSize);
-    void* block = toplevel.core().gc->allocFixed<kSize, GC::kCountedObject>();
+    GC* gc = toplevel.core().gc;
+    GCLayout::reapIfDue(gc);
+    void* block = gc->allocFixed<kSize, GC::kCountedObject>();
     return ::new (block) ArrayObject(table, type->prototype);
 }
 

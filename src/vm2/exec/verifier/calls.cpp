@@ -12,6 +12,12 @@ bool isPlainClass(const Traits* type, const BuiltinTraits& builtin) {
     return type && type->itraits && type->base == builtin.classType && !type->nativeInfo;
 }
 
+// The library's methods of texts never answer null.
+bool alwaysAnswersText(const MethodInfo& method, const BuiltinTraits& builtin) {
+    return method.is(MethodInfo::kNative) && method.declaringTraits == builtin.string &&
+           method.returnType == builtin.string;
+}
+
 }  // namespace
 
 uint32_t Verifier::checkCallOperands(const Multiname& name) {
@@ -37,7 +43,7 @@ void Verifier::coerceArguments(MethodInfo* callee, uint32_t argc, bool keepRecei
 void Verifier::callEarly(const EarlyCall& call) {
     coerceArguments(call.method, call.argc, call.kind == EarlyCall::kInterface);
     sink_.emitCall(call, below(call.argc + 1));
-    replace(call.argc + 1, call.method->returnType);
+    replace(call.argc + 1, call.method->returnType, alwaysAnswersText(*call.method, types_));
 }
 
 // A method, getter or setter of the receiver's static type.
@@ -62,7 +68,7 @@ void Verifier::callMember(Traits* owner, const Multiname& name, Binding binding,
         if (const std::optional<Intrinsic> intrinsic = findIntrinsic(*owner, *name.name, *callee, argc)) {
             coerceArguments(callee, argc, true);
             sink_.emitIntrinsic(*intrinsic, below(argc + 1));
-            return replace(argc + 1, callee->returnType);
+            return replace(argc + 1, callee->returnType, alwaysAnswersText(*callee, types_));
         }
     }
     callEarly({EarlyCall::kVirtual, callee, argc, dispId});

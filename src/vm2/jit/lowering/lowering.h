@@ -187,6 +187,7 @@ class CodegenMIR final : public CodeSink {
     Ref add(Typed left, Typed right);
     Ref compareValues(MirOp outcome, Routine routine, Typed left, Typed right);
     Ref compareEqual(uint32_t slot, bool strict);
+    Ref toText(Typed value);
     void accessMemory(Op op, uint32_t slot);
     Ref charCodeAt(Ref text, Typed place);
 

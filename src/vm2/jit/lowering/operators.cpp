@@ -200,10 +200,15 @@ void CodegenMIR::emit(Op op, uint32_t slot) {
             case Op::kConcat:
                 return call(Routine::kConcat, {first.ref, box(second())});
             default:
-                return call(Routine::kToString, {box(first)});
+                return toText(first);
         }
     };
     write(slot, result());
+}
+
+Ref CodegenMIR::toText(Typed value) {
+    if (value.rep != Rep::kString) return call(Routine::kToString, {box(value)});
+    return withRoutine(MirOp::kIfUnequal, Routine::kNullText, {value.ref, b_.word(0), value.ref});
 }
 
 void CodegenMIR::accessMemory(Op op, uint32_t slot) {
