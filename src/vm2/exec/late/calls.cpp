@@ -436,6 +436,15 @@ Value callSuper(MethodEnv* env, Value* operands, const Value*, Site* site) {
 }
 
 Value construct(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    MethodEnv* const function =
+        operands[0].isObject() ? operands[0].object()->vtable->constructorEntry.get() : nullptr;
+    if (function) {
+        const Value instance = Value::of(static_cast<ClassClosure*>(operands[0].object())->newInstance());
+        operands[0] = instance;
+        const Value result = callChecked(function, static_cast<int32_t>(site->count), operands);
+        const bool replaces = result.isPlain() && (result.atom().isObject() || result.atom().isNull());
+        return replaces ? result : instance;
+    }
     Atom* argv = toAtoms(*env->core, operands, site->count + 1);
     return Value::of(env->toplevel().op_construct(argv[0], static_cast<int32_t>(site->count), argv));
 }

@@ -101,7 +101,17 @@ Value instanceOf(MethodEnv* env, Value* operands, const Value*, Site*) {
     return Value::boolean(env->toplevel().instanceof (atoms[0], atoms[1]));
 }
 
+// An index of a plain object's own, which needs no name.
+static bool hasIndex(const OrkCore& core, Value object, Value key) {
+    if (!object.isObject() || !key.isInteger()) return false;
+    const Traits* type = object.object()->traits();
+    const int64_t index = key.asInteger();
+    return (type == core.traits.object || type == core.traits.array) && index >= 0 && index <= UINT32_MAX &&
+           object.object()->hasUintProperty(static_cast<uint32_t>(index));
+}
+
 Value in(MethodEnv* env, Value* operands, const Value*, Site*) {
+    if (hasIndex(*env->core, operands[1], operands[0])) return Value::boolean(true);
     const Atom* atoms = toAtoms(*env->core, operands, 2);
     return Value::boolean(env->in(atoms[0], atoms[1]));
 }
