@@ -365,6 +365,13 @@ std::vector<Scene> makeScenes() {
         }
         strokes.push_back(path);
     }
+
+    for (const char* name : {"small", "strokes"}) {
+        Scene scene = *std::ranges::find(scenes, name, &Scene::name);
+        scene.name += "_translucent";
+        for (Path& path : scene.paths) path.argb = (path.argb & 0xFFFFFF) | 0x80000000;
+        scenes.push_back(scene);
+    }
     return scenes;
 }
 

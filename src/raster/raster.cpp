@@ -157,6 +157,7 @@ void Raster::setBackground(uint8_t blue, uint8_t green, uint8_t red) {
         e.cy = (e.y0 + e.y1) / 2;
     }
     addEdges(backgroundEdges_, &backgroundFill_, nullptr, nullptr);
+    table_.setBackground();
 }
 
 int64_t Raster::pixelsIn(const Rect& bounds) const {

@@ -75,6 +75,9 @@ class Raster {
     RasterTarget* target() const { return target_; }
     PixelFormat pixelFormat() const { return pixelFormat_; }
     int movieVersion() const { return movieVersion_; }  // as it was at setTarget()
+    int maxFillDepth() const {
+        return maxFillDepth_;
+    }  // layers that a sample shows, if there is antialiasing
     const Rect& clipPixels() const { return clipPx_; }
     const Rect& clipSubpixels() const { return clipSub_; }
     const Rect& bounds() const { return bounds_; }  // of all edges since reset()

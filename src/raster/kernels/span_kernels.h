@@ -33,6 +33,10 @@ struct SpanKernels {
     // Pixels 0xAARRGGBB; `opaque`: with alpha 255 whatever they are.
     void (*pack)(const ColorQuad* colors, uint32_t* pixels, int count, bool opaque);
     void (*unpack)(const uint32_t* pixels, ColorQuad* colors, int count, bool opaque);
+
+    // Adds the colour to the sums of 16 pixels, once for each of their samples. Those stand in four rows,
+    // four for a pixel, the leftmost lowest. Returns a bit for each pixel that has any.
+    uint16_t (*addSamples)(const uint64_t* rows, ColorQuad color, ColorQuad* sums);
 };
 
 extern const SpanKernels plainKernels, sse2Kernels, avx2Kernels;

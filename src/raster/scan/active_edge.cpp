@@ -33,21 +33,9 @@ void CurveWalk::start(const FiledEdge& edge, bool exact) {
     exact_ = exact;
 }
 
-inline void CurveWalk::step() {
-    y_ += dy_ >> 8;
-    dy_ += ddy_;
-    x_ += dx_ >> 8;
-    dx_ += ddx_;
-    --stepsLeft_;
-}
-
-int64_t CurveWalk::nextRow() {
-    rowTop_ += 0x10000;
-    const int64_t lastX = x_;
-    const int32_t lastY = y_;
-    while (stepsLeft_ >= 0 && y_ < rowTop_) step();
-    if (!exact_ || y_ == lastY) return x_;
-    // Back along the chord to the row's border.
+int64_t CurveWalk::backToBorder(int64_t lastX, int32_t lastY) const {
+    if (y_ == lastY) return x_;
+    // Along the chord.
     const int64_t back = ((rowTop_ - y_) * (x_ - lastX) + 0x8000) >> 16;
     return x_ + fixedDiv(saturateToInt32(back), y_ - lastY);
 }
@@ -68,6 +56,7 @@ void ActiveEdges::add(const FiledEdge& edge, uint32_t fill0, uint32_t fill1, int
     e.fill0 = fill0;
     e.fill1 = fill1;
     e.curve = 0;
+    e.begin = row & 3;
     e.effect = edge.effect;
     if (edge.straight) {
         e.dx = (int64_t(edge.x1 - edge.x0) << 16) / (edge.y1 - edge.y0);
@@ -112,4 +101,45 @@ void ActiveEdges::removeEnded(int32_t row) {
         return true;
     });
     count_ = end - edges_.begin();
+}
+
+// An edge between two fills becomes one for each.
+void ActiveEdges::giveEachFillItsEdge(std::vector<ActiveEdge>* edges) {
+    for (size_t i = 0, count = edges->size(); i < count; ++i) {
+        if ((*edges)[i].effect != FiledEdge::kTogglesBoth) continue;
+        (*edges)[i].effect = FiledEdge::kToggles;
+        ActiveEdge other = (*edges)[i];
+        other.fill0 = other.fill1;
+        if (other.curve) {
+            curves_.push_back(CurveWalk(curves_[other.curve - 1]));
+            other.curve = uint32_t(curves_.size());
+        }
+        slanted_ += !other.isUpright();
+        edges->push_back(other);
+    }
+}
+
+void ActiveEdges::sortByFill() {
+    const auto isNearer = [](const ActiveEdge& a, const ActiveEdge& b) { return a.fill0 > b.fill0; };
+    if (order_ != Order::kFills) {
+        edges_.resize(count_);
+        giveEachFillItsEdge(&edges_);
+        count_ = edges_.size();
+        for (ActiveEdge& edge : edges_) edge.begin = 0;
+        std::sort(edges_.begin(), edges_.end(), isNearer);
+        order_ = Order::kFills;
+    }
+    giveEachFillItsEdge(&incoming_);
+    if (!std::is_sorted(incoming_.begin(), incoming_.end(), isNearer))
+        std::sort(incoming_.begin(), incoming_.end(), isNearer);
+}
+
+// As they would be if they had been walked along: of those that meet the one that comes from the left is
+// first.
+void ActiveEdges::sortByColumn() {
+    std::reverse(edges_.begin(), edges_.begin() + count_);
+    std::stable_sort(edges_.begin(), edges_.begin() + count_, [](const ActiveEdge& a, const ActiveEdge& b) {
+        return a.x != b.x ? a.x < b.x : a.dx > b.dx;
+    });
+    order_ = Order::kColumns;
 }

@@ -23,7 +23,8 @@ time_t seconds() {
 
 }  // namespace
 
-BandPainter::BandPainter(const Raster& raster) : raster(raster), waiting_(raster.table_), pixelRow_(*this) {}
+BandPainter::BandPainter(const Raster& raster)
+    : raster(raster), waiting_(raster.table_), pixelRow_(*this), opaqueRow_(*this), layeredRow_(*this) {}
 
 BandPainter::~BandPainter() = default;
 
@@ -37,11 +38,16 @@ void BandPainter::begin(bool alone, GCWorkHook* workHook) {
     windings_.resize(traits_.size());
     const auto count = uint32_t(traits_.size());
     covers_.makeEmpty(count);
-    thin_.makeEmpty(count);
+    thin_.makeEmpty(count, raster.table_.hasClips());
     for (uint32_t i = 0; i < count; ++i) {
         if (traits_[i] & kMasks) thin_.close(i + 1, raster.table_.endOfMasked(i), true);
     }
     if (raster.scale_ > 1) pixelRow_.beginPaint();
+    if (raster.table_.simplestKind() != RowKind::kAny) {
+        samples_.beginPaint(raster.clipSub_);
+        opaqueRow_.beginPaint(samples_);
+        layeredRow_.beginPaint(samples_);
+    }
 }
 
 void BandPainter::end() {
@@ -62,6 +68,14 @@ void BandPainter::paintBand(int32_t fromRow, int32_t toRow) {
 int32_t BandPainter::paintPixelRows(int32_t row) {
     const int32_t scale = raster.scale_;
     const int32_t last = unchangedUntil(row) - scale;
+    if (const RowKind kind = waiting_.kindOf(row); kind != RowKind::kAny) {
+        const bool isCopyable = paintByFills(row, kind);
+        row += scale;
+        if (row > last || !isCopyable) return row;
+        for (; row <= last; row += scale) copyLastRow(row / scale);
+        edges_.removeEnded(row);
+        return row;
+    }
     pixelRow_.begin();
     for (int32_t subRow = 0; subRow < scale; ++subRow, ++row) {
         pixelRow_.beginSubRow(subRow);
@@ -72,6 +86,30 @@ int32_t BandPainter::paintPixelRows(int32_t row) {
     for (; row <= last; row += scale) pixelRow_.paintAgain(row / scale);
     edges_.removeEnded(row);
     return row;
+}
+
+// Returns whether it is wholly covered.
+bool BandPainter::paintByFills(int32_t row, RowKind kind) {
+    const int32_t endRow = row + FillSamples::kScale, pixelRow = row / FillSamples::kScale;
+    auto cross = [&](const ActiveEdge& edge, const int32_t* columns, int first, int end) {
+        const int direction = edge.effect == FiledEdge::kToggles   ? 0
+                              : edge.effect == FiledEdge::kWindsUp ? 1
+                                                                   : -1;
+        samples_.cross(columns, first, end, direction);
+    };
+    activateEdges(row, endRow);
+    if (kind == RowKind::kOpaque) {
+        opaqueRow_.begin(pixelRow);
+        edges_.walkFills(endRow, cross,
+                         [&](uint32_t fill) { opaqueRow_.paintFill(&samples_, plainColors()[fill]); });
+        return opaqueRow_.finish();
+    }
+    layeredRow_.begin(pixelRow);
+    edges_.walkFills(endRow, cross, [&](uint32_t fill) {
+        layeredRow_.addFill(&samples_, traits_[fill] & kPlain ? plainColors()[fill] : fills()[fill].color);
+    });
+    layeredRow_.paint();
+    return true;
 }
 
 // The same without antialiasing.
@@ -92,11 +130,12 @@ int32_t BandPainter::unchangedUntil(int32_t row) const {
     return edges_.areUpright() ? std::min(edges_.firstEnd(toRow_), waiting_.nextRow()) : row;
 }
 
-void BandPainter::activateEdges(int32_t row) {
+void BandPainter::activateEdges(int32_t row, int32_t endRow) {
     const EdgeTable& table = raster.table_;
-    while (waiting_.nextRow() <= row) {
+    while (waiting_.nextRow() < endRow) {
         const FiledEdge& edge = waiting_.take();
-        edges_.add(edge, table.placeOf(edge.fill0), table.placeOf(edge.fill1), row, raster.scale_ == 1);
+        edges_.add(edge, table.placeOf(edge.fill0), table.placeOf(edge.fill1), std::max(edge.y0, row),
+                   raster.scale_ == 1);
     }
 }
 
@@ -104,7 +143,7 @@ void BandPainter::activateEdges(int32_t row) {
 // is the innermost loop of painting: what it needs is copied to locals, and most rows of most movies show
 // single opaque colours, which are put down right here.
 void BandPainter::scanRow(int32_t row) {
-    activateEdges(row);
+    activateEdges(row, row + 1);
 
     uint8_t* const traits = traits_.data();
     int32_t* const windings = windings_.data();

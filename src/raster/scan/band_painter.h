@@ -10,8 +10,11 @@
 #include "raster/scan/active_edge.h"
 #include "raster/scan/destination.h"
 #include "raster/scan/edge_queue.h"
+#include "raster/scan/fill_samples.h"
 #include "raster/scan/layer_stack.h"
 #include "raster/scan/layer_tree.h"
+#include "raster/scan/layered_row.h"
+#include "raster/scan/opaque_row.h"
 #include "raster/scan/pixel_row.h"
 
 // Paints bands of rows on one thread. Fill procedures find the row they work on here.
@@ -19,6 +22,9 @@
 // Row by row it follows the edges from left to right, keeps track of the fills that are on between them, and
 // finds what can be seen there: the topmost fills down to the first opaque one. Without antialiasing that is
 // painted at once. With it a pixel row consists of 2 or 4 such rows, which PixelRow puts together.
+//
+// Most pixel rows of most movies hold only areas of one colour each. With 4 x 4 samples these are painted
+// fill by fill (OpaqueRow, LayeredRow), which gives the same pixels several times as fast.
 class BandPainter {
   public:
     explicit BandPainter(const Raster& raster);
@@ -53,8 +59,9 @@ class BandPainter {
   private:
     int32_t paintRows(int32_t row);
     int32_t paintPixelRows(int32_t row);
+    bool paintByFills(int32_t row, RowKind kind);
     int32_t unchangedUntil(int32_t row) const;
-    void activateEdges(int32_t row);
+    void activateEdges(int32_t row, int32_t endRow);
     void scanRow(int32_t row);
     void switchThin(int32_t fill, bool on);
     void showSpan(int32_t x0, int32_t x1, int32_t cover);
@@ -76,6 +83,9 @@ class BandPainter {
     LayerTree thin_;                 // and the others
     std::vector<uint32_t> layers_;   // what can be seen, the topmost first
     PixelRow pixelRow_;
+    FillSamples samples_;  // for the rows of the other two kinds
+    OpaqueRow opaqueRow_;
+    LayeredRow layeredRow_;
     int32_t repeatingPixels_ =
         0;  // without antialiasing: how many of this row do not depend on where it lies
 

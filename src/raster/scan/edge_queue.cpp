@@ -26,6 +26,8 @@ void EdgeQueue::begin(int32_t fromRow, int32_t toRow) {
     nextBlock_ = table_.blockOf(fromRow);
     endBlock_ = table_.blockOf(toRow - 1) + 1;
     entries_.clear();
+    const int32_t start = table_.simplestKind() == RowKind::kAny ? kNoRow : fromRow;
+    ends_ = gatheredEnds_ = {start, start, fromRow};
     for (int i = 0; i <= nextBlock_; ++i) gather(table_.block(i));
     sortGathered(table_.firstRowOf(nextBlock_++));
     if (next_ == last_) sortNextBlock();
@@ -38,6 +40,11 @@ void EdgeQueue::gather(const EdgeTable::Block& block) {
         const int32_t x = edge.y0 < fromRow_ ? (edge.x0 + edge.x1) / 2 : edge.x0;
         entries_.emplace_back() = {&edge, std::max(edge.y0, fromRow_),
                                    std::clamp(x / kColumnWidth, 0, kColumns - 1)};
+        const RowKind kind = table_.kindOf(edge);
+        auto extend = [&](int32_t* end, bool isOther) { *end = isOther ? std::max(*end, edge.y1) : *end; };
+        extend(&gatheredEnds_.opaque, kind > RowKind::kOpaque);
+        extend(&gatheredEnds_.layered, kind > RowKind::kLayered);
+        extend(&gatheredEnds_.upright, edge.x0 != edge.x1);
     }
 }
 
@@ -45,12 +52,30 @@ void EdgeQueue::sortNextBlock() {
     for (; nextBlock_ < endBlock_ && next_ == last_; ++nextBlock_) {
         if (table_.block(nextBlock_).edges.empty()) continue;
         entries_.clear();
+        ends_ = gatheredEnds_;
         gather(table_.block(nextBlock_));
         sortGathered(table_.firstRowOf(nextBlock_));
     }
 }
 
 void EdgeQueue::sortGathered(int32_t firstRow) {
+    firstRow_ = firstRow;
+    kind_ = gatheredEnds_.kindFrom(std::max(firstRow, fromRow_));
+    if (kind_ != RowKind::kAny) {
+        constexpr int kSubRows = 4, kPixelRows = 8;
+        std::reverse(entries_.begin(), entries_.end());
+        sortByCounting(entries_, &scratch_, kPixelRows,
+                       [=](const Entry& e) { return (e.row - firstRow) / kSubRows; });
+        entries_.swap(scratch_);
+    } else {
+        sortByRow();
+    }
+    entries_.push_back({nullptr, kNoRow, 0});
+    next_ = entries_.data();
+    last_ = &entries_.back();
+}
+
+void EdgeQueue::sortByRow() {
     if (entries_.size() <= kFewEdges) {
         std::sort(entries_.begin(), entries_.end(), [](const Entry& a, const Entry& b) {
             return a.row != b.row ? a.row < b.row : a.column < b.column;
@@ -58,9 +83,6 @@ void EdgeQueue::sortGathered(int32_t firstRow) {
     } else {
         sortByCounting(entries_, &scratch_, kColumns, [](const Entry& e) { return e.column; });
         sortByCounting(scratch_, &entries_, table_.blockRows(),
-                       [=](const Entry& e) { return e.row - firstRow; });
+                       [this](const Entry& e) { return e.row - firstRow_; });
     }
-    entries_.push_back({nullptr, kNoRow, 0});
-    next_ = entries_.data();
-    last_ = &entries_.back();
 }

@@ -17,6 +17,9 @@ class EdgeQueue {
     void begin(int32_t fromRow, int32_t toRow);
 
     int32_t nextRow() const { return next_->row; }  // in which the next edge begins, or kNoRow
+    // Unless a pixel row is of any kind, the edges that begin in it come by their fills instead, the last one
+    // first.
+    RowKind kindOf(int32_t row) const { return row < firstRow_ ? ends_.kindFrom(row) : kind_; }
     const FiledEdge& take() {
         const FiledEdge& edge = *next_->edge;
         if (++next_ == last_) sortNextBlock();
@@ -33,10 +36,23 @@ class EdgeQueue {
     void gather(const EdgeTable::Block& block);
     void sortNextBlock();
     void sortGathered(int32_t firstRow);
+    void sortByRow();
 
     const EdgeTable& table_;
     int32_t fromRow_ = 0;
     int nextBlock_ = 0, endBlock_ = 0;
     std::vector<Entry> entries_, scratch_;  // the sorted ones end with one for kNoRow
     const Entry *next_ = nullptr, *last_ = nullptr;
+    struct Ends {  // the row behind all edges that are not ...
+        int32_t opaque, layered, upright;
+
+        RowKind kindFrom(int32_t row) const {
+            if (opaque <= row) return RowKind::kOpaque;
+            // Between upright edges long runs are alike, and often whole rows. Scanning makes use of it.
+            return layered <= row && upright > row ? RowKind::kLayered : RowKind::kAny;
+        }
+    };
+    Ends ends_{}, gatheredEnds_{};  // of earlier blocks, and of the last one too
+    int32_t firstRow_ = 0;          // of the block that was gathered last
+    RowKind kind_ = RowKind::kAny;
 };

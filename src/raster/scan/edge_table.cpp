@@ -34,6 +34,7 @@ void EdgeTable::reset(int32_t topRow, int32_t rowCount, int pixelShift) {
     static std::atomic<uint32_t> lastPass = 0;
     pass_ = ++lastPass;
     topRow_ = topRow;
+    endRow_ = topRow + rowCount;
     pixelShift_ = pixelShift;
     blockShift_ = pixelShift + kPixelRowsShift;
     blockCount_ = (rowCount >> blockShift_) + 1;
@@ -43,6 +44,8 @@ void EdgeTable::reset(int32_t topRow, int32_t rowCount, int pixelShift) {
         blocks_[i].endRow = blocks_[i].slantedEndRow = INT32_MIN;
     }
     listed_.clear();
+    outlines_.clear();
+    hasBackground_ = false;
     crossings_[kUpright] = crossings_[kSlanted] = countedCrossings_ = 0;
     copiedWork_ = otherWork_ = sampleWork_ = 0;
 }
@@ -59,6 +62,7 @@ uint32_t EdgeTable::list(FillColorRecord* fill) {
     fill->pass_ = pass_;
     fill->number_ = uint32_t(listed_.size());
     listed_.emplace_back().fill = fill;
+    outlines_.emplace_back();
     describe(fill->number_);
     return fill->number_;
 }
@@ -69,16 +73,26 @@ void EdgeTable::describe(uint32_t number) {
     if (fill.clipChain)
         clip = fill.clipChain == FillColorRecord::clipChainEnd() ? ListedFill::kChainEnd
                                                                  : numberOf(fill.clipChain);
-    listed_[number] = {&fill, fill.color, fill.layerKey, clip, fill.kind, fill.blendMode, repeatsByRow(fill)};
+    listed_[number] = {&fill,
+                       fill.color,
+                       fill.layerKey,
+                       clip,
+                       fill.kind,
+                       fill.blendMode,
+                       fill.blendStack != nullptr,
+                       repeatsByRow(fill)};
 }
 
-void EdgeTable::prepare() {
+void EdgeTable::prepare(RowKind simplestKind) {
+    simplestKind_ = simplestKind;
     sortFills();
     const std::vector<ListedFill>& all = fills();
     traits_.resize(all.size());
     plainColors_.resize(all.size());
+    hasClips_ = false;
     for (size_t i = 0; i < all.size(); ++i) {
         const ListedFill& f = all[i];
+        hasClips_ |= f.clip != ListedFill::kUnclipped;
         const bool covers = f.blendMode == kBlendOpaque && f.clip == ListedFill::kUnclipped;
         traits_[i] = !covers ? 0 : f.kind == kSolidFill ? kCovers | kPlain : kCovers;
         plainColors_[i] = {f.color.blue, f.color.green, f.color.red, 255};
@@ -89,6 +103,25 @@ void EdgeTable::prepare() {
         if (mask >= ListedFill::kChainEnd) continue;
         traits_[mask] = kMasks;
         maskedEnds_[mask] = std::max({maskedEnds_[mask], maskedEnds_[i], i + 1});
+    }
+    findKinds();
+}
+
+void EdgeTable::findKinds() {
+    kinds_.assign(outlines_.size(), RowKind::kAny);
+    if (simplestKind_ == RowKind::kAny) return;
+    for (uint32_t i = 0; i < outlines_.size(); ++i) {
+        const Outline& outline = outlines_[i];
+        const uint32_t place = placeOf(i);
+        const ListedFill& fill = fills()[place];
+        const bool isLayer =
+            fill.kind == kSolidFill && fill.clip == ListedFill::kUnclipped && !fill.isGrouped;
+        if (outline.gaps || (outline.toggles && outline.winds)) continue;
+        if (traits_[place] & kPlain) {
+            kinds_[place] = RowKind::kOpaque;
+        } else if (isLayer && hasBackground_) {
+            kinds_[place] = RowKind::kLayered;
+        }
     }
 }
 

@@ -35,6 +35,7 @@ struct ListedFill {
     uint64_t layerKey;
     uint32_t clip;  // number of the first clip fill, or one of the two below
     uint8_t kind, blendMode;
+    bool isGrouped;     // it is painted in blend groups
     bool repeatsByRow;  // over the same opaque colours it leaves the same in every row
 
     static constexpr uint32_t kUnclipped = 0xFFFFFFFF, kChainEnd = 0xFFFFFFFE;
@@ -50,6 +51,13 @@ enum FillTrait : uint8_t {
     kMasks = 32,  // others lie in it
 };
 
+// What lies between the edges of a pixel row; each kind may hold those before it.
+enum class RowKind : uint8_t {
+    kOpaque,   // closed areas of one opaque colour
+    kLayered,  // some are translucent, over an opaque background
+    kAny,
+};
+
 class EdgeTable {
   public:
     struct Block {
@@ -62,9 +70,11 @@ class EdgeTable {
     // Pixels are 1 << pixelShift rows high.
     void reset(int32_t topRow, int32_t rowCount, int pixelShift);
 
-    void addEdge(const RasterEdge& edge);  // between the top row and the last one
-    void addFill(FillColorRecord& fill);   // again after each change of the record
-    void prepare();                        // before painting
+    void addEdge(const RasterEdge& edge);            // between the top row and the last one
+    void setBackground() { hasBackground_ = true; }  // the first fill covers all, in one opaque colour
+    void addFill(FillColorRecord& fill);             // again after each change of the record
+    // Before painting. Kinds of rows below the simplest are not told apart.
+    void prepare(RowKind simplestKind);
 
     // How long will it take? A shape counts, after its edges, with the pixels that it may cover and the
     // dearest of its fills. Rows between upright edges are copies of the row above; the others are changed.
@@ -83,6 +93,12 @@ class EdgeTable {
     const std::vector<ListedFill>& fills() const { return *fills_; }
     const std::vector<uint8_t>& traits() const { return traits_; }        // FillTrait bits by number
     const ColorQuad* plainColors() const { return plainColors_.data(); }  // of the kPlain ones, by number
+    RowKind kindOf(const FiledEdge& edge) const {                         // of a row with only such edges
+        const RowKind kind = kinds_[placeOf(edge.fill0)];
+        return edge.effect == FiledEdge::kTogglesBoth ? std::max(kind, kinds_[placeOf(edge.fill1)]) : kind;
+    }
+    bool hasClips() const { return hasClips_; }  // some fill lies in a mask, or is one
+    RowKind simplestKind() const { return simplestKind_; }
     // What lies in a mask has the numbers behind the mask's own, up to this one.
     uint32_t endOfMasked(uint32_t mask) const { return maskedEnds_[mask]; }
 
@@ -91,20 +107,36 @@ class EdgeTable {
     uint32_t list(FillColorRecord* fill);
     void describe(uint32_t number);
     void sortFills();
+    void findKinds();
+
+    // What has begun in a row and not ended is a gap, unless another edge goes on or comes back there.
+    struct Outline {
+        uint64_t gaps = 0;  // a sum that is 0 when there are none
+        bool toggles = false, winds = false;
+    };
+    static uint64_t keyOf(int32_t row) {
+        const uint64_t key = (uint64_t(uint32_t(row)) + 1) * 0x9E3779B97F4A7C15;
+        return (key ^ key >> 29) * 0xBF58476D1CE4E5B9;
+    }
+    void followOutline(uint32_t fill, const RasterEdge& edge);
 
     static constexpr int kPixelRowsShift = 3;  // a block has eight rows of pixels
 
-    int32_t topRow_ = 0;
+    int32_t topRow_ = 0, endRow_ = 0;
     int pixelShift_ = 0, blockShift_ = 0;
     std::vector<Block> blocks_;  // the first blockCount_ of them; the others keep their memory
     int blockCount_ = 0;
     std::vector<ListedFill> listed_;  // as they came, which as a rule is their order
+    std::vector<Outline> outlines_;   // the same
     std::vector<ListedFill> sorted_;  // else
     std::vector<uint32_t> places_;    // and where each has gone
     const std::vector<ListedFill>* fills_ = &listed_;
     std::vector<uint8_t> traits_;
     std::vector<ColorQuad> plainColors_;
     std::vector<uint32_t> maskedEnds_;
+    std::vector<RowKind> kinds_;  // by number
+    RowKind simplestKind_ = RowKind::kAny;
+    bool hasBackground_ = false, hasClips_ = false;
     enum Slope { kUpright, kSlanted };
     int64_t crossings_[2] = {};     // of edges with rows, by Slope
     int64_t countedCrossings_ = 0;  // of the slanted edges of shapes that are counted
@@ -113,6 +145,18 @@ class EdgeTable {
     uint32_t pass_ = 0;  // marks the fills that are listed here
 };
 
+inline void EdgeTable::followOutline(uint32_t fill, const RasterEdge& e) {
+    Outline& outline = outlines_[fill];
+    const uint64_t begin = keyOf(std::max(e.y0, topRow_)), end = keyOf(std::min(e.y1, endRow_));
+    if (e.rule == kWinding) {
+        outline.gaps += e.direction > 0 ? begin - end : end - begin;
+        outline.winds = true;
+    } else {
+        outline.gaps ^= begin ^ end;
+        outline.toggles = true;
+    }
+}
+
 [[gnu::always_inline]] inline void EdgeTable::addEdge(const RasterEdge& e) {
     const FiledEdge::Effect effect = e.rule == kWinding
                                          ? e.direction > 0 ? FiledEdge::kWindsUp : FiledEdge::kWindsDown
@@ -120,6 +164,8 @@ class EdgeTable {
                                                                         : FiledEdge::kToggles;
     const uint32_t fill0 = numberOf(e.fill0),
                    fill1 = effect == FiledEdge::kTogglesBoth ? numberOf(e.fill1) : 0;
+    followOutline(fill0, e);
+    if (effect == FiledEdge::kTogglesBoth) followOutline(fill1, e);
     const bool straight = e.straight || e.y1 - e.y0 > RasterEdge::kMaxCurveRows;
     const Slope slope = e.x0 == e.x1 ? kUpright : kSlanted;
     crossings_[slope] += std::min(e.y1 - e.y0, firstRowOf(blockCount_) - topRow_);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <vector>
@@ -18,14 +19,22 @@ class LayerTree {
         kHides = 4,  // what lies below it
     };
 
-    // Nothing is on.
-    void makeEmpty(uint32_t limit) {
+    // Nothing is on. Without masks those that are on stand in a list, for which the tree has no use.
+    void makeEmpty(uint32_t limit, bool hasMasks) {
+        isList_ = !hasMasks;
+        on_.clear();
+        if (isList_) return;
         leaves_ = std::bit_ceil(limit + 1);
         closed_.assign(2 * leaves_, 0);
         sights_.assign(2 * leaves_, 0);
     }
 
     void set(int32_t n, uint8_t sight) {  // 0: it is off
+        if (isList_) {
+            const auto place = std::lower_bound(on_.begin(), on_.end(), n);
+            sight ? on_.insert(place, n) : on_.erase(place);
+            return;
+        }
         const uint32_t leaf = leaves_ + uint32_t(n);
         sights_[leaf] = sight;
         tellAbove(leaf);
@@ -43,11 +52,21 @@ class LayerTree {
         }
     }
 
-    bool anyOn() const { return seen(1); }
-    int32_t highest(Sight sight) const { return seen(1) & sight ? descend(1, sight, 1) : kNone; }
-    int32_t lowest(Sight sight) const { return seen(1) & sight ? descend(1, sight, 0) : kNone; }
+    bool anyOn() const { return isList_ ? !on_.empty() : seen(1); }
+    int32_t highest(Sight sight) const {
+        if (isList_) return on_.empty() || sight == kHides ? kNone : on_.back();
+        return seen(1) & sight ? descend(1, sight, 1) : kNone;
+    }
+    int32_t lowest(Sight sight) const {
+        if (isList_) return on_.empty() || sight == kHides ? kNone : on_.front();
+        return seen(1) & sight ? descend(1, sight, 0) : kNone;
+    }
     // The next one that paints, below one that does.
     int32_t below(int32_t n) const {
+        if (isList_) {
+            const auto place = std::lower_bound(on_.begin(), on_.end(), n);
+            return place == on_.begin() ? kNone : place[-1];
+        }
         for (uint32_t node = leaves_ + uint32_t(n); node > 1; node /= 2) {
             if ((node & 1) && (seen(node - 1) & kPaints)) return descend(node - 1, kPaints, 1);
         }
@@ -74,6 +93,8 @@ class LayerTree {
         return int32_t(node - leaves_);
     }
 
+    bool isList_ = false;
+    std::vector<int32_t> on_;  // ascending; all paint, and none hides others
     // Of the node k the branches are 2k and 2k + 1; the leaves are the numbers.
     uint32_t leaves_ = 1;
     std::vector<uint32_t> closed_;  // how many masks hide all of the node

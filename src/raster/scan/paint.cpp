@@ -52,7 +52,8 @@ std::vector<int32_t> Raster::bandBorders(int threads) const {
 void Raster::paintThreaded() {
     if (isEmpty_) return;
     target_->sync();
-    table_.prepare();
+    const bool hasSamples = scale_ == FillSamples::kScale && pixelFormat_ != kPixels15;
+    table_.prepare(hasSamples ? RowKind::kOpaque : RowKind::kAny);
 
     const Rect pixels = paintedPixels();
     if (pixels.ymin >= pixels.ymax) return;

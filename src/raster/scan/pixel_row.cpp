@@ -165,16 +165,23 @@ void PixelRow::paintRuns() {
     finishPixel();
 }
 
+inline bool PixelRow::showsSame(const Slot& a, const Slot& b) {
+    if (a.count != b.count || a.layers[0] != b.layers[0]) return false;
+    return a.count == 1 || std::equal(a.layers + 1, a.layers + a.count, b.layers + 1);
+}
+
 void PixelRow::describe(Run* run) const {
-    const std::vector<ListedFill>& fills = painter_.fills();
+    const ListedFill* const fills = painter_.fills().data();
     const Slot& first = run->slots[0];
     run->allSolid = true;
     run->differs = run->layered = run->needsBackground = false;
     run->repeatsByRow = true;
     for (int s = 0; s < run->slotCount; ++s) {
         const Slot& slot = run->slots[s];
-        if (slot.count != first.count || !std::equal(slot.layers, slot.layers + slot.count, first.layers))
+        if (s > 0) {
+            if (showsSame(slot, first)) continue;
             run->differs = true;
+        }
         if (fills[slot.layers[slot.count - 1]].blendMode != kBlendOpaque) run->repeatsByRow = false;
         for (uint32_t i = 0; i < slot.count; ++i) {
             const ListedFill& fill = fills[slot.layers[i]];

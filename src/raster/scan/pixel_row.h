@@ -66,6 +66,7 @@ class PixelRow {
     void paintColor(int x0, int x1, ColorQuad color);
 
     void paintRuns();
+    static bool showsSame(const Slot& a, const Slot& b);
     void describe(Run* run) const;
     void paintRun(const Run& run);
     bool isOpaque(const Run& run, int x);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <random>
 
+#include "raster/kernels/lanes.h"
 #include "raster/kernels/span_kernels.h"
 #include "tests/raster/canvas.h"
 #include "tests/support/shader_text.h"
@@ -115,6 +116,27 @@ TEST(Compositing, BlendModesInAllForms) {
                     ASSERT_EQ(pixelOf(back[i]), pixels[i]);
                 }
             }
+        }
+    }
+}
+
+TEST(Compositing, SamplesInAllForms) {
+    std::mt19937_64 random(6);
+    const ColorQuad color{3, 0, 255, 128};
+    for (int round = 0; round < 200; ++round) {
+        uint64_t rows[4];
+        for (uint64_t& row : rows) row = random() & (round % 2 ? random() & random() : ~uint64_t{0});
+        std::vector<ColorQuad> expected(16, {7, 7, 7, 7});
+        uint16_t touched = 0;
+        for (int i = 0; i < 256; ++i) {
+            if (!(rows[i / 64] >> i % 64 & 1)) continue;
+            expected[i % 64 / 4] = addQuads(expected[i % 64 / 4], color);
+            touched |= uint16_t(1 << i % 64 / 4);
+        }
+        for (const SpanKernels* kernels : {&plainKernels, &sse2Kernels, &spanKernels()}) {
+            std::vector<ColorQuad> sums(16, {7, 7, 7, 7});
+            ASSERT_EQ(kernels->addSamples(rows, color, sums.data()), touched);
+            ASSERT_EQ(sums, expected);
         }
     }
 }

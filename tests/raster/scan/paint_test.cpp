@@ -5,6 +5,7 @@
 #include <random>
 
 #include "foundation/worker_pool.h"
+#include "raster/fills/gradient_fill.h"
 #include "tests/raster/canvas.h"
 
 // Solid shapes with straight sides, painted twice: by the renderer, and here sample by sample from what a
@@ -287,4 +288,41 @@ TEST(Paint, CurvesStayWithinTheirBounds) {
                      painted.ymin * scale >= bounds.ymin && painted.ymax * scale <= bounds.ymax + scale))
             << "round " << round;
     }
+}
+
+// Rows that hold only single colours are painted in ways of their own. They must look as they do when a
+// gradient at their right end makes them ordinary ones.
+TEST(Paint, RowsOfAllKindsLookAlike) {
+    constexpr int kWidth = 150, kHeight = 40;
+    auto paint = [](int round, bool withGradient) {
+        std::mt19937 random(round);
+        Canvas c(kWidth, kHeight, 4, kPixels32, round % 2 ? 10 : 7);
+        if (round % 4) c.raster.setBackground(uint8_t(random()), 80, 90);
+        for (int i = 0; i < 40; ++i) {
+            const bool isOpaque = round % 3 == 0 || random() % 3;
+            FillColorRecord* fill =
+                c.solid((random() & 0xFFFFFF) | (isOpaque ? 255 : random() % 255 + 1) << 24);
+            const double size = random() % 4 ? 12 : 100, x = random() % 120, y = random() % kHeight;
+            std::vector<double> points;
+            for (int k = random() % 8 ? 3 + random() % 7 : 80; k > 0; --k) {
+                const double across = random() % 1000 / 1000.0, down = random() % 1000 / 1000.0;
+                points.insert(points.end(), {std::min(x + size * across, kWidth - 3.0), y + size * down});
+            }
+            RasterEdge* edges = c.outline(points, fill, random() % 2 ? kWinding : kToggleFirst);
+            if (edges && random() % 50 == 0) edges = edges->next;  // an outline with a gap
+            c.addEdges(edges, fill);
+        }
+        c.addRect(kWidth - 2, 0, kWidth - 1, kHeight, c.solid(0xFFFFFFFF));  // ends what spills from gaps
+        if (withGradient) {
+            FillColorRecord* fill = c.newFill(kGradientFill);
+            fill->data<GradientFillData>().record.count = 2;
+            c.addRect(kWidth - 1, 0, kWidth, kHeight, fill);
+        }
+        c.raster.flush();
+        std::vector<uint32_t> pixels;
+        for (int i = 0; i < kWidth * kHeight; ++i)
+            if (i % kWidth < kWidth - 1) pixels.push_back(c.at(i % kWidth, i / kWidth));
+        return pixels;
+    };
+    for (int round = 0; round < 300; ++round) ASSERT_EQ(paint(round, false), paint(round, true)) << round;
 }

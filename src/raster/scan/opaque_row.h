@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "raster/kernels/span_kernels.h"
+#include "raster/scan/fill_samples.h"
+
+class BandPainter;
+
+// A pixel row in which only single opaque colours lie. From the nearest fill to the furthest, each takes the
+// samples that it covers and that no nearer one has taken. So it does not matter how the edges of different
+// fills lie to each other, and what is hidden costs next to nothing.
+class OpaqueRow {
+  public:
+    explicit OpaqueRow(BandPainter& painter) : painter_(painter) {}
+
+    void beginPaint(const FillSamples& samples);
+    void begin(int32_t row);
+    void paintFill(FillSamples* samples, ColorQuad color);
+    bool finish();  // false: some of the row was left as it is
+
+  private:
+    static constexpr int kWordPixels = FillSamples::kWordPixels;
+    using Word = FillSamples::Word;
+    using WordSet = std::vector<uint64_t>;
+
+    void take(int word, const Word& covered, ColorQuad color);
+    void takeBetween(int begin, int end, const Word& covered, ColorQuad color);
+    void fill(int begin, int end, ColorQuad color);
+    void mix(int word, const Word& samples, ColorQuad color);
+    void paintMixed(int word);
+
+    BandPainter& painter_;
+    const SpanKernels& kernels_ = spanKernels();
+
+    // What no fill has taken yet: whole words, and samples of others.
+    WordSet whole_, partial_, wholeAtFirst_, partialAtFirst_;
+    std::vector<Word> free_, freeAtFirst_;
+
+    std::vector<ColorQuad> sums_;  // of the samples of a pixel
+    std::vector<uint16_t> mixed_;  // by word: the pixels that have such a sum
+    WordSet mixedWords_;           // that have any of them
+};
