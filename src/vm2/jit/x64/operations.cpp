@@ -1,5 +1,6 @@
 // The code of loads, stores, compares, arithmetic and plain conversions.
 #include <bit>
+#include <cmath>
 
 #include "vm2/core/opcodes.h"
 #include "vm2/exec/layout.h"
@@ -42,6 +43,16 @@ Alu aluOf(MirOp op) {
         default:
             return Alu::kXor;
     }
+}
+
+// Of a constant power of 2, by which multiplying gives the same as dividing.
+std::optional<double> exactReciprocal(const MirInstruction& divisor) {
+    constexpr double kLargest = 0x1p1000;
+    if (divisor.op != MirOp::kImm) return std::nullopt;
+    const double value = std::bit_cast<double>(divisor.number), size = std::fabs(value);
+    int exponent;
+    const bool isPower = size >= 1 / kLargest && size <= kLargest && std::frexp(size, &exponent) == 0.5;
+    return isPower ? std::optional(1 / value) : std::nullopt;
 }
 
 }  // namespace
@@ -285,6 +296,8 @@ void Generator::realArithmetic(const MirInstruction& record) {
         case MirOp::kMul:
             return with(kMulsd, registers_.operand(record.in[1]));
         default:
+            if (const std::optional<double> factor = exactReciprocal(mir_[record.in[1]]))
+                return with(kMulsd, as_.constant(std::bit_cast<uint64_t>(*factor)));
             return with(kDivsd, registers_.operand(record.in[1]));
     }
 }
