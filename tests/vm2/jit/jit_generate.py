@@ -59,6 +59,13 @@ function note(x:*):* { notes.push(x === 0 && 1 / x < 0 ? "-0" : (typeof x).charA
 function risky(x:*):* { if ((x & 3) == 1) throw x; return x; }
 function scale(x:int, by:Number = 1.5, b:Box = null):uint { return x * by + (b ? b.i : 0); }
 function pick(i:*, ...more):* { return more.length - more[i] + more[more.length - 1]; }
+function blend(a, b, t) { return a + (b - a) * t; }
+function clamp(x, low, high) { return x < low ? low : x > high ? high : x % 5; }
+function smooth(t) { t = clamp(t, 0, 2); return t * (3 - 2 * t) + (t & 1); }
+function joined(a, b) { return a + b; }
+function onward(f, ...rest) { return f.apply(null, rest); }
+function passing(f, x) { return joined.apply(f, arguments) + arguments.length; }
+function Pair(x, y) { this.x = x; this.y = y; if (x === 3) return {x: 4, y: y}; }
 function run(name:String, f:Function, p:*, q:*):void {
   notes = [];
   try { note(f(p, q)); } catch (e:*) { note(e); }
@@ -205,7 +212,8 @@ class Function:
             (0.5, lambda: self.pick(["numbers.length", f"{self.more()}.length", "(+numbers.pop())", "list.length", "ints.length", "(s0 || '').length", "(boxes[i0 & 1] == null)"])),
             (1.5, lambda: f"'a\\u20acz'.charCodeAt({self.pick(['i1', 'i1 & 3'])})"),
             (1, lambda: f"Math.{self.pick(['abs', 'sqrt', 'floor', 'ceil', 'round', 'sin'])}({e()})"),
-            (0.5, lambda: f"Math.{self.pick(['min', 'max'])}({e()}, {e()})"),
+            (1, lambda: f"Math.{self.pick(['min', 'max'])}({', '.join(e() for _ in range(self.rng.randint(1, 4)))})"),
+            (0.5, lambda: f"({e()} / {self.pick(['2', '-4', '0.5', '1024'])})"),
             (1, lambda: f"%{self.pick(['li8', 'li16', 'li32', 'lf32', 'lf64'])}({self.address(depth - 1)})"),
             (1, lambda: f"%{self.pick(['sxi1', 'sxi8', 'sxi16', 'negate_i', 'increment_i', 'decrement_i'])}({e()})"),
             (0.5, lambda: f"%{self.pick(['add_i', 'subtract_i', 'multiply_i'])}({e()}, {e()})"),
@@ -225,6 +233,11 @@ class Function:
                 (0.5, lambda: f"({e()} {self.pick(['is', 'as'])} {self.pick(['int', 'uint', 'Number', 'String'])})"),
                 (1, lambda: f"note({e()})"),
                 (1, lambda: f"{self.pick(['calls', 'handlers[i0 & 3]', 'handlers[1]', 'any.measure'])}({e()})"),
+                (2, lambda: self.pick([f"blend({e()}, {e()}, {e()})", f"clamp({e()}, {e()}, {e()})", f"smooth({e()})",
+                                       f"joined({e()}, {e()})", f"passing(pick, {e()})"])),
+                (1, lambda: f"{self.pick(['joined', 'blend', 'pick', 'calls', 'handlers[i0 & 3]'])}.apply(null, [{e()}, {e()}])"),
+                (0.5, lambda: f"onward({self.pick(['joined', 'blend', 'scale', 'pick'])}, {e()}, {e()})"),
+                (0.5, lambda: f"new Pair({e()}, {e()}).{self.pick('xy')}"),
                 (0.5, lambda: f"pick({', '.join(e() for _ in range(self.rng.randint(1, 5)))})"),
                 (1, lambda: self.pick([f"scale({e()})", f"scale({e()}, {e()}, {self.pick(['any', 'box', 'null'])})"])),
                 (1.5 if self.handlers else 0.05, lambda: f"risky({e()})"),
