@@ -203,6 +203,8 @@ class CodegenMIR final : public CodeSink {
     NamedWay wayOf(const Site* site) const;
     Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);
     std::optional<Storage> storageOf(uint32_t object);
+    const Traits* numbersIn(const Traits* vectors) const;
+    Storage storageIn(Inputs& inputs);
     void nextElement(uint32_t object);
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
@@ -290,11 +292,12 @@ class CodegenMIR final : public CodeSink {
     uint32_t& codeInlined_;  // bytes of all that was read to be taken in, in the outermost method
     uint32_t firstVariable_ = 0, envVariable_ = 0;
     std::vector<Held> held_;
-    std::vector<bool> tendToDouble_;     // by slot: what a Value in it was last, other than a whole constant
-    std::vector<Form> forms_;            // of the locals; empty when all are plain
-    uint32_t firstArray_ = 0;            // the variables beside those of Form::kArray
-    std::map<Ref, Ref> arraysIn_;        // by use of the latter
-    std::set<Ref> numbers_;              // Values of this block that have been found to be numbers
+    std::vector<bool> tendToDouble_;  // by slot: what a Value in it was last, other than a whole constant
+    std::vector<Form> forms_;         // of the locals; empty when all are plain
+    uint32_t firstArray_ = 0;         // the variables beside those of Form::kArray
+    std::map<Ref, Ref> arraysIn_;     // by use of the latter
+    std::map<Ref, const Traits*> numberVectors_;  // Values that are Vectors of this type or null
+    std::set<Ref> numbers_;                       // Values of this block that have been found to be numbers
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
     Ref env_ = 0;
     LabelId newestLabel_ = 0;

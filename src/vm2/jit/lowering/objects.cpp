@@ -167,6 +167,25 @@ std::optional<Storage> CodegenMIR::storageOf(uint32_t object) {
     return type->isSubtypeOf(core_.traits.array) ? std::optional(Storage::kArray) : std::nullopt;
 }
 
+// What a Vector of Vectors of numbers holds, or null.
+const Traits* CodegenMIR::numbersIn(const Traits* vectors) const {
+    for (Traits* type : {core_.traits.intVector, core_.traits.uintVector, core_.traits.doubleVector}) {
+        if (Traits::vectorOf(core_, type) == vectors) return type;
+    }
+    return nullptr;
+}
+
+// Of a Value, the first input: mostly an Array, but of some it is known that they are Vectors.
+Storage CodegenMIR::storageIn(Inputs& inputs) {
+    const auto known = numberVectors_.find(inputs[0]);
+    if (known == numberVectors_.end()) return Storage::kUnknown;
+    const Traits* type = known->second;
+    inputs[3] = objectOf(inputs[0], type);
+    return type == core_.traits.intVector    ? Storage::kInts
+           : type == core_.traits.uintVector ? Storage::kUints
+                                             : Storage::kDoubles;
+}
+
 // A Long, a double or a Value. A sum with one product is exact wherever it can be an index.
 Ref CodegenMIR::keyOf(Typed key) {
     if (key.rep == Rep::kAtom) return key.ref;
@@ -214,7 +233,9 @@ void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
                          call(Routine::kGetElement, {target, box(operand(object + 1))}, ::toWord(site)));
         const Ref key = keyOf(operand(object + 1));
         const Routine routine = Routine::kGetAnyByLong + rowForKey(b_[key].kind);
-        return write(object, element(MirOp::kGetElement, *storage, routine, {target, key}, site));
+        Inputs inputs = {target, key};
+        const Storage guessed = storageIn(inputs);
+        return write(object, element(MirOp::kGetElement, guessed, routine, inputs, site));
     }
     const Ref key = keyOf(operand(object + 1));
     const bool holdsAtoms = storage == Storage::kAtoms;
@@ -222,7 +243,10 @@ void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
         (holdsAtoms ? Routine::kGetAtomByLong : Routine::kGetValueByLong) + rowForKey(b_[key].kind);
     emitNullCheck(object);
     const Ref found = element(MirOp::kGetElement, *storage, routine, {read(object), key}, site);
-    write(object, holdsAtoms ? fromWord(found, Rep::kAtom) : found);
+    if (!holdsAtoms) return write(object, found);
+    const Ref value = fromWord(found, Rep::kAtom);
+    if (const Traits* numbers = numbersIn((*state_)[object].traits)) numberVectors_[value] = numbers;
+    write(object, value);
 }
 
 // A Vector's element is stored in place only when converting it runs no script.
@@ -239,7 +263,9 @@ void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
                 call(Routine::kSetElement, {target, box(operand(object + 1)), box(value)}, ::toWord(site)));
         const Ref key = keyOf(operand(object + 1));
         const Routine routine = Routine::kPutAnyByLong + rowForKey(b_[key].kind);
-        return void(element(MirOp::kSetElement, *storage, routine, {target, key, box(value)}, site));
+        Inputs inputs = {target, key, box(value)};
+        const Storage guessed = storageIn(inputs);
+        return void(element(MirOp::kSetElement, guessed, routine, inputs, site));
     }
     const Ref key = keyOf(operand(object + 1));
     const auto [first, stored] = storage == Storage::kArray ? std::pair(Routine::kPutValueByLong, box(value))

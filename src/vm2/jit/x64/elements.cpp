@@ -51,9 +51,13 @@ void Generator::getElement(const MirInstruction& record) {
     const auto elements = static_cast<Storage>(record.variant);
     if (elements == Storage::kRest) return getRestElement(record);
     if (elements >= Storage::kArray) return getArrayElement(record);
-    const Reg object = general(record.in[0]);
+    const Reg object = general(record.in[record.in[3] ? 3 : 0]);
     const AnyReg key = registers_.inRegister(record.in[1]), result = registers_.forResult();
-    const SlowPath slow = slowPath(record);
+    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    if (record.in[3]) {
+        as_.test(Width::k32, object, object);
+        as_.jump(Cond::kEqual, slow.start);
+    }
     const Operand element = elementAt(record, object, key, slow.start);
 
     if (record.kind != Kind::kValue) {
@@ -75,10 +79,32 @@ void Generator::getElement(const MirInstruction& record) {
 
 void Generator::setElement(const MirInstruction& record) {
     if (static_cast<Storage>(record.variant) >= Storage::kArray) return setArrayElement(record);
+    if (record.in[3]) return setGuessedElement(record);
     const Reg object = general(record.in[0]);
     const AnyReg key = registers_.inRegister(record.in[1]), value = registers_.inRegister(record.in[2]);
     const SlowPath slow = slowPath(record);
     registers_.store(elementAt(record, object, key, slow.start), value, mir_[record.in[2]].kind);
+    as_.bind(slow.done);
+}
+
+// A Value in what is likely to be a Vector of numbers.
+void Generator::setGuessedElement(const MirInstruction& record) {
+    const Reg object = general(record.in[3]);
+    const AnyReg key = registers_.inRegister(record.in[1]);
+    const Reg value = general(record.in[2]);
+    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    as_.test(Width::k32, object, object);
+    as_.jump(Cond::kEqual, slow.start);
+    const Operand element = elementAt(record, object, key, slow.start);
+    if (static_cast<Storage>(record.variant) == Storage::kDoubles) {
+        as_.lea(Width::k64, kRdx, element);
+        unboxNumber(kXmm15, value, slow.start, true);
+        as_.sse(kMovsdStore, kXmm15, at(kRdx));
+    } else {
+        compareWith(value, Value::kLeastInteger);
+        as_.jump(Cond::kBelow, slow.start);
+        as_.store(Width::k32, element, value);
+    }
     as_.bind(slow.done);
 }
 

@@ -128,6 +128,7 @@ class Generator {
     void getArrayElement(const MirInstruction& record);
     void getRestElement(const MirInstruction& record);
     void setElement(const MirInstruction& record);
+    void setGuessedElement(const MirInstruction& record);
     void setArrayElement(const MirInstruction& record);
     void unitAt(Reg to, Reg string, Reg index, Label outside);
     void charCode(const MirInstruction& record);
