@@ -34,7 +34,9 @@ def timed(*command):
 
 def as_javascript(text):
     """An OD3 text without its types. No member may be called by its bare name."""
-    text = re.sub(r"(?<=[\w)]):([A-Z]\w*|int|uint|void|\*)", "", text)
+    text = re.sub(r"(?m)^interface .*\n| implements \w+", "", text)
+    text = re.sub(r"new Vector\.<[\w.<>]+\((\w*)\)", r"new Array(\1).fill(0)", text)
+    text = re.sub(r"(?<=[\w)]):([A-Z]\w*(\.<[\w.<>]+)?|int|uint|void|\*)", "", text)
     text = re.sub(r"(?m)^class (\w+)(.*\n(?:  .*\n)*?)  public function \1\(", r"class \1\2  constructor(", text)
     text = re.sub(r"\b(override |public |private )+(function |var )?", "", text)
     return "function int(x) { return x | 0; }\n" + re.sub(r"for each \((.*?) in ", r"for (\1 of ", text)
