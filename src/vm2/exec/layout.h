@@ -5,6 +5,7 @@
 
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
+#include "vm2/classes/objects/function.h"
 #include "vm2/core/domain.h"
 #include "vm2/exec/late/site.h"
 #include "vm2/exec/toplevel.h"
@@ -18,7 +19,9 @@ namespace ork2 {
 struct Layout {
     static constexpr int32_t kObjectVTable = offsetof(ScriptObject, vtable),
                              kObjectDelegate = offsetof(ScriptObject, delegate),
-                             kClassPrototype = offsetof(ClassClosure, prototype);
+                             kClassPrototype = offsetof(ClassClosure, prototype),
+                             kClosureEnv = offsetof(MethodClosure, env),
+                             kClosureReceiver = offsetof(MethodClosure, savedThis);
 
     static constexpr int32_t kVTableTraits = offsetof(VTable, traits), kVTableBase = offsetof(VTable, base),
                              kVTableScope = offsetof(VTable, scope),

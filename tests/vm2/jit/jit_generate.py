@@ -92,7 +92,7 @@ OBJECTS = """
   var grid:Vector.<Vector.<int>> = new <Vector.<int>>[new <int>[5, 6, 7], new Vector.<int>(4), null];
   var numbers:* = [1, 2, 3, 4]; var rows:Array = [numbers, [0.5, -0, NaN], [], "text"]; var letters:* = "a\u20acz";
   var ints:Vector.<int> = new <int>[1, -2, 3, 4]; var uints:Vector.<uint> = new <uint>[4294967295, 2, 3, 0];
-  var calls:* = note; var handlers:Array = [note, scale, note, note];
+  var calls:* = note; var handlers:Array = [note, scale, box.measure, any.measure];
   var reals:Vector.<Number> = new <Number>[0.5, -0, NaN, 4]; var things:* = %s; var kit:Kit = new %s(); var loose:* = kit;
 """
 FAILURES = ["box.next.i", "box.next.measure(%s)", "any.missing", "any.missing(%s)", "(box.reading = %s)", "a0(%s)",
@@ -232,7 +232,7 @@ class Function:
                 (0.5, lambda: self.pick(["meter.reading", "new Crate().i", f"new Box({e()}).i"])),
                 (0.5, lambda: f"({e()} {self.pick(['is', 'as'])} {self.pick(['int', 'uint', 'Number', 'String'])})"),
                 (1, lambda: f"note({e()})"),
-                (1, lambda: f"{self.pick(['calls', 'handlers[i0 & 3]', 'handlers[1]', 'any.measure'])}({e()})"),
+                (1, lambda: f"{self.pick(['calls', 'handlers[i0 & 3]', 'handlers[1]', 'handlers[2]', 'any.measure'])}({e()})"),
                 (2, lambda: self.pick([f"blend({e()}, {e()}, {e()})", f"clamp({e()}, {e()}, {e()})", f"smooth({e()})",
                                        f"joined({e()}, {e()})", f"passing(pick, {e()})"])),
                 (1, lambda: f"{self.pick(['joined', 'blend', 'pick', 'calls', 'handlers[i0 & 3]'])}.apply(null, [{e()}, {e()}])"),

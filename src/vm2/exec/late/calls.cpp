@@ -75,8 +75,11 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
 // the one that leads.
 void noteFunction(Site& site, Value function) {
     constexpr uint8_t kMaxVotes = 100;
+    if (!function.isObject()) return;
+    const ScriptObject& object = *function.object();
+    const bool isBound = object.traits() == object.core().traits.methodClosure;
     const MethodEnv* callee =
-        function.isObject() ? function.object()->vtable->constructorEntry.get() : nullptr;
+        isBound ? static_cast<const MethodClosure&>(object).env : object.vtable->constructorEntry;
     if (!callee || site.votes == kHasGuessed) return;
     if (site.method == callee->method) {
         site.votes += site.votes < kMaxVotes;

@@ -342,6 +342,13 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
     return true;
 }
 
+// Are calls of it alike, and does the code keep it alive? The receiver of a bound method is an object then.
+bool CodegenMIR::isKnown(const MethodInfo& function) const {
+    return !function.is(MethodInfo::kBound) ||
+           (!function.is(MethodInfo::kNative) && function.is(MethodInfo::kResolved) &&
+            function.pool == method_.pool && !function.declaringTraits->is(Traits::kMachineType));
+}
+
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
     if (op == LateOp::kNextValue) return nextElement(first);
     if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
@@ -352,7 +359,7 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
                                  : likely != likelyFunctions_.end() ? likely->second
                                                                     : site->method.get();
     if (!function || !function->acceptsCount(static_cast<int32_t>(site->count)) ||
-        !function->declaringTraits->scope || !function->declaringTraits->scope->size ||
+        !function->declaringTraits->scope || !function->declaringTraits->scope->size || !isKnown(*function) ||
         !canBranchInCall(count)) {
         return write(first, callLate(op, site, first, count));
     }
@@ -366,12 +373,21 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
         isPointerRep(called->function.rep) ? called->function.ref : objectIn(box(called->function));
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
     const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
-    b_.jumpIf(
-        b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(function->declaringTraits.get()))),
-        false, other);
+    const bool isBound = function->is(MethodInfo::kBound);
+    const auto leaveUnless = [&](Ref found, const void* expected) {
+        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, found, b_.word(::toWord(expected))), false,
+                  other);
+    };
+    leaveUnless(type, isBound ? core_.traits.methodClosure : function->declaringTraits.get());
+    const Ref callee =
+        isBound ? b_.loadFixed(object, Layout::kClosureEnv) : b_.loadFixed(vtable, Layout::kVTableFunction);
+    if (isBound) leaveUnless(b_.loadFixed(callee, Layout::kEnvMethod), function);
     callIfWatched(other);
-    const std::vector<Ref> arguments = convertArguments(*function, vtable, *called, site->count);
-    const Ref callee = b_.loadFixed(vtable, Layout::kVTableFunction);
+    std::vector<Ref> arguments = convertArguments(*function, vtable, *called, site->count);
+    if (isBound) {
+        const Ref receiver = toPointer(b_.loadFixed(object, Layout::kClosureReceiver));
+        arguments[0] = isPointerRep(function->paramRep(0)) ? receiver : box({receiver, Rep::kObject});
+    }
     callMet(*function, arguments, callee, first, done, other);
 
     startBlock(other, kept);

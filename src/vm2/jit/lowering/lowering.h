@@ -273,6 +273,7 @@ class CodegenMIR final : public CodeSink {
     bool canBranchInCall(uint32_t count) const;
     std::vector<const Shortcut*> methodsMet(LateOp op, const Site* site) const;
     bool callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t count);
+    bool isKnown(const MethodInfo& function) const;
     struct Called {
         Typed function;
         uint32_t receiver, arguments;  // their slots
