@@ -105,8 +105,15 @@ bool BandPainter::paintByFills(int32_t row, RowKind kind) {
         return opaqueRow_.finish();
     }
     layeredRow_.begin(pixelRow);
-    edges_.walkFills(endRow, cross, [&](uint32_t fill) {
-        layeredRow_.addFill(&samples_, traits_[fill] & kPlain ? plainColors()[fill] : fills()[fill].color);
+    edges_.walkFills(endRow, cross, [&](uint32_t number) {
+        const ListedFill& fill = fills()[number];
+        const uint32_t mask = fill.clip < ListedFill::kChainEnd ? fill.clip : LayeredRow::kNone;
+        if (fill.kind == kNoFill) {
+            layeredRow_.addMask(&samples_, number, raster.table_.endOfMasked(number), mask);
+        } else {
+            const ColorQuad color = fill.blendMode == kBlendOpaque ? plainColors()[number] : fill.color;
+            layeredRow_.addFill(&samples_, number, color, mask);
+        }
     });
     layeredRow_.paint();
     return true;

@@ -114,8 +114,10 @@ void EdgeTable::findKinds() {
         const Outline& outline = outlines_[i];
         const uint32_t place = placeOf(i);
         const ListedFill& fill = fills()[place];
-        const bool isLayer =
-            fill.kind == kSolidFill && fill.clip == ListedFill::kUnclipped && !fill.isGrouped;
+        const bool isMask = fill.kind == kNoFill && fill.clip != ListedFill::kUnclipped;
+        const bool isColor =
+            fill.kind == kSolidFill && fill.clip != ListedFill::kChainEnd && !(traits_[place] & kMasks);
+        const bool isLayer = !fill.isGrouped && (isMask || isColor);
         if (outline.gaps || (outline.toggles && outline.winds)) continue;
         if (traits_[place] & kPlain) {
             kinds_[place] = RowKind::kOpaque;

@@ -20,11 +20,7 @@ FillSamples::Word FillSamples::inside(int word) const {
 
 void FillSamples::cross(const int32_t* columns, int first, int end, int direction) {
     if (direction == 0) return toggle(columns, first, end);
-    Crossing& crossing = crossings_.emplace_back();
-    std::copy_n(columns, kScale, crossing.columns);
-    crossing.direction = direction;
-    crossing.first = first;
-    crossing.end = end;
+    crossings_.push_back({{columns[0], columns[1], columns[2], columns[3]}, direction, first, end});
 }
 
 inline void FillSamples::toggle(const int32_t* columns, int first, int end) {
@@ -64,32 +60,34 @@ inline void FillSamples::splitByWord(const int32_t* columns, int first, int end,
 
 // An outline that may lie over itself covers whatever it winds around. As many of its edges go up in a row as
 // go down, so half their number is the most that it can wind.
-void FillSamples::countWindings() {
+void FillSamples::findWound() {
     digits_ = std::bit_width(crossings_.size() / 2);
-    if (digits_ == 1) {  // in no row more than two
-        digits_ = 0;
-        for (const Crossing& crossing : crossings_) toggle(crossing.columns, crossing.first, crossing.end);
-    } else if (digits_ > kDigits) {
+    if (digits_ > kDigits) {
         digits_ = 0;
         findBorders();
-    }
-    for (const Crossing& crossing : crossings_) {
-        if (!digits_) break;
-        const __m128i falls = _mm_set1_epi64x(crossing.direction >> 1);
-        splitByWord(crossing.columns, crossing.first, crossing.end, [&](int word, const __m128i* behind) {
-            __m128i carry[] = {behind[0], behind[1]};
-            for (int i = 0; i < digits_; ++i) {
-                for (int half = 0; half < 2; ++half) {
-                    __m128i& digit = windings_[word].digits[i][half];
-                    const __m128i old = digit;
-                    digit = _mm_xor_si128(old, carry[half]);
-                    carry[half] = _mm_and_si128(_mm_xor_si128(old, falls), carry[half]);
-                }
-            }
-        });
+    } else if (digits_ > 1) {
+        for (const Crossing& crossing : crossings_) countWinding(crossing);
+        atLeft_ = {};
+    } else {  // in no row more than two
+        digits_ = 0;
+        for (const Crossing& crossing : crossings_) toggle(crossing.columns, crossing.first, crossing.end);
     }
     crossings_.clear();
-    atLeft_ = {};
+}
+
+inline void FillSamples::countWinding(const Crossing& crossing) {
+    const __m128i falls = _mm_set1_epi64x(crossing.direction >> 1);
+    splitByWord(crossing.columns, crossing.first, crossing.end, [&](int word, const __m128i* behind) {
+        __m128i carry[] = {behind[0], behind[1]};
+        for (int i = 0; i < digits_; ++i) {
+            for (int half = 0; half < 2; ++half) {
+                __m128i& digit = windings_[word].digits[i][half];
+                const __m128i old = digit;
+                digit = _mm_xor_si128(old, carry[half]);
+                carry[half] = _mm_and_si128(_mm_xor_si128(old, falls), carry[half]);
+            }
+        }
+    });
 }
 
 // Adds those of the word to those at its left, and goes on.

@@ -38,38 +38,41 @@ class FillSamples {
     void take(Take take);
 
   private:
+    struct Crossing {
+        int32_t columns[kScale];
+        int direction, first, end;
+    };
+    struct Turn {
+        int32_t column, direction;
+    };
+    // How often an outline winds around each sample, in binary digits, of which each stands in a word.
+    static constexpr int kDigits = 4;
+    struct Winding {
+        __m128i digits[kDigits][2];
+    };
+
     void toggle(const int32_t* columns, int first, int end);
     template <class Change>
     void splitByWord(const int32_t* columns, int first, int end, Change change);
-    void countWindings();
+    void findWound();
+    void countWinding(const Crossing& crossing);
+    void addWindings(int word, Word* on);
     void findBorders();
     template <class Pass, class Take>
     void passChanged(Pass pass, Take take);
-    void addWindings(int word, Word* on);
 
     int32_t left_ = 0, right_ = 0;  // of the clip
 
     // Where the state changes. What is in a sample is the sum of all changes up to there.
     std::vector<Word> changes_;
     std::vector<uint64_t> changed_;  // a bit for each word that has any
-    struct Crossing {
-        int32_t columns[kScale];
-        int direction, first, end;
-    };
-    std::vector<Crossing> crossings_;  // of a fill that winds
-    struct Turn {
-        int32_t column, direction;
-    };
+
+    // Of a fill that winds
+    std::vector<Crossing> crossings_;
     std::vector<Turn> turns_;
-    // The same for such a fill: how often its outline winds around each sample, in binary digits, of which
-    // each stands in a word for all samples.
-    static constexpr int kDigits = 4;
-    struct Winding {
-        __m128i digits[kDigits][2];
-    };
-    std::vector<Winding> windings_;
-    int digits_ = 0;  // that are used; 0: changes_ tells it
-    Winding atLeft_{};
+    std::vector<Winding> windings_;  // the changes
+    int digits_ = 0;                 // that are used; 0: changes_ tells all
+    Winding atLeft_{};               // of a word, while the changes are added up
 };
 
 template <class Pass, class Take>
@@ -90,7 +93,7 @@ void FillSamples::passChanged(Pass pass, Take take) {
 
 template <class Take>
 void FillSamples::take(Take take) {
-    if (!crossings_.empty()) countWindings();
+    if (!crossings_.empty()) findWound();
     if (digits_) {
         passChanged([this](int word, Word* on) { addWindings(word, on); }, take);
         digits_ = 0;

@@ -13,6 +13,10 @@ constexpr uint64_t kAll = FillSamples::kAll;
 constexpr uint64_t kFirstOfPixel = 0x1111111111111111;  // samples
 constexpr int kOpaque = 255;
 
+FillSamples::Word both(const FillSamples::Word& a, const FillSamples::Word& b) {
+    return {{a.rows[0] & b.rows[0], a.rows[1] & b.rows[1], a.rows[2] & b.rows[2], a.rows[3] & b.rows[3]}};
+}
+
 }  // namespace
 
 void LayeredRow::beginPaint(const FillSamples& samples) {
@@ -29,30 +33,60 @@ void LayeredRow::begin(int32_t row) {
     depths_.assign(free_.size(), Depths{});
     samples_.resize(colors_.size() * kSamples);  // not before they are needed
     layers_.clear();
+    masked_.clear();
 }
 
-void LayeredRow::addFill(FillSamples* samples, ColorQuad color) {
-    const size_t first = layers_.size();
+void LayeredRow::addFill(FillSamples* samples, uint32_t fill, ColorQuad color, uint32_t mask) {
     samples->take([&](int begin, int end, const Word& covered) {
-        for (int word = begin; word < end; ++word) {
-            Word seen;
-            for (int row = 0; row < FillSamples::kScale; ++row)
-                seen.rows[row] = covered.rows[row] & free_[word].rows[row];
-            if (!seen.any()) continue;
-            if (color.alpha == kOpaque) {
-                for (int row = 0; row < FillSamples::kScale; ++row) free_[word].rows[row] ^= seen.rows[row];
+        if (mask != kNone) return masked_.push_back({{begin, end, covered, color}, fill, mask});
+        for (int word = begin; word < end; ++word) show(word, covered, color);
+    });
+}
+
+// What lies in this mask has the numbers behind its own. What still waits there for another mask is not seen:
+// that one covers nothing in this row.
+void LayeredRow::addMask(FillSamples* samples, uint32_t fill, uint32_t endOfMasked, uint32_t mask) {
+    mask_.assign(free_.size(), Word{});
+    samples->take([&](int begin, int end, const Word& covered) {
+        std::fill(mask_.begin() + begin, mask_.begin() + end, covered);
+    });
+    size_t first = masked_.size();
+    while (first > 0 && masked_[first - 1].fill < endOfMasked) --first;
+    stillMasked_.clear();
+    for (size_t i = first; i < masked_.size(); ++i) {
+        const auto& [layer, number, itsMask] = masked_[i];
+        if (itsMask != fill) continue;
+        for (int word = layer.begin; word < layer.end; ++word) {
+            const Word inside = both(layer.samples, mask_[word]);
+            if (!inside.any()) continue;
+            if (mask == kNone) {
+                show(word, inside, layer.color);
             } else {
-                countLayer(word, &seen);
-            }
-            const bool isWhole = seen.all() == kAll;
-            if (isWhole && layers_.size() > first && layers_.back().end == word &&
-                layers_.back().samples.all() == kAll) {
-                ++layers_.back().end;
-            } else {
-                layers_.push_back({word, word + 1, seen, color});
+                stillMasked_.push_back({{word, word + 1, inside, layer.color}, number, mask});
             }
         }
-    });
+    }
+    masked_.resize(first);
+    masked_.insert(masked_.end(), stillMasked_.begin(), stillMasked_.end());
+}
+
+void LayeredRow::show(int word, const Word& covered, ColorQuad color) {
+    Word& free = free_[word];
+    Word seen = both(covered, free);
+    if (!seen.any()) return;
+    if (color.alpha == kOpaque) {
+        for (int row = 0; row < FillSamples::kScale; ++row) free.rows[row] ^= seen.rows[row];
+    } else {
+        countLayer(word, &seen);
+    }
+    if (seen.all() == kAll && !layers_.empty()) {
+        Layer& last = layers_.back();
+        if (last.end == word && last.color == color && last.samples.all() == kAll) {
+            ++last.end;
+            return;
+        }
+    }
+    layers_.push_back({word, word + 1, seen, color});
 }
 
 // Leaves out samples that show as many translucent layers as are kept.
