@@ -91,6 +91,12 @@ void noteFunction(Site& site, Value function) {
     }
 }
 
+Value callSlot(MethodEnv* env, const ScriptObject& object, Site& site, Value* args) {
+    const Value function = load(site.rep, placeIn(&object, site.offset));
+    noteFunction(site, function);
+    return callFunction(env, function, static_cast<int32_t>(site.count), args);
+}
+
 // The receiver moves up to the arguments, over the parts of the name.
 Atom* closeUp(MethodEnv* env, Value* operands, const Site& site) {
     Value* args = operands + namePartCount(site);
@@ -178,7 +184,7 @@ Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     if (isFunctionMethod(site.access)) return callThroughFunction(env, args, site);
     if (site.access == Site::Access::kSlot) {
         if (!passReceiver) args[0] = Value::null();
-        return callFunction(env, load(site.rep, placeIn(&object, site.offset)), argc, args);
+        return callSlot(env, object, site, args);
     }
     if (site.access == Site::Access::kTable) {
         const Hashtable::Pair* pair = findDynamicProperty(object, site);
@@ -414,8 +420,7 @@ Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
         const auto argc = static_cast<int32_t>(site->count);
         if (site->access == Site::Access::kMethod)
             return callChecked(object.vtable->method(site->offset), argc, operands);
-        if (site->access == Site::Access::kSlot)
-            return callFunction(env, load(site->rep, placeIn(&object, site->offset)), argc, operands);
+        if (site->access == Site::Access::kSlot) return callSlot(env, object, *site, operands);
         const Hashtable::Pair* pair = rememberedPair(object, *site);
         if (pair && pair->value.get().isObject()) {
             noteFunction(*site, Value::plain(pair->value));

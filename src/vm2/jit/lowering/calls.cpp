@@ -241,8 +241,9 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* 
         const Ref found = call(Routine::kFindFunction, {box(operand(first))}, ::toWord(site));
         return Called{{found, Rep::kAtom}, first, first + 1};
     }
-    const Binding binding = owner && (*state_)[first].notNull ? owner->findBinding(site->name) : Binding();
+    const Binding binding = repOf(owner) == Rep::kObject ? owner->findBinding(site->name) : Binding();
     if (!binding.isSlot()) return std::nullopt;
+    if (!(*state_)[first].notNull) emitNullCheck(first);
     const Typed function = {loadSlot(read(first), owner, binding.index()),
                             owner->slots()[binding.index()].rep};
     return Called{function, first, first + 1};
