@@ -75,12 +75,12 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
 // the one that leads.
 void noteFunction(Site& site, Value function) {
     constexpr uint8_t kMaxVotes = 100;
-    if (!function.isObject()) return;
+    if (site.votes == kHasGuessed || !function.isObject()) return;
     const ScriptObject& object = *function.object();
     const bool isBound = object.traits() == object.core().traits.methodClosure;
     const MethodEnv* callee =
         isBound ? static_cast<const MethodClosure&>(object).env : object.vtable->constructorEntry;
-    if (!callee || site.votes == kHasGuessed) return;
+    if (!callee) return;
     if (site.method == callee->method) {
         site.votes += site.votes < kMaxVotes;
     } else if (site.votes) {
