@@ -71,8 +71,7 @@ struct Layout {
                              kSiteRep = offsetof(Site, rep), kSiteOffset = offsetof(Site, offset),
                              kSitePairIndex = offsetof(Site, pairIndex);
     static constexpr int32_t kArrayElements = offsetof(ArrayObject, dense_),
-                             kArrayHoldsNumbers =
-                                 kArrayElements + offsetof(ArrayElements, holdsNumbers_),  // a byte
+                             kArrayIsScanned = kArrayElements + offsetof(ValueArray, areScanned_),  // a byte
         kArrayLength = offsetof(ArrayObject, length_);
     static constexpr int32_t kVectorElements = offsetof(IntVectorObject, elements),
                              kVectorLength = kVectorElements + kElementsCount;

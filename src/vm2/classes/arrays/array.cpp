@@ -60,7 +60,7 @@ void ArrayObject::setBeyondDense(uint32_t index, Value value) {
         if (index >= length_ && index != UINT32_MAX) length_ = index + 1;
         return;
     }
-    dense_.pushValue(value);
+    dense_.push(value);
     if (index == length_) {
         ++length_;
     } else if (getTable().count()) {
@@ -73,7 +73,7 @@ void ArrayObject::absorbSparseElements() {
     Hashtable& table = getTable();
     uint32_t taken = 0;
     for (; const Hashtable::Pair* pair = table.find(sparseKey(dense_.size())); ++taken) {
-        dense_.push(pair->value);
+        dense_.push(Value::of(pair->value.get()));
         table.remove(sparseKey(dense_.size() - 1));
     }
     if (taken == table.count()) table.destroy();  // it never held anything else
@@ -96,7 +96,7 @@ void ArrayObject::dropSparseElements(uint32_t from) {
 void ArrayObject::setLength(uint32_t length) {
     if (!isDynamic()) return;
     dropSparseElements(std::max(length, dense_.size()));
-    if (length < dense_.size()) dense_.truncate(length);
+    if (length < dense_.size()) dense_.resize(length);
     length_ = length;
 }
 
@@ -121,16 +121,16 @@ Value ArrayObject::pop() {
 Atom ArrayObject::shiftDense() {
     if (!length_) return Atom::undefined();
     --length_;
-    return dense_.shift();
+    return dense_.shift().toAtom(core());
 }
 
 void ArrayObject::spliceDense(uint32_t at, uint32_t deleteCount, std::span<const Atom> values) {
-    dense_.splice(at, deleteCount, values);
+    dense_.spliceAtoms(at, deleteCount, values);
     length_ = dense_.size();
 }
 
 void ArrayObject::appendDense(const ArrayObject& other, uint32_t start, uint32_t count) {
-    dense_.append(other.dense_, start, count);
+    dense_.append(other.dense().subspan(start, count));
     length_ = dense_.size();
 }
 
@@ -139,8 +139,8 @@ void ArrayObject::appendDense(const ArrayObject& other, uint32_t start, uint32_t
 bool ArrayObject::delUintProperty(uint32_t index) {
     if (index >= dense_.size()) return ScriptObject::delUintProperty(index);
     for (uint32_t later = index + 1; later < dense_.size(); ++later)
-        getTable().add(sparseKey(later), dense_[later]);
-    dense_.truncate(index);
+        getTable().add(sparseKey(later), dense_[later].toAtom(core()));
+    dense_.resize(index);
     return true;
 }
 
@@ -155,7 +155,7 @@ bool ArrayObject::namesDenseElement(Atom name) const {
 }
 
 Atom ArrayObject::getAtomProperty(Atom name) {
-    if (namesDenseElement(name)) return dense_[*indexOfName(name)];
+    if (namesDenseElement(name)) return dense_[*indexOfName(name)].toAtom(core());
     if (name == core().names.length->atom() && isDynamic()) return core().uintToAtom(length_);
     return ScriptObject::getAtomProperty(name);
 }
@@ -194,7 +194,7 @@ Atom ArrayObject::nextName(int32_t index) {
 }
 
 Atom ArrayObject::nextValue(int32_t index) {
-    if (uint32_t(index) - 1 < dense_.size()) return dense_[index - 1];
+    if (uint32_t(index) - 1 < dense_.size()) return dense_[index - 1].toAtom(core());
     return ScriptObject::nextValue(int32_t(index - dense_.size()));
 }
 
@@ -203,7 +203,7 @@ String* ArrayObject::format(OrkCore& core) const {
 }
 
 uint64_t ArrayObject::size() const {
-    return ScriptObject::size() + dense_.sizeInBytes();
+    return ScriptObject::size() + dense_.view().size_bytes();
 }
 
 // --- The class

@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "vm2/classes/arrays/array_elements.h"
+#include "vm2/classes/arrays/elements.h"
 #include "vm2/core/object.h"
 
 namespace ork2 {
@@ -26,27 +26,21 @@ class ArrayObject : public ScriptObject {
 
     bool isDense() const { return dense_.size() == length_; }
     uint32_t denseSize() const { return dense_.size(); }
-    // The dense part. Atoms and numbers are valid until the array changes, so not beyond a call of a script.
-    const ArrayElements& dense() const { return dense_; }
-    std::span<const Atom> denseAtoms() { return dense_.atoms(); }
+    std::span<const Value> dense() const { return dense_.view(); }  // the dense part, until the array changes
 
     // What the virtual operations do, for callers that know the type. A negative index is an ordinary name.
     Atom _getUintProperty(uint32_t index) {
-        return index < dense_.size() ? dense_[index] : ScriptObject::getUintProperty(index);
+        return index < dense_.size() ? dense_[index].toAtom(core()) : ScriptObject::getUintProperty(index);
     }
-    void _setUintProperty(uint32_t index, Atom value) {
-        if (index >= dense_.size()) return setBeyondDense(index, Value::of(value));
-        dense_.set(index, value);
-    }
+    void _setUintProperty(uint32_t index, Atom value) { setValue(index, Value::of(value)); }
 
     // Likewise, without boxes.
     Value getValue(uint32_t index) {
-        return index < dense_.size() ? dense_.valueAt(index)
-                                     : Value::of(ScriptObject::getUintProperty(index));
+        return index < dense_.size() ? dense_[index] : Value::of(ScriptObject::getUintProperty(index));
     }
     void setValue(uint32_t index, Value value) {
         if (index >= dense_.size()) return setBeyondDense(index, value);
-        dense_.setValue(index, value);
+        dense_.set(index, value);
     }
 
     void push(Atom value) { push(Value::of(value)); }
@@ -54,7 +48,7 @@ class ArrayObject : public ScriptObject {
     void append(Value value) {  // likewise, for an instance of Array itself
         if (!isDense()) [[unlikely]]
             return push(value);
-        dense_.pushValue(value);
+        dense_.push(value);
         ++length_;
     }
     void push(std::span<const Atom> values);
@@ -94,7 +88,7 @@ class ArrayObject : public ScriptObject {
     void absorbSparseElements();
     void dropSparseElements(uint32_t from);
 
-    [[no_unique_address]] ArrayElements dense_;
+    ValueArray dense_;
     uint32_t length_ = 0;  // never below the size of the dense part
 };
 

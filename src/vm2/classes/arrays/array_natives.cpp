@@ -1,8 +1,25 @@
+#include <algorithm>
+
 #include "vm2/classes/arrays/array.natives.h"
 #include "vm2/classes/arrays/array_methods.h"
+#include "vm2/classes/scratch.h"
 #include "vm2/exec/native.h"
 
 namespace ork2 {
+
+namespace {
+
+// Calls use(atoms) with the elements of an array of arguments, which is dense and has no other owner.
+template <class Use>
+auto withArguments(const ArrayObject& list, Use use) {
+    OrkCore& core = list.core();
+    Scratch<Atom> atoms(core.gc, list.denseSize());
+    if (atoms.size() < list.denseSize()) core.throwOutOfMemory();
+    std::ranges::transform(list.dense(), atoms.begin(), [&](Value value) { return value.toAtom(core); });
+    return use(array_methods::Arguments(atoms));
+}
+
+}  // namespace
 
 void ArrayNatives::constructor(NativeCall& call, ArrayObject* self, Rest values) {
     if (values.size() == 1 && values[0].isNumber()) {
@@ -101,7 +118,7 @@ Atom ArrayNatives::sortOn(NativeCall& call, ArrayObject* self, Atom names, Atom 
     return array_methods::sortOn(call.toplevel(), self, names, options);
 }
 
-// --- For the prototype's functions. Their arrays of arguments are dense, and no other script has them.
+// --- For the prototype's functions
 
 Atom ArrayNatives::_reverse(NativeCall&, ArrayClass*, Atom o) {
     if (o.isObject()) array_methods::reverse(o.object());
@@ -109,11 +126,13 @@ Atom ArrayNatives::_reverse(NativeCall&, ArrayClass*, Atom o) {
 }
 
 ArrayObject* ArrayNatives::_concat(NativeCall& call, ArrayClass*, Atom o, ArrayObject* others) {
-    return array_methods::concat(call.toplevel(), o, others->denseAtoms());
+    return withArguments(*others,
+                         [&](auto atoms) { return array_methods::concat(call.toplevel(), o, atoms); });
 }
 
 uint32_t ArrayNatives::_push(NativeCall&, ArrayClass*, Atom o, ArrayObject* values) {
-    return o.isObject() ? array_methods::push(o.object(), values->denseAtoms()) : 0;
+    if (!o.isObject()) return 0;
+    return withArguments(*values, [&](auto atoms) { return array_methods::push(o.object(), atoms); });
 }
 
 Atom ArrayNatives::_pop(NativeCall&, ArrayClass*, Atom o) {
@@ -121,7 +140,8 @@ Atom ArrayNatives::_pop(NativeCall&, ArrayClass*, Atom o) {
 }
 
 uint32_t ArrayNatives::_unshift(NativeCall&, ArrayClass*, Atom o, ArrayObject* values) {
-    return o.isObject() ? array_methods::unshift(o.object(), values->denseAtoms()) : 0;
+    if (!o.isObject()) return 0;
+    return withArguments(*values, [&](auto atoms) { return array_methods::unshift(o.object(), atoms); });
 }
 
 Atom ArrayNatives::_shift(NativeCall&, ArrayClass*, Atom o) {
@@ -133,7 +153,9 @@ ArrayObject* ArrayNatives::_slice(NativeCall& call, ArrayClass*, Atom o, double 
 }
 
 ArrayObject* ArrayNatives::_splice(NativeCall& call, ArrayClass*, Atom o, ArrayObject* args) {
-    return o.isObject() ? array_methods::splice(call.toplevel(), o.object(), args->denseAtoms()) : nullptr;
+    if (!o.isObject()) return nullptr;
+    return withArguments(
+        *args, [&](auto atoms) { return array_methods::splice(call.toplevel(), o.object(), atoms); });
 }
 
 int32_t ArrayNatives::_indexOf(NativeCall&, ArrayClass*, Atom o, Atom wanted, int32_t from) {
@@ -177,8 +199,9 @@ ArrayObject* ArrayNatives::_map(NativeCall& call, ArrayClass*, Atom o, ClassClos
 }
 
 Atom ArrayNatives::_sort(NativeCall& call, ArrayClass*, Atom o, ArrayObject* args) {
-    return o.isObject() ? array_methods::sort(call.toplevel(), o.object(), args->denseAtoms())
-                        : Atom::undefined();
+    if (!o.isObject()) return Atom::undefined();
+    return withArguments(*args,
+                         [&](auto atoms) { return array_methods::sort(call.toplevel(), o.object(), atoms); });
 }
 
 Atom ArrayNatives::_sortOn(NativeCall& call, ArrayClass*, Atom o, Atom names, Atom options) {

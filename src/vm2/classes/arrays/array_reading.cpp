@@ -23,8 +23,7 @@ bool whileElements(ScriptObject* object, Visit visit) {
     for (uint32_t index = 0; index < length; ++index) {
         core.checkInterrupt();
         const bool isDense = array && index < array->denseSize();
-        const Value element =
-            isDense ? array->dense().valueAt(index) : late::getByIndex(core, *object, index);
+        const Value element = isDense ? array->dense()[index] : late::getByIndex(core, *object, index);
         if (!visit(element, index)) return false;
     }
     return true;
@@ -62,42 +61,29 @@ bool whileCalls(ScriptObject* object, Callback callback, Visit visit) {
     });
 }
 
-// The index of the first atom that is strictly equal to the integer atom `wanted`, or their count. Runs in
-// which there is neither that word nor a boxed number are passed over sixteen at a time.
-size_t findInteger(Arguments atoms, Atom wanted) {
-    constexpr size_t kRun = 16;
-    for (size_t start = 0; start < atoms.size(); start += kRun) {
-        const size_t end = std::min(start + kRun, atoms.size());
-        if (end - start == kRun) {
-            uint32_t candidates = 0;
-            for (size_t i = 0; i < kRun; ++i) {
-                const uint32_t word = atoms[start + i].word();
-                candidates |= (word == wanted.word()) | ((word & Atom::kTagMask) == Atom::kDouble);
-            }
-            if (!candidates) continue;
-        }
-        for (size_t i = start; i < end; ++i) {
-            if (atoms[i] == wanted || (atoms[i].isDouble() && atoms[i].doubleValue() == wanted.intValue()))
-                return i;
-        }
+// The index of the first Value with one of the two forms, or their count.
+size_t findEither(std::span<const Value> values, Value one, Value other) {
+    return std::ranges::find_if(values, [&](Value value) { return value == one || value == other; }) -
+           values.begin();
+}
+
+// Likewise of what is strictly equal.
+size_t find(OrkCore& core, std::span<const Value> values, Atom wanted) {
+    const Value value = Value::of(wanted);
+    if (value.isNumber() && value.asNumber() != 0) {
+        const double number = value.asNumber();
+        const int64_t whole = std::abs(number) < Value::kIntegerLimit ? int64_t(number) : 0;
+        const Value asDouble = Value::number(number);
+        if (isNaN(number)) return values.size();
+        return findEither(values, asDouble, double(whole) == number ? Value::integer(whole) : asDouble);
     }
-    return atoms.size();
-}
-
-size_t find(OrkCore& core, Arguments atoms, Atom wanted) {
-    if (wanted.isInt()) return findInteger(atoms, wanted);
-    if (wanted.isObject() && !core.isXML(wanted)) return std::ranges::find(atoms, wanted) - atoms.begin();
-    return std::ranges::find_if(atoms, [&](Atom atom) { return core.stricteq(atom, wanted); }) -
-           atoms.begin();
-}
-
-// Likewise, among the elements from `start` to `end` of the dense part.
-size_t findInDense(ArrayObject& array, uint32_t start, uint32_t end, Atom wanted) {
-    if (!array.dense().holdsNumbers())
-        return find(array.core(), array.denseAtoms().subspan(start, end - start), wanted);
-    const std::span<const double> numbers = array.dense().numbers().subspan(start, end - start);
-    return wanted.isNumber() ? std::ranges::find(numbers, wanted.numberValue()) - numbers.begin()
-                             : numbers.size();
+    if (value.isObject() && !core.isXML(wanted)) return findEither(values, value, value);
+    return std::ranges::find_if(values,
+                                [&](Value each) {
+                                    return each.isNumber() ? value.isNumber() && each.asNumber() == 0
+                                                           : core.stricteq(each.atom(), wanted);
+                                }) -
+           values.begin();
 }
 
 uint32_t fromEndIfNegative(int32_t index, uint32_t length) {
@@ -112,7 +98,7 @@ int32_t indexOf(ScriptObject* object, Atom wanted, int32_t from) {
     uint32_t index = fromEndIfNegative(from, length);
     if (ArrayObject* array = ArrayObject::from(core, object->atom())) {
         const uint32_t end = std::min(length, array->denseSize());
-        if (index < end) index += uint32_t(findInDense(*array, index, end, wanted));
+        if (index < end) index += uint32_t(find(core, array->dense().subspan(index, end - index), wanted));
     }
     for (; index < length; ++index) {
         core.checkInterrupt();

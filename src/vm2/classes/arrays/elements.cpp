@@ -19,6 +19,17 @@ void zero(T* first, size_t count) {
     if (count) std::memset(first, 0, count * sizeof(T));
 }
 
+bool isCounted(Value value) {
+    return ValueField::isCounted(value);
+}
+
+template <class Visit>
+void forEachCounted(std::span<const Value> values, Visit visit) {
+    for (size_t i = 0; i < values.size(); ++i) {
+        if (isCounted(values[i])) visit(i);
+    }
+}
+
 // Calls visit(index) for the atoms that keep a count. Runs of numbers are passed over sixteen at a time.
 template <class Visit>
 void forEachCounted(std::span<const Atom> atoms, Visit visit) {
@@ -46,12 +57,30 @@ uint64_t spareFor(uint64_t count) {
 }  // namespace
 
 template <class T>
-void Elements<T>::splice(uint32_t at, uint32_t deleteCount, std::span<const T> values) {
-    if (values.size() > deleteCount) openGap(at + deleteCount, values.size() - deleteCount);
+template <class Fill>
+void Elements<T>::replace(uint32_t at, uint32_t deleteCount, size_t count, Fill fill) {
+    if (count > deleteCount) openGap(at + deleteCount, count - deleteCount);
     erase(at, deleteCount);
-    fill(at, values);
-    if (values.size() < deleteCount)
-        closeGap(at + uint32_t(values.size()), deleteCount - uint32_t(values.size()));
+    fill();
+    if (count < deleteCount) closeGap(at + uint32_t(count), deleteCount - uint32_t(count));
+}
+
+template <class T>
+void Elements<T>::splice(uint32_t at, uint32_t deleteCount, std::span<const T> values) {
+    if constexpr (std::is_same_v<T, Value>) {
+        if (!areScanned_ && std::ranges::any_of(values, isCounted)) startScanning();
+    }
+    replace(at, deleteCount, values.size(), [&] { fill(at, values); });
+}
+
+template <class T>
+void Elements<T>::spliceAtoms(uint32_t at, uint32_t deleteCount,
+                              std::span<const Atom> values) requires std::is_same_v<T, Value> {
+    if (!areScanned_ && std::ranges::any_of(values, [](Atom value) { return isCounted(Value::of(value)); }))
+        startScanning();
+    replace(at, deleteCount, values.size(), [&] {
+        for (const Atom value : values) set(at++, Value::of(value));
+    });
 }
 
 template <class T>
@@ -72,10 +101,7 @@ bool Elements<T>::tryResize(uint64_t count) {
 template <class T>
 void Elements<T>::reserve(uint64_t count) {
     if (count <= room_) return;
-    if (first_) return moveToNewBlock(0, count);
-    T* block = newBlock(GC::of(this), count);
-    GC::writeBarrier(&first_, block);
-    room_ = GC::blockSize(block) / sizeof(T);
+    moveToNewBlock(0, count);
 }
 
 template <class T>
@@ -85,7 +111,9 @@ void Elements<T>::reverse() {
 
 template <class T>
 void Elements<T>::clear() {
-    if constexpr (std::is_same_v<T, Atom>) forEachCounted(view(), [this](size_t i) { set(uint32_t(i), {}); });
+    if constexpr (kCounts) {
+        if (!namesNothing()) forEachCounted(view(), [this](size_t i) { set(uint32_t(i), {}); });
+    }
     if (first_) GC::free(first_ - lead_);
     first_ = nullptr;
     count_ = room_ = lead_ = 0;
@@ -110,7 +138,7 @@ void Elements<T>::moveToNewBlock(uint64_t lead, uint64_t room) {
 // Atoms take their counts along.
 template <class T>
 bool Elements<T>::tryMove(uint64_t lead, uint64_t room) {
-    T* block = tryNewBlock(GC::of(this), lead + room);
+    T* block = tryNewBlock(lead + room);
     if (!block) return false;
     move(block + lead, first_, count_);
     useBlock(block, lead);
@@ -118,16 +146,21 @@ bool Elements<T>::tryMove(uint64_t lead, uint64_t room) {
 }
 
 template <class T>
-T* Elements<T>::tryNewBlock(GC* gc, uint64_t room) {
-    constexpr uint32_t kFlags = std::is_same_v<T, Atom> ? GC::kRecord : GC::kZeroed;
-    return room <= kMaxCount ? static_cast<T*>(gc->alloc(uint32_t(room * sizeof(T)), kFlags)) : nullptr;
+T* Elements<T>::tryNewBlock(uint64_t room) const {
+    if (room > kMaxCount) return nullptr;
+    const uint32_t flags = kCounts && !namesNothing() ? GC::kRecord : GC::kZeroed;
+    return static_cast<T*>(GC::of(this)->alloc(uint32_t(room * sizeof(T)), flags));
 }
 
 template <class T>
-T* Elements<T>::newBlock(GC* gc, uint64_t room) {
-    T* block = tryNewBlock(gc, room);
-    if (!block) throwOutOfMemory(gc);
-    return block;
+void Elements<T>::startScanning() {
+    areScanned_ = true;
+    if (!first_) return;
+    T* block = tryNewBlock(uint64_t{lead_} + room_);
+    areScanned_ = block;
+    if (!block) throwOutOfMemory(GC::of(this));
+    move(block + lead_, first_, count_);
+    useBlock(block, lead_);
 }
 
 template <class T>
@@ -173,8 +206,9 @@ void Elements<T>::openGap(uint32_t at, uint64_t count) {
 
 template <class T>
 void Elements<T>::erase(uint32_t at, uint32_t count) {
-    if constexpr (std::is_same_v<T, Atom>) {
-        forEachCounted(view().subspan(at, count), [&](size_t i) { set(at + uint32_t(i), {}); });
+    if constexpr (kCounts) {
+        if (!namesNothing())
+            forEachCounted(view().subspan(at, count), [&](size_t i) { set(at + uint32_t(i), {}); });
     }
     zero(first_ + at, count);
 }
@@ -183,9 +217,9 @@ void Elements<T>::erase(uint32_t at, uint32_t count) {
 template <class T>
 void Elements<T>::fill(uint32_t at, std::span<const T> values) {
     if (values.empty()) return;
-    if constexpr (std::is_same_v<T, Atom>) {
+    if constexpr (kCounts) {
         if (GC::marking() && GC::isMarked(first_ - lead_)) {
-            for (const Atom value : values) set(at++, value);
+            for (const T value : values) set(at++, value);
             return;
         }
         forEachCounted(values, [&](size_t i) { payload<GCRefCounted>(values[i].word())->incrementRef(); });
@@ -193,18 +227,7 @@ void Elements<T>::fill(uint32_t at, std::span<const T> values) {
     move(first_ + at, values.data(), values.size());
 }
 
-template <class T>
-template <class Old>
-void Elements<T>::replace(const Elements<Old>& old, T* block) {
-    Old* const oldBlock = old.first_ - old.lead_;
-    GC::writeBarrier(&first_, block);
-    lead_ = 0;
-    room_ = GC::blockSize(block) / sizeof(T);
-    GC::free(oldBlock);
-}
-
-template void Elements<Atom>::replace(const Elements<double>&, Atom*);
-template void Elements<double>::replace(const Elements<Atom>&, double*);
+template class Elements<Value>;
 template class Elements<Atom>;
 template class Elements<int32_t>;
 template class Elements<uint32_t>;

@@ -4,16 +4,19 @@
 #include <span>
 #include <type_traits>
 
-#include "vm2/core/atom.h"
+#include "vm2/core/value_field.h"
 
 namespace ork2 {
 
-// The elements of an Array, a Vector or a list: atoms, or numbers or bytes without boxes. It lies inside a
-// collected object and is valid when zeroed.
+// The elements of an Array, a Vector or a list: Values, atoms, or numbers or bytes without boxes. It lies
+// inside a collected object and is valid when zeroed.
 //
 // They stand in a collected block with room at both ends, so a queue costs the same at either. The block is
 // zero outside them. Growing frees the old block: a span is valid until the next change, and so not beyond a
 // call of a script. Where there is no memory Error 1000 is thrown and nothing has changed.
+//
+// The collector looks through a block of Values only from the first one on that names something: many a
+// number would read as an address.
 template <class T>
 class Elements {
   public:
@@ -32,9 +35,13 @@ class Elements {
 
     // No index is checked.
     T operator[](uint32_t index) const { return first_[index]; }
-    void set(uint32_t index, T value) { reinterpret_cast<Field&>(first_[index]) = value; }
+    void set(uint32_t index, T value) {
+        admit(value);
+        reinterpret_cast<Field&>(first_[index]) = value;
+    }
 
     void push(T value) {
+        admit(value);
         if (count_ == room_) [[unlikely]]
             growFor(1);
         set(count_++, value);
@@ -56,6 +63,8 @@ class Elements {
     // `values` are not these elements themselves.
     void append(std::span<const T> values) { splice(count_, 0, values); }
     void splice(uint32_t at, uint32_t deleteCount, std::span<const T> values);
+    void spliceAtoms(uint32_t at, uint32_t deleteCount,
+                     std::span<const Atom> values) requires std::is_same_v<T, Value>;
     void removeAt(uint32_t index) { splice(index, 1, {}); }
     void insertAt(uint32_t index, T value) { splice(index, 0, {&value, 1}); }
 
@@ -65,18 +74,21 @@ class Elements {
     void reverse();
     void clear();  // also frees the block
 
-    static T* newBlock(GC* gc, uint64_t room);  // zeroed, or Error 1000
-    // Takes the place of elements in another form, in the same memory: `block` begins with as many. The old
-    // ones keep no counts.
-    template <class Old>
-    void replace(const Elements<Old>& old, T* block);
-
   private:
     friend struct Layout;
-    template <class>
-    friend class Elements;
 
-    using Field = std::conditional_t<std::is_same_v<T, Atom>, AtomField, T>;
+    static constexpr bool kCounts = std::is_same_v<T, Atom> || std::is_same_v<T, Value>;
+    using Field = std::conditional_t<std::is_same_v<T, Atom>, AtomField,
+                                     std::conditional_t<std::is_same_v<T, Value>, ValueField, T>>;
+
+    [[gnu::always_inline]] void admit(T value) {
+        if constexpr (std::is_same_v<T, Value>) {
+            if (!areScanned_ && ValueField::isCounted(value)) [[unlikely]]
+                startScanning();
+        }
+    }
+    bool namesNothing() const { return std::is_same_v<T, Value> && !areScanned_; }
+    void startScanning();
 
     // Keeps `first_` inside the block, which nothing else points to.
     void rewind() {
@@ -87,20 +99,24 @@ class Elements {
     void growFor(uint64_t more);
     uint64_t roomFor(uint64_t more) const;
     bool tryMove(uint64_t lead, uint64_t room);
-    static T* tryNewBlock(GC* gc, uint64_t room);
+    T* tryNewBlock(uint64_t room) const;
     void useBlock(T* block, uint64_t lead);
     void moveToNewBlock(uint64_t lead, uint64_t room);
     void closeGap(uint32_t at, uint32_t count);
     void openGap(uint32_t at, uint64_t count);
     void erase(uint32_t at, uint32_t count);
+    template <class Fill>
+    void replace(uint32_t at, uint32_t deleteCount, size_t count, Fill fill);
     void fill(uint32_t at, std::span<const T> values);
 
     T* first_ = nullptr;
     uint32_t count_ = 0;
-    uint32_t room_ = 0;  // from `first_` to the block's end
-    uint32_t lead_ = 0;  // from the block's start to `first_`
+    uint32_t room_ = 0;        // from `first_` to the block's end
+    uint32_t lead_ = 0;        // from the block's start to `first_`
+    bool areScanned_ = false;  // of Values
 };
 
 using AtomArray = Elements<Atom>;
+using ValueArray = Elements<Value>;
 
 }  // namespace ork2

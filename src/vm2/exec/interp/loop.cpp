@@ -267,7 +267,7 @@ Value execute(InterpretedFrame& frame, const Instruction* ip) {
     doSetProperty: RISKING(late::setProperty(env, B, C, ip->site)); NEXT();
     doGetElement:
         if (const ArrayObject* array = arrayHolding(core, B, C)) {
-            const Value element = array->dense().valueAt(C.word());
+            const Value element = array->dense()[C.word()];
             ip->site->rep = element.isDouble() ? Rep::kNumber : Rep::kAtom;
             GIVE(element);
         }

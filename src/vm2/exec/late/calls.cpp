@@ -148,7 +148,7 @@ Value callThroughFunction(MethodEnv* env, Value* args, const Site& site) {
     if (!list || !list->isDense() || list->length() > kMostInPlace) return callChecked(native, argc, args);
     const NativeCall call(native, argc);
     Value row[kMostInPlace + 1] = {args[1]};
-    for (uint32_t i = 0; i < list->length(); ++i) row[i + 1] = list->dense().valueAt(i);
+    std::ranges::copy(list->dense(), row + 1);
     return callBack(function, static_cast<int32_t>(list->length()), row);
 }
 
@@ -232,9 +232,9 @@ ScriptObject* functionInList(MethodEnv* env, const Value* operands, Site& site) 
     }
     const int64_t index = operands[1].asInteger();
     if (site.type == env->core->traits.array) {
-        const ArrayElements& elements = static_cast<ArrayObject&>(list).dense();
+        const std::span<const Value> elements = static_cast<ArrayObject&>(list).dense();
         const bool isInside = static_cast<uint64_t>(index) < elements.size();
-        const Value element = isInside ? elements.valueAt(static_cast<uint32_t>(index)) : Value::null();
+        const Value element = isInside ? elements[static_cast<size_t>(index)] : Value::null();
         if (element.isObject()) return element.object();
     }
     if (index < 0 || index > INT32_MAX || !list.hasUintProperty(static_cast<uint32_t>(index))) return nullptr;

@@ -128,14 +128,14 @@ Value hasNext(MethodEnv* env, Value* operands, const Value*, Site*) {
 }
 
 // Of an Array itself, where `index` counts from 0; null elsewhere and behind the dense part.
-static const ArrayElements* elementsWith(MethodEnv* env, Value object, int32_t index) {
+static const Value* elementAt(MethodEnv* env, Value object, int32_t index) {
     if (!object.isObject() || object.object()->traits() != env->core->traits.array) return nullptr;
-    const ArrayElements& elements = static_cast<const ArrayObject*>(object.object())->dense();
-    return static_cast<uint32_t>(index) < elements.size() ? &elements : nullptr;
+    const std::span<const Value> elements = static_cast<const ArrayObject*>(object.object())->dense();
+    return static_cast<uint32_t>(index) < elements.size() ? &elements[index] : nullptr;
 }
 
 bool hasNext2(MethodEnv* env, Value* object, Value* index) {
-    if (elementsWith(env, *object, index->asInt())) {
+    if (elementAt(env, *object, index->asInt())) {
         *index = Value::integer(index->asInt() + 1);
         return true;
     }
@@ -153,8 +153,7 @@ Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
 
 Value nextValue(MethodEnv* env, Value* operands, const Value*, Site*) {
     const int32_t index = operands[1].asInt();
-    if (const ArrayElements* elements = elementsWith(env, operands[0], index - 1))
-        return elements->valueAt(static_cast<uint32_t>(index - 1));
+    if (const Value* element = elementAt(env, operands[0], index - 1)) return *element;
     if (operands[0].isObject() && operands[0].object()->traits() == env->core->traits.doubleVector) {
         const auto& numbers = static_cast<const DoubleVectorObject&>(*operands[0].object());
         if (index > 0 && static_cast<uint32_t>(index) <= numbers.length())

@@ -79,7 +79,7 @@ enum class FrameArea : uint8_t {
 
 enum class Incoming : uint8_t { kEnv, kArgumentCount, kArguments };
 
-// How an object keeps its elements. An Array holds atoms or doubles; kUnknown is any Value, and the fourth
+// How an object keeps its elements. An Array holds Values; kUnknown is any Value, and the fourth
 // input the Array that it is; kRest are Values at an address, as many as the third input says. Where a Value
 // is likely to be a Vector of numbers, the fourth input is that, or 0.
 enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kArray, kUnknown, kRest };

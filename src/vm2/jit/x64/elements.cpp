@@ -108,7 +108,7 @@ void Generator::setGuessedElement(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// --- Of Arrays, which hold atoms or doubles: what is likelier stands in the main section
+// --- Of Arrays, which hold Values
 
 // Null when the object is a Value and no Array.
 Reg Generator::arrayOf(const MirInstruction& record) {
@@ -116,8 +116,7 @@ Reg Generator::arrayOf(const MirInstruction& record) {
     return general(record.in[isUnknown ? 3 : 0]);
 }
 
-// The address of its elements goes into rax. `other` is for an array that holds what is less likely.
-Reg Generator::indexInArray(const MirInstruction& record, Reg array, Label outside, Label other) {
+Operand Generator::elementOfArray(const MirInstruction& record, Reg array, Label outside) {
     if (static_cast<Storage>(record.variant) == Storage::kUnknown) {
         as_.test(Width::k32, array, array);
         as_.jump(Cond::kEqual, outside);
@@ -125,9 +124,7 @@ Reg Generator::indexInArray(const MirInstruction& record, Reg array, Label outsi
     const Reg index = indexOf(registers_.inRegister(record.in[1]), mir_[record.in[1]].kind, outside);
     checkIndex(index, array, Layout::kArrayElements, outside);
     as_.mov(Width::k64, kRax, at(array, Layout::kArrayElements + Layout::kElementsData));
-    as_.testImm(at(array, Layout::kArrayHoldsNumbers), true);
-    as_.jump(record.likelyDouble ? Cond::kEqual : Cond::kNotEqual, other);
-    return index;
+    return at(kRax, index, 3);
 }
 
 void Generator::getArrayElement(const MirInstruction& record) {
@@ -135,25 +132,8 @@ void Generator::getArrayElement(const MirInstruction& record) {
     registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
-    const Label other = as_.newLabel();
-    const Reg index = indexInArray(record, array, slow.start, other);
-    if (record.likelyDouble) {
-        as_.mov(Width::k64, result, at(kRax, index, 3));
-    } else {
-        as_.mov(Width::k32, result, at(kRax, index, 2));
-        atomToValueInPlace(result);
-    }
+    as_.mov(Width::k64, result, elementOfArray(record, array, slow.start));
     as_.bind(slow.done);
-
-    const ColdSection cold(as_);
-    as_.bind(other);
-    if (record.likelyDouble) {
-        as_.mov(Width::k32, result, at(kRax, index, 2));
-        plainToValue(result, slow.start);
-    } else {
-        as_.mov(Width::k64, result, at(kRax, index, 3));
-    }
-    as_.jump(slow.done);
 }
 
 void Generator::getRestElement(const MirInstruction& record) {
@@ -168,32 +148,63 @@ void Generator::getRestElement(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// Among atoms only one that points nowhere is stored here, over one that is not counted.
+// In line: what needs no count over what needs none.
 void Generator::setArrayElement(const MirInstruction& record) {
     const Reg array = arrayOf(record);
     registers_.inRegister(record.in[1]);
     const Reg value = general(record.in[2]);
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
-    const Label other = as_.newLabel();
-    const Reg index = indexInArray(record, array, slow.start, other);
-    const auto storeDouble = [&] {
-        as_.mov(Width::k64, kRdx, kRax);
-        unboxNumber(kXmm15, value, slow.start, record.likelyDouble);
-        as_.sse(kMovsdStore, kXmm15, at(kRdx, index, 3));
-    };
-    const auto storeAtom = [&] {
-        as_.testImm(at(kRax, index, 2), kUncountedTagBit);
-        as_.jump(Cond::kEqual, slow.start);
-        uncountedAtom(kRdx, value, slow.start);
-        as_.store(Width::k32, at(kRax, index, 2), kRdx);
-    };
-    record.likelyDouble ? storeDouble() : storeAtom();
+    const Label isScanned = as_.newLabel(), store = as_.newLabel();
+    if (!isNumber(record.in[2])) jumpIfCounted(value, slow.start);
+    const Operand place = elementOfArray(record, array, slow.start);
+    as_.testImm(at(array, Layout::kArrayIsScanned), true);
+    as_.jump(Cond::kNotEqual, isScanned);
+    as_.bind(store);
+    as_.store(Width::k64, place, value);
     as_.bind(slow.done);
 
     const ColdSection cold(as_);
-    as_.bind(other);
-    record.likelyDouble ? storeAtom() : storeDouble();
-    as_.jump(slow.done);
+    as_.bind(isScanned);
+    jumpUnlessCounted(place, store);
+    as_.jump(slow.start);
+}
+
+// Of a Value, by what has made it.
+bool Generator::isNumber(Ref value) const {
+    const MirInstruction& record = mir_[value];
+    if (record.op == MirOp::kImm) return Value::fromBits(static_cast<uint64_t>(record.number)).isNumber();
+    if (record.op == MirOp::kBox) {
+        const auto rep = static_cast<Rep>(record.variant);
+        return rep == Rep::kInt || rep == Rep::kUint || rep == Rep::kNumber;
+    }
+    return record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul || record.op == MirOp::kAnyRem ||
+           (record.op == MirOp::kAnyAdd && record.variant);
+}
+
+// In the main section only. Uses rdx. Most values are numbers.
+void Generator::jumpIfCounted(Reg value, Label target) {
+    const Label isPlain = as_.newLabel(), done = as_.newLabel();
+    as_.mov(Width::k64, kRdx, value);
+    as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kAtomBase));
+    compareWith(kRdx, UINT32_MAX);
+    as_.jump(Cond::kBelowEqual, isPlain);
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(isPlain);
+    as_.testImm(kRdx, kUncountedTagBit);
+    as_.jump(Cond::kEqual, target);
+    as_.jump(done);
+}
+
+// Uses rdx.
+void Generator::jumpUnlessCounted(Operand value, Label target) {
+    as_.mov(Width::k64, kRdx, value);
+    as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kAtomBase));
+    compareWith(kRdx, UINT32_MAX);
+    as_.jump(Cond::kAbove, target);
+    as_.testImm(kRdx, kUncountedTagBit);
+    as_.jump(Cond::kNotEqual, target);
 }
 
 // --- Of strings

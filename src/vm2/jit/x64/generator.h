@@ -124,7 +124,10 @@ class Generator {
     Operand elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside);
     void getElement(const MirInstruction& record);
     Reg arrayOf(const MirInstruction& record);
-    Reg indexInArray(const MirInstruction& record, Reg array, Label outside, Label other);
+    Operand elementOfArray(const MirInstruction& record, Reg array, Label outside);
+    bool isNumber(Ref value) const;
+    void jumpIfCounted(Reg value, Label target);
+    void jumpUnlessCounted(Operand value, Label target);
     void getArrayElement(const MirInstruction& record);
     void getRestElement(const MirInstruction& record);
     void setElement(const MirInstruction& record);
@@ -142,7 +145,6 @@ class Generator {
     SlowPath startInPlace(const MirInstruction& record);
     void openArray(Reg array, Label other);
     void storeLength(Reg array, Reg length);
-    void uncountedAtom(Reg to, Reg value, Label other);
     void arrayPush(const MirInstruction& record);
     void arrayPop(const MirInstruction& record);
     void textIn(Reg value, Reg to, Label noText);

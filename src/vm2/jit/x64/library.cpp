@@ -31,74 +31,41 @@ void Generator::storeLength(Reg array, Reg length) {
     as_.store(Width::k32, at(array, Layout::kArrayElements + Layout::kElementsCount), length);
 }
 
-// The atom of a Value that points nowhere.
-void Generator::uncountedAtom(Reg to, Reg value, Label other) {
-    const Label done = as_.newLabel();
-    as_.mov(Width::k64, to, value);
-    as_.alu(Alu::kSub, Width::k64, to, as_.constant(Value::kZero - Value::kSmallLimit));
-    as_.aluImm(Alu::kCmp, Width::k64, to, 2 * Value::kSmallLimit);
-    as_.lea(Width::k32, to, at(kNoReg, value, Atom::kTagBits, Atom::kInt));
-    as_.jump(Cond::kBelow, done);
-    as_.mov(Width::k64, to, value);  // undefined and booleans
-    as_.alu(Alu::kSub, Width::k64, to, as_.constant(Value::kAtomBase));
-    compareWith(to, UINT32_MAX);
-    as_.jump(Cond::kAbove, other);
-    as_.testImm(to, kUncountedTagBit);
-    as_.jump(Cond::kEqual, other);
-    as_.bind(done);
-}
-
 // Where there is room for it.
 void Generator::arrayPush(const MirInstruction& record) {
     const Reg value = general(record.in[1]), array = general(record.in[3]), result = generalResult();
     const SlowPath slow = startInPlace(record);
-    const Label holdsNumbers = as_.newLabel(), stored = as_.newLabel();
+    if (!isNumber(record.in[1])) jumpIfCounted(value, slow.start);
     openArray(array, slow.start);
     as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayElements + Layout::kElementsRoom));
     as_.jump(Cond::kAboveEqual, slow.start);
-    as_.testImm(at(array, Layout::kArrayHoldsNumbers), true);
-    as_.jump(Cond::kNotEqual, holdsNumbers);
-    uncountedAtom(kRdx, value, slow.start);
-    as_.store(Width::k32, at(kRcx, kRax, 2), kRdx);
-    as_.bind(stored);
-    as_.mov(Width::k32, result, at(array, Layout::kArrayLength));
-    as_.aluImm(Alu::kAdd, Width::k32, result, 1);
+    as_.store(Width::k64, at(kRcx, kRax, 3), value);
+    as_.lea(Width::k32, result, at(kRax, 1));
     storeLength(array, result);
     if (record.kind == Kind::kValue) boxInPlace(result, Rep::kUint);
     as_.bind(slow.done);
-
-    const ColdSection cold(as_);
-    as_.bind(holdsNumbers);
-    as_.lea(Width::k64, kRcx, at(kRcx, kRax, 3));
-    unboxNumber(kXmm15, value, slow.start, false);
-    as_.sse(kMovsdStore, kXmm15, at(kRcx));
-    as_.jump(stored);
 }
 
 // What is counted, and the last one, are left to the Array.
 void Generator::arrayPop(const MirInstruction& record) {
     const Reg array = general(record.in[3]), result = generalResult();
     const SlowPath slow = startInPlace(record);
-    const Label holdsNumbers = as_.newLabel();
+    const Label isScanned = as_.newLabel(), take = as_.newLabel();
     openArray(array, slow.start);
     as_.aluImm(Alu::kSub, Width::k32, kRax, 1);
     as_.jump(Cond::kBelowEqual, slow.start);
-    as_.testImm(at(array, Layout::kArrayHoldsNumbers), true);
-    as_.jump(Cond::kNotEqual, holdsNumbers);
-    as_.mov(Width::k32, result, at(kRcx, kRax, 2));
-    as_.testImm(result, kUncountedTagBit);
-    as_.jump(Cond::kEqual, slow.start);
-    as_.storeImm(Width::k32, at(kRcx, kRax, 2), 0);
+    as_.mov(Width::k64, result, at(kRcx, kRax, 3));
+    as_.testImm(at(array, Layout::kArrayIsScanned), true);
+    as_.jump(Cond::kNotEqual, isScanned);
+    as_.bind(take);
+    as_.storeImm(Width::k64, at(kRcx, kRax, 3), 0);
     storeLength(array, kRax);
-    atomToValueInPlace(result);
     as_.bind(slow.done);
 
     const ColdSection cold(as_);
-    as_.bind(holdsNumbers);
-    as_.mov(Width::k64, result, at(kRcx, kRax, 3));
-    as_.storeImm(Width::k64, at(kRcx, kRax, 3), 0);
-    storeLength(array, kRax);
-    as_.jump(slow.done);
+    as_.bind(isScanned);
+    jumpUnlessCounted(result, take);
+    as_.jump(slow.start);
 }
 
 // The string that a Value is.
