@@ -118,10 +118,10 @@ void* GC::calloc(uint32_t count, uint32_t size, uint32_t flags) {
 void* GC::takeBlock(uint32_t list) {
     if (stress_) stress_->beforeAllocation(this);
     uint32_t& head = stress_ ? stress_->freeLists[list] : freeLists_[list];
-    // The second machine's scripts make much that dies soon. Its memory is still in the processor's caches.
+    // Scripts make much that dies soon. Its memory is still in the processor's caches.
     const bool isReapDue =
         zeroCounts.count_ >= zeroCounts.openSize_ && zeroCounts.count_ < ZeroCountTable::kCapacity;
-    if (!head && core && zeroCounts.openSize_ && isReapDue) reapZeroCountTable();
+    if (!head && zeroCounts.openSize_ && isReapDue) reapZeroCountTable();
     if (!head) {
         GCPage* page = pageWithRoom(list);
         uint32_t free = 0;

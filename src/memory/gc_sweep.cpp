@@ -38,7 +38,7 @@ void GC::setSweeping(bool on) {
     inSweep_ = on;
     slowFree_ = on || stress_;
     const uint32_t nextReap = std::min(2 * zeroCounts.count_ + kBornBetweenReaps, ZeroCountTable::kCapacity);
-    zeroCounts.openSize_ = on || (stress_ && stress_->reap) ? 0 : core ? nextReap : ZeroCountTable::kCapacity;
+    zeroCounts.openSize_ = on || (stress_ && stress_->reap) ? 0 : nextReap;
 }
 
 void GC::clearDeadWeakRefs() {

@@ -121,7 +121,7 @@ TEST(Collector, WhatNothingNamesDies) {
             gcNew<Counted>(&gc, 0, &deaths);
         }
     });
-    if (deaths == 0) gc.reapZeroCountTable();
+    gc.reapZeroCountTable();  // also by itself, when blocks run out
     EXPECT_GE(deaths, 95);
     gc.collect();
     EXPECT_GE(deaths, 295);

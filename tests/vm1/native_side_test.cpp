@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <utility>
 
 #include "foundation/player_globals.h"
 #include "odc/odc.h"
@@ -50,6 +51,53 @@ TEST(NativeSide, TheTextsOfNumbersGoWithTheNextCollection) {
     for (int32_t i = 0; i < 100000; ++i) player.ork1->indexName(i);
     player.gc->collect();
     EXPECT_LT(player.gc->pagesInUse(), before + 1000);  // they take more than 2000
+}
+
+// Counts collections.
+class Sweeps final : GCObserver {
+  public:
+    explicit Sweeps(GC* gc) : GCObserver(gc) {}
+    int count = 0;
+
+  private:
+    void postsweep() override { ++count; }
+};
+
+void play(Player& player, const std::string& source) {
+    const odc::Bytes movie = odc::buildMovie(source).bytes;
+    player.rootMovie->pushData(movie.data(), uint32_t(movie.size()));
+    player.rootMovie->loadComplete(true);
+}
+
+TEST(NativeSide, ObjectsThatScriptsDropAtOnceNeedNoCollection) {
+    if (getenv("ZINDO_GC")) GTEST_SKIP() << "it collects all the time";
+    PlayerGlobals globals;
+    Player player(&globals);
+    const Sweeps sweeps(player.gc);
+    play(player, "#movie 8\nfor (var i = 0; i < 200000; i++) var o = {next: {i: i}};\n");
+    EXPECT_EQ(sweeps.count, 0);
+}
+
+// Each call counts as much work as the native's own loop, which must not make it miss every pause.
+TEST(NativeSide, ACollectionGoesOnWhileANativeCallsSmallFunctions) {
+    if (getenv("ZINDO_GC")) GTEST_SKIP() << "it marks all the time";
+    const std::string script =
+        "#movie 8\nvar heap = []; for (var i = 0; i < 30000; i++) heap[i] = {};\n"
+        "var list = []; for (var i = 0; i < 2000; i++) list[i] = i * 7 % 2003;\n"
+        "function order(a, b) { return a - b; }\n";
+    for (const char* oneActionMore : {"", "getTimer();\n"}) {
+        PlayerGlobals globals;
+        Player player(&globals);
+        play(player, script + oneActionMore);
+        Ork1Atom list, order;
+        ASSERT_TRUE(player.ork1->getMemberByName(player.rootMovie->scriptObject, "list", &list));
+        ASSERT_TRUE(player.ork1->getMemberByName(player.rootMovie->scriptObject, "order", &order));
+        const uint32_t usual = std::exchange(player.gc->startThreshold, 0);
+        while (!GC::marking()) player.gc->alloc(1000, 0);
+        player.gc->startThreshold = usual;
+        player.ork1->callMethod(list.object(), "sort", &order, 1);
+        EXPECT_FALSE(GC::marking()) << oneActionMore;
+    }
 }
 
 // What a movie traces; `prepare` may change the player before it runs.

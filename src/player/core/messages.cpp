@@ -52,7 +52,12 @@ const char* messageText(Message message) {
     }
 }
 
+bool areMessagesRead(const Player& player) {
+    return player.globals->config.errorReportingEnable || player.debuggerSession;
+}
+
 void Player::logMessage(MessageKind kind, Message message, const char* a, const char* b, const char* c) {
+    if (!areMessagesRead(*this)) return;
     CharBuffer line;
     line.format("[%d %d] %s", int{kind}, int(message), fill(messageText(message), {a, b, c}).text());
     tellDebugger(*this, kind, message, line.text(), a);

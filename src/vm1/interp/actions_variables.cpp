@@ -18,6 +18,7 @@
 namespace {
 
 void warn(ActionFrame& frame, Message message, Ork1Atom a = {}, Ork1Atom b = {}) {
+    if (!areMessagesRead(frame.player)) return;
     const OwnedText first = authorText(frame.machine, a), second = authorText(frame.machine, b);
     frame.player.logMessage(Player::kWarning, message, first.get(), second.get());
 }

@@ -65,9 +65,12 @@ class Decoder {
     Ork1Stretch* decode() {
         while (decodeAction()) {
             position_ = record_.next;
+            if (!place_.staysInBlock(position_)) {
+                leave(position_);
+                break;
+            }
             // A message about a missing member names what was read before it, so the two stay together.
-            const bool isLong = count_ >= (knowsName_ ? kRoom - 2 : kUsualLength);
-            if (isLong || !place_.staysInBlock(position_)) {
+            if (count_ >= (knowsName_ ? kRoom - 2 : kUsualLength)) {
                 goTo(position_);
                 break;
             }

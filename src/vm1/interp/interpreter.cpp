@@ -227,6 +227,7 @@ class Interpreter {
                     branchIf(true);
                     continue;
                 case Instruction::formOf(kLeave, kStack):
+                    countTick();
                     leave(at_->position);
                     continue;
                 case Instruction::formOf(kLine, kStack):
@@ -312,14 +313,19 @@ class Interpreter {
         return leave(at_->position);
     }
 
+    // True after a pause: the action loop has to look at what happened meanwhile.
+    bool countTick() {
+        if (++machine().actionTicks % kTicksPerPause) [[likely]]
+            return false;
+        returnStack();
+        takePause(machine());
+        takeStack();
+        return true;
+    }
+
     bool branchIf(bool taken) {
         if (!taken) return advance();
-        if (++machine().actionTicks % kTicksPerPause == 0) [[unlikely]] {
-            returnStack();
-            takePause(machine());
-            takeStack();
-            return leave(at_->position);
-        }
+        if (countTick()) return leave(at_->position);
         Instruction* destination = at_->link ? fromWord<Instruction>(at_->link) : link(frame_, at_);
         if (!destination) return leave(at_->position);
         at_ = destination;

@@ -3,6 +3,7 @@
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
+#include "security/security_manager.h"
 #include "vm1/ork1_machine.h"
 
 [[gnu::flatten]] Ork1Object* Ork1Machine::newObject(uint32_t capacity) {
@@ -12,9 +13,16 @@
     return object;
 }
 
+// The player reads its settings at every start. They are mere data until a script of its own has run, for
+// which it would have to make all classes.
+static bool mayNeedClasses(Player& player) {
+    return player.ork1->getGlobalObject(false) ||
+           player.rights.securityContext != player.securityManager->builtinContext();
+}
+
 Ork1Object* Ork1Machine::newPlainObject(uint32_t capacity) {
     Ork1Object* object = newObject(capacity + 2);
-    if (object) setPrototypeFromClass(object, names.objectClass);
+    if (object && mayNeedClasses(player)) setPrototypeFromClass(object, names.objectClass);
     return object;
 }
 
@@ -61,7 +69,7 @@ void Ork1Machine::setPrototypeFromClass(Ork1Object* object, Ork1Atom className, 
 }
 
 bool Ork1Machine::isOutOfTime(uint32_t work) {
-    if (__builtin_add_overflow(actionTicks, work, &actionTicks)) player.checkScriptTimeout();
+    if (__builtin_add_overflow(nativeTicks, work, &nativeTicks)) player.checkScriptTimeout();
     return player.scriptRun.abortScripts;
 }
 
