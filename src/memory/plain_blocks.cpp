@@ -1,6 +1,7 @@
 #include "memory/plain_blocks.h"
 
 #include <sanitizer/asan_interface.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -148,4 +149,13 @@ void operator delete(void* p, align_val_t a, const nothrow_t&) noexcept {
 }
 void operator delete[](void* p, align_val_t a, const nothrow_t&) noexcept {
     give(p, a);
+}
+
+void touchPages([[maybe_unused]] void* block, [[maybe_unused]] size_t size) {
+#ifdef MADV_POPULATE_WRITE
+    constexpr uintptr_t kPage = 4096, kFresh = 32 * kPage;  // smaller blocks have mostly been in use before
+    if (size < kFresh) return;
+    const uintptr_t start = reinterpret_cast<uintptr_t>(block), first = (start + kPage - 1) & ~(kPage - 1);
+    madvise(reinterpret_cast<void*>(first), (start + size - first) & ~(kPage - 1), MADV_POPULATE_WRITE);
+#endif
 }

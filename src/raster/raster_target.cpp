@@ -1,10 +1,9 @@
 #include "raster/raster_target.h"
 
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <cstring>
 
+#include "memory/plain_blocks.h"
 #include "memory/plain_heap.h"
 #include "raster/bitmap_surface.h"
 #include "raster/scan/destination.h"
@@ -51,10 +50,7 @@ bool SoftwareSurface::allocate() {
     if (size > kMaxBytes) return false;
     block_.reset(allocAligned(size));
     if (!block_) return false;
-#ifdef MADV_POPULATE_WRITE
-    // All pages in one go: one by one they cost several times what filling them does.
-    if (size >= kFresh) madvise(block_.get(), size, MADV_POPULATE_WRITE);
-#endif
+    touchPages(block_.get(), size);
     std::memset(block_.get(), 0, size);
     pixels_ = block_.get();
     rowBytes_ = int32_t(rowSize);

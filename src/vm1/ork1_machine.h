@@ -269,8 +269,7 @@ class Ork1Machine final : public GCRootRegion {
     Ork1ActionStack operandStack, thrownValues;
     Ork1RegisterStack registerStack;
     enum Unwind { kNothing = 0, kThrowing = 1, kReturning = 2 } unwindState = kNothing;
-    uint16_t actionTicks = 0;       // the interpreter pauses at round numbers, so nothing else counts here
-    uint16_t nativeTicks = 0;       // see isOutOfTime()
+    uint16_t actionTicks = 0;
     uint32_t performedActions = 0;  // in this run, of those without a shortcut
     ActionFrame* runningFrame = nullptr;
 

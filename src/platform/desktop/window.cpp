@@ -216,9 +216,13 @@ void showCursor(Window* window) {
 }
 
 void viewRealized(GtkWidget* view, gpointer data) {
-    Window* window = static_cast<Window*>(data);
-    gtk_im_context_set_client_window(window->inputMethod, gtk_widget_get_window(view));
-    showCursor(window);
+    gtk_im_context_set_client_window(static_cast<Window*>(data)->inputMethod, gtk_widget_get_window(view));
+}
+
+// Reading the theme of the cursors can wait until one is seen.
+gboolean mouseEntered(GtkWidget*, GdkEventCrossing*, gpointer data) {
+    showCursor(static_cast<Window*>(data));
+    return FALSE;
 }
 
 int barHeight(Window* window) {
@@ -317,8 +321,8 @@ Window* openWindow(WindowEvents* events, const char* title, int width, int heigh
     fillMenuBar(window);
     gtk_widget_show_all(column);
     gtk_widget_add_events(window->view, GDK_POINTER_MOTION_MASK | GDK_BUTTON_PRESS_MASK |
-                                            GDK_BUTTON_RELEASE_MASK | GDK_LEAVE_NOTIFY_MASK |
-                                            GDK_SCROLL_MASK | GDK_SMOOTH_SCROLL_MASK);
+                                            GDK_BUTTON_RELEASE_MASK | GDK_ENTER_NOTIFY_MASK |
+                                            GDK_LEAVE_NOTIFY_MASK | GDK_SCROLL_MASK | GDK_SMOOTH_SCROLL_MASK);
     const struct {
         GtkWidget* widget;
         const char* signal;
@@ -330,6 +334,7 @@ Window* openWindow(WindowEvents* events, const char* title, int width, int heigh
         {window->view, "motion-notify-event", G_CALLBACK(mouseMoved)},
         {window->view, "button-press-event", G_CALLBACK(buttonPressed)},
         {window->view, "button-release-event", G_CALLBACK(buttonReleased)},
+        {window->view, "enter-notify-event", G_CALLBACK(mouseEntered)},
         {window->view, "leave-notify-event", G_CALLBACK(mouseLeft)},
         {window->view, "scroll-event", G_CALLBACK(wheelTurned)},
         {window->frame, "notify::is-active", G_CALLBACK(activeChanged)},

@@ -1,5 +1,6 @@
 #include "platform/host/file.h"
 
+#include <dirent.h>
 #include <errno.h>
 #include <fcntl.h>
 #include <stdio.h>
@@ -9,7 +10,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
-#include <filesystem>
+#include <memory>
 #include <string_view>
 
 namespace host {
@@ -31,13 +32,11 @@ bool equalButCase(std::string_view a, std::string_view b) {
 // The one entry of `folder` that differs from `name` only in case; empty for none or several.
 std::string likeNamed(const std::string& folder, std::string_view name) {
     std::string found;
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        std::string other = entry->path().filename();
-        if (!equalButCase(other, name)) continue;
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.c_str()), closedir);
+    while (const dirent* const entry = entries ? readdir(entries.get()) : nullptr) {
+        if (!equalButCase(entry->d_name, name)) continue;
         if (!found.empty()) return {};
-        found = other;
+        found = entry->d_name;
     }
     return found;
 }

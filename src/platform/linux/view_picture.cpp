@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "memory/plain_blocks.h"
+
 namespace host {
 
 Box intersection(Box a, Box b) {
@@ -32,6 +34,7 @@ cairo_surface_t* ViewPicture::surface() {
     if (surface_) return surface_;
     const size_t count = size_t(pixels_.width) * pixels_.height;
     data_.reset(new uint32_t[count]);
+    touchPages(data_.get(), count * sizeof(uint32_t));
     std::fill_n(data_.get(), count, 0xFFFFFF);
     pixels_.data = data_.get();
     surface_ =

@@ -69,7 +69,8 @@ void Ork1Machine::setPrototypeFromClass(Ork1Object* object, Ork1Atom className, 
 }
 
 bool Ork1Machine::isOutOfTime(uint32_t work) {
-    if (__builtin_add_overflow(nativeTicks, work, &nativeTicks)) player.checkScriptTimeout();
+    static uint16_t ticks;  // of their own: the interpreter pauses whenever its ticks are a round number
+    if (__builtin_add_overflow(ticks, work, &ticks)) player.checkScriptTimeout();
     return player.scriptRun.abortScripts;
 }
 

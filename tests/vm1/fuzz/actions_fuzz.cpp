@@ -26,12 +26,12 @@ void playMovie(const uint8_t* data, uint32_t size) {
     MovieThread* movie = player.openLevel(0);
     player.scriptRun.scriptTimeout =
         -1;  // the first look at the clock ends the scripts, which is after 8192 actions
-    player.ork1->actionTicks = player.ork1->nativeTicks = 0xE000;
+    player.ork1->actionTicks = 0xE000;
     movie->setTotalBytes(int32_t(size));
     movie->pushData(data, size);
     movie->loadComplete(true);
     for (int step = 0; step < 4; ++step) {
-        player.ork1->actionTicks = player.ork1->nativeTicks = 0xE000;
+        player.ork1->actionTicks = 0xE000;
         player.lifetime.frameDue = 0;
         player.mouseMove(50, 40);
         step % 2 ? player.mouseUp(50, 40) : player.mouseDown(50, 40);
