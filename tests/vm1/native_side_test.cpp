@@ -108,9 +108,7 @@ std::string traceOf(const std::string& script, void (*prepare)(Player&) = nullpt
     globals.traceSink = [](void* to, const char* text) { *static_cast<std::string*>(to) += text; };
     Player player(&globals);
     if (prepare) prepare(player);
-    const odc::Bytes movie = odc::buildMovie("#movie 8\n" + script).bytes;
-    player.rootMovie->pushData(movie.data(), uint32_t(movie.size()));
-    player.rootMovie->loadComplete(true);
+    play(player, "#movie 8\n" + script);
     return trace;
 }
 

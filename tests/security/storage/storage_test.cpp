@@ -8,6 +8,7 @@
 #include "display/display_object.h"
 #include "platform/host/file.h"
 #include "player/movie/movie_thread.h"
+#include "security/domain_record.h"
 #include "security/security_manager.h"
 #include "security/storage/storage_state.h"
 #include "tests/media/sound/stage.h"
@@ -343,6 +344,13 @@ TEST_F(Storage, NoHostHasWhatIsAllowedToMoviesOnTheComputer) {
     for (const char* url :
          {"http://local/movie.zmv", "http://LOCAL:81/movie.zmv", "http://localhost/movie.zmv"})
         EXPECT_FALSE(settings.site(siteOf(url)).allowsDevices) << url;
+}
+
+// Making these would take a good part of the player's start.
+TEST_F(Storage, SettingsAreReadWithoutMakingTheClassesOfScripts) {
+    Stage stage("#movie 8");
+    EXPECT_TRUE(StorageState::of(*stage.player).settings.store.isOn("debuggerLocalhost"));
+    EXPECT_FALSE(stage.player->securityManager->builtinContext()->domainRecord()->globalObject);
 }
 
 TEST_F(Storage, ThePanelWorksWhileTheMovieRests) {
