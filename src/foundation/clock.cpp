@@ -63,10 +63,18 @@ ZoneOffsets offsetsAtStartOf(int64_t period) {
 ZoneOffsets offsetsForTime(double utcMs) {
     constexpr int64_t kQuarter = 15 * 60, kFortnight = 14 * 24 * 3600;
     constexpr double kFarthest = 1e16;  // beyond every date that scripts know
+    thread_local struct {  // the last fortnight without a change: dates that are read together are near
+        double start = 0, end = 0;
+        ZoneOffsets offsets;
+    } last;
+    if (utcMs >= last.start && utcMs < last.end) return last.offsets;
     if (!(std::fabs(utcMs) <= kFarthest)) return {};
     const auto fortnight = int64_t(std::floor(utcMs / (kFortnight * 1000)));
     const ZoneOffsets first = offsetsAtStartOf<kFortnight, 64>(fortnight);
-    if (first == offsetsAtStartOf<kFortnight, 64>(fortnight + 1)) return first;
+    if (first == offsetsAtStartOf<kFortnight, 64>(fortnight + 1)) {
+        last = {double(fortnight * kFortnight) * 1000, double((fortnight + 1) * kFortnight) * 1000, first};
+        return first;
+    }
     return offsetsAtStartOf<kQuarter, 4>(int64_t(std::floor(utcMs / (kQuarter * 1000))));
 }
 

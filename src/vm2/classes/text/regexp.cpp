@@ -102,12 +102,12 @@ Pattern* RegExpClass::compile(String* source, uint8_t options) {
 // A group's name goes straight into the table: one that is called "length" must not cut the result.
 ArrayObject* RegExpClass::resultOf(const Pattern& pattern, const Subject& subject, Match match) const {
     ArrayObject* result = ArrayObject::make(toplevel());
+    result->reserve(match.groupCount());
+    for (uint32_t group = 0; group < match.groupCount(); ++group)
+        result->append(Value::of(groupValue(core(), subject, match, group)));
     Hashtable& properties = result->getTable();
     properties.add(indexName_->atom(), core().uintToAtom(match.start()));
     properties.add(inputName_->atom(), subject.text->atom());
-    result->reserve(match.groupCount());
-    for (uint32_t group = 0; group < match.groupCount(); ++group)
-        result->push(groupValue(core(), subject, match, group));
     for (uint32_t i = 0; i < pattern.namedGroupCount(); ++i) {
         const auto [name, group] = pattern.namedGroup(i);
         properties.add(core().internChars(name)->atom(), groupText(core(), subject, match, group)->atom());
