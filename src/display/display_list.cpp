@@ -1,11 +1,13 @@
 #include "display/display_list.h"
 
+#include <cassert>
 #include <cmath>
 
 #include "display/action_queue.h"
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"
 #include "display/hit_test.h"
+#include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"
@@ -17,6 +19,8 @@ DisplayList::DisplayList(GC* gc)
     : GCRootRegion(gc), actions_(std::make_unique<Ork1Actions>(gc)), actions(*actions_) {}
 
 void DisplayList::init(GC* gc) {
+    assert(script_thread::isCurrent());
+    assert(stageCharacter);
     actions.makeQueues(gc);
     renderContext = new RenderContext(this, gc->player);
     renderContext->retain();
@@ -25,6 +29,7 @@ void DisplayList::init(GC* gc) {
 }
 
 void DisplayList::setPlayer(Player* newPlayer) {
+    assert(renderContext && "init() comes first");
     player = newPlayer;
     renderContext->player = newPlayer;
     raster->client = newPlayer;
@@ -66,6 +71,8 @@ DisplayList::~DisplayList() {
 // --- What must be painted
 
 void DisplayList::setSurface(RasterTarget* surface) {
+    assert(script_thread::isCurrent());
+    assert(player && "setPlayer() comes first");
     RenderContext& context = *renderContext;
     context.surface = surface;
     context.raster.setTarget(surface, nullptr, 0);  // the old one may be gone
@@ -114,6 +121,7 @@ void DisplayList::invalidateFocusRect(DisplayObject* object) {
 }
 
 int32_t DisplayList::dirtyRects(Rect out[DirtyRegion::kMaxRects]) {
+    assert(script_thread::isCurrent());
     flushTreeChanges();
     const DirtyRegion& marked = renderContext->dirty;
     for (int i = 0; i < marked.count; ++i) {
@@ -144,12 +152,14 @@ void DisplayList::pixelScale(double* x, double* y) const {
 }
 
 DisplayObject* DisplayList::objectUnderPoint(Point pixels) {
+    assert(script_thread::isCurrent());
     Point point = pixels;
     renderContext->raster.scalePointToSubpixels(&point);
     return HitTest(*this, point).findShape(*stageRoot);
 }
 
 DisplayObject* DisplayList::mouseTargetAt(Point pixels, bool anyClip) {
+    assert(script_thread::isCurrent());
     Point point = pixels;
     renderContext->raster.scalePointToSubpixels(&point);
     if (!renderContext->bounds.containsPoint(point)) return nullptr;

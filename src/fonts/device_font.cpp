@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <map>
 #include <numeric>
 #include <string>
 #include <unordered_map>
 
 #include "foundation/numbers.h"
+#include "memory/script_thread.h"
 
 namespace {
 
@@ -86,6 +88,7 @@ class Measures {
 }  // namespace
 
 DeviceFont::Metrics DeviceFont::metrics(std::string_view names, int32_t sizeTwips, int movieVersion) const {
+    assert(script_thread::isCurrent());
     const std::string_view name = findFirstInstalled(names).name;
     const std::optional<FontHeight> generic = genericFontHeight(name);
     FontHeight height = generic.value_or(FontHeight{});
@@ -99,6 +102,7 @@ DeviceFont::Metrics DeviceFont::metrics(std::string_view names, int32_t sizeTwip
 }
 
 int32_t DeviceFont::measure(std::u16string_view text) const {
+    assert(script_thread::isCurrent());
     Measures& measures = Measures::of(*this);
     if (!std::ranges::all_of(text, standsAlone)) return measures.width(text);
     int64_t width = 0;
@@ -107,6 +111,7 @@ int32_t DeviceFont::measure(std::u16string_view text) const {
 }
 
 std::vector<host::PlacedGlyph> DeviceFont::layOut(std::u16string_view text, int32_t letterSpacing) const {
+    assert(script_thread::isCurrent());
     if (!std::ranges::all_of(text, standsAlone)) return layOutSpaced(*this, text, letterSpacing).glyphs;
     Measures& measures = Measures::of(*this);
     std::vector<host::PlacedGlyph> glyphs;
@@ -123,6 +128,7 @@ std::vector<host::PlacedGlyph> DeviceFont::layOut(std::u16string_view text, int3
 
 std::vector<host::PlacedLetter> DeviceFont::reorderedLetters(std::u16string_view text,
                                                              int32_t letterSpacing) const {
+    assert(script_thread::isCurrent());
     if (std::ranges::all_of(text, standsAlone)) return {};
     return layOutSpaced(*this, text, letterSpacing).letters;
 }

@@ -1,9 +1,11 @@
 #include "foundation/interval_timers.h"
 
 #include <algorithm>
+#include <cassert>
 #include <vector>
 
 #include "foundation/clock.h"
+#include "memory/script_thread.h"
 
 struct IntervalTimerManager::IntervalTimer {
     int32_t id;
@@ -22,6 +24,7 @@ IntervalTimerManager::~IntervalTimerManager() = default;
 
 int32_t IntervalTimerManager::add(std::unique_ptr<TimerCallback> callback, double intervalMs, bool repeats,
                                   const MovieThread* movie) {
+    assert(script_thread::isCurrent());
     constexpr double kLongest = 1e15;
     // The comparison also catches NaN.
     double ms = intervalMs >= 1 ? std::min(intervalMs, kLongest) : 1;
@@ -38,6 +41,7 @@ IntervalTimerManager::IntervalTimer* IntervalTimerManager::find(int32_t id) {
 }
 
 IntervalTimerManager::Cancelled IntervalTimerManager::cancel(int32_t id, const SecurityContext* caller) {
+    assert(script_thread::isCurrent());
     IntervalTimer* timer = find(id);
     if (!timer) {
         return Cancelled::kUnknown;
@@ -72,6 +76,7 @@ void IntervalTimerManager::cancelAll() {
 }
 
 void IntervalTimerManager::fireDue() {
+    assert(script_thread::isCurrent());
     if (firing_) {
         return;
     }
@@ -107,6 +112,7 @@ void IntervalTimerManager::fireDue() {
 }
 
 void IntervalTimerManager::finishFire(int32_t id) {
+    assert(script_thread::isCurrent());
     if (IntervalTimer* timer = find(id)) {
         running_++;
         finish(*timer);

@@ -1,6 +1,7 @@
 #include "foundation/player_globals.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -13,6 +14,7 @@
 #include "foundation/url.h"
 #include "foundation/worker_pool.h"
 #include "memory/region.h"
+#include "memory/script_thread.h"
 
 namespace {
 
@@ -102,6 +104,7 @@ PlayerGlobals::~PlayerGlobals() {
 }
 
 void PlayerGlobals::init(FileSystem& files) {
+    assert(script_thread::isCurrent());
     fileSystem_ = &files;
     config = Configuration();
     config.read(readText(files, inFolder(userFolder(), kUserFile)), false);
@@ -118,6 +121,7 @@ void PlayerGlobals::init(FileSystem& files) {
 }
 
 void PlayerGlobals::release() {
+    assert(script_thread::isCurrent());
     // A hook may lead to another: take them one at a time.
     while (!releaseHooks_.empty()) {
         auto hook = releaseHooks_.back();
@@ -130,10 +134,12 @@ void PlayerGlobals::release() {
 }
 
 void PlayerGlobals::onRelease(void (*hook)(PlayerGlobals& globals)) {
+    assert(script_thread::isCurrent());
     releaseHooks_.push_back(hook);
 }
 
 WorkerPool& PlayerGlobals::workerPool() {
+    assert(script_thread::isCurrent());
     if (!workers_) {
         workers_ = std::make_unique<WorkerPool>(processors, config.disableMulticoreRenderer);
     }
@@ -150,6 +156,7 @@ PlatformPath PlayerGlobals::userFolder() {
 }
 
 const PlayerGlobals::TrustedPaths& PlayerGlobals::trustedPaths() {
+    assert(script_thread::isCurrent());
     if (!trusted_) {
         trusted_ = std::make_unique<TrustedPaths>();
         if (fileSystem_) {

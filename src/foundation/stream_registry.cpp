@@ -1,12 +1,15 @@
 #include "foundation/stream_registry.h"
 
 #include <algorithm>
+#include <cassert>
 #include <mutex>
 
 #include "foundation/clock.h"
+#include "memory/script_thread.h"
 
 RegisteredStream::RegisteredStream(StreamRegistry& registry, Player* player)
     : id(++registry.lastId_), owner(player) {
+    assert(script_thread::isCurrent());
     // Last: from here on other threads read it.
     std::lock_guard guard(registry.lock_);
     registry.streams_.push_back(this);
@@ -20,6 +23,7 @@ RegisteredStream* StreamRegistry::find(int32_t id) {
 }
 
 void StreamRegistry::purgeFinished(const Player* owner) {
+    assert(script_thread::isCurrent());
     std::vector<RegisteredStream*> finished;
     {
         std::lock_guard guard(lock_);
@@ -57,6 +61,7 @@ void StreamRegistry::notifyMatching(const MovieThread* movie) {
 }
 
 void StreamRegistry::closeOwned(const Player* owner) {
+    assert(script_thread::isCurrent());
     constexpr int kPauseMs = 5, kLongestMs = 2000;
     for (int waited = 0;; waited += kPauseMs) {
         bool allDone = true;
@@ -92,6 +97,7 @@ void StreamRegistry::closeOwned(const Player* owner) {
 }
 
 std::vector<RegisteredStream*> StreamRegistry::beginWalk() {
+    assert(script_thread::isCurrent());
     std::lock_guard guard(lock_);
     walks_++;
     return streams_;

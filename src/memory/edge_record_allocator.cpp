@@ -1,9 +1,11 @@
 #include "memory/edge_record_allocator.h"
 
 #include <algorithm>
+#include <cassert>
 #include <new>
 
 #include "memory/plain_heap.h"
+#include "memory/script_thread.h"
 
 struct EdgeRecordAllocator::Slab {
     static constexpr size_t kSize = 64 * 1024;
@@ -15,10 +17,12 @@ EdgeRecordAllocator::EdgeRecordAllocator(size_t recordSize)
     : size_((std::max(recordSize, sizeof(Record)) + 7) & ~size_t{7}) {}
 
 EdgeRecordAllocator::~EdgeRecordAllocator() {
+    assert(script_thread::isCurrent());
     releaseSlabs();
 }
 
 bool EdgeRecordAllocator::addSlab() {
+    assert(script_thread::isCurrent());
     auto* memory = slabCount_ < kMostSlabs ? allocBytes(Slab::kSize) : nullptr;
     if (!memory) return false;
     slabs_ = new (memory) Slab{slabs_};

@@ -1,4 +1,5 @@
 #include <sanitizer/asan_interface.h>
+#include <cassert>
 
 #include <algorithm>
 #include <cstdio>
@@ -73,6 +74,7 @@ GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs_(new Pointer
 }
 
 GC::~GC() {
+    assert(script_thread::isCurrent());
     std::erase(collectors, this);
     if (inMarking_) --markers_;
     inMarking_ = false;
@@ -116,6 +118,7 @@ void* GC::calloc(uint32_t count, uint32_t size, uint32_t flags) {
 }
 
 void* GC::takeBlock(uint32_t list) {
+    assert(script_thread::isCurrent());
     if (stress_) stress_->beforeAllocation(this);
     uint32_t& head = stress_ ? stress_->freeLists[list] : freeLists_[list];
     // Scripts make much that dies soon. Its memory is still in the processor's caches.
@@ -161,6 +164,7 @@ GCPage* GC::pageWithRoom(uint32_t list) {
 }
 
 void* GC::takeLarge(uint32_t size, uint32_t flags) {
+    assert(script_thread::isCurrent());
     if (size > kLargestRequest) return nullptr;
     if (stress_) stress_->beforeAllocation(this);
     constexpr uint32_t kFirst = firstBlock(1);
@@ -251,6 +255,7 @@ void GC::release(GCPage* page) {
 }
 
 void GC::free(void* block) {
+    assert(script_thread::isCurrent());
     if (!block) return;
     GCPage* page = GCPage::of(block);
     GC* gc = page->gc;

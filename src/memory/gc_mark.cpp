@@ -64,6 +64,7 @@ bool MarkStack::grow() {
 }
 
 void GC::collect() {
+    assert(script_thread::isCurrent());
     if (busy()) return;
     if (inMarking_) finishMarking();  // what died since it began may be marked
     startMarking();
@@ -214,5 +215,6 @@ void GC::markStored(const void* container, const void* value) {
 }
 
 void GC::markStoredInto(const void* slot, const void* value) {
+    assert(script_thread::isCurrent());
     if (const void* container = findContainer(slot)) of(container)->markStored(container, value);
 }

@@ -1,10 +1,14 @@
 #include "memory/gc_object.h"
 
+#include <cassert>
+
 #include "memory/pointer_map.h"
+#include "memory/script_thread.h"
 
 // --- Weak references
 
 GCWeakRef* GC::getWeakRef(GCFinalizable* object) {
+    assert(script_thread::isCurrent());
     GC* gc = of(object);
     uint8_t& state = GCPage::of(object)->stateOf(object);
     if (state & GCPage::kWeak) return static_cast<GCWeakRef*>(gc->weakRefs_->get(object));
@@ -57,10 +61,12 @@ void GCRefCounted::becomeUnreferenced() {
 // --- Observers
 
 GCObserver::GCObserver(GC* gc) : gc_(gc), next_(gc->observers_) {
+    assert(script_thread::isCurrent());
     gc->observers_ = this;
 }
 
 GCObserver::~GCObserver() {
+    assert(script_thread::isCurrent());
     if (!gc_) return;
     for (GCObserver** p = &gc_->observers_; *p; p = &(*p)->next_) {
         if (*p == this) {

@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <cassert>
 
 #include "memory/gc.h"
 #include "memory/plain_account.h"
+#include "memory/script_thread.h"
 
 // When the collector works: it follows what is taken, of its own memory and of the plain memory that its
 // objects hold.
@@ -20,6 +22,7 @@ bool GC::due() const {
 }
 
 void GC::step() {
+    assert(script_thread::isCurrent());
     payForMarking();
     if (!busy() && due()) markStep(kStep);
 }

@@ -1,4 +1,5 @@
 #include <sys/mman.h>
+#include <cassert>
 
 #include <algorithm>
 #include <cstdlib>
@@ -11,6 +12,7 @@
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
 #include "memory/root_region.h"
+#include "memory/script_thread.h"
 
 namespace {
 
@@ -71,6 +73,7 @@ class Pins {
 }  // namespace
 
 void GC::reapZeroCountTable() {
+    assert(script_thread::isCurrent());
     if (busy() || !zeroCounts.count_) return;
     if (workHook) workHook->enter("[reap]");
     inReap_ = true;

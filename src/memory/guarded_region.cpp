@@ -1,6 +1,7 @@
 #include "memory/guarded_region.h"
 
 #include <sys/mman.h>
+#include <cassert>
 
 #include <algorithm>
 #include <new>
@@ -45,6 +46,7 @@ char* GuardedRegion::allocate(size_t size) {
 }
 
 char* GuardedRegion::commit(size_t n) {
+    assert(base && "allocate() comes first");
     n = std::min<size_t>(n, end - committedEnd);
     if (!n || !PageHeap::instance().commitRegion(committedEnd, n)) return committedEnd;
     committedEnd += n;

@@ -3,10 +3,13 @@
 #include <malloc.h>
 #include <sys/resource.h>
 #include <unistd.h>
+#include <cassert>
 
 #include <algorithm>
 #include <cstdlib>
 #include <new>
+
+#include "memory/script_thread.h"
 
 namespace {
 
@@ -40,6 +43,7 @@ class Reserve {
 int64_t PlainAccount::budget = halfOfMemory();
 
 void PlainAccount::open(GC* gc) {
+    assert(script_thread::isCurrent());
     std::set_new_handler(Reserve::giveUp);
     // One whose last blocks have gone, but for what threads have not settled.
     PlainAccount* account = all_;
@@ -79,6 +83,7 @@ int64_t PlainAccount::allowance() const {
 }
 
 void PlainAccount::swept() {
+    assert(script_thread::isCurrent());
     constexpr int64_t kMuch = 64 << 20;
     const int64_t now = bytes();
     if (seen_ - now > kMuch) malloc_trim(0);  // back to the system
@@ -86,12 +91,14 @@ void PlainAccount::swept() {
 }
 
 int64_t PlainAccount::takeGrowth() {
+    assert(script_thread::isCurrent());
     const int64_t now = bytes();
     afterSweep_ = std::min(afterSweep_, now);  // what goes without a sweep makes no room for garbage
     return now - std::exchange(seen_, now);
 }
 
 GC* PlainAccount::beyondBudget() {
+    assert(script_thread::isCurrent());
     int64_t together = 0;
     PlainAccount* largest = nullptr;
     for (PlainAccount* account = all_; account; account = account->next_) {

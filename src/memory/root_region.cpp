@@ -1,11 +1,13 @@
 #include "memory/root_region.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 #include <new>
 #include <vector>
 
 #include "memory/gc.h"
+#include "memory/script_thread.h"
 
 namespace {
 
@@ -62,6 +64,7 @@ GCRootRegion::~GCRootRegion() {
 }
 
 void GCRootRegion::enlist(GC* gc) {
+    assert(script_thread::isCurrent());
     owner_ = gc;
     next_ = gc->roots_;
     if (next_) next_->previous_ = this;
@@ -74,6 +77,7 @@ void GCRootRegion::setRange(const void* start, const void* end) {
 }
 
 void GCRootRegion::clear() {
+    assert(script_thread::isCurrent());
     if (!owner_) return;
     (previous_ ? previous_->next_ : owner_->roots_) = next_;
     if (next_) next_->previous_ = previous_;

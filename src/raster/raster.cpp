@@ -1,6 +1,7 @@
 #include "raster/raster.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "foundation/geometry/matrix.h"
 #include "raster/scan/band_painter.h"
@@ -51,6 +52,7 @@ Raster::Raster(WorkerPool* workers) : workers_(workers), bounds_(kNoBounds) {
 Raster::~Raster() = default;
 
 void Raster::setTarget(RasterTarget* target, const Rect* clip, int antialiasScale) {
+    assert(client && "the client comes first");
     movieVersion_ = client->movieVersion();
     maxFillDepth_ = movieVersion_ < 8 ? 12 : 24;
     if (antialiasScale) scale_ = antialiasScale;

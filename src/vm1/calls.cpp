@@ -1,10 +1,12 @@
 #include "player/calls/ork1.h"
 
+#include <cassert>
 #include <cstring>
 #include <string>
 
 #include "display/display_object.h"
 #include "foundation/strings/char_buffer.h"
+#include "memory/script_thread.h"
 #include "player/calls/damage.h"
 #include "player/core/capabilities.h"
 #include "player/core/player.h"
@@ -29,10 +31,13 @@ void destroy(Ork1Machine* machine) {
 }
 
 void runActions(Player& player, bool nested) {
+    assert(!player.gc->sweeping() && "finalizers run no script");
+    assert(script_thread::isCurrent());
     player.ork1->runActions(nested);
 }
 
 void runQueuedCalls(Player& player) {
+    assert(script_thread::isCurrent());
     player.ork1->runQueuedCalls();
 }
 
@@ -49,6 +54,7 @@ bool mayUseObject(Player& player, Ork1Object& object) {
 // --- What happens
 
 void broadcast(Player& player, const char* object, const char* message, std::span<const Ork1Atom> arguments) {
+    assert(script_thread::isCurrent());
     player.ork1->broadcast(object, message, arguments.data(), uint32_t(arguments.size()));
 }
 

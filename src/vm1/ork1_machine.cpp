@@ -1,7 +1,9 @@
 #include "vm1/ork1_machine.h"
 
+#include <cassert>
 #include <string>
 
+#include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/object/intern_table.h"
@@ -67,5 +69,6 @@ Ork1Machine::Ork1Machine(Player& player)
 }
 
 Ork1Machine::~Ork1Machine() {
+    assert(script_thread::isCurrent());
     player.ork1 = nullptr;
 }

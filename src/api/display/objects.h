@@ -7,6 +7,10 @@
 //
 // A movie may link any character to any of these classes, so the class says nothing certain about the kind of
 // the native object. And `nativeObject` is null once the first machine has taken the place away.
+//
+// Whether a script can still come back to a clip that has left the tree is seen by the count of references to
+// its script object (isInUse in construction.cpp). So the player's own records name these objects by native
+// object or uncounted: a counted field that a script cannot read keeps lost clips playing.
 #pragma once
 
 #include <optional>

@@ -1,5 +1,7 @@
 #include "api/integration/core.h"
 
+#include <cassert>
+
 #include "api/errors/errors.natives.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
@@ -56,6 +58,7 @@ PlayerVmCore::~PlayerVmCore() {
 }
 
 void PlayerVmCore::reset() {
+    assert(script_thread::isCurrent());
     for (std::unique_ptr<ApiService>& service : services_) service.reset();
     stage = nullptr;
     stopScripts = false;
@@ -157,6 +160,7 @@ struct FrameTime : ApiService {
 }  // namespace
 
 void startScriptTimer(PlayerVmCore& core) {
+    assert(script_thread::isCurrent());
     core.attention &= ~kScriptsEnd;
     patience::renew();
     core.service<FrameTime>().start();

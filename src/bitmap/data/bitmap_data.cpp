@@ -1,10 +1,12 @@
 #include "bitmap/data/bitmap_data.h"
 
+#include <cassert>
 #include <cstring>
 
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_object.h"
+#include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "raster/scan/destination.h"
@@ -47,6 +49,7 @@ std::shared_ptr<BitmapData> BitmapData::create(Player& player, int32_t width, in
 }
 
 std::shared_ptr<BitmapData> BitmapData::fromBitmapCharacter(Player& player, BitmapCharacter& character) {
+    assert(script_thread::isCurrent());
     BitmapSurface own;  // a character that nothing has shown yet keeps no second copy
     if (!character.decodedSurface()) character.decode(&own);
     BitmapSurface& source = character.decodedSurface() ? *character.decodedSurface() : own;
@@ -80,10 +83,12 @@ BitmapData::BitmapData(Player& player, std::unique_ptr<RasterTarget> target)
 }
 
 BitmapData::~BitmapData() {
+    assert(script_thread::isCurrent());
     bytesInUse -= bytesOf(target_.get());
 }
 
 void BitmapData::dispose() {
+    assert(script_thread::isCurrent());
     bytesInUse -= bytesOf(target_.get());
     surface_.initView(nullptr, 0, 0);
     target_.reset();
@@ -107,6 +112,7 @@ void BitmapData::setPixel(int32_t x, int32_t y, uint32_t rgb) {
 }
 
 void BitmapData::invalidateRect(const Rect& pixels) {
+    assert(script_thread::isCurrent());
     scaledCopyValid_ = false;
     acceleratedCopy.markChanged(pixels);
     if (locked) return;

@@ -1,5 +1,6 @@
 #include "display/drawing/font_glyphs.h"
 
+#include <cassert>
 #include <cstring>
 #include <memory>
 
@@ -74,6 +75,7 @@ int32_t unitsPerEm(const FontCharacter& font) {
 }
 
 bool findGlyphShape(const FontCharacter& font, uint32_t glyph, GlyphShape* out) {
+    assert(glyph < font.glyphCount);
     const uint32_t offset = glyphOffset(font, glyph);
     if (offset >= font.dataLength) return false;
     *out = {font.data + offset, font.dataLength - offset};

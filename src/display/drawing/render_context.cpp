@@ -1,6 +1,7 @@
 #include "display/drawing/render_context.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
@@ -23,6 +24,7 @@ int64_t areaOfUnion(const Rect& a, const Rect& b) {
 }  // namespace
 
 void DirtyRegion::append(const Rect& rect) {
+    assert(count < kMaxRects);
     areas[count] = saturateToInt32(area(rect));
     rects[count++] = rect;
 }

@@ -1,10 +1,13 @@
 #include "display/display_list.h"
+
+#include <cassert>
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/mask_way.h"
 #include "display/drawing/render_context.h"
 #include "display/drawing/render_pass.h"
 #include "foundation/player_globals.h"
+#include "memory/script_thread.h"
 #include "memory/work_scope.h"
 #include "player/core/input.h"
 #include "player/core/playback.h"
@@ -68,6 +71,7 @@ void DisplayList::flushTreeChanges() {
 }
 
 void DisplayList::updateScreen() {
+    assert(script_thread::isCurrent());
     flushTreeChanges();
     RenderContext& context = *renderContext;
     RasterTarget* surface = context.surface;

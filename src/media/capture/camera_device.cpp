@@ -1,10 +1,12 @@
 #include "media/capture/camera_device.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "memory/script_thread.h"
 #include "platform/host/camera.h"
 
 CameraDevice::CameraDevice(int index) : index(index), place_(index, host::cameras()) {
@@ -51,6 +53,7 @@ void CameraDevice::takeSettingsOf(const CameraDevice& other) {
 // --- Capture
 
 void CameraDevice::addUser() {
+    assert(script_thread::isCurrent());
     ++users_;
     if (!std::exchange(isCapturing_, true)) open();
 }
@@ -61,6 +64,7 @@ void CameraDevice::open() {
 }
 
 void CameraDevice::removeUser() {
+    assert(script_thread::isCurrent());
     if (!--users_) close();
 }
 
@@ -73,6 +77,7 @@ void CameraDevice::close() {
 
 // One that was unplugged, or that another program has, may be there again later.
 void CameraDevice::poll() {
+    assert(script_thread::isCurrent());
     constexpr int32_t kRetryMs = 1000;
     if (camera_ && host::isCameraGone(camera_)) host::closeCamera(std::exchange(camera_, nullptr));
     if (isCapturing_ && !camera_ && millisecondsSince(openedAt_) >= kRetryMs) open();

@@ -1,7 +1,9 @@
 #include "media/capture/microphone.h"
 
 #include <algorithm>
+#include <cassert>
 
+#include "memory/script_thread.h"
 #include "platform/host/audio.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
@@ -27,6 +29,7 @@ Microphone::~Microphone() {
 }
 
 void Microphone::use(MicrophoneDevice& device) {
+    assert(script_thread::isCurrent());
     if (&device == device_) return;
     device_->removeClient(*this);
     device_ = &device;
@@ -69,6 +72,7 @@ void Microphone::removeMonitor(StreamAudio& monitor) {
 }
 
 void Microphone::addStream(std::shared_ptr<StreamPublisher> stream) {
+    assert(script_thread::isCurrent());
     std::unique_lock guard(lock_);
     streams_.push_back(std::move(stream));
     guard.unlock();
@@ -76,6 +80,7 @@ void Microphone::addStream(std::shared_ptr<StreamPublisher> stream) {
 }
 
 void Microphone::removeStream(const std::shared_ptr<StreamPublisher>& stream) {
+    assert(script_thread::isCurrent());
     std::unique_lock guard(lock_);
     std::erase(streams_, stream);
     guard.unlock();
@@ -88,6 +93,7 @@ bool Microphone::isMuted(bool mayAsk) const {
 
 // The user is asked only when there is somebody to record for.
 void Microphone::recheckPrivacy() {
+    assert(script_thread::isCurrent());
     std::unique_lock streamsGuard(lock_);
     std::erase_if(streams_, [](const auto& stream) { return stream.use_count() == 1; });
     streamsGuard.unlock();
@@ -147,6 +153,7 @@ int MicrophoneList::defaultIndex() {
 }
 
 Microphone* MicrophoneList::get(int index) {
+    assert(script_thread::isCurrent());
     const bool isDefault = index == kDefault;
     if (isDefault) index = defaultIndex();
     const ScopedSecurityWarnings quiet(player_, false);
@@ -180,6 +187,7 @@ void MicrophoneList::attachStream(const std::shared_ptr<StreamPublisher>& stream
 }
 
 void MicrophoneList::serviceAll() {
+    assert(script_thread::isCurrent());
     for (size_t i = 0; i < microphones_.size(); ++i) {  // handlers may ask for more
         microphones_[i]->recheckPrivacy();
         microphones_[i]->dispatchActivity();

@@ -1,6 +1,7 @@
 #include "media/capture/microphone_device.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <optional>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "media/capture/voice_encoder.h"
 #include "media/sound/decoder.h"
 #include "media/sound/mixer/mixer.h"
+#include "memory/script_thread.h"
 #include "platform/host/audio.h"
 
 static constexpr SoundFormat kSpeexFormat{0xB2};
@@ -206,11 +208,13 @@ int MicrophoneDevice::activityLevel() const {
 // --- Clients
 
 void MicrophoneDevice::addClient(MicrophoneClient& client) {
+    assert(script_thread::isCurrent());
     const std::lock_guard guard(clientsLock_);
     clients_.push_back(&client);
 }
 
 void MicrophoneDevice::removeClient(MicrophoneClient& client) {
+    assert(script_thread::isCurrent());
     std::unique_lock guard(clientsLock_);
     std::erase(clients_, &client);
     guard.unlock();

@@ -1,5 +1,6 @@
 #include "media/pipeline/mp4_player.h"
 
+#include <cassert>
 #include <system_error>
 #include <utility>
 
@@ -7,6 +8,7 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
 #include "memory/plain_account.h"
+#include "memory/script_thread.h"
 
 namespace {
 
@@ -28,6 +30,7 @@ Mp4Player::~Mp4Player() {
 // --- The bytes
 
 void Mp4Player::setSource(std::unique_ptr<Mp4DataSource> source) {
+    assert(script_thread::isCurrent());
     const Lock lock(lock_);
     source_ = std::move(source);
     try {
@@ -49,11 +52,13 @@ void Mp4Player::noteArrival() {
 }
 
 void Mp4Player::openFile(std::unique_ptr<PlatformFileStream> file) {
+    assert(script_thread::isCurrent());
     if (file) setSource(std::make_unique<Mp4FileSource>(std::move(file)));
     endDownload();
 }
 
 void Mp4Player::beginDownload(FileSystem& files, bool preferTempFile, uint64_t declaredLength) {
+    assert(script_thread::isCurrent());
     constexpr uint64_t kMostInMemory = 1 << 30;
     const bool isLarge = declaredLength > kMostInMemory && declaredLength != Mp4DataSource::kUnknownLength;
     std::unique_ptr<PlatformFileStream> file(preferTempFile || isLarge ? files.createTempFile() : nullptr);
@@ -68,6 +73,7 @@ void Mp4Player::beginDownload(FileSystem& files, bool preferTempFile, uint64_t d
 }
 
 bool Mp4Player::addDownloaded(std::span<const uint8_t> data) {
+    assert(script_thread::isCurrent());
     const bool isStored = source_->append(data);
     if (!isStored) {
         source_->finish();  // what is there still plays
@@ -79,6 +85,7 @@ bool Mp4Player::addDownloaded(std::span<const uint8_t> data) {
 }
 
 void Mp4Player::endDownload() {
+    assert(script_thread::isCurrent());
     if (!source_) {
         const Lock lock(lock_);
         return fail(kNotFound);
@@ -94,6 +101,7 @@ uint64_t Mp4Player::bytesTotal() const {
 // --- The stream's side
 
 void Mp4Player::seek(int32_t timeMs) {
+    assert(script_thread::isCurrent());
     const Lock lock(lock_);
     ring_.clear();
     ringBytes_ = 0;
@@ -105,6 +113,7 @@ void Mp4Player::seek(int32_t timeMs) {
 }
 
 void Mp4Player::pollStatus(Stream& stream) {
+    assert(script_thread::isCurrent());
     static constexpr const char* kCodes[kStatusCount] = {"NetStream.Play.Start",
                                                          "NetStream.Play.StreamNotFound",
                                                          "NetStream.Play.Failed",

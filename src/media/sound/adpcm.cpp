@@ -1,6 +1,7 @@
 #include "media/sound/adpcm.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace {
 
@@ -31,6 +32,7 @@ void AdpcmAudioDecoder::begin(const SoundBufferInfo& source, bool) {
 }
 
 uint32_t AdpcmAudioDecoder::readBits(int count) {
+    assert(count <= 16 && size_t(count) <= bitsLeft());
     const size_t end = (position_ + count + 7) / 8;
     uint32_t bits = 0;
     for (size_t at = position_ / 8; at < end; ++at) bits = bits << 8 | data_[at];

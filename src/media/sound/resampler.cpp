@@ -1,6 +1,7 @@
 #include "media/sound/resampler.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -44,6 +45,7 @@ void Resampler::dropInput(int64_t frames) {
 }
 
 void Resampler::push(const int16_t* samples, int frames, int channels) {
+    assert(frames <= kMaxInput && next_ == end_);
     for (int c = 0; c < 2; ++c) {
         std::memmove(history_[c], history_[c] + end_ - kTaps, kTaps * sizeof(float));
         const int16_t* from = samples + c % channels;

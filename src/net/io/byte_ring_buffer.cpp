@@ -1,6 +1,7 @@
 #include "net/io/byte_ring_buffer.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 
 #include "memory/plain_blocks.h"
@@ -47,6 +48,7 @@ bool ByteRingBuffer::consume(size_t count) {
 }
 
 void ByteRingBuffer::read(std::span<uint8_t> out) {
+    assert(out.size() <= size_);
     const auto [first, second] = readableSpans();
     const size_t head = std::min(out.size(), first.size());
     copyTo(copyTo(out.data(), first.first(head)), second.first(out.size() - head));

@@ -1,6 +1,7 @@
 #include "net/io/url_stream.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 #include <string_view>
 
@@ -14,11 +15,13 @@
 #include "foundation/strings/utf.h"
 #include "media/media_format.h"
 #include "media/sound/mp3/frame_header.h"
+#include "memory/script_thread.h"
 #include "net/io/request_headers.h"
 #include "platform/host/http.h"
 #include "player/core/messages.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/content_kind.h"
 #include "security/load_request.h"
 #include "security/policy_file_manager.h"
@@ -163,6 +166,7 @@ void UrlStream::finish(bool success) {
 
 // False: the load is over.
 bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
+    assert(script_thread::isCurrent() && !owner->scriptRun.scriptDepth);
     if (!closed && (owner->playback.badContent || !target().onProgress(data, count))) stop();
     return !closed;
 }

@@ -1,12 +1,14 @@
 #include "net/local/local_connection.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "foundation/clock.h"
 #include "foundation/host_name.h"
 #include "foundation/platform_path.h"
 #include "foundation/strings/byte_text.h"
+#include "memory/script_thread.h"
 #include "net/amf/stream.h"
 #include "net/streaming/net_endpoint.h"
 #include "player/calls/local_connections.h"
@@ -162,6 +164,7 @@ std::string LocalConnection::fullName(std::string_view name) const {
 // --- Listening
 
 bool LocalConnection::connect(std::string_view name) {
+    assert(script_thread::isCurrent());
     if (isListening() || name.find(':') != name.npos || name.find('\0') != name.npos) return false;
     const std::string wanted = fullName(name);
     if (wanted.empty() || wanted.size() > LocalExchange::kLongestName) return false;
@@ -195,6 +198,7 @@ bool LocalConnection::connect(std::string_view name) {
 }
 
 bool LocalConnection::close() {
+    assert(script_thread::isCurrent());
     if (!isListening()) return false;
     LocalConnections& all = *std::exchange(all_, nullptr);
     std::erase(all.listeners_, this);
@@ -341,6 +345,7 @@ LocalConnection* LocalConnections::sendNext(LocalExchange& exchange, bool* isSen
 
 // Scripts run after the lock has been given back: other players do not wait for them.
 void LocalConnections::service() {
+    assert(script_thread::isCurrent());
     // Players that talk to each other all the time would never leave the place free for others.
     constexpr int kTakenForATurn = 8;
     if (listeners_.empty() && pending_.empty()) return;

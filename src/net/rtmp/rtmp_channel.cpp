@@ -1,12 +1,14 @@
 #include "net/rtmp/rtmp_channel.h"
 
 #include <algorithm>
+#include <cassert>
 #include <thread>
 #include <utility>
 
 #include "foundation/clock.h"
 #include "foundation/noise.h"
 #include "memory/plain_account.h"
+#include "memory/script_thread.h"
 #include "net/amf/stream.h"
 
 using namespace std::chrono_literals;
@@ -37,6 +39,7 @@ std::optional<CommandHead> readCommandHead(const MediaMessage& message) {
 // --- Beginning and end
 
 std::shared_ptr<RtmpChannel> RtmpChannel::connect(Request request) {
+    assert(script_thread::isCurrent());
     auto channel = std::make_shared<RtmpChannel>(std::move(request));
     channel->start();
     return channel;
@@ -55,6 +58,7 @@ void RtmpChannel::startThread(void (RtmpChannel::*work)()) {
 }
 
 void RtmpChannel::close() {
+    assert(script_thread::isCurrent());
     constexpr auto kLongestFarewell = 2s;
     std::unique_lock guard(lock_);
     isOpen_ = false;
@@ -66,6 +70,7 @@ void RtmpChannel::close() {
 }
 
 void RtmpChannel::closeInTime() {
+    assert(script_thread::isCurrent());
     std::unique_lock guard(lock_);
     const bool isLate = closesAt_ && Clock::now() > *closesAt_;
     guard.unlock();
@@ -286,6 +291,7 @@ bool RtmpChannel::isLeaving() const {
 // --- The script thread, and those that record
 
 std::optional<MediaMessage> RtmpChannel::takeMessage() {
+    assert(script_thread::isCurrent());
     const std::lock_guard guard(lock_);
     if (received_.empty()) return std::nullopt;
     MediaMessage message = std::move(received_.front());
@@ -296,6 +302,7 @@ std::optional<MediaMessage> RtmpChannel::takeMessage() {
 }
 
 std::vector<std::string> RtmpChannel::takeStatuses() {
+    assert(script_thread::isCurrent());
     const std::lock_guard guard(lock_);
     return std::exchange(statuses_, {});
 }

@@ -1,10 +1,12 @@
 #include "net/streaming/net_connection.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "memory/script_thread.h"
 #include "net/amf/stream.h"
 #include "net/rtmp/rtmp_channel.h"
 #include "net/streaming/net_stream.h"
@@ -33,6 +35,7 @@ void NetConnection::forEachStream(const Work& work) {
 // --- Beginning and end
 
 AccessStatus NetConnection::connect(const char* uri, SecurityContext* caller, Options options) {
+    assert(script_thread::isCurrent());
     close();
     if (!uri) {
         state_ = State::kLocal;
@@ -83,6 +86,7 @@ AccessStatus NetConnection::open(const char* uri, SecurityContext* caller, Optio
 }
 
 void NetConnection::close() {
+    assert(script_thread::isCurrent());
     if (state_ == State::kClosed) return;
     if (gateway_) {
         gateway_->flush(*this, context_);
@@ -121,6 +125,7 @@ void NetConnection::sendCalls() {
 // --- What comes
 
 void NetConnection::service() {
+    assert(script_thread::isCurrent());
     constexpr uint32_t kLongestWait = 30000;
     constexpr int kMostSharedObjectMessages = 16;  // what follows them waits
     if (!channel_) return;
@@ -230,6 +235,7 @@ void NetConnection::addStream(NetStream& stream) {
 }
 
 uint32_t NetConnection::awaitAnswer(CallResponder* responder) {
+    assert(script_thread::isCurrent());
     if (!responder) return 0;
     calls_.add(PendingCall{responder, ++lastCall_});
     return lastCall_;
@@ -270,6 +276,7 @@ void NetConnection::reportRemoting(NetStatus status) {
 }
 
 void NetConnection::sendAnswer(double number, const CallResult& result, uint32_t streamId) {
+    assert(script_thread::isCurrent());
     AmfDataWriter command;
     command.writeStringValue(result ? "_result" : "_error");
     command.writeNumberValue(number);

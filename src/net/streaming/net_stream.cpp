@@ -1,6 +1,7 @@
 #include "net/streaming/net_stream.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "foundation/file_system.h"
@@ -8,6 +9,7 @@
 #include "foundation/strings/byte_text.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "memory/marked_last.h"
+#include "memory/script_thread.h"
 #include "net/io/url_stream.h"
 #include "net/rtmp/rtmp_channel.h"
 #include "peer/glue/peer_connection.h"
@@ -86,6 +88,7 @@ NetStream::~NetStream() {
 // --- What scripts ask for
 
 AccessStatus NetStream::play(const char* name, Range range) {
+    assert(script_thread::isCurrent());
     close();
     // This one may be meant to take the place of another, which scripts no longer know.
     player.lifetime.collectionRequested |=
@@ -121,6 +124,7 @@ void NetStream::openFile(const char* name) {
 }
 
 void NetStream::publish(const char* name, const char* type) {
+    assert(script_thread::isCurrent());
     close();
     if (joinServer()) {
         publishToServer(name, type);
@@ -130,11 +134,13 @@ void NetStream::publish(const char* name, const char* type) {
 }
 
 void NetStream::pause(bool paused) {
+    assert(script_thread::isCurrent());
     playback.setPaused(paused);
     if (role_ == Role::kPlayer) pauseServer(paused);
 }
 
 void NetStream::seek(double time) {
+    assert(script_thread::isCurrent());
     constexpr double kLatest = INT32_MAX / 1000;
     if (!file_ && role_ != Role::kPlayer) return;
     if (!hasBeenFull_) {
@@ -148,6 +154,7 @@ void NetStream::seek(double time) {
 }
 
 void NetStream::close() {
+    assert(script_thread::isCurrent());
     if (role_ != Role::kNone) closeAtServer();
     clear();
     dropEvents();
@@ -225,6 +232,7 @@ void NetStream::followReach() {
 }
 
 void NetStream::service() {
+    assert(script_thread::isCurrent());
     if (file_ && session_ != connection->session()) close();
     followReach();
     if (!file_ && role_ != Role::kPlayer) return;

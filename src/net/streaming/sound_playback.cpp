@@ -1,11 +1,13 @@
 #include "net/streaming/sound_playback.h"
 
 #include <algorithm>
+#include <cassert>
 #include <mutex>
 
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/mixer.h"
 #include "media/video/video_format.h"
+#include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
@@ -63,6 +65,7 @@ bool SoundPlayback::isConfiguration(const MediaMessage& message) {
 }
 
 void SoundPlayback::add(MediaMessage message) {
+    assert(script_thread::isCurrent());
     if (message.payload.size() < 2) return;  // silence
     codecId = formatOf(message).codec();
     voice_.convert(message);
@@ -90,6 +93,7 @@ AudioDecoder* SoundPlayback::begin(const MediaMessage& message) {
 }
 
 void SoundPlayback::decodeAhead(int32_t clock, int32_t leadMs, SecurityContext* owner) {
+    assert(script_thread::isCurrent());
     // Timestamps alone would let a file have all of its sound decoded at once.
     auto hasEnough = [&] { return framesWaiting() * 1000 > int64_t(2) * leadMs * format_.rate(); };
     while (queue_.isDue(clock + leadMs) && !hasEnough()) {
@@ -193,6 +197,7 @@ int32_t SoundPlayback::timeOf(int64_t frame, const Mark& mark) const {
 }
 
 std::optional<int32_t> SoundPlayback::heardTime() {
+    assert(script_thread::isCurrent());
     const std::lock_guard guard(player_.globals->soundLock);
     if (!channel_ || !channel_->origin || channel_->starved) return std::nullopt;
     const int64_t heard = framesBeforeChannel_ + channel_->heardSamples();

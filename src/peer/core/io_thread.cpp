@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
+#include <cassert>
 
 #include <algorithm>
 #include <cerrno>
@@ -220,6 +221,7 @@ void NetworkIoThread::detach() {
 }
 
 void NetworkIoThread::detachAndWait() {
+    assert(std::this_thread::get_id() != thread_);
     detach();
     std::unique_lock lock(mutex_);
     progress_.wait(lock, [this] { return ended_; });

@@ -6,12 +6,15 @@
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <unistd.h>
+#include <cassert>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <memory>
 #include <span>
+
+#include "memory/script_thread.h"
 
 // The library behind v4l2_*() turns whatever a camera gives into plain pixels.
 namespace host {
@@ -117,12 +120,14 @@ bool copyPicture(Camera& camera, std::span<const uint8_t> bytes) {
 }  // namespace
 
 std::vector<std::string> cameras() {
+    assert(script_thread::isCurrent());
     std::vector<std::string> names;
     for (const Device& device : findDevices()) names.push_back(device.name);
     return names;
 }
 
 Camera* openCamera(int index, int width, int height) {
+    assert(script_thread::isCurrent());
     const std::vector<Device> devices = findDevices();
     if (size_t(index) >= devices.size()) return nullptr;
     auto camera = std::make_unique<Camera>();
@@ -132,11 +137,13 @@ Camera* openCamera(int index, int width, int height) {
 }
 
 void closeCamera(Camera* camera) {
+    assert(script_thread::isCurrent());
     delete camera;
 }
 
 // Of several that wait, the newest.
 bool readCamera(Camera* camera, Pixels* picture) {
+    assert(script_thread::isCurrent());
     bool hasPicture = false;
     for (size_t i = 0; i < camera->buffers.size(); ++i) {
         v4l2_buffer buffer = emptyBuffer();

@@ -1,7 +1,9 @@
 #include "platform/host/clipboard.h"
 
 #include <gtk/gtk.h>
+#include <cassert>
 
+#include "memory/script_thread.h"
 #include "platform/desktop/loop_control.h"
 #include "platform/host/loop.h"
 #include "platform/linux/clipboard_offer.h"
@@ -63,6 +65,7 @@ bool isServiceName(const std::string& name) {
 }  // namespace
 
 void offerClipboard(const std::vector<std::string>& types, ClipboardSource* source) {
+    assert(script_thread::isCurrent());
     GtkTargetList* list = gtk_target_list_new(nullptr, 0);
     for (size_t i = 0; i < types.size(); ++i)
         if (types[i] == kText)
@@ -87,6 +90,7 @@ void offerClipboard(const std::vector<std::string>& types, ClipboardSource* sour
 }
 
 std::vector<std::string> clipboardTypes() {
+    assert(script_thread::isCurrent());
     if (!offer().types().empty()) return offer().types();
     std::vector<std::string> types;
     GdkAtom* targets = nullptr;
@@ -104,6 +108,7 @@ std::vector<std::string> clipboardTypes() {
 }
 
 bool readClipboard(const std::string& type, std::string* data) {
+    assert(script_thread::isCurrent());
     if (!offer().types().empty()) return offer().read(type, data);
     QuietLoop quiet;
     if (type == kText) {

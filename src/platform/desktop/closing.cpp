@@ -1,7 +1,9 @@
 #include "platform/host/closing.h"
 
 #include <algorithm>
+#include <cassert>
 
+#include "memory/script_thread.h"
 #include "platform/desktop/gtk_window.h"
 
 namespace host {
@@ -15,6 +17,7 @@ static bool asksToClose(GdkEvent* event, Window* window, bool keysClose) {
 }
 
 bool isCloseAsked() {
+    assert(script_thread::isCurrent());
     constexpr gint64 kBetweenLooks = 250000;  // microseconds
     static gint64 lastLook = 0;
     const gint64 now = g_get_monotonic_time();

@@ -1,8 +1,10 @@
 #include "platform/host/dialog.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "foundation/strings/abbreviate.h"
+#include "memory/script_thread.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
 
@@ -168,6 +170,7 @@ void cancelDialogs(Window* of) {
 
 int runForm(Window* window, const char* title, std::vector<Field>& fields,
             const std::vector<std::string>& buttons) {
+    assert(script_thread::isCurrent());
     if (isQuitting()) return -1;
     window = ownerOf(window);
     GtkWidget* dialog = gtk_dialog_new();
@@ -212,6 +215,7 @@ int runForm(Window* window, const char* title, std::vector<Field>& fields,
 }
 
 std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog) {
+    assert(script_thread::isCurrent());
     constexpr GtkFileChooserAction kActions[] = {GTK_FILE_CHOOSER_ACTION_OPEN, GTK_FILE_CHOOSER_ACTION_OPEN,
                                                  GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER,
                                                  GTK_FILE_CHOOSER_ACTION_SAVE};

@@ -4,10 +4,12 @@
 #include <gtk/gtk.h>
 #include <locale.h>
 #include <signal.h>
+#include <cassert>
 
 #include <algorithm>
 #include <vector>
 
+#include "memory/script_thread.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
 
@@ -87,6 +89,7 @@ void keepEvent(GdkEvent* event, gpointer) {
 }  // namespace
 
 bool start(int& argc, char** argv) {
+    assert(script_thread::isCurrent());
     signal(SIGPIPE, SIG_IGN);
     const bool started = gtk_init_check(&argc, &argv);
     if (started) gdk_event_handler_set(handleEvent, nullptr, nullptr);
@@ -95,6 +98,7 @@ bool start(int& argc, char** argv) {
 }
 
 void run() {
+    assert(script_thread::isCurrent());
     // The first picture comes first: reading the desktop's icons takes longer than a small movie.
     constexpr guint kIconAfterMs = 300;
     auto showIcon = [](gpointer) -> gboolean {
@@ -111,6 +115,7 @@ bool isQuitting() {
 }
 
 void quit() {
+    assert(script_thread::isCurrent());
     quitAsked = true;
     cancelDialogs();
     if (gtk_main_level() > 0) gtk_main_quit();
@@ -136,6 +141,7 @@ void handleEvents(int ms) {
 }
 
 Timer* startTimer(double firstMs, double periodMs, void (*fire)(void*), void* arg) {
+    assert(script_thread::isCurrent());
     Timer* timer = reinterpret_cast<Timer*>(g_source_new(&timerFunctions, sizeof(Timer)));
     timer->period = std::max(periodMs, 1.0) * 1000;
     timer->fire = fire;
@@ -149,10 +155,12 @@ Timer* startTimer(double firstMs, double periodMs, void (*fire)(void*), void* ar
 }
 
 void delayTimer(Timer* timer, double ms) {
+    assert(script_thread::isCurrent());
     schedule(timer, double(g_get_monotonic_time()) + std::max(ms, 0.0) * 1000);
 }
 
 void stopTimer(Timer* timer) {
+    assert(script_thread::isCurrent());
     if (!timer) return;
     std::erase(timers, timer);
     g_source_destroy(&timer->source);

@@ -1,6 +1,7 @@
 #include "platform/host/print.h"
 
 #include <gtk/gtkunixprint.h>
+#include <cassert>
 
 #include <algorithm>
 #include <cstring>
@@ -10,6 +11,7 @@
 #include <span>
 #include <sstream>
 
+#include "memory/script_thread.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
 
@@ -118,6 +120,7 @@ bool sendToPrinter(const GtkJob& job, const std::string& document) {
 }  // namespace
 
 PrintJob* choosePrinter(Window* window, int firstPage, int lastPage) {
+    assert(script_thread::isCurrent());
     if (isQuitting()) return nullptr;
     Window* const owner = ownerOf(window);
     GtkWidget* const widget = gtk_print_unix_dialog_new("Print", parentOf(owner));
@@ -145,6 +148,7 @@ PrintJob* choosePrinter(Window* window, int firstPage, int lastPage) {
 }
 
 bool printFile(PrintJob* any, const char* path) {
+    assert(script_thread::isCurrent());
     const GtkJob& job = *static_cast<GtkJob*>(any);
     const std::string document = sizedDocument(job, path), output = outputFile(job);
     if (document.empty()) return false;

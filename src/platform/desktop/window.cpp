@@ -1,12 +1,14 @@
 #include "platform/host/window.h"
 
 #include <gdk/gdkx.h>
+#include <cassert>
 
 #include <algorithm>
 #include <climits>
 #include <cmath>
 #include <utility>
 
+#include "memory/script_thread.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
 
@@ -304,6 +306,7 @@ std::string validText(const std::string& text) {
 }
 
 Window* openWindow(WindowEvents* events, const char* title, int width, int height) {
+    assert(script_thread::isCurrent());
     Window* window = new Window{events,
                                 {width, height},
                                 gtk_window_new(GTK_WINDOW_TOPLEVEL),
@@ -347,6 +350,7 @@ Window* openWindow(WindowEvents* events, const char* title, int width, int heigh
 }
 
 void closeWindow(Window* window) {
+    assert(script_thread::isCurrent());
     Visit visit(window);
     cancelDialogs(window);
     std::erase(windows, window);
@@ -361,6 +365,7 @@ void closeWindow(Window* window) {
 }
 
 void showWindow(Window* window) {
+    assert(script_thread::isCurrent());
     gtk_window_present(GTK_WINDOW(window->frame));
 }
 
@@ -369,6 +374,7 @@ void setTitle(Window* window, const char* title) {
 }
 
 void setViewSize(Window* window, int w, int h) {
+    assert(script_thread::isCurrent());
     expectSize(window, w, h);
     requestSize(window, w, h);
 }
@@ -385,6 +391,7 @@ void setSizeLimits(Window* window, int minW, int minH, int maxW, int maxH) {
 }
 
 void setFullScreen(Window* window, bool on) {
+    assert(script_thread::isCurrent());
     if (on == (window->windowed.w > 0)) return;
     const Pixels& view = window->picture.pixels();
     window->looksForFullScreen = kLooksForFullScreen;
@@ -449,6 +456,7 @@ std::string displayProfile(Window* window) {
 }
 
 void draw(Window* window, const Pixels& from, Box source, Box target) {
+    assert(script_thread::isCurrent());
     const Box changed = window->picture.draw(from, source, target);
     if (changed.w) gtk_widget_queue_draw_area(window->view, changed.x, changed.y, changed.w, changed.h);
 }

@@ -1,8 +1,10 @@
 #include "platform/host/camera.h"
 
 #include <algorithm>
+#include <cassert>
 #include <vector>
 
+#include "memory/script_thread.h"
 #include "platform/headless/headless.h"
 
 namespace host {
@@ -36,16 +38,19 @@ Box cameraSize() {
 }
 
 std::vector<std::string> cameras() {
+    assert(script_thread::isCurrent());
     return devices;
 }
 
 Camera* openCamera(int index, int width, int height) {
+    assert(script_thread::isCurrent());
     if (size_t(index) >= devices.size()) return nullptr;
     fed.clear();
     return opened = new Camera{devices[size_t(index)], width, height};
 }
 
 void closeCamera(Camera* camera) {
+    assert(script_thread::isCurrent());
     if (opened == camera) opened = nullptr;
     delete camera;
 }
@@ -55,6 +60,7 @@ bool isCameraGone(const Camera* camera) {
 }
 
 bool readCamera(Camera* camera, Pixels* picture) {
+    assert(script_thread::isCurrent());
     if (fed.empty() || isCameraGone(camera)) return false;
     taken.swap(fed);
     fed.clear();

@@ -1,7 +1,9 @@
 #include "platform/headless/closing.h"
 
+#include <cassert>
 #include <utility>
 
+#include "memory/script_thread.h"
 #include "platform/headless/headless.h"
 #include "platform/host/clock.h"
 #include "platform/host/closing.h"
@@ -19,6 +21,7 @@ struct Press {
 }  // namespace
 
 bool isCloseAsked() {
+    assert(script_thread::isCurrent());
     const WorkingWindow* const working = WorkingWindow::innermost_;
     return working && press.window && working->window_ == press.window && microseconds() >= press.due;
 }

@@ -1,7 +1,9 @@
 #include "platform/host/dialog.h"
 
+#include <cassert>
 #include <utility>
 
+#include "memory/script_thread.h"
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
 
@@ -57,6 +59,7 @@ std::vector<std::string> shown() {
 }
 
 int runForm(Window*, const char* title, std::vector<Field>& fields, const std::vector<std::string>& buttons) {
+    assert(script_thread::isCurrent());
     show(title, fields, buttons);
     const Answer answer = takeAnswer();
     const bool complete = fillIn(fields, answer.values);
@@ -66,6 +69,7 @@ int runForm(Window*, const char* title, std::vector<Field>& fields, const std::v
 }
 
 std::vector<std::string> runFileDialog(Window*, const FileDialog& dialog) {
+    assert(script_thread::isCurrent());
     show(dialog.title, {}, {});
     const Answer answer = takeAnswer();
     return answer.button < 0 ? std::vector<std::string>() : answer.values;

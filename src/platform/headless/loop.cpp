@@ -1,6 +1,7 @@
 #include "platform/host/loop.h"
 
 #include <signal.h>
+#include <cassert>
 
 #include <algorithm>
 #include <chrono>
@@ -8,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "memory/script_thread.h"
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
 #include "platform/host/clock.h"
@@ -68,17 +70,20 @@ void later(std::function<void()> call) {
 }
 
 bool start(int&, char**) {
+    assert(script_thread::isCurrent());
     becomeMainThread();
     signal(SIGPIPE, SIG_IGN);
     return true;
 }
 
 void run() {
+    assert(script_thread::isCurrent());
     while (!quitAsked) stepOnce();
     quitAsked = false;
 }
 
 void quit() {
+    assert(script_thread::isCurrent());
     quitAsked = true;
 }
 
@@ -96,16 +101,19 @@ void whileWaiting(void (*act)(void*), void* arg) {
 }
 
 Timer* startTimer(double firstMs, double periodMs, void (*fire)(void*), void* arg) {
+    assert(script_thread::isCurrent());
     Timer* timer = new Timer{nowMs() + firstMs, std::max(periodMs, 1.0), fire, arg};
     timers.push_back(timer);
     return timer;
 }
 
 void delayTimer(Timer* timer, double ms) {
+    assert(script_thread::isCurrent());
     timer->due = nowMs() + ms;
 }
 
 void stopTimer(Timer* timer) {
+    assert(script_thread::isCurrent());
     if (!timer) return;
     std::erase(timers, timer);
     if (timer->firing)

@@ -1,10 +1,12 @@
 #include "platform/host/print.h"
 
 #include <algorithm>
+#include <cassert>
 #include <fstream>
 #include <sstream>
 #include <utility>
 
+#include "memory/script_thread.h"
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
 
@@ -17,6 +19,7 @@ std::vector<std::string> printed() {
 }
 
 PrintJob* choosePrinter(Window*, int firstPage, int lastPage) {
+    assert(script_thread::isCurrent());
     noteShown("Print\nPages: " + std::to_string(firstPage) + " to " + std::to_string(lastPage));
     const Answer answer = takeAnswer();
     if (answer.button < 0) return nullptr;
@@ -32,6 +35,7 @@ PrintJob* choosePrinter(Window*, int firstPage, int lastPage) {
 }
 
 bool printFile(PrintJob*, const char* path) {
+    assert(script_thread::isCurrent());
     std::stringstream text;
     text << std::ifstream(path, std::ios::binary).rdbuf();
     documents.push_back(text.str());

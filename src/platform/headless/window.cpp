@@ -1,8 +1,10 @@
 #include "platform/host/window.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
+#include "memory/script_thread.h"
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
 #include "platform/linux/menu_bar.h"
@@ -49,11 +51,13 @@ void note(Window* window, Box changed) {
 }  // namespace
 
 Window* openWindow(WindowEvents* events, const char*, int width, int height) {
+    assert(script_thread::isCurrent());
     windows.push_back(new Window{events, {width, height}, {}});
     return windows.back();
 }
 
 void closeWindow(Window* window) {
+    assert(script_thread::isCurrent());
     std::erase(windows, window);
     if (active == window) active = nullptr;
     delete window;
@@ -61,6 +65,7 @@ void closeWindow(Window* window) {
 
 // The desktop gives a new window the keyboard, and tells it so a little later.
 void showWindow(Window* window) {
+    assert(script_thread::isCurrent());
     later([window] {
         if (isOpen(window) && active != window) sendActive(window, true);
     });
@@ -69,12 +74,14 @@ void showWindow(Window* window) {
 void setTitle(Window*, const char*) {}
 
 void setViewSize(Window* window, int w, int h) {
+    assert(script_thread::isCurrent());
     window->picture.resize(w, h);
 }
 
 void setSizeLimits(Window*, int, int, int, int) {}
 
 void setFullScreen(Window* window, bool on) {
+    assert(script_thread::isCurrent());
     const Pixels& view = window->picture.pixels();
     if (on == (window->windowed.w > 0)) return;
     const Box size = on ? kScreen : window->windowed;
@@ -101,6 +108,7 @@ Box screenBox(Window*) {
 }
 
 void draw(Window* window, const Pixels& from, Box source, Box target) {
+    assert(script_thread::isCurrent());
     note(window, window->picture.draw(from, source, target));
 }
 

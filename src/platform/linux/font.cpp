@@ -5,6 +5,7 @@
 #include <pango/pangocairo.h>
 #include <pango/pangofc-font.h>
 #include <pango/pangofc-fontmap.h>
+#include <cassert>
 
 #include <algorithm>
 #include <array>
@@ -14,6 +15,7 @@
 #include <numeric>
 #include <unordered_map>
 
+#include "memory/script_thread.h"
 #include "platform/host/font_file.h"
 #include "platform/linux/font_map.h"
 #include FT_FREETYPE_H
@@ -374,6 +376,7 @@ void withFace(const Font& font, Use use) {
 }  // namespace
 
 FontId findFont(const char* name) {
+    assert(script_thread::isCurrent());
     std::unique_ptr<char, decltype(&g_free)> converted(nullptr, g_free);
     if (!g_utf8_validate(name, -1, nullptr)) {
         converted.reset(g_convert(name, -1, "UTF-8", "SHIFT_JIS", nullptr, nullptr, nullptr));
@@ -386,6 +389,7 @@ FontId findFont(const char* name) {
 }
 
 std::vector<std::string> fontFamilies() {
+    assert(script_thread::isCurrent());
     FcFontSet* fonts = fontMap().installed();
     std::vector<std::string> names;
     for (int i = 0; i < fonts->nfont; ++i) names.push_back(text(fonts->fonts[i], FC_FAMILY));
@@ -395,6 +399,7 @@ std::vector<std::string> fontFamilies() {
 }
 
 bool fontHeight(FontId id, float* ascent, float* descent) {
+    assert(script_thread::isCurrent());
     Font* font = fontMap().get(id);
     if (!font) return false;
     if (font->ascent == 0 && font->descent == 0) {
@@ -410,6 +415,7 @@ bool fontHeight(FontId id, float* ascent, float* descent) {
 }
 
 FontId styledFont(FontId id, int style) {
+    assert(script_thread::isCurrent());
     constexpr double kAnySize = 12;
     PangoFont* font = style && fontMap().get(id) ? fontMap().load(id, kAnySize, style) : nullptr;
     if (!font) return id;
@@ -419,6 +425,7 @@ FontId styledFont(FontId id, int style) {
 }
 
 std::vector<uint8_t> fontTable(FontId id, uint32_t tag) {
+    assert(script_thread::isCurrent());
     std::vector<uint8_t> bytes;
     if (const Font* font = fontMap().get(id)) {
         withFace(*font, [&](FT_Face face) {
@@ -432,6 +439,7 @@ std::vector<uint8_t> fontTable(FontId id, uint32_t tag) {
 }
 
 TextLine layoutText(FontId id, int size, int style, const char16_t* text, int count) {
+    assert(script_thread::isCurrent());
     TextLine result;
     if (!fontMap().get(id) || size <= 0) return result;
     const Utf8Text utf8(text, count);

@@ -7,6 +7,7 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
+#include <cassert>
 
 #include <algorithm>
 #include <cstdlib>
@@ -15,6 +16,7 @@
 #include <memory>
 #include <optional>
 #include <string_view>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -41,6 +43,7 @@ struct HttpTransfer {
     HttpBody* sent = nullptr;
     int64_t sentTo = 0, delivered = 0;
     uint32_t round = 0;  // the last one that was seen
+    const std::thread::id starter = std::this_thread::get_id();
 };
 
 namespace {
@@ -274,11 +277,13 @@ HttpTransfer* startHttp(const HttpRequest& request) {
 }
 
 void closeHttp(HttpTransfer* transfer) {
+    assert(!transfer || transfer->starter == std::this_thread::get_id());
     curl_multi_remove_handle(transfersOfThread().multi, transfer->easy);
     delete transfer;
 }
 
 HttpState pollHttp(HttpTransfer* transfer) {
+    assert(!transfer || transfer->starter == std::this_thread::get_id());
     if (transfer->state != HttpState::kRunning) return transfer->state;
     Transfers& all = transfersOfThread();
     const bool goesOn = transfer->paused && transfer->bodyRead == transfer->body.size();

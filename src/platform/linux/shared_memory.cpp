@@ -6,11 +6,14 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
+#include <cassert>
 
 #include <cerrno>
 #include <cstddef>
 #include <cstdio>
 #include <ctime>
+
+#include "memory/script_thread.h"
 
 namespace host {
 
@@ -29,6 +32,7 @@ bool isUnused(int segment) {
 // The semaphore is 0 while nobody holds the lock, which is how a new one begins. It stays for good: removing
 // it could take the lock from somebody who has just opened it.
 std::unique_ptr<SharedMemory> SharedMemory::open(uint32_t key, size_t size) {
+    assert(script_thread::isCurrent());
     const auto usersKey = key_t(key + getuid());
     std::unique_ptr<SharedMemory> memory(new SharedMemory);
     memory->semaphore_ = semget(usersKey, 1, IPC_CREAT | kOwnerOnly);
@@ -55,6 +59,7 @@ SharedMemory::~SharedMemory() {
 }
 
 bool SharedMemory::lock(int milliseconds) {
+    assert(script_thread::isCurrent());
     sembuf steps[] = {{0, 0, 0}, {0, 1, SEM_UNDO}};
     const timespec limit{milliseconds / 1000, milliseconds % 1000 * 1000000L};
     int result;

@@ -1,5 +1,8 @@
 #include "display/display_list.h"
+
+#include <cassert>
 #include "display/display_object.h"
+#include "memory/script_thread.h"
 #include "player/calls/events.h"
 #include "player/calls/storage.h"
 #include "player/calls/text.h"
@@ -25,6 +28,7 @@ void Player::sendKeyPress(const KeyEvent& event) {
 }
 
 void Player::keyDown(const KeyEvent& event) {
+    assert(script_thread::isCurrent());
     if (!acceptsInput()) return;
     const bool movieHears = !storage_calls::panel(*this);  // else the settings panel has the keys
     if (!movieHears && !storage_calls::panelTakesInput(*this)) return storage_calls::putOffPanel(*this);
@@ -55,6 +59,7 @@ void Player::keyDown(const KeyEvent& event) {
 }
 
 void Player::keyUp(const KeyEvent& event) {
+    assert(script_thread::isCurrent());
     if (!acceptsInput()) return;
     devices.lastKeyEvent = event;
     sendClipEvent(kKeyUpEvent);

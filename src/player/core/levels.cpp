@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 #include <filesystem>
 #include <memory>
@@ -13,6 +14,7 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
 #include "memory/plain_account.h"
+#include "memory/script_thread.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/ork1.h"
@@ -99,6 +101,7 @@ int32_t Player::levelNumber(const char* text, bool whole) const {
 }
 
 MovieThread* Player::openLevel(int32_t level, SecurityContext* loader) {
+    assert(script_thread::isCurrent());
     if (level == 0) {
         reset();
         return playback.badContent ? nullptr : rootMovie.get();
@@ -131,6 +134,7 @@ MovieThread* Player::openClip(DisplayObject& clip, SecurityContext* loader) {
 }
 
 void Player::closeLevel(int32_t level) {
+    assert(script_thread::isCurrent());
     if (level == 0) return reset();
     MovieThread* movie = findLevel(level);
     if (!movie) return;
@@ -157,6 +161,7 @@ void Player::stopMovieActivity(MovieThread* movie) {
 }
 
 bool Player::openUrl(const char* text, bool isFile) {
+    assert(script_thread::isCurrent());
     const PlainAccount::Scope work(gc);
     PlatformPath path;
     if (isFile) {
@@ -175,6 +180,7 @@ bool Player::openUrl(const char* text, bool isFile) {
 }
 
 bool Player::playFile(PlatformFileStream& file, uint32_t length, const char* address) {
+    assert(script_thread::isCurrent());
     MovieThread* movie = openLevel(0);
     if (!movie) return false;
     url.set(address);

@@ -1,6 +1,9 @@
 #include "display/display_list.h"
+
+#include <cassert>
 #include "display/display_object.h"
 #include "foundation/geometry/matrix.h"
+#include "memory/script_thread.h"
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
 #include "player/calls/storage.h"
@@ -82,6 +85,7 @@ void Player::sendTextMouse(text_calls::Mouse event) {
 }
 
 void Player::mouseMove(int32_t x, int32_t y) {
+    assert(script_thread::isCurrent());
     if (!acceptsInput()) return;
     devices.mouseInside = true;
     setMousePosition(x, y);
@@ -96,6 +100,7 @@ void Player::mouseMove(int32_t x, int32_t y) {
 }
 
 void Player::mouseDown(int32_t x, int32_t y) {
+    assert(script_thread::isCurrent());
     if (!acceptsInput()) return;
     devices.mouseInside = true;
     devices.mouseIsDown = true;
@@ -116,6 +121,7 @@ void Player::mouseDown(int32_t x, int32_t y) {
 }
 
 void Player::mouseUp(int32_t x, int32_t y) {
+    assert(script_thread::isCurrent());
     if (!acceptsInput()) return;
     devices.mouseIsDown = false;
     setMousePosition(x, y);
@@ -129,6 +135,7 @@ void Player::mouseUp(int32_t x, int32_t y) {
 }
 
 void Player::mouseWheel(int32_t delta, int32_t x, int32_t y) {
+    assert(script_thread::isCurrent());
     if (!acceptsInput()) return;
     devices.mouseInside = true;
     setMousePosition(x, y);

@@ -1,3 +1,4 @@
+#include <cassert>
 #include <cmath>
 #include <utility>
 
@@ -246,6 +247,7 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
 };
 
 void Player::playFrame() {
+    assert(script_thread::isCurrent());
     if (lifetime.inPlayStep) return;
     const PlainAccount::Scope work(gc);
     lifetime.inPlayStep = true;
@@ -257,16 +259,19 @@ void Player::playFrame() {
 }
 
 void Player::runQueuedScripts() {
+    assert(script_thread::isCurrent());
     runActions(false);
     api_calls::executeQueued(*this);
 }
 
 void Player::pause() {
+    assert(script_thread::isCurrent());
     playback.paused = true;
     sound_calls::pause(*this, true);
 }
 
 void Player::resume() {
+    assert(script_thread::isCurrent());
     playback.paused = false;
     sound_calls::pause(*this, false);
     restartPacing();

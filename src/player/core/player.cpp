@@ -1,5 +1,7 @@
 #include "player/core/player.h"
 
+#include <cassert>
+
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/clock.h"
@@ -92,6 +94,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
 }
 
 Player::~Player() {
+    assert(script_thread::isCurrent());
     worker.endWait();
     lifetime.closing = true;
     reset();
@@ -111,6 +114,7 @@ Player::~Player() {
 }
 
 void Player::reset() {
+    assert(script_thread::isCurrent());
     if (lifetime.resetting) return;
     if ((scriptRun.scriptDepth > 0 || api_calls::isRunning(*this)) && !lifetime.closing) {
         worker.endWait();
@@ -196,6 +200,7 @@ void Player::freeDeferredMovieData() {
 }
 
 void Player::beginModal() {
+    assert(script_thread::isCurrent());
     if (playback.modalCount++) return;
     playback.modalStart = Moment::now();
     api_calls::pauseWatchdog(*this, true);
@@ -203,6 +208,7 @@ void Player::beginModal() {
 }
 
 void Player::endModal() {
+    assert(script_thread::isCurrent());
     if (playback.modalCount <= 0 || --playback.modalCount) return;  // a reset has ended them all
     scriptRun.scriptStartTime = scriptRun.scriptStartTime + millisecondsSince(playback.modalStart);
     api_calls::pauseWatchdog(*this, false);

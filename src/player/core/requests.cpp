@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "memory/script_thread.h"
 #include "memory/work_scope.h"
 #include "player/calls/load.h"
 #include "player/calls/ork1.h"
@@ -50,6 +52,7 @@ bool Player::openUrlInWindow(const char* address, const char* window) {
 }
 
 bool Player::submitRequest(UrlRequest* request) {
+    assert(script_thread::isCurrent());
     constexpr uint32_t kLongestUrl = 8191;
     if (lifetime.closing || request->url.length() > kLongestUrl) {
         delete request;
@@ -114,6 +117,7 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
 }
 
 void Player::pollStreams() {
+    assert(script_thread::isCurrent());
     // The sender waits meanwhile.
     if (playback.modalCount > 0 || playback.suspensionCount > 0 || scriptRun.scriptDepth > 0 ||
         lifetime.inPlayStep || isHeld())

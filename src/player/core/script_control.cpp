@@ -1,8 +1,11 @@
 #include "display/action_queue.h"
+
+#include <cassert>
 #include "display/display_list.h"
 #include "foundation/clock.h"
 #include "foundation/patience.h"
 #include "foundation/player_globals.h"
+#include "memory/script_thread.h"
 #include "memory/work_scope.h"
 #include "platform/host/closing.h"
 #include "player/calls/api.h"
@@ -19,6 +22,7 @@
 // --- Runs
 
 void Player::runActions(bool nested) {
+    assert(script_thread::isCurrent());
     const bool atOnce = !worker.isRunning() || worker.isCurrentThread() || scriptRun.installingClassLibrary ||
                         (debugging.breakRequested && ork2) || debug_calls::isEvaluating(*this);
     if (atOnce) return runActionsNow(nested);

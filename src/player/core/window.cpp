@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <cassert>
 
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/patience.h"
+#include "memory/script_thread.h"
 #include "player/calls/debug.h"
 #include "player/calls/events.h"
 #include "player/core/lifetime.h"
@@ -15,6 +17,7 @@
 // From the display list to what the user sees.
 
 void Player::updateWindow() {
+    assert(script_thread::isCurrent());
     debug_calls::profile(*this, ProfileRecord::kRenderBegin);
     event_calls::render(*this);
     paintAndPresent();
@@ -27,6 +30,7 @@ void Player::showRequestedUpdate() {
 }
 
 bool Player::paint(bool render) {
+    assert(script_thread::isCurrent());
     if (lifetime.closing || playback.badContent) return false;
     if (rendering.presentationSurface && !rendering.presentationSurface->isValid()) releaseSurface();
     if (!rendering.presentationSurface) {

@@ -1,6 +1,7 @@
 #include "security/storage/settings_manager.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "display/display_list.h"
@@ -8,6 +9,7 @@
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/media_state.h"
+#include "memory/script_thread.h"
 #include "player/core/devices.h"
 #include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
@@ -89,6 +91,7 @@ class SettingsRequest final : public PanelRequest {
 // --- The queue
 
 bool SettingsManager::showSettings(int32_t page, const SecurityContext* asker) {
+    assert(script_thread::isCurrent());
     SecurityContext* const root = player_.securityContextOfRoot();
     if (page == kSettingsSite) {
         if (!player_.devices.inUserAction && needsUserAction(asker)) return false;
@@ -107,10 +110,12 @@ bool SettingsManager::showSettings(int32_t page, const SecurityContext* asker) {
 }
 
 void SettingsManager::add(std::unique_ptr<PanelRequest> request, bool isUrgent) {
+    assert(script_thread::isCurrent());
     requests_.insert(isUrgent ? requests_.begin() : requests_.end(), std::move(request));
 }
 
 void SettingsManager::service() {
+    assert(script_thread::isCurrent());
     if (shown_ && (isAnswered_ || requests_.front().get() != shown_)) {
         if (isAnswered_) std::erase_if(requests_, [&](const auto& each) { return each.get() == shown_; });
         closePanel();

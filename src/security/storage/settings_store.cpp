@@ -1,6 +1,9 @@
 #include "security/storage/settings_store.h"
 
+#include <cassert>
+
 #include "foundation/strings/byte_text.h"
+#include "memory/script_thread.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 #include "security/storage/storage_state.h"
@@ -38,6 +41,7 @@ void setMember(Ork1Object& object, const char* key, Ork1Atom value) {
 }  // namespace
 
 Ork1SharedObject& SettingsStore::open(const std::string& name) {
+    assert(script_thread::isCurrent());
     Ork1SharedObject*& settings = open_[name];
     if (settings) {
         settings->reloadIfReplaced();

@@ -1,6 +1,7 @@
 #include "security/storage/shared_object.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <utility>
 
@@ -10,6 +11,7 @@
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "memory/root_region.h"
+#include "memory/script_thread.h"
 #include "net/streaming/shared_object_link.h"
 #include "player/core/lifetime.h"
 #include "player/core/permissions.h"
@@ -92,6 +94,7 @@ uint32_t SharedObject::size() {
 }
 
 SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
+    assert(script_thread::isCurrent());
     const std::optional<Image> image = hasFile() ? encodeWhole() : std::nullopt;
     if (!image) return Flush::kFailed;
     const bool hasChanged = mustWrite_ || image->bytes != saved_->bytes;
@@ -128,6 +131,7 @@ bool SharedObject::write(const Image& image) {
 }
 
 void SharedObject::clear() {
+    assert(script_thread::isCurrent());
     createData();
     serverVersion = 0;
     memberStates.clear();
@@ -293,6 +297,7 @@ SharedObject* SharedObjects::withId(uint32_t id) const {
 }
 
 bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& request) {
+    assert(script_thread::isCurrent());
     opened.request = request;
     const bool isPlayersOwn = opened.owner->isTrusted();
     const std::optional<StoragePlace> place = placeFor(player_, *opened.owner, request);
@@ -326,6 +331,7 @@ static void leaveServer(SharedObject& object) {
 }
 
 void SharedObjects::service() {
+    assert(script_thread::isCurrent());
     if (isEncoding())
         return;  // a getter of stored data asks: what goes now must have its own time to be saved
     forEach([&](SharedObject& object) {
@@ -345,6 +351,7 @@ void SharedObjects::service() {
 }
 
 void SharedObjects::saveAll() {
+    assert(script_thread::isCurrent());
     forEach([](SharedObject& object) {
         object.flush(false);
         leaveServer(object);
@@ -374,6 +381,7 @@ int64_t SharedObjects::bytesUsed(const std::vector<std::string>& sites) {
 }
 
 void SharedObjects::deleteSites(const std::vector<std::string>& sites) {
+    assert(script_thread::isCurrent());
     for (const std::string& site : sites) {
         const SiteFolders folders = siteFolders(*player_.globals, site);
         if (site.empty() || folders.current.empty()) continue;

@@ -1,9 +1,11 @@
 #include "text/layout/engine_fonts.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "display/drawing/engine_font.h"
 #include "foundation/strings/byte_text.h"
+#include "memory/script_thread.h"
 #include "player/movie/tags.h"
 
 namespace layout {
@@ -37,6 +39,7 @@ std::string_view genericFontFamily(std::string_view name) {
 }
 
 EngineFonts& EngineFonts::get() {
+    assert(script_thread::isCurrent());
     static EngineFonts fonts;
     return fonts;
 }

@@ -1,6 +1,7 @@
 #include "text/layout/paragraph.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "fonts/layout/line_finisher.h"
 #include "fonts/layout/shaping.h"
@@ -200,6 +201,7 @@ void Paragraph::shape(GlyphRun& built) const {
 }
 
 void Paragraph::shape() {
+    assert(!isShaped_);
     shape(run);
     isShaped_ = true;
 }
@@ -231,6 +233,7 @@ BaselineTable Paragraph::baselinesOf(GlyphRun& of, int start, int end, Axis axis
 }
 
 std::optional<Line> Paragraph::breakLine(LineRequest request) {
+    assert(isShaped_);
     request.baseLevel = settings_.level;
     if (hasSoftHyphens_) request.hyphenator = this;
     const std::optional<BrokenLine> broken = LineBreaker::breakLine(run, *settings_.rules, request);

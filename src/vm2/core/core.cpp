@@ -1,5 +1,6 @@
 #include "vm2/core/core.h"
 
+#include <cassert>
 #include <new>
 
 #include "memory/page_heap.h"
@@ -94,6 +95,7 @@ OrkCore::OrkCore(GC* gc)
 }
 
 OrkCore::~OrkCore() {
+    assert(script_thread::isCurrent());
     sampler->stopSampling();
     if (gc->workHook == dynamicProfiler.get()) gc->workHook = nullptr;
     gc->core = nullptr;
@@ -122,6 +124,7 @@ void OrkCore::makeConstants() {
 }
 
 void OrkCore::initBuiltinPool() {
+    assert(!builtinPool);
     builtinDomain = gcNew<Domain>(gc, 0, nullptr);
     builtinPool = parseLibrary(*this, nullptr, builtinDomain, kCoreLibrary);
     for (MethodInfo* method : builtinPool->methods) method->flags |= MethodInfo::kBuiltin;
@@ -158,6 +161,7 @@ void* OrkCore::allocRecord(uint64_t size) {
 }
 
 String* OrkCore::internFresh(String* s) {
+    assert(script_thread::isCurrent());
     const uint32_t hash = StringTable::hash(s->view());
     if (String* known = strings_.find(s->view(), hash)) return known;
     strings_.insert(s, hash);
@@ -165,6 +169,7 @@ String* OrkCore::internFresh(String* s) {
 }
 
 String* OrkCore::internChars(std::u16string_view text) {
+    assert(script_thread::isCurrent());
     const uint32_t hash = StringTable::hash(text);
     if (String* known = strings_.find(text, hash)) return known;
     String* s = String::fromChars(gc, text);

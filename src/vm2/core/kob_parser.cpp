@@ -1,7 +1,9 @@
 #include "vm2/core/kob_parser.h"
 
 #include <algorithm>
+#include <cassert>
 
+#include "memory/script_thread.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/kob_sections.h"
 #include "vm2/core/native_library.h"
@@ -25,6 +27,7 @@ ConstantPool* decodeKob(OrkCore& core, Toplevel* toplevel, Domain* domain, std::
 }  // namespace
 
 ConstantPool* parseKobFile(Toplevel& toplevel, Domain* domain, std::span<const uint8_t> kob) {
+    assert(script_thread::isCurrent());
     return decodeKob(toplevel.core(), &toplevel, domain, kob, nullptr, {});
 }
 

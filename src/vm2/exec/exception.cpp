@@ -1,11 +1,15 @@
 #include "vm2/exec/exception.h"
 
+#include <cassert>
+
+#include "memory/script_thread.h"
 #include "vm2/classes/errors/error.h"
 #include "vm2/exec/call_stack.h"
 
 namespace ork2 {
 
 Exception* Exception::make(OrkCore& core, Atom thrown) {
+    assert(script_thread::isCurrent());
     auto* exception = gcNew<Exception>(core.gc, 0);
     exception->atom = thrown;
     exception->stackTrace = core.istype(thrown, core.traits.error)

@@ -1,6 +1,7 @@
 #include "media/sound/mixer/mixer.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "foundation/clock.h"
@@ -8,6 +9,7 @@
 #include "foundation/strings/byte_text.h"
 #include "media/sound/mixer/media_state.h"
 #include "media/sound/mixer/timeline_sound.h"
+#include "memory/script_thread.h"
 #include "platform/host/audio.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
@@ -48,6 +50,7 @@ bool SoundMixer::isPlaying(const SoundDefinition* definition) const {
 }
 
 bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
+    assert(script_thread::isCurrent());
     if (channel->how.syncFlags & SoundInformation::kStop) {
         stopChannels([&](const SoundChannel& each) { return each.definition == channel->definition; });
         return false;
@@ -75,6 +78,7 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
 // --- Stopping
 
 void SoundMixer::purgeStoppedChannels() {
+    assert(script_thread::isCurrent());
     const std::lock_guard guard(lock_);
     std::erase_if(channels_, [this](const std::shared_ptr<SoundChannel>& channel) {
         if (!channel->stopped) return false;
@@ -89,6 +93,7 @@ void SoundMixer::purgeStoppedChannels() {
 }
 
 void SoundMixer::stopChannels(const std::function<bool(const SoundChannel&)>& which) {
+    assert(script_thread::isCurrent());
     const std::lock_guard guard(lock_);
     for (const auto& channel : channels_) {
         if (!channel->stopped) channel->stopped = which(*channel);
@@ -129,6 +134,7 @@ bool SoundMixer::areSoundsInaccessible(SecurityContext* caller, const Player& pl
 // --- While they play
 
 void SoundMixer::detachOwner(const TimelineThread& timeline) {
+    assert(script_thread::isCurrent());
     MovieThread* const root = timeline.player->rootMovie;
     for (const auto& channel : channels_) {
         if (channel->origin->clip == &timeline) channel->origin->clip = root == &timeline ? nullptr : root;
@@ -136,6 +142,7 @@ void SoundMixer::detachOwner(const TimelineThread& timeline) {
 }
 
 void SoundMixer::releaseStreams(const TimelineThread& owner) {
+    assert(script_thread::isCurrent());
     for (const auto& channel : channels_) {
         if (channel->streamFeed && channel->origin->owner == &owner) channel->origin->releaseTimelines();
     }
@@ -143,6 +150,7 @@ void SoundMixer::releaseStreams(const TimelineThread& owner) {
 
 // Someone may be walking through the list: the next purge removes them.
 void SoundMixer::ownerCollected(const TimelineThread& owner) {
+    assert(script_thread::isCurrent());
     const std::lock_guard guard(lock_);
     for (const auto& channel : channels_) {
         if (!channel->streamFeed || channel->origin->owner != &owner) continue;
@@ -152,6 +160,7 @@ void SoundMixer::ownerCollected(const TimelineThread& owner) {
 }
 
 void SoundMixer::updateTransforms(const Player& player) {
+    assert(script_thread::isCurrent());
     const std::lock_guard guard(lock_);
     for (const auto& channel : channels_) {
         const SoundOrigin& origin = *channel->origin;
@@ -161,6 +170,7 @@ void SoundMixer::updateTransforms(const Player& player) {
 }
 
 void SoundMixer::suspend(const Player& player, bool suspended) {
+    assert(script_thread::isCurrent());
     const std::lock_guard guard(lock_);
     for (const auto& channel : channels_) {
         if (&channel->origin->player == &player) channel->suspended = suspended;
@@ -168,6 +178,7 @@ void SoundMixer::suspend(const Player& player, bool suspended) {
 }
 
 SoundMixer::Snapshot SoundMixer::snapshot() {
+    assert(script_thread::isCurrent());
     const std::lock_guard guard(lock_);
     Snapshot result;
     if (!ownersAreKnown_) return result;

@@ -1,10 +1,12 @@
 #include "text/classic/aa/antialias_tables.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/font_state.h"
+#include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -17,6 +19,7 @@ namespace {
 constexpr uint32_t kBoldItalic = FontCharacter::kBold | FontCharacter::kItalic;
 
 const AntialiasTable* antialiasTableForFont(const FontCharacter& font) {
+    assert(script_thread::isCurrent());
     constexpr const char* kByWeight[] = {"Courier New", "Arial", "Arial Black", "default"};
     const AntialiasTableList* const builtin = &builtinAntialiasTables();
     if (font.tagCode == kTagFont4) return builtin->find("Arial", 0);
@@ -31,6 +34,7 @@ const AntialiasTable* antialiasTableForFont(const FontCharacter& font) {
 }
 
 void clearFontTableCache(MovieThread& movie, const char* name, uint8_t style) {
+    assert(script_thread::isCurrent());
     Character* found = movie.findExport(name);
     if (!found) found = movie.findFont(name, style, false);
     if (!found) found = movie.findFont(name, style | FontCharacter::kShiftJis, false);

@@ -22,8 +22,8 @@ using GlyphOutline = std::vector<OutlinePoint>;
 
 constexpr float kOutlineEm = 1024;
 
-// Empty for a blank; none when the font's data are damaged. The glyph must be below the font's count. Fonts
-// of tag 91 fit their outlines to a size, in pixels of the em.
+// Empty for a blank; none when the font's data are damaged. The glyph must be below the font's count, but for
+// fonts of tag 91. These fit their outlines to a size, in pixels of the em.
 std::optional<GlyphOutline> buildEmbeddedGlyphOutline(const FontCharacter& font, uint32_t glyph,
                                                       float fittedTo = kOutlineEm);
 

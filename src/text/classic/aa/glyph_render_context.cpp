@@ -1,9 +1,11 @@
 #include "text/classic/aa/glyph_render_context.h"
 
+#include <cassert>
 #include <cmath>
 #include <utility>
 
 #include "foundation/player_globals.h"
+#include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/tags.h"
@@ -74,6 +76,7 @@ void GlyphRenderContext::renderGlyph(const GlyphList& list, GlyphEntry* glyph) {
 }
 
 GlyphRenderContext& getGlyphRenderContext(Player& player) {
+    assert(script_thread::isCurrent());
     PlayerGlobals& globals = *player.globals;
     if (!globals.glyphRenderContext) {
         globals.glyphRenderContext = new GlyphRenderContext;
