@@ -44,6 +44,11 @@ inline void fillPixels(uint32_t* pixels, int count, uint32_t pixel) {
         for (int i = 0; i < kAtOnce; ++i) pixels[unsigned(i * count) / kAtOnce] = pixel;
         return;
     }
-    for (int i = 0; i + kAtOnce < count; i += kAtOnce) std::fill_n(pixels + i, kAtOnce, pixel);
-    std::fill_n(pixels + count - kAtOnce, kAtOnce, pixel);
+    const __m128i four = _mm_set1_epi32(int(pixel));
+    auto store = [=](int i) {
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(pixels + i), four);
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(pixels + i + 4), four);
+    };
+    for (int i = 0; i + kAtOnce < count; i += kAtOnce) store(i);
+    store(count - kAtOnce);
 }
