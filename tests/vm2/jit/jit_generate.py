@@ -299,7 +299,7 @@ class Function:
         steps = [f"{w} {self.pick(['+=', '-=', '*=', '='])} {term};", f"{w} = {w} {self.pick('+-*/%')} {term};",
                  f"table.x {self.pick(['+=', '-=', '='])} {w} * 0.5;", f"any.a = {term}; any.a += 0.25; box.a -= {w};",
                  f"a1 = table.x; table.x += 0.5; note(a1);", "list[3] = table.x; table.x -= 0.25; numbers[1] = list[3];",
-                 f"numbers[{counter} & 3] = {w};", f"{self.pick(LOCALS)} = {w};", f"if ({w} > 99) {w} = {counter};",
+                 f"numbers[{counter} & 3] = {w};", f"numbers[numbers.length] = {w}; numbers.length &= 7;", f"{self.pick(LOCALS)} = {w};", f"if ({w} > 99) {w} = {counter};",
                  "for each (a2 in table) table.x *= 0.5; note(a2);", f"table = {{x: +{w}, y: table.x}}; note(table.y);",
                  f"note(numbers.push({w})); a2 = numbers.pop(); note(a2);", f"rows[1].push({w}); note(rows[1].pop());",
                  f"a2 = list; a2.push({self.pick([w, 'box', 'a1'])}); note(a2.length); a2.pop();",

@@ -116,12 +116,13 @@ Reg Generator::arrayOf(const MirInstruction& record) {
     return general(record.in[isUnknown ? 3 : 0]);
 }
 
-Operand Generator::elementOfArray(const MirInstruction& record, Reg array, Label outside) {
+// `outside` follows upon the comparison of the index with the count, which is in rax.
+Operand Generator::elementOfArray(const MirInstruction& record, Reg array, Label other, Label outside) {
     if (static_cast<Storage>(record.variant) == Storage::kUnknown) {
         as_.test(Width::k32, array, array);
-        as_.jump(Cond::kEqual, outside);
+        as_.jump(Cond::kEqual, other);
     }
-    const Reg index = indexOf(registers_.inRegister(record.in[1]), mir_[record.in[1]].kind, outside);
+    const Reg index = indexOf(registers_.inRegister(record.in[1]), mir_[record.in[1]].kind, other);
     checkIndex(index, array, Layout::kArrayElements, outside);
     as_.mov(Width::k64, kRax, at(array, Layout::kArrayElements + Layout::kElementsData));
     return at(kRax, index, 3);
@@ -132,7 +133,7 @@ void Generator::getArrayElement(const MirInstruction& record) {
     registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
-    as_.mov(Width::k64, result, elementOfArray(record, array, slow.start));
+    as_.mov(Width::k64, result, elementOfArray(record, array, slow.start, slow.start));
     as_.bind(slow.done);
 }
 
@@ -148,7 +149,7 @@ void Generator::getRestElement(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// In line: what needs no count over what needs none.
+// In line: what needs no count over what needs none, or behind the last element.
 void Generator::setArrayElement(const MirInstruction& record) {
     const Reg array = arrayOf(record);
     registers_.inRegister(record.in[1]);
@@ -156,7 +157,9 @@ void Generator::setArrayElement(const MirInstruction& record) {
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
     const Label isScanned = as_.newLabel(), store = as_.newLabel();
     if (!isNumber(record.in[2])) jumpIfCounted(value, slow.start);
-    const Operand place = elementOfArray(record, array, slow.start);
+    const bool isExact = static_cast<Storage>(record.variant) == Storage::kUnknown;  // no subclass
+    const Label outside = isExact ? as_.newLabel() : slow.start;
+    const Operand place = elementOfArray(record, array, slow.start, outside);
     as_.testImm(at(array, Layout::kArrayIsScanned), true);
     as_.jump(Cond::kNotEqual, isScanned);
     as_.bind(store);
@@ -167,6 +170,17 @@ void Generator::setArrayElement(const MirInstruction& record) {
     as_.bind(isScanned);
     jumpUnlessCounted(place, store);
     as_.jump(slow.start);
+    if (!isExact) return;
+    as_.bind(outside);
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayLength));
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayElements + Layout::kElementsRoom));
+    as_.jump(Cond::kAboveEqual, slow.start);
+    as_.aluImm(Alu::kAdd, Width::k32, kRax, 1);
+    storeLength(array, kRax);
+    as_.mov(Width::k64, kRax, at(array, Layout::kArrayElements + Layout::kElementsData));
+    as_.jump(store);
 }
 
 // Of a Value, by what has made it.

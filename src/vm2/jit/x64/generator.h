@@ -124,7 +124,7 @@ class Generator {
     Operand elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside);
     void getElement(const MirInstruction& record);
     Reg arrayOf(const MirInstruction& record);
-    Operand elementOfArray(const MirInstruction& record, Reg array, Label outside);
+    Operand elementOfArray(const MirInstruction& record, Reg array, Label other, Label outside);
     bool isNumber(Ref value) const;
     void jumpIfCounted(Reg value, Label target);
     void jumpUnlessCounted(Operand value, Label target);
