@@ -24,6 +24,11 @@ struct GCLayout {
             gc->reapZeroCountTable();
     }
 
+    // Due before the object gets something to give back.
+    static void noteHolding(GCRefCounted& object) {
+        *fromWord<uint32_t>(toWord(&object) + kCountWord) &= ~kHoldsNothing;
+    }
+
     // In bytes from the start of the GC
     int32_t firstFree;                      // of the blocks; each holds the address of the next
     int32_t entries, entryCount, openSize;  // of the zero-count table

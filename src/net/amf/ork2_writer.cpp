@@ -134,7 +134,7 @@ template <class IsWanted, class Body>
 void AmfWriter::withMembers(ScriptObject* object, IsWanted isWanted, Body body) const {
     uint32_t count = 0;
     if (object->traits() == top_.core().traits.object) {
-        count = object->getTable().count();
+        count = object->dynamicCount();
     } else {
         for (int32_t i = object->nextNameIndex(0); i; i = object->nextNameIndex(i)) ++count;
     }

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "vm2/core/core.h"
 #include "vm2/core/native_library.h"
 #include "vm2/core/object.h"
@@ -7,7 +9,7 @@ namespace ork2 {
 
 ScriptObject* ClassClosure::getPrototype() {
     if (prototypeIsDue_) {
-        createVanillaPrototype();
+        setPrototype(toplevel().newPlainObject(Shape::kUsualRoom));
         prototype->defineHiddenProperty(core().names.constructor->atom(), atom());
     }
     return prototype;
@@ -27,12 +29,20 @@ ScriptObject* ClassClosure::createInstance(VTable* ivtable, ScriptObject* protot
     return native ? native->createInstance(ivtable, prototype) : newScriptObject(ivtable, prototype);
 }
 
+// For the next ones.
+void ClassClosure::learnRoom(MethodInfo& function, const ScriptObject& instance) {
+    constexpr uint32_t kMost = 32;
+    if (instance.shape())
+        function.instanceRoom = static_cast<uint8_t>(std::clamp(instance.shape()->count, 1u, kMost));
+}
+
 Atom ClassClosure::construct(int32_t argc, Atom* argv) {
     if (!ivtable()) return ScriptObject::construct(argc, argv);
     const Atom instance = newInstance()->atom();
     argv[0] = instance;
     if (MethodEnv* function = vtable->constructorEntry) {
         const Atom result = function->coerceEnter(argc, argv);
+        learnRoom(*function->method, *instance.object());
         return result.isObject() || result.isNull() ? result : instance;
     }
     ivtable()->init->coerceEnter(argc, argv);

@@ -118,7 +118,8 @@ class MethodInfo : public GCFinalizable {
     int32_t paramCount = 0;  // without the receiver
     int32_t optionalCount = 0;
     Rep returnRep = Rep::kAtom;
-    int32_t id = -1;  // index in the pool
+    uint8_t instanceRoom = 4;  // of what `new` makes of a function: as many properties as the last ones had
+    int32_t id = -1;           // index in the pool
     uint32_t signaturePos = 0;
     Member<ConstantPool> pool;
     Member<Traits> declaringTraits;

@@ -1,5 +1,7 @@
 #include "vm2/core/object.h"
 
+#include <cstring>
+
 #include "memory/gc_layout.h"
 #include "memory/references.h"
 #include "vm2/core/core.h"
@@ -10,13 +12,8 @@
 namespace ork2 {
 namespace {
 
-const Hashtable::Pair* findAlongChain(const ScriptObject* start, Atom key) {
-    for (const ScriptObject* object = start; object; object = visibleDelegate(*object)) {
-        if (!object->isDynamic()) continue;  // any object can be made a prototype
-        if (const Hashtable::Pair* pair = object->getTable().find(key)) return pair;
-    }
-    return nullptr;
-}
+// In the index of a for-in that began after the object had left its Shape.
+constexpr int32_t kCountsPairs = 1 << 30;
 
 template <class T>
 T* slotAt(const ScriptObject* object, uint32_t offset) {
@@ -46,16 +43,20 @@ T* slotAt(const ScriptObject* object, uint32_t offset) {
     }
 }
 
-void* allocateScriptObject(const VTable* vtable) {
+void* allocateScriptObject(const VTable* vtable, uint32_t extraBytes) {
     OrkCore& core = *vtable->traits->core;
-    void* block = allocate(*core.gc, vtable->traits->totalSize);
+    void* block = allocate(*core.gc, vtable->traits->totalSize + extraBytes);
     if (!block) core.throwOutOfMemory();
     return block;
 }
 
 ScriptObject::ScriptObject(VTable* vtable, ScriptObject* delegate, uint32_t capacity)
     : ScriptableObject(Atom::kObject, vtable), vtable(vtable), delegate(delegate) {
-    if (isDynamic()) getTable().initialize(capacity, Hashtable::Keys::kPropertyNames);
+    if (isDynamic()) table().initialize(capacity, Hashtable::Keys::kPropertyNames);
+}
+
+ScriptObject* newShapedObject(VTable* vtable, ScriptObject* delegate, const Shape& shape) {
+    return ::new (allocateScriptObject(vtable, shape.extraBytes)) ScriptObject(vtable, delegate, shape);
 }
 
 // Stands here so that the constructor becomes a part of it: most of what scripts make is made by this.
@@ -69,8 +70,11 @@ ScriptObject::ScriptObject(VTable* vtable, ScriptObject* delegate, uint32_t capa
     if (maker != table->toplevel->builtinClass<ClassClosure>(CoreClass::kObject))
         return maker->createInstance(table, prototype);
     // Compiled code makes the next ones of a class, if it need not count that they name the prototype.
-    if (!vtable->constructorEntry) stopCounting(*prototype);
-    return newScriptObject(table, prototype);
+    MethodEnv* const function = vtable->constructorEntry;
+    if (!function) stopCounting(*prototype);
+    if (!table->traits->isDynamic()) return newScriptObject(table, prototype);
+    const uint32_t room = function ? function->method->instanceRoom : Shape::kUsualRoom;
+    return newShapedObject(table, prototype, *Shape::first(*table->traits, room));
 }
 
 // --- Slots
@@ -86,7 +90,70 @@ void ScriptObject::setSlotAtom(uint32_t index, Atom value) {
     storeInSlot(slot.rep, value, slotAt<void>(this, slot.offset));
 }
 
+// --- The places of a Shape
+
+// Compiled code makes objects that hold nothing, and need no finalizer as long as that is so.
+void ScriptObject::setPlace(uint32_t index, Value value) {
+    if (ValueField::isCounted(value)) GCLayout::noteHolding(*this);
+    place(index) = value;
+}
+
+void ScriptObject::enterShape(Shape& later, Value added) {
+    const uint32_t length = shape()->rowLength();
+    if (ValueField::isCounted(added) || later.rowLength()) GCLayout::noteHolding(*this);
+    if (later.rowLength() != length) {
+        void* const longer = core().allocRecord(later.rowLength() * sizeof(ValueField));
+        void* const old = fromWord(row());
+        if (old) std::memcpy(longer, old, length * sizeof(ValueField));  // the counts move along
+        row() = toWord(longer);
+        if (GC::marking()) GC::markStoredInto(&row(), longer);
+        GC::free(old);
+    }
+    shapeWord_ = toWord(&later);
+    place(later.count - 1).start(added);
+}
+
+void ScriptObject::leaveShape() {
+    const Shape& known = *shape();
+    auto* const inside = fromWord<ValueField>(toWord(this) + known.firstPlace);
+    auto* const outside = fromWord<ValueField>(std::exchange(row(), 0));
+    GCLayout::noteHolding(*this);
+    shapeWord_ |= kHadShape;
+    table().initialize(2 * known.count, Hashtable::Keys::kPropertyNames);
+    for (uint32_t i = 0; i < known.count; ++i) {
+        const ValueField& place = i < known.inside ? inside[i] : outside[i - known.inside];
+        const Atom name = known.nameAt(i);
+        if (name.isNull()) continue;
+        table().add(name, place.get().toAtom(core()));
+        if (known.isHidden(i)) table().setAtomPropertyIsEnumerable(name, false);
+        place.release();
+    }
+    std::memset(static_cast<void*>(inside), 0, known.inside * sizeof(ValueField));
+    GC::free(outside);
+}
+
+uint32_t ScriptObject::dynamicCount() const {
+    return shape() ? shape()->count : isDynamic() ? table().count() : 0;
+}
+
 // --- By name
+
+std::optional<Atom> ScriptObject::ownProperty(Atom key) const {
+    if (const Shape* known = shape()) {
+        const std::optional<uint32_t> index = known->find(key);
+        return index ? std::optional(place(*index).get().toAtom(core())) : std::nullopt;
+    }
+    const Hashtable::Pair* pair = table().find(key);
+    return pair ? std::optional(takeAtom(pair->value)) : std::nullopt;
+}
+
+std::optional<Atom> ScriptObject::findAlongChain(const ScriptObject* start, Atom key) const {
+    for (const ScriptObject* object = start; object; object = visibleDelegate(*object)) {
+        if (!object->isDynamic()) continue;  // any object can be made a prototype
+        if (const std::optional<Atom> found = object->ownProperty(key)) return found;
+    }
+    return std::nullopt;
+}
 
 // A name that spells an index is stored as that integer, so that o["5"] and o[5] meet.
 Atom ScriptObject::keyOf(Atom name) const {
@@ -97,33 +164,48 @@ Atom ScriptObject::keyOf(Atom name) const {
 
 Atom ScriptObject::getAtomProperty(Atom name) {
     if (!isDynamic()) return getAtomPropertyFromProtoChain(name, visibleDelegate(*this), traits());
-    const Hashtable::Pair* pair = findAlongChain(this, keyOf(name));
-    return pair ? takeAtom(pair->value) : Atom::undefined();
+    return findAlongChain(this, keyOf(name)).value_or(Atom::undefined());
 }
 
 Atom ScriptObject::getAtomPropertyFromProtoChain(Atom name, const ScriptObject* start, Traits* traits) const {
-    if (const Hashtable::Pair* pair = findAlongChain(start, keyOf(name))) return takeAtom(pair->value);
+    if (const std::optional<Atom> found = findAlongChain(start, keyOf(name))) return *found;
     toplevel().throwReferenceError(ErrorId::kPropertyNotFound, core().string(name), traits);
 }
 
 void ScriptObject::setAtomProperty(Atom name, Atom value) {
     if (!isDynamic())
         toplevel().throwReferenceError(ErrorId::kCannotCreateProperty, core().string(name), traits());
-    getTable().add(keyOf(name), value);
+    const Atom key = keyOf(name);
+    const std::optional<uint32_t> known = shape() ? shape()->find(key) : std::nullopt;
+    known ? setPlace(*known, Value::of(value)) : getTable().add(key, value);
 }
 
 bool ScriptObject::deleteAtomProperty(Atom name) {
     if (!isDynamic()) return false;
-    getTable().remove(keyOf(name));
+    const Atom key = keyOf(name);
+    if (Shape* known = shape()) {
+        const std::optional<uint32_t> index = known->find(key);
+        if (!index) return true;
+        if (Shape* later = known->without(*index)) {
+            setPlace(*index, Value::undefined());
+            shapeWord_ = toWord(later);
+            return true;
+        }
+    }
+    getTable().remove(key);
     return true;
 }
 
 bool ScriptObject::hasAtomProperty(Atom name) {
-    return isDynamic() && getTable().contains(keyOf(name));
+    if (!isDynamic()) return false;
+    return shape() ? shape()->find(keyOf(name)).has_value() : table().contains(keyOf(name));
 }
 
 bool ScriptObject::getAtomPropertyIsEnumerable(Atom name) {
-    return isDynamic() && getTable().getAtomPropertyIsEnumerable(keyOf(name));
+    if (!isDynamic()) return false;
+    if (!shape()) return table().getAtomPropertyIsEnumerable(keyOf(name));
+    const std::optional<uint32_t> index = shape()->find(keyOf(name));
+    return index && !shape()->isHidden(*index);
 }
 
 void ScriptObject::setAtomPropertyIsEnumerable(Atom name, bool enumerable) {
@@ -133,6 +215,9 @@ void ScriptObject::setAtomPropertyIsEnumerable(Atom name, bool enumerable) {
 }
 
 void ScriptObject::defineHiddenProperty(Atom name, Atom value) {
+    if (Shape* known = shape(); known && !known->find(name)) {
+        if (Shape* later = known->with(name, true)) return enterShape(*later, Value::of(value));
+    }
     ScriptObject::setAtomProperty(name, value);
     ScriptObject::setAtomPropertyIsEnumerable(name, false);
 }
@@ -157,9 +242,9 @@ Atom ScriptObject::getLibraryMethod(const Multiname& name, const ScriptObject* s
         name.getNamespace()->kind() == Namespace::Kind::kPublic) {
         const Atom key = name.name->atom();
         for (const ScriptObject* object = start; object; object = visibleDelegate(*object)) {
-            if (!object->isDynamic()) continue;
-            const Hashtable& table = object->getTable();
-            if (table.contains(key) && !table.getAtomPropertyIsEnumerable(key)) return table.get(key);
+            const std::optional<Atom> found = object->isDynamic() ? object->ownProperty(key) : std::nullopt;
+            if (found && !const_cast<ScriptObject*>(object)->ScriptObject::getAtomPropertyIsEnumerable(key))
+                return *found;
         }
     }
     toplevel().throwReferenceError(ErrorId::kPropertyNotFound, name, traits);
@@ -221,16 +306,37 @@ bool ScriptObject::hasUintProperty(uint32_t index) {
 
 // --- Enumeration
 
+// Indexes count places or pairs from 1. A for-in that has begun with places goes on with these names when the
+// object gets a table meanwhile.
 int32_t ScriptObject::nextNameIndex(int32_t index) {
-    return isDynamic() ? getTable().nextIndex(index) : 0;
+    if (!isDynamic()) return 0;
+    if (shape()) return shape()->nextIndex(index);
+    const Shape* former = formerShape();
+    if (!former) return table().nextIndex(index);
+    if (!index || index & kCountsPairs) {
+        index = table().nextIndex(index & ~kCountsPairs);
+        return index ? index | kCountsPairs : 0;
+    }
+    do {
+        index = former->nextIndex(index);
+    } while (index && !table().getAtomPropertyIsEnumerable(former->nameAt(index - 1)));
+    return index;
 }
 
 Atom ScriptObject::nextName(int32_t index) {
-    return isDynamic() ? getTable().keyAt(index) : Atom::nullString();
+    if (!isDynamic()) return Atom::nullString();
+    const Shape* known = shape() ? shape() : index & kCountsPairs ? nullptr : formerShape();
+    if (!known) return table().keyAt(index & ~kCountsPairs);
+    const Atom name = static_cast<uint32_t>(index - 1) < known->count ? known->nameAt(index - 1) : Atom{};
+    return name.isNull() || !ownProperty(name) ? Atom::nullString() : name;
 }
 
 Atom ScriptObject::nextValue(int32_t index) {
-    return isDynamic() ? takeAtom(getTable().valueAt(index)) : Atom::undefined();
+    if (!isDynamic()) return Atom::undefined();
+    if (!shape() && (index & kCountsPairs || !formerShape()))
+        return takeAtom(table().valueAt(index & ~kCountsPairs));
+    const Atom name = nextName(index);
+    return name.isNull() ? name : *ownProperty(name);
 }
 
 // --- As a value
@@ -271,7 +377,7 @@ String* ScriptObject::format(OrkCore& core) const {
 
 uint64_t ScriptObject::size() const {
     constexpr uint32_t kHeader = 16;
-    return traits()->totalSize - kHeader + (isDynamic() ? sizeof(Hashtable::Pair) * getTable().count() : 0);
+    return traits()->totalSize - kHeader + sizeof(Hashtable::Pair) * dynamicCount();
 }
 
 }  // namespace ork2

@@ -1,8 +1,9 @@
 // The objects of scripts.
 //
 // An object is its C++ class, then the slots that its type lays out, then, when the type is dynamic, a table
-// of further properties. Names that the type binds never arrive at the virtual operations here: Toplevel
-// deals with those first. What is declared here is how a plain object behaves.
+// of further properties. A plain object that scripts make has them in the places of a Shape at first, which
+// lie behind all that. Names that the type binds never arrive at the virtual operations here: Toplevel deals
+// with those first. What is declared here is how a plain object behaves.
 //
 // In every `argv` the receiver comes first, and `argc` does not count it. A callee may overwrite `argv[0]`.
 #pragma once
@@ -13,16 +14,24 @@
 
 #include "vm2/core/atom.h"
 #include "vm2/core/scriptable_object.h"
+#include "vm2/core/shape.h"
 #include "vm2/exec/env.h"
 
 namespace ork2 {
 
 class ScriptObject : public ScriptableObject {
+    uint32_t shapeWord_ = 0;  // stands first, where the base class leaves room
+
   public:
     static constexpr uint32_t kDefaultCapacity = 8;
 
-    // Through newScriptObject only: the slots need room behind the C++ object.
+    // Through newScriptObject and newShapedObject only: the slots need room behind the C++ object.
     ScriptObject(VTable* vtable, ScriptObject* delegate, uint32_t capacity = kDefaultCapacity);
+    ScriptObject(VTable* vtable, ScriptObject* delegate, const Shape& shape)
+        : ScriptableObject(Atom::kObject, vtable),
+          shapeWord_(toWord(&shape)),
+          vtable(vtable),
+          delegate(delegate) {}
     ~ScriptObject() override;
 
     Atom atom() const final { return Atom::fromObject(this); }
@@ -34,9 +43,24 @@ class ScriptObject : public ScriptableObject {
     void setSlotAtom(uint32_t index, Atom value);  // which has the slot's type already
 
     bool isDynamic() const { return traits()->isDynamic(); }
-    Hashtable& getTable() const {  // of a dynamic object
-        return *fromWord<Hashtable>(toWord(this) + traits()->hashtableOffset);
+    Hashtable& getTable() const {  // of a dynamic object, which has no Shape any more then
+        if (shape()) [[unlikely]]
+            const_cast<ScriptObject*>(this)->leaveShape();
+        return table();
     }
+    uint32_t dynamicCount() const;  // removed properties included
+
+    // --- The places of the dynamic properties, if the object has a Shape
+
+    Shape* shape() const { return shapeWord_ & kHadShape ? nullptr : fromWord<Shape>(shapeWord_); }
+    ValueField& place(uint32_t index) const {
+        const Shape& known = *shape();
+        return index < known.inside ? fromWord<ValueField>(toWord(this) + known.firstPlace)[index]
+                                    : fromWord<ValueField>(row())[index - known.inside];
+    }
+    void setPlace(uint32_t index, Value value);
+    void enterShape(Shape& later, Value added);  // which has one property more
+    void releaseProperties();                    // of a dying object
 
     // --- Properties by a name that is an interned string (for a dictionary: any object too)
 
@@ -96,18 +120,34 @@ class ScriptObject : public ScriptableObject {
     bool isPlainName(const Multiname& name) const;  // could it name a dynamic property?
 
   private:
+    friend struct Layout;
+
+    // In the word of an object that has a table by now: a running for-in still counts the Shape's places.
+    static constexpr uint32_t kHadShape = 1;
+
+    Hashtable& table() const { return *fromWord<Hashtable>(toWord(this) + traits()->hashtableOffset); }
+    uint32_t& row() const { return *fromWord<uint32_t>(toWord(this) + shape()->rowAt); }
+    void leaveShape();
+    const Shape* formerShape() const {
+        return shapeWord_ & kHadShape ? fromWord<Shape>(shapeWord_ - kHadShape) : nullptr;
+    }
+    std::optional<Atom> ownProperty(Atom key) const;
+    std::optional<Atom> findAlongChain(const ScriptObject* start, Atom key) const;
     Atom keyOf(Atom name) const;
     Atom toPrimitive(String* firstMethod, String* secondMethod);
 };
 
 // Zeroed memory for an object of the table's type, or Error 1000.
-void* allocateScriptObject(const VTable* vtable);
+void* allocateScriptObject(const VTable* vtable, uint32_t extraBytes = 0);
 
 // T is the C++ class of the table's type, and its constructor takes the table first.
 template <class T = ScriptObject, class... Arguments>
 T* newScriptObject(VTable* vtable, Arguments&&... arguments) {
     return ::new (allocateScriptObject(vtable)) T(vtable, std::forward<Arguments>(arguments)...);
 }
+
+// For scripts: of a dynamic type without a C++ class of its own.
+ScriptObject* newShapedObject(VTable* vtable, ScriptObject* delegate, const Shape& shape);
 
 // A class, or a function that is no method. Its own table describes the static side.
 //
@@ -142,6 +182,7 @@ class ClassClosure : public ScriptObject {
 
   private:
     friend class MethodEnv;
+    static void learnRoom(MethodInfo& function, const ScriptObject& instance);
     bool prototypeIsDue_ = false;
 };
 

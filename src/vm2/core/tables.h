@@ -23,6 +23,8 @@ class Hashtable {
     // The keys of an object's own properties are strings and integers, whose lowest bit is free for a mark.
     enum class Keys : uint8_t { kAnyAtom, kPropertyNames };
     static constexpr uint32_t kDefaultCapacity = 8;
+    // The offset of a word that is not read as long as the table is zeroed.
+    static constexpr uint32_t kFreeWhileEmpty = 2 * sizeof(uint32_t);
 
     void initialize(uint32_t capacity = kDefaultCapacity, Keys keys = Keys::kAnyAtom);
     void destroy();  // releases everything; the table is empty and usable afterwards

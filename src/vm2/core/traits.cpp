@@ -162,6 +162,20 @@ void Traits::applySlotDefaults(ScriptObject* instance) const {
     }
 }
 
+void ScriptObject::releaseProperties() {
+    const Shape* const known = shape();
+    if (!known) return table().destroy();
+    const auto release = [](const ValueField* first, uint32_t count) {
+        for (uint32_t i = 0; i < count; ++i) first[i].release();
+    };
+    release(fromWord<ValueField>(toWord(this) + known->firstPlace), std::min(known->count, known->inside));
+    if (uint32_t& outside = row()) {
+        release(fromWord<ValueField>(outside), known->count - known->inside);
+        GC::free(fromWord(std::exchange(outside, 0)));
+    }
+    shapeWord_ = 0;
+}
+
 void Traits::destroyInstance(ScriptObject* instance) const {
     char* const start = reinterpret_cast<char*>(instance);
     if (hasCountedSlots_) {
@@ -175,7 +189,7 @@ void Traits::destroyInstance(ScriptObject* instance) const {
             }
         }
     }
-    if (hashtableOffset != kNoHashtable) reinterpret_cast<Hashtable*>(start + hashtableOffset)->destroy();
+    if (hashtableOffset != kNoHashtable) instance->releaseProperties();
 }
 
 // Stands here so that releasing becomes a part of it.

@@ -20,6 +20,7 @@ namespace ork2 {
 class ConstantPool;
 class MethodInfo;
 class OrkCore;
+class Shape;
 class Toplevel;
 class Traits;
 struct NativeClass;
@@ -221,6 +222,7 @@ class alignas(8) Traits {
     MultinameHashtable bindings;              // Binding::word()
     uint32_t firstEntry = 0, entryCount = 0;  // this type's part of ConstantPool::traitEntries
     InterfaceEntry interfaceTable[kInterfaceTableSize] = {};  // by the method's id; filled by the calls
+    Member<Shape> shapes;                                     // of instances without dynamic properties
 
   private:
     friend class TraitsLinker;

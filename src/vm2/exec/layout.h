@@ -17,7 +17,8 @@ namespace ork2 {
 
 // A pointer field has eight bytes, and but for kElementsData and kMemoryBase its upper half is zero.
 struct Layout {
-    static constexpr int32_t kObjectVTable = offsetof(ScriptObject, vtable),
+    static constexpr int32_t kObjectShape = offsetof(ScriptObject, shapeWord_),
+                             kObjectVTable = offsetof(ScriptObject, vtable),
                              kObjectDelegate = offsetof(ScriptObject, delegate),
                              kClassPrototype = offsetof(ClassClosure, prototype),
                              kClosureEnv = offsetof(MethodClosure, env),
@@ -30,11 +31,13 @@ struct Layout {
                              kVTableFactory = offsetof(VTable, factory), kVTableMethods = sizeof(VTable);
     static constexpr int32_t kVTableToplevel = offsetof(VTable, toplevel),
                              kVTableFunction = offsetof(VTable, constructorEntry);
-    static constexpr int32_t kToplevelClasses = offsetof(Toplevel, builtinClasses_),
+    static constexpr int32_t kToplevelObjectTable = offsetof(Toplevel, objectTable),
+                             kToplevelClasses = offsetof(Toplevel, builtinClasses_),
                              kToplevelObjectClass =
                                  kToplevelClasses + static_cast<int32_t>(CoreClass::kObject) * 8;
     static constexpr int32_t kScopeValues = sizeof(ScopeChain);
-    static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
+    static constexpr int32_t kTraitsFlags = offsetof(Traits, flags),
+                             kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
                              kTraitsInterfaceTable = offsetof(Traits, interfaceTable),
                              kTraitsSupertypeMask = offsetof(Traits, supertypeMask_),
                              kTraitsSupertypes = sizeof(Traits);
@@ -69,7 +72,8 @@ struct Layout {
                              kPairValue = offsetof(Hashtable::Pair, value);
     static constexpr int32_t kSiteType = offsetof(Site, type), kSiteAccess = offsetof(Site, access),
                              kSiteRep = offsetof(Site, rep), kSiteOffset = offsetof(Site, offset),
-                             kSitePairIndex = offsetof(Site, pairIndex);
+                             kSitePairIndex = offsetof(Site, pairIndex), kSitePlaces = offsetof(Site, places);
+    static constexpr int32_t kPlaceShape = offsetof(Place, shape), kPlaceOffset = offsetof(Place, offset);
     static constexpr int32_t kArrayElements = offsetof(ArrayObject, dense_),
                              kArrayIsScanned = kArrayElements + offsetof(ValueArray, areScanned_),  // a byte
         kArrayLength = offsetof(ArrayObject, length_);

@@ -20,6 +20,10 @@ ScriptObject* Toplevel::newObject(uint32_t capacity) const {
     return newScriptObject(objectTable.get(), objectPrototype(), capacity);
 }
 
+ScriptObject* Toplevel::newPlainObject(uint32_t room) const {
+    return newShapedObject(objectTable, objectPrototype(), *Shape::first(*objectTable->traits, room));
+}
+
 ScriptObject* Toplevel::newMethodClosure(MethodEnv* method, Atom receiver) const {
     return builtinClass<MethodClosureClass>(CoreClass::kMethodClosure)->create(method, receiver);
 }

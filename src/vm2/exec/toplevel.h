@@ -31,7 +31,9 @@ class Toplevel : public ScriptObject {
     virtual ClassClosure* playerClass(ApiClass) { return nullptr; }
 
     ScriptObject* objectPrototype() const { return builtinClass(CoreClass::kObject)->prototype; }
-    ScriptObject* newObject(uint32_t capacity = kDefaultCapacity) const;  // what `{}` makes
+    ScriptObject* newObject(uint32_t capacity = kDefaultCapacity) const;
+    // For code that will give it properties by their names. It has room for so many in itself.
+    ScriptObject* newPlainObject(uint32_t room) const;
     ScriptObject* newMethodClosure(MethodEnv* method, Atom receiver) const;
 
     // The instance tables of Object and Class, which are needed before these classes exist.

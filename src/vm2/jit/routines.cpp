@@ -3,6 +3,8 @@
 #include <tuple>
 #include <type_traits>
 
+#include "memory/gc_layout.h"
+#include "memory/references.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/own_box.h"
@@ -171,6 +173,17 @@ Value getRestElement(MethodEnv* env, Value* first, Value key, uint32_t count, Si
 
 ScriptObject* newInstance(ClassClosure* classObject) {
     return classObject->newInstance();
+}
+
+ScriptObject* newPlain(const Toplevel* toplevel, const Shape* shape) {
+    GCLayout::reapIfDue(toplevel->gc());
+    stopCounting(*toplevel->objectPrototype());  // compiled code makes the next ones
+    return newShapedObject(toplevel->objectTable, toplevel->objectPrototype(), *shape);
+}
+
+void startPlace(ScriptObject* object, Value value, uint32_t offset) {
+    GCLayout::noteHolding(*object);
+    fromWord<ValueField>(toWord(object) + offset)->start(value);
 }
 
 uint32_t callUintGetter(ScriptObject* object, uint32_t dispId) {

@@ -54,6 +54,8 @@ class Counter {
   public function Counter(box:Box) { this.box = box; }
   public function valueOf():* { return ++box.i; }
 }
+function Made(x:*) { this.x = x; this.y = 0.5; }
+Made.prototype = {m: scale, z: 7};
 var notes:Array;
 function note(x:*):* { notes.push(x === 0 && 1 / x < 0 ? "-0" : (typeof x).charAt(0) + x); return x; }
 function risky(x:*):* { if ((x & 3) == 1) throw x; return x; }
@@ -83,7 +85,7 @@ LOCALS = {"i0": "int", "i1": "int", "i2": "int", "u0": "uint", "u1": "uint", "n0
           "n2": "Number", "n3": "Number", "b0": "Boolean"}
 LOOSE_LOCALS = {"a0": "*", "a1": "*", "a2": "*", "o0": "Object", "s0": "String"}
 FIELDS = ["box.i", "box.u", "box.n", "box.b", "box.g", "Box.total", "any.i", "any.n", "any.g"]
-LOOSE_FIELDS = ["box.a", "box.o", "box.s", "table.x", "table.y", "any.a"]
+LOOSE_FIELDS = ["box.a", "box.o", "box.s", "table.x", "table.y", "any.a", "thing.x", "thing.y", "thing.z"]
 OBJECTS = """
   var box:Box = new %s(2); var any:* = box; var meter:Meter = %s; var counter:* = new Counter(box);
   var table:Object = {x: 1}; var list:Array = [1, 2.5, "3", box.b]; var boxes:Vector.<Box> = new <Box>[box, null];
@@ -92,7 +94,7 @@ OBJECTS = """
   var grid:Vector.<Vector.<int>> = new <Vector.<int>>[new <int>[5, 6, 7], new Vector.<int>(4), null];
   var numbers:* = [1, 2, 3, 4]; var rows:Array = [numbers, [0.5, -0, NaN], [], "text"]; var letters:* = "a\u20acz";
   var ints:Vector.<int> = new <int>[1, -2, 3, 4]; var uints:Vector.<uint> = new <uint>[4294967295, 2, 3, 0];
-  var calls:* = note; var handlers:Array = [note, scale, box.measure, any.measure];
+  var thing:* = {x: 2, y: 1.5}; var calls:* = note; var handlers:Array = [note, scale, box.measure, any.measure];
   var reals:Vector.<Number> = new <Number>[0.5, -0, NaN, 4]; var things:* = %s; var kit:Kit = new %s(); var loose:* = kit;
 """
 FAILURES = ["box.next.i", "box.next.measure(%s)", "any.missing", "any.missing(%s)", "(box.reading = %s)", "a0(%s)",
@@ -232,6 +234,7 @@ class Function:
                 (0.5, lambda: self.pick(["meter.reading", "new Crate().i", f"new Box({e()}).i"])),
                 (0.5, lambda: f"({e()} {self.pick(['is', 'as'])} {self.pick(['int', 'uint', 'Number', 'String'])})"),
                 (1, lambda: f"note({e()})"),
+                (0.5, lambda: f"(thing.m ? thing.m({e()}) : thing.z)"),
                 (1, lambda: f"{self.pick(['calls', 'handlers[i0 & 3]', 'handlers[1]', 'handlers[2]', 'any.measure'])}({e()})"),
                 (2, lambda: self.pick([f"blend({e()}, {e()}, {e()})", f"clamp({e()}, {e()}, {e()})", f"smooth({e()})",
                                        f"joined({e()}, {e()})", f"passing(pick, {e()})"])),
@@ -379,6 +382,9 @@ class Function:
             (0.2, lambda: self.pick(["list.length = %s;", "ints.push(%s);", "reals.length = %s;", "list.push(%s);", "numbers.push(%s);",
                                     "numbers.push(n0 * (%s));"]) %
                           f"({e()}) & 7"),
+            (1, lambda: self.pick(["thing = {y: %s, x: i0};", "thing = {x: %s};", "thing = new Made(%s);", "delete thing.x;",
+                                   "thing.z = %s;", "thing[i0 & 3] = %s;", "thing.m = note;", "Made.prototype.z = %s;",
+                                   "Made.prototype.m = note;", "Made.prototype.m = scale;"]).replace("%s", e())),
             (0.2, lambda: self.pick(["delete list[1];", "delete table.x;", "list[i0 & 3] = box;", "boxes[1] = kit;"])),
         ]
         if not self.closures and not self.handlers:  # a register takes any type, until paths meet
@@ -422,7 +428,7 @@ class Function:
         if self.closures:
             lines += [self.closure("g0"), self.closure("g1")]
         lines += ["  " + self.statement(3) for _ in range(self.rng.randint(2, 7))]
-        shown = [*variables, *FIELDS[:4], *LOOSE_FIELDS[:5], "ints", "uints", "reals", "numbers", "list[0]", "list[2]"]
+        shown = [*variables, *FIELDS[:4], *LOOSE_FIELDS[:5], *LOOSE_FIELDS[-3:], "ints", "uints", "reals", "numbers", "list[0]", "list[2]"]
         lines.append("  " + " ".join(f"note({v});" for v in shown))
         lines.append(f"  return {self.expression(2)};\n}}")
         if self.is_method:

@@ -187,10 +187,10 @@ Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
         return callSlot(env, object, site, args);
     }
     if (site.access == Site::Access::kTable) {
-        const Hashtable::Pair* pair = findDynamicProperty(object, site);
-        if (pair && pair->value.get().isObject()) {
-            noteFunction(site, Value::plain(pair->value));
-            return callFunction(env, Value::plain(pair->value), argc, args);
+        const std::optional<Value> function = findDynamicProperty(env, object, site);
+        if (function && function->isObject()) {
+            noteFunction(site, *function);
+            return callFunction(env, *function, argc, args);
         }
     }
     Atom* argv = toAtoms(*env->core, args, site.count + 1);
@@ -318,15 +318,15 @@ Value callBack(ScriptObject& function, int32_t argc, Value* args) {
 
 // --- Finding the callee
 
-Value findFunction(MethodEnv*, Value object, Site* site) {
+Value findFunction(MethodEnv* env, Value object, Site* site) {
     if (!object.isObject() || object.object()->traits() != site->type ||
         site->access != Site::Access::kTable) {
         return Value::null();
     }
     const ScriptObject& target = *object.object();
-    const Hashtable::Pair* pair = rememberedPair(target, *site);
-    if (!pair) pair = findDynamicProperty(target, *site);
-    return pair && pair->value.get().isObject() ? Value::plain(pair->value) : Value::null();
+    if (const ValueField* place = knownPlace(env, target, *site)) return *place;
+    if (const Hashtable::Pair* pair = rememberedPair(target, *site)) return Value::of(pair->value.get());
+    return findDynamicProperty(env, target, *site).value_or(Value::null());
 }
 
 VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep) {
@@ -417,6 +417,11 @@ Value call(MethodEnv* env, Value* operands, const Value*, Site* site) {
 Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
     if (operands[0].isObject() && operands[0].object()->traits() == site->type) {
         const ScriptObject& object = *operands[0].object();
+        const ValueField* place = knownPlace(env, object, *site);
+        if (place && place->get().isObject()) {
+            noteFunction(*site, *place);
+            return callFunction(env, *place, static_cast<int32_t>(site->count), operands);
+        }
         const auto argc = static_cast<int32_t>(site->count);
         if (site->access == Site::Access::kMethod)
             return callChecked(object.vtable->method(site->offset), argc, operands);

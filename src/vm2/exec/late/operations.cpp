@@ -1,6 +1,7 @@
 // The routines of operations.def for scopes, new objects, types, iteration and XML.
 #include "vm2/exec/late/operations.h"
 
+#include "memory/gc_layout.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/debugger.h"
@@ -53,8 +54,42 @@ Value findDefinition(MethodEnv* env, Value*, const Value*, Site* site) {
 
 // --- New objects
 
+Shape* shapeOfLiteral(OrkCore& core, std::span<String* const> names) {
+    const auto count = static_cast<uint32_t>(names.size());
+    Shape* shape = Shape::first(*core.traits.object, count ? count : Shape::kUsualRoom);
+    for (String* each : names) {
+        String* name = core.internString(each);
+        if (name->hasCachedIndex() || shape->find(name->atom())) return nullptr;
+        shape = shape->with(name->atom());
+        if (!shape) return nullptr;
+    }
+    return shape;
+}
+
+// The names lie in every second operand, and are mostly the same each time.
+static Shape* shapeFor(OrkCore& core, const Value* operands, Site& site) {
+    const uint32_t count = site.count / 2;
+    const auto nameAt = [&](uint32_t i) { return operands[2 * i].string(); };
+    if (site.shape) {
+        uint32_t same = 0;
+        while (same < count && nameAt(same)->atom() == site.shape->nameAt(same)) ++same;
+        if (same == count) return site.shape;
+    }
+    if (count > Shape::kMaxPlaces) return nullptr;
+    String* names[Shape::kMaxPlaces];
+    for (uint32_t i = 0; i < count; ++i) names[i] = nameAt(i);
+    return site.shape = shapeOfLiteral(core, {names, count});
+}
+
 Value newObject(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    return Value::of(env->op_newobject({toAtoms(*env->core, operands, site->count), site->count}));
+    const Shape* shape = shapeFor(*env->core, operands, *site);
+    if (!shape)
+        return Value::of(env->op_newobject({toAtoms(*env->core, operands, site->count), site->count}));
+    GCLayout::reapIfDue(env->core->gc);
+    const Toplevel& toplevel = env->toplevel();
+    ScriptObject* made = newShapedObject(toplevel.objectTable, toplevel.objectPrototype(), *shape);
+    for (uint32_t i = 0; i < shape->count; ++i) made->place(i).start(operands[2 * i + 1]);
+    return Value::of(made);
 }
 
 Value newArray(MethodEnv* env, Value* operands, const Value*, Site* site) {

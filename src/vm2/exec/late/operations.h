@@ -6,12 +6,14 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "vm2/exec/value.h"
 
 namespace ork2 {
 
 class MethodEnv;
+class Shape;
 struct Site;
 
 enum class LateOp : uint8_t {
@@ -24,6 +26,10 @@ using LateRoutine = Value(MethodEnv* env, Value* operands, const Value* scopes, 
 namespace late {
 #define LATE(Name, function, listingName, usesScopes) LateRoutine function;
 #include "vm2/exec/late/operations.def"
+
+// What the names of a literal make of an object. Null when one comes twice, spells an index or is one too
+// many.
+Shape* shapeOfLiteral(OrkCore& core, std::span<String* const> names);
 
 // Not in the list, because it works on two registers.
 bool hasNext2(MethodEnv* env, Value* object, Value* index);

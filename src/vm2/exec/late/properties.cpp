@@ -59,11 +59,46 @@ Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, const Site& si
     return way;
 }
 
-Hashtable::Pair* findOwnProperty(const ScriptObject& object, Site& site) {
+// Of an object that has a table.
+Hashtable::Pair* findPair(const ScriptObject& object, Site& site) {
     const Hashtable& table = object.getTable();
     Hashtable::Pair* pair = table.find(Atom::fromString(site.name.name));
     if (pair) site.pairIndex = table.indexOf(pair);
     return pair;
+}
+
+Place& notePlace(Site& site, const ScriptObject& object, uint32_t index) {
+    if (!site.places) site.places = gcNew<std::array<Place, 4>>(object.gc(), 0);
+    std::array<Place, 4>& places = *site.places.get();
+    const auto old =
+        std::ranges::find(places, object.shape(), [](const Place& place) { return place.shape.get(); });
+    std::shift_right(places.begin(), old == places.end() ? old : old + 1, 1);
+    Place& place = places.front() = Place();
+    place.shape = object.shape();
+    place.index = index;
+    if (index < object.shape()->inside)
+        place.offset = object.shape()->firstPlace + index * static_cast<uint32_t>(sizeof(ValueField));
+    return place;
+}
+
+// Stores a dynamic property of a plain object.
+void setNamed(ScriptObject& object, Site& site, Value value) {
+    OrkCore& core = object.core();
+    const Atom name = Atom::fromString(site.name.name);
+    if (Shape* shape = object.shape()) {
+        if (const std::optional<uint32_t> index = shape->find(name)) {
+            notePlace(site, object, *index);
+            return object.setPlace(*index, value);
+        }
+        if (Shape* later = shape->with(name)) {
+            notePlace(site, object, Shape::kMaxPlaces).later = later;
+            return object.enterShape(*later, value);
+        }
+    }
+    Hashtable::Pair* pair = object.shape() ? nullptr : findPair(object, site);
+    if (pair && value.isNumber()) return storeNumber(core, pair->value, value.asNumber());
+    const Atom atom = value.toAtom(core);
+    pair ? void(pair->value = atom) : object.getTable().add(name, atom);
 }
 
 Value getByName(MethodEnv* env, Value object, const Multiname& name) {
@@ -93,6 +128,13 @@ uint64_t indexOf(Value key) {
 bool isObjectKey(const Site& site, Value object, Value key) {
     return key.isObject() && object.isObject() && !site.name.hasRuntimeNamespace() &&
            OrkCore::isDictionary(object.atom());
+}
+
+// Then it need not be made a name.
+bool isIndexOfPlainObject(const OrkCore& core, const Site& site, Value object, Value key) {
+    return key.isInteger() && key.asInteger() >= 0 && Atom::fitsInt(key.asInteger()) && object.isObject() &&
+           object.object()->traits() == core.traits.object && !site.name.hasRuntimeNamespace() &&
+           !site.name.isAttribute() && site.name.containsNamespace(core.publicNamespace);
 }
 
 void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value value) {
@@ -176,14 +218,25 @@ void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use) {
     current = found;
 }
 
-const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& site) {
-    if (const Hashtable::Pair* pair = findOwnProperty(object, site)) return pair;
-    const Toplevel& reader = object.core().callStack->env->toplevel();
-    for (const ScriptObject* at = delegateFor(object, reader); at; at = delegateFor(*at, reader)) {
+std::optional<Value> findDynamicProperty(MethodEnv* env, const ScriptObject& object, Site& site) {
+    const Atom name = Atom::fromString(site.name.name);
+    for (const ScriptObject* at = &object; at; at = delegateFor(*at, env->toplevel())) {
         if (!at->isDynamic()) continue;
-        if (const Hashtable::Pair* pair = findOwnProperty(*at, site)) return pair;
+        if (!at->shape()) {
+            if (const Hashtable::Pair* pair = findPair(*at, site)) return Value::of(pair->value.get());
+        } else if (const std::optional<uint32_t> index = at->shape()->find(name)) {
+            const bool isNear = at == &object || at == object.delegate;
+            if (isNear && object.shape()) {
+                Place& place = notePlace(site, object, *index);
+                if (at != &object) {
+                    place.holder = at->shape();
+                    place.offset = 0;
+                }
+            }
+            return at->place(*index).get();
+        }
     }
-    return nullptr;
+    return std::nullopt;
 }
 
 [[gnu::noinline]] static Value lookUpProperty(MethodEnv* env, Value object, Site* site) {
@@ -208,10 +261,8 @@ const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& sit
     switch (site->access) {
         case Site::Access::kSlot:
             return load(site->rep, placeIn(&target, site->offset));
-        case Site::Access::kTable: {
-            const Hashtable::Pair* pair = findDynamicProperty(target, *site);
-            return pair ? Value::of(pair->value.get()) : Value::undefined();
-        }
+        case Site::Access::kTable:
+            return findDynamicProperty(env, target, *site).value_or(Value::undefined());
         case Site::Access::kArrayLength:
             return Value::integer(static_cast<ArrayObject&>(target).length());
         case Site::Access::kMethod: {
@@ -237,13 +288,8 @@ const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& sit
             void* place = placeIn(&target, site->offset);
             return storeSlot(core, rep, place, coerce(env, value, site->slotType));
         }
-        case Site::Access::kTable: {
-            Hashtable::Pair* pair = findOwnProperty(target, *site);
-            if (pair && value.isNumber()) return storeNumber(core, pair->value, value.asNumber());
-            const Atom atom = value.toAtom(core);
-            return pair ? void(pair->value = atom)
-                        : target.getTable().add(Atom::fromString(site->name.name), atom);
-        }
+        case Site::Access::kTable:
+            return setNamed(target, *site, value);
         case Site::Access::kMethod: {
             Value args[] = {object, value};
             return void(callChecked(target.vtable->method(site->offset), 1, args));
@@ -254,9 +300,26 @@ const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& sit
     }
 }
 
+static bool setKnownPlace(ScriptObject& object, const Site& site, Value value) {
+    const Shape* shape = object.shape();
+    if (!shape) return false;
+    for (const Place& known : *site.places.get()) {
+        if (known.shape != shape) continue;
+        known.later ? object.enterShape(*known.later, value) : object.setPlace(known.index, value);
+        return true;
+    }
+    return false;
+}
+
 // These two need no frame for what they do themselves.
 Value getProperty(MethodEnv* env, Value object, Site* site) {
-    if (object.isObject() && object.object()->traits() == site->type) {
+    if (!object.isObject()) return lookUpProperty(env, object, site);
+    if (const ValueField* place = knownPlace(env, *object.object(), *site)) {
+        const Value value = *place;
+        site->rep = value.isDouble() ? Rep::kNumber : Rep::kAtom;
+        return value;
+    }
+    if (object.object()->traits() == site->type) {
         if (site->access == Site::Access::kSlot)
             return load(site->rep, placeIn(object.object(), site->offset));
         if (const Hashtable::Pair* pair = rememberedPair(*object.object(), *site)) {
@@ -271,6 +334,7 @@ Value getProperty(MethodEnv* env, Value object, Site* site) {
 }
 
 void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
+    if (object.isObject() && site->places && setKnownPlace(*object.object(), *site, value)) return;
     if (object.isObject() && object.object()->traits() == site->type && value.isNumber()) {
         if (site->access == Site::Access::kSlot) {
             void* place = placeIn(object.object(), site->offset);
@@ -306,6 +370,16 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
     return name;
 }
 
+// Of a plain object. Its own number needs no box then.
+static Value getByKey(ScriptObject& object, Atom key) {
+    if (const Shape* shape = object.shape()) {
+        if (const std::optional<uint32_t> place = shape->find(key)) return object.place(*place).get();
+    } else if (const Hashtable::Pair* pair = object.getTable().find(key)) {
+        return Value::of(pair->value.get());
+    }
+    return Value::of(object.ScriptObject::getAtomProperty(key));
+}
+
 Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index) {
     const Traits* type = object.traits();
     if (type == core.traits.array) return static_cast<ArrayObject&>(object).getValue(index);
@@ -315,6 +389,8 @@ Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index) {
         return Value::integer(static_cast<IntVectorObject&>(object).get(index));
     if (type == core.traits.uintVector)
         return Value::integer(static_cast<UIntVectorObject&>(object).get(index));
+    if (type == core.traits.object && Atom::fitsInt(index))
+        return getByKey(object, Atom::fromSmallInt(static_cast<int32_t>(index)));
     return Value::of(object.getUintProperty(index));
 }
 
@@ -327,7 +403,7 @@ Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));
             if (namesDynamicProperty(target, key.string(), *site)) {
-                return Value::of(target.ScriptObject::getAtomProperty(key.atom()));
+                return getByKey(target, key.atom());
             }
         }
     }
@@ -382,6 +458,8 @@ Value deleteProperty(MethodEnv* env, Value* operands, const Value*, Site* site) 
     OrkCore& core = *env->core;
     if (site->name.hasRuntimeName()) {
         const Value key = operands[namePartCount(*site)];
+        if (isIndexOfPlainObject(core, *site, operands[0], key))
+            return Value::boolean(operands[0].object()->delUintProperty(static_cast<uint32_t>(key.asInt())));
         if (isObjectKey(*site, operands[0], key))
             return Value::boolean(operands[0].object()->deleteAtomProperty(key.atom()));
         if (key.isObject() && core.isXMLList(key.atom()))

@@ -45,9 +45,26 @@ inline const Shortcut* earlierShortcut(const ScriptObject& object, const Site& s
         ->findAt(site.pairIndex, Atom::fromString(site.name.name));
 }
 
-// Of a plain object or its prototypes; null when none has it. The site holds for the object, with
+// Likewise where the object's Shape tells the place, which may be in its prototype. Null when the site has
+// not met it, or the object has no such property yet.
+[[gnu::always_inline]] inline ValueField* knownPlace(const MethodEnv* env, const ScriptObject& object,
+                                                     const Site& site) {
+    const Shape* shape = site.places ? object.shape() : nullptr;
+    if (!shape) return nullptr;
+    for (const Place& known : *site.places.get()) {
+        if (known.shape != shape) continue;
+        if (!known.holder) return known.later ? nullptr : &object.place(known.index);
+        const ScriptObject* holder = object.delegate;
+        const bool isSame =
+            object.vtable->toplevel == env->vtable->toplevel && holder && holder->shape() == known.holder;
+        return isSame ? &holder->place(known.index) : nullptr;
+    }
+    return nullptr;
+}
+
+// Of a plain object or its prototypes; none when no object has it. The site holds for the object, with
 // Access::kTable.
-const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& site);
+std::optional<Value> findDynamicProperty(MethodEnv* env, const ScriptObject& object, Site& site);
 
 // The site's name with its parts from the stack, where they lie from `parts` on.
 Multiname completeName(MethodEnv* env, const Site& site, const Value* parts);

@@ -10,10 +10,9 @@
 #include <vector>
 
 #include "vm2/core/method.h"
+#include "vm2/core/object.h"
 
 namespace ork2 {
-
-class Value;
 
 // The short way to a property, for receivers of one type.
 struct Shortcut {
@@ -42,6 +41,15 @@ struct Shortcut {
     Member<Traits> slotType;
 };
 
+// Where objects of one Shape have the dynamic property that a site names.
+struct Place {
+    Member<Shape> shape;
+    Member<Shape> holder;  // that of the prototype that has the property in place of the object
+    Member<Shape> later;   // the property is missing: what storing it makes of the object
+    uint32_t index = 0;
+    uint32_t offset = 0;  // of the Value, if it lies in the object itself
+};
+
 // The way into a method for arguments of any type: a row of Values, as many as it has parameters, that the
 // call uses up.
 using ValueEntry = Value (*)(MethodEnv* env, int32_t argc, Value* args);
@@ -54,6 +62,8 @@ struct Site : Shortcut {
     std::vector<const Shortcut*> known() const;
 
     Member<std::array<Shortcut, 4>> earlier;  // once it has met a second type
+    Member<std::array<Place, 4>> places;      // once it has met a Shape, the newest first
+    Member<Shape> shape;                      // of what a literal makes
 
     Multiname name;
     uint32_t count = 0;  // of arguments or elements; for finddef the multiname's index

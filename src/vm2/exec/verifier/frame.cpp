@@ -112,6 +112,7 @@ Site* Verifier::newSite(const Multiname& name, uint32_t count) {
         static_cast<Shortcut&>(*site) = older;
         site->method = older.method;
         site->earlier = older.earlier;
+        site->places = older.places;
     }
     return site;
 }

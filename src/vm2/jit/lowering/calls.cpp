@@ -238,7 +238,10 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* 
         return Called{{found, Rep::kAtom}, first, first + 2};
     }
     if (site->method && site->access == Site::Access::kTable) {  // object.name()
-        const Ref found = call(Routine::kFindFunction, {box(operand(first))}, ::toWord(site));
+        const Inputs inputs = {box(operand(first))};
+        const Ref found = wayOf(site) == NamedWay::kPlaces
+                              ? named(MirOp::kGetNamed, Routine::kFindFunction, inputs, site)
+                              : call(Routine::kFindFunction, inputs, ::toWord(site));
         return Called{{found, Rep::kAtom}, first, first + 1};
     }
     const Binding binding = repOf(owner) == Rep::kObject ? owner->findBinding(site->name) : Binding();
@@ -352,6 +355,7 @@ bool CodegenMIR::isKnown(const MethodInfo& function) const {
 
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
     if (op == LateOp::kNextValue) return nextElement(first);
+    if (op == LateOp::kNewObject && makeLiteral(first, count)) return;
     if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
     if (callMethodsMet(op, site, first, count)) return;
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);

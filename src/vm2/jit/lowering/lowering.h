@@ -202,6 +202,7 @@ class CodegenMIR final : public CodeSink {
     Ref objectOf(Ref value, const Traits* type);
     NamedWay wayOf(const Site* site) const;
     Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);
+    bool makeLiteral(uint32_t first, uint32_t count);
     std::optional<Storage> storageOf(uint32_t object);
     const Traits* numbersIn(const Traits* vectors) const;
     Storage storageIn(Inputs& inputs);

@@ -1,7 +1,9 @@
 // Scopes, slots, properties and elements.
 #include <algorithm>
 
+#include "memory/gc_layout.h"
 #include "vm2/core/pool.h"
+#include "vm2/exec/late/operations.h"
 #include "vm2/exec/late/site.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/lowering/lowering.h"
@@ -112,6 +114,12 @@ Ref CodegenMIR::objectOf(Ref value, const Traits* type) {
 }
 
 NamedWay CodegenMIR::wayOf(const Site* site) const {
+    if (site->access == Site::Access::kTable && site->places) {
+        const auto isFit = [&](const Place& place) {
+            return !place.shape || outlivesCode(place.shape->type);
+        };
+        if (std::ranges::all_of(*site->places.get(), isFit)) return NamedWay::kPlaces;
+    }
     const auto ways = site->known();
     const auto areAll = [&](Site::Access access) {
         return !ways.empty() && std::ranges::all_of(ways, [&](const Shortcut* way) {
@@ -134,9 +142,15 @@ Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site
         if (!takesNumbers) return call(routine, inputs, ::toWord(site));
     }
     if (way >= NamedWay::kSlot) inputs[3] = objectOf(inputs[0], site->type);
+    if (way == NamedWay::kPlaces) {
+        const auto isInherited = [](const Place& place) { return place.holder; };
+        if (std::ranges::any_of(*site->places.get(), isInherited))
+            inputs[2] = b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
+        inputs[3] = objectIn(inputs[0]);
+    }
     return append({.op = op,
                    .kind = routineInfo(routine).result,
-                   .effect = Effect::kCall,
+                   .effect = routineInfo(routine).effect,
                    .variant = static_cast<uint8_t>(way),
                    .routine = routine,
                    .likelyDouble = site->rep == Rep::kNumber,
@@ -151,6 +165,34 @@ void CodegenMIR::emitGetProperty(Site* site, uint32_t object) {
 void CodegenMIR::emitSetProperty(Site* site, uint32_t object) {
     const Inputs inputs = {box(operand(object)), box(operand(object + 1))};
     named(MirOp::kSetNamed, Routine::kSetProperty, inputs, site);
+}
+
+// --- Literals
+
+// Of names, each with its value behind it.
+bool CodegenMIR::makeLiteral(uint32_t first, uint32_t count) {
+    std::vector<String*> names;
+    for (uint32_t slot = first; slot < first + count; slot += 2) {
+        const std::optional<int64_t> name = b_.constantOf(read(slot));
+        if (!name || !*name) return false;
+        names.push_back(::fromWord<String>(static_cast<uint32_t>(*name)));
+    }
+    const Shape* shape =
+        isBare() || names.size() > Shape::kMaxPlaces ? nullptr : late::shapeOfLiteral(core_, names);
+    if (!shape || shape->type->totalSize + shape->extraBytes > GCLayout::kLargestBlock) return false;
+    const Ref made = append({.op = MirOp::kNewPlain,
+                             .kind = Kind::kWord,
+                             .effect = Effect::kWrite,
+                             .routine = Routine::kNewPlain,
+                             .in = {b_.loadFixed(ownVTable(), Layout::kVTableToplevel)},
+                             .number = ::toWord(shape)});
+    for (uint32_t i = 0; i < shape->count; ++i) {
+        const Inputs inputs = {made, box(operand(first + 2 * i + 1))};
+        withRoutine(MirOp::kStartPlace, Routine::kStartPlace, inputs,
+                    shape->firstPlace + i * sizeof(ValueField));
+    }
+    write(first, box({made, Rep::kObject}));
+    return true;
 }
 
 // --- Elements

@@ -76,7 +76,10 @@ Ref CodegenMIR::compareValues(MirOp outcome, Routine routine, Typed left, Typed 
     if (outcome != MirOp::kEq || isNumber(left)) expectNumber(right);
     const bool isPure = isNumber(left) && isNumber(right);
     const Ref a = box(left), b = box(right);
-    if (isPointerRep(left.rep) || isPointerRep(right.rep)) return call(routine, {a, b});
+    const MirInstruction& last = b_[b];
+    const bool isWithNothing = last.op == MirOp::kImm && outcome == MirOp::kEq &&
+                               Value::fromBits(static_cast<uint64_t>(last.number)).isNullOrUndefined();
+    if (!isWithNothing && (isPointerRep(left.rep) || isPointerRep(right.rep))) return call(routine, {a, b});
     return append({.op = MirOp::kAnyCompare,
                    .kind = Kind::kWord,
                    .effect = isPure ? Effect::kPure : routineInfo(routine).effect,

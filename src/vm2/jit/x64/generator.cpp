@@ -223,6 +223,10 @@ void Generator::select(const MirInstruction& record) {
             return setNamed(record);
         case MirOp::kNewObject:
             return newObject(record);
+        case MirOp::kNewPlain:
+            return newPlain(record);
+        case MirOp::kStartPlace:
+            return startPlace(record);
         case MirOp::kSetAtom:
             return setAtom(record);
         case MirOp::kCodeToReal:

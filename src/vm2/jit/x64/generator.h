@@ -115,6 +115,7 @@ class Generator {
     void multiplyByKnown(Reg result, Reg value, int32_t known, Label noIntegers);
     void combineIntegers(const MirInstruction& record, Reg result, Reg a, Reg b, Label noIntegers);
     void anyRemainder(const MirInstruction& record);
+    void equalsNothing(const MirInstruction& record);
     void anyCompare(const MirInstruction& record);
 
     // --- Elements (elements.cpp)
@@ -155,6 +156,8 @@ class Generator {
 
     void takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNothing, Label other);
     void newObject(const MirInstruction& record);
+    void newPlain(const MirInstruction& record);
+    void startPlace(const MirInstruction& record);
 
     // --- Dynamic properties (properties.cpp)
 
@@ -170,6 +173,13 @@ class Generator {
     void readSlot(int32_t site, Reg result, Label isAtom, const SlowPath& slow);
     void objectIn(const MirInstruction& record);
     void getFromSlots(const MirInstruction& record);
+    Operand placeIn(Reg object, const Shape& shape, uint32_t index);
+    void findNewestPlace(const MirInstruction& record, Reg object, Label noPlaces, Label other);
+    template <class IsFit, class Access>
+    void forEachPlace(const MirInstruction& record, const SlowPath& slow, IsFit isFit, Access access);
+    void jumpUnlessShaped(Reg object, const Shape& shape, Label target);
+    void getFromPlaces(const MirInstruction& record);
+    void setInPlaces(const MirInstruction& record);
     void getWhereMet(const MirInstruction& record);
     void setWhereMet(const MirInstruction& record);
     void getNamed(const MirInstruction& record);

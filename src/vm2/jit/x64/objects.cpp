@@ -42,6 +42,45 @@ void Generator::takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNoth
     as_.store8(at(kRcx, kRax, 0, size_classes::kHeader), kRdx);
 }
 
+// With room for its properties, which come next.
+void Generator::newPlain(const MirInstruction& record) {
+    const Shape& shape = *::fromWord<Shape>(static_cast<uint32_t>(record.number));
+    const OrkCore& core = *shape.type->core;
+    const auto size = static_cast<int32_t>(shape.type->totalSize + shape.extraBytes);
+    const Reg toplevel = general(record.in[0]), object = generalResult();
+    const SlowPath slow = slowPath(record);
+    const auto loadPrototype = [&] {
+        as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectClass));
+        as_.mov(Width::k32, kRax, at(kRax, Layout::kClassPrototype));
+    };
+    loadPrototype();
+    as_.testImm(at(kRax, GCLayout::kCountWord), GCRefCounted::kPermanent);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.aluImm(Alu::kCmp, Width::k64, at(kNoReg, static_cast<int32_t>(::toWord(&core.hooks))), 0);
+    as_.jump(Cond::kNotEqual, slow.start);
+    takeBlock(*core.gc, object, static_cast<uint32_t>(size), true, slow.start);
+
+    loadPrototype();
+    as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
+    as_.mov(Width::k64, kRax, at(kRax));
+    as_.store(Width::k64, at(object), kRax);
+    as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectTable));
+    as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
+    as_.storeImm(Width::k32, at(object, Layout::kObjectShape), static_cast<int32_t>(record.number));
+    const int32_t end = shape.count ? static_cast<int32_t>(shape.firstPlace) : size;
+    for (int32_t place = sizeof(ScriptObject); place < end; place += sizeof(uint64_t))
+        as_.storeImm(Width::k64, at(object, place), 0);
+    as_.bind(slow.done);
+}
+
+void Generator::startPlace(const MirInstruction& record) {
+    const Reg object = general(record.in[0]), value = general(record.in[1]);
+    const SlowPath slow = slowPath(record);
+    if (!isNumber(record.in[1])) jumpIfCounted(value, slow.start);
+    as_.store(Width::k64, at(object, static_cast<int32_t>(record.number)), value);
+    as_.bind(slow.done);
+}
+
 // In line, unless there is more to it than slots: one that begins like its prototype, which is a plain object
 // of C++. Code runs neither between marking and sweeping nor between two steps of its own, so a new object is
 // not marked yet, and what is put into it needs no barrier.

@@ -101,7 +101,89 @@ void Generator::getFromSlots(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// In the table of the one object that the record is for. The pair's value then lies at rcx.
+// --- In the places of Shapes that the site has met
+
+// Uses rax for what does not lie in the object itself.
+Operand Generator::placeIn(Reg object, const Shape& shape, uint32_t index) {
+    constexpr uint32_t kSize = sizeof(ValueField);
+    if (index < shape.inside) return at(object, static_cast<int32_t>(shape.firstPlace + index * kSize));
+    as_.mov(Width::k32, kRax, at(object, static_cast<int32_t>(shape.rowAt)));
+    return at(kRax, static_cast<int32_t>((index - shape.inside) * kSize));
+}
+
+// Tests one Shape after the other, and writes with `access` what is to be done for each place.
+template <class IsFit, class Access>
+void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow, IsFit isFit, Access access) {
+    const Reg object = general(record.in[3]);
+    std::vector<const Place*> places;
+    for (const Place& place : *::fromWord<Site>(static_cast<uint32_t>(record.number))->places.get()) {
+        if (place.shape && isFit(place)) places.push_back(&place);
+    }
+    if (places.empty()) as_.jump(slow.start);
+    for (const Place* place : places) {
+        const bool isLast = place == places.back();
+        const Label next = isLast ? slow.start : as_.newLabel();
+        jumpUnlessShaped(object, *place->shape, next);
+        access(object, *place);
+        if (isLast) break;
+        as_.jump(slow.done);
+        as_.bind(next);
+    }
+    as_.bind(slow.done);
+}
+
+void Generator::jumpUnlessShaped(Reg object, const Shape& shape, Label target) {
+    as_.aluImm(Alu::kCmp, Width::k32, at(object, Layout::kObjectShape),
+               static_cast<int32_t>(::toWord(&shape)));
+    as_.jump(Cond::kNotEqual, target);
+}
+
+void Generator::getFromPlaces(const MirInstruction& record) {
+    const Reg object = general(record.in[3]), toplevel = record.in[2] ? general(record.in[2]) : kNoReg,
+              result = generalResult();
+    const SlowPath slow = slowPath(record, std::span(record.in).first(1));
+    as_.test(Width::k32, object, object);
+    as_.jump(Cond::kEqual, slow.start);
+    const auto isFit = [](const Place& place) { return !place.later; };
+    forEachPlace(record, slow, isFit, [&](Reg holder, const Place& place) {
+        if (place.holder) {  // the prototype counts only for code of the object's own toplevel
+            as_.mov(Width::k32, kRax, at(object, Layout::kObjectVTable));
+            as_.alu(Alu::kCmp, Width::k32, toplevel, at(kRax, Layout::kVTableToplevel));
+            as_.jump(Cond::kNotEqual, slow.start);
+            as_.mov(Width::k32, kRcx, at(object, Layout::kObjectDelegate));
+            jumpUnlessShaped(holder = kRcx, *place.holder, slow.start);
+        }
+        as_.mov(Width::k64, result,
+                placeIn(holder, *(place.holder ? place.holder : place.shape), place.index));
+    });
+}
+
+// In line: what needs no count over what needs none, or as a new property that finds room.
+void Generator::setInPlaces(const MirInstruction& record) {
+    const Reg object = general(record.in[3]), value = general(record.in[1]);
+    const SlowPath slow = slowPath(record, std::span(record.in).first(2));
+    as_.test(Width::k32, object, object);
+    as_.jump(Cond::kEqual, slow.start);
+    if (!isNumber(record.in[1])) jumpIfCounted(value, slow.start);
+    const auto isFit = [](const Place& place) {
+        return !place.later || place.later->rowLength() == place.shape->rowLength();
+    };
+    forEachPlace(record, slow, isFit, [&](Reg, const Place& place) {
+        if (place.later) {
+            as_.store(Width::k64, placeIn(object, *place.later, place.shape->count), value);
+            return as_.storeImm(Width::k32, at(object, Layout::kObjectShape),
+                                static_cast<int32_t>(::toWord(place.later.get())));
+        }
+        const Operand to = placeIn(object, *place.shape, place.index);
+        as_.mov(Width::k64, kRcx, to);
+        jumpIfCounted(kRcx, slow.start);
+        as_.store(Width::k64, to, value);
+    });
+}
+
+// --- In the table of the one object that the record is for
+
+// The pair's value then lies at rcx.
 void Generator::findMetPair(const MirInstruction& record, Label other) {
     const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
     const Reg object = general(record.in[3]);
@@ -229,15 +311,36 @@ void Generator::setAtom(const MirInstruction& record) {
 
 // --- What the site finds out while the code runs
 
+// The property in the object itself, where the site's newest Shape has it. Leaves its address in rcx.
+void Generator::findNewestPlace(const MirInstruction& record, Reg object, Label noPlaces, Label other) {
+    const auto site = static_cast<int32_t>(record.number);
+    objectIn(object, kRcx, other);
+    as_.mov(Width::k32, kRdx, at(kNoReg, site + Layout::kSitePlaces));
+    as_.test(Width::k32, kRdx, kRdx);
+    as_.jump(Cond::kEqual, noPlaces);
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectShape));
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(kRdx, Layout::kPlaceShape));
+    as_.jump(Cond::kNotEqual, other);
+    as_.mov(Width::k32, kRdx, at(kRdx, Layout::kPlaceOffset));
+    as_.test(Width::k32, kRdx, kRdx);
+    as_.jump(Cond::kEqual, other);
+    as_.alu(Alu::kAdd, Width::k32, kRcx, kRdx);
+}
+
 void Generator::getNamed(const MirInstruction& record) {
     const auto way = static_cast<NamedWay>(record.variant);
     if (way == NamedWay::kSlots) return getFromSlots(record);
     if (way == NamedWay::kArrayLength || way == NamedWay::kTextLength) return readLength(record);
+    if (way == NamedWay::kPlaces) return getFromPlaces(record);
     if (way >= NamedWay::kSlot) return getWhereMet(record);
     if (!hasFixedName(record)) return call(record);
     const Reg object = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
-    const Label noTable = as_.newLabel(), isAtom = as_.newLabel();
+    const Label noPlaces = as_.newLabel(), noTable = as_.newLabel(), isAtom = as_.newLabel();
+    findNewestPlace(record, object, noPlaces, slow.start);
+    as_.mov(Width::k64, result, at(kRcx));
+    as_.jump(slow.done);
+    as_.bind(noPlaces);
     matchSite(record, object, slow.start);
     as_.mov(Width::k32, result, findPair(record, noTable, slow.start));
     as_.bind(isAtom);
@@ -284,10 +387,19 @@ void Generator::readSlot(int32_t site, Reg result, Label isAtom, const SlowPath&
 // In line: a number in place of a number.
 void Generator::setNamed(const MirInstruction& record) {
     const auto way = static_cast<NamedWay>(record.variant);
+    if (way == NamedWay::kPlaces) return setInPlaces(record);
     if (way >= NamedWay::kSlot) return setWhereMet(record);
     if (!hasFixedName(record)) return call(record);
     const Reg object = general(record.in[0]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record);
+    const Label noPlaces = as_.newLabel();
+    findNewestPlace(record, object, noPlaces, slow.start);
+    if (!isNumber(record.in[1])) jumpIfCounted(value, slow.start);
+    as_.mov(Width::k64, kRax, at(kRcx));
+    jumpIfCounted(kRax, slow.start);
+    as_.store(Width::k64, at(kRcx), value);
+    as_.jump(slow.done);
+    as_.bind(noPlaces);
     matchSite(record, object, slow.start);
     as_.lea(Width::k64, kRcx, findPair(record, slow.start, slow.start));
     putInPlace(value, mir_[record.in[1]].likelyDouble, slow.start);

@@ -426,8 +426,41 @@ void Generator::anyRemainder(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
+// Is it null or undefined? Some objects have a say in that.
+void Generator::equalsNothing(const MirInstruction& record) {
+    const Value nothing = Value::fromBits(static_cast<uint64_t>(mir_[record.in[1]].number));
+    const Reg value = general(record.in[0]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    as_.mov(Width::k64, kRcx, value);
+    as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kAtomBase));
+    if (record.routine == Routine::kStrictEquals) {
+        as_.aluImm(Alu::kCmp, Width::k64, kRcx, Atom::kUndefined);
+        setFromFlags(result, nothing == Value::undefined() ? MirOp::kEq : MirOp::kLt, MirOp::kCompareUint);
+        return as_.bind(slow.done);
+    }
+    as_.movImm(result, true);
+    as_.aluImm(Alu::kCmp, Width::k64, kRcx, Atom::kUndefined);
+    as_.jump(Cond::kBelowEqual, slow.done);
+    as_.movImm(result, false);
+    compareWith(kRcx, UINT32_MAX);
+    as_.jump(Cond::kAbove, slow.done);
+    as_.aluImm(Alu::kSub, Width::k32, kRcx, Atom::kObject);
+    as_.testImm(kRcx, Atom::kTagMask);
+    as_.jump(Cond::kNotEqual, slow.done);
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
+    as_.testImm(at(kRax, Layout::kTraitsFlags), Traits::kNotComparedByIdentity);
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.bind(slow.done);
+}
+
 void Generator::anyCompare(const MirInstruction& record) {
     const auto outcome = static_cast<MirOp>(record.variant);
+    const MirInstruction& last = mir_[record.in[1]];
+    if (last.op == MirOp::kImm && outcome == MirOp::kEq &&
+        Value::fromBits(static_cast<uint64_t>(last.number)).isNullOrUndefined()) {
+        return equalsNothing(record);
+    }
     const std::optional<int32_t> known = knownInteger(record.in[1]);
     const Reg a = general(record.in[0]), b = known ? kNoReg : general(record.in[1]);
     const Reg result = generalResult();

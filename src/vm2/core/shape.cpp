@@ -1,0 +1,75 @@
+#include "vm2/core/shape.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "vm2/core/core.h"
+#include "vm2/core/object.h"
+
+namespace ork2 {
+
+Shape::Shape(Traits& type, uint32_t count, uint32_t inside)
+    : type(&type),
+      count(count),
+      inside(inside),
+      firstPlace((type.totalSize + 7) & ~7u),
+      rowAt(static_cast<uint32_t>(type.hashtableOffset) + Hashtable::kFreeWhileEmpty),
+      extraBytes(firstPlace + inside * sizeof(ValueField) - type.totalSize) {}
+
+Shape* Shape::make(Traits& type, uint32_t count, uint32_t inside) {
+    return new (type.core->allocRecord(sizeof(Shape) + count * sizeof(uint32_t))) Shape(type, count, inside);
+}
+
+Shape* Shape::first(Traits& type, uint32_t inside) {
+    Member<Shape>* end = &type.shapes;
+    for (; *end; end = &(*end)->nextBranch_) {
+        if ((*end)->inside == inside) return *end;
+    }
+    return *end = make(type, 0, inside);
+}
+
+Shape* Shape::branch(uint32_t step, uint32_t newCount) {
+    constexpr uint32_t kMaxBranches = 32;
+    for (Shape* known = branches_; known; known = known->nextBranch_) {
+        if (known->step_ == step) return known;
+    }
+    if (newCount > kMaxPlaces || branchCount_ == kMaxBranches) return nullptr;
+    Shape* made = make(*type, newCount, inside);
+    made->step_ = step;
+    std::copy_n(keys(), count, made->keys());
+    made->nextBranch_ = branches_;
+    branches_ = made;
+    ++branchCount_;
+    return made;
+}
+
+// Never gives back the count of the name: that leaves it to a full collection, as all interned names are.
+Shape* Shape::with(Atom name, bool isHidden) {
+    const uint32_t key = name.w | (isHidden ? kHidden : 0);
+    Shape* made = branch(key, count + 1);
+    if (made && !made->keys()[count]) {
+        made->keys()[count] = key;
+        name.string()->incrementRef();
+        if (GC::marking()) GC::markStoredInto(&made->keys()[count], name.string());
+    }
+    return made;
+}
+
+Shape* Shape::without(uint32_t place) {
+    Shape* made = branch(place << Atom::kTagBits | Atom::kUndefined, count);
+    if (made) made->keys()[place] = 0;
+    return made;
+}
+
+int32_t Shape::nextIndex(int32_t index) const {
+    auto i = static_cast<uint32_t>(index);
+    while (i < count && (!keys()[i] || isHidden(i))) ++i;
+    return i < count ? static_cast<int32_t>(i + 1) : 0;
+}
+
+uint32_t Shape::rowLength() const {
+    constexpr uint32_t kShortestRow = 4;
+    return count > inside ? std::bit_ceil(std::max(count - inside, kShortestRow)) : 0;
+}
+
+}  // namespace ork2

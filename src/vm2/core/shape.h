@@ -1,0 +1,66 @@
+// How the dynamic properties of plain objects lie.
+//
+// Objects that have got the same names in the same order share a Shape. It knows the names, and an object
+// only keeps its values, each in its place. So code that remembers a Shape finds a property by comparing one
+// word.
+//
+// Only names that stand in code make Shapes. An object that gets others has a Hashtable instead, and so has
+// one that no Shape is made for any more (ScriptObject::getTable).
+#pragma once
+
+#include <optional>
+
+#include "vm2/core/value_field.h"
+
+namespace ork2 {
+
+class Traits;
+
+class Shape {
+  public:
+    static constexpr uint32_t kMaxPlaces = 64;
+    static constexpr uint32_t kUsualRoom = 4;  // in objects of which nothing is known yet
+
+    // Of an object without dynamic properties that has room for so many in itself.
+    static Shape* first(Traits& type, uint32_t inside);
+
+    // What adding or removing a property makes of an object. The places of all others stay. Null when there
+    // are too many: places of one object, or kinds of objects that go on from this.
+    Shape* with(Atom name, bool isHidden = false);
+    Shape* without(uint32_t place);
+
+    std::optional<uint32_t> find(Atom name) const {
+        for (uint32_t i = 0; i < count; ++i) {
+            if ((keys()[i] & ~kHidden) == name.w) return i;
+        }
+        return std::nullopt;
+    }
+    Atom nameAt(uint32_t place) const { return {keys()[place] & ~kHidden}; }  // null where one was removed
+    bool isHidden(uint32_t place) const { return keys()[place] & kHidden; }   // from for-in
+    // for-in: counts places from 1, and 0 both starts and ends.
+    int32_t nextIndex(int32_t index) const;
+
+    // The places that the object does not have in itself lie in a row of their own.
+    uint32_t rowLength() const;
+
+    Member<Traits> type;
+    const uint32_t count;              // of places, also of those whose property was removed
+    const uint32_t inside;             // of them in the object
+    const uint32_t firstPlace, rowAt;  // offsets in the object: of these, and of the row's address
+    const uint32_t extraBytes;         // of the object, beyond what its type needs
+
+  private:
+    static constexpr uint32_t kHidden = 1;
+
+    Shape(Traits& type, uint32_t count, uint32_t inside);
+
+    uint32_t* keys() const { return reinterpret_cast<uint32_t*>(const_cast<Shape*>(this) + 1); }
+    static Shape* make(Traits& type, uint32_t count, uint32_t inside);
+    Shape* branch(uint32_t step, uint32_t newCount);
+
+    uint32_t step_ = 0;  // that has led here
+    uint32_t branchCount_ = 0;
+    Member<Shape> branches_, nextBranch_;
+};
+
+}  // namespace ork2
