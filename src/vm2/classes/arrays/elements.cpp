@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "memory/supply.h"
 #include "vm2/core/string.h"
 
 namespace ork2 {
@@ -50,7 +51,7 @@ void forEachCounted(std::span<const Atom> atoms, Visit visit) {
 }
 
 uint64_t spareFor(uint64_t count) {
-    constexpr uint64_t kLeast = 3, kDoubleUpTo = 1 << 12;
+    constexpr uint64_t kLeast = 3, kDoubleUpTo = 1 << 20;
     return std::max(kLeast, count < kDoubleUpTo ? count : count / 2);
 }
 
@@ -140,6 +141,7 @@ template <class T>
 bool Elements<T>::tryMove(uint64_t lead, uint64_t room) {
     T* block = tryNewBlock(lead + room);
     if (!block) return false;
+    supplyPages(block + lead, count_ * sizeof(T));
     move(block + lead, first_, count_);
     useBlock(block, lead);
     return true;
