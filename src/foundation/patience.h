@@ -1,29 +1,45 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 // How long a movie may keep its user waiting: the clock of all loops in the engines whose length movies
-// decide, as painting and setting text. (Natives ask their script machine.) Script thread only.
+// decide, as painting, filters and setting text. (Other natives ask their script machine.)
 //
 //     while (...) {
 //         if (patience::isLost()) return;  // as if there were nothing more to do
+//
+// What has been made by then is not whole. So whoever began the work asks `lost` when it is back, and ends
+// the script or the movie.
 namespace patience {
 
-inline uint64_t limit = 15'000'000;  // microseconds, as for scripts
+inline uint64_t limit = 15'000'000;             // microseconds
+inline std::atomic<uint64_t> end = UINT64_MAX;  // until a movie plays
+inline std::atomic<bool> lost = false;
 inline uint32_t questions = 0;
-inline bool lost = false, renewed = false;
 
+// For what takes a moment by itself. Also true when the user wants to close the window.
 bool look();
 
-// Also when the user wants to close the window. Costs a few instructions; the clock is read now and then.
+// For short steps: costs a few instructions, and the clock is read now and then.
 inline bool isLost() {
-    return lost || (++questions % 64 == 0 && look());
+    return lost.load(std::memory_order_relaxed) || (++questions % 64 == 0 && look());
 }
 
-// Another script, picture or tick begins.
-inline void renew() {
-    lost = false;
-    renewed = true;
+// For engines whose half-done work nobody can use: throws Lost, which the engine's face catches.
+struct Lost {};
+inline void keep() {
+    if (isLost()) throw Lost();
+}
+
+// The above are for the script thread, this for those that do a share of its work.
+bool isOver();
+
+// Another script, picture or tick begins. Scripts have a limit of their own.
+void renew(uint64_t microseconds = limit);
+inline void renewUntil(uint64_t time) {
+    end.store(time, std::memory_order_relaxed);
+    lost.store(false, std::memory_order_relaxed);
 }
 
 }  // namespace patience

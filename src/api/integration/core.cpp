@@ -90,6 +90,9 @@ ConstantPool& PlayerVmCore::playerPool() {
         playerPool_ = parseLibrary(*this, nullptr, gcNew<Domain>(gc, 0, builtinDomain), kPlayerLibrary,
                                    std::span(kVersion10, version10 ? 1 : 0));
         playerPoolIsVersion10_ = contentIsVersion10 = version10;
+        // Ending a script needs a class of its error, which must not be half made.
+        for (auto* starts : {&playerPool_->scripts, &playerPool_->classInits})
+            for (MethodInfo* method : *starts) method->flags |= MethodInfo::kBuiltin;
     }
     return *playerPool_;
 }
@@ -162,12 +165,17 @@ struct FrameTime : ApiService {
 void startScriptTimer(PlayerVmCore& core) {
     assert(script_thread::isCurrent());
     core.attention &= ~kScriptsEnd;
-    patience::renew();
     core.service<FrameTime>().start();
 }
 
 void PlayerVmCore::abortScripts() {
     attention |= kInterruptDue;
+}
+
+void PlayerVmCore::checkPatience() {
+    if (!patience::lost) return;
+    attention |= kInterruptDue;
+    checkInterrupt();
 }
 
 static void endAllScripts(PlayerVmCore& core) {
@@ -238,23 +246,24 @@ void PlayerVmCore::consoleWriteLine(String* text) {
 }
 
 // A class that is not there may be in a movie that has not been loaded: then a guest goes on.
-static void endIfVerifyError(PlayerVmCore& core, ScriptObject& thrown) {
-    PlayerToplevel& top = PlayerToplevel::of(&thrown);
-    if (!core.istype(thrown.atom(), top.builtinClass(CoreClass::kVerifyError)->instanceTraits())) return;
-    const auto* context = static_cast<PlayerCodeContext*>(currentCodeContext(core));
-    MovieThread& movie = context ? *context->movie : *top.firstMovie;
+static void endIfVerifyError(PlayerVmCore& core, const Exception& error) {
+    const Atom thrown = error.atom;
+    if (!thrown.isObject() || !error.codeContext) return;
+    PlayerToplevel& top = PlayerToplevel::of(thrown.object());
+    if (!core.istype(thrown, top.builtinClass(CoreClass::kVerifyError)->instanceTraits())) return;
+    MovieThread& movie = *static_cast<PlayerCodeContext*>(error.codeContext.get())->movie;
     if (movie.isRoot()) {
         core.stopScripts = true;
-    } else if (core.integer(top.getPublicProperty(thrown.atom(), core.name<"errorID">())) !=
+    } else if (core.integer(top.getPublicProperty(thrown, core.name<"errorID">())) !=
                int32_t(ErrorId::kClassNotFound)) {
-        reportDamage(movie, "its code");
+        const std::string calls = error.stackTrace->format(core)->toUTF8();  // "\tat f()", a line for each
+        reportDamage(movie, "its code" + (calls.empty() ? "" : " " + calls.substr(1, calls.find('\n') - 1)));
     }
 }
 
 void PlayerVmCore::reportUncaughtError(Exception* error) {
     if (player.playback.badContent) return;  // the movie has been ended, and that is the error
-    const Atom thrown = error->atom;
-    if (thrown.isObject()) endIfVerifyError(*this, *thrown.object());
+    endIfVerifyError(*this, *error);
     if (error->reported) return;
     // The error may be that the stack is used up, and its text comes from a script too.
     constexpr uintptr_t kRoomForReport = 64 * 1024;
@@ -262,7 +271,8 @@ void PlayerVmCore::reportUncaughtError(Exception* error) {
     stackLimit = std::min(stackLimit, script_thread::stackLimit() - kRoomForReport);
     tryScript(*this, Catch::kSwallow, [&] {
         String* frames = error->stackTrace->format(*this);
-        consoleWriteLine(frames->empty() ? string(thrown) : concatStrings({string(thrown), "\n", frames}));
+        String* const text = string(error->atom);
+        consoleWriteLine(frames->empty() ? text : concatStrings({text, "\n", frames}));
     });
 }
 

@@ -93,6 +93,7 @@ class PlayerVmCore final : public OrkCore, private OutputStream {
     void reportUncaughtError(Exception* error);
     void consoleWriteLine(String* text);  // to the trace output, and shown to the user
     void abortScripts();                  // what runs ends at its next check, and nothing catches that
+    void checkPatience();  // behind work of the engines: where that was cut short, the script ends with it
 
     // --- From the player
 

@@ -1,7 +1,9 @@
 #include "api/integration/watchdog.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "foundation/patience.h"
 #include "platform/host/clock.h"
 #include "vm2/core/core.h"
 
@@ -15,12 +17,16 @@ void Watchdog::setAlarm(int64_t ms) {
     alarm_.start(int32_t(std::min(ms, kBetweenLooks)), reinterpret_cast<int32_t*>(&attention_));
 }
 
+void Watchdog::startTime(uint64_t now) {
+    deadline_ = now + uint64_t(limitMs_) * 1000;
+    patience::renewUntil(deadline_);
+}
+
 void Watchdog::start(int32_t limitMs) {
-    deadline_ = host::microseconds() + uint64_t(limitMs) * 1000;
+    const bool isKnown = std::exchange(limitMs_, limitMs) == limitMs;
     warned_ = false;
-    if (limitMs == limitMs_) return;
-    limitMs_ = limitMs;
-    setAlarm(limitMs);
+    startTime(host::microseconds());
+    if (!isKnown) setAlarm(limitMs);
 }
 
 void Watchdog::pause(bool paused) {
@@ -42,7 +48,7 @@ Watchdog::Verdict Watchdog::judge() {
         return Verdict::kTerminate;
     }
     warned_ = true;
-    deadline_ = now + uint64_t(limitMs_) * 1000;
+    startTime(now);
     setAlarm(limitMs_);
     return Verdict::kTimeout;
 }

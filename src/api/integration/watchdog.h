@@ -26,6 +26,7 @@ class Watchdog {
     Verdict judge();          // when `attention` has been raised
 
   private:
+    void startTime(uint64_t now);  // also of what the engines do for scripts
     void setAlarm(int64_t ms);
 
     std::atomic<uint32_t>& attention_;

@@ -75,11 +75,13 @@ TextFieldObject* TextFieldObject::of(const DisplayObject& field) {
 
 TextField& TextFieldObject::laidOutField() const {
     validateSizeAndLayout(*field_);
+    PlayerVmCore::of(core()).checkPatience();
     return *field_;
 }
 
 void TextFieldObject::show() {
     showChange(*field_);
+    PlayerVmCore::of(core()).checkPatience();
     if (scrollEventIsDue) api_calls::deliverScrollEvents(field_->player);
 }
 

@@ -23,6 +23,7 @@ void convertInPlace(PlayerToplevel& top, ByteArrayObject* array, const String* a
     const Compression format = top.enumValue(kAlgorithms, "algorithm", algorithm);
     if (!array->length()) return;
     Unwound<ConvertedBytes> result(convert(array->bytes(), format));
+    top.vm().checkPatience();
     if (result->status == ConvertedBytes::kBadData) top.throwIOError(ErrorId::kUncompressFailed);
     if (result->status == ConvertedBytes::kNoMemory) top.throwMemoryError();
     array->assign(result->bytes());

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "foundation/patience.h"
 #include "memory/plain_heap.h"
 
 namespace ork2 {
@@ -23,18 +24,33 @@ bool grow(ConvertedBytes& result, size_t room) {
     return true;
 }
 
-// `step` is deflate or inflate. The result doubles until it fits.
-ConvertedBytes run(z_stream& stream, int (*step)(z_stream*, int), std::span<const uint8_t> bytes) {
+using Step = int (*)(z_stream*, int);  // deflate or inflate
+
+// Until there is no room. `left`: bytes behind those that the stream knows of.
+int runForAWhile(z_stream& stream, Step step, size_t& left) {
+    constexpr size_t kBetweenLooks = 1 << 20;  // at the clock
+    for (;;) {
+        if (!stream.avail_in) {
+            stream.avail_in = uInt(std::min(left, kBetweenLooks));
+            left -= stream.avail_in;
+        }
+        const int status = step(&stream, left ? Z_NO_FLUSH : Z_FINISH);
+        if (status != Z_OK || !stream.avail_out || !left || patience::look()) return status;
+    }
+}
+
+// The result doubles until it fits.
+ConvertedBytes run(z_stream& stream, Step step, std::span<const uint8_t> bytes) {
     constexpr size_t kLeastRoom = 1024;
+    size_t left = bytes.size();
     stream.next_in = bytes.data();
-    stream.avail_in = uInt(bytes.size());
     ConvertedBytes result;
     while (result.size < kMaxPlainBlock) {
         const size_t room = std::min(std::max({kLeastRoom, bytes.size(), 2 * result.size}), kMaxPlainBlock);
         if (!grow(result, room)) break;
         stream.next_out = result.data.get() + result.size;
         stream.avail_out = uInt(room - result.size);
-        const int status = step(&stream, Z_FINISH);
+        const int status = runForAWhile(stream, step, left);
         result.size = room - stream.avail_out;
         if (status == Z_MEM_ERROR) break;
         if ((status == Z_OK || status == Z_BUF_ERROR) && !stream.avail_out) continue;

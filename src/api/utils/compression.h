@@ -22,6 +22,7 @@ struct ConvertedBytes {
     size_t size = 0;
 };
 
+// What takes too long (patience.h) counts as bad data.
 ConvertedBytes compressBytes(std::span<const uint8_t> bytes, Compression format);
 // A stream that is cut short is bad; what follows a whole one is ignored.
 ConvertedBytes uncompressBytes(std::span<const uint8_t> bytes, Compression format);

@@ -64,7 +64,7 @@ int32_t Box::mostReach(double size, int32_t passes) {
 
 // Both directions work on lines whose steps are 16 bytes wide: 4 or 16 rows side by side, then as many
 // columns. Between them the values lie in strips of such columns.
-void BoxBlur::run(const RowReader& readRow, const Rect& part, uint8_t* out, ptrdiff_t outRowBytes) const {
+bool BoxBlur::run(const RowReader& readRow, const Rect& part, uint8_t* out, ptrdiff_t outRowBytes) const {
     const FilterKernels& kernels = filterKernels();
     const Box across(sizeX, picture.width(), quality, valueBytes),
         down(sizeY, picture.height(), quality, valueBytes);
@@ -79,7 +79,7 @@ void BoxBlur::run(const RowReader& readRow, const Rect& part, uint8_t* out, ptrd
     const auto strips = std::make_unique_for_overwrite<uint8_t[]>(stripCount * stripBytes);
 
     const int64_t groupWork = int64_t{read.width()} * 4 * (across.passes + 1);
-    forRows(workers, groups, groupWork, [&](int32_t first, int32_t end) {
+    const bool isRead = forRows(workers, groups, groupWork, [&](int32_t first, int32_t end) {
         const ptrdiff_t rowBytes = roundUp(read.width(), group) * valueBytes;
         const auto rows = std::make_unique<uint8_t[]>(rowBytes * group);
         const auto steps = std::make_unique_for_overwrite<BoxLine::Step[]>(BoxLine::stepsFor(read.width()));
@@ -91,12 +91,13 @@ void BoxBlur::run(const RowReader& readRow, const Rect& part, uint8_t* out, ptrd
                 line, rows.get(), rowBytes, strips.get() + g * group * kBoxStep, stripBytes);
         }
     });
+    if (!isRead) return false;
 
     // The strips of one tile fill whole cache lines of the output.
     constexpr int32_t kTileStrips = 4, kTileBytes = kTileStrips * kBoxStep;
     const int32_t height = part.height(), outBytes = part.width() * valueBytes;
     const int64_t tileWork = int64_t{read.height()} * 4 * kTileStrips * (down.passes + 1);
-    forRows(
+    return forRows(
         workers, roundUp(stripCount, kTileStrips) / kTileStrips, tileWork, [&](int32_t first, int32_t end) {
             const auto tile = std::make_unique_for_overwrite<uint8_t[]>(size_t(height) * kTileBytes);
             const auto steps =

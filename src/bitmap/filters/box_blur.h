@@ -39,8 +39,9 @@ struct BoxBlur {
     // Called on several threads: `count` values of the picture from (x, y) on.
     using RowReader = std::function<void(int32_t x, int32_t y, int32_t count, uint8_t* out)>;
 
-    // Writes a part of the blurred picture. The rows are read before the first one is written.
-    void run(const RowReader& readRow, const Rect& part, uint8_t* out, ptrdiff_t outRowBytes) const;
+    // Writes a part of the blurred picture. The rows are read before the first one is written. False: it
+    // takes too long, and not all is written.
+    bool run(const RowReader& readRow, const Rect& part, uint8_t* out, ptrdiff_t outRowBytes) const;
 
     Rect picture;
     int valueBytes;

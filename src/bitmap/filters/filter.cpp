@@ -5,6 +5,7 @@
 
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
+#include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
 
@@ -41,6 +42,7 @@ const char* BitmapFilter::className() const {
 bool BitmapFilter::apply(FilterJob job, Rect* written) const {
     if (written) written->setEmpty();
     if (!worksOn(*job.destination)) return false;
+    if (patience::lost) return true;
     // Far beyond every picture, and still far from where sums overflow.
     constexpr int32_t kFar = 1 << 24;
     Rect& rect = job.sourceRect;

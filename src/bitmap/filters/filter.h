@@ -72,6 +72,7 @@ class BitmapFilter {
     virtual Rect influence(const Rect& changed, FilterScale scale) const = 0;
 
     // False: the filter does not work on such a destination, or at that size. `written`: of the destination.
+    // One that takes too long (patience.h) leaves pixels out.
     bool apply(FilterJob job, Rect* written = nullptr) const;
 
   protected:

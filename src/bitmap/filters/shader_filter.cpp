@@ -1,16 +1,12 @@
 #include "bitmap/filters/shader_filter.h"
 
 #include <algorithm>
-#include <chrono>
 #include <vector>
 
 #include "bitmap/data/for_rows.h"
 #include "bitmap/data/pixel.h"
+#include "foundation/patience.h"
 #include "shader/engine/program.h"
-
-using Clock = std::chrono::steady_clock;
-// A program may have a million steps. Rows that are not reached in this time stay as they are.
-static constexpr std::chrono::seconds kLongestFilter{15};
 
 Rect ShaderFilter::generateFilterRect(const Rect&, const Rect& source, int32_t unit, FilterScale) const {
     return grown(source, int64_t{leftExtension} * unit, int64_t{rightExtension} * unit,
@@ -41,9 +37,8 @@ bool ShaderFilter::applyRect(const FilterJob& job, const Area& area) const {
 
     const bool isOpaque = !isTransparent(*job.destination);
     const int32_t count = area.wanted.width();
-    const auto deadline = Clock::now() + kLongestFilter;
     forRows(job.workers, area.wanted.height(), count * kPixelWork, [&](int32_t first, int32_t end) {
-        for (int32_t i = first; i < end && Clock::now() < deadline; ++i) {
+        for (int32_t i = first; i < end && !patience::isOver(); ++i) {  // a program may have a million steps
             const int32_t y = area.wanted.ymin + i;
             uint32_t* const row = area.destRow(job, y);
             const ShaderImage target{.pixels = row, .width = count, .height = 1};

@@ -124,7 +124,8 @@ class DropShadowFilter::Mask {
             filterKernels().extractAlpha(pixelAddress(*job.source, inside.xmin, y), outside,
                                          out + (inside.xmin - x), inside.width());
         };
-        blur.run(extractAlphaMask, part, values_.get(), part.width());
+        if (!blur.run(extractAlphaMask, part, values_.get(), part.width()))
+            std::fill_n(values_.get(), size_t(part.width()) * part.height(), 0);
     }
 
     // Adds to `levels`, or takes from them, values between (x, y) and the three pixels right of and below it.

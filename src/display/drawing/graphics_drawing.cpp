@@ -1,6 +1,7 @@
 #include "display/drawing/graphics_drawing.h"
 
 #include "display/display_object.h"
+#include "foundation/patience.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/fills/gradient_fill.h"
 #include "raster/fills/shader_fill.h"
@@ -40,6 +41,7 @@ Rect GraphicsDrawing::measure(DisplayObject& object, const Graphics& graphics) {
 
 void GraphicsDrawing::run() {
     for (const Graphics::Command& command : graphics_.commands_) {
+        if (patience::isLost()) break;
         std::visit([this](const auto& c) { apply(c); }, command);
     }
     closeArea();

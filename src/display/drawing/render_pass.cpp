@@ -10,6 +10,7 @@
 #include "display/drawing/draw_context.h"
 #include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
+#include "foundation/patience.h"
 #include "memory/edge_record_allocator.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
@@ -115,7 +116,7 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
     if (object.parent && object.renderContext != object.parent->cacheOwner())
         object.setRenderContext(object.parent->cacheOwner());
     if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask) ||
-        object.player().playback.badContent)
+        object.player().playback.badContent || patience::isLost())
         return;
     BitmapCache* const cache = object.isRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
     DrawContext context = parentContext;

@@ -2,6 +2,7 @@
 
 #include "fonts/layout/line_state.h"
 #include "fonts/unicode/line_break.h"
+#include "foundation/patience.h"
 
 namespace fonts::LineBreaker {
 namespace {
@@ -20,6 +21,7 @@ void markBreaks(GlyphRun& run) {
         if (opportunity == BreakOpportunity::kAuto) opportunity = value;
     };
     for (LineBreak found{0, false}; found.index < classes.size();) {
+        patience::keep();
         found = findLineBreak(classes, found.index);
         settle(found.index, found.mandatory ? BreakOpportunity::kRequired : BreakOpportunity::kAllowed);
     }
@@ -28,6 +30,7 @@ void markBreaks(GlyphRun& run) {
 
 void prepareRotated(GlyphRun& run, const JustificationRules& rules, Rotation outer) {
     for (int start = 0, end; start < run.count(); start = end) {
+        patience::keep();
         end = run.nextAtom(start, run.count());
         GlyphRecord& first = run[start];
         if (!first.isCharacter()) {
@@ -67,6 +70,7 @@ class BreakSearch {
         bool hasBreak = false;
         run_.restoreSubRun(request_.start);
         for (int start = request_.start, end; start < run_.count(); start = end) {
+            patience::keep();
             end = run_.nextAtom(start, run_.count());
             if (end < run_.count()) run_.restoreSubRun(end);
             state.addAtom(run_, start, end);

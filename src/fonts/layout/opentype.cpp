@@ -1,6 +1,7 @@
 #include <bit>
 
 #include "fonts/layout/lookup_runner.h"
+#include "foundation/patience.h"
 
 namespace fonts {
 namespace {
@@ -59,6 +60,7 @@ void LookupRunner::runOverRange(const Lookup& lookup) {
 }
 
 bool LookupRunner::step() {
+    patience::keep();
     if (--job_.steps < 0) lookup_.fail(FontError::kMalformed);
     return !lookup_.failed();
 }

@@ -3,6 +3,7 @@
 #include "fonts/layout/rules.h"
 #include "fonts/layout/script_engine.h"
 #include "fonts/system_fonts.h"
+#include "foundation/patience.h"
 
 namespace fonts::Shaping {
 namespace {
@@ -86,6 +87,7 @@ bool mapCluster(GlyphRun& run, int start, int end, const SfntFont& font) {
 
 void mapAtoms(GlyphRun& run, int start, const MovingEnd& end, const FallbackFontTable* fallbackFonts) {
     for (int i = start; i < end;) {
+        patience::keep();
         const MovingEnd atomEnd(run, run.nextAtom(i, end));
         const SfntFont& own = *run[i].font;
         const auto shows = [&](const SfntFont& font) { return mapCluster(run, i, atomEnd, font); };

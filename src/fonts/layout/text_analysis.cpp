@@ -1,12 +1,14 @@
 #include "fonts/layout/text_analysis.h"
 
 #include "fonts/unicode/bidi.h"
+#include "foundation/patience.h"
 
 namespace fonts::TextAnalysis {
 namespace {
 
 void listLeaves(GlyphRun& run, uint8_t groupLevel, std::vector<GlyphRecord*>& leaves) {
     for (int i = 0; i < run.count(); ++i) {
+        patience::keep();
         if (GlyphRun* group = run[i].group()) {
             run[i].embeddingLevel = run[i].lineLevel = groupLevel;
             listLeaves(*group, groupLevel, leaves);
@@ -41,6 +43,7 @@ void markAtoms(GlyphRun& run) {
     GraphemeClass before = kControl;
     Script viramaScript = Script::kUnresolved;
     for (int i = 0; i < run.count(); ++i) {
+        patience::keep();
         const char32_t code = run[i].code;
         const GraphemeClass current = run[i].isCharacter() ? Unicode::graphemeClass(code) : kControl;
         const bool conjunct =
@@ -83,6 +86,7 @@ void markWords(GlyphRun& run) {
     int lastIndex = 0;
     bool afterCharacter = false;
     for (int i = 0; i < run.count(); i = run.nextAtom(i, run.count())) {
+        patience::keep();
         const WordBreakClass current = run[i].isCharacter() ? Unicode::wordBreakClass(run[i].code) : kOther;
         if (afterCharacter && (current == kFormat || current == kExtend)) continue;
         const bool joined = joinsAround(beforeLast, last, current);
@@ -113,6 +117,7 @@ void joinLevels(GlyphRun& run) {
 void assignScripts(GlyphRun& run) {
     Script script = firstScript(run, 0, run.count()).value_or(Script::kLatin);
     for (int i = 0; i < run.count();) {
+        patience::keep();
         const int end = run.nextAtom(i, run.count());
         script = firstScript(run, i, end).value_or(script);
         for (; i < end; ++i) run[i].script = script;

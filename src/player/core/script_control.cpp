@@ -15,6 +15,7 @@
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
+#include "player/core/script_time.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
@@ -73,18 +74,26 @@ void Player::abortOnRecursionLimit() {
     scriptRun.abortScripts = true;
 }
 
+static int32_t scriptLimit(const Player& player) {  // milliseconds
+    const int32_t configured = player.globals->config.scriptStuckTimeout;
+    return configured > 0 ? configured : player.scriptRun.scriptTimeout;
+}
+
+void startScriptTime(Player& player) {
+    player.scriptRun.scriptStartTime = Moment::now();
+    patience::renew((uint64_t(scriptLimit(player)) + 1) * 1000);
+}
+
 void Player::checkScriptTimeout() {
     if (gc->workHook) gc->workHook->tick();
     if (host::isCloseAsked()) {
         scriptRun.abortScripts = true;
         return markBadContent();
     }
-    const int32_t configured = globals->config.scriptStuckTimeout;
-    const int32_t limit = configured > 0 ? configured : scriptRun.scriptTimeout;
-    if (millisecondsSince(scriptRun.scriptStartTime) <= limit) return;
+    if (millisecondsSince(scriptRun.scriptStartTime) <= scriptLimit(*this)) return;
     const std::optional<bool> goesOn = debug_calls::mayGoOn(*this);
     if (!(goesOn ? *goesOn : !askAbortScript())) scriptRun.abortScripts = true;
-    scriptRun.scriptStartTime = Moment::now();
+    startScriptTime(*this);
 }
 
 // --- Names of clip events

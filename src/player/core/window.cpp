@@ -44,7 +44,8 @@ bool Player::paint(bool render) {
     if (!render) return true;
     patience::renew();
     displayList.updateScreen();
-    if (patience::lost) reportDamage(*rootMovie, "it takes too long to draw");
+    if (patience::lost) reportTooSlow(*this);
+    patience::renew();  // scripts may go on
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/damage.h"
 #include "player/core/messages.h"
@@ -10,6 +11,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "raster/scan/raster_edge.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
 
@@ -46,6 +48,27 @@ int levelsBelow(const DisplayObject& root) {
         if (object == &root) return deepest;
         object = object->nextSibling;
     }
+}
+
+// A guess at what it costs to paint an object with all that is in it, in edges.
+uint64_t weightOf(const DisplayObject& root) {
+    constexpr uint64_t kObject = 100, kPicture = 100000;
+    uint64_t weight = 0;
+    for (const DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
+        weight += kObject + (object->ext->bitmapCache ? kPicture : 0);
+        for (const RasterEdge* edge = object->renderEdges; edge; edge = edge->next) ++weight;
+    }
+    return weight;
+}
+
+// Of those that are in each other the innermost, which was loaded last. Null: none is to blame.
+template <class Test>
+MovieThread* findGuest(const Player& player, Test isToBlame) {
+    const auto found = std::ranges::find_if(
+        player.loadedMovies.rbegin(), player.loadedMovies.rend(), [&](MovieThread* movie) {
+            return !movie->isRoot() && movie->displayObject && isToBlame(*movie->displayObject);
+        });
+    return found == player.loadedMovies.rend() ? nullptr : *found;
 }
 
 // Where it was an empty movie stays, as after a load that has failed.
@@ -103,16 +126,11 @@ void frameMissing(MovieThread& movie) {
 
 void reportTooDeep(Player& player) {
     constexpr int kDeep = 1000;  // no honest movie comes near that
-    const auto isToBlame = [](const MovieThread* movie) {
-        return !movie->isRoot() && movie->displayObject && levelsBelow(*movie->displayObject) > kDeep;
-    };
-    // Those that are in others were loaded after them.
-    const auto guest =
-        std::ranges::find_if(player.loadedMovies.rbegin(), player.loadedMovies.rend(), isToBlame);
-    const bool isGuest = guest != player.loadedMovies.rend();
-    MovieThread& movie = isGuest ? **guest : *player.rootMovie;
+    MovieThread* const guest =
+        findGuest(player, [](const DisplayObject& content) { return levelsBelow(content) > kDeep; });
+    MovieThread& movie = guest ? *guest : *player.rootMovie;
     reportDamage(movie, "its clips lie too deep in each other");
-    find(movie)->isTooDeep = isGuest;
+    find(movie)->isTooDeep = guest;
     player.markBadContent();
 }
 
@@ -123,6 +141,14 @@ bool guestWasTooDeep(Player& player) {
     found->isTooDeep = player.playback.badContent = false;
     endDamagedMovies(player);
     return !player.playback.badContent;
+}
+
+void reportTooSlow(Player& player) {
+    const uint64_t all = weightOf(*player.displayList.stageRoot);
+    MovieThread* const guest =
+        findGuest(player, [all](const DisplayObject& content) { return weightOf(content) > all / 2; });
+    reportDamage(guest ? *guest : *player.rootMovie, "it takes too long to draw");
+    if (guest) player.displayList.invalidateAll();  // what has not been painted, once it is gone
 }
 
 std::string damageThatEnds(const MovieThread& movie) {

@@ -24,6 +24,8 @@ void frameMissing(MovieThread& movie);  // the next one may still arrive
 void reportTooDeep(Player& player);
 bool guestWasTooDeep(Player& player);
 
+void reportTooSlow(Player& player);  // the picture cannot be painted in any reasonable time
+
 std::string damageThatEnds(const MovieThread& movie);  // empty: none does
 void endDamagedMovies(Player& player);                 // but the main one
 void forgetDamage(const MovieThread& movie);

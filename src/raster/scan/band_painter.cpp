@@ -3,25 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "foundation/patience.h"
 #include "memory/gc.h"
 #include "raster/scan/compositing.h"
 
-namespace {
-
-constexpr size_t kMaxLayersWithoutAntialiasing = 255;
-
-// A movie can put millions of edges on every row. Rows that are not reached in this time stay as they are, so
-// that the user can still close the window.
-constexpr time_t kLongestPaint = 15;
-
-// Small pictures would spend a tenth of their time on reading a precise clock for every row.
-time_t seconds() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    return now.tv_sec;
-}
-
-}  // namespace
+static constexpr size_t kMaxLayersWithoutAntialiasing = 255;
 
 BandPainter::BandPainter(const Raster& raster)
     : raster(raster), waiting_(raster.table_), pixelRow_(*this), opaqueRow_(*this), layeredRow_(*this) {}
@@ -30,7 +16,6 @@ BandPainter::~BandPainter() = default;
 
 void BandPainter::begin(bool alone, GCWorkHook* workHook) {
     hasBegun_ = true;
-    deadline_ = seconds() + kLongestPaint;
     alone_ = alone;
     workHook_ = workHook;
     destination_ = chooseDestination(raster);
@@ -55,12 +40,20 @@ void BandPainter::end() {
     copies_.clear();
 }
 
+// A movie can put millions of edges on every row. Those that are not reached in time stay as they are.
 void BandPainter::paintBand(int32_t fromRow, int32_t toRow) {
     toRow_ = toRow;
     waiting_.begin(fromRow, toRow);
-    for (int32_t row = fromRow; row < toRow && seconds() < deadline_;)
+    for (int32_t row = fromRow; row < toRow && !isTooSlow();)
         row = raster.scale_ == 1 ? paintRows(row) : paintPixelRows(row);
     edges_.clear();
+}
+
+// Small pictures would spend a tenth of their time on asking for every row.
+bool BandPainter::isTooSlow() {
+    constexpr uint32_t kRowsBetweenLooks = 16;
+    if (++rows_ % kRowsBetweenLooks) return false;
+    return this == raster.painters_.front().get() ? patience::look() : patience::isOver();
 }
 
 // Paints the pixel row that begins with `row`, and those after it that look the same: between two rows where

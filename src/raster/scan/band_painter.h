@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <ctime>
 #include <memory>
 #include <vector>
 
@@ -57,6 +56,7 @@ class BandPainter {
     FillColorRecord& fill(uint32_t number);  // as this thread may use it
 
   private:
+    bool isTooSlow();
     int32_t paintRows(int32_t row);
     int32_t paintPixelRows(int32_t row);
     bool paintByFills(int32_t row, RowKind kind);
@@ -72,8 +72,8 @@ class BandPainter {
     DestinationProcs destination_;
     GCWorkHook* workHook_ = nullptr;
     bool hasBegun_ = false, alone_ = true;
-    time_t deadline_ = 0;
     int32_t toRow_ = 0;
+    uint32_t rows_ = 0;  // painted so far, whenever
 
     EdgeQueue waiting_;
     ActiveEdges edges_;

@@ -6,6 +6,7 @@
 #include "fonts/layout/line_finisher.h"
 #include "fonts/layout/shaping.h"
 #include "fonts/layout/text_analysis.h"
+#include "foundation/patience.h"
 #include "text/layout/engine_fonts.h"
 
 namespace layout {
@@ -62,6 +63,16 @@ std::optional<TextAnalysis::CaseMapping> mappingOf(TypographicCase typographicCa
             return kSmallCaps;
         default:
             return {};
+    }
+}
+
+// A text may be as long as a script likes.
+template <class Work>
+void tryInTime(FontError& error, Work work) {
+    try {
+        work();
+    } catch (const patience::Lost&) {
+        fail(error, FontError::kUnsupported);
     }
 }
 
@@ -187,7 +198,7 @@ void Paragraph::turn(GlyphRun& built, int start, Rotation rotation) const {
 
 void Paragraph::analyse(const ParagraphSettings& settings, const std::optional<BreakStyle>& around) {
     settings_ = settings;
-    run = buildRun(text_, 0);
+    tryInTime(run.error, [this] { run = buildRun(text_, 0); });
     if (around) around->applyTo(run.boundary(0));
     if (around || !styles_.empty())
         (around ? *around : styles_.back().breaks).applyTo(run.boundary(run.count()));
@@ -202,7 +213,7 @@ void Paragraph::shape(GlyphRun& built) const {
 
 void Paragraph::shape() {
     assert(!isShaped_);
-    shape(run);
+    tryInTime(run.error, [this] { shape(run); });
     isShaped_ = true;
 }
 
@@ -236,7 +247,8 @@ std::optional<Line> Paragraph::breakLine(LineRequest request) {
     assert(isShaped_);
     request.baseLevel = settings_.level;
     if (hasSoftHyphens_) request.hyphenator = this;
-    const std::optional<BrokenLine> broken = LineBreaker::breakLine(run, *settings_.rules, request);
+    std::optional<BrokenLine> broken;
+    tryInTime(run.error, [&] { broken = LineBreaker::breakLine(run, *settings_.rules, request); });
     if (!broken) return {};
     Line line{request.start, broken->trailingStart, broken->end, broken->naturalWidth, broken->width, {}};
     line.baselines = baselinesOf(run, line.start, line.end,

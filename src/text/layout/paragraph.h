@@ -7,7 +7,8 @@
 #include "text/layout/formats.h"
 
 // A text block's content on its way to lines. It knows no script: whoever owns the content writes it down
-// here once, in the order of the text, and then breaks as many lines as it likes.
+// here once, in the order of the text, and then breaks as many lines as it likes. What takes too long
+// (patience.h) leaves an error in the run, which is of no use then.
 namespace layout {
 
 struct BreakStyle {  // of the places between characters

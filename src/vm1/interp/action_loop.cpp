@@ -2,8 +2,6 @@
 
 #include "display/action_queue.h"
 #include "display/display_list.h"
-#include "foundation/clock.h"
-#include "foundation/patience.h"
 #include "memory/script_thread.h"
 #include "player/calls/debug.h"
 #include "player/calls/text.h"
@@ -12,6 +10,7 @@
 #include "player/core/printing.h"
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
+#include "player/core/script_time.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -349,9 +348,8 @@ void Ork1Machine::runActions(bool nested) {
     const int32_t depth = player.scriptRun.scriptDepth;
     if (depth > 0 && !nested) return;
     if (depth == 0 && !player.scriptRun.nativeDepth) {
-        player.scriptRun.scriptStartTime = Moment::now();
+        startScriptTime(player);
         performedActions = 0;
-        patience::renew();
     }
     if (depth == 0) guestListeners->runsFor(player.currentMovie);
     player.setScriptDepth(depth + 1);

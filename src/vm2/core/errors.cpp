@@ -8,6 +8,7 @@
 #include "memory/script_thread.h"
 #include "vm2/core/core.h"
 #include "vm2/core/debugger.h"
+#include "vm2/exec/env.h"
 #include "vm2/exec/exception.h"
 #include "vm2/exec/toplevel.h"
 
@@ -95,7 +96,9 @@ void OrkCore::throwErrorMessage(ClassClosure* errorClass, ErrorId id, String* me
         die(message->toUTF8());
     }
     Atom argv[] = {Atom::null(), message->atom(), intToAtom(int32_t(id))};
-    throwAtom(errorClass->construct(2, argv));
+    Exception* const exception = Exception::make(*this, errorClass->construct(2, argv));
+    exception->codeContext = currentCodeContext(*this);
+    throwException(exception);
 }
 
 void OrkCore::throwVerifyError(Toplevel* toplevel, ErrorId id, ErrorArg a, ErrorArg b) {

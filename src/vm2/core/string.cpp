@@ -5,6 +5,7 @@
 
 #include "foundation/strings/letter_case.h"
 #include "memory/gc_layout.h"
+#include "vm2/core/core.h"
 #include "vm2/core/number_text.h"
 #include "vm2/core/unicode_utils.h"
 
@@ -239,16 +240,27 @@ int32_t String::indexOf(Text wanted, int32_t start) const {
     const Text text = view();
     size_t at = std::clamp<int32_t>(start, 0, length());
     if (wanted.empty()) return int32_t(at);
+    OrkCore& core = *GC::of(this)->core;
     const auto isFirst = [first = wanted.front()](char16_t unit) { return unit == first; };
     for (; at + wanted.size() <= text.size(); ++at) {
         at = findUnit(text, at, isFirst);
+        core.checkInterrupt();  // a long text may begin to stand at each place
         if (text.substr(at).starts_with(wanted)) return int32_t(at);
     }
     return -1;
 }
 
 int32_t String::lastIndexOf(Text wanted, int32_t start) const {
-    return start < 0 ? -1 : int32_t(view().rfind(wanted, start));
+    const Text text = view();
+    if (start < 0 || wanted.size() > text.size()) return -1;
+    OrkCore& core = *GC::of(this)->core;
+    size_t at = std::min(size_t(start), text.size() - wanted.size()) + 1;
+    while (at--) {
+        if (!wanted.empty() && text[at] != wanted.front()) continue;
+        core.checkInterrupt();
+        if (text.substr(at).starts_with(wanted)) return int32_t(at);
+    }
+    return -1;
 }
 
 String* String::toUpperCase() {

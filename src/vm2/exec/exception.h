@@ -15,6 +15,7 @@
 
 namespace ork2 {
 
+class CodeContext;
 class StackTrace;
 
 // A collected record.
@@ -26,6 +27,7 @@ class Exception {
     bool uncatchable = false;  // no handler of a script matches it
     bool reported = false;     // the debugger has been told
     Member<StackTrace> stackTrace;
+    Member<CodeContext> codeContext;  // whose code the machine has found at fault; null: a script threw it
 };
 
 // What a frame does with an error. It decides whether the debugger hears of a throw as of an uncaught one.

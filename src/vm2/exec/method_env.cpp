@@ -18,6 +18,7 @@ MethodEnv::MethodEnv(MethodInfo* method, VTable* vtable)
 
 void MethodEnv::prepare() {
     if (!method->is(MethodInfo::kEntered)) {
+        const PseudoFrame frame(*core, nullptr, vtable->poolEnv->codeContext);  // whose code may be damaged
         method->verify(&toplevel());
         method->flags |= MethodInfo::kEntered;
         if (core->verifyEagerly) method->pool->runPendingVerification(&toplevel());

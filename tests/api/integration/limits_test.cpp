@@ -1,4 +1,5 @@
 #include <cstdlib>
+#include <utility>
 
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
@@ -125,26 +126,51 @@ TEST_F(Limits, TheUserClosesAWindowWhoseScriptNeverEnds) {
     player = nullptr;
 }
 
-TEST_F(Limits, WorkOfTheEnginesEndsAsScriptsDo) {
+TEST_F(Limits, APictureThatTakesTooLongEndsTheMovie) {
     host::useRealClock(true);
-    patience::limit = 0;
+    const uint64_t usual = std::exchange(patience::limit, 0);
     start(R"(
-        var text:String = "letters ";
-        while (text.length < 100000) text += text;
-        var field:TextField = new TextField();
-        field.wordWrap = field.multiline = true;
-        field.width = 5;
-        field.text = text;
-        trace(field.maxScrollV < 10000);
         graphics.beginFill(0);
         for (var i:int = 0; i < 10000; i++) graphics.curveTo(i * 7919 % 60000, i * 104729 % 60000, i % 300, i % 200);)");
     testing::internal::CaptureStderr();
     host::step(300);
     host::useRealClock(false);
-    patience::limit = 15'000'000;
-    EXPECT_EQ(trace, "true\n");
+    patience::limit = usual;
     EXPECT_TRUE(has(testing::internal::GetCapturedStderr(), "It is damaged: it takes too long to draw"));
     host::shown();
+}
+
+// Each of them would work for much longer than its script may.
+TEST_F(Limits, ASingleCallEndsWithItsScript) {
+    const std::string bitmap = "var b:BitmapData = new BitmapData(4000, 4000), corner:Point = new Point();";
+    const std::string text = "var text:String = 'letters '; while (text.length < 1000000) text += text;";
+    const std::pair<std::string, const char*> kCalls[] = {
+        {bitmap + "var matrix:Array = []; while (matrix.length < 225) matrix.push(matrix.length / 7);",
+         "b.applyFilter(b, b.rect, corner, new ConvolutionFilter(15, 15, matrix));"},
+        {bitmap, "b.perlinNoise(100, 100, 60, 1, true, true);"},
+        {bitmap + "var shape:Shape = new Shape(); shape.graphics.lineStyle(50);"
+                  "for (var i:int = 0; i < 100000; i++) shape.graphics.lineTo(i * 7919 % 2000, i * 104729 % "
+                  "2000);",
+         "b.draw(shape);"},
+        {text + "import zindo.text.engine.*;",
+         "new TextBlock(new TextElement(text, new ElementFormat())).createTextLine(null, 500);"},
+        {text + "var field:TextField = new TextField(); field.wordWrap = field.multiline = true; field.width "
+                "= 5;",
+         "field.text = text; field.textHeight;"},
+        {text +
+             "while (text.length < 8000000) text += text; var half:String = text.substr(0, 4000000) + 'x';",
+         "text.indexOf(half); text.lastIndexOf(half);"},
+        {"var bytes:ByteArray = new ByteArray(); bytes.length = 100000000;", "bytes.compress();"}};
+    for (const auto& [before, call] : kCalls) {
+        // Not soon, or it would share the time of what comes before.
+        start(before + "setTimeout(function():void { trace('begins'); " + call +
+              " trace('whole'); }, 1000);");
+        player->scriptRun.scriptTimeout = 20;
+        host::useRealClock(true);
+        while (!has(trace, "Error #150") && !has(trace, "whole")) host::step(20);
+        host::useRealClock(false);
+        EXPECT_FALSE(has(trace, "whole")) << call;
+    }
 }
 
 TEST_F(Limits, ListenersThatMultiplyAreEndedAtOnce) {

@@ -84,6 +84,7 @@ void Natives::perlinNoise(NativeCall& call, BitmapDataObject* self, double baseX
     }
     ::perlinNoise(target, *settings, self->workers());
     self->bitmap->invalidateRect(self->bitmap->bounds());
+    PlayerVmCore::of(call.core).checkPatience();
 }
 
 void Natives::draw(NativeCall& call, BitmapDataObject* self, ScriptObject* source, ScriptObject* matrix,
@@ -100,14 +101,17 @@ void Natives::draw(NativeCall& call, BitmapDataObject* self, ScriptObject* sourc
     const uint8_t mode = blendMode ? top.blendModeIndex(blendMode) : uint8_t{kBlendNormal};
     if (object) checkReadable(top, *object);
 
-    DrawContext context;
-    if (matrix) context.matrix = readMatrix(matrix);
-    scaleToSubpixels(top.player(), &context.matrix);
-    if (colorTransform) context.colorTransform = readColorTransform(colorTransform);
-    if (mode > kBlendNormal) context.groups.groups.emplace_back().mode = BlendMode(mode);
     const Rect clip = clipRect ? toIntRect(clipRect) : bitmap.bounds();
-    if (pixels) bitmap.drawBitmap(*pixels->bitmap, context, clip, smoothing);
-    if (object) bitmap.drawDisplayObject(*object, context, clip);
+    {
+        DrawContext context;
+        if (matrix) context.matrix = readMatrix(matrix);
+        scaleToSubpixels(top.player(), &context.matrix);
+        if (colorTransform) context.colorTransform = readColorTransform(colorTransform);
+        if (mode > kBlendNormal) context.groups.groups.emplace_back().mode = BlendMode(mode);
+        if (pixels) bitmap.drawBitmap(*pixels->bitmap, context, clip, smoothing);
+        if (object) bitmap.drawDisplayObject(*object, context, clip);
+    }
+    top.vm().checkPatience();
 }
 
 }  // namespace ork2

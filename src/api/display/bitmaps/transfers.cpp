@@ -150,6 +150,7 @@ void Natives::applyFilter(NativeCall& call, BitmapDataObject* self, BitmapDataOb
         applied = filter->filter->apply(job, &written);
         return written;
     });
+    top.vm().checkPatience();
     if (!applied) top.throwIllegalOperationError(ErrorId::kFilterInputs);
 }
 

@@ -246,7 +246,8 @@ void LoaderObject::removeContent(Stop stop) {
 // It may show elsewhere by now, or have been unloaded without being stopped.
 void LoaderObject::contentDamaged(MovieThread& movie) {
     PlayerVmCore& vm = PlayerVmCore::of(core());
-    const bool isTold = movie.hasFailed(), isContent = contentLoaderInfo->movie == &movie;
+    const bool isLoading = targetMovie == &movie, isContent = contentLoaderInfo->movie == &movie;
+    const bool isTold = movie.hasFailed() && !isLoading;
     enterScripts(vm, nullptr, PlayerCodeContext::of(*movie.parentMovie), [&] {
         if (!isContent) return stopContent(vm, *movie.displayObject, *movie.parentMovie);
         abandonLoad();

@@ -8,6 +8,7 @@
 #include "api/text/engine/text_block.natives.h"
 #include "api/text/engine/text_line.h"
 #include "api/text/engine/text_line.natives.h"
+#include "foundation/patience.h"
 #include "text/layout/dump.h"
 #include "vm2/exec/exception.h"
 
@@ -39,6 +40,7 @@ LineLayoutContext& TextBlockObject::builtContext() {
         uint8_t(bidiLevel <= kMaxLevel ? bidiLevel : kMaxLevel - 1 + (bidiLevel & 1)), lineRotation,
         textJustifier ? textJustifier->rules() : std::make_shared<fonts::SpaceRules>(fonts::Locale::root())});
     writeContent(*built, *content, *settings);
+    top.vm().checkPatience();
     throwIfFailed(top, built->paragraph.run.error);
     hasEventMirrors |= built->hasEventMirrors;
     context = built;
@@ -211,15 +213,22 @@ void TextBlockObject::confirmLines(TextLineObject* next, int start, Validity dou
     }
 }
 
+// A paragraph that took too long is begun anew for the next line.
+void TextBlockObject::throwIfUseless() {
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    const fonts::FontError error = context->paragraph.run.error;
+    if (patience::lost) context = nullptr;
+    top.vm().checkPatience();
+    throwIfFailed(top, error);
+}
+
 TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* previous, double width,
                                             double lineOffset, bool forceFit) {
     PlayerToplevel& top = PlayerToplevel::of(this);
     if (previous && previous->textBlock != this) top.throwArgumentError(ErrorId::kInvalidParameter);
     layout::Paragraph& paragraph = builtContext().paragraph;
-    call.core.checkInterrupt();  // a text may be as long as a script likes
     if (!paragraph.isShaped()) paragraph.shape();
-    call.core.checkInterrupt();
-    throwIfFailed(top, paragraph.run.error);
+    throwIfUseless();
     setBaselines(paragraph.baselines);
 
     const int start = previous ? positionBehind(previous) : 0;
@@ -228,7 +237,7 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
         return nullptr;
     }
     const std::optional<layout::Line> broken = breakLine(start, width, lineOffset, forceFit);
-    throwIfFailed(top, paragraph.run.error);
+    throwIfUseless();
     if (!broken) {
         confirmLines(previous ? previous->nextLine : firstLine, start, Validity::kValid);
         creationResult = call.core.internStringUTF8("insufficientWidth");

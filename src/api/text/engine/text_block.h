@@ -58,6 +58,7 @@ class TextBlockObject final : public ScriptObject {
   private:
     void setBaselines(layout::BaselineSettings& baselines);
     void invalidateLines(TextLineObject* from);
+    void throwIfUseless();
     std::optional<layout::Line> breakLine(int start, double width, double lineOffset, bool forceFit);
     std::optional<layout::Line> breakAgain(const TextLineObject& line,
                                            int start);  // none: it would end elsewhere

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
 #include "vm1/builtins/bitmap/bitmap_data.h"
@@ -26,6 +27,7 @@ class BitmapCall {
         BitmapCall own(call);
         own.answer(kNothing);
         if (own.self() && call.argumentCount >= leastArguments) method(own);
+        if (patience::lost) own.machine.isOutOfTime(UINT16_MAX);  // the script ends, too
     }
 
     static const std::shared_ptr<BitmapData>* bitmapIn(Ork1Atom value) {

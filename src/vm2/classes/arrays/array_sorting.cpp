@@ -200,7 +200,7 @@ class IndexSorter {
         const auto compare = [&, descending = direction & kDescending](uint32_t a, uint32_t b) {
             return descending ? ascending(b, a) : ascending(a, b);
         };
-        IndexSort(indices_.first(comparedCount_), spare_.first(comparedCount_), compare).run();
+        IndexSort(core_, indices_.first(comparedCount_), spare_.first(comparedCount_), compare).run();
         const auto equal = [&](uint32_t a, uint32_t b) { return compare(a, b) == 0; };
         if (options_ & kUniqueSort && std::ranges::adjacent_find(indices_, equal) != indices_.end()) {
             return Atom::fromSmallInt(0);

@@ -7,6 +7,8 @@
 #include <span>
 #include <utility>
 
+#include "vm2/core/core.h"
+
 namespace ork2 {
 
 // Sorts positions by a comparison of scripts, which may contradict itself and may throw.
@@ -17,8 +19,8 @@ template <class Compare>
 class IndexSort {
   public:
     // compare(a, b) of two entries is below, at or above 0. `scratch` is as long as `indices`.
-    IndexSort(std::span<uint32_t> indices, std::span<uint32_t> scratch, Compare compare)
-        : indices_(indices), scratch_(scratch), compare_(compare) {}
+    IndexSort(OrkCore& core, std::span<uint32_t> indices, std::span<uint32_t> scratch, Compare compare)
+        : core_(core), indices_(indices), scratch_(scratch), compare_(compare) {}
 
     void run() {
         if (!quickSort()) mergeSort();
@@ -69,6 +71,7 @@ class IndexSort {
                 continue;
             }
             if (budget_ < 0) return false;
+            core_.checkInterrupt();
             const auto [pivot, greater] = partition(low, high);
             const bool hasLeft = low + 1 < pivot, hasRight = greater < high;
             if (hasLeft) waiting[depth++] = {low, pivot - 1};
@@ -91,12 +94,14 @@ class IndexSort {
     }
 
     void merge(size_t start, size_t middle, size_t end) {
+        core_.checkInterrupt();
         for (size_t out = start, left = start, right = middle; out < end; ++out) {
             const bool takeLeft = right == end || (left < middle && compareAt(left, right) <= 0);
             scratch_[out] = indices_[takeLeft ? left++ : right++];
         }
     }
 
+    OrkCore& core_;
     std::span<uint32_t> indices_, scratch_;
     Compare compare_;
     int64_t budget_ = 0;

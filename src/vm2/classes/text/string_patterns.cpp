@@ -140,6 +140,7 @@ String* replaceFirst(OrkCore& core, String* text, String* wanted, String* replac
 struct Pieces {
     bool full() const { return array->length() >= limit; }
     void add(Atom piece) const {
+        array->core().checkInterrupt();
         if (!full()) array->push(piece);
     }
     void add(uint32_t start, uint32_t end) const {
@@ -158,7 +159,7 @@ void splitAtText(Pieces pieces, Text separator) {
         return;
     }
     uint32_t start = 0;
-    for (size_t at; !pieces.full() && (at = text.find(separator, start)) != Text::npos;) {
+    for (int32_t at; !pieces.full() && (at = pieces.text->indexOf(separator, int32_t(start))) >= 0;) {
         pieces.add(start, uint32_t(at));
         start = uint32_t(at + separator.size());
     }
