@@ -224,7 +224,9 @@ void Elements<T>::fill(uint32_t at, std::span<const T> values) {
             for (const T value : values) set(at++, value);
             return;
         }
-        forEachCounted(values, [&](size_t i) { payload<GCRefCounted>(values[i].word())->incrementRef(); });
+        if (!namesNothing())
+            forEachCounted(values,
+                           [&](size_t i) { payload<GCRefCounted>(values[i].word())->incrementRef(); });
     }
     move(first_ + at, values.data(), values.size());
 }
