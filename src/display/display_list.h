@@ -185,8 +185,8 @@ class DisplayList : public GCRootRegion {
   private:
     void applyLayout(Matrix matrix, int antialiasScale);
     void fillNewObject(DisplayObject& object, const PlacementRecord& record);
-    void buildContent(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot);
-    void buildClip(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot);
+    void buildContent(DisplayObject& object, const PlacementRecord& record);
+    void buildClip(DisplayObject& object, const PlacementRecord& record);
     int takeOverTracking(DisplayObject& button);
     bool followTarget(TrackedButton& tracked, DisplayObject* target, bool mouseDown, bool keyboard);
     void buttonTransition(DisplayObject* object, int transition, bool keyboard);

@@ -44,18 +44,6 @@ class BuildScope {
     DisplayObject& object_;
 };
 
-// For content that was loaded into another movie: the outermost one around the place where it is shown.
-MovieThread* contentRootAround(const DisplayObject* parent, const Character& character) {
-    if (!character.movie || !character.movie->parentMovie || getMovieVersion(character.movie) < 6) {
-        return nullptr;
-    }
-    for (; parent; parent = parent->parent) {
-        MovieThread* movie = parent->timeline ? parent->timeline->movie.get() : nullptr;
-        if (movie && !movie->parentMovie) return movie;
-    }
-    return nullptr;
-}
-
 void setCacheAsBitmap(DisplayObject& object, bool on) {
     if (BitmapCache* cache = BitmapCache::ensure(object))
         cache->state.setUse(BitmapCache::kCacheAsBitmap, on);
@@ -90,13 +78,12 @@ void runFirstFrame(DisplayObject& object) {
 }
 
 // The timeline becomes the object's own, and scripts can see the object.
-void attachTimeline(DisplayObject& object, TimelineThread* timeline, MovieThread* contentRoot, bool steps) {
+void attachTimeline(DisplayObject& object, TimelineThread* timeline, bool steps) {
     MovieThread* movie = object.character->movie;
     const bool scripted = !movie->usesOrk2();
     object.timeline = timeline;
     timeline->displayObject = &object;
     timeline->depth = object.depth;
-    timeline->contentRoot = contentRoot;
     timeline->ensureScriptObject(movie, false);
     timeline->attachScriptObject(object.displayList(), scripted, steps);
     // An image has no scripts, and lends the rights of its site to none: what they put into it stays theirs.
@@ -106,10 +93,10 @@ void attachTimeline(DisplayObject& object, TimelineThread* timeline, MovieThread
     if (timeline->scriptObject) timeline->scriptObject->setSecurityContext(owner);
 }
 
-void giveEmptyTimeline(DisplayObject& object, MovieThread* contentRoot) {
+void giveEmptyTimeline(DisplayObject& object) {
     Player& player = object.player();
     auto* timeline = gcNew<TimelineThread>(player.gc, 0, &player);
-    if (timeline) attachTimeline(object, timeline, contentRoot, true);
+    if (timeline) attachTimeline(object, timeline, true);
 }
 
 void reportMissingCharacter(const TimelineThread& clip, int32_t depth) {
@@ -175,7 +162,7 @@ DisplayObject* DisplayList::placeCharacter(DisplayObject* parent, const Placemen
     object->setRenderContext((parent ? parent : stageRoot.get())->cacheOwner());
     fillNewObject(*object, record);
     object->invalidate();
-    buildContent(*object, record, contentRootAround(parent, *character));
+    buildContent(*object, record);
     return object;
 }
 
@@ -217,8 +204,7 @@ void DisplayList::assignInstanceName(DisplayObject* object) {
 }
 
 // What the object needs by its kind. Frames and constructors run here: they may take the object away again.
-void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& record,
-                               MovieThread* contentRoot) {
+void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& record) {
     const bool ork2 = object.isOrk2Content();
     const bool legacy = getMovieVersion(object.character->movie) < 6;
     switch (object.character->kind) {
@@ -235,12 +221,12 @@ void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& rec
                 showButtonState(&object, takeOverTracking(object));
             }
             if (legacy || !object.character) return;
-            giveEmptyTimeline(object, contentRoot);
+            giveEmptyTimeline(object);
             break;
 
         case kEditTextKind:
             text_calls::createField(object);
-            if (!legacy) giveEmptyTimeline(object, contentRoot);
+            if (!legacy) giveEmptyTimeline(object);
             if (seekTarget) {
                 seekRelayoutText = true;
             } else {
@@ -250,12 +236,12 @@ void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& rec
             break;
 
         case kVideoKind:
-            giveEmptyTimeline(object, contentRoot);
+            giveEmptyTimeline(object);
             break;
 
         case kSpriteKind:
         case kLoadedMovieKind:
-            return buildClip(object, record, contentRoot);
+            return buildClip(object, record);
 
         case kStageKind:
             break;
@@ -281,7 +267,7 @@ int DisplayList::takeOverTracking(DisplayObject& button) {
     return kButtonUp;
 }
 
-void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot) {
+void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record) {
     const auto* sprite = object.character->as<SpriteCharacter>();
     MovieThread* movie = object.character->movie;
     TimelineThread* timeline;
@@ -305,7 +291,7 @@ void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record
     setClipActions(*timeline, record);
     const bool stands = sprite && movie->usesOrk2() && !timeline->clipActions && sprite->dataLength == 0 &&
                         sprite->frameCount == 1;
-    attachTimeline(object, timeline, contentRoot, !stands);
+    attachTimeline(object, timeline, !stands);
     if (timeline->clipActions) {
         timeline->dispatchClipEvent(kInitializeEvent);
         if (timeline->frameCount > 0 || getMovieVersion(movie) < 6) {
@@ -334,7 +320,7 @@ void DisplayList::showMovieIn(DisplayObject& object, MovieThread& movie) {
     object.character = new Character(&movie, Character::kLevelRootId, kLoadedMovieKind);
     object.character->ownedByObject = true;
     object.flags |= DisplayObject::kOwnsCharacter | DisplayObject::kLoadedMovieRoot;
-    attachTimeline(object, &movie, contentRootAround(object.parent, *object.character), true);
+    attachTimeline(object, &movie, true);
     treeChanged = true;
     object.invalidate();
 }
@@ -404,7 +390,7 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
             object->releaseTimeline();
             object->timeline = parent->timeline;
             object->flags &= ~DisplayObject::kInitialized;
-            if (isField) buildContent(*object, record, contentRootAround(parent, *record.character));
+            if (isField) buildContent(*object, record);
         }
         if (!object->character) return nullptr;  // what it shows now has run a script
     }

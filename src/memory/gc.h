@@ -14,6 +14,7 @@ class GCObserver;
 class GCRefCounted;
 class GCRootRegion;
 class GCWeakRef;
+class GCWorkHook;
 class ManagedObject;
 class Player;
 class PointerMap;
@@ -47,18 +48,6 @@ class MarkStack {
 
     Entry* entries_ = nullptr;
     uint32_t count_ = 0, capacity_ = 0;
-};
-
-// Told when the collector begins and ends a piece of work; the second script machine's sampler shows these as
-// frames of their own.
-class GCWorkHook {
-  public:
-    virtual void enter(const char* label) = 0;  // "[mark]", "[sweep]" or "[reap]"
-    virtual void leave() = 0;
-    virtual void tick() = 0;  // when a page of small blocks or a large block is handed out
-
-  protected:
-    ~GCWorkHook() = default;
 };
 
 // The collector: one for each player, used by the script thread only.
@@ -245,25 +234,6 @@ class GC {
     std::unique_ptr<GCStress> stress_;      // null outside the stress modes
 
     static inline uint32_t markers_ = 0;  // collectors that are marking
-};
-
-// Told of collections. Registered for life; the callbacks must not destroy observers.
-class GCObserver {
-  public:
-    explicit GCObserver(GC* gc);
-    virtual ~GCObserver();
-    GCObserver(const GCObserver&) = delete;
-    GCObserver& operator=(const GCObserver&) = delete;
-
-    virtual void keepAlive() {}  // after marking: may mark more (GC::markOrQueue)
-    virtual void presweep() {}   // then: may drop what GC::isMarked denies from tables of its own
-    virtual void postsweep() {}
-    virtual void text(const char*) {}
-
-  private:
-    friend class GC;
-    GC* gc_;
-    GCObserver* next_;
 };
 
 template <uint32_t size, uint32_t flags>

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "memory/gc_object.h"
+#include "memory/gc_observer.h"
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
 #include "memory/marked_last.h"

@@ -2,6 +2,7 @@
 
 #include <cassert>
 
+#include "memory/gc_observer.h"
 #include "memory/pointer_map.h"
 #include "memory/script_thread.h"
 

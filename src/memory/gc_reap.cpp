@@ -9,6 +9,7 @@
 
 #include "memory/counting_record.h"
 #include "memory/gc_layout.h"
+#include "memory/gc_observer.h"
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
 #include "memory/root_region.h"

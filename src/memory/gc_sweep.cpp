@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "memory/gc_object.h"
+#include "memory/gc_observer.h"
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
 #include "memory/plain_account.h"

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/gc.h"
+#include "memory/gc_observer.h"
 
 // Shows a piece of the player's work under its label, as "[io]", in the samples of a running profiler. No
 // script error may cross it.

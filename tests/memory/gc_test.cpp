@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "memory/collected_list.h"
+#include "memory/gc_observer.h"
 #include "memory/region.h"
 #include "memory/sanitizers.h"
 #include "memory/unwind_scope.h"

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "memory/gc.h"
+#include "memory/gc_observer.h"
 #include "vm2/exec/line_observer.h"
 
 class ProfilerOutput;

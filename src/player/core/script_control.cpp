@@ -5,6 +5,7 @@
 #include "foundation/clock.h"
 #include "foundation/patience.h"
 #include "foundation/player_globals.h"
+#include "memory/gc_observer.h"
 #include "memory/script_thread.h"
 #include "memory/work_scope.h"
 #include "platform/host/closing.h"

@@ -85,7 +85,6 @@ class TimelineThread : public GCFinalizable {
     Member<DisplayObject> displayObject;
     Member<Ork1Object> scriptObject;
     Member<Ork1Object> pendingInitObject;  // its members go to the script object once the clip is set up
-    Member<MovieThread> contentRoot;       // the movie around everything that was loaded into it, or null
     Member<ClipActions> clipActions;       // null for a timeline that was placed without any
     Member<ActionEntry> queuedActions;     // its code that waits to run; linked by the display list
 

@@ -5,6 +5,7 @@
 
 #include "foundation/patience.h"
 #include "memory/gc.h"
+#include "memory/gc_observer.h"
 #include "raster/scan/compositing.h"
 
 static constexpr size_t kMaxLayersWithoutAntialiasing = 255;

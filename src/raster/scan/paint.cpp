@@ -4,6 +4,7 @@
 
 #include "foundation/worker_pool.h"
 #include "memory/gc.h"
+#include "memory/gc_observer.h"
 #include "raster/gpu_card.h"
 #include "raster/raster.h"
 #include "raster/scan/band_painter.h"

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "memory/collected_list.h"
+#include "memory/gc_observer.h"
 #include "memory/unwind_scope.h"
 #include "net/amf/stream.h"
 #include "security/context.h"

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "memory/gc.h"
+#include "memory/gc_observer.h"
 #include "vm1/object/ork1_string.h"
 
 // The strings that serve as names: the same text is always the same string.

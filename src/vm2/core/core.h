@@ -18,6 +18,7 @@
 
 #include "foundation/numbers.h"
 #include "memory/gc.h"
+#include "memory/gc_observer.h"
 #include "memory/root_region.h"
 #include "vm2/core/atom.h"
 #include "vm2/core/errors.h"

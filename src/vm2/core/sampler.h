@@ -13,6 +13,7 @@
 #include <unordered_map>
 
 #include "memory/gc.h"
+#include "memory/gc_observer.h"
 #include "vm2/exec/call_stack.h"
 
 namespace ork2 {

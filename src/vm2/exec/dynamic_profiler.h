@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "memory/gc.h"
+#include "memory/gc_observer.h"
 #include "vm2/core/opcodes.h"
 
 namespace ork2 {

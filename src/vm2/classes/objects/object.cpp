@@ -23,7 +23,8 @@ void ObjectClass::linkPrototypes() {
 }
 
 Atom ObjectClass::construct(int32_t argc, Atom* argv) {
-    return argc >= 1 && !argv[1].isNullOrUndefined() ? argv[1] : toplevel().newPlainObject(Shape::kUsualRoom)->atom();
+    return argc >= 1 && !argv[1].isNullOrUndefined() ? argv[1]
+                                                     : toplevel().newPlainObject(Shape::kUsualRoom)->atom();
 }
 
 Atom ClassClass::construct(int32_t, Atom*) {
