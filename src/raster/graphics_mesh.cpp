@@ -4,6 +4,7 @@
 
 #include "foundation/geometry/quad_curve.h"
 #include "foundation/numbers.h"
+#include "foundation/patience.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/fills/perspective_fill.h"
 #include "raster/raster.h"
@@ -150,7 +151,7 @@ void GraphicsMesh::pathBounds(const Path& path, int32_t lineWidth, int32_t miter
     PathReader reader(integers_.data() + path.commands.start, path.commands.size(),
                       coordinates_.data() + path.data.start, path.data.size());
     Point pen;
-    while (reader.next()) {
+    while (reader.next() && !patience::isLost()) {
         if (reader.command == kNoOp) continue;
         const Point target = rounded(reader.target);
         if (isDrawing(reader.command)) {

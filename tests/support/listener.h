@@ -13,7 +13,8 @@ inline int listenAtFreePort(int& port) {
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t size = sizeof address;
     auto* const raw = reinterpret_cast<sockaddr*>(&address);
-    if (bind(listener, raw, size) || listen(listener, 16) || getsockname(listener, raw, &size)) abort();
+    if (bind(listener, raw, size) || listen(listener, SOMAXCONN) || getsockname(listener, raw, &size))
+        abort();
     port = ntohs(address.sin_port);
     return listener;
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "foundation/player_globals.h"
+#include "memory/gc_observer.h"
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
 #include "player/core/player.h"

@@ -91,7 +91,11 @@ DisplayObjectObject* constructFor(DisplayObject& object, ClassClosure* type) {
 // Whose code makes the object's class. A movie of the first machine is made by its loader's.
 PlayerCodeContext* contextFor(const DisplayObject& object) {
     MovieThread* movie = object.timeline ? object.timeline->movie.get() : object.character->movie;
-    return movie ? PlayerCodeContext::of(movie->usesOrk2() ? *movie : *movie->parentMovie) : nullptr;
+    if (!movie || movie->usesOrk2()) return movie ? PlayerCodeContext::of(*movie) : nullptr;
+    if (movie->parentMovie) return PlayerCodeContext::of(*movie->parentMovie);
+    // Imported from a movie of the first machine.
+    const DisplayObject* const parent = object.parent;
+    return parent && parent->character ? contextFor(*parent) : nullptr;
 }
 
 LoaderInfoObject* loaderInfoOf(const DisplayObject& root) {

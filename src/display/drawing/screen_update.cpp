@@ -1,6 +1,6 @@
-#include "display/display_list.h"
-
 #include <cassert>
+
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/mask_way.h"

@@ -1,6 +1,6 @@
-#include "display/display_list.h"
-
 #include <cassert>
+
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "memory/script_thread.h"
 #include "player/calls/events.h"

@@ -1,6 +1,6 @@
-#include "display/action_queue.h"
-
 #include <cassert>
+
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "foundation/clock.h"
 #include "foundation/patience.h"

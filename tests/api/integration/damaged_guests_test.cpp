@@ -6,8 +6,8 @@
 #include "player/movie/tags.h"
 #include "tests/api/integration/od3_movies.h"
 
-// A movie with nearly every kind of tag is damaged at each of them. Whoever loads it plays on, and hears of
-// what the log calls damaged.
+// A movie with nearly every kind of tag is damaged at each of them, and another takes a clip from it. Whoever
+// loads one of them plays on, and hears of what the log calls damaged.
 namespace {
 
 // What it holds, and shows in its first frame.
@@ -135,8 +135,13 @@ class DamagedGuests : public Od3Movies {
             for (size_t way = 0; way < std::size(damages); ++way) {
                 Movie damaged = whole;
                 damaged.tags[i].body = damages[way];
-                offer("tag" + std::to_string(whole.tags[i].code) + "-" + std::to_string(i) + "-" + "hin"[way],
-                      damaged.file());
+                const std::string name =
+                    "tag" + std::to_string(whole.tags[i].code) + "-" + std::to_string(i) + "-" + "hin"[way];
+                offer(name, damaged.file());
+                offer("from-" + name,
+                      build(first + "#tag 57 \"" + name + ".zmv\" 00 01 00 F0 00 \"part\" 00\n" +
+                                "#tag 26 06 01 00 F0 00 00\n#frame +1 last\n",
+                            language));
             }
         }
         for (size_t i = 0; i < std::size(kCircles); ++i)

@@ -1,4 +1,5 @@
 #include "tests/net/streaming/nginx.h"
+
 #include <cmath>
 
 #include "platform/headless/headless.h"

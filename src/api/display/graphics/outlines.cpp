@@ -6,6 +6,7 @@
 
 #include "api/display/graphics/graphics.h"
 #include "api/display/graphics/graphics.natives.h"
+#include "api/integration/core.h"
 #include "api/integration/toplevel.h"
 #include "vm2/classes/arrays/vector.h"
 
@@ -151,6 +152,7 @@ void Natives::drawPath(NativeCall& call, GraphicsObject* self, IntVectorObject* 
     if (Graphics* drawing = self->drawing()) {
         drawing->drawPath(elementsOf(commands).data(), commands->length(), elementsOf(data).data(),
                           data->length(), nonZero);
+        PlayerVmCore::of(call.core).checkPatience();
     }
 }
 
