@@ -80,7 +80,9 @@ void Elements<T>::spliceAtoms(uint32_t at, uint32_t deleteCount,
     if (!areScanned_ && std::ranges::any_of(values, [](Atom value) { return isCounted(Value::of(value)); }))
         startScanning();
     replace(at, deleteCount, values.size(), [&] {
-        for (const Atom value : values) set(at++, Value::of(value));
+        if constexpr (std::is_same_v<T, Value>) {  // some compilers look into it for every T
+            for (const Atom value : values) set(at++, Value::of(value));
+        }
     });
 }
 
