@@ -27,7 +27,9 @@ class TagReader {
     uint32_t position = 0;  // from `data`, of the next unread byte
     uint32_t end = 0;
     uint32_t tagEnd = 0;  // of the last header's tag
-    bool truncated = false;
+    // A whole word: clips keep a reader, and what lay in the rest of it could look like an address to the
+    // collector.
+    uint32_t truncated = false;
 
     // Code of the tag at the position, which then is at the tag's body; or one of the above, with the
     // position as it was. `available`: how much of the data is there.
