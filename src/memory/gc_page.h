@@ -13,7 +13,7 @@ class GC;
 // one large block that goes on in the pages behind it. Either way the page that a block starts in begins with
 // this header, so block address & ~4095 leads to it without a table.
 struct GCPage {
-    enum State : uint8_t {  // of a block; 0 is free
+    enum State : uint8_t {  // of a block; 0 is free, 64 is counting_record::kState
         kLive = 1,
         kMarked = 2,
         kQueued = 4,  // to be scanned, but the mark stack had no room for it

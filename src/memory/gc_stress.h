@@ -10,12 +10,12 @@
 //   every=N   a full collection at each N-th allocation, and less often while there is much to scan: pointers
 //             kept in plain memory, statics, containers
 //   small     marking is always on and goes on in the smallest steps: missing barriers
-//   verify    after marking, marks again from the roots and reports what only now is reached: missing
-//   barriers reap=N    reaps after each N-th release (16) and reports reachable blocks that still name what
-//   died:
-//             uncounted references
-//   poison    freed blocks are filled with 0xDD, closed to the address sanitizer and reused late: use after
-//   free
+//   verify    after marking, marks again from the roots and reports what only now is reached:
+//             missing barriers
+//   reap=N    reaps after each N-th release (16) and reports reachable blocks that still name what
+//             died: uncounted references
+//   poison    freed blocks are filled with 0xDD, closed to the address sanitizer and reused late:
+//             use after free
 //
 // A report ends the program unless a test has set `report`.
 struct GCStress {

@@ -1,5 +1,8 @@
 #include "api/utils/data_io.h"
 
+#include <string>
+#include <string_view>
+
 #include "api/utils/byte_array.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
@@ -100,13 +103,32 @@ void DataIO::writeUTFBytes(PlayerToplevel& top, DataOutput& out, String* value) 
     writeText(out, *text);
 }
 
-// In a character set that the platform lacks, the text is written as UTF-8.
+// The first million bytes or so of a text. An accent stays with its letter: some sets have one code for both.
+static std::string_view firstPiece(std::string_view utf8) {
+    constexpr size_t kMost = 1 << 20;
+    if (utf8.size() <= kMost) return utf8;
+    const auto continues = [](char byte) {
+        const auto lead = uint8_t(byte);
+        return (lead & 0xC0) == 0x80 || lead == 0xCC || lead == 0xCD;
+    };
+    size_t size = kMost;
+    while (size < utf8.size() && continues(utf8[size])) ++size;
+    return utf8.substr(0, size);
+}
+
+// In a character set that the platform lacks, the text is written as UTF-8. What a text may hold takes a
+// while.
 void DataIO::writeMultiByte(PlayerToplevel& top, DataOutput& out, String* value, String* charSet) {
     top.checkNullArgument(value, "value");
     const int encoding = encodingOf(top, charSet);
     Unwound<std::string> utf8(value->toUTF8());
-    Unwound<OwnedText> encoded(convertFromUtf8(utf8->c_str(), encoding));
-    writeText(out, *encoded ? encoded->get() : utf8->c_str());
+    for (std::string_view left = utf8->c_str(); !left.empty(); top.core().checkInterrupt()) {
+        const std::string_view first = firstPiece(left);
+        Unwound<std::string> piece(first);
+        Unwound<OwnedText> encoded(convertFromUtf8(piece->c_str(), encoding));
+        writeText(out, *encoded ? encoded->get() : piece->c_str());
+        left.remove_prefix(first.size());
+    }
 }
 
 void DataIO::writeBytes(PlayerToplevel& top, DataOutput& out, ByteArrayObject* bytes, uint32_t offset,

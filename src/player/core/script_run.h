@@ -6,6 +6,7 @@
 #include "memory/member.h"
 
 class MovieThread;
+class Player;
 
 // The first script machine's runs in the movie that is played: how deep they are, since when they last, and
 // what ends them. Made anew for each.
@@ -26,3 +27,6 @@ struct ScriptRun {
     int32_t scriptTimeout = 15000;     // milliseconds
     Member<MovieThread> codeMovie;     // that owns the running code, or null
 };
+
+// Scripts may run on from now for as long as they may, and so may what the engines do for them.
+void startScriptTime(Player& player);

@@ -10,7 +10,6 @@
 #include "player/core/printing.h"
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
-#include "player/core/script_time.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"

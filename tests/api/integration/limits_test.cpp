@@ -163,6 +163,8 @@ TEST_F(Limits, ASingleCallEndsWithItsScript) {
         {"var lines:Vector.<int> = new Vector.<int>(), ends:Vector.<Number> = new Vector.<Number>();"
          "for (var i:int = 0; i < 1000000; i++) { lines.push(2); ends.push(i * 7919 % 60000, i % 300); }",
          "graphics.drawPath(lines, ends);"},
+        {text + "while (text.length < 8000000) text += text; var bytes:ByteArray = new ByteArray();",
+         "bytes.writeMultiByte(text, 'windows-1251');"},
         {"var bytes:ByteArray = new ByteArray(); bytes.length = 100000000;", "bytes.compress();"}};
     for (const auto& [before, call] : kCalls) {
         // Not soon, or it would share the time of what comes before.
