@@ -29,6 +29,8 @@ struct GCLayout {
         *fromWord<uint32_t>(toWord(&object) + kCountWord) &= ~kHoldsNothing;
     }
 
+    static const uint32_t* markers() { return &GC::markers_; }  // not 0 while stores need a barrier
+
     // In bytes from the start of the GC
     int32_t firstFree;                      // of the blocks; each holds the address of the next
     int32_t entries, entryCount, openSize;  // of the zero-count table

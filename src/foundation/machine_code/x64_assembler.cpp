@@ -251,6 +251,11 @@ void Assembler::jump(Label target) {
     distanceTo(target, sizeof(int32_t));
 }
 
+void Assembler::callHere(Label target) {
+    single(0xE8);
+    distanceTo(target, sizeof(int32_t));
+}
+
 void Assembler::jump(Cond cond, Label target) {
     byte(0x0F);
     single(0x80 | static_cast<int>(cond));

@@ -186,6 +186,7 @@ class Assembler {
     void jump(Cond cond, Label target);
     void jumpThrough(Operand target) { encode(0xFF, 4, target); }
     void call(Operand target) { encode(0xFF, 2, target); }
+    void callHere(Label target);  // in this code, where call reads the address at a label
     void push(Reg reg) { encodeShort(0x50, reg); }
     void pop(Reg reg) { encodeShort(0x58, reg); }
     void leave() { single(0xC9); }

@@ -107,7 +107,7 @@ bool Compilation::generate() {
     const uint64_t generating = started_ ? readMicroseconds() : 0;
     const Mir& mir = builder_.mir();
     const Liveness liveness(mir, core_.compiler.dropsDeadCode, listing_);
-    Generator generator(mir, liveness, &core_.stackLimit, assembler_, listing_);
+    Generator generator(mir, liveness, core_, assembler_, listing_);
     const std::span<const uint8_t> code = generator.generate();
     void* entry = place(method_, code);
     if (!entry) return false;
@@ -188,7 +188,7 @@ ValueEntry makeValueEntry(MethodInfo& method, Toplevel* toplevel) {
     CodegenMIR(method, toplevel, builder).callWithValues();
     const Liveness liveness(builder.mir(), core.compiler.dropsDeadCode, nullptr);
     x64::Assembler assembler;
-    Generator generator(builder.mir(), liveness, &core.stackLimit, assembler, nullptr);
+    Generator generator(builder.mir(), liveness, core, assembler, nullptr);
     return reinterpret_cast<ValueEntry>(place(method, generator.generate()));
 }
 

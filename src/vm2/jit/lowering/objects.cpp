@@ -92,7 +92,8 @@ void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owne
     if (slot.rep != Rep::kAtom && !isPointerRep(slot.rep)) return b_.store(base, slot.offset, stored);
     const Ref place = b_.pure(MirOp::kAdd, Kind::kWord, base, b_.word(slot.offset));
     if (storesAny) return void(withRoutine(MirOp::kSetAtom, Routine::kStoreValue, {place, stored}));
-    call(slot.rep == Rep::kAtom ? Routine::kStoreAtom : Routine::kStorePointer, {place, stored});
+    withRoutine(MirOp::kSetPointer, slot.rep == Rep::kAtom ? Routine::kStoreAtom : Routine::kStorePointer,
+                {place, stored});
 }
 
 // --- Properties

@@ -81,7 +81,8 @@ Ref MirBuilder::findEqual(const MirInstruction& record) const {
 bool MirBuilder::changesObjects(const MirInstruction& record) const {
     if (record.op == MirOp::kStore) return mir_[record.in[0]].op != MirOp::kArea;
     return record.effect == Effect::kOnce || record.effect == Effect::kCall ||
-           (record.effect == Effect::kWrite && (record.op == MirOp::kCall || record.op == MirOp::kSetAtom));
+           (record.effect == Effect::kWrite &&
+            (record.op == MirOp::kCall || record.op == MirOp::kSetAtom || record.op == MirOp::kSetPointer));
 }
 
 Ref MirBuilder::append(const MirInstruction& record) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "vm2/core/core.h"
 #include "vm2/core/print_writer.h"
 #include "vm2/jit/mir/listing.h"
 
@@ -22,11 +23,11 @@ constexpr Reg kIncoming[] = {kRdi, kRsi, kR8};
 
 }  // namespace
 
-Generator::Generator(const Mir& mir, const Liveness& liveness, const uintptr_t* stackLimit,
-                     Assembler& assembler, PrintWriter* listing)
+Generator::Generator(const Mir& mir, const Liveness& liveness, const OrkCore& core, Assembler& assembler,
+                     PrintWriter* listing)
     : mir_(mir),
       liveness_(liveness),
-      stackLimit_(stackLimit),
+      core_(core),
       as_(assembler),
       listing_(listing),
       loops_(findInnermostLoops(mir, liveness)),
@@ -50,6 +51,7 @@ std::span<const uint8_t> Generator::generate() {
         registers_.end();
     }
     as_.trap();  // the last record returns, jumps or throws
+    writeRecounting();
     if (frame_.size() > kMaxFrameSize) return {};
     as_.setReserved(frameSizeSite_, frame_.size());
     return as_.finish();
@@ -60,7 +62,7 @@ void Generator::prologue() {
     as_.mov(Width::k64, kRbp, kRsp);
     frameSizeSite_ = as_.reserveStack();
     as_.store(Width::k64, frame_.home(mir_.envVariable), kRdi);
-    as_.alu(Alu::kCmp, Width::k64, kRsp, at(kNoReg, static_cast<int32_t>(toWord(stackLimit_))));
+    as_.alu(Alu::kCmp, Width::k64, kRsp, at(kNoReg, static_cast<int32_t>(toWord(&core_.stackLimit))));
     as_.jump(Cond::kBelow, throwing(Routine::kStackOverflow));
     as_.mov(Width::k64, kIncoming[static_cast<int>(Incoming::kArguments)], kRdx);
 
@@ -229,6 +231,8 @@ void Generator::select(const MirInstruction& record) {
             return startPlace(record);
         case MirOp::kSetAtom:
             return setAtom(record);
+        case MirOp::kSetPointer:
+            return setPointer(record);
         case MirOp::kCodeToReal:
             return codeToReal(record);
         case MirOp::kCharCode:

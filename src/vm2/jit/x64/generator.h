@@ -14,12 +14,14 @@
 #include "vm2/jit/routines.h"
 #include "vm2/jit/x64/registers.h"
 
+struct GCLayout;
+
 namespace ork2::jit {
 
 class Generator {
   public:
-    Generator(const Mir& mir, const Liveness& liveness, const uintptr_t* stackLimit,
-              x64::Assembler& assembler, PrintWriter* listing);
+    Generator(const Mir& mir, const Liveness& liveness, const OrkCore& core, x64::Assembler& assembler,
+              PrintWriter* listing);
 
     // Empty when the frame would be too large. Valid while the assembler keeps it.
     std::span<const uint8_t> generate();
@@ -152,6 +154,17 @@ class Generator {
     void textUnit(const MirInstruction& record);
     void readLength(const MirInstruction& record);
 
+    // --- What fields name (counting.cpp)
+
+    void recount(Label other);
+    void recountValue(Reg object, Reg value, bool isFirst, Label other);
+    void countedIn(Reg word, Label none);
+    void writeRecounting();
+    void countNew(const GCLayout& places, Label fail);
+    void takeFromTable(const GCLayout& places);
+    void countOld(const GCLayout& places);
+    void setPointer(const MirInstruction& record);
+
     // --- New objects (objects.cpp)
 
     void takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNothing, Label other);
@@ -191,7 +204,7 @@ class Generator {
 
     const Mir& mir_;
     const Liveness& liveness_;
-    const uintptr_t* const stackLimit_;
+    const OrkCore& core_;
     x64::Assembler& as_;
     PrintWriter* const listing_;
     const std::vector<Loop> loops_;
@@ -203,6 +216,7 @@ class Generator {
     std::vector<Label> labels_;
     FrameArea node_ = FrameArea::kCallStackNode;
     std::map<std::pair<Routine, FrameArea>, Label> throwers_;
+    Label recounting_;
     size_t savedRegisterCount_ = 0;  // of kLoopRegisters
     int32_t savedRegisters_ = 0;
     uint32_t frameSizeSite_ = 0;

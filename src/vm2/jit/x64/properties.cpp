@@ -158,26 +158,38 @@ void Generator::getFromPlaces(const MirInstruction& record) {
     });
 }
 
-// In line: what needs no count over what needs none, or as a new property that finds room.
+// In line unless a new property finds no room.
 void Generator::setInPlaces(const MirInstruction& record) {
     const Reg object = general(record.in[3]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record, std::span(record.in).first(2));
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
-    if (!isNumber(record.in[1])) jumpIfCounted(value, slow.start);
     const auto isFit = [](const Place& place) {
         return !place.later || place.later->rowLength() == place.shape->rowLength();
     };
     forEachPlace(record, slow, isFit, [&](Reg, const Place& place) {
-        if (place.later) {
-            as_.store(Width::k64, placeIn(object, *place.later, place.shape->count), value);
-            return as_.storeImm(Width::k32, at(object, Layout::kObjectShape),
-                                static_cast<int32_t>(::toWord(place.later.get())));
+        const Shape& shape = place.later ? *place.later : *place.shape;
+        const auto to = [&] {
+            return placeIn(object, shape, place.later ? place.shape->count : place.index);
+        };
+        const Label counted = as_.newLabel(), store = as_.newLabel();
+        if (!isNumber(record.in[1])) jumpIfCounted(value, counted);
+        if (!place.later) {
+            as_.mov(Width::k64, kRcx, to());
+            jumpIfCounted(kRcx, counted);
         }
-        const Operand to = placeIn(object, *place.shape, place.index);
-        as_.mov(Width::k64, kRcx, to);
-        jumpIfCounted(kRcx, slow.start);
-        as_.store(Width::k64, to, value);
+        as_.bind(store);
+        as_.store(Width::k64, to(), value);
+        if (place.later) {
+            as_.storeImm(Width::k32, at(object, Layout::kObjectShape),
+                         static_cast<int32_t>(::toWord(place.later.get())));
+        }
+
+        const ColdSection cold(as_);
+        as_.bind(counted);
+        if (!place.later) as_.mov(Width::k64, kRcx, to());
+        recountValue(object, value, place.later, slow.start);
+        as_.jump(store);
     });
 }
 
