@@ -99,6 +99,7 @@ Traits* Traits::vectorOf(OrkCore& core, Traits* element) {
     if (!element->vector_) {
         String* name = core.internString(core.concatStrings({"Vector.<", element->getQualifiedName(), ">"}));
         element->vector_ = instantiate(name, builtin.vector->ns, builtin.objectVector, builtin.objectVector);
+        element->vector_->element = element;
     }
     return element->vector_;
 }

@@ -214,6 +214,7 @@ class alignas(8) Traits {
     Member<String> name;  // of a class object's type: the class's with "$"; of a script's: "global"
     Member<Namespace> protectedNs;
     Member<Traits> itraits;  // of a class object's type: its instances'
+    Member<Traits> element;  // of a Vector's type, unless it holds numbers or anything
     Member<MethodInfo> init;
     Member<ConstantPool> pool;
     Member<ScopeTypeChain> scope;             // null until the code that makes the type's objects is verified

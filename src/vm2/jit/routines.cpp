@@ -123,6 +123,8 @@ Value toValue(T from) {
         return Value::of(from);
     } else if constexpr (std::is_same_v<T, double>) {
         return Value::loaded(from);
+    } else if (from == kNaNKey) {
+        return Value::fromBits(Value::kNaN);
     } else {
         return Value::fits(from) ? Value::integer(from) : Value::number(static_cast<double>(from));
     }
@@ -135,6 +137,20 @@ Element getKeyed(MethodEnv* env, ScriptObject* object, Key key, Site* site) {
         return element.toAtom(*env->core);
     } else {
         return element;
+    }
+}
+
+// By a number. Code takes the result for one of the elements' type; a name like "-1" may lead to anything.
+template <class Key, class Element>
+Element getFromVector(MethodEnv* env, ScriptObject* vector, Key key, Site* site) {
+    const Value element = late::getElement(env, Value::of(vector), toValue(key), site);
+    if constexpr (std::is_same_v<Element, Atom>) {
+        Traits* type = vector->traits()->element;
+        return (type ? late::coerce(env, element, type) : element).toAtom(*env->core);
+    } else if constexpr (std::is_same_v<Element, double>) {
+        return late::toNumber(env, element);
+    } else {
+        return static_cast<Element>(late::toInt(env, element));
     }
 }
 

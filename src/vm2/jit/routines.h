@@ -11,6 +11,9 @@
 
 namespace ork2::jit {
 
+// A Long that stands for a NaN where a routine takes a key.
+constexpr int64_t kNaNKey = INT64_MIN;
+
 enum class Routine : uint8_t {
     kNone,
 #define ROUTINE(Name, listingName, function, effect) k##Name,

@@ -91,7 +91,7 @@ OBJECTS = """
   var table:Object = {x: 1}; var list:Array = [1, 2.5, "3", box.b]; var boxes:Vector.<Box> = new <Box>[box, null];
   var texts:Vector.<String> = new <String>["7", null, "b", "-1"]; var mixed:Vector.<*> = new <*>[1, "2", null, box];
   var bomb:* = {valueOf: function():* { throw "bomb" + notes.length; }, toString: function():* { throw "text"; }};
-  var grid:Vector.<Vector.<int>> = new <Vector.<int>>[new <int>[5, 6, 7], new Vector.<int>(4), null];
+  var grid:Vector.<Vector.<int>> = new <Vector.<int>>[new <int>[5, 6, 7], new Vector.<int>(4), null]; var loose_grid:* = grid;
   var numbers:* = [1, 2, 3, 4]; var rows:Array = [numbers, [0.5, -0, NaN], [], "text"]; var letters:* = "a\u20acz";
   var ints:Vector.<int> = new <int>[1, -2, 3, 4]; var uints:Vector.<uint> = new <uint>[4294967295, 2, 3, 0];
   var thing:* = {x: 2, y: 1.5}; var calls:* = note; var handlers:Array = [note, scale, box.measure, any.measure];
@@ -163,11 +163,19 @@ class Function:
 
     def index(self, depth):
         return self.rng.choices([self.pick("0123"), f"({self.expression(depth)}) & 3", "(i0 & 1) * 2 + (u0 & 1)",
-                                 "(n0 & 3) / 1", "small", self.expression(depth)], [5, 8, 4, 3, 4, 0.3])[0]
+                                 "(n0 & 3) / 1", "small", self.expression(depth), self.remainder()],
+                                [5, 8, 4, 3, 4, 0.3, 1])[0]
+
+    def remainder(self):
+        """Mostly within a Vector, sometimes below 0 or a NaN."""
+        whole = self.pick(["i0 & 7", "u0", "i0 + i1 + 4", "small + 3", "(i2 & 15) * 3 + 1"])
+        return f"({whole}) % {self.pick(['3', '4', '(i1 & 3)', '(i1 & 1 | 2)', '(u1 & 1 | 2)', 'small'])}"
+
 
     def element(self, depth):
         if self.rng.random() < 0.1:
-            return f"grid[{self.pick(['0', '1', 'i0 & 1', 'u0 % 3'])}][{self.index(0)}]"
+            outer = self.pick(["0", "1", "i0 & 1", "u0 % 3", "(i0 + 2) % (i1 & 1 | 2)", "n0 & 1"])
+            return f"{self.pick(['grid', 'grid', 'loose_grid'])}[{outer}][{self.index(0)}]"
         return f"{self.pick(['ints', 'uints', 'reals'])}[{self.index(depth)}]"
 
     def loose_place(self, depth):

@@ -159,6 +159,15 @@ void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value valu
     static_cast<const ObjectVectorObject&>(vector).throwOutOfRange(static_cast<int64_t>(index));
 }
 
+void noteIndexed(const OrkCore& core, const ScriptObject& object, Site& site) {
+    Traits* type = object.traits();
+    const bool holdsNumbers =
+        type == core.traits.intVector || type == core.traits.doubleVector || type == core.traits.uintVector;
+    if ((!holdsNumbers && !type->element) || site.type == type) return;
+    site.type = type;
+    site.access = Site::Access::kElement;
+}
+
 // Can the text only name a dynamic property of a plain object? The site remembers that about the type.
 bool namesDynamicProperty(const ScriptObject& object, const String* name, Site& site) {
     Traits* type = object.traits();
@@ -398,7 +407,10 @@ Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
         const uint64_t index = indexOf(key);
-        if (index <= UINT32_MAX) return getByIndex(*env->core, target, static_cast<uint32_t>(index));
+        if (index <= UINT32_MAX) {
+            noteIndexed(*env->core, target, *site);
+            return getByIndex(*env->core, target, static_cast<uint32_t>(index));
+        }
         if (site->indexesVector) throwOutOfRange(target, index);
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));
@@ -415,7 +427,10 @@ void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
         const uint64_t index = indexOf(key);
-        if (index <= UINT32_MAX) return setByIndex(env, target, static_cast<uint32_t>(index), value);
+        if (index <= UINT32_MAX) {
+            noteIndexed(*env->core, target, *site);
+            return setByIndex(env, target, static_cast<uint32_t>(index), value);
+        }
         if (site->indexesVector) throwOutOfRange(target, index);
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));

@@ -21,6 +21,7 @@ struct Shortcut {
         kSlot,     // at `offset`, in the form `rep`
         kMethod,   // the method, getter or setter with the dispatch id `offset`
         kTable,    // among the dynamic properties of a plain object, which lie at `offset`
+        kElement,  // of a Vector
         // What the library's own methods do, in place:
         kArrayLength,
         kTextLength,

@@ -72,7 +72,7 @@ void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
     b_.rewind(checkpoint.mark);
     arraysIn_.erase(arraysIn_.lower_bound(b_.size()), arraysIn_.end());
     numbers_.clear();
-    numberVectors_.erase(numberVectors_.lower_bound(b_.size()), numberVectors_.end());
+    fromVectors_.erase(fromVectors_.lower_bound(b_.size()), fromVectors_.end());
     held_ = checkpoint.held;
     env_ = checkpoint.env;
     storedStretch_ = checkpoint.storedStretch;

@@ -43,10 +43,25 @@ double CodegenMIR::boundOfLong(Ref ref, int depth) const {
     }
 }
 
-std::optional<CodegenMIR::Whole> CodegenMIR::wholeOf(Ref real) const {
+std::optional<CodegenMIR::Whole> CodegenMIR::wholeOrNaN(Ref real) const {
     int budget = kMaxNodes;
-    const std::optional<Whole> whole = describeTree(real, budget);
-    return whole && !whole->charCode ? whole : std::nullopt;
+    return describeTree(real, budget);
+}
+
+std::optional<CodegenMIR::Whole> CodegenMIR::wholeOf(Ref real) const {
+    const std::optional<Whole> whole = wholeOrNaN(real);
+    return whole && whole->isNumber() ? whole : std::nullopt;
+}
+
+// False when they are too many.
+bool CodegenMIR::addDoubts(Whole& whole, const Whole& part) {
+    for (Ref doubtful : part.doubtful) {
+        if (!doubtful || std::ranges::count(whole.doubtful, doubtful)) continue;
+        const auto free = std::ranges::find(whole.doubtful, Ref{0});
+        if (free == whole.doubtful.end()) return false;
+        *free = doubtful;
+    }
+    return true;
 }
 
 std::optional<CodegenMIR::Whole> CodegenMIR::describeTree(Ref real, int& budget) const {
@@ -58,7 +73,7 @@ std::optional<CodegenMIR::Whole> CodegenMIR::describeTree(Ref real, int& budget)
         case MirOp::kUintToReal:
             return Whole{0x1p32};
         case MirOp::kCodeToReal:
-            return Whole{.bound = UINT16_MAX, .charCode = record.in[0]};
+            return Whole{.bound = UINT16_MAX, .doubtful = {real}};
         case MirOp::kImm: {
             const auto value = std::bit_cast<double>(record.number);
             if (std::fabs(value) > kExactLimit || value != std::trunc(value)) return std::nullopt;
@@ -78,10 +93,10 @@ std::optional<CodegenMIR::Whole> CodegenMIR::describeTree(Ref real, int& budget)
     const std::optional<Whole> right = record.op == MirOp::kNeg ? Whole{0}
                                        : left                   ? describeTree(record.in[1], budget)
                                                                 : std::nullopt;
-    if (!left || !right || (left->charCode && right->charCode)) return std::nullopt;
+    if (!left || !right) return std::nullopt;
     Whole whole{left->bound + right->bound, left->products + right->products, left->isExact && right->isExact,
                 true};
-    whole.charCode = left->charCode | right->charCode;
+    if (!addDoubts(whole, *left) || !addDoubts(whole, *right)) return std::nullopt;
     if (record.op == MirOp::kMul) {
         if (!whole.isExact) return std::nullopt;
         whole.bound = left->bound * right->bound;
@@ -89,8 +104,10 @@ std::optional<CodegenMIR::Whole> CodegenMIR::describeTree(Ref real, int& budget)
         const bool byPositive = b_.constantOf(record.in[1]) > 0;
         whole.mayBeNegativeZero = left->mayBeNegativeZero || !byPositive;
     } else if (record.op == MirOp::kRem) {
-        if (!whole.isExact || !b_.constantOf(record.in[1]) || right->bound == 0) return std::nullopt;
-        whole.bound = right->bound;
+        const bool isByConstant = b_.constantOf(record.in[1]).has_value();
+        if (!whole.isExact || right->bound == 0) return std::nullopt;
+        if (!isByConstant && !addDoubts(whole, {.bound = 0, .doubtful = {real}})) return std::nullopt;
+        whole.bound = std::min(left->bound, right->bound);
     } else if (record.op != MirOp::kNeg) {
         whole.mayBeNegativeZero =
             left->mayBeNegativeZero && (record.op == MirOp::kSub || right->mayBeNegativeZero);
@@ -131,6 +148,23 @@ Ref CodegenMIR::integerOf(Ref real, Kind kind) {
     }
 }
 
+// `integer` is what integerOf gives; where the double is a NaN it becomes `otherwise`.
+Ref CodegenMIR::unlessNaN(const Whole& whole, Ref integer, int64_t otherwise) {
+    const Kind kind = b_[integer].kind;
+    for (Ref doubtful : whole.doubtful) {
+        if (!doubtful) break;
+        const MirInstruction record = b_[doubtful];
+        const bool isLetter = record.op == MirOp::kCodeToReal;
+        const Ref tested = isLetter ? record.in[0] : integerOf(record.in[1], Kind::kLong);
+        const Ref refused = isLetter ? b_.word(UINT32_MAX) : b_.constant(Kind::kLong, 0);
+        integer = b_.append(
+            {.op = MirOp::kSelect,
+             .kind = kind,
+             .in = {tested, refused, integer, b_.constant(kind, static_cast<uint64_t>(otherwise))}});
+    }
+    return integer;
+}
+
 // Dividing by 0 gives an infinity or a NaN, and so the int 0.
 Ref CodegenMIR::realToInt(Ref real, bool isProduct) {
     const MirInstruction record = b_[real];
@@ -140,18 +174,16 @@ Ref CodegenMIR::realToInt(Ref real, bool isProduct) {
                                isExactWhole(record.in[0]) && isExactWhole(record.in[1]);
     if (isProduct || dividesWholes) return integerOf(real, Kind::kWord);
 
-    int budget = kMaxNodes;
-    const std::optional<Whole> whole = describeTree(real, budget);
+    const std::optional<Whole> whole = wholeOrNaN(real);
     if (!whole || !whole->isExact) return withRoutine(MirOp::kRealToInt, Routine::kRealToInt, {real});
-    const Ref low = integerOf(real, Kind::kWord);
-    if (!whole->charCode) return low;
-    const Ref isOutside = b_.pure(MirOp::kShiftRight, Kind::kWord, whole->charCode, b_.word(31));
-    return b_.pure(MirOp::kAnd, Kind::kWord, low,
-                   b_.pure(MirOp::kXor, Kind::kWord, isOutside, b_.word(UINT32_MAX)));
+    return unlessNaN(*whole, integerOf(real, Kind::kWord), 0);
 }
 
+// A NaN makes every outcome false: as an integer it lies on the wrong side of all others, or is 0 for "not
+// 0".
 Ref CodegenMIR::compareNumbers(MirOp outcome, Ref left, Ref right) {
-    if (!isExactWhole(left) || !isExactWhole(right))
+    const std::optional<Whole> a = wholeOrNaN(left), b = wholeOrNaN(right);
+    if (!a || !a->isExact || !b || !b->isExact || (!a->isNumber() && !b->isNumber()))
         return b_.compare(outcome, MirOp::kCompareReal, left, right);
     const auto isWord = [&](Ref real, MirOp conversion, double least, double most) {
         const MirInstruction& record = b_[real];
@@ -162,9 +194,9 @@ Ref CodegenMIR::compareNumbers(MirOp outcome, Ref left, Ref right) {
     const auto isUint = [&](Ref real) { return isWord(real, MirOp::kUintToReal, 0, UINT32_MAX); };
     const bool areUints = isUint(left) && isUint(right);
     const Kind kind = areUints || (isInt(left) && isInt(right)) ? Kind::kWord : Kind::kLong;
-    const Ref first = integerOf(left, kind);
-    return b_.compare(outcome, areUints ? MirOp::kCompareUint : MirOp::kCompareInt, first,
-                      integerOf(right, kind));
+    const Ref first = unlessNaN(*a, integerOf(left, kind), outcome == MirOp::kNe ? 0 : INT64_MAX);
+    const Ref second = unlessNaN(*b, integerOf(right, kind), INT64_MIN);
+    return b_.compare(outcome, areUints ? MirOp::kCompareUint : MirOp::kCompareInt, first, second);
 }
 
 }  // namespace ork2::jit

@@ -97,7 +97,11 @@ class CodegenMIR final : public CodeSink {
         int products = 0;
         bool isExact = true;  // no double on the way was rounded
         bool mayBeNegativeZero = false;
-        Ref charCode = 0;  // among its leaves; where that is -1, the double is a NaN
+        // Letters' codes and remainders within, which make it a NaN behind the text's end or for a divisor of
+        // 0.
+        std::array<Ref, 2> doubtful = {};
+
+        bool isNumber() const { return !doubtful[0]; }
     };
 
     // Operands that are made anew behind a label: the slot, and the records for it, the value last. Their
@@ -172,7 +176,10 @@ class CodegenMIR final : public CodeSink {
     bool isLongAsReal(Ref ref) const;
     double boundOfLong(Ref ref, int depth = 4) const;
     std::optional<Whole> wholeOf(Ref real) const;
+    std::optional<Whole> wholeOrNaN(Ref real) const;
     std::optional<Whole> describeTree(Ref real, int& budget) const;
+    static bool addDoubts(Whole& whole, const Whole& part);
+    Ref unlessNaN(const Whole& whole, Ref integer, int64_t otherwise);
     bool isExactWhole(Ref real) const;
     Ref integerOf(Ref real, Kind kind);
     Ref realToInt(Ref real, bool isProduct);
@@ -203,9 +210,11 @@ class CodegenMIR final : public CodeSink {
     NamedWay wayOf(const Site* site) const;
     Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);
     bool makeLiteral(uint32_t first, uint32_t count);
+    const Traits* typeOf(uint32_t slot);
     std::optional<Storage> storageOf(uint32_t object);
-    const Traits* numbersIn(const Traits* vectors) const;
-    Storage storageIn(Inputs& inputs);
+    std::optional<Storage> storageOf(const Traits* type) const;
+    Storage guessStorage(Inputs& inputs, const Site& site);
+    Ref fromElement(Ref atom, const Traits* vector, bool isByNumber);
     void nextElement(uint32_t object);
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
@@ -298,8 +307,10 @@ class CodegenMIR final : public CodeSink {
     std::vector<Form> forms_;         // of the locals; empty when all are plain
     uint32_t firstArray_ = 0;         // the variables beside those of Form::kArray
     std::map<Ref, Ref> arraysIn_;     // by use of the latter
-    std::map<Ref, const Traits*> numberVectors_;  // Values that are Vectors of this type or null
-    std::set<Ref> numbers_;                       // Values of this block that have been found to be numbers
+    // What came out of Vectors, with the type of their elements: pointers are surely of that type or null,
+    // Values mostly.
+    std::map<Ref, const Traits*> fromVectors_;
+    std::set<Ref> numbers_;              // Values of this block that have been found to be numbers
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
     Ref env_ = 0;
     LabelId newestLabel_ = 0;

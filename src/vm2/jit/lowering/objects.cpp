@@ -198,10 +198,14 @@ bool CodegenMIR::makeLiteral(uint32_t first, uint32_t count) {
 
 // --- Elements
 
-std::optional<Storage> CodegenMIR::storageOf(uint32_t object) {
-    const Traits* type = (*state_)[object].traits;
-    const Typed key = operand(object + 1);
-    if (!key.isNumeric() && key.rep != Rep::kAtom) return std::nullopt;
+// The static type, or what is known of an element without one.
+const Traits* CodegenMIR::typeOf(uint32_t slot) {
+    const Typed value = operand(slot);
+    const auto known = fromVectors_.find(value.ref);
+    return known != fromVectors_.end() && isPointerRep(value.rep) ? known->second : (*state_)[slot].traits;
+}
+
+std::optional<Storage> CodegenMIR::storageOf(const Traits* type) const {
     if (repOf(type) == Rep::kAtom) return Storage::kUnknown;
     if (type == core_.traits.intVector) return Storage::kInts;
     if (type == core_.traits.uintVector) return Storage::kUints;
@@ -210,32 +214,47 @@ std::optional<Storage> CodegenMIR::storageOf(uint32_t object) {
     return type->isSubtypeOf(core_.traits.array) ? std::optional(Storage::kArray) : std::nullopt;
 }
 
-// What a Vector of Vectors of numbers holds, or null.
-const Traits* CodegenMIR::numbersIn(const Traits* vectors) const {
-    for (Traits* type : {core_.traits.intVector, core_.traits.uintVector, core_.traits.doubleVector}) {
-        if (Traits::vectorOf(core_, type) == vectors) return type;
-    }
-    return nullptr;
+std::optional<Storage> CodegenMIR::storageOf(uint32_t object) {
+    const Typed key = operand(object + 1);
+    if (!key.isNumeric() && key.rep != Rep::kAtom) return std::nullopt;
+    return storageOf(typeOf(object));
 }
 
-// Of a Value, the first input: mostly an Array, but of some it is known that they are Vectors.
-Storage CodegenMIR::storageIn(Inputs& inputs) {
-    const auto known = numberVectors_.find(inputs[0]);
-    if (known == numberVectors_.end()) return Storage::kUnknown;
-    const Traits* type = known->second;
+// Of a Value, the first input: an Array, unless it came out of a Vector of Vectors or the site has met one.
+Storage CodegenMIR::guessStorage(Inputs& inputs, const Site& site) {
+    const auto known = fromVectors_.find(inputs[0]);
+    const Traits* type = known != fromVectors_.end()             ? known->second
+                         : site.access == Site::Access::kElement ? site.type.get()
+                                                                 : nullptr;
+    const Traits* innermost = type;
+    while (innermost && innermost->element) innermost = innermost->element;
+    const std::optional<Storage> storage =
+        innermost && outlivesCode(innermost) ? storageOf(type) : std::nullopt;
+    if (!storage || *storage >= Storage::kAtoms) return Storage::kUnknown;
     inputs[3] = objectOf(inputs[0], type);
-    return type == core_.traits.intVector    ? Storage::kInts
-           : type == core_.traits.uintVector ? Storage::kUints
-                                             : Storage::kDoubles;
+    return *storage;
+}
+
+// Found by a number it is of the elements' type or null.
+Ref CodegenMIR::fromElement(Ref atom, const Traits* vector, bool isByNumber) {
+    const Traits* type = vector->element;
+    if (isByNumber && type && type->rep == Rep::kObject) {
+        const Ref pointer = toPointer(atom);
+        fromVectors_[pointer] = type;
+        return box({pointer, Rep::kObject});
+    }
+    const Ref value = fromWord(atom, Rep::kAtom);
+    if (type) fromVectors_[value] = type;
+    return value;
 }
 
 // A Long, a double or a Value. A sum with one product is exact wherever it can be an index.
 Ref CodegenMIR::keyOf(Typed key) {
     if (key.rep == Rep::kAtom) return key.ref;
     const Ref real = toNumber(key);
-    const std::optional<Whole> whole = wholeOf(real);
+    const std::optional<Whole> whole = wholeOrNaN(real);
     const bool isInteger = whole && (whole->isExact || (whole->products == 1 && whole->bound < 0x1p63));
-    return isInteger ? integerOf(real, Kind::kLong) : real;
+    return isInteger ? unlessNaN(*whole, integerOf(real, Kind::kLong), kNaNKey) : real;
 }
 
 Ref CodegenMIR::element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site) {
@@ -277,19 +296,24 @@ void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
         const Ref key = keyOf(operand(object + 1));
         const Routine routine = Routine::kGetAnyByLong + rowForKey(b_[key].kind);
         Inputs inputs = {target, key};
-        const Storage guessed = storageIn(inputs);
+        const Storage guessed = guessStorage(inputs, *site);
         return write(object, element(MirOp::kGetElement, guessed, routine, inputs, site));
     }
     const Ref key = keyOf(operand(object + 1));
-    const bool holdsAtoms = storage == Storage::kAtoms;
-    const Routine routine =
-        (holdsAtoms ? Routine::kGetAtomByLong : Routine::kGetValueByLong) + rowForKey(b_[key].kind);
+    const int row = rowForKey(b_[key].kind);
+    const bool isByNumber = b_[key].kind != Kind::kValue, isVector = storage < Storage::kArray;
     emitNullCheck(object);
-    const Ref found = element(MirOp::kGetElement, *storage, routine, {read(object), key}, site);
-    if (!holdsAtoms) return write(object, found);
-    const Ref value = fromWord(found, Rep::kAtom);
-    if (const Traits* numbers = numbersIn((*state_)[object].traits)) numberVectors_[value] = numbers;
-    write(object, value);
+    const auto get = [&](Routine routine) {
+        return element(MirOp::kGetElement, *storage, routine + row, {operand(object).ref, key}, site);
+    };
+    if (storage == Storage::kAtoms)
+        return write(object, fromElement(get(Routine::kGetAtomByLong), typeOf(object), isByNumber));
+    if (!isVector || !isByNumber) return write(object, get(Routine::kGetValueByLong));
+    constexpr std::array kReads = {std::pair(Routine::kReadIntByLong, Rep::kInt),
+                                   std::pair(Routine::kReadUintByLong, Rep::kUint),
+                                   std::pair(Routine::kReadDoubleByLong, Rep::kNumber)};
+    const auto [routine, rep] = kReads[static_cast<size_t>(*storage)];
+    write(object, box({get(routine), rep}));
 }
 
 // A Vector's element is stored in place only when converting it runs no script.
@@ -307,7 +331,7 @@ void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
         const Ref key = keyOf(operand(object + 1));
         const Routine routine = Routine::kPutAnyByLong + rowForKey(b_[key].kind);
         Inputs inputs = {target, key, box(value)};
-        const Storage guessed = storageIn(inputs);
+        const Storage guessed = guessStorage(inputs, *site);
         return void(element(MirOp::kSetElement, guessed, routine, inputs, site));
     }
     const Ref key = keyOf(operand(object + 1));
@@ -316,7 +340,8 @@ void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
                                      ? std::pair(Routine::kPutDoubleByLong, toNumber(value))
                                      : std::pair(Routine::kPutIntByLong, toInt(value));
     emitNullCheck(object);
-    element(MirOp::kSetElement, *storage, first + rowForKey(b_[key].kind), {read(object), key, stored}, site);
+    element(MirOp::kSetElement, *storage, first + rowForKey(b_[key].kind), {operand(object).ref, key, stored},
+            site);
 }
 
 // --- Loops over objects. The elements of an Array are at hand.

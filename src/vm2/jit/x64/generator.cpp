@@ -128,6 +128,8 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kLt:
         case MirOp::kLe:
             return outcome(record);
+        case MirOp::kSelect:
+            return choose(record);
 
         case MirOp::kImm:
         case MirOp::kArea:

@@ -63,10 +63,12 @@ class Generator {
     void accessDomainMemory(const MirInstruction& record);
     void compare(const MirInstruction& record);
     void outcome(const MirInstruction& record);
+    void choose(const MirInstruction& record);
     void setFromFlags(Reg to, MirOp outcome, MirOp compare);
     void integerArithmetic(const MirInstruction& record);
     void shift(const MirInstruction& record);
     void divide(const MirInstruction& record);
+    void reduceInPlace(Reg dividend, Reg divisor, Label done);
     void divideByConstant(Reg dividend, int64_t divisor, bool wantsRemainder);
     void realArithmetic(const MirInstruction& record);
     void convert(const MirInstruction& record);

@@ -187,6 +187,17 @@ void Generator::outcome(const MirInstruction& record) {
     setFromFlags(generalResult(), record.op, mir_[record.in[0]].op);
 }
 
+void Generator::choose(const MirInstruction& record) {
+    const Width width = widthOf(mir_[record.in[0]].kind);
+    const Reg tested = general(record.in[0]);
+    const std::optional<int32_t> value = immediate(record.in[1]);
+    const Operand refused = value ? Operand(kNoReg) : registers_.operand(record.in[1]);
+    const Operand otherwise = registers_.operand(record.in[3]);
+    const Reg result = asGeneral(registers_.forResultFrom(record.in[2]));
+    value ? as_.aluImm(Alu::kCmp, width, tested, *value) : as_.alu(Alu::kCmp, width, tested, refused);
+    as_.cmov(Cond::kEqual, widthOf(record.kind), result, otherwise);
+}
+
 // --- Integers
 
 void Generator::integerArithmetic(const MirInstruction& record) {
@@ -251,6 +262,10 @@ void Generator::divide(const MirInstruction& record) {
     }
     const Reg divisor = general(record.in[1]), result = generalResult();
     const Label done = as_.newLabel();
+    if (wantsRemainder) {
+        as_.mov(Width::k64, result, dividend);
+        reduceInPlace(result, divisor, done);
+    }
     as_.movImm(result, 0);
     as_.test(Width::k64, divisor, divisor);
     as_.jump(Cond::kEqual, done);
@@ -259,6 +274,19 @@ void Generator::divide(const MirInstruction& record) {
     as_.unary(Unary::kDivSigned, Width::k64, divisor);
     as_.mov(Width::k64, result, wantsRemainder ? kRdx : kRax);
     as_.bind(done);
+}
+
+// Most remainders serve to stay within bounds: one subtraction does it then, if any.
+void Generator::reduceInPlace(Reg dividend, Reg divisor, Label done) {
+    const Label other = as_.newLabel();
+    as_.test(Width::k64, divisor, divisor);
+    as_.jump(Cond::kSign, other);
+    as_.alu(Alu::kCmp, Width::k64, dividend, divisor);
+    as_.jump(Cond::kBelow, done);
+    as_.alu(Alu::kSub, Width::k64, dividend, divisor);
+    as_.alu(Alu::kCmp, Width::k64, dividend, divisor);
+    as_.jump(Cond::kBelow, done);
+    as_.bind(other);
 }
 
 // --- Doubles and conversions

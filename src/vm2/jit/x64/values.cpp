@@ -409,6 +409,7 @@ void Generator::anyRemainder(const MirInstruction& record) {
     const Reg result = generalResult();
     const SlowPath slow = slowPath(record);
     const Reg dividend = isByKnown ? kRcx : kRax;
+    const Label isReduced = as_.newLabel();
     as_.mov(Width::k64, dividend, a);
     as_.alu(Alu::kSub, Width::k64, dividend, zero);
     as_.jump(Cond::kBelow, slow.start);
@@ -418,8 +419,11 @@ void Generator::anyRemainder(const MirInstruction& record) {
         as_.mov(Width::k64, kRcx, b);
         as_.alu(Alu::kSub, Width::k64, kRcx, zero);
         as_.jump(Cond::kBelowEqual, slow.start);
+        as_.mov(Width::k64, kRdx, kRax);
+        reduceInPlace(kRdx, kRcx, isReduced);
         as_.movImm(kRdx, 0);
         as_.unary(Unary::kDiv, Width::k64, kRcx);
+        as_.bind(isReduced);
     }
     as_.mov(Width::k64, result, kRdx);
     as_.alu(Alu::kAdd, Width::k64, result, zero);
