@@ -14,6 +14,11 @@ class UnwindScope {
         while (newest_ != mark) newest_->~UnwindScope();
     }
 
+    // Likewise where the jump lands in the frame that this address lies in.
+    static void undoInside(const void* frame) {
+        while (newest_ && static_cast<const void*>(newest_) < frame) newest_->~UnwindScope();
+    }
+
     UnwindScope(const UnwindScope&) = delete;
     UnwindScope& operator=(const UnwindScope&) = delete;
 

@@ -146,12 +146,13 @@ void OrkCore::throwException(Exception* exception) {
         }
     }
     if (!exceptionFrame) die(formatAtom(exception->atom)->toUTF8());
+    if (const Landing landing = Landing::find(*this, *exceptionFrame, exception)) landing.enter(exception);
     exceptionFrame->jumpTo(exception);
 }
 
 bool OrkCore::willBeCaught(Exception* exception) {
     for (const ExceptionFrame* frame = exceptionFrame; frame; frame = frame->prevFrame) {
-        if (frame->kind == Catch::kSwallow) return true;
+        if (frame->kind == Catch::kSwallow || Landing::find(*this, *frame, exception)) return true;
         if (frame->kind == Catch::kReport) return false;
         if (frame->protectedCode && frame->protectedCode->catches(exception)) return true;
     }

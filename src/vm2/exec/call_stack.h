@@ -20,16 +20,24 @@ class Namespace;
 class OrkCore;
 class Toplevel;
 
-// Has no constructor: whoever pushes one writes the first four fields.
+// Has no constructor: whoever pushes one writes the first five fields.
 class CallStackNode {
   public:
     MethodEnv* env;  // null: this is a PseudoFrame
     CallStackNode* next;
     String* file;  // as `debugfile` and `debugline` last said; null and 0 at first
     int32_t line;
+    uint32_t landing;                // the code of a CompiledFrame's handlers, or 0
     Namespace* defaultXmlNamespace;  // kept only by a method that may set its own
 
     MethodInfo* method() const;  // null for a PseudoFrame that verifies nothing
+};
+
+// The node of a compiled method. One with handlers arms no ExceptionFrame: a throw finds it on the call
+// stack.
+struct CompiledFrame : CallStackNode {
+    uint32_t position;  // with handlers: an offset in the file's code that the same ones protect as the
+                        // running instruction
 };
 
 // A node that is no call: work of the machine or the player that samples and stack traces show, or a stretch

@@ -18,12 +18,16 @@ Exception* Exception::make(OrkCore& core, Atom thrown) {
     return exception;
 }
 
+static void endCallsInside(OrkCore& core, CallStackNode* innermost) {
+    core.callStack = innermost;
+    for (CallObserver* observer = core.hooks; observer; observer = observer->next) {
+        observer->caught(innermost);
+    }
+}
+
 Exception* ExceptionFrame::beginCatch() {
     core->exceptionFrame = prevFrame;
-    core->callStack = savedCallStack;
-    for (CallObserver* observer = core->hooks; observer; observer = observer->next) {
-        observer->caught(savedCallStack);
-    }
+    endCallsInside(*core, savedCallStack);
     return std::exchange(core->thrownException, nullptr);
 }
 
@@ -31,6 +35,25 @@ void ExceptionFrame::jumpTo(Exception* exception) {
     core->thrownException = exception;
     UnwindScope::undoTo(savedScopes);
     _longjmp(jump, 1);
+}
+
+Landing Landing::find(OrkCore& core, const ExceptionFrame& frame, Exception* exception) {
+    const void* const end = &frame;
+    for (CallStackNode* node = core.callStack; node && node < end; node = node->next) {
+        if (!node->landing) continue;
+        MethodInfo* method = node->method();
+        const uint32_t position = static_cast<const CompiledFrame*>(node)->position;
+        const ExceptionHandler* handler = core.findExceptionHandler(method, position, exception);
+        if (handler) return {node, static_cast<uint32_t>(handler - method->exceptions->handlers().data())};
+    }
+    return {};
+}
+
+void Landing::enter(Exception* exception) const {
+    typedef void (*Code)(CallStackNode*, uint32_t, Value) __attribute__((noreturn));
+    UnwindScope::undoInside(node);
+    endCallsInside(*node->env->core, node);
+    reinterpret_cast<Code>(uintptr_t{node->landing})(node, handler, Value::of(exception->atom));
 }
 
 }  // namespace ork2

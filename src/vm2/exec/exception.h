@@ -46,7 +46,7 @@ class ProtectedCode {
     ~ProtectedCode() = default;
 };
 
-// Use tryScript. Only compiled code, which has its own setjmp, arms a frame by hand.
+// Use tryScript. Compiled code has Landings instead.
 class ExceptionFrame {
   public:
     void beginTry(OrkCore& owner, Catch what) {
@@ -71,6 +71,19 @@ class ExceptionFrame {
     Catch kind;
     const ProtectedCode* protectedCode;  // set by the owner of a frame of kind kHandlers
     jmp_buf jump;
+};
+
+// A compiled method's handler for an exception: where a throw lands unless an ExceptionFrame lies further
+// inside.
+struct Landing {
+    // Searches what runs inside the frame.
+    static Landing find(OrkCore& core, const ExceptionFrame& frame, Exception* exception);
+
+    explicit operator bool() const { return node; }
+    [[noreturn]] void enter(Exception* exception) const;
+
+    CallStackNode* node = nullptr;
+    uint32_t handler = 0;  // its index
 };
 
 // Null, or what was thrown. setjmp stands here and nowhere else, so callers keep ordinary locals.

@@ -29,6 +29,7 @@ class NativeCall {
         node_.next = core.callStack;
         node_.file = nullptr;
         node_.line = 0;
+        node_.landing = 0;
         core.callStack = &node_;
         ++env->invocationCount;
         if (core.hooks) [[unlikely]]

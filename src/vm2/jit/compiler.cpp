@@ -31,8 +31,16 @@ bool isSelectedByEnvironment() {
     return count >= first && count <= last;
 }
 
+// The thread sanitizer wants to know of every jump out of a call: only longjmp tells it.
+#ifdef __SANITIZE_THREAD__
+constexpr bool kCanLand = false;
+#else
+constexpr bool kCanLand = true;
+#endif
+
 // A debugger reads and changes the registers of interpreted methods only.
 bool isWanted(const MethodInfo& method) {
+    if (!kCanLand && method.is(MethodInfo::kHasExceptions)) return false;
     const OrkCore& core = *method.pool->core;
     return core.compiler.enabled && !core.debugger && !argumentWatchers && !core.dynamicProfiler &&
            (core.compileInitializers || !method.is(MethodInfo::kInterpretOnly));

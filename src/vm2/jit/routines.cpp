@@ -11,7 +11,6 @@
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/properties.h"
 #include "vm2/exec/line_observer.h"
-#include "vm2/exec/protected_run.h"
 #include "vm2/exec/verifier/intrinsics.h"
 
 namespace ork2::jit {
@@ -35,19 +34,6 @@ void exit(MethodEnv* env) {
 
 void debugLine(MethodEnv* env) {
     announceLine(*env->core->callStack);
-}
-
-Result runProtectedBody(MethodEnv* env, ProtectedBody body, void* base, Value* thrownHome) {
-    const auto& frame = *static_cast<CompiledFrame*>(env->core->callStack);
-    uint32_t entry = 0;
-    Result result;
-    runProtected(
-        *env, [&] { result = body(base, entry); }, [&] { return frame.position; },
-        [&](size_t handler, Atom thrown) {
-            *thrownHome = Value::of(thrown);
-            entry = static_cast<uint32_t>(handler) + 1;
-        });
-    return result;
 }
 
 void throwValue(MethodEnv* env, Value value) {

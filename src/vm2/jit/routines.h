@@ -42,14 +42,4 @@ struct RoutineInfo {
 
 const RoutineInfo& routineInfo(Routine routine);
 
-// The node of a compiled method.
-struct CompiledFrame : CallStackNode {
-    // With handlers: an offset in the file's code that the same ones protect as the running instruction.
-    uint32_t position;
-};
-
-// The part of a method behind its "jmpi". It works in the machine frame at `base`, from its start for entry
-// 0, else from that handler on, counted from 1.
-using ProtectedBody = Result (*)(void* base, uint32_t entry);
-
 }  // namespace ork2::jit

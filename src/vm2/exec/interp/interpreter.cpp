@@ -151,6 +151,7 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
     frame.next = core.callStack;
     frame.file = nullptr;
     frame.line = 0;
+    frame.landing = 0;
     frame.code = &code;
     frame.registers = registers;
     frame.running = &code + 1;

@@ -109,7 +109,7 @@ void CodegenMIR::pushNode() {
     b_.remark("    alloc CallStackNode\n");
     b_.store(node(), kNodeNext, coreField(Kind::kLong, &core_.callStack));
     b_.store(node(), kNodeFile, b_.constant(Kind::kLong, 0));
-    b_.store(node(), kNodeLine, b_.word(0));
+    b_.store(node(), kNodeLine, b_.constant(Kind::kLong, 0));
     b_.store(0, ::toWord(&core_.callStack), b_.pure(MirOp::kUintToLong, Kind::kLong, node()));
     countCall();
     if (!method_.is(MethodInfo::kSetDxns)) return;

@@ -4,6 +4,7 @@
 
 #include "vm2/core/core.h"
 #include "vm2/core/print_writer.h"
+#include "vm2/jit/frame_layout.h"
 #include "vm2/jit/mir/listing.h"
 
 namespace ork2::jit {
@@ -51,22 +52,24 @@ std::span<const uint8_t> Generator::generate() {
         registers_.end();
     }
     as_.trap();  // the last record returns, jumps or throws
+    if (!mir_.handlers.empty()) land();
     writeRecounting();
     if (frame_.size() > kMaxFrameSize) return {};
-    as_.setReserved(frameSizeSite_, frame_.size());
+    for (uint32_t site : frameSizeSites_) as_.setReserved(site, frame_.size());
     return as_.finish();
 }
 
 void Generator::prologue() {
     as_.push(kRbp);
     as_.mov(Width::k64, kRbp, kRsp);
-    frameSizeSite_ = as_.reserveStack();
+    frameSizeSites_.push_back(as_.reserveStack());
     as_.store(Width::k64, frame_.home(mir_.envVariable), kRdi);
     as_.alu(Alu::kCmp, Width::k64, kRsp, at(kNoReg, static_cast<int32_t>(toWord(&core_.stackLimit))));
     as_.jump(Cond::kBelow, throwing(Routine::kStackOverflow));
     as_.mov(Width::k64, kIncoming[static_cast<int>(Incoming::kArguments)], kRdx);
 
-    if (!mir_.handlers.empty()) return;  // the protected part saves registers for itself
+    // A throw that lands here has passed by those who would have put the registers back.
+    if (!mir_.handlers.empty()) savedRegisterCount_ = kLoopRegisters.size();
     for (const Loop& loop : loops_) {
         const size_t wanted =
             loop.variables.size() - std::ranges::count(loop.variables, Kind::kDouble, &Loop::Variable::kind);
@@ -81,17 +84,11 @@ void Generator::prologue() {
 
 void Generator::epilogue() {
     if (listing_) listing_->write("epilogue:\n");
-    if (isProtected_) {
-        as_.pop(kRcx);
-        for (size_t i = kLoopRegisters.size(); i > 0; --i) as_.pop(kLoopRegisters[i - 1]);
-        as_.pop(kRbp);
-    } else {
-        for (size_t i = 0; i < savedRegisterCount_; ++i) {
-            as_.mov(Width::k64, kLoopRegisters[i],
-                    at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize));
-        }
-        as_.leave();
+    for (size_t i = 0; i < savedRegisterCount_; ++i) {
+        as_.mov(Width::k64, kLoopRegisters[i],
+                at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize));
     }
+    as_.leave();
     as_.ret();
 }
 
@@ -341,27 +338,23 @@ void Generator::jumpTable(const MirInstruction& record) {
 
 // --- Handlers and returns
 
-// The rest of the method becomes a ProtectedBody, which a routine calls inside an exception frame.
 void Generator::protect() {
-    const Label body = as_.newLabel(), start = as_.newLabel();
-    as_.mov(Width::k32, kRdi, frame_.home(mir_.envVariable));
-    as_.lea(Width::k64, kRsi, body);
-    as_.mov(Width::k64, kRdx, kRbp);
-    as_.lea(Width::k64, kRcx, frame_.home(mir_.thrownVariable));
-    callRoutine(Routine::kRunProtected);
-    epilogue();
+    landing_ = as_.newLabel();
+    as_.lea(Width::k64, kRax, landing_);
+    as_.store(Width::k32, at(kRbp, frame_.offsetOf(FrameArea::kCallStackNode) + kNodeLanding), kRax);
+}
 
-    std::vector<Label> entries = {start};
+// Where CompiledFrame::enterHandler jumps to: takes the machine frame back and goes on at the handler.
+void Generator::land() {
+    registers_.enterLoop(loop_ = nullptr);
+    std::vector<Label> entries;
     for (LabelId handler : mir_.handlers) entries.push_back(wayTo(handler));
-    as_.bind(body);
-    as_.push(kRbp);
-    for (Reg reg : kLoopRegisters) as_.push(reg);
-    as_.push(kRcx);  // for the alignment
-    as_.mov(Width::k64, kRbp, kRdi);
-    as_.mov(Width::k32, kRsi, kRsi);
+    as_.bind(landing_);
+    as_.lea(Width::k64, kRbp, at(kRdi, -frame_.offsetOf(FrameArea::kCallStackNode)));
+    as_.mov(Width::k64, kRsp, kRbp);
+    frameSizeSites_.push_back(as_.reserveStack());
+    as_.store(Width::k64, frame_.home(mir_.thrownVariable), kRdx);
     jumpThroughTable(kRsi, entries);
-    as_.bind(start);
-    isProtected_ = true;
 }
 
 void Generator::leave(const MirInstruction& record) {

@@ -50,6 +50,7 @@ class Generator {
     void jumpThroughTable(Reg index, std::span<const Label> targets);
     void jumpTable(const MirInstruction& record);
     void protect();
+    void land();
     void leave(const MirInstruction& record);
     void incoming(const MirInstruction& record);
 
@@ -221,8 +222,8 @@ class Generator {
     Label recounting_;
     size_t savedRegisterCount_ = 0;  // of kLoopRegisters
     int32_t savedRegisters_ = 0;
-    uint32_t frameSizeSite_ = 0;
-    bool isProtected_ = false;  // behind the "jmpi"
+    std::vector<uint32_t> frameSizeSites_;
+    Label landing_ = {};  // of a method with handlers
 };
 
 }  // namespace ork2::jit
