@@ -5,6 +5,7 @@
 #include "vm2/core/pool.h"
 #include "vm2/exec/env.h"
 #include "vm2/exec/toplevel.h"
+#include "vm2/jit/compiler.h"
 
 namespace ork2 {
 namespace {
@@ -79,6 +80,10 @@ MethodEnv* VTable::makeMethodEnv(MethodInfo* method) {
     Member<MethodEnv>& registered = poolEnv->methodEnv(uint32_t(method->id));
     if (!registered) {
         registered = env;
+    } else if (method->is(MethodInfo::kBound) && !method->pool->isBuiltin &&
+               !method->is(MethodInfo::kInterpretOnly)) {
+        method->flags |= MethodInfo::kInterpretOnly;
+        jit::forgetCode(*traits->core);  // which knows the first one by its address
     } else if (method->pool->verbose) {
         traits->core->console.format("WARNING: tried to re-register global MethodEnv for %m\n", method);
     }

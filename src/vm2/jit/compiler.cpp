@@ -78,7 +78,7 @@ class Compilation {
           listing_(Verifier::isVerbose(method) ? &core_.console : nullptr),
           builder_(core_.compiler.reusesRecords, listing_),
           frontEnd_(method, toplevel, builder_) {
-        if (env) frontEnd_.learnFrom(*env->vtable->poolEnv);
+        if (env) frontEnd_.learnFrom(*env);
         if (running) frontEnd_.enterAlsoAt(*running);
         frontEnd_.layOut(std::move(forms));
     }

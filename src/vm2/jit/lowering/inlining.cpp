@@ -102,6 +102,7 @@ bool CodegenMIR::walkBody(Inlining inlining) {
     const Exception* failed = tryScript(core_, Catch::kSwallow, [&] {
         method.declaringTraits->resolveSignatures(toplevel_);
         Unwound<CodegenMIR> body(method, toplevel_, b_, &inlining);
+        body->poolEnv_ = poolEnv_;
         Unwound<Verifier>(method, toplevel_, *body, Verifier::Pass::kInlining)->verify();
     });
     if (inlining.node) b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeArea()));
@@ -186,15 +187,18 @@ std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
 bool CodegenMIR::takeIn(Inlining inlining, const EarlyCall& early, uint32_t receiver, const Kept& kept) {
     for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
     inlining.env = findCallee(early, receiver);
+    const MethodEnv* const only = onlyEnv(*inlining.method);
     const bool isOnlyOne = !choosesMethod(early) || early.method->is(MethodInfo::kFinal) ||
-                           (*state_)[receiver].traits->is(Traits::kFinal);
+                           (*state_)[receiver].traits->is(Traits::kFinal) ||
+                           (only && b_.constantOf(inlining.env) == ::toWord(only));
     if (isOnlyOne) return inlineBody(inlining);
 
     if (!inlining.canLeave) return false;
     const LabelId next = isBare() ? inlining.call : b_.newLabel();
-    const Ref found = b_.loadFixed(inlining.env, Layout::kEnvMethod),
-              isIt = b_.compare(MirOp::kEq, MirOp::kCompareUint, found, b_.word(::toWord(inlining.method)));
-    b_.jumpIf(isIt, false, next);
+    const Ref found = only ? inlining.env : b_.loadFixed(inlining.env, Layout::kEnvMethod),
+              wanted = b_.word(only ? ::toWord(only) : ::toWord(inlining.method));
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, found, wanted), false, next);
+    if (only) inlining.env = wanted;
     if (!inlineBody(inlining)) return false;
     if (!isBare()) startBlock(next, kept);
     return true;

@@ -114,8 +114,9 @@ void CodegenMIR::emitSwap(uint32_t slot) {
 // --- Records
 
 Ref CodegenMIR::env() {
-    if (!env_) env_ = b_.use(envVariable_, Kind::kWord);
-    return env_;
+    if (env_) return env_;
+    const MethodEnv* only = onlyEnv(method_);
+    return env_ = only ? b_.word(::toWord(only)) : b_.use(envVariable_, Kind::kWord);
 }
 
 FrameArea CodegenMIR::nodeArea() const {

@@ -33,7 +33,10 @@ class CodegenMIR final : public CodeSink {
     CodegenMIR(MethodInfo& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining = nullptr);
 
     // Before a walk: what has run before in this environment tells what will run.
-    void learnFrom(PoolEnv& poolEnv) { poolEnv_ = &poolEnv; }
+    void learnFrom(const MethodEnv& env) {
+        poolEnv_ = env.vtable->poolEnv;
+        ownEnv_ = &env;
+    }
     // Also before it: the method can be entered too where this call is (compiler.h).
     void enterAlsoAt(const InterpretedFrame& running);
     // And what an earlier walk has found out about the locals.
@@ -219,6 +222,14 @@ class CodegenMIR final : public CodeSink {
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
 
+    // --- Objects whose addresses are known (only_ones.cpp)
+
+    bool hasOneEnvironment() const;
+    const MethodEnv* onlyEnv(const MethodInfo& method) const;
+    bool isOnlyClassObject(const Traits* type) const;
+    std::optional<Ref> onlyScope(uint32_t index);
+    std::optional<Ref> constantSlot(Ref object, const Traits* owner, uint32_t index);
+
     // --- Arguments behind the parameters (rest.cpp)
 
     bool leaveRestInPlace(uint32_t local, Ref argc, Ref args);
@@ -295,6 +306,7 @@ class CodegenMIR final : public CodeSink {
     MethodInfo& method_;
     Toplevel* const toplevel_;
     PoolEnv* poolEnv_ = nullptr;
+    const MethodEnv* ownEnv_ = nullptr;  // not of a method that is taken in
     OrkCore& core_;
     const FrameState* state_ = nullptr;
     MirBuilder& b_;

@@ -36,14 +36,18 @@ Ref CodegenMIR::vtableOf(Ref object) {
 // --- Scopes
 
 void CodegenMIR::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) {
-    const Ref scopes = b_.loadFixed(ownVTable(), Layout::kVTableScope);
-    const Ref atom = b_.loadFixed(scopes, Layout::kScopeValues + index * sizeof(Atom));
+    const std::optional<Ref> only = onlyScope(index);
+    const Ref atom = only ? *only
+                          : b_.loadFixed(b_.loadFixed(ownVTable(), Layout::kVTableScope),
+                                         Layout::kScopeValues + index * sizeof(Atom));
     if (isPointerRep(rep)) return write(slot, toPointer(atom));
     const Typed value{fromWord(atom, Rep::kAtom), Rep::kAtom};
     write(slot, rep == Rep::kAtom ? value.ref : rep == Rep::kNumber ? toNumber(value) : toInt(value));
 }
 
 void CodegenMIR::emitFindDef(Site* site, uint32_t slot) {
+    const uint32_t only = hasOneEnvironment() ? poolEnv_->definitions.get()[site->count] : 0;
+    if (only) return write(slot, b_.word(only));
     const Ref definitions =
         b_.loadFixed(b_.loadFixed(ownVTable(), Layout::kVTablePoolEnv), Layout::kPoolEnvDefinitions);
     const Ref known = b_.load(Kind::kWord, definitions, site->count * sizeof(uint32_t));
@@ -80,7 +84,8 @@ Ref CodegenMIR::loadSlot(Ref object, const Traits* owner, uint32_t index) {
 }
 
 void CodegenMIR::emitGetSlot(uint32_t object, const Traits* owner, uint32_t index) {
-    write(object, loadSlot(read(object), owner, index));
+    const std::optional<Ref> constant = constantSlot(read(object), owner, index);
+    write(object, constant ? *constant : loadSlot(read(object), owner, index));
 }
 
 void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owner, uint32_t index) {

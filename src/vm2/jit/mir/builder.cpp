@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "memory/region.h"
 #include "vm2/core/print_writer.h"
 #include "vm2/jit/mir/listing.h"
 
@@ -174,7 +175,24 @@ Ref MirBuilder::pure(MirOp op, Kind kind, Ref a, Ref b) {
     return append({.op = op, .kind = kind, .in = {a, b}});
 }
 
+// A known address becomes a part of the displacement.
+void MirBuilder::fixAddress(Ref& base, int64_t& displacement) const {
+    const std::optional<int64_t> known = constantOf(base);
+    if (!known || !*known) return;
+    displacement += *known;
+    base = 0;
+}
+
+// At a known address it is read at once, unless it has not been set yet.
+Ref MirBuilder::loadFixed(Ref base, int64_t displacement) {
+    const std::optional<int64_t> known = constantOf(base);
+    const uint32_t value =
+        known && *known ? *::fromWord<uint32_t>(static_cast<uint32_t>(*known + displacement)) : 0;
+    return value ? word(value) : load(Kind::kWord, base, displacement, Effect::kPure);
+}
+
 Ref MirBuilder::load(Kind kind, Ref base, int64_t displacement, Effect effect) {
+    fixAddress(base, displacement);
     const MirInstruction& last = mir_[lastWrite_];
     if (reuse_ && lastWrite_ > blockStart_ && last.op == MirOp::kStore && last.in[0] == base &&
         last.number == displacement && mir_[last.in[1]].kind == kind) {
@@ -184,6 +202,7 @@ Ref MirBuilder::load(Kind kind, Ref base, int64_t displacement, Effect effect) {
 }
 
 void MirBuilder::store(Ref base, int64_t displacement, Ref value) {
+    fixAddress(base, displacement);
     append({.op = MirOp::kStore, .effect = Effect::kWrite, .in = {base, value}, .number = displacement});
 }
 

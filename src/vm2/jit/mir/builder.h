@@ -49,9 +49,7 @@ class MirBuilder {
     Ref pure(MirOp op, Kind kind, Ref a, Ref b = 0);
     // Without a base, the displacement is the address.
     Ref load(Kind kind, Ref base, int64_t displacement, Effect effect = Effect::kRead);
-    Ref loadFixed(Ref base, int64_t displacement) {
-        return load(Kind::kWord, base, displacement, Effect::kPure);
-    }
+    Ref loadFixed(Ref base, int64_t displacement);  // of a word that never changes
     void store(Ref base, int64_t displacement, Ref value);
     void def(uint32_t variable, Ref value);
     Ref use(uint32_t variable, Kind kind);
@@ -69,6 +67,7 @@ class MirBuilder {
 
   private:
     Ref findEqual(const MirInstruction& record) const;
+    void fixAddress(Ref& base, int64_t& displacement) const;
     bool changesObjects(const MirInstruction& record) const;
     Ref fold(MirOp op, Kind kind, Ref a, Ref b);
 
