@@ -42,6 +42,7 @@ endfunction()
 # src/foundation/late_library.cpp). A program that links such a library as well has it from the start.
 function(zindo_late_libraries target)
   set(tool ${PROJECT_SOURCE_DIR}/tools/late_library)
+  set(sources)
   foreach(library ${ARGN})
     find_library(LATE_${library} ${library} REQUIRED)
     set(functions ${CMAKE_CURRENT_BINARY_DIR}/late_${library}.s)

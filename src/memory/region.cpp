@@ -88,6 +88,7 @@ uint32_t regionBegin, regionEnd;  // page numbers, like all that follows
 Stretch collectedLow, collectedHigh, low;
 PageSet freePages, dirtyPages, accessiblePages;
 PageSet clearPages;  // free ones too, but in no other set: given out last
+bool hasClearPages = false;
 uint32_t collectedPages, collectedTaken, collectedLimit = UINT32_MAX, freeDirty;
 
 uint32_t collectedLeft() {
@@ -224,13 +225,13 @@ void putBack(uint32_t page, uint32_t count) {
 }
 
 bool giveBackClearPages() {
-    bool any = false;
+    if (!hasClearPages) return false;
+    hasClearPages = false;
     eachRun(clearPages, regionBegin, regionEnd - regionBegin, [&](uint32_t page, uint32_t count) {
         putBack(page, count);
         clearPages.set(page, count, false);
-        any = true;
     });
-    return any;
+    return true;
 }
 
 uint32_t findCollectedRun(uint32_t count) {
@@ -280,6 +281,7 @@ void keepClearOf(std::span<const Place> places) {
                 drop(page, count);
                 freePages.set(page, count, false);
                 clearPages.set(page, count, true);
+                hasClearPages = true;
             });
         }
     }

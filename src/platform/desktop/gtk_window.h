@@ -16,7 +16,7 @@ struct Window {
     ViewPicture picture;   // as large as the view that the player knows of
     GtkWidget *frame, *bar, *view;
     GtkIMContext* inputMethod;
-    GtkWidget* notice = nullptr;  // a label over the view
+    GtkWidget* notice = nullptr;  // a label over the view; made when it is first shown
     Timer* noticeTimer = nullptr;
     Cursor cursor = Cursor::kArrow;
     int x = 0, y = 0;      // the mouse

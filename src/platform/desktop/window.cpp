@@ -255,31 +255,28 @@ bool canFillScreen(GtkWidget* frame) {
                                                gdk_atom_intern_static_string("_NET_WM_STATE_FULLSCREEN"));
 }
 
-// The view, with the label for notices near its upper edge. The mouse goes through the label.
-GtkWidget* makeOverlay(Window* window) {
+// Near the view's upper edge. The mouse goes through it.
+GtkWidget* makeNotice(GtkOverlay* overView) {
     constexpr char kStyle[] =
         "label { background: rgba(0,0,0,0.75); color: white; padding: 10px 20px; border-radius: 6px; }";
-    GtkWidget* overlay = gtk_overlay_new();
-    window->notice = gtk_label_new(nullptr);
+    GtkWidget* const notice = gtk_label_new(nullptr);
     GtkCssProvider* style = gtk_css_provider_new();
     gtk_css_provider_load_from_data(style, kStyle, -1, nullptr);
-    gtk_style_context_add_provider(gtk_widget_get_style_context(window->notice), GTK_STYLE_PROVIDER(style),
+    gtk_style_context_add_provider(gtk_widget_get_style_context(notice), GTK_STYLE_PROVIDER(style),
                                    GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     g_object_unref(style);
-    gtk_widget_set_halign(window->notice, GTK_ALIGN_CENTER);
-    gtk_widget_set_valign(window->notice, GTK_ALIGN_START);
-    gtk_widget_set_margin_top(window->notice, 40);
-    gtk_widget_set_no_show_all(window->notice, TRUE);
-    gtk_container_add(GTK_CONTAINER(overlay), window->view);
-    gtk_overlay_add_overlay(GTK_OVERLAY(overlay), window->notice);
-    gtk_overlay_set_overlay_pass_through(GTK_OVERLAY(overlay), window->notice, TRUE);
-    return overlay;
+    gtk_widget_set_halign(notice, GTK_ALIGN_CENTER);
+    gtk_widget_set_valign(notice, GTK_ALIGN_START);
+    gtk_widget_set_margin_top(notice, 40);
+    gtk_overlay_add_overlay(overView, notice);
+    gtk_overlay_set_overlay_pass_through(overView, notice, TRUE);
+    return notice;
 }
 
 void hideNotice(void* data) {
     Window* window = static_cast<Window*>(data);
     stopTimer(std::exchange(window->noticeTimer, nullptr));
-    gtk_widget_hide(window->notice);
+    if (window->notice) gtk_widget_hide(window->notice);
 }
 
 }  // namespace
@@ -320,7 +317,9 @@ Window* openWindow(WindowEvents* events, const char* title, int width, int heigh
     GtkWidget* column = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
     gtk_container_add(GTK_CONTAINER(window->frame), column);
     gtk_box_pack_start(GTK_BOX(column), window->bar, FALSE, FALSE, 0);
-    gtk_box_pack_start(GTK_BOX(column), makeOverlay(window), TRUE, TRUE, 0);
+    GtkWidget* overView = gtk_overlay_new();
+    gtk_container_add(GTK_CONTAINER(overView), window->view);
+    gtk_box_pack_start(GTK_BOX(column), overView, TRUE, TRUE, 0);
     fillMenuBar(window);
     gtk_widget_show_all(column);
     gtk_widget_add_events(window->view, GDK_POINTER_MOTION_MASK | GDK_BUTTON_PRESS_MASK |
@@ -418,6 +417,7 @@ void setFullScreen(Window* window, bool on) {
 }
 
 void showNotice(Window* window, const char* text, int ms) {
+    if (!window->notice) window->notice = makeNotice(GTK_OVERLAY(gtk_widget_get_parent(window->view)));
     gtk_label_set_text(GTK_LABEL(window->notice), text);
     gtk_widget_show(window->notice);
     stopTimer(window->noticeTimer);

@@ -1,10 +1,12 @@
 #include "platform/shell/projector.h"
 
 #include <climits>
+#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <memory>
 #include <vector>
 
 #include "platform/shell/copy_files.h"
@@ -28,16 +30,17 @@ std::string programPath() {
 }
 
 std::optional<ProjectorMovie> findOwnMovie() {
-    std::ifstream program("/proc/self/exe", std::ios::binary | std::ios::ate);
-    const uint64_t size = program ? uint64_t(program.tellg()) : 0;
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> program(std::fopen("/proc/self/exe", "rb"),
+                                                                  std::fclose);
     Trailer trailer;
-    if (size < sizeof trailer || !program.seekg(size - sizeof trailer) ||
-        !program.read(reinterpret_cast<char*>(&trailer), sizeof trailer) ||
-        std::memcmp(trailer.mark, kMark, sizeof trailer.mark) != 0 ||
-        trailer.length > size - sizeof trailer || trailer.length > INT32_MAX) {
+    if (!program || std::fseek(program.get(), -long{sizeof trailer}, SEEK_END) != 0) return {};
+    const auto end = static_cast<uint64_t>(std::ftell(program.get()));
+    if (std::fread(&trailer, sizeof trailer, 1, program.get()) != 1 ||
+        std::memcmp(trailer.mark, kMark, sizeof trailer.mark) != 0 || trailer.length > end ||
+        trailer.length > INT32_MAX) {
         return {};
     }
-    return ProjectorMovie{size - sizeof trailer - trailer.length, uint32_t(trailer.length)};
+    return ProjectorMovie{end - trailer.length, uint32_t(trailer.length)};
 }
 
 std::string projectorPath(const std::string& path) {

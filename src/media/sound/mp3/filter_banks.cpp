@@ -21,8 +21,13 @@ double blockWindow(int blockType, int i) {
     return i < 24 ? 1 : i < 30 ? std::sin(pi / 12 * (i - 18 + 0.5)) : 0;
 }
 
-// The factors stand ready in all four lanes.
-const struct Tables {
+// The factors stand ready in all four lanes, from the first sound on.
+struct Tables {
+    static const Tables& get() {
+        static const Tables tables;
+        return tables;
+    }
+
     Tables() {
         for (int k = 0; k < 9; ++k) {
             for (int n = 0; n < 4; ++n) nine[k][n] = fourOf(std::cos(pi / 18 * (2 * n + 1) * k));
@@ -55,13 +60,13 @@ const struct Tables {
     Float4 shortBlock[12][6];  // transform and window in one
     Float4 secants[32];        // for a DCT of N points from N / 2 on
     alignas(16) float synthesis[16][32];
-} kTables;
+};
 
 // out[n] = sum of in[k] * cos(pi * (2n + 1) * k / 18). Outputs n and 8 - n differ in the sign of the odd k.
-inline void transformNine(const Float4* in, Float4* out) {
+inline void transformNine(const Tables& tables, const Float4* in, Float4* out) {
     for (int n = 0; n < 4; ++n) {
-        Float4 even = in[0], odd = in[1] * kTables.nine[1][n];
-        for (int k = 2; k < 9; ++k) (k % 2 ? odd : even) += in[k] * kTables.nine[k][n];
+        Float4 even = in[0], odd = in[1] * tables.nine[1][n];
+        for (int k = 2; k < 9; ++k) (k % 2 ? odd : even) += in[k] * tables.nine[k][n];
         out[n] = even + odd;
         out[8 - n] = even - odd;
     }
@@ -70,20 +75,20 @@ inline void transformNine(const Float4* in, Float4* out) {
 
 // The 36 samples are a DCT-IV of the 18 lines, unfolded. That comes of two 9-point transforms, of the sums
 // and of the differences of neighbouring lines, and a rotation of each pair of their results.
-void transformLong(const Float4* lines, int blockType, Float4* out) {
+void transformLong(const Tables& tables, const Float4* lines, int blockType, Float4* out) {
     Float4 sums[9] = {lines[0]}, differences[9] = {lines[17]};
     for (int k = 1; k < 9; ++k) {
         sums[k] = lines[2 * k] + lines[2 * k - 1];
         differences[9 - k] = lines[2 * k - 1] - lines[2 * k];
     }
     Float4 cosines[9], sines[9];
-    transformNine(sums, cosines);
-    transformNine(differences, sines);
-    const Float4* window = kTables.windows[blockType];
+    transformNine(tables, sums, cosines);
+    transformNine(tables, differences, sines);
+    const Float4* window = tables.windows[blockType];
     for (int n = 0; n < 9; ++n) {
         const Float4 sine = n % 2 ? -sines[n] : sines[n];
-        const Float4 low = cosines[n] * kTables.turnCos[n] + sine * kTables.turnSin[n];
-        const Float4 high = cosines[n] * kTables.turnSin[n] - sine * kTables.turnCos[n];
+        const Float4 low = cosines[n] * tables.turnCos[n] + sine * tables.turnSin[n];
+        const Float4 high = cosines[n] * tables.turnSin[n] - sine * tables.turnCos[n];
         out[8 - n] = high * window[8 - n];
         out[9 + n] = -high * window[9 + n];
         out[26 - n] = -low * window[26 - n];
@@ -91,32 +96,33 @@ void transformLong(const Float4* lines, int blockType, Float4* out) {
     }
 }
 
-void transformShort(const Float4* lines, Float4* out) {
+void transformShort(const Tables& tables, const Float4* lines, Float4* out) {
     std::fill_n(out, 36, Float4{});
     for (int window = 0; window < 3; ++window) {
         for (int i = 0; i < 12; ++i) {
             Float4& sample = out[6 + 6 * window + i];
-            for (int k = 0; k < 6; ++k) sample += lines[3 * k + window] * kTables.shortBlock[i][k];
+            for (int k = 0; k < 6; ++k) sample += lines[3 * k + window] * tables.shortBlock[i][k];
         }
     }
 }
 
-void transform(const Float4* lines, int blockType, Float4* out) {
-    return blockType == Granule::kShort ? transformShort(lines, out) : transformLong(lines, blockType, out);
+void transform(const Tables& tables, const Float4* lines, int blockType, Float4* out) {
+    return blockType == Granule::kShort ? transformShort(tables, lines, out)
+                                        : transformLong(tables, lines, blockType, out);
 }
 
 // x[n] becomes the sum of x[k] * cos(pi * (2k + 1) * n / 2N), by Lee's halving.
 template <int N>
-[[gnu::always_inline]] inline void cosineTransform(Float4* x) {
+[[gnu::always_inline]] inline void cosineTransform(const Tables& tables, Float4* x) {
     if constexpr (N > 1) {
         Float4 even[N / 2], odd[N / 2];
 #pragma GCC unroll 16
         for (int k = 0; k < N / 2; ++k) {
             even[k] = x[k] + x[N - 1 - k];
-            odd[k] = (x[k] - x[N - 1 - k]) * kTables.secants[N / 2 + k];
+            odd[k] = (x[k] - x[N - 1 - k]) * tables.secants[N / 2 + k];
         }
-        cosineTransform<N / 2>(even);
-        cosineTransform<N / 2>(odd);
+        cosineTransform<N / 2>(tables, even);
+        cosineTransform<N / 2>(tables, odd);
 #pragma GCC unroll 16
         for (int k = 0; k < N / 2; ++k) {
             x[2 * k] = even[k];
@@ -137,6 +143,7 @@ __m128i truncated(Float4 samples) {
 }  // namespace
 
 void HybridFilterBank::run(const Spectrum& spectrum, int blockType, int normalSubbands, SubbandSamples& out) {
+    const Tables& tables = Tables::get();
     for (int subband = 0; subband < kSubbands; subband += 4) {
         Float4 block[36];
         if (subband * kSubbandLines < spectrum.lineCount) {
@@ -145,10 +152,10 @@ void HybridFilterBank::run(const Spectrum& spectrum, int blockType, int normalSu
                 transpose4(reinterpret_cast<float*>(lines + k), 4,
                            spectrum.lines + subband * kSubbandLines + k, kSubbandLines);
             }
-            transform(lines, subband + 4 <= normalSubbands ? Granule::kNormal : blockType, block);
+            transform(tables, lines, subband + 4 <= normalSubbands ? Granule::kNormal : blockType, block);
             if (subband + 2 == normalSubbands) {
                 Float4 normal[36];
-                transform(lines, Granule::kNormal, normal);
+                transform(tables, lines, Granule::kNormal, normal);
                 for (int i = 0; i < 36; ++i) block[i] = _mm_shuffle_ps(normal[i], block[i], 0xE4);
             }
         } else {
@@ -171,11 +178,12 @@ void HybridFilterBank::run(const Spectrum& spectrum, int blockType, int normalSu
 }
 
 void SynthesisFilterBank::run(const SubbandSamples& subbands, int16_t (&out)[kLines]) {
+    const Tables& tables = Tables::get();
     std::memcpy(history_, history_ + kSubbandLines, kRemembered * sizeof history_[0]);
     for (int time = 0; time < kSubbandRow; time += 4) {
         Float4 x[kSubbands];
         for (int k = 0; k < kSubbands; ++k) x[k] = load4(&subbands[k][time]);
-        cosineTransform<kSubbands>(x);
+        cosineTransform<kSubbands>(tables, x);
 #pragma GCC unroll 16
         for (int i = 0; i < 64; i += 4) {
             storeTransposed(&history_[kRemembered + time][i], 64, unfold(x, i), unfold(x, i + 1),
@@ -188,7 +196,7 @@ void SynthesisFilterBank::run(const SubbandSamples& subbands, int16_t (&out)[kLi
             const float* values = history_[kRemembered + time - age] + age % 2 * 32;
 #pragma GCC unroll 8
             for (int j = 0; j < 8; ++j) {
-                sums[j] += _mm_load_ps(values + 4 * j) * _mm_load_ps(kTables.synthesis[age] + 4 * j);
+                sums[j] += _mm_load_ps(values + 4 * j) * _mm_load_ps(tables.synthesis[age] + 4 * j);
             }
         }
 #pragma GCC unroll 4
