@@ -10,6 +10,7 @@ uint64_t TickClock::readClock() {
     constexpr uint64_t kPeriod = 1000, kMeasuredTime = 10'000;       // microseconds
     constexpr double kSlowest = 1.0 / 400, kFastest = 1.0 / 10'000;  // of real counters
     const uint64_t now = readMicroseconds(), ticks = __builtin_ia32_rdtsc();
+    const uint64_t last = start_ + (std::min(ticks - startTicks_, validTicks_) * speed_ >> kSpeedBits);
     const double elapsed = double(now - first_),
                  expected = double(ticks - firstTicks_) * microsecondsPerTick_;
     const bool isKnown = microsecondsPerTick_ > 0;
@@ -23,6 +24,7 @@ uint64_t TickClock::readClock() {
         if (!microsecondsPerTick_) first_ = 0;
     }
     validTicks_ = microsecondsPerTick_ > 0 ? uint64_t(kPeriod / microsecondsPerTick_) : 0;
+    speed_ = uint64_t(microsecondsPerTick_ * double(uint64_t{1} << kSpeedBits));
     startTicks_ = ticks;
-    return last_ = start_ = std::max(now, last_);
+    return start_ = std::max(now, last);
 }

@@ -10,14 +10,17 @@ class TickClock {
         const uint64_t ticks = __builtin_ia32_rdtsc() - startTicks_;
         if (ticks >= validTicks_) [[unlikely]]
             return readClock();
-        return last_ = start_ + uint64_t(int64_t(double(int64_t(ticks)) * microsecondsPerTick_));
+        return start_ + (ticks * speed_ >> kSpeedBits);
     }
 
   private:
+    static constexpr int kSpeedBits = 40;  // behind the point of speed_
+
     uint64_t readClock();
 
     uint64_t startTicks_ = 0, validTicks_ = 0;  // 0: how fast it counts is not known
-    uint64_t start_ = 0, last_ = 0;             // microseconds
+    uint64_t speed_ = 0;                        // microseconds for each tick
+    uint64_t start_ = 0;                        // microseconds
     uint64_t firstTicks_ = 0, first_ = 0;       // when both were read for the first time
     double microsecondsPerTick_ = 0;
 };

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "api/integration/core.h"
+#include "debug/profiler/background_file.h"
 #include "debug/profiler/script_profiler.h"
 #include "debug/session/debugger_session.h"
 #include "foundation/clock.h"
@@ -35,16 +36,6 @@ class ProfilerOutput::Record {
     Record& operator=(const Record&) = delete;
 
     Record& time(uint64_t microseconds) { return add(&microseconds, sizeof microseconds); }
-    // In the scheme of UTF-8, carried on to 31 bits.
-    Record& character(uint32_t value) {
-        constexpr uint32_t kLimits[] = {0x80, 0x800, 0x10000, 0x200000, 0x4000000};
-        uint32_t following = 0;
-        while (following < std::size(kLimits) && value >= kLimits[following]) ++following;
-        const uint32_t mark = following ? 0xFF00u >> (following + 1) & 0xFF : 0;
-        *end_++ = uint8_t(mark | value >> 6 * following);
-        while (following--) *end_++ = uint8_t(0x80 | (value >> 6 * following & 0x3F));
-        return *this;
-    }
 
   private:
     static uint32_t sizeOf(uint32_t number) {
@@ -61,20 +52,38 @@ class ProfilerOutput::Record {
 };
 
 void ProfilerOutput::Buffer::makeRoom(size_t count) {
-    constexpr size_t kAtFirst = 1 << 17;
-    bytes_.resize(std::max({kAtFirst, 2 * bytes_.size(), size_ + count}));
+    constexpr size_t kAtFirst = kLarge + 4096;  // most chunks need no more
+    const size_t used = kHeader + size();
+    bytes_.resize(std::max({kAtFirst, bytes_.size(), 2 * used, used + count + kPiece}));
+    end_ = bytes_.data() + used;
+    last_ = bytes_.data() + bytes_.size() - kPiece;
 }
 
 void ProfilerOutput::Buffer::append(const void* data, size_t count) {
-    if (size_ + count > bytes_.size()) makeRoom(count);
-    std::copy_n(static_cast<const uint8_t*>(data), count, bytes_.begin() + ptrdiff_t(size_));
-    size_ += count;
+    if (!end_ || count > size_t(last_ - end_)) makeRoom(count);
+    end_ = std::copy_n(static_cast<const uint8_t*>(data), count, end_);
+}
+
+std::vector<uint8_t>& ProfilerOutput::Buffer::chunk() {
+    const uint32_t header[] = {uint32_t(size()), kChunk};
+    static_assert(sizeof header == kHeader);
+    std::memcpy(bytes_.data(), header, sizeof header);
+    return bytes_;
 }
 
 void ProfilerOutput::Buffer::clear() {  // what a large movie has needed goes back
     constexpr size_t kUsual = 1 << 20;
-    size_ = 0;
     if (bytes_.size() > kUsual) bytes_ = {};
+    end_ = last_ = nullptr;
+}
+
+void ProfilerOutput::MethodName::add(uint32_t id) {
+    constexpr uint32_t kLimits[] = {0x80, 0x800, 0x10000, 0x200000, 0x4000000};
+    uint32_t following = 0;
+    while (following < std::size(kLimits) && id >= kLimits[following]) ++following;
+    const uint32_t mark = following ? 0xFF00u >> (following + 1) & 0xFF : 0;
+    bytes_[length_++] = uint8_t(mark | id >> 6 * following);
+    while (following--) bytes_[length_++] = uint8_t(0x80 | (id >> 6 * following & 0x3F));
 }
 
 ProfilerOutput& ProfilerOutput::of(Player& player) {
@@ -136,13 +145,13 @@ void ProfilerOutput::close() {
 }
 
 void ProfilerOutput::flushIfLarge() {
-    constexpr size_t kLarge = 65536;
     if (buffer_.size() > kLarge) flush();
 }
 
 void ProfilerOutput::flush() {
-    if (!buffer_.size()) return;
-    const uint32_t header[] = {uint32_t(buffer_.size()), kChunk};
+    const size_t size = buffer_.size();
+    if (!size) return;
+    std::vector<uint8_t>& chunk = buffer_.chunk();
     if (servesDebugger()) {
         DebuggerSession* session = player_.debuggerSession;
         auto send = [session](const void* data, uint32_t count) {
@@ -151,15 +160,13 @@ void ProfilerOutput::flush() {
             out->writeBytes({static_cast<const uint8_t*>(data), count});
         };
         // The first message may find the debugger gone, which empties the buffer.
-        if (session && session->isAttached()) send(header, sizeof header);
+        if (session && session->isAttached()) send(chunk.data(), Buffer::kHeader);
         if (session && session->isAttached() && buffer_.size())
-            send(buffer_.bytes().data(), uint32_t(buffer_.size()));
+            send(chunk.data() + Buffer::kHeader, uint32_t(size));
     } else if (writesFile()) {
         if (!file_) beginFile();
         // Half a chunk would spoil all that follows.
-        if (file_ && !(file_->write(header, sizeof header) &&
-                       file_->write(buffer_.bytes().data(), uint32_t(buffer_.size()))))
-            target_ = Target::kNone;
+        if (file_ && !file_->write(chunk, Buffer::kHeader + size)) target_ = Target::kNone;
     }
     buffer_.clear();
 }
@@ -174,7 +181,8 @@ void ProfilerOutput::beginFile() {
         path.appendComponent(("zindoprof_" + std::to_string(int64_t(time)) + ".dat").c_str());
         if (!files.exists(path)) break;
     }
-    file_.reset(files.openForWrite(path, FileSystem::kReplace));
+    if (PlatformFileWriter* const file = files.openForWrite(path, FileSystem::kReplace))
+        file_ = std::make_unique<BackgroundFile>(file);
 }
 
 // --- Records
@@ -231,15 +239,6 @@ void ProfilerOutput::writeProfileSwitch(bool on) {
     if (!scriptsControl()) return;
     collecting_ = on;
     Record(buffer_, on ? Tag::kSwitchedOn : Tag::kSwitchedOff).time(clock_.microseconds());
-}
-
-void ProfilerOutput::writeMethod(Tag tag, uint32_t typeName, uint32_t methodName) {
-    Record(buffer_, tag).time(clock_.microseconds()).character(typeName).character(methodName);
-    flushIfLarge();
-}
-
-void ProfilerOutput::writeMethodExit() {
-    Record(buffer_, Tag::kMethodExit).time(clock_.microseconds());
 }
 
 void ProfilerOutput::writeFile(uint32_t name) {

@@ -12,8 +12,8 @@
 #include "foundation/tick_clock.h"
 #include "player/calls/debug.h"
 
+class BackgroundFile;
 class MovieThread;
-class PlatformFileWriter;
 class Player;
 
 namespace ork2 {
@@ -64,6 +64,22 @@ class ProfilerOutput {
     void watchScripts(ork2::PlayerVmCore& core);
 
     // --- Records
+    // What the records of a method say of it in one stream.
+    class MethodName {
+      public:
+        MethodName() = default;
+        MethodName(uint32_t typeName, uint32_t methodName) {
+            add(typeName);
+            add(methodName);
+        }
+
+      private:
+        friend class ProfilerOutput;
+        void add(uint32_t id);  // as UTF-8 writes a character, carried on to 31 bits
+
+        uint8_t bytes_[12], length_ = 0;
+    };
+
     uint32_t nameId(std::string_view text);
     void writeHeader();
     void movieRegistered();  // one whose code is known: a file gets a header for each
@@ -71,8 +87,14 @@ class ProfilerOutput {
     void writeMovie(const MovieThread& movie);
     void writeCodeUrl(const char* url);
     void writeProfileSwitch(bool on);  // by a script; ignored unless scripts may
-    void writeMethod(Tag tag, uint32_t typeName, uint32_t methodName);
-    void writeMethodExit();
+    void writeMethod(Tag tag, const MethodName& name) {
+        uint8_t* const record = beginTimed(tag);
+        std::memcpy(record + kTimed, name.bytes_, sizeof name.bytes_);
+        buffer_.appendUpTo(record + kTimed + name.length_);
+        if (buffer_.size() > kLarge) [[unlikely]]
+            flush();
+    }
+    void writeMethodExit() { buffer_.appendUpTo(beginTimed(Tag::kMethodExit) + kTimed); }
     void writeFile(uint32_t name);
     void writeLine(uint32_t line);
 
@@ -86,31 +108,40 @@ class ProfilerOutput {
         uint32_t id, stream;  // the last one that has its text
     };
 
-    // Most records are small and written by each call of a script, straight into the room behind the bytes.
+    // The body of a chunk, with room for the header in front of it. Most records are small and written by
+    // each call of a script, straight into the room behind the others.
     class Buffer {
       public:
-        static constexpr size_t kPiece = 32;
+        static constexpr size_t kHeader = 8, kPiece = 32;
 
         uint8_t* room() {  // for a piece
-            if (size_ + kPiece > bytes_.size()) [[unlikely]]
+            if (end_ >= last_) [[unlikely]]
                 makeRoom(kPiece);
-            return &bytes_[size_];
+            return end_;
         }
         void append(const void* data, size_t count);
-        void appendUpTo(const uint8_t* end) {
-            size_ = size_t(end - bytes_.data());
-        }  // of what fills the room
-        std::span<const uint8_t> bytes() const { return {bytes_.data(), size_}; }
-        size_t size() const { return size_; }
+        void appendUpTo(uint8_t* end) { end_ = end; }  // of what fills the room
+        size_t size() const { return end_ ? size_t(end_ - bytes_.data()) - kHeader : 0; }
+        std::vector<uint8_t>& chunk();  // with its header; whoever changes it calls clear()
         void clear();
 
       private:
         void makeRoom(size_t count);
 
-        std::vector<uint8_t> bytes_;  // also the room behind
-        size_t size_ = 0;
+        std::vector<uint8_t> bytes_;                // also the room behind
+        uint8_t *end_ = nullptr, *last_ = nullptr;  // where a piece can begin
     };
 
+    static constexpr size_t kLarge = 65536;                 // a chunk ends
+    static constexpr size_t kTimed = 1 + sizeof(uint64_t);  // a tag and a time
+
+    uint8_t* beginTimed(Tag tag) {
+        uint8_t* const record = buffer_.room();
+        const uint64_t time = clock_.microseconds();
+        *record = uint8_t(tag);
+        std::memcpy(record + 1, &time, sizeof time);
+        return record;
+    }
     bool scriptsControl() const;
     void flushIfLarge();
     void flush();
@@ -126,6 +157,6 @@ class ProfilerOutput {
     uint32_t stream_ = 1;
     std::unordered_map<std::string, Name> names_;
     std::string lastCodeUrl_;
-    std::unique_ptr<PlatformFileWriter> file_;
+    std::unique_ptr<BackgroundFile> file_;
     std::unique_ptr<ork2::ScriptProfiler> scripts_;
 };

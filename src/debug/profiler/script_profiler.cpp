@@ -44,16 +44,16 @@ ScriptProfiler::Names& ScriptProfiler::namesOf(MethodInfo& method) {
     const Traits* type = method.declaringTraits;
     String* typeName = type && type->name ? type->format() : core_.names.empty;
     String* methodName = method.name();
-    names = {output_.stream(), output_.nameId(typeName->toUTF8()),
-             output_.nameId(methodName ? methodName->toUTF8() : ""), nullptr, 0};
+    const uint32_t typeId = output_.nameId(typeName->toUTF8()),
+                   methodId = output_.nameId(methodName ? methodName->toUTF8() : "");
+    names = {output_.stream(), {typeId, methodId}, nullptr, 0};
     return names;
 }
 
 void ScriptProfiler::entered(CallStackNode& node) {
     if (!setUp_ && setsUpLibrary(*node.env)) setUp_ = &node;
     if (isQuiet()) return;
-    const Names& names = namesOf(*node.env->method);
-    output_.writeMethod(Tag::kMethodEntry, names.type, names.method);
+    output_.writeMethod(Tag::kMethodEntry, namesOf(*node.env->method).method);
 }
 
 void ScriptProfiler::leaving(CallStackNode& node) {
@@ -66,8 +66,7 @@ void ScriptProfiler::caught(CallStackNode* innermost) {
     while (!calls_.empty() && isInside(calls_.back().node, innermost)) calls_.pop_back();
     if (setUp_ && isInside(setUp_, innermost)) setUp_ = nullptr;
     if (isQuiet() || !innermost || !innermost->method()) return;
-    const Names& names = namesOf(*innermost->method());
-    output_.writeMethod(Tag::kCatch, names.type, names.method);
+    output_.writeMethod(Tag::kCatch, namesOf(*innermost->method()).method);
 }
 
 void ScriptProfiler::lineReached(CallStackNode& node) {

@@ -3,11 +3,10 @@
 #include <unordered_map>
 #include <vector>
 
+#include "debug/profiler/profiler_output.h"
 #include "memory/gc.h"
 #include "memory/gc_observer.h"
 #include "vm2/exec/line_observer.h"
-
-class ProfilerOutput;
 
 namespace ork2 {
 
@@ -21,7 +20,8 @@ class ScriptProfiler final : LineObserver, GCObserver {
   private:
     // The numbers that the profile has for a method's names, in one stream.
     struct Names {
-        uint32_t stream, type, method;
+        uint32_t stream;
+        ProfilerOutput::MethodName method;
         const String* file;  // the last one that the method has named
         uint32_t fileId;
     };
