@@ -99,12 +99,12 @@ void ScriptObject::setPlace(uint32_t index, Value value) {
 }
 
 void ScriptObject::enterShape(Shape& later, Value added) {
-    const uint32_t length = shape()->rowLength();
-    if (ValueField::isCounted(added) || later.rowLength()) GCLayout::noteHolding(*this);
-    if (later.rowLength() != length) {
-        void* const longer = core().allocRecord(later.rowLength() * sizeof(ValueField));
-        void* const old = fromWord(row());
-        if (old) std::memcpy(longer, old, length * sizeof(ValueField));  // the counts move along
+    const auto length = static_cast<uint32_t>(later.rowLength() * sizeof(ValueField));
+    if (ValueField::isCounted(added) || length) GCLayout::noteHolding(*this);
+    void* const old = fromWord(row());
+    if (length && (!old || GC::blockSize(old) < length)) {  // it may be left from before a removal
+        void* const longer = core().allocRecord(length);
+        if (old) std::memcpy(longer, old, GC::blockSize(old));  // the counts move along
         row() = toWord(longer);
         if (GC::marking()) GC::markStoredInto(&row(), longer);
         GC::free(old);
@@ -138,19 +138,19 @@ uint32_t ScriptObject::dynamicCount() const {
 
 // --- By name
 
-std::optional<Atom> ScriptObject::ownProperty(Atom key) const {
+std::optional<Value> ScriptObject::ownProperty(Atom key) const {
     if (const Shape* known = shape()) {
         const std::optional<uint32_t> index = known->find(key);
-        return index ? std::optional(place(*index).get().toAtom(core())) : std::nullopt;
+        return index ? std::optional(place(*index).get()) : std::nullopt;
     }
     const Hashtable::Pair* pair = table().find(key);
-    return pair ? std::optional(takeAtom(pair->value)) : std::nullopt;
+    return pair ? std::optional(Value::of(pair->value.get())) : std::nullopt;
 }
 
-std::optional<Atom> ScriptObject::findAlongChain(const ScriptObject* start, Atom key) const {
+std::optional<Value> ScriptObject::findAlongChain(const ScriptObject* start, Atom key) {
     for (const ScriptObject* object = start; object; object = visibleDelegate(*object)) {
         if (!object->isDynamic()) continue;  // any object can be made a prototype
-        if (const std::optional<Atom> found = object->ownProperty(key)) return found;
+        if (const std::optional<Value> found = object->ownProperty(key)) return found;
     }
     return std::nullopt;
 }
@@ -164,11 +164,11 @@ Atom ScriptObject::keyOf(Atom name) const {
 
 Atom ScriptObject::getAtomProperty(Atom name) {
     if (!isDynamic()) return getAtomPropertyFromProtoChain(name, visibleDelegate(*this), traits());
-    return findAlongChain(this, keyOf(name)).value_or(Atom::undefined());
+    return findAlongChain(this, keyOf(name)).value_or(Value::undefined()).toAtom(core());
 }
 
 Atom ScriptObject::getAtomPropertyFromProtoChain(Atom name, const ScriptObject* start, Traits* traits) const {
-    if (const std::optional<Atom> found = findAlongChain(start, keyOf(name))) return *found;
+    if (const std::optional<Value> found = findAlongChain(start, keyOf(name))) return found->toAtom(core());
     toplevel().throwReferenceError(ErrorId::kPropertyNotFound, core().string(name), traits);
 }
 
@@ -211,7 +211,13 @@ bool ScriptObject::getAtomPropertyIsEnumerable(Atom name) {
 void ScriptObject::setAtomPropertyIsEnumerable(Atom name, bool enumerable) {
     if (!isDynamic())
         toplevel().throwReferenceError(ErrorId::kCannotCreateProperty, core().string(name), traits());
-    getTable().setAtomPropertyIsEnumerable(keyOf(name), enumerable);
+    const Atom key = keyOf(name);
+    if (Shape* known = shape()) {
+        const std::optional<uint32_t> index = known->find(key);
+        if (!index) return;
+        if (Shape* later = known->showing(*index, enumerable)) return void(shapeWord_ = toWord(later));
+    }
+    getTable().setAtomPropertyIsEnumerable(key, enumerable);
 }
 
 void ScriptObject::defineHiddenProperty(Atom name, Atom value) {
@@ -242,9 +248,9 @@ Atom ScriptObject::getLibraryMethod(const Multiname& name, const ScriptObject* s
         name.getNamespace()->kind() == Namespace::Kind::kPublic) {
         const Atom key = name.name->atom();
         for (const ScriptObject* object = start; object; object = visibleDelegate(*object)) {
-            const std::optional<Atom> found = object->isDynamic() ? object->ownProperty(key) : std::nullopt;
+            const std::optional<Value> found = object->isDynamic() ? object->ownProperty(key) : std::nullopt;
             if (found && !const_cast<ScriptObject*>(object)->ScriptObject::getAtomPropertyIsEnumerable(key))
-                return *found;
+                return found->toAtom(core());
         }
     }
     toplevel().throwReferenceError(ErrorId::kPropertyNotFound, name, traits);
@@ -328,7 +334,7 @@ Atom ScriptObject::nextName(int32_t index) {
     const Shape* known = shape() ? shape() : index & kCountsPairs ? nullptr : formerShape();
     if (!known) return table().keyAt(index & ~kCountsPairs);
     const Atom name = static_cast<uint32_t>(index - 1) < known->count ? known->nameAt(index - 1) : Atom{};
-    return name.isNull() || !ownProperty(name) ? Atom::nullString() : name;
+    return name.isNull() || (!shape() && !table().contains(name)) ? Atom::nullString() : name;
 }
 
 Atom ScriptObject::nextValue(int32_t index) {
@@ -336,7 +342,7 @@ Atom ScriptObject::nextValue(int32_t index) {
     if (!shape() && (index & kCountsPairs || !formerShape()))
         return takeAtom(table().valueAt(index & ~kCountsPairs));
     const Atom name = nextName(index);
-    return name.isNull() ? name : *ownProperty(name);
+    return name.isNull() ? name : ownProperty(name)->toAtom(core());
 }
 
 // --- As a value

@@ -62,6 +62,14 @@ class ScriptObject : public ScriptableObject {
     void enterShape(Shape& later, Value added);  // which has one property more
     void releaseProperties();                    // of a dying object
 
+    // --- Dynamic properties by a key as they are kept: an interned string that is no index, or a small
+    // integer
+
+    std::optional<Value> ownProperty(Atom key) const;
+    // That of the first object from `start` on that has it, as far as the running code sees them.
+    static std::optional<Value> findAlongChain(const ScriptObject* start, Atom key);
+    Atom keyOf(Atom name) const;
+
     // --- Properties by a name that is an interned string (for a dictionary: any object too)
 
     virtual Atom getAtomProperty(Atom name);
@@ -131,9 +139,6 @@ class ScriptObject : public ScriptableObject {
     const Shape* formerShape() const {
         return shapeWord_ & kHadShape ? fromWord<Shape>(shapeWord_ - kHadShape) : nullptr;
     }
-    std::optional<Atom> ownProperty(Atom key) const;
-    std::optional<Atom> findAlongChain(const ScriptObject* start, Atom key) const;
-    Atom keyOf(Atom name) const;
     Atom toPrimitive(String* firstMethod, String* secondMethod);
 };
 

@@ -28,14 +28,20 @@ Shape* Shape::first(Traits& type, uint32_t inside) {
     return *end = make(type, 0, inside);
 }
 
+Shape* Shape::knownBranch(uint32_t step) const {
+    Shape* known = branches_;
+    while (known && known->step_ != step) known = known->nextBranch_;
+    return known;
+}
+
 Shape* Shape::branch(uint32_t step, uint32_t newCount) {
-    constexpr uint32_t kMaxBranches = 32;
-    for (Shape* known = branches_; known; known = known->nextBranch_) {
-        if (known->step_ == step) return known;
-    }
+    constexpr uint32_t kMaxBranches = 128;
+    if (Shape* known = knownBranch(step)) return known;
     if (newCount > kMaxPlaces || branchCount_ == kMaxBranches) return nullptr;
     Shape* made = make(*type, newCount, inside);
     made->step_ = step;
+    made->names_ = names_;
+    made->parent_ = this;
     std::copy_n(keys(), count, made->keys());
     made->nextBranch_ = branches_;
     branches_ = made;
@@ -49,15 +55,41 @@ Shape* Shape::with(Atom name, bool isHidden) {
     Shape* made = branch(key, count + 1);
     if (made && !made->keys()[count]) {
         made->keys()[count] = key;
+        made->names_ |= bitOf(name);
         name.string()->incrementRef();
         if (GC::marking()) GC::markStoredInto(&made->keys()[count], name.string());
     }
     return made;
 }
 
+// A table is better for an object with many, and for those that never get the same.
+Shape* Shape::withKey(Atom name) {
+    constexpr uint32_t kMostPlaces = 16, kMostBranches = 16, kMostShapes = 1024;
+    uint32_t& made = type->shapes->madeOfKeys_;
+    if (!name.isString() || count >= kMostPlaces) return nullptr;
+    if (Shape* known = knownBranch(name.w)) return known;
+    if (keyBranchCount_ >= kMostBranches || made >= kMostShapes) return nullptr;
+    ++keyBranchCount_;
+    ++made;
+    return with(name);
+}
+
+// Where the newest property goes, the object is as it was before.
 Shape* Shape::without(uint32_t place) {
+    uint32_t left = place + 1 == count ? place : count;
+    while (left < count && left && !keys()[left - 1]) --left;
+    for (Shape* earlier = left < count ? parent_.get() : nullptr; earlier; earlier = earlier->parent_) {
+        if (earlier->count == left && std::equal(keys(), keys() + left, earlier->keys())) return earlier;
+    }
     Shape* made = branch(place << Atom::kTagBits | Atom::kUndefined, count);
     if (made) made->keys()[place] = 0;
+    return made;
+}
+
+Shape* Shape::showing(uint32_t place, bool inForIn) {
+    if (inForIn != isHidden(place)) return this;
+    Shape* made = branch(place << Atom::kTagBits | (inForIn ? Atom::kInt : Atom::kBoolean), count);
+    if (made) made->keys()[place] = keys()[place] ^ kHidden;
     return made;
 }
 

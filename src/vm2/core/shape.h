@@ -4,8 +4,9 @@
 // only keeps its values, each in its place. So code that remembers a Shape finds a property by comparing one
 // word.
 //
-// Only names that stand in code make Shapes. An object that gets others has a Hashtable instead, and so has
-// one that no Shape is made for any more (ScriptObject::getTable).
+// Names that stand in code make Shapes, and the first texts that scripts use as keys. An object that gets
+// others, an index or many, has a Hashtable instead, and so has one that no Shape is made for any more
+// (ScriptObject::getTable).
 #pragma once
 
 #include <optional>
@@ -24,12 +25,15 @@ class Shape {
     // Of an object without dynamic properties that has room for so many in itself.
     static Shape* first(Traits& type, uint32_t inside);
 
-    // What adding or removing a property makes of an object. The places of all others stay. Null when there
-    // are too many: places of one object, or kinds of objects that go on from this.
+    // What adding or removing a property makes of an object. The places of all others stay, and so does the
+    // row. Null when there are too many: places of one object, or kinds of objects that go on from this.
     Shape* with(Atom name, bool isHidden = false);
+    Shape* withKey(Atom name);  // one that a script has made up
     Shape* without(uint32_t place);
+    Shape* showing(uint32_t place, bool inForIn);
 
     std::optional<uint32_t> find(Atom name) const {
+        if (!(names_ & bitOf(name))) return std::nullopt;
         for (uint32_t i = 0; i < count; ++i) {
             if ((keys()[i] & ~kHidden) == name.w) return i;
         }
@@ -52,15 +56,20 @@ class Shape {
   private:
     static constexpr uint32_t kHidden = 1;
 
+    static uint64_t bitOf(Atom name) { return uint64_t{1} << (name.w * 0x9E3779B9 >> 26); }
+
     Shape(Traits& type, uint32_t count, uint32_t inside);
 
     uint32_t* keys() const { return reinterpret_cast<uint32_t*>(const_cast<Shape*>(this) + 1); }
     static Shape* make(Traits& type, uint32_t count, uint32_t inside);
+    Shape* knownBranch(uint32_t step) const;
     Shape* branch(uint32_t step, uint32_t newCount);
 
-    uint32_t step_ = 0;  // that has led here
-    uint32_t branchCount_ = 0;
-    Member<Shape> branches_, nextBranch_;
+    uint64_t names_ = 0;  // a bit for each, which several may share
+    uint32_t step_ = 0;   // that has led here
+    uint32_t branchCount_ = 0, keyBranchCount_ = 0;
+    uint32_t madeOfKeys_ = 0;  // of the type's first Shape: how many all have together
+    Member<Shape> branches_, nextBranch_, parent_;
 };
 
 }  // namespace ork2

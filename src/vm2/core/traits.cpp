@@ -171,7 +171,7 @@ void ScriptObject::releaseProperties() {
     };
     release(fromWord<ValueField>(toWord(this) + known->firstPlace), std::min(known->count, known->inside));
     if (uint32_t& outside = row()) {
-        release(fromWord<ValueField>(outside), known->count - known->inside);
+        release(fromWord<ValueField>(outside), std::max(known->count, known->inside) - known->inside);
         GC::free(fromWord(std::exchange(outside, 0)));
     }
     shapeWord_ = 0;

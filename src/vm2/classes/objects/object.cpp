@@ -14,7 +14,8 @@ String* internName(OrkCore& core, String* name) {
 }  // namespace
 
 ObjectClass::ObjectClass(VTable* vtable) : ClassClosure(vtable) {
-    prototype = newScriptObject(ivtable(), nullptr);
+    constexpr uint32_t kRoom = 8;
+    prototype = newShapedObject(ivtable(), nullptr, *Shape::first(*ivtable()->traits, kRoom));
 }
 
 void ObjectClass::linkPrototypes() {

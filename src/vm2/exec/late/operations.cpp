@@ -146,7 +146,14 @@ static bool hasIndex(const OrkCore& core, Value object, Value key) {
 }
 
 Value in(MethodEnv* env, Value* operands, const Value*, Site*) {
-    if (hasIndex(*env->core, operands[1], operands[0])) return Value::boolean(true);
+    OrkCore& core = *env->core;
+    if (hasIndex(core, operands[1], operands[0])) return Value::boolean(true);
+    if (operands[0].isString() && operands[1].isObject()) {
+        const ScriptObject& object = *operands[1].object();
+        const Atom name = core.internString(operands[0].string())->atom();
+        if (object.traits() == core.traits.object && !object.traits()->bindings.getName(name.string()))
+            return Value::boolean(ScriptObject::findAlongChain(&object, object.keyOf(name)).has_value());
+    }
     const Atom* atoms = toAtoms(*env->core, operands, 2);
     return Value::boolean(env->in(atoms[0], atoms[1]));
 }
@@ -169,7 +176,17 @@ static const Value* elementAt(MethodEnv* env, Value object, int32_t index) {
     return static_cast<uint32_t>(index) < elements.size() ? &elements[index] : nullptr;
 }
 
+// The Shape of an object that has one.
+static const Shape* shapeIn(Value object) {
+    return object.isObject() ? object.object()->shape() : nullptr;
+}
+
 bool hasNext2(MethodEnv* env, Value* object, Value* index) {
+    const Shape* shape = index->asInt() >= 0 ? shapeIn(*object) : nullptr;
+    if (const int32_t next = shape ? shape->nextIndex(index->asInt()) : 0) {
+        *index = Value::integer(next);
+        return true;
+    }
     if (elementAt(env, *object, index->asInt())) {
         *index = Value::integer(index->asInt() + 1);
         return true;
@@ -183,12 +200,20 @@ bool hasNext2(MethodEnv* env, Value* object, Value* index) {
 }
 
 Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
+    const uint32_t place = operands[1].word() - 1;
+    const Shape* shape = shapeIn(operands[0]);
+    if (shape && place < shape->count && !shape->nameAt(place).isNull())
+        return Value::of(shape->nameAt(place));
     return Value::of(env->nextname(operands[0].toAtom(*env->core), operands[1].asInt()));
 }
 
 Value nextValue(MethodEnv* env, Value* operands, const Value*, Site*) {
     const int32_t index = operands[1].asInt();
     if (const Value* element = elementAt(env, operands[0], index - 1)) return *element;
+    const auto place = static_cast<uint32_t>(index - 1);
+    const Shape* shape = shapeIn(operands[0]);
+    if (shape && place < shape->count && !shape->nameAt(place).isNull())
+        return operands[0].object()->place(place);
     if (operands[0].isObject() && operands[0].object()->traits() == env->core->traits.doubleVector) {
         const auto& numbers = static_cast<const DoubleVectorObject&>(*operands[0].object());
         if (index > 0 && static_cast<uint32_t>(index) <= numbers.length())

@@ -81,6 +81,12 @@ Place& notePlace(Site& site, const ScriptObject& object, uint32_t index) {
     return place;
 }
 
+void storeInTable(OrkCore& core, AtomField& field, Value value) {
+    const bool isSmall = value.isInteger() && Atom::fitsInt(value.asInteger());
+    if (isSmall && field.get().isInt()) return field.start(Atom::fromSmallInt(value.asInt()));
+    value.isNumber() ? storeNumber(core, field, value.asNumber()) : void(field = value.toAtom(core));
+}
+
 // Stores a dynamic property of a plain object.
 void setNamed(ScriptObject& object, Site& site, Value value) {
     OrkCore& core = object.core();
@@ -96,9 +102,24 @@ void setNamed(ScriptObject& object, Site& site, Value value) {
         }
     }
     Hashtable::Pair* pair = object.shape() ? nullptr : findPair(object, site);
-    if (pair && value.isNumber()) return storeNumber(core, pair->value, value.asNumber());
-    const Atom atom = value.toAtom(core);
-    pair ? void(pair->value = atom) : object.getTable().add(name, atom);
+    pair ? storeInTable(core, pair->value, value) : object.getTable().add(name, value.toAtom(core));
+}
+
+// An interned name as it is kept.
+Atom keyOf(const String* name) {
+    return name->hasCachedIndex() ? Atom::fromSmallInt(static_cast<int32_t>(name->cachedIndex()))
+                                  : Atom::fromString(name);
+}
+
+// Likewise, by a key as they are kept.
+void setByKey(OrkCore& core, ScriptObject& object, Atom key, Value value) {
+    if (Shape* shape = object.shape()) {
+        if (const std::optional<uint32_t> index = shape->find(key)) return object.setPlace(*index, value);
+        if (Shape* later = shape->withKey(key)) return object.enterShape(*later, value);
+    }
+    Hashtable& table = object.getTable();
+    Hashtable::Pair* pair = table.find(key);
+    pair ? storeInTable(core, pair->value, value) : table.add(key, value.toAtom(core));
 }
 
 Value getByName(MethodEnv* env, Value object, const Multiname& name) {
@@ -149,6 +170,8 @@ void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value valu
         static_cast<IntVectorObject&>(object).set(index, toInt(env, value));
     } else if (type == core.traits.uintVector) {
         static_cast<UIntVectorObject&>(object).set(index, static_cast<uint32_t>(toInt(env, value)));
+    } else if (type == core.traits.object && Atom::fitsInt(index)) {
+        setByKey(core, object, Atom::fromSmallInt(static_cast<int32_t>(index)), value);
     } else {
         object.setUintProperty(index, value.toAtom(core));
     }
@@ -352,10 +375,7 @@ void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
             if (site->rep == Rep::kInt && value.isInteger())
                 return storeSlot(*env->core, Rep::kInt, place, value);
         } else if (Hashtable::Pair* pair = rememberedPair(*object.object(), *site)) {
-            const bool isSmall = value.isInteger() && Atom::fitsInt(value.asInteger());
-            if (isSmall && pair->value.get().isInt())
-                return pair->value.start(Atom::fromSmallInt(value.asInt()));
-            return storeNumber(*env->core, pair->value, value.asNumber());
+            return storeInTable(*env->core, pair->value, value);
         }
     }
     storeProperty(env, object, value, site);
@@ -379,14 +399,13 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
     return name;
 }
 
-// Of a plain object. Its own number needs no box then.
-static Value getByKey(ScriptObject& object, Atom key) {
+static Value getByKey(const ScriptObject& object, Atom key) {
     if (const Shape* shape = object.shape()) {
-        if (const std::optional<uint32_t> place = shape->find(key)) return object.place(*place).get();
+        if (const std::optional<uint32_t> index = shape->find(key)) return object.place(*index);
     } else if (const Hashtable::Pair* pair = object.getTable().find(key)) {
         return Value::of(pair->value.get());
     }
-    return Value::of(object.ScriptObject::getAtomProperty(key));
+    return ScriptObject::findAlongChain(&object, key).value_or(Value::undefined());
 }
 
 Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index) {
@@ -414,9 +433,8 @@ Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
         if (site->indexesVector) throwOutOfRange(target, index);
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));
-            if (namesDynamicProperty(target, key.string(), *site)) {
-                return getByKey(target, key.atom());
-            }
+            if (namesDynamicProperty(target, key.string(), *site))
+                return getByKey(target, keyOf(key.string()));
         }
     }
     Value operands[] = {object, key};
@@ -434,9 +452,8 @@ void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site
         if (site->indexesVector) throwOutOfRange(target, index);
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));
-            if (namesDynamicProperty(target, key.string(), *site)) {
-                return target.ScriptObject::setAtomProperty(key.atom(), value.toAtom(*env->core));
-            }
+            if (namesDynamicProperty(target, key.string(), *site))
+                return setByKey(*env->core, target, keyOf(key.string()), value);
         }
     }
     Value operands[] = {object, key, value};
