@@ -277,12 +277,12 @@ void Assembler::setReserved(uint32_t site, uint32_t bytes) {
 // --- The result
 
 size_t Assembler::size() const {
-    return bytes_[kMain].size() + bytes_[kCold].size() + bytes_[kData].size();
+    return bytes_[kMain].size() + bytes_[kAside].size() + bytes_[kCold].size() + bytes_[kData].size();
 }
 
 std::span<const uint8_t> Assembler::finish() {
     std::vector<uint8_t>& code = bytes_[kMain];
-    for (Section section : {kCold, kData}) {
+    for (Section section : {kAside, kCold, kData}) {
         if (section == kData && !bytes_[kData].empty()) padTo(code, kConstantSize);
         starts_[section] = static_cast<uint32_t>(code.size());
         code.insert(code.end(), bytes_[section].begin(), bytes_[section].end());

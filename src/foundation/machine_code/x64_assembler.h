@@ -122,7 +122,7 @@ constexpr Operand at(Reg base, Reg index, uint8_t shift, int32_t disp = 0) {
 
 class Assembler {
   public:
-    enum Section : uint8_t { kMain, kCold, kData, kSectionCount };
+    enum Section : uint8_t { kMain, kAside, kCold, kData, kSectionCount };
     static constexpr uint32_t kAlignment = 32;  // where finished code is placed; align() counts on it
 
     Section section() const { return current_; }

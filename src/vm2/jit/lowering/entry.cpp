@@ -77,7 +77,10 @@ void CodegenMIR::goOn() {
         define(slot, isNumber ? *numberFor(formOf(slot), value) : value);
         if (rep == Rep::kAtom || isPointerRep(rep)) b_.store(registers, place, b_.constant(Kind::kLong, 0));
     }
-    b_.append({.op = MirOp::kJump, .effect = Effect::kWrite, .variant = 1, .number = loopHead_});
+    b_.append({.op = MirOp::kJump,
+               .effect = Effect::kWrite,
+               .variant = static_cast<uint8_t>(JumpWay::kIntoLoop),
+               .number = loopHead_});
 }
 
 // To the interpreter, if the call has come from there.
@@ -99,9 +102,9 @@ void CodegenMIR::goBack() {
     startBlock(stay);
 }
 
-void CodegenMIR::countCall() {
-    const Ref calls = b_.load(Kind::kLong, env(), Layout::kEnvInvocations);
-    b_.store(env(), Layout::kEnvInvocations,
+void CodegenMIR::countCall(Ref env) {
+    const Ref calls = b_.load(Kind::kLong, env, Layout::kEnvInvocations);
+    b_.store(env, Layout::kEnvInvocations,
              b_.pure(MirOp::kAdd, Kind::kLong, calls, b_.constant(Kind::kLong, 1)));
 }
 
@@ -111,7 +114,7 @@ void CodegenMIR::pushNode() {
     b_.store(node(), kNodeFile, b_.constant(Kind::kLong, 0));
     b_.store(node(), kNodeLine, b_.constant(Kind::kLong, 0));
     b_.store(0, ::toWord(&core_.callStack), b_.pure(MirOp::kUintToLong, Kind::kLong, node()));
-    countCall();
+    countCall(env());
     if (!method_.is(MethodInfo::kSetDxns)) return;
     b_.remark("    init dxns\n");
     const Ref scope = b_.loadFixed(ownVTable(), Layout::kVTableScope);

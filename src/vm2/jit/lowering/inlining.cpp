@@ -82,7 +82,8 @@ void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
 // False when it does not fit; the caller then takes back what there is of it.
 bool CodegenMIR::inlineBody(const Inlining& inlining) {
     const Checkpoint start = checkpoint();
-    if (walkBody(inlining)) return true;
+    Inlining bare = inlining;
+    if (walkBody(bare)) return true;
     if (isBare() || codeInlined_ > kMaxCodeWithNodes) return false;
     goBackTo(start);
     Inlining withNode = inlining;
@@ -91,7 +92,7 @@ bool CodegenMIR::inlineBody(const Inlining& inlining) {
     return walkBody(withNode);
 }
 
-bool CodegenMIR::walkBody(Inlining inlining) {
+bool CodegenMIR::walkBody(Inlining& inlining) {
     BytecodeMethod& method = *inlining.method;
     codeInlined_ += method.body.codeLength;
     if (inlining.node) {
@@ -109,7 +110,7 @@ bool CodegenMIR::walkBody(Inlining inlining) {
     const bool isItself = &method == &method_;  // one turn of a recursion
     if (inlining.node || isItself) takeOverSites(method, sites);
     if (!isItself) GC::writeBarrier(&method.sites, sites);
-    noteStore();  // the method has counted its call
+    if (!inlining.isInLine) noteStore();  // the method has counted its call
     return !failed && !inlining.isUnfit;
 }
 
@@ -183,29 +184,38 @@ std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
     return small;
 }
 
-// The method's body, behind a test unless the call can reach no other. The next one then follows.
-bool CodegenMIR::takeIn(Inlining inlining, const EarlyCall& early, uint32_t receiver, const Kept& kept) {
-    for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
-    inlining.env = findCallee(early, receiver);
+// Behind this the call reaches the method. False when it cannot.
+bool CodegenMIR::leaveToOthers(Inlining& inlining, const EarlyCall& early, uint32_t receiver, LabelId next) {
     const MethodEnv* const only = onlyEnv(*inlining.method);
+    const std::optional<int64_t> known = b_.constantOf(inlining.env);
+    if (only && known) return *known == ::toWord(only);
     const bool isOnlyOne = !choosesMethod(early) || early.method->is(MethodInfo::kFinal) ||
-                           (*state_)[receiver].traits->is(Traits::kFinal) ||
-                           (only && b_.constantOf(inlining.env) == ::toWord(only));
-    if (isOnlyOne) return inlineBody(inlining);
-
+                           (*state_)[receiver].traits->is(Traits::kFinal);
+    if (isOnlyOne) return true;
     if (!inlining.canLeave) return false;
-    const LabelId next = isBare() ? inlining.call : b_.newLabel();
     const Ref found = only ? inlining.env : b_.loadFixed(inlining.env, Layout::kEnvMethod),
               wanted = b_.word(only ? ::toWord(only) : ::toWord(inlining.method));
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, found, wanted), false, next);
     if (only) inlining.env = wanted;
+    return true;
+}
+
+// The method's body. The next one then follows, if there has been a test.
+bool CodegenMIR::takeIn(Inlining inlining, const EarlyCall& early, uint32_t receiver, const Kept& kept) {
+    for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
+    inlining.env = findCallee(early, receiver);
+    const LabelId next = isBare() ? inlining.call : b_.newLabel();
+    const Ref before = b_.size();
+    if (!leaveToOthers(inlining, early, receiver, next)) return false;
+    const bool isTested = b_.size() > before && isBranch(b_[b_.size() - 1].op);
     if (!inlineBody(inlining)) return false;
-    if (!isBare()) startBlock(next, kept);
+    if (isTested && !isBare()) startBlock(next, kept);
     return true;
 }
 
 bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
     const std::vector<BytecodeMethod*> methods = methodsToTakeIn(early, receiver);
+    if (methods.size() == 1 && inlineInLine(early, receiver, *methods[0])) return true;
     // Behind a label nothing is known of how a product was made.
     const auto below = std::span(state_->values).subspan(state_->stackBase, receiver - state_->stackBase);
     if (methods.empty() || std::ranges::any_of(below, &FrameValue::isProduct)) return false;
@@ -290,9 +300,13 @@ void CodegenMIR::beginInlined() {
 }
 
 void CodegenMIR::returnInlined(uint32_t slot) {
+    if (inlining_->isInLine) {
+        inlining_->given = read(slot);
+        return inlining_->counted.push_back(env());
+    }
     if (inlining_->result)
         b_.def(*inlining_->result, inlining_->boxesResult ? box(operand(slot)) : read(slot));
-    inlining_->node ? popNode() : countCall();
+    inlining_->node ? popNode() : countCall(env());
     b_.jump(inlining_->done);
 }
 

@@ -146,7 +146,7 @@ class CodegenMIR final : public CodeSink {
     void receiveArguments(LabelId entered);
     void applySlotDefaults();
     Ref defaultOf(int32_t parameter);
-    void countCall();
+    void countCall(Ref env);
     void pushNode();
     void popNode();
     void branchIfGoingOn(LabelId label);
@@ -257,11 +257,12 @@ class CodegenMIR final : public CodeSink {
     Checkpoint checkpoint() const;
     void goBackTo(const Checkpoint& checkpoint);
     bool inlineBody(const Inlining& inlining);
-    bool walkBody(Inlining inlining);
+    bool walkBody(Inlining& inlining);
     void takeOverSites(BytecodeMethod& method, Site* older);
     void callIfWatched(LabelId label);
     static bool choosesMethod(const EarlyCall& early);
     std::vector<BytecodeMethod*> methodsToTakeIn(const EarlyCall& early, uint32_t receiver) const;
+    bool leaveToOthers(Inlining& inlining, const EarlyCall& early, uint32_t receiver, LabelId next);
     bool takeIn(Inlining inlining, const EarlyCall& early, uint32_t receiver, const Kept& kept);
     bool inlineCall(const EarlyCall& early, uint32_t receiver);
     bool inlineFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
@@ -270,6 +271,13 @@ class CodegenMIR final : public CodeSink {
     void returnInlined(uint32_t slot);
     void leaveIf(Ref condition);
     void noteStore();
+
+    // --- Those without branches (in_line.cpp)
+
+    bool isInOneBlock(Ref since, LabelId left) const;
+    bool inlineInLine(const EarlyCall& early, uint32_t receiver, BytecodeMethod& method);
+    Ref addDetour(const EarlyCall& early, uint32_t receiver, LabelId call, const MirBuilder::Mark& mark,
+                  Ref given);
 
     // --- Calls (calls.cpp)
 
@@ -350,6 +358,9 @@ struct CodegenMIR::Inlining {
     bool boxesResult = false;
     bool canLeave = true;  // to `call`: nothing has been stored yet
     bool isUnfit = false;
+    bool isInLine = false;  // in the caller's block: then these two are filled
+    Ref given = 0;
+    std::vector<Ref> counted = {};  // the environments of those who have still to count their calls
     Ref env = 0;
 };
 

@@ -108,8 +108,8 @@ Ref MirBuilder::append(const MirInstruction& record) {
 }
 
 MirBuilder::Mark MirBuilder::mark() const {
-    return {mir_.records.size(), mir_.labels.size(), mir_.tables.size(), mir_.variableCount,
-            newestOf_,           blockStart_,        lastWrite_};
+    return {mir_.end(),         mir_.labels.size(), mir_.tables.size(), mir_.detours.size(),
+            mir_.variableCount, newestOf_,          blockStart_,        lastWrite_};
 }
 
 void MirBuilder::rewind(const Mark& mark) {
@@ -117,6 +117,7 @@ void MirBuilder::rewind(const Mark& mark) {
     olderOfSameOp_.resize(mark.records);
     mir_.labels.resize(mark.labels);
     mir_.tables.resize(mark.tables);
+    mir_.detours.resize(mark.detours);
     mir_.variableCount = mark.variableCount;
     newestOf_ = mark.newestOf;
     blockStart_ = mark.blockStart;
@@ -233,6 +234,14 @@ void MirBuilder::control(MirOp op, Ref input, int64_t number) {
 void MirBuilder::bind(LabelId label) {
     mir_.labels[label] = blockStart_ = mir_.end();
     control(MirOp::kBlock, 0, label);
+}
+
+// But not what memory holds.
+void MirBuilder::bindAgain(LabelId label, const Mark& mark) {
+    bind(label);
+    newestOf_ = mark.newestOf;
+    lastWrite_ = blockStart_;
+    blockStart_ = mark.blockStart;
 }
 
 void MirBuilder::jump(LabelId label) {

@@ -60,6 +60,8 @@ class MirBuilder {
 
     LabelId newLabel();
     void bind(LabelId label);
+    // Where all that was known at the mark is still known: at the ends of a detour.
+    void bindAgain(LabelId label, const Mark& mark);
     void jump(LabelId label);
     void jumpIf(Ref condition, bool sense, LabelId label);  // a word that is 0 or 1
     void jumpTable(Ref index, std::vector<LabelId> targets);
@@ -82,7 +84,8 @@ class MirBuilder {
 };
 
 struct MirBuilder::Mark {
-    size_t records, labels, tables;
+    Ref records;
+    size_t labels, tables, detours;
     uint32_t variableCount;
     std::array<Ref, static_cast<size_t>(MirOp::kCount)> newestOf;
     Ref blockStart, lastWrite;

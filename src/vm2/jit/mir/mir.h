@@ -89,11 +89,28 @@ enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kArray, kUnknown
 // type. With kPlaces it is any object, or 0, and the third may be the code's Toplevel.
 enum class NamedWay : uint8_t { kAsSiteTells, kSlots, kTextLength, kPlaces, kSlot, kPair, kArrayLength };
 
+// How a "jmp" differs.
+enum class JumpWay : uint8_t {
+    kPlain,
+    kIntoLoop,    // from behind, which is no turn of it
+    kOverDetour,  // to its `done`; the block of its `call` comes next
+    kFromDetour,  // there too, with what stands for the detour's result
+};
+
+// A block aside that a stretch of code can leave to and that comes back behind it. What was computed before
+// `start` is at hand in it, and again behind `done`; there also `result`, the "both".
+struct Detour {
+    Ref start;
+    LabelId call, done;
+    Ref result;  // or 0
+};
+
 struct Mir {
     std::vector<MirInstruction> records;       // the first is a placeholder
     std::vector<Ref> labels;                   // the "bb" of each
     std::vector<std::vector<LabelId>> tables;  // of "jmpt"
     std::vector<LabelId> handlers;             // in the order of the method's table
+    std::vector<Detour> detours;               // in order; they do not overlap
     uint32_t variableCount = 0;
     uint32_t envVariable = 0;     // its home is the call-stack node's field
     uint32_t thrownVariable = 0;  // where a handler finds its exception

@@ -62,7 +62,8 @@ class OtherValues {
                 isReached_ = true;
                 return;
             case MirOp::kJump:
-                if (!record.variant) merge(record.number);  // the interpreter hands over what would be there
+                if (record.variant != static_cast<uint8_t>(JumpWay::kIntoLoop))
+                    merge(record.number);  // the interpreter hands over what would be there
                 isReached_ = false;
                 return;
             case MirOp::kReturn:

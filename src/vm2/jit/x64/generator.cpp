@@ -136,6 +136,8 @@ void Generator::select(const MirInstruction& record) {
             return incoming(record);
         case MirOp::kUse:
             return registers_.use(record.number);
+        case MirOp::kEither:
+            return void(registers_.forResultFrom(record.in[0]));
         case MirOp::kDef:
             return registers_.def(record.number, record.in[0]);
         case MirOp::kLoad:
@@ -264,7 +266,18 @@ const Loop* Generator::loopAround(Ref ref) const {
     return found != loops_.end() && found->contains(ref) ? &*found : nullptr;
 }
 
+// The one whose stretch, or whose block, the code is in.
+const Detour* Generator::currentDetour() const {
+    const auto found = std::ranges::lower_bound(mir_.detours, current_, {},
+                                                [&](const Detour& d) { return mir_.labels[d.done]; });
+    return found != mir_.detours.end() && found->start <= current_ ? &*found : nullptr;
+}
+
 void Generator::block(const MirInstruction& record) {
+    if (const Detour* detour = currentDetour()) {
+        if (record.number == detour->done) registers_.endDetour();
+        return as_.bind(labels_[record.number]);
+    }
     registers_.startBlock();
     if (const Loop* loop = loopAround(current_); loop != loop_) {
         if (mir_[current_ - 1].op != MirOp::kJump) registers_.loadVariablesOf(*loop);
@@ -276,6 +289,14 @@ void Generator::block(const MirInstruction& record) {
 
 // Into another loop, the way leads over the loading of its variables.
 Label Generator::wayTo(int64_t label) {
+    if (const Detour* detour = currentDetour(); detour && detour->call == label) {
+        const ColdSection cold(as_);
+        const Label way = as_.newLabel();
+        as_.bind(way);
+        registers_.saveForDetour(*detour);
+        as_.jump(labels_[label]);
+        return way;
+    }
     const Loop* loop = loopAround(mir_.labels[label]);
     if (!loop || loop == loop_) return labels_[label];
     const ColdSection cold(as_);
@@ -287,6 +308,16 @@ Label Generator::wayTo(int64_t label) {
 }
 
 void Generator::jump(const MirInstruction& record) {
+    const auto way = static_cast<JumpWay>(record.variant);
+    if (way == JumpWay::kOverDetour) {
+        registers_.startDetour(*currentDetour());
+        return as_.setSection(Assembler::kAside);
+    }
+    if (way == JumpWay::kFromDetour) {
+        registers_.restoreFromDetour(*currentDetour(), record.in[0]);
+        as_.jump(labels_[record.number]);
+        return as_.setSection(Assembler::kMain);
+    }
     const Ref target = mir_.labels[record.number];
     if (const Loop* loop = loopAround(target); loop && loop != loop_) registers_.loadVariablesOf(*loop);
     if (target != current_ + 1) as_.jump(labels_[record.number]);

@@ -44,6 +44,7 @@ class Generator {
     void select(const MirInstruction& record);
     void block(const MirInstruction& record);
     const Loop* loopAround(Ref ref) const;
+    const Detour* currentDetour() const;
     Label wayTo(int64_t label);
     void jump(const MirInstruction& record);
     void jumpOnCompare(const MirInstruction& record);

@@ -114,14 +114,19 @@ void Registers::hold(AnyReg reg, Ref value) {
     locked_ |= 1u << reg;
 }
 
+int32_t Registers::newSpill() {
+    if (freeSpills_.empty()) freeSpills_.push_back(frame_.allocate(kSlotSize));
+    const int32_t spill = freeSpills_.back();
+    freeSpills_.pop_back();
+    return spill;
+}
+
 void Registers::spill(Ref value, const char* why) {
     if (liesElsewhere(value)) return;
     if (listing_) listing_->format("%s @%d\n", why, value);
     ++statistics_.spills;
-    if (freeSpills_.empty()) freeSpills_.push_back(frame_.allocate(kSlotSize));
     Place& place = places_[value];
-    place.spill = freeSpills_.back();
-    freeSpills_.pop_back();
+    place.spill = newSpill();
     store(at(kRbp, place.spill), place.reg, mir_[value].kind);
 }
 
@@ -155,7 +160,11 @@ void Registers::end() {
     for (Ref input : mir_[current_].in) {
         if (input && !livesOn(input)) release(input);
     }
-    if (!livesOn(current_)) release(current_);
+    if (!livesOn(current_)) {
+        release(current_);
+    } else if (!isConstant(mir_[current_].op)) {
+        living_.push_back(current_);
+    }
     locked_ = 0;
     if (!listing_) return;
     listActive(kGeneralTemporaries);
@@ -267,6 +276,69 @@ void Registers::def(int64_t variable, Ref value) {
         places_[value].variable = static_cast<int32_t>(variable);
         residents_[variable] = value;
     }
+}
+
+// --- Detours. What lives on has a place of its own on the way through one.
+
+void Registers::saveForDetour(const Detour& detour) {
+    std::erase_if(living_, [&](Ref value) { return !livesOn(value); });
+    for (Ref value : living_) {
+        if (value >= detour.start || !livesBeyond(value, detour.call)) continue;
+        const Kind kind = mir_[value].kind;
+        const AnyReg scratch = kind == Kind::kDouble ? anyReg(kXmm15) : AnyReg{kRax};
+        const auto [kept, isNew] = keptForDetour_.try_emplace(value);
+        if (isNew) kept->second = newSpill();
+        const AnyReg own = places_[value].reg;
+        if (own == kNoRegister) move(scratch, elsewhere(value), kind);
+        store(at(kRbp, kept->second), own == kNoRegister ? scratch : own, kind);
+    }
+}
+
+// What the main way has where it goes on is kept in mind. The detour itself finds all in memory.
+void Registers::startDetour(const Detour& detour) {
+    std::erase_if(living_, [&](Ref value) { return !livesOn(value); });
+    afterDetour_.clear();
+    for (Ref value : living_) {
+        if (livesBeyond(value, detour.done)) afterDetour_.emplace_back(value, places_[value]);
+    }
+    startBlock();
+    for (Ref value : living_) {
+        Place& place = places_[value];
+        if (place.variable >= 0) residents_[place.variable] = 0;
+        if (place.spill && !livesBeyond(value, detour.done)) freeSpills_.push_back(place.spill);
+        const auto kept = keptForDetour_.find(value);
+        place = {.spill = kept == keptForDetour_.end() ? 0 : kept->second};
+    }
+}
+
+void Registers::restoreFromDetour(const Detour& detour, Ref given) {
+    const bool isReal = given && mir_[given].kind == Kind::kDouble;
+    const AnyReg result = isReal ? anyReg(kXmm14) : AnyReg{kRax};
+    if (given) copy(result, given);
+    for (const auto& [value, place] : afterDetour_) {
+        const Kind kind = mir_[value].kind;
+        const AnyReg scratch = kind == Kind::kDouble ? anyReg(kXmm15) : AnyReg{kRcx};
+        const AnyReg reg = place.reg == kNoRegister ? scratch : place.reg;
+        move(reg, value == detour.result ? asOperand(result) : at(kRbp, keptForDetour_.at(value)), kind);
+        if (place.spill) store(at(kRbp, place.spill), reg, kind);
+        if (place.variable < 0) continue;
+        store(frame_.home(place.variable), reg, kind);
+        if (pinned_[place.variable] != kNoRegister) move(pinned_[place.variable], asOperand(reg), kind);
+    }
+}
+
+void Registers::endDetour() {
+    startBlock();
+    living_.clear();
+    for (const auto& [value, place] : afterDetour_) {
+        if (const auto kept = keptForDetour_.find(value); kept != keptForDetour_.end())
+            freeSpills_.push_back(kept->second);
+        places_[value] = place;
+        if (place.reg != kNoRegister) holders_[place.reg] = value;
+        if (place.variable >= 0) residents_[place.variable] = value;
+        living_.push_back(value);
+    }
+    keptForDetour_.clear();
 }
 
 // --- Calls

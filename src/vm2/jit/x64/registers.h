@@ -3,7 +3,7 @@
 // A value gets a temporary register when it is computed or needed, and keeps it until its last use. When none
 // is free, the value that lives longest loses its own. It is stored for that only if it lies nowhere else:
 // constants can be made again, and whatever was read from or put into a variable is there until that variable
-// changes. No value lives across a label, and no temporary across a call.
+// changes. No value lives across a label but those of a detour, and no temporary across a call.
 //
 // Inside an innermost loop its busiest variables also have registers of their own, which every "def" writes
 // beside the home. So nothing is to be done when the loop is left, by whatever way.
@@ -14,6 +14,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <vector>
 
 #include "foundation/machine_code/x64_assembler.h"
@@ -95,6 +96,13 @@ class Registers {
     void saveAroundColdCall();
     void restoreAfterColdCall();
 
+    // --- Detours (mir.h)
+
+    void saveForDetour(const Detour& detour);  // on the way into it
+    void startDetour(const Detour& detour);
+    void restoreFromDetour(const Detour& detour, Ref given);
+    void endDetour();
+
     // --- Calls and blocks
 
     void saveBeforeCall();
@@ -122,6 +130,8 @@ class Registers {
     AnyReg take(Kind kind);
     void hold(AnyReg reg, Ref value);
     void spill(Ref value, const char* why);
+    int32_t newSpill();
+    bool livesBeyond(Ref value, LabelId label) const { return liveness_.lastUse(value) > mir_.labels[label]; }
     void release(Ref value);
     void listActive(uint32_t set);
     void evictFromVariable(Ref value);
@@ -139,6 +149,9 @@ class Registers {
     std::array<Ref, kRegisterCount> holders_ = {};
     uint32_t locked_ = 0;  // in use by the current record
     std::vector<int32_t> freeSpills_;
+    std::vector<Ref> living_;               // and some that have died since
+    std::map<Ref, int32_t> keptForDetour_;  // from rbp
+    std::vector<std::pair<Ref, Place>> afterDetour_;
     std::array<int32_t, kRegisterCount> saveSlots_ = {};
     const Loop* loop_ = nullptr;
     std::vector<AnyReg> pinned_;  // by variable

@@ -1,0 +1,107 @@
+// Puts methods without branches into the middle of their callers' blocks.
+//
+// What the caller has in registers stays there, and what it has found out stays known. Whatever seldom
+// happens leads to a detour: the receiver overrides the method, an argument is null, somebody hears of calls.
+// That is a block aside, which calls the method and comes back behind its body.
+#include <algorithm>
+
+#include "vm2/core/instruction.h"
+#include "vm2/core/pool.h"
+#include "vm2/jit/lowering/lowering.h"
+
+namespace ork2::jit {
+
+namespace {
+
+bool branches(const BytecodeMethod& method) {
+    const auto code = std::span(method.pool->bytes).subspan(method.body.codePos, method.body.codeLength);
+    int returns = 0;
+    for (uint64_t pc = 0; pc < code.size();) {
+        const Instruction instruction = Instruction::decode(code, static_cast<uint32_t>(pc));
+        const Op op = instruction.op;
+        returns += op == Op::kReturnValue || op == Op::kReturnVoid;
+        if ((op >= Op::kIfNlt && op <= Op::kLookupSwitch) || op == Op::kLabel || op == Op::kThrow)
+            return true;
+        pc = instruction.next();
+    }
+    return returns != 1;
+}
+
+}  // namespace
+
+// Has everything since then stayed in one block, but for jumps to the label?
+bool CodegenMIR::isInOneBlock(Ref since, LabelId left) const {
+    for (Ref ref = since; ref < b_.size(); ++ref) {
+        const MirInstruction& record = b_[ref];
+        const bool endsBlock = record.op == MirOp::kBlock || record.op == MirOp::kJump ||
+                               record.op == MirOp::kJumpTable || record.op == MirOp::kWithin;
+        if (endsBlock || (isBranch(record.op) && record.number != left)) return false;
+    }
+    return true;
+}
+
+bool CodegenMIR::inlineInLine(const EarlyCall& early, uint32_t receiver, BytecodeMethod& method) {
+    if (branches(method)) return false;
+    const Checkpoint start = checkpoint();
+    const bool constructs = early.kind == EarlyCall::kConstructor,
+               hasResult = !constructs && early.method->returnType != core_.traits.voidType;
+    Inlining inlining{.outer = inlining_,
+                      .method = &method,
+                      .codeInlined = codeInlined_,
+                      .done = 0,
+                      .call = isBare() ? inlining_->call : b_.newLabel(),
+                      .canLeave = !isBare() || inlining_->canLeave,
+                      .isInLine = true};
+    for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
+    inlining.env = findCallee(early, receiver);
+    const MirBuilder::Mark mark = b_.mark();
+    if (!isBare()) callIfWatched(inlining.call);
+    if (!leaveToOthers(inlining, early, receiver, inlining.call) || !walkBody(inlining) ||
+        !isInOneBlock(mark.records, inlining.call)) {
+        return goBackTo(start), false;
+    }
+
+    const bool waits = isBare() && inlining_->isInLine;  // until nothing can lead to the call any more
+    if (waits) {
+        inlining_->counted.insert(inlining_->counted.end(), inlining.counted.begin(), inlining.counted.end());
+    } else {
+        for (Ref env : inlining.counted) countCall(env);
+        if (isBare()) noteStore();
+    }
+    Ref result = inlining.given;
+    if (!isBare()) result = addDetour(early, receiver, inlining.call, mark, hasResult ? result : 0);
+    if (!constructs) write(receiver, hasResult ? result : constantOf(Value::undefined(), Rep::kAtom));
+    return true;
+}
+
+// Answers with what the method's body or the call has given.
+Ref CodegenMIR::addDetour(const EarlyCall& early, uint32_t receiver, LabelId call,
+                          const MirBuilder::Mark& mark, Ref given) {
+    const Ref result = given ? b_.append({.op = MirOp::kEither,
+                                          .kind = b_[given].kind,
+                                          .likelyDouble = b_[given].likelyDouble,
+                                          .in = {given}})
+                             : 0;
+    const LabelId done = b_.newLabel();
+    const auto jump = [&](JumpWay way, Ref input) {
+        b_.append({.op = MirOp::kJump,
+                   .effect = Effect::kWrite,
+                   .variant = static_cast<uint8_t>(way),
+                   .in = {input},
+                   .number = done});
+    };
+    jump(JumpWay::kOverDetour, 0);
+    b_.mir().detours.push_back({mark.records, call, done, result});
+    const std::vector<Held> held = held_;
+    const Ref env = env_;
+    b_.bindAgain(call, mark);
+    callBound(early, receiver);
+    jump(JumpWay::kFromDetour, result ? held_[receiver].ref : 0);
+    b_.bindAgain(done, mark);
+    held_ = held;
+    env_ = env;
+    if (!rangeEdges_.empty()) storedStretch_.reset();
+    return result;
+}
+
+}  // namespace ork2::jit
