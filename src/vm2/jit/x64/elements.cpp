@@ -277,18 +277,27 @@ void Generator::charAt(const MirInstruction& record) {
 
 // In line: one and the same, or two that are interned.
 void Generator::textEqual(const MirInstruction& record) {
-    const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
+    const bool isWithLiteral = isLiteral(record.in[1]);  // which is interned
+    const Reg a = general(record.in[0]), b = isWithLiteral ? kNoReg : general(record.in[1]);
+    const Reg result = generalResult();
     const SlowPath slow = slowPath(record);
     as_.movImm(result, true);
-    as_.alu(Alu::kCmp, Width::k64, a, b);
+    isWithLiteral ? compareWith(a, static_cast<uint64_t>(mir_[record.in[1]].number))
+                  : as_.alu(Alu::kCmp, Width::k64, a, b);
     as_.jump(Cond::kEqual, slow.done);
     for (const Reg text : {a, b}) {
+        if (text == kNoReg) continue;
         textIn(text, kRcx, slow.start);
         as_.testImm(at(kRcx, Layout::kStringLength), Layout::kStringIsInterned);
         as_.jump(Cond::kEqual, slow.start);
     }
     as_.movImm(result, false);
     as_.bind(slow.done);
+}
+
+bool Generator::isLiteral(Ref value) const {
+    const MirInstruction& record = mir_[value];
+    return record.op == MirOp::kImm && Value::fromBits(static_cast<uint64_t>(record.number)).isString();
 }
 
 }  // namespace ork2::jit

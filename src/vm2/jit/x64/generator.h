@@ -145,6 +145,7 @@ class Generator {
     void letterAt(Reg to, Reg string, Reg index, String* const* letters, Label other);
     void charAt(const MirInstruction& record);
     void textEqual(const MirInstruction& record);
+    bool isLiteral(Ref value) const;
     void codeToReal(const MirInstruction& record);
 
     // --- What the library's methods do, in place (library.cpp)
