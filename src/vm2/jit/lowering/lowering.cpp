@@ -270,9 +270,12 @@ void CodegenMIR::emitJump(TargetId target) {
 }
 
 void CodegenMIR::emitIf(uint32_t boolean, bool sense, TargetId target) {
-    const Ref condition = read(boolean);
+    Ref condition = read(boolean);
+    const bool isForThis =
+        condition + 1 == b_.size() && std::ranges::count(held_, condition, &Held::ref) == 1;
     saveBelow(boolean);
     attendBeforeLoopingTo(labelOf(target));
+    if (isForThis && condition + 1 < b_.size()) condition = b_.askAgain(condition);
     b_.jumpIf(condition, sense, labelOf(target));
 }
 

@@ -248,6 +248,14 @@ void MirBuilder::jump(LabelId label) {
     control(MirOp::kJump, 0, label);
 }
 
+// The generator makes one of such a record and the jump behind it.
+Ref MirBuilder::askAgain(Ref condition) {
+    const MirInstruction question = mir_[condition];
+    if (question.op != MirOp::kAnyCompare && question.op != MirOp::kValueToBool) return condition;
+    forget(condition);
+    return append(question);
+}
+
 void MirBuilder::jumpIf(Ref condition, bool sense, LabelId label) {
     if (const std::optional<int64_t> known = constantOf(condition)) {
         if ((*known != 0) == sense) jump(label);

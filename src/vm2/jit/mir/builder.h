@@ -63,6 +63,7 @@ class MirBuilder {
     // Where all that was known at the mark is still known: at the ends of a detour.
     void bindAgain(LabelId label, const Mark& mark);
     void jump(LabelId label);
+    Ref askAgain(Ref condition);                            // here, for a jump that alone needs it
     void jumpIf(Ref condition, bool sense, LabelId label);  // a word that is 0 or 1
     void jumpTable(Ref index, std::vector<LabelId> targets);
     void control(MirOp op, Ref input = 0, int64_t number = 0);

@@ -50,6 +50,7 @@ std::span<const uint8_t> Generator::generate() {
         registers_.begin(current_);
         select(mir_[current_]);
         registers_.end();
+        current_ = std::max(current_, lastDone_);
     }
     as_.trap();  // the last record returns, jumps or throws
     if (!mir_.handlers.empty()) land();
@@ -105,7 +106,7 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kJumpLe:
         case MirOp::kJumpNlt:
         case MirOp::kJumpNle:
-            return jumpOnCompare(record);
+            return jumpWhen(record.op, mir_[record.in[0]].op, wayTo(record.number));
         case MirOp::kJumpTable:
             return jumpTable(record);
         case MirOp::kProtect:
@@ -324,16 +325,14 @@ void Generator::jump(const MirInstruction& record) {
 }
 
 // A compare of doubles has its operands exchanged, so that "above" means less and a NaN means neither.
-void Generator::jumpOnCompare(const MirInstruction& record) {
-    const MirOp compare = mir_[record.in[0]].op;
-    const Label target = wayTo(record.number);
+void Generator::jumpWhen(MirOp jump, MirOp compare, Label target) {
     const auto when = [&](Cond ifSigned, Cond ifUnsigned, Cond ifReal) {
         as_.jump(compare == MirOp::kCompareInt    ? ifSigned
                  : compare == MirOp::kCompareUint ? ifUnsigned
                                                   : ifReal,
                  target);
     };
-    switch (record.op) {
+    switch (jump) {
         case MirOp::kJumpLt:
             return when(Cond::kLess, Cond::kBelow, Cond::kAbove);
         case MirOp::kJumpLe:

@@ -47,7 +47,7 @@ class Generator {
     const Detour* currentDetour() const;
     Label wayTo(int64_t label);
     void jump(const MirInstruction& record);
-    void jumpOnCompare(const MirInstruction& record);
+    void jumpWhen(MirOp jump, MirOp compare, Label target);
     void jumpThroughTable(Reg index, std::span<const Label> targets);
     void jumpTable(const MirInstruction& record);
     void protect();
@@ -110,7 +110,6 @@ class Generator {
     void valueToAtom(const MirInstruction& record);
     void valueToInt(const MirInstruction& record);
     void valueToReal(const MirInstruction& record);
-    void valueToBool(const MirInstruction& record);
     void cast(const MirInstruction& record);
     void nullCheck(const MirInstruction& record);
     void objectIn(Reg value, Reg to, Label noObject);
@@ -121,8 +120,25 @@ class Generator {
     void multiplyByKnown(Reg result, Reg value, int32_t known, Label noIntegers);
     void combineIntegers(const MirInstruction& record, Reg result, Reg a, Reg b, Label noIntegers);
     void anyRemainder(const MirInstruction& record);
+
+    // --- Questions about Values (conditions.cpp)
+
+    // Where the answer goes: into a register, or to a jump.
+    struct Answer {
+        const MirInstruction& question;
+        Reg result = x64::kNoReg;
+        Label target = {};
+        bool jumpsIf = false;
+        SlowPath slow = {};
+    };
+    Answer answerTo(const MirInstruction& question);
+    SlowPath askSlowly(const Answer& answer);
+    void give(const Answer& answer, MirOp outcome, MirOp compare);
+    Label wayOf(const Answer& answer, bool known);
+    void valueToBool(const MirInstruction& record);
     void equalsNothing(const MirInstruction& record);
     void anyCompare(const MirInstruction& record);
+    void compareInterned(const Answer& answer, Reg a, Reg b, Label start);
 
     // --- Elements (elements.cpp)
 
@@ -217,6 +233,7 @@ class Generator {
     Registers registers_;
 
     Ref current_ = 0;
+    Ref lastDone_ = 0;  // when a record has done the work of those up to that one
     const Loop* loop_ = nullptr;
     std::vector<Label> labels_;
     FrameArea node_ = FrameArea::kCallStackNode;

@@ -172,23 +172,6 @@ void Generator::valueToInt(const MirInstruction& record) {
     as_.jump(slow.done);
 }
 
-void Generator::valueToBool(const MirInstruction& record) {
-    const Reg value = general(record.in[0]), result = generalResult();
-    const SlowPath slow = slowPath(record);
-    as_.mov(Width::k64, kRcx, value);
-    as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kAtomBase));
-    compareWith(kRcx, UINT32_MAX);
-    as_.jump(Cond::kAbove, slow.start);
-    as_.lea(Width::k32, kRax, at(kRcx, -static_cast<int32_t>(Atom::kString)));
-    as_.testImm(kRax, Atom::kTagMask);
-    as_.jump(Cond::kEqual, slow.start);
-    // The nulls, undefined and false are nothing but a tag.
-    as_.movImm(kRax, Atom::kTagMask);
-    as_.alu(Alu::kCmp, Width::k32, kRax, kRcx);
-    setFromFlags(result, MirOp::kLt, MirOp::kCompareUint);
-    as_.bind(slow.done);
-}
-
 void Generator::valueToAtom(const MirInstruction& record) {
     const Reg value = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
@@ -428,81 +411,6 @@ void Generator::anyRemainder(const MirInstruction& record) {
     as_.mov(Width::k64, result, kRdx);
     as_.alu(Alu::kAdd, Width::k64, result, zero);
     as_.bind(slow.done);
-}
-
-// Is it null or undefined? Some objects have a say in that.
-void Generator::equalsNothing(const MirInstruction& record) {
-    const Value nothing = Value::fromBits(static_cast<uint64_t>(mir_[record.in[1]].number));
-    const Reg value = general(record.in[0]), result = generalResult();
-    const SlowPath slow = slowPath(record);
-    as_.mov(Width::k64, kRcx, value);
-    as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kAtomBase));
-    if (record.routine == Routine::kStrictEquals) {
-        as_.aluImm(Alu::kCmp, Width::k64, kRcx, Atom::kUndefined);
-        setFromFlags(result, nothing == Value::undefined() ? MirOp::kEq : MirOp::kLt, MirOp::kCompareUint);
-        return as_.bind(slow.done);
-    }
-    as_.movImm(result, true);
-    as_.aluImm(Alu::kCmp, Width::k64, kRcx, Atom::kUndefined);
-    as_.jump(Cond::kBelowEqual, slow.done);
-    as_.movImm(result, false);
-    compareWith(kRcx, UINT32_MAX);
-    as_.jump(Cond::kAbove, slow.done);
-    as_.aluImm(Alu::kSub, Width::k32, kRcx, Atom::kObject);
-    as_.testImm(kRcx, Atom::kTagMask);
-    as_.jump(Cond::kNotEqual, slow.done);
-    as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
-    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
-    as_.testImm(at(kRax, Layout::kTraitsFlags), Traits::kNotComparedByIdentity);
-    as_.jump(Cond::kNotEqual, slow.start);
-    as_.bind(slow.done);
-}
-
-void Generator::anyCompare(const MirInstruction& record) {
-    const auto outcome = static_cast<MirOp>(record.variant);
-    const MirInstruction& last = mir_[record.in[1]];
-    if (last.op == MirOp::kImm && outcome == MirOp::kEq &&
-        Value::fromBits(static_cast<uint64_t>(last.number)).isNullOrUndefined()) {
-        return equalsNothing(record);
-    }
-    const std::optional<int32_t> known = knownInteger(record.in[1]);
-    const Reg a = general(record.in[0]), b = known ? kNoReg : general(record.in[1]);
-    const Reg result = generalResult();
-    const SlowPath slow = slowPath(record);
-    const Label noIntegers = as_.newLabel();
-    if (known) {
-        compareWith(a, Value::kLeastInteger);
-        as_.jump(Cond::kBelow, noIntegers);
-        compareWith(a, Value::integer(*known).bits());
-    } else {
-        jumpUnlessIntegers(a, b, noIntegers);
-        as_.alu(Alu::kCmp, Width::k64, a, b);
-    }
-    setFromFlags(result, outcome, MirOp::kCompareUint);
-    as_.bind(slow.done);
-
-    const ColdSection cold(as_);
-    as_.bind(noIntegers);
-    const Label noNumber = outcome == MirOp::kEq && !known ? as_.newLabel() : slow.start;
-    unboxNumber(kXmm14, a, noNumber, false);
-    unboxSecond(record, b, slow.start, false);
-    as_.sse(kUcomisd, kXmm15, kXmm14);
-    setFromFlags(result, outcome, MirOp::kCompareReal);
-    as_.jump(slow.done);
-    if (outcome != MirOp::kEq || known) return;
-
-    // Two strings, when they are interned, as literals and letters are.
-    as_.bind(noNumber);
-    for (const auto& [value, text] : {std::pair(a, kRcx), std::pair(b, kRdx)}) {
-        textIn(value, text, slow.start);
-    }
-    as_.mov(Width::k32, kRax, at(kRcx, Layout::kStringLength));
-    as_.alu(Alu::kAnd, Width::k32, kRax, at(kRdx, Layout::kStringLength));
-    as_.testImm(kRax, Layout::kStringIsInterned);
-    as_.jump(Cond::kEqual, slow.start);
-    as_.alu(Alu::kCmp, Width::k32, kRcx, kRdx);
-    setFromFlags(result, MirOp::kEq, MirOp::kCompareUint);
-    as_.jump(slow.done);
 }
 
 }  // namespace ork2::jit

@@ -1,0 +1,175 @@
+// The code that answers questions about Values. Mostly a jump follows that alone wants to know: then the
+// answer is which way the code goes on.
+#include "vm2/core/core.h"
+#include "vm2/exec/layout.h"
+#include "vm2/exec/value.h"
+#include "vm2/jit/x64/generator.h"
+
+namespace ork2::jit {
+
+using namespace x64;
+
+Generator::Answer Generator::answerTo(const MirInstruction& question) {
+    const auto next = [&](Ref ref) {
+        do ++ref;
+        while (ref + 1 < mir_.end() && (liveness_.isDead(ref) || mir_[ref].op == MirOp::kImm));
+        return ref;
+    };
+    const Ref test = next(current_), jump = test + 1 < mir_.end() ? next(test) : test;
+    const MirInstruction& branch = mir_[jump];
+    const bool isForJump = mir_[test].op == MirOp::kCompareInt && mir_[test].in[0] == current_ &&
+                           liveness_.lastUse(current_) == test && immediate(mir_[test].in[1]) == 0 &&
+                           (branch.op == MirOp::kJumpNe || branch.op == MirOp::kJumpEq);
+    Answer answer{.question = question};
+    if (isForJump) {
+        lastDone_ = jump;
+        answer.target = wayTo(branch.number);
+        answer.jumpsIf = branch.op == MirOp::kJumpNe;
+    } else {
+        answer.result = generalResult();
+    }
+    answer.slow = answer.target ? askSlowly(answer) : slowPath(question);
+    return answer;
+}
+
+// No register is needed for what the routine answers.
+Generator::SlowPath Generator::askSlowly(const Answer& answer) {
+    const SlowPath path{as_.newLabel(), as_.newLabel()};
+    const ColdSection cold(as_);
+    as_.bind(path.start);
+    registers_.saveAroundColdCall();
+    passArguments(answer.question, answer.question.in);
+    callRoutine(answer.question.routine);
+    as_.extend(kMovzx8, Width::k32, kRax, kRax);
+    registers_.restoreAfterColdCall();
+    as_.test(Width::k32, kRax, kRax);
+    as_.jump(answer.jumpsIf ? Cond::kNotEqual : Cond::kEqual, answer.target);
+    as_.jump(path.done);
+    return path;
+}
+
+void Generator::give(const Answer& answer, MirOp outcome, MirOp compare) {
+    if (!answer.target) return setFromFlags(answer.result, outcome, compare);
+    const bool isTrue = answer.jumpsIf;
+    jumpWhen(outcome == MirOp::kEq   ? isTrue ? MirOp::kJumpEq : MirOp::kJumpNe
+             : outcome == MirOp::kNe ? isTrue ? MirOp::kJumpNe : MirOp::kJumpEq
+             : outcome == MirOp::kLt ? isTrue ? MirOp::kJumpLt : MirOp::kJumpNlt
+             : isTrue                ? MirOp::kJumpLe
+                                     : MirOp::kJumpNle,
+             compare, answer.target);
+}
+
+// Where the code goes on with that answer, and for a result puts that there. Leaves the flags alone.
+Label Generator::wayOf(const Answer& answer, bool known) {
+    if (!answer.target) as_.movImm(answer.result, known);
+    return answer.target && answer.jumpsIf == known ? answer.target : answer.slow.done;
+}
+
+void Generator::valueToBool(const MirInstruction& record) {
+    constexpr uint64_t kInfinity = 0x7FF0'0000'0000'0000;
+    const Reg value = general(record.in[0]);
+    const Answer answer = answerTo(record);
+    const Label isNumber = as_.newLabel(), isDouble = as_.newLabel();
+    as_.mov(Width::k64, kRcx, value);
+    as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kAtomBase));
+    compareWith(kRcx, UINT32_MAX);
+    as_.jump(Cond::kAbove, isNumber);
+    as_.lea(Width::k32, kRax, at(kRcx, -static_cast<int32_t>(Atom::kString)));
+    as_.testImm(kRax, Atom::kTagMask);
+    as_.jump(Cond::kEqual, answer.slow.start);
+    // The nulls, undefined and false are nothing but a tag.
+    as_.movImm(kRax, Atom::kTagMask);
+    as_.alu(Alu::kCmp, Width::k32, kRax, kRcx);
+    give(answer, MirOp::kLt, MirOp::kCompareUint);
+    as_.bind(answer.slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(isNumber);
+    compareWith(value, Value::kLeastInteger);
+    as_.jump(Cond::kBelow, isDouble);
+    compareWith(value, Value::kZero);
+    give(answer, MirOp::kNe, MirOp::kCompareUint);
+    as_.jump(answer.slow.done);
+    as_.bind(isDouble);
+    as_.lea(Width::k64, kRax, at(value, value, 0, -1));  // without the sign: neither 0 nor a NaN
+    compareWith(kRax, 2 * kInfinity);
+    give(answer, MirOp::kLt, MirOp::kCompareUint);
+    as_.jump(answer.slow.done);
+}
+
+// Is it null or undefined? Some objects have a say in that.
+void Generator::equalsNothing(const MirInstruction& record) {
+    const Value nothing = Value::fromBits(static_cast<uint64_t>(mir_[record.in[1]].number));
+    const Reg value = general(record.in[0]);
+    const Answer answer = answerTo(record);
+    as_.mov(Width::k64, kRcx, value);
+    as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kAtomBase));
+    as_.aluImm(Alu::kCmp, Width::k64, kRcx, Atom::kUndefined);
+    if (record.routine == Routine::kStrictEquals) {
+        give(answer, nothing == Value::undefined() ? MirOp::kEq : MirOp::kLt, MirOp::kCompareUint);
+        return as_.bind(answer.slow.done);
+    }
+    as_.jump(Cond::kBelowEqual, wayOf(answer, true));
+    const Label no = wayOf(answer, false);
+    compareWith(kRcx, UINT32_MAX);
+    as_.jump(Cond::kAbove, no);
+    as_.aluImm(Alu::kSub, Width::k32, kRcx, Atom::kObject);
+    as_.testImm(kRcx, Atom::kTagMask);
+    as_.jump(Cond::kNotEqual, no);
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
+    as_.testImm(at(kRax, Layout::kTraitsFlags), Traits::kNotComparedByIdentity);
+    as_.jump(Cond::kNotEqual, answer.slow.start);
+    if (no.id != answer.slow.done.id) as_.jump(no);
+    as_.bind(answer.slow.done);
+}
+
+void Generator::anyCompare(const MirInstruction& record) {
+    const auto outcome = static_cast<MirOp>(record.variant);
+    const MirInstruction& last = mir_[record.in[1]];
+    if (last.op == MirOp::kImm && outcome == MirOp::kEq &&
+        Value::fromBits(static_cast<uint64_t>(last.number)).isNullOrUndefined()) {
+        return equalsNothing(record);
+    }
+    const std::optional<int32_t> known = knownInteger(record.in[1]);
+    const Reg a = general(record.in[0]), b = known ? kNoReg : general(record.in[1]);
+    const Answer answer = answerTo(record);
+    const Label noIntegers = as_.newLabel();
+    if (known) {
+        compareWith(a, Value::kLeastInteger);
+        as_.jump(Cond::kBelow, noIntegers);
+        compareWith(a, Value::integer(*known).bits());
+    } else {
+        jumpUnlessIntegers(a, b, noIntegers);
+        as_.alu(Alu::kCmp, Width::k64, a, b);
+    }
+    give(answer, outcome, MirOp::kCompareUint);
+    as_.bind(answer.slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(noIntegers);
+    const Label noNumber = outcome == MirOp::kEq && !known ? as_.newLabel() : answer.slow.start;
+    unboxNumber(kXmm14, a, noNumber, false);
+    unboxSecond(record, b, answer.slow.start, false);
+    as_.sse(kUcomisd, kXmm15, kXmm14);
+    give(answer, outcome, MirOp::kCompareReal);
+    as_.jump(answer.slow.done);
+    if (outcome == MirOp::kEq && !known) compareInterned(answer, a, b, noNumber);
+}
+
+// Two strings, when they are interned, as literals and letters are.
+void Generator::compareInterned(const Answer& answer, Reg a, Reg b, Label start) {
+    as_.bind(start);
+    for (const auto& [value, text] : {std::pair(a, kRcx), std::pair(b, kRdx)}) {
+        textIn(value, text, answer.slow.start);
+    }
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kStringLength));
+    as_.alu(Alu::kAnd, Width::k32, kRax, at(kRdx, Layout::kStringLength));
+    as_.testImm(kRax, Layout::kStringIsInterned);
+    as_.jump(Cond::kEqual, answer.slow.start);
+    as_.alu(Alu::kCmp, Width::k32, kRcx, kRdx);
+    give(answer, MirOp::kEq, MirOp::kCompareUint);
+    as_.jump(answer.slow.done);
+}
+
+}  // namespace ork2::jit
