@@ -208,7 +208,8 @@ class CodegenMIR final : public CodeSink {
     Ref slotBase(Ref object, const Traits* owner);
     Ref loadSlot(Ref object, const Traits* owner, uint32_t index);
     bool outlivesCode(const Traits* type) const;
-    Ref objectIn(Ref value);
+    Ref objectIn(Ref value, uint32_t none = 0);
+    Ref shapedObjectIn(Ref value);
     Ref objectOf(Ref value, const Traits* type);
     NamedWay wayOf(const Site* site) const;
     Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);

@@ -108,9 +108,18 @@ bool CodegenMIR::outlivesCode(const Traits* type) const {
     return type->pool == method_.pool || type->pool == core_.builtinPool;
 }
 
-Ref CodegenMIR::objectIn(Ref value) {
+Ref CodegenMIR::objectIn(Ref value, uint32_t none) {
     const MirInstruction record = b_[value];
-    return b_.pure(MirOp::kObjectIn, Kind::kWord, record.op == MirOp::kAtomToValue ? record.in[0] : value);
+    return b_.append({.op = MirOp::kObjectIn,
+                      .kind = Kind::kWord,
+                      .in = {record.op == MirOp::kAtomToValue ? record.in[0] : value},
+                      .number = none});
+}
+
+// Where an object keeps its Shape, a Shape has a small number: so it can stand for what is no object.
+Ref CodegenMIR::shapedObjectIn(Ref value) {
+    static_assert(Layout::kObjectShape == Layout::kShapeInside);
+    return objectIn(value, ::toWord(core_.traits.object->shapes.get()));
 }
 
 Ref CodegenMIR::objectOf(Ref value, const Traits* type) {
@@ -152,7 +161,7 @@ Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site
         const auto isInherited = [](const Place& place) { return place.holder; };
         if (std::ranges::any_of(*site->places.get(), isInherited))
             inputs[2] = b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
-        inputs[3] = objectIn(inputs[0]);
+        inputs[3] = shapedObjectIn(inputs[0]);
     }
     return append({.op = op,
                    .kind = routineInfo(routine).result,

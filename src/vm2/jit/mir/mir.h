@@ -86,7 +86,7 @@ enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kArray, kUnknown
 
 // Where code looks for a named property: as the site tells while it runs, or where the site has always found
 // it before. Those types outlive the code. If there was only one, the fourth input is the object of that
-// type. With kPlaces it is any object, or 0, and the third may be the code's Toplevel.
+// type. With kPlaces it is any object, or a Shape, and the third may be the code's Toplevel.
 enum class NamedWay : uint8_t { kAsSiteTells, kSlots, kTextLength, kPlaces, kSlot, kPair, kArrayLength };
 
 // How a "jmp" differs.

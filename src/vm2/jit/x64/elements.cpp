@@ -7,6 +7,8 @@ namespace ork2::jit {
 
 using namespace x64;
 
+static constexpr uint8_t kKindShift = 48;  // above it a Value tells whether it is an atom
+
 // The key as a 64-bit integer, which may be negative. It is left in its register, or in rcx.
 Reg Generator::indexOf(AnyReg key, Kind kind, Label noIndex) {
     const auto fromDouble = [&](Xmm from) {
@@ -197,16 +199,28 @@ bool Generator::isNumber(Ref value) const {
 
 // In the main section only. Uses rdx. Most values are numbers.
 void Generator::jumpIfCounted(Reg value, Label target) {
-    const Label isPlain = as_.newLabel(), done = as_.newLabel();
     as_.mov(Width::k64, kRdx, value);
-    as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kAtomBase));
-    compareWith(kRdx, UINT32_MAX);
-    as_.jump(Cond::kBelowEqual, isPlain);
+    as_.shift(Shift::kRight, Width::k64, kRdx, kKindShift);
+    jumpIfPlainAndCounted(value, target);
+}
+
+void Generator::jumpIfCounted(Operand value, Label target) {
+    Operand kind = value;
+    kind.disp += kKindShift / 8;
+    as_.extend(kMovzx16, Width::k32, kRdx, kind);
+    jumpIfPlainAndCounted(value, target);
+}
+
+// The value's highest 16 bits are in rdx.
+void Generator::jumpIfPlainAndCounted(Operand value, Label target) {
+    const Label isPlain = as_.newLabel(), done = as_.newLabel();
+    as_.aluImm(Alu::kCmp, Width::k32, kRdx, Value::kAtomBase >> kKindShift);
+    as_.jump(Cond::kEqual, isPlain);
     as_.bind(done);
 
     const ColdSection cold(as_);
     as_.bind(isPlain);
-    as_.testImm(kRdx, kUncountedTagBit);
+    as_.testImm(value, kUncountedTagBit);
     as_.jump(Cond::kEqual, target);
     as_.jump(done);
 }

@@ -150,6 +150,8 @@ class Generator {
     Operand elementOfArray(const MirInstruction& record, Reg array, Label other, Label outside);
     bool isNumber(Ref value) const;
     void jumpIfCounted(Reg value, Label target);
+    void jumpIfCounted(Operand value, Label target);
+    void jumpIfPlainAndCounted(Operand value, Label target);
     void jumpUnlessCounted(Operand value, Label target);
     void getArrayElement(const MirInstruction& record);
     void getRestElement(const MirInstruction& record);

@@ -45,14 +45,15 @@ Operand Generator::findPair(const MirInstruction& record, Label noTable, Label o
 void Generator::objectIn(const MirInstruction& record) {
     const bool isAtom = mir_[record.in[0]].kind == Kind::kWord;
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
+    const Label none = as_.constant(static_cast<uint64_t>(record.number));
     if (isAtom) {
         as_.aluImm(Alu::kSub, Width::k32, result, Atom::kObject);
         as_.testImm(result, Atom::kTagMask);
-        return as_.cmov(Cond::kNotEqual, Width::k64, result, as_.constant(0));
+        return as_.cmov(Cond::kNotEqual, Width::k64, result, none);
     }
     as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
     as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
-    as_.cmov(Cond::kNotEqual, Width::k64, result, as_.constant(0));
+    as_.cmov(Cond::kNotEqual, Width::k64, result, none);
 }
 
 void Generator::objectOf(const MirInstruction& record) {
@@ -142,8 +143,6 @@ void Generator::getFromPlaces(const MirInstruction& record) {
     const Reg object = general(record.in[3]), toplevel = record.in[2] ? general(record.in[2]) : kNoReg,
               result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(1));
-    as_.test(Width::k32, object, object);
-    as_.jump(Cond::kEqual, slow.start);
     const auto isFit = [](const Place& place) { return !place.later; };
     forEachPlace(record, slow, isFit, [&](Reg holder, const Place& place) {
         if (place.holder) {  // the prototype counts only for code of the object's own toplevel
@@ -162,8 +161,6 @@ void Generator::getFromPlaces(const MirInstruction& record) {
 void Generator::setInPlaces(const MirInstruction& record) {
     const Reg object = general(record.in[3]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record, std::span(record.in).first(2));
-    as_.test(Width::k32, object, object);
-    as_.jump(Cond::kEqual, slow.start);
     const auto isFit = [](const Place& place) {
         return !place.later || place.later->rowLength() == place.shape->rowLength();
     };
@@ -173,13 +170,11 @@ void Generator::setInPlaces(const MirInstruction& record) {
             return placeIn(object, shape, place.later ? place.shape->count : place.index);
         };
         const Label counted = as_.newLabel(), store = as_.newLabel();
+        const Operand field = to();
         if (!isNumber(record.in[1])) jumpIfCounted(value, counted);
-        if (!place.later) {
-            as_.mov(Width::k64, kRcx, to());
-            jumpIfCounted(kRcx, counted);
-        }
+        if (!place.later) jumpIfCounted(field, counted);
         as_.bind(store);
-        as_.store(Width::k64, to(), value);
+        as_.store(Width::k64, field, value);
         if (place.later) {
             as_.storeImm(Width::k32, at(object, Layout::kObjectShape),
                          static_cast<int32_t>(::toWord(place.later.get())));
@@ -187,8 +182,9 @@ void Generator::setInPlaces(const MirInstruction& record) {
 
         const ColdSection cold(as_);
         as_.bind(counted);
-        if (!place.later) as_.mov(Width::k64, kRcx, to());
+        if (!place.later) as_.mov(Width::k64, kRcx, field);
         recountValue(object, value, place.later, slow.start);
+        to();  // once more in rax
         as_.jump(store);
     });
 }
