@@ -366,6 +366,9 @@ std::vector<Scene> makeScenes() {
         strokes.push_back(path);
     }
 
+    auto& large = add("large", fillPaths, cairoFillPaths);
+    for (int i = 0; i < 30; ++i) large.push_back(blob(random, 150 + randomUpTo(random, 250), 12));
+
     for (const char* name : {"small", "strokes"}) {
         Scene scene = *std::ranges::find(scenes, name, &Scene::name);
         scene.name += "_translucent";

@@ -23,7 +23,8 @@
 // painted at once. With it a pixel row consists of 2 or 4 such rows, which PixelRow puts together.
 //
 // Most pixel rows of most movies hold only areas of one colour each. With 4 x 4 samples these are painted
-// fill by fill (OpaqueRow, LayeredRow), which gives the same pixels several times as fast.
+// fill by fill (OpaqueRow, LayeredRow), which gives the same pixels several times as fast where there are
+// many or translucent ones.
 class BandPainter {
   public:
     explicit BandPainter(const Raster& raster);

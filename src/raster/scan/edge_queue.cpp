@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 namespace {
 
 constexpr int32_t kColumns = 1024, kColumnWidth = 8;
 constexpr size_t kFewEdges = 48;  // counting all the columns takes longer than comparing these
+constexpr size_t kFewCrossing = 100;
 
 // Keeps the order of entries with the same key. Keys are below `limit`, which is at most kColumns.
 template <class Entry, class Key>
@@ -26,6 +28,9 @@ void EdgeQueue::begin(int32_t fromRow, int32_t toRow) {
     nextBlock_ = table_.blockOf(fromRow);
     endBlock_ = table_.blockOf(toRow - 1) + 1;
     entries_.clear();
+    crossing_ = 0;
+    countedBlock_ = nextBlock_;
+    ending_.assign(size_t(endBlock_) + 1, 0);
     const int32_t start = table_.simplestKind() == RowKind::kAny ? kNoRow : fromRow;
     ends_ = gatheredEnds_ = {start, start, fromRow};
     for (int i = 0; i <= nextBlock_; ++i) gather(table_.block(i));
@@ -40,6 +45,7 @@ void EdgeQueue::gather(const EdgeTable::Block& block) {
         const int32_t x = edge.y0 < fromRow_ ? (edge.x0 + edge.x1) / 2 : edge.x0;
         entries_.emplace_back() = {&edge, std::max(edge.y0, fromRow_),
                                    std::clamp(x / kColumnWidth, 0, kColumns - 1)};
+        ++ending_[std::min(table_.blockOf(edge.y1), endBlock_)];
         const RowKind kind = table_.kindOf(edge);
         auto extend = [&](int32_t* end, bool isOther) { *end = isOther ? std::max(*end, edge.y1) : *end; };
         extend(&gatheredEnds_.opaque, kind > RowKind::kOpaque);
@@ -58,9 +64,16 @@ void EdgeQueue::sortNextBlock() {
     }
 }
 
+void EdgeQueue::countCrossing() {
+    for (; countedBlock_ < nextBlock_; ++countedBlock_) crossing_ -= ending_[countedBlock_];
+    crossing_ += entries_.size();
+    fewBefore_ = std::exchange(few_, crossing_ < kFewCrossing);
+}
+
 void EdgeQueue::sortGathered(int32_t firstRow) {
+    countCrossing();
     firstRow_ = firstRow;
-    kind_ = gatheredEnds_.kindFrom(std::max(firstRow, fromRow_));
+    kind_ = bestKind(gatheredEnds_.kindFrom(std::max(firstRow, fromRow_)), few_);
     if (kind_ != RowKind::kAny) {
         constexpr int kSubRows = 4, kPixelRows = 8;
         std::reverse(entries_.begin(), entries_.end());

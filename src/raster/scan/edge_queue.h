@@ -19,7 +19,9 @@ class EdgeQueue {
     int32_t nextRow() const { return next_->row; }  // in which the next edge begins, or kNoRow
     // Unless a pixel row is of any kind, the edges that begin in it come by their fills instead, the last one
     // first.
-    RowKind kindOf(int32_t row) const { return row < firstRow_ ? ends_.kindFrom(row) : kind_; }
+    RowKind kindOf(int32_t row) const {
+        return row < firstRow_ ? bestKind(ends_.kindFrom(row), fewBefore_) : kind_;
+    }
     const FiledEdge& take() {
         const FiledEdge& edge = *next_->edge;
         if (++next_ == last_) sortNextBlock();
@@ -33,6 +35,11 @@ class EdgeQueue {
         int32_t column;  // of several sub-pixels
     };
 
+    // Where few edges cross the rows, scanning them finds out sooner what each pixel shows.
+    static RowKind bestKind(RowKind kind, bool isFew) {
+        return kind == RowKind::kOpaque && isFew ? RowKind::kAny : kind;
+    }
+    void countCrossing();
     void gather(const EdgeTable::Block& block);
     void sortNextBlock();
     void sortGathered(int32_t firstRow);
@@ -54,5 +61,9 @@ class EdgeQueue {
     };
     Ends ends_{}, gatheredEnds_{};  // of earlier blocks, and of the last one too
     int32_t firstRow_ = 0;          // of the block that was gathered last
+    size_t crossing_ = 0;           // edges that reach into it
+    std::vector<uint32_t> ending_;  // edges by the block that they end in
+    int countedBlock_ = 0;          // those that end before it are not in crossing_
+    bool few_ = false, fewBefore_ = false;
     RowKind kind_ = RowKind::kAny;
 };
