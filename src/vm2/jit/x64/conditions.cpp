@@ -134,6 +134,7 @@ void Generator::anyCompare(const MirInstruction& record) {
     const std::optional<int32_t> known = knownInteger(record.in[1]);
     const Reg a = general(record.in[0]), b = known ? kNoReg : general(record.in[1]);
     const Answer answer = answerTo(record);
+    if (mir_[record.in[0]].likelyDouble || last.likelyDouble) return compareDoubles(answer, a, b);
     const Label noIntegers = as_.newLabel();
     if (known) {
         compareWith(a, Value::kLeastInteger);
@@ -155,6 +156,17 @@ void Generator::anyCompare(const MirInstruction& record) {
     give(answer, outcome, MirOp::kCompareReal);
     as_.jump(answer.slow.done);
     if (outcome == MirOp::kEq && !known) compareInterned(answer, a, b, noNumber);
+}
+
+// In the main section only. Whole numbers are among them.
+void Generator::compareDoubles(const Answer& answer, Reg a, Reg b) {
+    const MirInstruction& record = answer.question;
+    const auto outcome = static_cast<MirOp>(record.variant);
+    unboxNumber(kXmm14, a, answer.slow.start, mir_[record.in[0]].likelyDouble);
+    unboxSecond(record, b, answer.slow.start, mir_[record.in[1]].likelyDouble);
+    as_.sse(kUcomisd, kXmm15, kXmm14);
+    give(answer, outcome, MirOp::kCompareReal);
+    as_.bind(answer.slow.done);
 }
 
 // Two strings, when they are interned, as literals and letters are.

@@ -98,6 +98,7 @@ class Generator {
     void compareWith(Reg value, uint64_t bits);
     void boxInPlace(Reg reg, Rep rep);
     void cleanDouble(Reg bits);
+    bool isClean(Ref real, int depth = 4) const;
     void unboxNumber(Xmm to, Reg value, Label noNumber, bool likelyDouble);
     void jumpUnlessIntegers(Reg a, Reg b, Label target);
     void truncateToWord(Reg to, Xmm from, Label tooLarge);
@@ -138,6 +139,7 @@ class Generator {
     void valueToBool(const MirInstruction& record);
     void equalsNothing(const MirInstruction& record);
     void anyCompare(const MirInstruction& record);
+    void compareDoubles(const Answer& answer, Reg a, Reg b);
     void compareInterned(const Answer& answer, Reg a, Reg b, Label start);
 
     // --- Elements (elements.cpp)

@@ -50,13 +50,37 @@ void Generator::boxInPlace(Reg reg, Rep rep) {
     as_.alu(Alu::kAdd, Width::k64, reg, as_.constant(base));
 }
 
+// Arithmetic on what comes from Values gives no other NaNs than those of Values.
+bool Generator::isClean(Ref real, int depth) const {
+    const MirInstruction& record = mir_[real];
+    switch (record.op) {
+        case MirOp::kValueToReal:
+            return record.routine == Routine::kToNumber;
+        case MirOp::kIntToReal:
+        case MirOp::kUintToReal:
+            return true;
+        case MirOp::kImm:
+            return std::bit_cast<double>(record.number) == std::bit_cast<double>(record.number);
+        case MirOp::kAdd:
+        case MirOp::kSub:
+        case MirOp::kMul:
+        case MirOp::kDiv:
+            return depth && isClean(record.in[0], depth - 1) && isClean(record.in[1], depth - 1);
+        case MirOp::kNeg:
+            return depth && isClean(record.in[0], depth - 1);
+        default:
+            return false;
+    }
+}
+
 void Generator::box(const MirInstruction& record) {
     const auto rep = static_cast<Rep>(record.variant);
     if (rep == Rep::kNumber) {
         const Xmm from = real(record.in[0]);
         const Reg result = generalResult();
         as_.movBits(result, from);
-        return cleanDouble(result);
+        if (!isClean(record.in[0])) cleanDouble(result);
+        return;
     }
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
     if (rep == Rep::kInt && mir_[record.in[0]].kind == Kind::kWord)
@@ -301,8 +325,10 @@ std::optional<int32_t> Generator::knownInteger(Ref value) const {
 
 // Into xmm15. A known one needs no register.
 void Generator::unboxSecond(const MirInstruction& record, Reg value, Label noNumber, bool likelyDouble) {
-    if (const std::optional<int32_t> known = knownInteger(record.in[1]))
-        return as_.sse(kMovsd, kXmm15, as_.constant(std::bit_cast<uint64_t>(static_cast<double>(*known))));
+    const MirInstruction& second = mir_[record.in[1]];
+    const Value constant = Value::fromBits(static_cast<uint64_t>(second.number));
+    if (second.op == MirOp::kImm && constant.isNumber())
+        return as_.sse(kMovsd, kXmm15, as_.constant(std::bit_cast<uint64_t>(constant.asNumber())));
     unboxNumber(kXmm15, value, noNumber, likelyDouble);
 }
 
