@@ -50,6 +50,7 @@ ClassClosure* typeOf(const PlayerToplevel& running, const SampleRecord& record, 
         if (core.istype(living->atom(), core.traits.function)) return top.builtinClass(CoreClass::kFunction);
         if (living->traits()->is(Traits::kActivation)) return top.builtinClass(CoreClass::kObject);
     }
+    if (record.vtable && record.vtable->isOfFunction) return top.builtinClass(CoreClass::kFunction);
     const ScopeChain* scope = record.vtable ? record.vtable->scope.get() : nullptr;
     const uint32_t depth = scope ? scope->size() : 0;
     if (!depth) return top.builtinClass(CoreClass::kObject);

@@ -47,7 +47,7 @@ std::vector<Atom> DebuggerFrame::scopes(size_t* own) const {
         for (uint32_t i = types ? types->scopeDepth : 0; i-- > 0;) found.push_back(first[i].atom());
     }
     if (own) *own = found.size();
-    const ScopeChain& outer = *env().vtable->scope;
+    const ScopeChain& outer = *env().scope;
     for (uint32_t i = outer.size(); i-- > 0;) found.push_back(outer.at(i));
     return found;
 }

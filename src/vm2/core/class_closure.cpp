@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "vm2/core/core.h"
 #include "vm2/core/native_library.h"
 #include "vm2/core/object.h"
@@ -29,20 +27,13 @@ ScriptObject* ClassClosure::createInstance(VTable* ivtable, ScriptObject* protot
     return native ? native->createInstance(ivtable, prototype) : newScriptObject(ivtable, prototype);
 }
 
-// For the next ones.
-void ClassClosure::learnRoom(MethodInfo& function, const ScriptObject& instance) {
-    constexpr uint32_t kMost = 32;
-    if (instance.shape())
-        function.instanceRoom = static_cast<uint8_t>(std::clamp(instance.shape()->count, 1u, kMost));
-}
-
 Atom ClassClosure::construct(int32_t argc, Atom* argv) {
     if (!ivtable()) return ScriptObject::construct(argc, argv);
     const Atom instance = newInstance()->atom();
     argv[0] = instance;
-    if (MethodEnv* function = vtable->constructorEntry) {
+    if (MethodEnv* function = functionEnv()) {
         const Atom result = function->coerceEnter(argc, argv);
-        learnRoom(*function->method, *instance.object());
+        static_cast<FunctionObject*>(this)->learnFrom(*instance.object());
         return result.isObject() || result.isNull() ? result : instance;
     }
     ivtable()->init->coerceEnter(argc, argv);
@@ -50,8 +41,8 @@ Atom ClassClosure::construct(int32_t argc, Atom* argv) {
 }
 
 Atom ClassClosure::call(int32_t argc, Atom* argv) {
-    if (MethodEnv* function = vtable->constructorEntry) {
-        if (argv[0].isNullOrUndefined()) argv[0] = vtable->scope->globalObject();
+    if (MethodEnv* function = functionEnv()) {
+        if (argv[0].isNullOrUndefined()) argv[0] = function->scope->globalObject();
         return function->coerceEnter(argc, argv);
     }
     if (!ivtable()) return ScriptObject::call(argc, argv);

@@ -73,8 +73,7 @@ void MethodInfo::initFunctionTraits(Toplevel* toplevel) {
 
     OrkCore& core = *pool->core;
     Traits* function = core.traits.function;
-    Traits* type = Traits::newTraits(core, function, 0, 0,
-                                     std::max<uint32_t>(function->sizeofInstance, sizeof(ClassClosure)));
+    Traits* type = Traits::newTraits(core, function, 0, 0, sizeof(FunctionObject));
     type->flags |= Traits::kDynamic | Traits::kFinal;
     type->pool = pool;
     type->itraits = core.traits.object;

@@ -38,6 +38,8 @@ T* slotAt(const ScriptObject* object, uint32_t offset) {
             return gc.allocFixed<9 * kUnit, GC::kCountedObject>();
         case 10:
             return gc.allocFixed<10 * kUnit, GC::kCountedObject>();
+        case 22:  // functions within one or two scopes
+            return gc.allocFixed<22 * kUnit, GC::kCountedObject>();
         default:
             return gc.alloc(size, GC::kCountedObject);
     }
@@ -70,7 +72,7 @@ ScriptObject* newShapedObject(VTable* vtable, ScriptObject* delegate, const Shap
     if (maker != table->toplevel->builtinClass<ClassClosure>(CoreClass::kObject))
         return maker->createInstance(table, prototype);
     // Compiled code makes the next ones of a class, if it need not count that they name the prototype.
-    MethodEnv* const function = vtable->constructorEntry;
+    MethodEnv* const function = functionEnv();
     if (!function) stopCounting(*prototype);
     if (!table->traits->isDynamic()) return newScriptObject(table, prototype);
     const uint32_t room = function ? function->method->instanceRoom : Shape::kUsualRoom;

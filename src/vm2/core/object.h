@@ -116,6 +116,7 @@ class ScriptObject : public ScriptableObject {
     virtual Atom construct(int32_t argc, Atom* argv);
     virtual Atom applyTypeArgs(int32_t argc, const Atom* types);  // no receiver in front of these
     virtual bool isMethodClosure() const { return false; }
+    MethodEnv* functionEnv() const;  // what calling it runs, if it is a FunctionObject
     virtual MethodEnv* getMethodEnv() const { return nullptr; }
 
     virtual String* format(OrkCore& core) const;  // for messages and listings
@@ -179,16 +180,43 @@ class ClassClosure : public ScriptObject {
 
     Atom call(int32_t argc, Atom* argv) override;  // of a class: coerces the one argument
     Atom construct(int32_t argc, Atom* argv) override;
-    MethodEnv* getMethodEnv() const override { return vtable->constructorEntry; }
     String* format(OrkCore& core) const override;
     uint64_t size() const override;
 
     Member<ScriptObject> prototype;
 
-  private:
-    friend class MethodEnv;
-    static void learnRoom(MethodInfo& function, const ScriptObject& instance);
+  protected:
     bool prototypeIsDue_ = false;
 };
+
+// A function that is no method. All that its code needs lies in this one block and dies with it: its own part
+// of the scope chain behind the dynamic properties.
+class FunctionObject final : public ClassClosure {
+  public:
+    // `model` tells the method and the table, and `maker` is the running method.
+    static FunctionObject* make(const MethodEnv& model, MethodEnv& maker, std::span<const Atom> scopes,
+                                Namespace* defaultXmlNamespace);
+    // Only through make.
+    FunctionObject(const MethodEnv& model, MethodEnv& maker, std::span<const Atom> scopes,
+                   Namespace* defaultXmlNamespace);
+    ~FunctionObject() override;
+
+    // The one that an environment lies in.
+    static FunctionObject* of(MethodEnv& env);
+    MethodEnv* getMethodEnv() const override { return functionEnv(); }
+    void learnFrom(const ScriptObject& instance);  // how much room the next ones want
+
+    MethodEnv env;
+
+  private:
+    ScopeChain& ownScopes() const;
+
+    Member<FunctionObject> maker_;  // keeps the outer scopes; null when that is a method
+};
+
+inline MethodEnv* ScriptObject::functionEnv() const {
+    if (!vtable->isOfFunction) return nullptr;
+    return const_cast<MethodEnv*>(&static_cast<const FunctionObject*>(this)->env);
+}
 
 }  // namespace ork2

@@ -80,6 +80,7 @@ void Hashtable::add(Atom key, Atom value) {
     if (firstVisited.pairs == pairs()) firstVisited.index = std::min(firstVisited.index, indexOf(pair));
     pair->key.start(key);
     pair->value.start(value);
+    showsNothing_ = false;
     ++count_;
 }
 
@@ -132,6 +133,7 @@ void Hashtable::setAtomPropertyIsEnumerable(Atom key, bool enumerable) {
     Pair* pair = markBit_ ? find(key) : nullptr;
     if (!pair) return;
     if (firstVisited.pairs == pairs()) firstVisited.pairs = nullptr;
+    showsNothing_ = false;
     // Past the barrier, which would take a marked integer for a box. A marked string is still counted as one.
     const uint32_t word = enumerable ? key.w : key.w | kDontEnumerate;
     std::memcpy(static_cast<void*>(&pair->key), &word, sizeof word);
@@ -139,11 +141,13 @@ void Hashtable::setAtomPropertyIsEnumerable(Atom key, bool enumerable) {
 
 int32_t Hashtable::nextIndex(int32_t index) const {
     constexpr size_t kLongSearch = 64;
+    if (!index && showsNothing_) return 0;
     const std::span<const Pair> all = allPairs();
     size_t i = uint32_t(index);
     if (!i && pairs_ && firstVisited.pairs == pairs()) i = firstVisited.index;
     while (i < all.size() && (!isLive(all[i]) || all[i].key.get().w & markBit_)) ++i;
     if (!index && i >= kLongSearch) firstVisited = {pairs(), uint32_t(i)};
+    if (!index) showsNothing_ = i >= all.size();
     return i < all.size() ? int32_t(i + 1) : 0;
 }
 

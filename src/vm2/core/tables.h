@@ -94,6 +94,7 @@ class Hashtable {
     uint32_t mask_;
     uint8_t markBit_;  // kDontEnumerate or 0
     bool hasRemoved_;
+    mutable bool showsNothing_;  // a for-in has found no pair, and none has come since
 };
 
 class HeapHashtable : public GCFinalizable, public Hashtable {

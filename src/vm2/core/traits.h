@@ -98,6 +98,8 @@ class alignas(8) ScopeTypeChain {
 
     uint32_t size;
     uint32_t fullSize;  // one more where the method must push its own class or instance next
+    // Of a function: its ScopeChain begins with one of this type in place of repeating it.
+    Member<ScopeTypeChain> outer;
 };
 
 // Where a definition's metadata lies in a pool's bytes: a count, then indexes for ConstantPool::metadata.

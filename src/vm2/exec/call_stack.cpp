@@ -84,7 +84,7 @@ Namespace* currentDefaultXmlNamespace(const OrkCore& core) {
         const MethodInfo& method = *node->env->method;
         if (method.is(MethodInfo::kNative) || method.is(MethodInfo::kBuiltin)) continue;
         return method.is(MethodInfo::kSetDxns) ? node->defaultXmlNamespace
-                                               : node->env->vtable->scope->defaultXmlNamespace.get();
+                                               : node->env->scope->defaultXmlNamespace.get();
     }
     return core.publicNamespace;
 }

@@ -18,20 +18,16 @@ VTable* resolvedTable(Traits* traits, VTable* base, ScopeChain* scope, const VTa
     return table;
 }
 
-// What the maker's code sees at this moment. The maker is the innermost method, so its own default namespace
-// is at hand without a search.
-ScopeChain* captureScopes(const MethodEnv& maker, Traits* traits, std::span<const Atom> scopes) {
-    const ScopeChain* outer = maker.vtable->scope;
-    Namespace* defaultXmlNamespace = maker.method->is(MethodInfo::kSetDxns)
-                                         ? currentDefaultXmlNamespace(*maker.core)
-                                         : outer->defaultXmlNamespace.get();
-    return ScopeChain::make(*maker.core, traits->scope, outer, scopes, defaultXmlNamespace);
+// The maker is the innermost method, so its own default namespace is at hand without a search.
+Namespace* defaultXmlNamespaceOf(const MethodEnv& maker) {
+    return maker.method->is(MethodInfo::kSetDxns) ? currentDefaultXmlNamespace(*maker.core)
+                                                  : maker.scope->defaultXmlNamespace.get();
 }
 
-// The table of a function object and its environment are one block, which lives for as long as anything names
-// a part of it. The table differs from that of every Function only in its first fields.
-VTable* functionTable(const MethodEnv& maker, MethodInfo* function, VTable* every,
-                      std::span<const Atom> scopes) {
+// The table of a function's objects and the model of their environments are one block. The table differs from
+// that of every Function only in its first fields. It names the classes around the function, and none of the
+// scopes that change from one object to the next.
+MethodEnv* makeModel(const MethodEnv& maker, MethodInfo* function, VTable* every) {
     Traits* const type = function->declaringTraits;
     const uint64_t tableSize = sizeof(VTable) + type->methodCount * sizeof(Member<MethodEnv>);
     auto* const block = static_cast<char*>(maker.core->allocRecord(tableSize + sizeof(MethodEnv)));
@@ -40,12 +36,12 @@ VTable* functionTable(const MethodEnv& maker, MethodInfo* function, VTable* ever
     table->traits = type;
     table->toplevel = maker.vtable->toplevel;
     table->base = every;
-    table->scope = captureScopes(maker, type, scopes);
+    table->scope = maker.vtable->scope;
     table->poolEnv = maker.vtable->poolEnv;
     table->init = nullptr;
     table->ivtable = maker.toplevel().objectTable;
-    table->constructorEntry = ::new (block + tableSize) MethodEnv(function, table);
-    return table;
+    table->isOfFunction = true;
+    return ::new (block + tableSize) MethodEnv(function, table);
 }
 
 void checkBaseClass(const Toplevel& toplevel, const Traits* instances, const ClassClosure* base) {
@@ -113,7 +109,8 @@ ClassClosure* MethodEnv::newclass(MethodInfo* classInit, ClassClosure* base,
     statics->resolveSignatures(&top);
     instances->resolveSignatures(&top);
 
-    ScopeChain* classScope = captureScopes(*this, statics, scopes);
+    ScopeChain* classScope =
+        ScopeChain::make(*core, statics->scope, scope, scopes, defaultXmlNamespaceOf(*this));
     ScopeChain* instanceScope =
         ScopeChain::make(*core, instances->scope, classScope, {}, classScope->defaultXmlNamespace);
     VTable* instanceTable =
@@ -137,19 +134,19 @@ ClassClosure* MethodEnv::newclass(MethodInfo* classInit, ClassClosure* base,
     return made;
 }
 
-ClassClosure* MethodEnv::newfunction(MethodInfo* function, std::span<const Atom> scopes) const {
-    Toplevel& top = toplevel();
+MethodEnv& MethodEnv::modelOf(MethodInfo* function) const {
     Traits* type = function->declaringTraits;
     // The type of a class or script would not hold a function object.
     if (function->is(MethodInfo::kBound) || type->base != core->traits.function) {
-        top.throwVerifyError(ErrorId::kAlreadyBound, function, type);
+        toplevel().throwVerifyError(ErrorId::kAlreadyBound, function, type);
     }
-    ClassClosure* functionClass = top.builtinClass(CoreClass::kFunction);
-    VTable* table = functionTable(*this, function, functionClass->ivtable(), scopes);
-    auto* made = newScriptObject<ClassClosure>(table, functionClass->prototype.get());
-    made->prototypeIsDue_ = true;
-    table->constructorEntry->closure = made;
-    return made;
+    Member<MethodEnv>& model = vtable->poolEnv->methodEnv(static_cast<uint32_t>(function->id));
+    if (!model) model = makeModel(*this, function, toplevel().builtinClass(CoreClass::kFunction)->ivtable());
+    return *model;
+}
+
+FunctionObject* MethodEnv::newfunction(MethodInfo* function, std::span<const Atom> scopes) {
+    return FunctionObject::make(modelOf(function), *this, scopes, defaultXmlNamespaceOf(*this));
 }
 
 ScriptObject* MethodEnv::newcatch(Traits* scopeTraits) const {
@@ -158,11 +155,12 @@ ScriptObject* MethodEnv::newcatch(Traits* scopeTraits) const {
 }
 
 ScriptObject* MethodEnv::newactivation() {
-    if (!activation_) {
+    Member<VTable>& table = vtable->isOfFunction ? modelOf(method).activation_ : activation_;
+    if (!table) {
         if (!method->activationTraits) toplevel().throwVerifyError(ErrorId::kCorruptKob);
-        activation_ = resolvedTable(method->activationTraits, nullptr, vtable->scope, *vtable);
+        table = resolvedTable(method->activationTraits, nullptr, vtable->scope, *vtable);
     }
-    return newScopeObject(activation_);
+    return newScopeObject(table);
 }
 
 // From the last pair to the first: of two with the same name the first stays.
@@ -182,8 +180,8 @@ ArrayObject* MethodEnv::createRest(int32_t argc, const Atom* argv) const {
 
 ArrayObject* MethodEnv::createArguments(int32_t argc, const Atom* argv) {
     ArrayObject* arguments = ArrayObject::make(toplevel(), {argv + 1, size_t(argc)});
-    ScriptObject* callee =
-        method->is(MethodInfo::kBound) ? toplevel().newMethodClosure(this, argv[0]) : closure.get();
+    ScriptObject* callee = method->is(MethodInfo::kBound) ? toplevel().newMethodClosure(this, argv[0])
+                                                          : FunctionObject::of(*this);
     arguments->defineHiddenProperty(core->names.callee->atom(), Atom::fromObject(callee));
     return arguments;
 }

@@ -22,6 +22,7 @@ namespace ork2 {
 class ArrayObject;
 class ClassClosure;
 class DomainEnv;
+class FunctionObject;
 class ScriptEnv;
 class ScriptObject;
 class Toplevel;
@@ -34,7 +35,8 @@ class PoolEnv {
   public:
     static PoolEnv* make(ConstantPool& pool, DomainEnv* domainEnv, CodeContext* context);
 
-    // The first environment that was made for a method of the pool: the one that `callstatic` calls.
+    // The first environment that was made for a method of the pool: the one that `callstatic` calls. Of a
+    // function it is the model for those in its objects, and never runs.
     Member<MethodEnv>& methodEnv(uint32_t id) { return reinterpret_cast<Member<MethodEnv>*>(this + 1)[id]; }
 
     Member<ConstantPool> pool;
@@ -45,20 +47,39 @@ class PoolEnv {
     DefinitionTable<ScriptEnv> privateScripts;  // names that no other file can spell, to their ScriptEnv
 };
 
-// The scopes that a method was defined in, from the global object inward.
+// The scopes that a method was defined in, from the global object inward. That of a function keeps only the
+// innermost, and begins with the chain of the code that has made it.
 class ScopeChain {
   public:
-    // Takes the values of `outer` (which may be null), then as many of `inner` as `types` has room for.
-    static ScopeChain* make(OrkCore& core, ScopeTypeChain* types, const ScopeChain* outer,
+    // Takes the values of `before` (which may be null), then as many of `inner` as `types` has room for.
+    static ScopeChain* make(OrkCore& core, ScopeTypeChain* types, ScopeChain* before,
                             std::span<const Atom> inner, Namespace* defaultXmlNamespace);
+    // The same over zeroed memory with room for its own values behind it.
+    ScopeChain(OrkCore& core, ScopeTypeChain* types, ScopeChain* before, std::span<const Atom> inner,
+               Namespace* defaultXmlNamespace);
+    ~ScopeChain() {
+        for (uint32_t i = ownSize(*types); i-- > 0;) values()[i].~AtomField();
+    }
 
+    static uint32_t ownSize(const ScopeTypeChain& types) {
+        return types.size - (types.outer ? types.outer->size : 0);
+    }
     uint32_t size() const { return types->size; }
-    Atom at(uint32_t index) const { return reinterpret_cast<const AtomField*>(this + 1)[index]; }
+    Atom at(uint32_t index) const {
+        const ScopeChain* chain = this;
+        while (index < chain->outerSize) chain = chain->outer;
+        return chain->values()[index - chain->outerSize];
+    }
     Atom globalObject() const { return size() ? at(0) : Atom::null(); }
-    void set(uint32_t index, Atom scope) { reinterpret_cast<AtomField*>(this + 1)[index] = scope; }
+    void set(uint32_t index, Atom scope) { values()[index - outerSize] = scope; }
 
     Member<ScopeTypeChain> types;
     Member<Namespace> defaultXmlNamespace;
+    Member<ScopeChain> outer;
+    uint32_t outerSize = 0;
+
+  private:
+    AtomField* values() const { return reinterpret_cast<AtomField*>(const_cast<ScopeChain*>(this) + 1); }
 };
 
 // The methods of a type, by dispatch id. Every object points to one.
@@ -80,9 +101,9 @@ class VTable {
     Member<ScopeChain> scope;
     Member<PoolEnv> poolEnv;
     Member<MethodEnv> init;
-    Member<MethodEnv> constructorEntry;  // of a function object: what calling it runs
-    Member<VTable> ivtable;              // of a class or function object: the table of its instances
+    Member<VTable> ivtable;        // of a class or function object: the table of its instances
     Member<ClassClosure> factory;  // of instances: the nearest class with a C++ type of its own, or null
+    bool isOfFunction = false;     // its objects are FunctionObjects
 
   private:
     Member<MethodEnv>* methods() const {
@@ -164,7 +185,7 @@ class MethodEnv {
 
     // `classInit` is the static initializer, whose declaring type is that of the class object.
     ClassClosure* newclass(MethodInfo* classInit, ClassClosure* base, std::span<const Atom> scopes) const;
-    ClassClosure* newfunction(MethodInfo* function, std::span<const Atom> scopes) const;
+    FunctionObject* newfunction(MethodInfo* function, std::span<const Atom> scopes);
     ScriptObject* newcatch(Traits* scopeTraits) const;
     ScriptObject* newactivation();
     ScriptObject* op_newobject(std::span<const Atom> namesAndValues) const;
@@ -175,25 +196,30 @@ class MethodEnv {
     OrkCore* const core;
     Member<MethodInfo> method;
     Member<VTable> vtable;
+    Member<ScopeChain> scope;  // what its code sees
     uint64_t invocationCount = 0;
-    Member<ScriptObject> closure;  // of a function the function object, of a script its global object
 
   private:
-    Member<VTable> activation_;
+    MethodEnv& modelOf(MethodInfo* function) const;
+
+    Member<VTable> activation_;  // of a function only in its model
     Member<WeakKeyHashtable> closures_;
 };
 
 // The environment of a script's initializer.
 class ScriptEnv final : public MethodEnv {
   public:
-    using MethodEnv::MethodEnv;
+    ScriptEnv(MethodInfo* method, VTable* vtable);
 
     // The first call makes the global object and runs the initializer. When that fails the object stays.
-    ScriptObject* global() { return closure ? closure.get() : run(); }
+    ScriptObject* global() { return global_ ? global_.get() : run(); }
     ScriptObject* initGlobal();
+    void setGlobal(ScriptObject* object);
 
   private:
     ScriptObject* run();
+
+    Member<ScriptObject> global_;
 };
 
 }  // namespace ork2

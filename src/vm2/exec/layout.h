@@ -21,21 +21,20 @@ struct Layout {
                              kObjectVTable = offsetof(ScriptObject, vtable),
                              kObjectDelegate = offsetof(ScriptObject, delegate),
                              kClassPrototype = offsetof(ClassClosure, prototype),
+                             kFunctionEnv = offsetof(FunctionObject, env),
                              kClosureEnv = offsetof(MethodClosure, env),
                              kClosureReceiver = offsetof(MethodClosure, savedThis);
 
     static constexpr int32_t kVTableTraits = offsetof(VTable, traits), kVTableBase = offsetof(VTable, base),
-                             kVTableScope = offsetof(VTable, scope),
                              kVTablePoolEnv = offsetof(VTable, poolEnv), kVTableInit = offsetof(VTable, init),
                              kVTableInstances = offsetof(VTable, ivtable),
                              kVTableFactory = offsetof(VTable, factory), kVTableMethods = sizeof(VTable);
-    static constexpr int32_t kVTableToplevel = offsetof(VTable, toplevel),
-                             kVTableFunction = offsetof(VTable, constructorEntry);
+    static constexpr int32_t kVTableToplevel = offsetof(VTable, toplevel);
     static constexpr int32_t kToplevelObjectTable = offsetof(Toplevel, objectTable),
                              kToplevelClasses = offsetof(Toplevel, builtinClasses_),
                              kToplevelObjectClass =
                                  kToplevelClasses + static_cast<int32_t>(CoreClass::kObject) * 8;
-    static constexpr int32_t kScopeValues = sizeof(ScopeChain);
+    static constexpr int32_t kScopeValues = sizeof(ScopeChain), kScopeOuter = offsetof(ScopeChain, outer);
     static constexpr int32_t kTraitsFlags = offsetof(Traits, flags),
                              kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
                              kTraitsInterfaceTable = offsetof(Traits, interfaceTable),
@@ -50,7 +49,7 @@ struct Layout {
     }
 
     static constexpr int32_t kEnvEntry = offsetof(MethodEnv, impl), kEnvMethod = offsetof(MethodEnv, method),
-                             kEnvVTable = offsetof(MethodEnv, vtable),
+                             kEnvVTable = offsetof(MethodEnv, vtable), kEnvScope = offsetof(MethodEnv, scope),
                              kEnvInvocations = offsetof(MethodEnv, invocationCount);
     static constexpr int32_t kPoolEnvDefinitions = offsetof(PoolEnv, definitions);
     static constexpr int32_t kMemoryBase = offsetof(Domain, memoryBase),

@@ -46,7 +46,7 @@ ScriptObject* MethodEnv::finddef(const Multiname& name) const {
 
 Atom MethodEnv::findproperty(LocalScopes scopes, const Multiname& name, bool strict) {
     const Toplevel& top = toplevel();
-    const ScopeChain& outer = *vtable->scope;
+    const ScopeChain& outer = *scope;
     const ScopeTypeChain& types = *outer.types;
 
     for (uint32_t i = uint32_t(scopes.values.size()); i-- > 0;) {

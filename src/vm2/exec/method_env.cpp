@@ -9,7 +9,7 @@
 
 namespace ork2 {
 MethodEnv::MethodEnv(MethodInfo* method, VTable* vtable)
-    : core(vtable->traits->core), method(method), vtable(vtable) {
+    : core(vtable->traits->core), method(method), vtable(vtable), scope(vtable->scope) {
     if (method->declaringTraits == vtable->traits) return;
     core->console.format("ERROR %S %t %t\n", method->name(), method->declaringTraits.get(),
                          vtable->traits.get());
@@ -61,15 +61,21 @@ WeakKeyHashtable& MethodEnv::getMethodClosureTable() {
     return *closures_;
 }
 
+ScriptEnv::ScriptEnv(MethodInfo* method, VTable* vtable) : MethodEnv(method, vtable) {}
+
+void ScriptEnv::setGlobal(ScriptObject* object) {
+    global_ = object;
+}
+
 ScriptObject* ScriptEnv::initGlobal() {
     vtable->resolveSignatures();
-    return closure = newScriptObject(vtable.get(), toplevel().objectPrototype());
+    return global_ = newScriptObject(vtable.get(), toplevel().objectPrototype());
 }
 
 ScriptObject* ScriptEnv::run() {
     const PseudoFrame itself(*core, nullptr);  // not for whoever has needed it
     coerceEnter(initGlobal()->atom());
-    return closure;
+    return global_;
 }
 
 }  // namespace ork2

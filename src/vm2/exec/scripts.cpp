@@ -49,7 +49,7 @@ Toplevel* startToplevel(OrkCore& core, DomainEnv& domainEnv) {
     script->vtable->resolveSignatures();
 
     Toplevel* toplevel = core.createToplevel(script->vtable);
-    script->closure = toplevel;
+    script->setGlobal(toplevel);
     script->vtable->toplevel = toplevel;
     objectTable->toplevel = toplevel;
     domainEnv.setToplevel(toplevel);

@@ -183,6 +183,13 @@ ScriptObject* newPlain(const Toplevel* toplevel, const Shape* shape) {
     return newShapedObject(toplevel->objectTable, toplevel->objectPrototype(), *shape);
 }
 
+// Likewise. The function knows the Shape.
+ScriptObject* newByFunction(const Toplevel*, ClassClosure* function, const Shape*) {
+    ScriptObject* made = function->newInstance();
+    stopCounting(*function->prototype);
+    return made;
+}
+
 void startPlace(ScriptObject* object, Value value, uint32_t offset) {
     GCLayout::noteHolding(*object);
     fromWord<ValueField>(toWord(object) + offset)->start(value);

@@ -53,9 +53,8 @@ bool isUsable(Callback callback) {
 // function without a receiver gets is found out once for all calls.
 template <class Visit>
 bool whileCalls(ScriptObject* object, Callback callback, Visit visit) {
-    const MethodEnv* callee = callback.function->vtable->constructorEntry;
-    if (callee && callback.receiver.isNullOrUndefined())
-        callback.receiver = callee->vtable->scope->globalObject();
+    const MethodEnv* callee = callback.function->functionEnv();
+    if (callee && callback.receiver.isNullOrUndefined()) callback.receiver = callee->scope->globalObject();
     return whileElements(object, [&](Value element, uint32_t index) {
         return visit(callback(element, index, object), element);
     });
@@ -143,7 +142,7 @@ String* toLocaleString(ScriptObject* object) {
 Value Callback::operator()(Value element, uint32_t index, ScriptObject* object) const {
     Value args[] = {Value::of(receiver), element, Value::integer(index), Value::of(object)};
     constexpr int32_t kCount = std::size(args) - 1;
-    MethodEnv* callee = function->vtable->constructorEntry;
+    MethodEnv* callee = function->functionEnv();
     const bool isComplete = callee && !receiver.isNullOrUndefined();
     return isComplete ? late::callChecked(callee, kCount, args) : late::callBack(*function, kCount, args);
 }

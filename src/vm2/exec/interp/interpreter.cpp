@@ -61,7 +61,7 @@ Value run(InterpretedFrame& frame, uint32_t start) {
     OrkCore& core = *env.core;
     if (method.pool->verbose) core.console.format("interp %m\n", &method);
 
-    frame.defaultXmlNamespace = env.vtable->scope->defaultXmlNamespace;
+    frame.defaultXmlNamespace = env.scope->defaultXmlNamespace;
     if (method.is(MethodInfo::kNeedRest) || method.is(MethodInfo::kNeedArguments)) {
         const Atom* argv = late::toAtoms(core, args, argc + 1);
         frame.registers[method.paramCount + 1] = Value::of(

@@ -148,7 +148,7 @@ Value execute(InterpretedFrame& frame, const Instruction* ip) {
     doMove:       GIVE(B);
     doConst:      GIVE(ip->k);
     doSwap:       std::swap(A, B); NEXT();
-    doOuterScope: GIVE(Value::of(env->vtable->scope->at(ip->x)));
+    doOuterScope: GIVE(Value::of(env->scope->at(ip->x)));
     doFindDef: {
         const auto* known = fromWord<ScriptObject>(env->vtable->poolEnv->definitions[ip->site->count]);
         GIVE(Value::of(known ? known : RISKING(late::findBoundDefinition(env, ip->site))));

@@ -65,9 +65,9 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
 }
 
 [[gnu::always_inline]] inline Value callFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
-    MethodEnv* callee = function.isObject() ? function.object()->vtable->constructorEntry.get() : nullptr;
+    MethodEnv* callee = function.isObject() ? function.object()->functionEnv() : nullptr;
     if (!callee) return callOtherThanFunction(env->toplevel(), function, argc, args);
-    if (args[0].isNullOrUndefined()) args[0] = Value::of(callee->vtable->scope->globalObject());
+    if (args[0].isNullOrUndefined()) args[0] = Value::of(callee->scope->globalObject());
     return callChecked(callee, argc, args);
 }
 
@@ -79,7 +79,7 @@ void noteFunction(Site& site, Value function) {
     const ScriptObject& object = *function.object();
     const bool isBound = object.traits() == object.core().traits.methodClosure;
     const MethodEnv* callee =
-        isBound ? static_cast<const MethodClosure&>(object).env : object.vtable->constructorEntry;
+        isBound ? static_cast<const MethodClosure&>(object).env.get() : object.functionEnv();
     if (!callee) return;
     if (site.method == callee->method) {
         site.votes += site.votes < kMaxVotes;
@@ -174,7 +174,7 @@ Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
         if (known && known->access == Site::Access::kMethod)
             return callChecked(object.vtable->method(known->offset), argc, args);
         // Each function has a type of its own, and all have the same methods.
-        if (isFunctionMethod(site.access) && object.vtable->constructorEntry)
+        if (isFunctionMethod(site.access) && object.functionEnv())
             return callThroughFunction(env, args, site);
         bindSite(env, object, site, Use::kCall);
     }
@@ -242,9 +242,23 @@ ScriptObject* functionInList(MethodEnv* env, const Value* operands, Site& site) 
     return element.isObject() ? element.object() : nullptr;
 }
 
+// Likewise of `handlers[name](event)`, for a plain object.
+ScriptObject* functionUnderKey(OrkCore& core, const Value* operands, const Multiname& name) {
+    if (!operands[0].isObject() || operands[0].object()->traits() != core.traits.object ||
+        !operands[1].isString() || name.hasRuntimeNamespace() || name.isAttribute() ||
+        !name.containsNamespace(core.publicNamespace)) {
+        return nullptr;
+    }
+    String* key = core.internString(operands[1].string());
+    if (core.traits.object->bindings.getName(key)) return nullptr;
+    const Atom found = operands[0].object()->getAtomProperty(key->atom());
+    return found.isObject() ? found.object() : nullptr;
+}
+
 [[gnu::noinline]] Value callOnAnything(MethodEnv* env, Value* operands, Site& site, bool passReceiver) {
     if (site.name.isRuntime()) {
         const ScriptObject* function = functionInList(env, operands, site);
+        if (!function) function = functionUnderKey(*env->core, operands, site.name);
         if (!function) return callByName(env, operands, site, passReceiver);
         noteFunction(site, Value::of(function));
         operands[1] = operands[0];
@@ -311,7 +325,7 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args) {
 }
 
 Value callBack(ScriptObject& function, int32_t argc, Value* args) {
-    MethodEnv* callee = function.vtable->constructorEntry;
+    MethodEnv* callee = function.functionEnv();
     return callee ? callFunction(callee, Value::of(&function), argc, args)
                   : callOtherThanFunction(function.toplevel(), Value::of(&function), argc, args);
 }
@@ -384,7 +398,7 @@ template <class MakeArray>
 static Value applyRow(MethodEnv* env, Value function, Value receiver, std::span<const Value> row, Site* site,
                       MakeArray makeArray) {
     const VTable* table = function.isObject() ? function.object()->vtable : nullptr;
-    if (table && table->constructorEntry && site->access == Site::Access::kFunctionApply) {
+    if (table && table->isOfFunction && site->access == Site::Access::kFunctionApply) {
         const NativeCall call(table->method(site->offset), 2);
         Scratch<Value> args(*env->core, row.size() + 1);
         args.set(0, receiver);
@@ -449,12 +463,14 @@ Value callSuper(MethodEnv* env, Value* operands, const Value*, Site* site) {
 }
 
 Value construct(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    MethodEnv* const function =
-        operands[0].isObject() ? operands[0].object()->vtable->constructorEntry.get() : nullptr;
+    MethodEnv* const function = operands[0].isObject() ? operands[0].object()->functionEnv() : nullptr;
     if (function) {
-        const Value instance = Value::of(static_cast<ClassClosure*>(operands[0].object())->newInstance());
+        noteFunction(*site, operands[0]);
+        auto& maker = *static_cast<FunctionObject*>(operands[0].object());
+        const Value instance = Value::of(maker.newInstance());
         operands[0] = instance;
         const Value result = callChecked(function, static_cast<int32_t>(site->count), operands);
+        maker.learnFrom(*instance.object());
         const bool replaces = result.isPlain() && (result.atom().isObject() || result.atom().isNull());
         return replaces ? result : instance;
     }

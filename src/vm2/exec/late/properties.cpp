@@ -87,6 +87,24 @@ void storeInTable(OrkCore& core, AtomField& field, Value value) {
     value.isNumber() ? storeNumber(core, field, value.asNumber()) : void(field = value.toAtom(core));
 }
 
+// The property lies in a prototype. Where all up to there are plain objects of the code's own toplevel, their
+// Shapes will tell that it still does.
+void noteInherited(const MethodEnv* env, Site& site, const ScriptObject& object, const ScriptObject& holder,
+                   uint32_t index) {
+    Place::Prototypes above;
+    size_t count = 0;
+    const ScriptObject* at = &object;
+    do {
+        const bool isOwn = at->vtable->toplevel == env->vtable->toplevel;
+        if (!isOwn || !at->shape() || count == above.size()) return;
+        at = at->delegate;
+        above[count++] = at->shape();
+    } while (at != &holder);
+    Place& place = notePlace(site, object, index);
+    place.above = gcNew<Place::Prototypes>(object.gc(), 0, above);
+    place.offset = 0;
+}
+
 // Stores a dynamic property of a plain object.
 void setNamed(ScriptObject& object, Site& site, Value value) {
     OrkCore& core = object.core();
@@ -257,18 +275,25 @@ std::optional<Value> findDynamicProperty(MethodEnv* env, const ScriptObject& obj
         if (!at->shape()) {
             if (const Hashtable::Pair* pair = findPair(*at, site)) return Value::of(pair->value.get());
         } else if (const std::optional<uint32_t> index = at->shape()->find(name)) {
-            const bool isNear = at == &object || at == object.delegate;
-            if (isNear && object.shape()) {
-                Place& place = notePlace(site, object, *index);
-                if (at != &object) {
-                    place.holder = at->shape();
-                    place.offset = 0;
-                }
+            if (at == &object) {
+                notePlace(site, object, *index);
+            } else {
+                noteInherited(env, site, object, *at, *index);
             }
             return at->place(*index).get();
         }
     }
     return std::nullopt;
+}
+
+ValueField* inheritedPlace(const MethodEnv* env, const ScriptObject& object, const Place& known) {
+    const ScriptObject* at = &object;
+    for (const Shape* shape : known.prototypes()) {
+        if (at->vtable->toplevel != env->vtable->toplevel) return nullptr;
+        at = at->delegate;
+        if (!at || at->shape() != shape) return nullptr;
+    }
+    return &at->place(known.index);
 }
 
 [[gnu::noinline]] static Value lookUpProperty(MethodEnv* env, Value object, Site* site) {

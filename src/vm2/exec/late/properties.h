@@ -45,19 +45,19 @@ inline const Shortcut* earlierShortcut(const ScriptObject& object, const Site& s
         ->findAt(site.pairIndex, Atom::fromString(site.name.name));
 }
 
-// Likewise where the object's Shape tells the place, which may be in its prototype. Null when the site has
-// not met it, or the object has no such property yet.
+// That of the prototype that has the known property, while all up to there have their Shapes.
+ValueField* inheritedPlace(const MethodEnv* env, const ScriptObject& object, const Place& known);
+
+// Likewise where the object's Shape tells the place, which may be in a prototype. Null when the site has not
+// met it, or the object has no such property yet.
 [[gnu::always_inline]] inline ValueField* knownPlace(const MethodEnv* env, const ScriptObject& object,
                                                      const Site& site) {
     const Shape* shape = site.places ? object.shape() : nullptr;
     if (!shape) return nullptr;
     for (const Place& known : *site.places.get()) {
         if (known.shape != shape) continue;
-        if (!known.holder) return known.later ? nullptr : &object.place(known.index);
-        const ScriptObject* holder = object.delegate;
-        const bool isSame =
-            object.vtable->toplevel == env->vtable->toplevel && holder && holder->shape() == known.holder;
-        return isSame ? &holder->place(known.index) : nullptr;
+        if (known.above) return inheritedPlace(env, object, known);
+        return known.later ? nullptr : &object.place(known.index);
     }
     return nullptr;
 }

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "vm2/core/method.h"
@@ -44,11 +45,20 @@ struct Shortcut {
 
 // Where objects of one Shape have the dynamic property that a site names.
 struct Place {
+    using Prototypes = std::array<Member<Shape>, 4>;
+
     Member<Shape> shape;
-    Member<Shape> holder;  // that of the prototype that has the property in place of the object
-    Member<Shape> later;   // the property is missing: what storing it makes of the object
+    Member<Prototypes> above;  // up to the one that has the property in place of the object
+    Member<Shape> later;       // the property is missing: what storing it makes of the object
     uint32_t index = 0;
     uint32_t offset = 0;  // of the Value, if it lies in the object itself
+
+    // Without the empty ones at the end.
+    std::span<const Member<Shape>> prototypes() const {
+        size_t count = 0;
+        while (above && count < above->size() && (*above)[count]) ++count;
+        return {above ? above->data() : nullptr, count};
+    }
 };
 
 // The way into a method for arguments of any type: a row of Values, as many as it has parameters, that the

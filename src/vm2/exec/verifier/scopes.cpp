@@ -173,6 +173,7 @@ void Verifier::newFunction() {
     function->initFunctionTraits(toplevel_);
 
     ScopeTypeChain* chain = captureScopes(0);
+    chain->outer = method_.declaringTraits->scope;
     bindScopes(function->declaringTraits, chain, function);
     if (function->activationTraits) bindScopes(function->activationTraits, chain, function);
     if (core_.verifyEagerly) pool_.queueMethod(function);

@@ -231,6 +231,7 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* 
         if (!isKnown) return std::nullopt;
         return Called{{read(first), repOf(owner)}, first + 1, first + 2};
     }
+    if (op == LateOp::kConstruct) return Called{{box(operand(first)), Rep::kAtom}, first, first + 1};
     if (op != LateOp::kCallProperty) return std::nullopt;
     if (site->method && site->name.isRuntime()) {  // list[i]()
         const Inputs inputs = {box(operand(first)), box(operand(first + 1))};
@@ -253,14 +254,11 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* 
 }
 
 // In the forms of the parameters' types; the receiver is a Value.
-std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref vtable, const Called& called,
+std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref callee, const Called& called,
                                               uint32_t argc) {
     const bool getsGlobal = (*state_)[called.receiver].traits == core_.traits.null;
-    std::vector<Ref> arguments = {
-        getsGlobal
-            ? box({toPointer(b_.loadFixed(b_.loadFixed(vtable, Layout::kVTableScope), Layout::kScopeValues)),
-                   Rep::kObject})
-            : box(operand(called.receiver))};
+    std::vector<Ref> arguments = {getsGlobal ? box({toPointer(outerScope(callee, function, 0)), Rep::kObject})
+                                             : box(operand(called.receiver))};
     for (int32_t i = 0; i < static_cast<int32_t>(argc); ++i) {
         arguments.push_back(coerce(operand(called.arguments + i),
                                    i < function.paramCount ? function.paramType(i + 1) : nullptr));
@@ -358,6 +356,7 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     if (op == LateOp::kNewObject && makeLiteral(first, count)) return;
     if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
     if (callMethodsMet(op, site, first, count)) return;
+    const bool constructs = op == LateOp::kConstruct;
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
     const auto likely = called ? likelyFunctions_.find(called->function.ref) : likelyFunctions_.end();
     MethodInfo* const function = !called                            ? nullptr
@@ -365,7 +364,7 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
                                                                     : site->method.get();
     if (!function || !function->acceptsCount(static_cast<int32_t>(site->count)) ||
         !function->declaringTraits->scope || !function->declaringTraits->scope->size || !isKnown(*function) ||
-        !canBranchInCall(count)) {
+        !canBranchInCall(count) || (constructs && !canConstruct(*function))) {
         return write(first, callLate(op, site, first, count));
     }
 
@@ -384,16 +383,19 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
                   other);
     };
     leaveUnless(type, isBound ? core_.traits.methodClosure : function->declaringTraits.get());
-    const Ref callee =
-        isBound ? b_.loadFixed(object, Layout::kClosureEnv) : b_.loadFixed(vtable, Layout::kVTableFunction);
+    const Ref callee = isBound ? b_.loadFixed(object, Layout::kClosureEnv)
+                               : b_.pure(MirOp::kAdd, Kind::kWord, object, b_.word(Layout::kFunctionEnv));
     if (isBound) leaveUnless(b_.loadFixed(callee, Layout::kEnvMethod), function);
     callIfWatched(other);
-    std::vector<Ref> arguments = convertArguments(*function, vtable, *called, site->count);
+    std::vector<Ref> arguments = convertArguments(*function, callee, *called, site->count);
     if (isBound) {
         const Ref receiver = toPointer(b_.loadFixed(object, Layout::kClosureReceiver));
         arguments[0] = isPointerRep(function->paramRep(0)) ? receiver : box({receiver, Rep::kObject});
     }
-    callMet(*function, arguments, callee, first, done, other);
+    const LabelId returned = constructs ? b_.newLabel() : done;
+    const uint32_t instance = constructs ? makeReceiver(*function, object, vtable, arguments) : 0;
+    callMet(*function, arguments, callee, first, returned, other);
+    if (constructs) answerReceiver(instance, first, returned, done, kept);
 
     startBlock(other, kept);
     b_.def(variableOf(first), callLate(op, site, first, count));

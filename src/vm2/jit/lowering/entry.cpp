@@ -117,7 +117,7 @@ void CodegenMIR::pushNode() {
     countCall(env());
     if (!method_.is(MethodInfo::kSetDxns)) return;
     b_.remark("    init dxns\n");
-    const Ref scope = b_.loadFixed(ownVTable(), Layout::kVTableScope);
+    const Ref scope = b_.loadFixed(env(), Layout::kEnvScope);
     b_.store(node(), kNodeXmlNamespace, b_.load(Kind::kLong, scope, Layout::kScopeXmlNamespace));
 }
 

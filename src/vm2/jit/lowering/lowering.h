@@ -204,6 +204,7 @@ class CodegenMIR final : public CodeSink {
     // --- Objects (objects.cpp)
 
     Ref ownVTable();
+    Ref outerScope(Ref env, const MethodInfo& method, uint32_t index);
     Ref vtableOf(Ref object);
     Ref slotBase(Ref object, const Traits* owner);
     Ref loadSlot(Ref object, const Traits* owner, uint32_t index);
@@ -280,6 +281,12 @@ class CodegenMIR final : public CodeSink {
     Ref addDetour(const EarlyCall& early, uint32_t receiver, LabelId call, const MirBuilder::Mark& mark,
                   Ref given);
 
+    // --- `new` on functions (construction.cpp)
+
+    bool canConstruct(const MethodInfo& function) const;
+    uint32_t makeReceiver(const MethodInfo& function, Ref object, Ref vtable, std::vector<Ref>& arguments);
+    void answerReceiver(uint32_t variable, uint32_t result, LabelId returned, LabelId done, const Kept& kept);
+
     // --- Calls (calls.cpp)
 
     Ref vtableOfReceiver(uint32_t receiver);
@@ -309,7 +316,7 @@ class CodegenMIR final : public CodeSink {
         uint32_t receiver, arguments;  // their slots
     };
     std::optional<Called> functionCalledBy(LateOp op, Site* site, uint32_t first);
-    std::vector<Ref> convertArguments(const MethodInfo& function, Ref vtable, const Called& called,
+    std::vector<Ref> convertArguments(const MethodInfo& function, Ref callee, const Called& called,
                                       uint32_t argc);
 
     MethodInfo& method_;

@@ -35,11 +35,19 @@ Ref CodegenMIR::vtableOf(Ref object) {
 
 // --- Scopes
 
+// As ScopeChain::at finds it.
+Ref CodegenMIR::outerScope(Ref env, const MethodInfo& method, uint32_t index) {
+    Ref scopes = b_.loadFixed(env, Layout::kEnvScope);
+    const ScopeTypeChain* types = method.declaringTraits->scope;
+    for (; types->outer && index < types->outer->size; types = types->outer)
+        scopes = b_.loadFixed(scopes, Layout::kScopeOuter);
+    if (types->outer) index -= types->outer->size;
+    return b_.loadFixed(scopes, Layout::kScopeValues + index * sizeof(Atom));
+}
+
 void CodegenMIR::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) {
     const std::optional<Ref> only = onlyScope(index);
-    const Ref atom = only ? *only
-                          : b_.loadFixed(b_.loadFixed(ownVTable(), Layout::kVTableScope),
-                                         Layout::kScopeValues + index * sizeof(Atom));
+    const Ref atom = only ? *only : outerScope(env(), method_, index);
     if (isPointerRep(rep)) return write(slot, toPointer(atom));
     const Typed value{fromWord(atom, Rep::kAtom), Rep::kAtom};
     write(slot, rep == Rep::kAtom ? value.ref : rep == Rep::kNumber ? toNumber(value) : toInt(value));
@@ -158,7 +166,7 @@ Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site
     }
     if (way >= NamedWay::kSlot) inputs[3] = objectOf(inputs[0], site->type);
     if (way == NamedWay::kPlaces) {
-        const auto isInherited = [](const Place& place) { return place.holder; };
+        const auto isInherited = [](const Place& place) { return place.above.get(); };
         if (std::ranges::any_of(*site->places.get(), isInherited))
             inputs[2] = b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
         inputs[3] = shapedObjectIn(inputs[0]);

@@ -18,6 +18,14 @@ bool isRunning(const OrkCore& core, const MethodInfo* method) {
     return node;
 }
 
+// A script alone has no scopes around it. Classes and instances tell their types.
+bool isGlobalOf(const ConstantPool& pool, const ScriptObject& object) {
+    const VTable& table = *object.vtable;
+    const bool isOfScript = table.init && table.traits->pool == &pool && !table.traits->itraits &&
+                            table.scope && !table.scope->size();
+    return isOfScript && static_cast<ScriptEnv*>(table.init.get())->global() == &object;
+}
+
 bool isConstant(const Traits& owner, uint32_t index) {
     bool isFound = false;
     owner.bindings.forEach([&](const MultinameHashtable::Entry& entry) {
@@ -46,13 +54,11 @@ bool CodegenMIR::isOnlyClassObject(const Traits* type) const {
 // The functions of one text have different scopes only inside those of its script and classes.
 std::optional<Ref> CodegenMIR::onlyScope(uint32_t index) {
     if (!ownEnv_ || !hasOneEnvironment()) return std::nullopt;
-    const Atom scope = ownEnv_->vtable->scope->at(index);
+    const Atom scope = ownEnv_->scope->at(index);
     if (!scope.isObject()) return std::nullopt;
     const ScriptObject& object = *scope.object();
-    const MethodEnv* init = object.vtable->init;
-    const bool isGlobal = init && init->closure == &object;
-    return isGlobal || isOnlyClassObject(object.traits()) ? std::optional(b_.word(scope.word()))
-                                                          : std::nullopt;
+    const bool isOnlyOne = isGlobalOf(*method_.pool, object) || isOnlyClassObject(object.traits());
+    return isOnlyOne ? std::optional(b_.word(scope.word())) : std::nullopt;
 }
 
 // Of an object whose address is known. A class is made before its script's initializer has ended.

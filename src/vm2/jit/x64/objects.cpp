@@ -47,13 +47,22 @@ void Generator::newPlain(const MirInstruction& record) {
     const Shape& shape = *::fromWord<Shape>(static_cast<uint32_t>(record.number));
     const OrkCore& core = *shape.type->core;
     const auto size = static_cast<int32_t>(shape.type->totalSize + shape.extraBytes);
-    const Reg toplevel = general(record.in[0]), object = generalResult();
+    const Reg toplevel = general(record.in[0]), function = record.in[1] ? general(record.in[1]) : kNoReg,
+              object = generalResult();
     const SlowPath slow = slowPath(record);
+    const auto loadPlainPrototype = [&](Reg to) {
+        as_.mov(Width::k32, to, at(toplevel, Layout::kToplevelObjectClass));
+        as_.mov(Width::k32, to, at(to, Layout::kClassPrototype));
+    };
     const auto loadPrototype = [&] {
-        as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectClass));
-        as_.mov(Width::k32, kRax, at(kRax, Layout::kClassPrototype));
+        if (function == kNoReg) return loadPlainPrototype(kRax);
+        as_.mov(Width::k32, kRax, at(function, Layout::kClassPrototype));
     };
     loadPrototype();
+    if (function != kNoReg) {  // it may have none yet
+        as_.test(Width::k32, kRax, kRax);
+        as_.jump(Cond::kEqual, slow.start);
+    }
     as_.testImm(at(kRax, GCLayout::kCountWord), GCRefCounted::kPermanent);
     as_.jump(Cond::kEqual, slow.start);
     as_.aluImm(Alu::kCmp, Width::k64, at(kNoReg, static_cast<int32_t>(::toWord(&core.hooks))), 0);
@@ -62,6 +71,7 @@ void Generator::newPlain(const MirInstruction& record) {
 
     loadPrototype();
     as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
+    if (function != kNoReg) loadPlainPrototype(kRax);
     as_.mov(Width::k64, kRax, at(kRax));
     as_.store(Width::k64, at(object), kRax);
     as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectTable));

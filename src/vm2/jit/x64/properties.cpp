@@ -144,16 +144,20 @@ void Generator::getFromPlaces(const MirInstruction& record) {
               result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(1));
     const auto isFit = [](const Place& place) { return !place.later; };
-    forEachPlace(record, slow, isFit, [&](Reg holder, const Place& place) {
-        if (place.holder) {  // the prototype counts only for code of the object's own toplevel
-            as_.mov(Width::k32, kRax, at(object, Layout::kObjectVTable));
+    forEachPlace(record, slow, isFit, [&](Reg, const Place& place) {
+        Reg holder = object;
+        const Shape* shape = place.shape;
+        for (const Shape* above : place.prototypes()) {
+            // A prototype counts only for code of the object's own toplevel.
+            as_.mov(Width::k32, kRax, at(holder, Layout::kObjectVTable));
             as_.alu(Alu::kCmp, Width::k32, toplevel, at(kRax, Layout::kVTableToplevel));
             as_.jump(Cond::kNotEqual, slow.start);
-            as_.mov(Width::k32, kRcx, at(object, Layout::kObjectDelegate));
-            jumpUnlessShaped(holder = kRcx, *place.holder, slow.start);
+            as_.mov(Width::k32, kRcx, at(holder, Layout::kObjectDelegate));
+            as_.test(Width::k32, kRcx, kRcx);
+            as_.jump(Cond::kEqual, slow.start);
+            jumpUnlessShaped(holder = kRcx, *(shape = above), slow.start);
         }
-        as_.mov(Width::k64, result,
-                placeIn(holder, *(place.holder ? place.holder : place.shape), place.index));
+        as_.mov(Width::k64, result, placeIn(holder, *shape, place.index));
     });
 }
 

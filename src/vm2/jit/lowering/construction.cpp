@@ -1,0 +1,61 @@
+// `new` on a function that the site has met: the object is made in line, and the function called like any
+// other, or its body taken in.
+#include "memory/gc_layout.h"
+#include "vm2/core/instruction.h"
+#include "vm2/core/pool.h"
+#include "vm2/core/shape.h"
+#include "vm2/exec/layout.h"
+#include "vm2/jit/lowering/lowering.h"
+
+namespace ork2::jit {
+
+namespace {
+
+// An answer might take the place of the object.
+bool answersNothing(const MethodInfo& function) {
+    if (function.is(MethodInfo::kNative)) return false;
+    const auto& method = static_cast<const BytecodeMethod&>(function);
+    const auto code = std::span(method.pool->bytes).subspan(method.body.codePos, method.body.codeLength);
+    for (uint64_t pc = 0; pc < code.size();) {
+        const Instruction instruction = Instruction::decode(code, static_cast<uint32_t>(pc));
+        if (instruction.op == Op::kReturnValue) return false;
+        pc = instruction.next();
+    }
+    return true;
+}
+
+}  // namespace
+
+bool CodegenMIR::canConstruct(const MethodInfo& function) const {
+    const Shape& shape = *Shape::first(*core_.traits.object, function.instanceRoom);
+    const bool isSmall = shape.type->totalSize + shape.extraBytes <= GCLayout::kLargestBlock;
+    return !function.is(MethodInfo::kBound) && isSmall && answersNothing(function);
+}
+
+// Of a function object with this table. It becomes the receiver among the arguments. The variable that keeps
+// it through the call.
+uint32_t CodegenMIR::makeReceiver(const MethodInfo& function, Ref object, Ref vtable,
+                                  std::vector<Ref>& arguments) {
+    const Shape* shape = Shape::first(*core_.traits.object, function.instanceRoom);
+    const Ref made = append({.op = MirOp::kNewPlain,
+                             .kind = Kind::kWord,
+                             .effect = Effect::kWrite,
+                             .routine = Routine::kNewByFunction,
+                             .in = {b_.loadFixed(vtable, Layout::kVTableToplevel), object},
+                             .number = ::toWord(shape)});
+    const uint32_t variable = b_.mir().variableCount++;
+    const Ref value = box({made, Rep::kObject});
+    b_.def(variable, value);
+    arguments[0] = isPointerRep(function.paramRep(0)) ? made : value;
+    return variable;
+}
+
+// Behind the call.
+void CodegenMIR::answerReceiver(uint32_t variable, uint32_t result, LabelId returned, LabelId done,
+                                const Kept& kept) {
+    startBlock(returned, kept);
+    b_.def(variableOf(result), b_.use(variable, Kind::kValue));
+    b_.jump(done);
+}
+
+}  // namespace ork2::jit
