@@ -204,6 +204,7 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
         case Rep::kBoolean:
             return toBoolean(value);
         case Rep::kObject:
+            if (isPointerRep(value.rep) && isKnownInstance(value.ref, type)) return value.ref;
             if (b_[value.ref].op == MirOp::kAtomToValue && !b_[value.ref].variant)
                 return withRoutine(MirOp::kCast, Routine::kCastAtom, {b_[value.ref].in[0]}, ::toWord(type));
             return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
@@ -217,6 +218,38 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
     if (!type || value.rep != Rep::kAtom) return box(value);
     return withRoutine(MirOp::kIfUnequal, Routine::kNull,
                        {value.ref, constantOf(Value::undefined(), Rep::kAtom), value.ref});
+}
+
+// --- `is` and `as`
+
+bool CodegenMIR::isKnownInstance(Ref pointer, const Traits* type) const {
+    const auto known = fromVectors_.find(pointer);
+    return known != fromVectors_.end() && known->second->isSubtypeOf(type);
+}
+
+const Traits* CodegenMIR::testedType(LateOp op, const Site* site, uint32_t first) {
+    if (op == LateOp::kIsType || op == LateOp::kAsType) return site->type;
+    if (op != LateOp::kIsTypeLate && op != LateOp::kAsTypeLate) return nullptr;
+    const std::optional<int64_t> classObject = b_.constantOf(box(operand(first + 1)));
+    const Value known = classObject ? Value::fromBits(static_cast<uint64_t>(*classObject)) : Value::null();
+    return known.isObject() ? known.object()->traits()->itraits.get() : nullptr;
+}
+
+// For types of objects.
+bool CodegenMIR::testType(LateOp op, const Site* site, uint32_t first) {
+    const Traits* type = testedType(op, site, first);
+    if (!type || type->rep != Rep::kObject || type == core_.traits.null) return false;
+    const Typed value = operand(first);
+    const bool isPointer = value.rep == Rep::kObject;
+    const Ref object =
+        withRoutine(MirOp::kInstanceOf, isPointer ? Routine::kInstanceOfType : Routine::kInstanceOf,
+                    {isPointer ? value.ref : box(value)}, ::toWord(type));
+    const bool isQuestion = op == LateOp::kIsType || op == LateOp::kIsTypeLate;
+    if (!isQuestion) fromVectors_[object] = type;
+    write(first, isQuestion
+                     ? box({b_.compare(MirOp::kNe, MirOp::kCompareUint, object, b_.word(0)), Rep::kBoolean})
+                     : box({object, Rep::kObject}));
+    return true;
 }
 
 // --- The verifier's

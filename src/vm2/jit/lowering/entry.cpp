@@ -103,9 +103,7 @@ void CodegenMIR::goBack() {
 }
 
 void CodegenMIR::countCall(Ref env) {
-    const Ref calls = b_.load(Kind::kLong, env, Layout::kEnvInvocations);
-    b_.store(env, Layout::kEnvInvocations,
-             b_.pure(MirOp::kAdd, Kind::kLong, calls, b_.constant(Kind::kLong, 1)));
+    b_.count(env, Layout::kEnvInvocations);
 }
 
 void CodegenMIR::pushNode() {

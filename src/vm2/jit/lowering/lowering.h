@@ -172,6 +172,9 @@ class CodegenMIR final : public CodeSink {
     Ref unbox(MirOp op, Routine routine, Typed value);
     Ref toBoolean(Typed value);
     Ref coerce(Typed value, Traits* type);
+    bool isKnownInstance(Ref pointer, const Traits* type) const;  // or null
+    const Traits* testedType(LateOp op, const Site* site, uint32_t first);
+    bool testType(LateOp op, const Site* site, uint32_t first);
     Ref toPointer(Ref value);
 
     // --- Whole numbers (integers.cpp)

@@ -207,6 +207,11 @@ void MirBuilder::store(Ref base, int64_t displacement, Ref value) {
     append({.op = MirOp::kStore, .effect = Effect::kWrite, .in = {base, value}, .number = displacement});
 }
 
+void MirBuilder::count(Ref base, int64_t displacement) {
+    fixAddress(base, displacement);
+    append({.op = MirOp::kIncrease, .effect = Effect::kWrite, .in = {base}, .number = displacement});
+}
+
 void MirBuilder::def(uint32_t variable, Ref value) {
     append({.op = MirOp::kDef, .effect = Effect::kWrite, .in = {value}, .number = variable});
 }

@@ -51,6 +51,7 @@ class MirBuilder {
     Ref load(Kind kind, Ref base, int64_t displacement, Effect effect = Effect::kRead);
     Ref loadFixed(Ref base, int64_t displacement);  // of a word that never changes
     void store(Ref base, int64_t displacement, Ref value);
+    void count(Ref base, int64_t displacement);  // no load reads that
     void def(uint32_t variable, Ref value);
     Ref use(uint32_t variable, Kind kind);
     // `op` is kEq, kNe, kLt or kLe.

@@ -145,6 +145,8 @@ void Generator::select(const MirInstruction& record) {
             return load(record);
         case MirOp::kStore:
             return store(record);
+        case MirOp::kIncrease:
+            return as_.aluImm(Alu::kAdd, Width::k64, address(record), 1);
         case MirOp::kOptionalArg:
             return optionalArgument(record);
         case MirOp::kMemoryLoad:
@@ -207,6 +209,8 @@ void Generator::select(const MirInstruction& record) {
             return valueToBool(record);
         case MirOp::kCast:
             return cast(record);
+        case MirOp::kInstanceOf:
+            return instanceOf(record);
         case MirOp::kNullCheck:
             return nullCheck(record);
         case MirOp::kAnyAdd:

@@ -257,6 +257,38 @@ void Generator::cast(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
+// In line: all but types whose place among the supertypes another has taken.
+void Generator::instanceOf(const MirInstruction& record) {
+    const Reg value = general(record.in[0]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    const Label none = as_.newLabel();
+    as_.mov(Width::k64, result, value);
+    if (mir_[record.in[0]].kind == Kind::kWord) {
+        as_.test(Width::k32, result, result);
+        as_.jump(Cond::kEqual, slow.done);
+    } else {
+        as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
+        as_.jump(Cond::kEqual, slow.done);
+        as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
+        as_.jump(Cond::kNotEqual, none);
+    }
+    const auto type = static_cast<uint32_t>(record.number);
+    as_.mov(Width::k32, kRax, at(result, Layout::kObjectVTable));
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(type));
+    as_.jump(Cond::kEqual, slow.done);
+    as_.movImm(kRcx, Layout::supertypeHash(::fromWord<Traits>(type)));
+    as_.alu(Alu::kAnd, Width::k32, kRcx, at(kRax, Layout::kTraitsSupertypeMask));
+    as_.mov(Width::k32, kRcx, at(kRax, kRcx, 2, Layout::kTraitsSupertypes));
+    as_.aluImm(Alu::kCmp, Width::k32, kRcx, static_cast<int32_t>(type));
+    as_.jump(Cond::kEqual, slow.done);
+    as_.test(Width::k32, kRcx, kRcx);
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.bind(none);
+    as_.movImm(result, 0);
+    as_.bind(slow.done);
+}
+
 void Generator::nullCheck(const MirInstruction& record) {
     const Reg value = general(record.in[0]);
     if (mir_[record.in[0]].kind == Kind::kWord) {
