@@ -108,6 +108,7 @@ class Generator {
     void plainToValue(Reg reg, std::optional<Label> isBox);
     void realToInt(const MirInstruction& record);
     void realRemainder(const MirInstruction& record);
+    void smallIntegerIn(Reg value, Label other);
     void valueToAtom(const MirInstruction& record);
     void valueToInt(const MirInstruction& record);
     void valueToReal(const MirInstruction& record);
@@ -206,6 +207,7 @@ class Generator {
     void findMetPair(const MirInstruction& record, Label other);
     void readMet(Reg to, Operand place, Rep rep, bool likelyDouble);
     void putInPlace(Reg value, bool likelyDouble, Label other);
+    void putWholeDouble(Reg value, Label other);
     void putUncounted(Reg value, Label other);
     void setAtom(const MirInstruction& record);
     Operand findPair(const MirInstruction& record, Label noTable, Label other);

@@ -254,7 +254,7 @@ void Generator::setWhereMet(const MirInstruction& record) {
 // Into the atom at rcx: a small integer over another, a fraction into the atom's own box
 // (vm2/core/own_box.h).
 void Generator::putInPlace(Reg value, bool likelyDouble, Label other) {
-    const Label unlikely = as_.newLabel(), done = as_.newLabel();
+    const Label unlikely = as_.newLabel(), noBox = as_.newLabel(), done = as_.newLabel();
     const auto putDouble = [&](Label noDouble) {
         constexpr int32_t kBoxSize = sizeof(double), kPage = region::kPageSize;
         constexpr int32_t kFirstBox = size_classes::firstBlock(size_classes::blocksPerPage(kBoxSize));
@@ -263,7 +263,7 @@ void Generator::putInPlace(Reg value, bool likelyDouble, Label other) {
         as_.mov(Width::k32, kRdx, at(kRcx));
         as_.aluImm(Alu::kSub, Width::k32, kRdx, Atom::kDouble);
         as_.testImm(kRdx, Atom::kTagMask);
-        as_.jump(Cond::kNotEqual, other);
+        as_.jump(Cond::kNotEqual, noBox);
         as_.mov(Width::k32, kRax, kRdx);
         as_.aluImm(Alu::kAnd, Width::k32, kRax, kPage - 1);
         as_.shift(Shift::kRight, Width::k32, kRax, std::countr_zero(unsigned{kBoxSize}));
@@ -296,6 +296,20 @@ void Generator::putInPlace(Reg value, bool likelyDouble, Label other) {
     as_.bind(noNumber);
     putUncounted(value, other);
     as_.jump(done);
+    as_.bind(noBox);
+    putWholeDouble(value, other);
+    as_.jump(done);
+}
+
+// Which a counter in an untyped slot mostly is: over a small integer.
+void Generator::putWholeDouble(Reg value, Label other) {
+    as_.mov(Width::k32, kRax, at(kRcx));
+    as_.aluImm(Alu::kAnd, Width::k32, kRax, Atom::kTagMask);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, Atom::kInt);
+    as_.jump(Cond::kNotEqual, other);
+    smallIntegerIn(value, other);
+    as_.lea(Width::k32, kRax, at(kNoReg, kRax, Atom::kTagBits, Atom::kInt));
+    as_.store(Width::k32, at(kRcx), kRax);
 }
 
 // Undefined and booleans, over what is not counted either.

@@ -196,6 +196,19 @@ void Generator::valueToInt(const MirInstruction& record) {
     as_.jump(slow.done);
 }
 
+// Leaves in eax what a double is, if that fits an atom. Uses rdx.
+void Generator::smallIntegerIn(Reg value, Label other) {
+    as_.movBits(kXmm15, value);
+    as_.truncate(Width::k32, kRax, kXmm15);
+    as_.intToDouble(Width::k32, kXmm15, kRax);
+    as_.movBits(kRdx, kXmm15);
+    as_.alu(Alu::kCmp, Width::k64, kRdx, value);
+    as_.jump(Cond::kNotEqual, other);
+    as_.lea(Width::k32, kRdx, at(kRax, Value::kSmallLimit));
+    as_.aluImm(Alu::kCmp, Width::k32, kRdx, 2 * Value::kSmallLimit);
+    as_.jump(Cond::kAboveEqual, other);
+}
+
 void Generator::valueToAtom(const MirInstruction& record) {
     const Reg value = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
@@ -215,15 +228,7 @@ void Generator::valueToAtom(const MirInstruction& record) {
     // Arithmetic leaves many small whole numbers as doubles.
     const ColdSection cold(as_);
     as_.bind(isNumber);
-    as_.movBits(kXmm15, value);
-    as_.truncate(Width::k32, kRax, kXmm15);
-    as_.intToDouble(Width::k32, kXmm15, kRax);
-    as_.movBits(kRcx, kXmm15);
-    as_.alu(Alu::kCmp, Width::k64, kRcx, value);
-    as_.jump(Cond::kNotEqual, slow.start);
-    as_.lea(Width::k32, kRcx, at(kRax, Value::kSmallLimit));
-    as_.aluImm(Alu::kCmp, Width::k32, kRcx, 2 * Value::kSmallLimit);
-    as_.jump(Cond::kAboveEqual, slow.start);
+    smallIntegerIn(value, slow.start);
     as_.lea(Width::k32, result, at(kNoReg, kRax, Atom::kTagBits, Atom::kInt));
     as_.jump(slow.done);
 }
