@@ -72,7 +72,8 @@ struct Layout {
     static constexpr int32_t kSiteType = offsetof(Site, type), kSiteAccess = offsetof(Site, access),
                              kSiteRep = offsetof(Site, rep), kSiteOffset = offsetof(Site, offset),
                              kSitePairIndex = offsetof(Site, pairIndex), kSitePlaces = offsetof(Site, places);
-    static constexpr int32_t kShapeInside = offsetof(Shape, inside);
+    static constexpr int32_t kShapeCount = offsetof(Shape, count), kShapeInside = offsetof(Shape, inside);
+    static constexpr uint32_t kHadShape = ScriptObject::kHadShape;
     static constexpr int32_t kPlaceShape = offsetof(Place, shape), kPlaceOffset = offsetof(Place, offset);
     static constexpr int32_t kArrayElements = offsetof(ArrayObject, dense_),
                              kArrayIsScanned = kArrayElements + offsetof(ValueArray, areScanned_),  // a byte

@@ -175,6 +175,11 @@ Value nextValueAt(MethodEnv* env, Value object, int64_t element) {
     return late::nextValue(env, operands, nullptr, nullptr);
 }
 
+Value nextNameAt(MethodEnv* env, Value object, int32_t index) {
+    Value operands[] = {object, Value::integer(index)};
+    return late::nextName(env, operands, nullptr, nullptr);
+}
+
 // Where only an Array's own element will do.
 Value noElement(MethodEnv*, Value, Value, Site*) {
     return Value::undefined();

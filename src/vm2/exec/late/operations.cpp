@@ -152,7 +152,7 @@ Value in(MethodEnv* env, Value* operands, const Value*, Site*) {
         const ScriptObject& object = *operands[1].object();
         const Atom name = core.internString(operands[0].string())->atom();
         if (object.traits() == core.traits.object && !object.traits()->bindings.getName(name.string()))
-            return Value::boolean(ScriptObject::findAlongChain(&object, object.keyOf(name)).has_value());
+            return Value::boolean(hasKey(object, object.keyOf(name)));
     }
     const Atom* atoms = toAtoms(*env->core, operands, 2);
     return Value::boolean(env->in(atoms[0], atoms[1]));

@@ -424,13 +424,29 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
     return name;
 }
 
-static Value getByKey(const ScriptObject& object, Atom key) {
-    if (const Shape* shape = object.shape()) {
-        if (const std::optional<uint32_t> index = shape->find(key)) return object.place(*index);
-    } else if (const Hashtable::Pair* pair = object.getTable().find(key)) {
-        return Value::of(pair->value.get());
+// As ScriptObject::findAlongChain does, which gives its answer by way of memory.
+[[gnu::always_inline]] static inline bool findByKey(const ScriptObject& object, Atom key, Value& found) {
+    for (const ScriptObject* at = &object; at; at = visibleDelegate(*at)) {
+        if (const Shape* shape = at->shape()) {
+            if (const std::optional<uint32_t> index = shape->find(key))
+                return found = at->place(*index), true;
+        } else if (at->isDynamic()) {
+            if (const Hashtable::Pair* pair = at->getTable().find(key))
+                return found = Value::of(pair->value.get()), true;
+        }
     }
-    return ScriptObject::findAlongChain(&object, key).value_or(Value::undefined());
+    return false;
+}
+
+static Value getByKey(const ScriptObject& object, Atom key) {
+    Value found = Value::undefined();
+    findByKey(object, key, found);
+    return found;
+}
+
+bool hasKey(const ScriptObject& object, Atom key) {
+    Value found;
+    return findByKey(object, key, found);
 }
 
 Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index) {

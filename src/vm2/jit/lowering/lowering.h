@@ -223,6 +223,8 @@ class CodegenMIR final : public CodeSink {
     std::optional<Storage> storageOf(const Traits* type) const;
     Storage guessStorage(Inputs& inputs, const Site& site);
     Ref fromElement(Ref atom, const Traits* vector, bool isByNumber);
+    void takeNextPlace(uint32_t objectRegister, uint32_t indexRegister, LabelId other);
+    void nextName(uint32_t object);
     void nextElement(uint32_t object);
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);

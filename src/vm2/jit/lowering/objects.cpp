@@ -380,6 +380,12 @@ void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, u
     b_.jump(done);
 
     startBlock(other, kept);
+    const LabelId noShape = b_.newLabel();
+    takeNextPlace(objectRegister, indexRegister, noShape);
+    b_.def(variableOf(result), b_.word(true));
+    b_.jump(done);
+
+    startBlock(noShape, kept);
     const Ref pair = b_.area(FrameArea::kArguments, 2 * sizeof(Value));
     b_.store(pair, 0, read(objectRegister));
     b_.store(pair, sizeof(Value), box(operand(indexRegister)));
@@ -390,6 +396,30 @@ void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, u
     b_.jump(done);
     startBlock(done, kept);
     held_[result] = {};
+}
+
+// Of a plain object, if the next one has a name that for-in shows.
+void CodegenMIR::takeNextPlace(uint32_t objectRegister, uint32_t indexRegister, LabelId other) {
+    const auto leaveIf = [&](Ref condition) { b_.jumpIf(condition, true, other); };
+    const auto equals = [&](Ref word, uint32_t value) {
+        return b_.compare(MirOp::kEq, MirOp::kCompareUint, word, b_.word(value));
+    };
+    const Ref object = objectIn(read(objectRegister)), index = read(indexRegister);
+    leaveIf(equals(object, 0));
+    const Ref shape = b_.load(Kind::kWord, object, Layout::kObjectShape);
+    leaveIf(equals(shape, 0));
+    leaveIf(equals(b_.pure(MirOp::kAnd, Kind::kWord, shape, b_.word(Layout::kHadShape)), Layout::kHadShape));
+    const Ref count = b_.load(Kind::kWord, shape, Layout::kShapeCount);
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, index, count), false, other);
+    const Ref offset = b_.pure(MirOp::kShiftLeft, Kind::kWord, index, b_.word(2));
+    const Ref name = b_.load(Kind::kWord, b_.pure(MirOp::kAdd, Kind::kWord, shape, offset), sizeof(Shape));
+    const Ref tag = b_.pure(MirOp::kAnd, Kind::kWord, name, b_.word(Atom::kTagMask));
+    b_.jumpIf(equals(tag, Atom::kString), false, other);
+    write(indexRegister, b_.pure(MirOp::kAdd, Kind::kWord, index, b_.word(1)));
+}
+
+void CodegenMIR::nextName(uint32_t object) {
+    write(object, call(Routine::kNextNameAt, {box(operand(object)), read(object + 1)}));
 }
 
 // The index counts from 1.
