@@ -10,8 +10,27 @@
 
 namespace ork2 {
 
-FunctionObject* FunctionObject::make(const MethodEnv& model, MethodEnv& maker, std::span<const Atom> scopes,
-                                     Namespace* defaultXmlNamespace) {
+// Stands here so that it becomes a part of FunctionObject::make, which makes most chains.
+//
+// Code knows from the types how the values are divided. Two places that make the same function may have
+// divided them in other ways.
+ScopeChain::ScopeChain(OrkCore& core, ScopeTypeChain* types, ScopeChain* before, std::span<const Atom> inner,
+                       Namespace* defaultXmlNamespace)
+    : types(types), defaultXmlNamespace(defaultXmlNamespace) {
+    if (ScopeTypeChain* first = types->outer) {
+        const bool isSame = before && (before->types == first || !first->size);
+        outer = isSame ? before : make(core, first, before, inner, defaultXmlNamespace);
+        outerSize = first->size;
+    }
+    const uint32_t sizeBefore = before ? before->size() : 0;
+    const uint32_t count = std::min<uint32_t>(types->size, sizeBefore + uint32_t(inner.size()));
+    for (uint32_t i = outerSize; i < count; ++i)
+        set(i, i < sizeBefore ? before->at(i) : inner[i - sizeBefore]);
+}
+
+[[gnu::flatten]] FunctionObject* FunctionObject::make(const MethodEnv& model, MethodEnv& maker,
+                                                      std::span<const Atom> scopes,
+                                                      Namespace* defaultXmlNamespace) {
     GCLayout::reapIfDue(model.core->gc);
     const uint32_t ownScopes = ScopeChain::ownSize(*model.method->declaringTraits->scope);
     void* block = allocateScriptObject(model.vtable, sizeof(ScopeChain) + ownScopes * sizeof(AtomField));
@@ -21,7 +40,7 @@ FunctionObject* FunctionObject::make(const MethodEnv& model, MethodEnv& maker, s
 FunctionObject::FunctionObject(const MethodEnv& model, MethodEnv& maker, std::span<const Atom> scopes,
                                Namespace* defaultXmlNamespace)
     : ClassClosure(model.vtable, model.toplevel().builtinClass(CoreClass::kFunction)->prototype),
-      env(model.method, model.vtable),
+      env(model),
       maker_(maker.vtable->isOfFunction ? of(maker) : nullptr) {
     prototypeIsDue_ = true;
     env.scope =

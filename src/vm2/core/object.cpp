@@ -1,6 +1,9 @@
 #include "vm2/core/object.h"
 
+#include <emmintrin.h>
+
 #include <cstring>
+#include <utility>
 
 #include "memory/gc_layout.h"
 #include "memory/references.h"
@@ -22,6 +25,19 @@ T* slotAt(const ScriptObject* object, uint32_t offset) {
 
 }  // namespace
 
+// For sizes that the compiler would clear with `rep stos`, which takes longer to begin than to end.
+template <uint32_t size>
+static void* allocateLarge(GC& gc) {
+    constexpr uint32_t kFlags = GC::kCountedObject & ~uint32_t{GC::kZeroed};
+    auto* block = static_cast<__m128i*>(gc.allocFixed<size, kFlags>());
+    if (!block) return nullptr;
+    [&]<size_t... i>(std::index_sequence<i...>) {
+        (_mm_storeu_si128(block + i, _mm_setzero_si128()), ...);
+    }
+    (std::make_index_sequence<size / sizeof *block>());
+    return block;
+}
+
 // The usual sizes each have a few instructions of their own.
 [[gnu::always_inline]] static inline void* allocate(GC& gc, uint32_t size) {
     constexpr uint32_t kUnit = 8;
@@ -38,8 +54,11 @@ T* slotAt(const ScriptObject* object, uint32_t offset) {
             return gc.allocFixed<9 * kUnit, GC::kCountedObject>();
         case 10:
             return gc.allocFixed<10 * kUnit, GC::kCountedObject>();
-        case 22:  // functions within one or two scopes
-            return gc.allocFixed<22 * kUnit, GC::kCountedObject>();
+        case 22:  // functions within up to four scopes of their maker
+            return allocateLarge<22 * kUnit>(gc);
+        case 23:
+        case 24:
+            return allocateLarge<24 * kUnit>(gc);
         default:
             return gc.alloc(size, GC::kCountedObject);
     }

@@ -135,13 +135,14 @@ ClassClosure* MethodEnv::newclass(MethodInfo* classInit, ClassClosure* base,
 }
 
 MethodEnv& MethodEnv::modelOf(MethodInfo* function) const {
+    Member<MethodEnv>& model = vtable->poolEnv->methodEnv(static_cast<uint32_t>(function->id));
+    if (model && model->vtable->isOfFunction) return *model;
     Traits* type = function->declaringTraits;
     // The type of a class or script would not hold a function object.
     if (function->is(MethodInfo::kBound) || type->base != core->traits.function) {
         toplevel().throwVerifyError(ErrorId::kAlreadyBound, function, type);
     }
-    Member<MethodEnv>& model = vtable->poolEnv->methodEnv(static_cast<uint32_t>(function->id));
-    if (!model) model = makeModel(*this, function, toplevel().builtinClass(CoreClass::kFunction)->ivtable());
+    model = makeModel(*this, function, toplevel().builtinClass(CoreClass::kFunction)->ivtable());
     return *model;
 }
 
@@ -155,12 +156,13 @@ ScriptObject* MethodEnv::newcatch(Traits* scopeTraits) const {
 }
 
 ScriptObject* MethodEnv::newactivation() {
-    Member<VTable>& table = vtable->isOfFunction ? modelOf(method).activation_ : activation_;
-    if (!table) {
+    if (!activation_) {
+        Member<VTable>& table = vtable->isOfFunction ? modelOf(method).activation_ : activation_;
         if (!method->activationTraits) toplevel().throwVerifyError(ErrorId::kCorruptKob);
-        table = resolvedTable(method->activationTraits, nullptr, vtable->scope, *vtable);
+        if (!table) table = resolvedTable(method->activationTraits, nullptr, vtable->scope, *vtable);
+        activation_ = table;
     }
-    return newScopeObject(table);
+    return newScopeObject(activation_);
 }
 
 // From the last pair to the first: of two with the same name the first stays.

@@ -35,22 +35,6 @@ ScopeChain* ScopeChain::make(OrkCore& core, ScopeTypeChain* types, ScopeChain* b
     return ::new (counting_record::note(block)) ScopeChain(core, types, before, inner, defaultXmlNamespace);
 }
 
-// Code knows from the types how the values are divided. Two places that make the same function may have
-// divided them in other ways.
-ScopeChain::ScopeChain(OrkCore& core, ScopeTypeChain* types, ScopeChain* before, std::span<const Atom> inner,
-                       Namespace* defaultXmlNamespace)
-    : types(types), defaultXmlNamespace(defaultXmlNamespace) {
-    if (ScopeTypeChain* first = types->outer) {
-        const bool isSame = before && (before->types == first || !first->size);
-        outer = isSame ? before : make(core, first, before, inner, defaultXmlNamespace);
-        outerSize = first->size;
-    }
-    const uint32_t sizeBefore = before ? before->size() : 0;
-    const uint32_t count = std::min<uint32_t>(types->size, sizeBefore + uint32_t(inner.size()));
-    for (uint32_t i = outerSize; i < count; ++i)
-        set(i, i < sizeBefore ? before->at(i) : inner[i - sizeBefore]);
-}
-
 VTable* VTable::make(Traits* traits, VTable* base, ScopeChain* scope, PoolEnv* poolEnv, Toplevel* toplevel) {
     auto* table = newRecord<VTable, Member<MethodEnv>>(*traits->core, traits->methodCount);
     table->traits = traits;
