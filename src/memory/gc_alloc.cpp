@@ -128,6 +128,7 @@ void* GC::takeBlock(uint32_t list) {
     if (!head && zeroCounts.openSize_ && isReapDue) reapZeroCountTable();
     if (!head) {
         GCPage* page = pageWithRoom(list);
+        head = 0;  // what has become free on the way here may lie in this page
         uint32_t free = 0;
         for (uint32_t i = page->itemCount; i-- > 0;) {
             if (page->states[i]) continue;
@@ -191,7 +192,12 @@ void* GC::takeLarge(uint32_t size, uint32_t flags) {
 uint32_t GC::takePages(uint32_t count, bool zeroed) {
     if (region::collectedPagesLeft() < kReservePages + count) return 0;
     uint32_t address = region::takePages(region::Zone::kCollected, count, zeroed);
-    if (address) pageCount_ += count;
+    if (!address) return 0;
+    pageCount_ += count;
+    // The next reap is due the sooner: large objects and long texts are few.
+    constexpr uint32_t kEntriesForPage = 32;
+    uint32_t& openSize = zeroCounts.openSize_;
+    if (openSize) openSize -= std::min(kEntriesForPage * count, openSize - 1);
     return address;
 }
 
@@ -273,6 +279,7 @@ void GC::freeSlowly(void* block) {
     if (inSweep_) return;
     GCPage* page = GCPage::of(block);
     uint8_t& state = page->stateOf(block);
+    const bool isPinned = state & GCPage::kPinned;
     forget(block, page, state);
     if (stress_ && stress_->poison) {
         state = GCPage::kResting;
@@ -283,8 +290,8 @@ void GC::freeSlowly(void* block) {
         uint32_t& head = stress_ ? stress_->freeLists[page->list] : freeLists_[page->list];
         *static_cast<uint32_t*>(block) = head;
         head = toWord(block);
-    } else if ((inMarking_ || inReap_) && (page->flags & kPointers)) {
-        state = 0;  // the mark stack or a reap's pins may still name it: the sweep gives it back
+    } else if (isPinned || (inMarking_ && page->flags & kPointers)) {
+        state = 0;  // a reap's pins or the mark stack may still name it: the sweep gives it back
     } else {
         release(page);
     }

@@ -6,9 +6,6 @@
 #include "memory/gc_object.h"
 
 struct GCLayout {
-    // In the count word of an object that has been made just now: it has no counted reference to give back
-    // and no plain memory, so if nothing refers to it until the next reap it is not finalized.
-    static constexpr uint32_t kHoldsNothing = 0x20000000;
     static constexpr int32_t kCountWord = sizeof(GCFinalizable);
     static constexpr uint8_t kIndexShift = 8;       // of the index in the table, in that word
     static constexpr uint32_t kLargestBlock = 128;  // up to here there are blocks of each multiple of 8
@@ -24,14 +21,21 @@ struct GCLayout {
             gc->reapZeroCountTable();
     }
 
-    // Due before the object gets something to give back.
-    static void noteHolding(GCRefCounted& object) {
-        *fromWord<uint32_t>(toWord(&object) + kCountWord) &= ~kHoldsNothing;
+    // Of an object that has just been made, if nobody needs to hear of its end.
+    static void noteHoldingNothing(GCRefCounted& object) {
+        countWordOf(object) |= GCRefCounted::kHoldsNothing;
     }
+    // Due before such an object gets something to give back. Compiled code makes them too.
+    static void noteHolding(GCRefCounted& object) { countWordOf(object) &= ~GCRefCounted::kHoldsNothing; }
 
     static const uint32_t* markers() { return &GC::markers_; }  // not 0 while stores need a barrier
 
     // In bytes from the start of the GC
     int32_t firstFree;                      // of the blocks; each holds the address of the next
     int32_t entries, entryCount, openSize;  // of the zero-count table
+
+  private:
+    static uint32_t& countWordOf(GCRefCounted& object) {
+        return *fromWord<uint32_t>(toWord(&object) + kCountWord);
+    }
 };

@@ -46,15 +46,6 @@ void ManagedObject::operator delete(ManagedObject* p, std::destroying_delete_t) 
     GC::free(p);
 }
 
-void GCRefCounted::incrementSpecial() {
-    if (refs_ == 0 || (refs_ & kPermanent)) return;
-    if ((++refs_ & 0xFF) == 0xFF) {
-        refs_ |= kPermanent;
-    } else if (refs_ & kInTable) {
-        GC::of(this)->zeroCounts.remove(this);
-    }
-}
-
 void GCRefCounted::becomeUnreferenced() {
     GC::of(this)->zeroCounts.add(this);
 }

@@ -42,12 +42,15 @@ class GCFinalizable : public ManagedObject {
 };
 
 // Counted references are those that Member<T>, AtomMember and writeBarrierRC keep. The count word: low byte
-// count plus one (1 is none), bits 8 to 27 index in the zero-count table, bit 30 permanent, bit 31 in the
-// table; 0 when the object is dead.
+// count plus one (1 is none, 255 permanent), bits 8 to 27 index in the zero-count table, bit 29 holds
+// nothing, bit 30 permanent, bit 31 in the table; 0 when the object is dead.
 class GCRefCounted : public GCFinalizable {
   public:
     static constexpr uint32_t gcFlags = GC::kCountedObject;
     static constexpr uint32_t kPermanent = 0x40000000, kInTable = 0x80000000;
+    // It has no counted reference to give back and no plain memory: when it dies it is not finalized.
+    static constexpr uint32_t kHoldsNothing = 0x20000000;
+    static constexpr uint32_t kCountMask = 0xFF, kMostCounted = 254;
 
     GCRefCounted() : refs_(1) { GC::of(this)->zeroCounts.add(this, true); }
     ~GCRefCounted() override {
@@ -59,16 +62,19 @@ class GCRefCounted : public GCFinalizable {
         return gc->alloc(static_cast<uint32_t>(size), GC::kCountedObject | extraFlags);
     }
 
+    // An object that is stored somewhere stays in the table until the next reap: most are stored at once, and
+    // many come back soon.
     [[gnu::always_inline]] void incrementRef() {
-        if (refs_ - 1 < 253) {
+        const uint32_t count = refs_ & kCountMask;
+        if (count - 1 < kMostCounted - 1) [[likely]] {
             ++refs_;
-        } else {
-            incrementSpecial();
+        } else if (count == kMostCounted) {
+            refs_ |= kPermanent | kCountMask;
         }
     }
     [[gnu::always_inline]] void decrementRef() {
-        if ((refs_ & kPermanent) || (refs_ & 0xFF) <= 1) return;
-        if ((--refs_ & 0xFF) == 1) becomeUnreferenced();
+        if ((refs_ & kCountMask) - 2 >= kMostCounted - 1) return;  // nobody counts, or it is permanent
+        if ((--refs_ & (kInTable | kCountMask)) == 1) becomeUnreferenced();
     }
     uint32_t countWord() const { return refs_; }
 
@@ -76,7 +82,7 @@ class GCRefCounted : public GCFinalizable {
     friend class GC;
     friend class ZeroCountTable;
 
-    void incrementSpecial();
+    bool isUnreferenced() const { return (refs_ & kCountMask) == 1; }
     void becomeUnreferenced();
 
     uint32_t refs_;
@@ -131,13 +137,21 @@ class GCKeep {
 inline void ZeroCountTable::add(GCRefCounted* object, bool born) {
     if (count_ >= openSize_) [[unlikely]]
         return addSlowly(object, born);
-    entries_[count_] = toWord(object);
-    object->refs_ = GCRefCounted::kInTable | count_++ << 8 | 1;
+    put(object, count_++);
+}
+
+inline void ZeroCountTable::put(GCRefCounted* object, uint32_t index) {
+    entries_[index] = toWord(object);
+    object->refs_ = (object->refs_ & GCRefCounted::kHoldsNothing) | GCRefCounted::kInTable | index << 8 | 1;
+}
+
+inline void ZeroCountTable::leave(GCRefCounted* object) {
+    object->refs_ &= GCRefCounted::kPermanent | GCRefCounted::kHoldsNothing | GCRefCounted::kCountMask;
 }
 
 inline void ZeroCountTable::remove(GCRefCounted* object) {
     uint32_t index = object->refs_ >> 8 & 0xFFFFF;
-    object->refs_ &= GCRefCounted::kPermanent | 0xFF;
+    leave(object);
     entries_[index] = 0;
     while (count_ > floor_ && !entries_[count_ - 1]) --count_;
 }

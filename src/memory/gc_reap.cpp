@@ -14,10 +14,12 @@
 #include "memory/gc_stress.h"
 #include "memory/root_region.h"
 #include "memory/script_thread.h"
+#include "memory/usual_finalizer.h"
 
 namespace {
 
-constexpr size_t kTableBytes = (size_t{ZeroCountTable::kCapacity} + 1) * sizeof(uint32_t);
+constexpr uint32_t kPrefetched = 8;  // entries that a reap looks ahead
+constexpr size_t kTableBytes = (size_t{ZeroCountTable::kCapacity} + kPrefetched) * sizeof(uint32_t);
 
 // Blocks that the stack and the roots point to, through plain records (argument arrays, temporaries) too:
 // their atoms are not counted. The marks go with this object.
@@ -54,8 +56,9 @@ class Pins {
             static_cast<uint64_t>(static_cast<const char*>(end) - static_cast<const char*>(start));
         gc_scan::eachTargetChecked(gc_, start, end, [this](GCPage* page, uint32_t index) {
             uint8_t& state = page->states[index];
-            const bool isRecord = page->flags == GC::kPointers && !(state & counting_record::kState);
-            if (!(isRecord || page->flags & GC::kCounted) || state & GCPage::kPinned) return;
+            const bool isRecord = page->flags == GC::kPointers && !(state & counting_record::kState),
+                       canDie = !page->flags || page->flags & GC::kCounted;
+            if (!(isRecord || canDie) || state & GCPage::kPinned) return;
             state |= GCPage::kPinned;
             pinned_.push_back(&state);
             if (isRecord) {
@@ -90,16 +93,21 @@ void GC::reapZeroCountTable() {
 
         uint32_t* const entries = zeroCounts.entries_;
         const auto objectOf = [](uint32_t entry) { return fromWord<GCRefCounted>(entry & ~7u); };
-        // Answers whether the object lives on. Otherwise its entry becomes a hole.
-        const auto reap = [&](uint32_t& entry) {
+        // Answers whether the object stays in the table. Otherwise its entry becomes a hole.
+        const auto reap = [&](uint32_t & entry) __attribute__((always_inline)) {
             GCRefCounted* const object = objectOf(entry);
+            if (!object->isUnreferenced()) {
+                entry = 0;
+                ZeroCountTable::leave(object);
+                return false;
+            }
             uint8_t& state = GCPage::of(object)->stateOf(object);
             if (state & GCPage::kPinned || entry & ZeroCountTable::kBornInReap) return true;
             entry = 0;
-            const bool holdsNothing = object->refs_ & GCLayout::kHoldsNothing;
+            const bool holdsNothing = object->refs_ & GCRefCounted::kHoldsNothing;
             object->refs_ = 1;
             if (state & GCPage::kWeak) dropWeakRef(object);
-            if (!holdsNothing) object->finalize();
+            if (!holdsNothing) UsualFinalizer::finalize(*object);
             if (stress_ && stress_->reap) {
                 dead.push_back(toWord(object));
             } else if (GCPage* page = GCPage::of(object);
@@ -115,13 +123,21 @@ void GC::reapZeroCountTable() {
             return false;
         };
 
+        // The object may have been stored since it came here, by a finalizer too.
+        const auto moveTo = [&](uint32_t entry, uint32_t index) {
+            GCRefCounted* const object = objectOf(entry);
+            const uint32_t count = object->refs_ & (GCRefCounted::kPermanent | GCRefCounted::kCountMask);
+            zeroCounts.put(object, index);
+            object->refs_ = (object->refs_ & ~GCRefCounted::kCountMask) | count;
+        };
+
         // Finalizers release counts: objects that fall to zero meanwhile are stacked above the others and go
         // first. So the blocks of a list or a tree become free, and are used again, one after the other.
         const uint32_t before = zeroCounts.count_;
         uint32_t kept = 0, keptAbove = before;
         for (uint32_t i = 0; i < before; ++i) {
-            if (entries[i] && reap(entries[i]))
-                zeroCounts.put(objectOf(std::exchange(entries[i], 0)), kept++);
+            __builtin_prefetch(objectOf(entries[i + kPrefetched]));
+            if (entries[i] && reap(entries[i])) moveTo(std::exchange(entries[i], 0), kept++);
             while (zeroCounts.count_ > keptAbove) {
                 const uint32_t top = zeroCounts.count_ - 1;
                 if (!entries[top]) {
@@ -130,14 +146,14 @@ void GC::reapZeroCountTable() {
                                entries[top])) {  // it changes places with the lowest that is still to be seen
                     const uint32_t spared = std::exchange(entries[top], 0),
                                    other = std::exchange(entries[keptAbove], 0);
-                    if (other) zeroCounts.put(objectOf(other), top);
+                    if (other) moveTo(other, top);
                     entries[top] |= other & ZeroCountTable::kBornInReap;
-                    zeroCounts.put(objectOf(spared), keptAbove++);
+                    moveTo(spared, keptAbove++);
                 }
             }
         }
         for (uint32_t i = before; i < keptAbove; ++i)
-            if (entries[i]) zeroCounts.put(objectOf(std::exchange(entries[i], 0)), kept++);
+            if (entries[i]) moveTo(std::exchange(entries[i], 0), kept++);
         zeroCounts.count_ = kept;
     }
     if (!dead.empty()) stress_->findReferences(this, dead.data(), static_cast<uint32_t>(dead.size()));
@@ -167,17 +183,12 @@ ZeroCountTable::~ZeroCountTable() {
     munmap(entries_, kTableBytes);
 }
 
-void ZeroCountTable::put(GCRefCounted* object, uint32_t index) {
-    entries_[index] = toWord(object);
-    object->refs_ = GCRefCounted::kInTable | index << 8 | 1;
-}
-
 void ZeroCountTable::addSlowly(GCRefCounted* object, bool born) {
     if (gc_->inSweep_) return;
-    if (gc_->stress_ && !born) gc_->stress_->released();
+    if (gc_->stress_) gc_->stress_->released();
     if (count_ == kCapacity) {
         if (gc_->inReap_ || crowded_) return;
-        closeHoles();
+        tidy();
         crowded_ = count_ > kCapacity - kCapacity / 8;
         if (count_ == kCapacity) return;
     }
@@ -186,10 +197,12 @@ void ZeroCountTable::addSlowly(GCRefCounted* object, bool born) {
     ++count_;
 }
 
-void ZeroCountTable::closeHoles() {
+void ZeroCountTable::tidy() {
     uint32_t kept = 0;
     for (uint32_t i = 0; i < count_; ++i) {
-        if (entries_[i]) put(fromWord<GCRefCounted>(entries_[i]), kept++);
+        auto* const object = fromWord<GCRefCounted>(entries_[i]);
+        if (!object) continue;
+        object->isUnreferenced() ? put(object, kept++) : leave(object);
     }
     count_ = kept;
 }

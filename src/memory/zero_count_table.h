@@ -7,8 +7,9 @@
 class GC;
 class GCRefCounted;
 
-// The counted objects that no counted reference names. They die at the next reap unless the stack or a root
-// still points to them. A list with holes; an object's count word knows its index.
+// The counted objects that no counted reference names, and some that have been stored since they came here.
+// The former die at the next reap unless the stack or a root still points to them; the latter leave the table
+// then. A list with holes; an object's count word knows its index.
 class ZeroCountTable {
   public:
     static constexpr uint32_t kCapacity = (1 << 20) - 1;
@@ -32,8 +33,9 @@ class ZeroCountTable {
     static constexpr uint32_t kBornInReap = 1;  // in an entry: its object is as good as pinned
 
     void addSlowly(GCRefCounted* object, bool born);
-    void put(GCRefCounted* object, uint32_t index);
-    void closeHoles();
+    inline void put(GCRefCounted* object, uint32_t index);
+    static inline void leave(GCRefCounted* object);
+    void tidy();  // keeps only what has to be here, without holes
 
     uint32_t* entries_;  // addresses; 0 is a hole
     uint32_t count_ = 0;

@@ -192,11 +192,14 @@ TEST(Counts, WordFollowsEveryChange) {
     object->decrementRef();  // nothing to release
     EXPECT_TRUE(low() == 1 && inTable());
     object->incrementRef();
+    EXPECT_TRUE(low() == 2 && inTable());
+    gc.reapZeroCountTable();
     EXPECT_TRUE(low() == 2 && !inTable());
     object->decrementRef();
     EXPECT_TRUE(low() == 1 && inTable());
 
     for (int i = 0; i < 253; ++i) object->incrementRef();
+    gc.reapZeroCountTable();
     EXPECT_EQ(object->countWord(), 254u);
     object->incrementRef();
     EXPECT_EQ(object->countWord(), GCRefCounted::kPermanent | 255);

@@ -60,7 +60,16 @@ constexpr Cond inverse(Cond cond) {
 }
 
 // The numbers are those of the instruction's encoding.
-enum class Alu : uint8_t { kAdd = 0, kOr = 1, kAnd = 4, kSub = 5, kXor = 6, kCmp = 7 };
+enum class Alu : uint8_t {
+    kAdd = 0,
+    kOr = 1,
+    kAddCarry = 2,
+    kSubBorrow = 3,
+    kAnd = 4,
+    kSub = 5,
+    kXor = 6,
+    kCmp = 7
+};
 enum class Shift : uint8_t { kLeft = 4, kRight = 5, kRightSigned = 7 };
 enum class Rounding : uint8_t { kDown = 1, kUp = 2 };
 enum class Unary : uint8_t {

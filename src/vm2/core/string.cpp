@@ -5,6 +5,7 @@
 
 #include "foundation/strings/letter_case.h"
 #include "memory/gc_layout.h"
+#include "memory/pinned.h"
 #include "vm2/core/core.h"
 #include "vm2/core/number_text.h"
 #include "vm2/core/unicode_utils.h"
@@ -86,10 +87,11 @@ String* mapCase(String* source) {
 
 StringChars* StringChars::create(GC* gc, uint64_t capacity) {
     if (capacity > String::kMaxLength) throwOutOfMemory(gc);
+    GCLayout::reapIfDue(gc);
     void* block = gc->alloc(uint32_t(sizeof(StringChars) + capacity * sizeof(char16_t)), 0);
     if (!block) throwOutOfMemory(gc);
     const uint32_t usable = (GC::blockSize(block) - sizeof(StringChars)) / sizeof(char16_t);
-    return new (block) StringChars{0, std::min(usable, String::kMaxLength)};
+    return new (block) StringChars{0, std::min(usable, String::kMaxLength), 0};
 }
 
 // --- Making
@@ -101,15 +103,23 @@ String* String::makeShort(GC* gc, uint32_t length) {
                                 : allocString<kMaxShort>(gc);
     auto* string = ::new (block) String(length);
     string->units_ = toWord(string + 1);
+    if (!gc->core->hooks) GCLayout::noteHoldingNothing(*string);  // a sampler wants to hear of its end
     return string;
 }
 
+String::~String() {
+    if (units_ == toWord(this + 1)) return;
+    auto* const block = static_cast<StringChars*>(GC::findContainer(getData()));
+    if (!--block->sharers) freeUnlessPinned(block);
+}
+
 // The collector knows long texts by whole pointers. `units_` is one: indexPlusOne_ behind it is 0 there.
-String* String::sharing(const char16_t* units, uint32_t length, GC* gc) {
-    auto* string = ::new (allocString<0>(gc)) String(length);
-    string->units_ = toWord(units);
+String* String::sharing(StringChars* block, Text units, GC* gc) {
+    auto* string = ::new (allocString<0>(gc)) String(uint32_t(units.size()));
+    string->units_ = toWord(units.data());
+    ++block->sharers;
     if (GC::marking()) [[unlikely]]
-        gc->markStored(string, GC::findContainer(units));
+        gc->markStored(string, block);
     return string;
 }
 
@@ -117,7 +127,7 @@ String* String::withLength(GC* gc, uint64_t length) {
     if (length <= kMaxShort) return makeShort(gc, uint32_t(length));
     StringChars* block = StringChars::create(gc, length);
     block->used = uint32_t(length);
-    return sharing(block->units(), block->used, gc);
+    return sharing(block, {block->units(), block->used}, gc);
 }
 
 String* String::fromChars(GC* gc, Text units) {
@@ -162,7 +172,7 @@ String* String::concat(String* left, String* right) {
     }
     start -= uint32_t(head.copy(block->units() + start - head.size(), head.size()));
     startOfText(block) = start;
-    return sharing(block->units() + start, length, right->gc());
+    return sharing(block, {block->units() + start, length}, right->gc());
 }
 
 String* String::append(String* left, Text tail) {
@@ -188,7 +198,7 @@ String* String::append(String* left, Text tail) {
     } else {
         block->used += uint32_t(tail.copy(block->units() + block->used, tail.size()));
     }
-    return sharing(block->units() + block->used - length, uint32_t(length), gc);
+    return sharing(block, {block->units() + block->used - length, length}, gc);
 }
 
 String* String::substring(uint32_t start, uint32_t count) {
@@ -196,7 +206,7 @@ String* String::substring(uint32_t start, uint32_t count) {
     if (part.size() == length()) return this;
     // Short parts are copied, so that a token does not keep a whole document alive.
     if (part.size() <= kMaxShort) return fromChars(gc(), part);
-    String* const rest = sharing(part.data(), uint32_t(part.size()), gc());
+    String* const rest = sharing(static_cast<StringChars*>(GC::findContainer(getData())), part, gc());
     // Scripts that cut one token after another from a text search each rest anew.
     rest->wellFormed_ = wellFormed_ && !UnicodeUtils::isLowSurrogate(part.front()) &&
                         !UnicodeUtils::isHighSurrogate(part.back());
@@ -321,7 +331,7 @@ void StringBuilder::grow(uint64_t count) {
 
 String* StringBuilder::finish() {
     if (block_) block_->used = length_;
-    String* string = block_ ? String::sharing(units_, length_, gc_) : String::fromChars(gc_, view());
+    String* string = block_ ? String::sharing(block_, view(), gc_) : String::fromChars(gc_, view());
     block_ = nullptr;
     units_ = local_;
     length_ = 0;

@@ -16,7 +16,8 @@
 // that ends where the block's used part ends, so a text that grows by appending is copied only when its block
 // is full, and reading never has to put pieces together.
 //
-// A view stays valid while it, or its String, lies on the stack. Nothing here answers null: a text that is
+// A view stays valid while it, or its String, lies on the stack; the block goes with the last String that
+// shares it. Nothing here answers null: a text that is
 // too long or finds no memory raises Error 1000.
 
 namespace ork2 {
@@ -33,6 +34,7 @@ struct StringChars {
     char16_t* units() { return reinterpret_cast<char16_t*>(this + 1); }
 
     uint32_t used, capacity;
+    uint32_t sharers;  // Strings
 };
 
 class String final : public ScriptableObject {
@@ -103,8 +105,9 @@ class String final : public ScriptableObject {
     friend struct Layout;
 
     explicit String(uint32_t length) : ScriptableObject(Atom::kString), length_(length) {}
+    ~String() override;
     static String* makeShort(GC* gc, uint32_t length);
-    static String* sharing(const char16_t* units, uint32_t length, GC* gc);
+    static String* sharing(StringChars* block, Text units, GC* gc);
 
     uint32_t length_ : 29;
     uint32_t interned_ : 1 = 0;

@@ -6,6 +6,7 @@
 #include "memory/counting_record.h"
 #include "vm2/core/core.h"
 #include "vm2/core/object.h"
+#include "vm2/core/plain_finalizer.h"
 #include "vm2/core/pool.h"
 
 namespace ork2 {
@@ -196,6 +197,12 @@ void Traits::destroyInstance(ScriptObject* instance) const {
 // Stands here so that releasing becomes a part of it.
 ScriptObject::~ScriptObject() {
     traits()->destroyInstance(this);
+}
+
+[[gnu::flatten]] void finalizePlain(GCRefCounted& dying) {
+    auto& object = static_cast<ScriptObject&>(dying);
+    if (object.core().hooks) return object.finalize();  // a sampler may want to hear of it
+    object.ScriptObject::~ScriptObject();
 }
 
 String* Traits::getQualifiedName() {

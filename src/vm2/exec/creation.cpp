@@ -3,7 +3,9 @@
 #include <cstring>
 #include <optional>
 
+#include "memory/usual_finalizer.h"
 #include "vm2/classes/arrays/array.h"
+#include "vm2/core/plain_finalizer.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/env.h"
 #include "vm2/exec/exception.h"
@@ -122,6 +124,7 @@ ClassClosure* MethodEnv::newclass(MethodInfo* classInit, ClassClosure* base,
 
     ClassClosure* made = newClassObject(classTable);
     registerCoreClass(top, classInit, made);
+    if (instances == core->traits.object) UsualFinalizer::set(*made->prototype, finalizePlain);
     if (ScriptObject* prototype = made->prototype) {
         if (base) prototype->delegate = base->prototype;
         prototype->defineHiddenProperty(core->names.constructor->atom(), made->atom());

@@ -8,8 +8,7 @@ namespace ork2::jit {
 
 using namespace x64;
 
-// In the subroutine that counts: the GC, and its zero-count table's entries.
-static constexpr Reg kCollector = kRsi, kEntries = kRdi;
+static constexpr Reg kCollector = kRsi;  // in the subroutine that counts
 
 // What edx holds is about to replace what ecx holds: pointers, atoms, or with Value::kAtomBase taken from
 // them Values. Jumps to `other`, with nothing done, where that takes the collector. Uses rax, rcx and rdx.
@@ -27,7 +26,7 @@ void Generator::recountValue(Reg object, Reg value, bool isFirst, Label other) {
     as_.alu(Alu::kSub, Width::k64, kRdx, base);
     recount(other);
     as_.aluImm(Alu::kAnd, Width::k32, at(object, GCLayout::kCountWord),
-               ~static_cast<int32_t>(GCLayout::kHoldsNothing));
+               ~static_cast<int32_t>(GCRefCounted::kHoldsNothing));
 }
 
 // Leaves only the address of a counted object.
@@ -49,20 +48,18 @@ void Generator::writeRecounting() {
     const Label fail = as_.newLabel(), leave = as_.newLabel();
     as_.bind(recounting_);
     as_.push(kCollector);
-    as_.push(kEntries);
     as_.movImm(kCollector, reinterpret_cast<uintptr_t>(GCLayout::markers()));
     as_.aluImm(Alu::kCmp, Width::k32, at(kCollector), 0);
     as_.jump(Cond::kNotEqual, fail);
     as_.movImm(kCollector, reinterpret_cast<uintptr_t>(core_.gc));
-    as_.mov(Width::k32, kRax, at(kCollector, places.entryCount));
-    as_.alu(Alu::kCmp, Width::k32, kRax, at(kCollector, places.openSize));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kCollector, places.openSize), 0);
+    as_.jump(Cond::kEqual, fail);
+    as_.aluImm(Alu::kCmp, Width::k32, at(kCollector, places.entryCount), ZeroCountTable::kCapacity);
     as_.jump(Cond::kAboveEqual, fail);
-    as_.mov(Width::k64, kEntries, at(kCollector, places.entries));
-    countNew(places, fail);
+    countNew(fail);
     countOld(places);
     as_.test(Width::k32, kRax, kRax);  // clears the carry flag
     as_.bind(leave);
-    as_.pop(kEntries);
     as_.pop(kCollector);
     as_.ret();
 
@@ -72,66 +69,50 @@ void Generator::writeRecounting() {
     as_.jump(leave);
 }
 
-void Generator::countNew(const GCLayout& places, Label fail) {
-    constexpr int32_t kFirstPermanent = 0xFF;
-    const Label special = as_.newLabel(), done = as_.newLabel();
+// One that is named so often becomes permanent elsewhere; a permanent object's count stays as it is.
+void Generator::countNew(Label fail) {
+    const Label done = as_.newLabel();
     countedIn(kRdx, done);
-    as_.mov(Width::k32, kRax, at(kRdx, GCLayout::kCountWord));
-    as_.aluImm(Alu::kSub, Width::k32, kRax, 1);
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, kFirstPermanent - 2);
-    as_.jump(Cond::kAboveEqual, special);
-    as_.aluImm(Alu::kAdd, Width::k32, at(kRdx, GCLayout::kCountWord), 1);
-    as_.bind(done);
-
-    const ColdSection cold(as_);
-    as_.bind(special);
+    as_.extend(kMovzx8, Width::k32, kRax, at(kRdx, GCLayout::kCountWord));
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, GCRefCounted::kMostCounted);
     as_.jump(Cond::kEqual, fail);
-    as_.aluImm(Alu::kAdd, Width::k32, kRax, 1);
-    as_.jump(Cond::kEqual, done);
-    as_.testImm(kRax, GCRefCounted::kPermanent);
-    as_.jump(Cond::kNotEqual, done);
-    as_.storeImm(Width::k32, at(kRdx, GCLayout::kCountWord), 2);
-    takeFromTable(places);
-    as_.jump(done);
-}
-
-// The entry that the count word in rax tells, and then the holes at the end.
-void Generator::takeFromTable(const GCLayout& places) {
-    constexpr int32_t kLastEntry = -static_cast<int32_t>(sizeof(uint32_t));
-    const Label next = as_.newLabel(), isShort = as_.newLabel();
-    as_.shift(Shift::kRight, Width::k32, kRax, GCLayout::kIndexShift);
-    as_.aluImm(Alu::kAnd, Width::k32, kRax, ZeroCountTable::kCapacity);
-    as_.storeImm(Width::k32, at(kEntries, kRax, 2), 0);
-    as_.mov(Width::k32, kRax, at(kCollector, places.entryCount));
-    as_.bind(next);
-    as_.aluImm(Alu::kCmp, Width::k32, at(kEntries, kRax, 2, kLastEntry), 0);
-    as_.jump(Cond::kNotEqual, isShort);
-    as_.aluImm(Alu::kSub, Width::k32, kRax, 1);
-    as_.jump(Cond::kNotEqual, next);
-    as_.bind(isShort);
-    as_.store(Width::k32, at(kCollector, places.entryCount), kRax);
+    as_.aluImm(Alu::kAddCarry, Width::k32, at(kRdx, GCLayout::kCountWord), 0);
+    as_.bind(done);
 }
 
 void Generator::countOld(const GCLayout& places) {
-    const Label done = as_.newLabel();
+    constexpr int32_t kNone = 1;
+    const Label unreferenced = as_.newLabel(), done = as_.newLabel();
     countedIn(kRcx, done);
     as_.mov(Width::k32, kRax, at(kRcx, GCLayout::kCountWord));
-    as_.testImm(kRax, GCRefCounted::kPermanent);
-    as_.jump(Cond::kNotEqual, done);
     as_.extend(kMovzx8, Width::k32, kRdx, kRax);
-    as_.aluImm(Alu::kCmp, Width::k32, kRdx, 1);
+    as_.aluImm(Alu::kCmp, Width::k32, kRdx, kNone);
     as_.jump(Cond::kBelowEqual, done);
-    as_.aluImm(Alu::kSub, Width::k32, at(kRcx, GCLayout::kCountWord), 1);
-    as_.aluImm(Alu::kCmp, Width::k32, kRdx, 2);
-    as_.jump(Cond::kNotEqual, done);
-    as_.mov(Width::k32, kRax, at(kCollector, places.entryCount));
-    as_.store(Width::k32, at(kEntries, kRax, 2), kRcx);
-    as_.lea(Width::k32, kRdx, at(kRax, 1));
-    as_.store(Width::k32, at(kCollector, places.entryCount), kRdx);
-    as_.shift(Shift::kLeft, Width::k32, kRax, GCLayout::kIndexShift);
-    as_.aluImm(Alu::kOr, Width::k32, kRax, static_cast<int32_t>(GCRefCounted::kInTable | 1));
+    as_.aluImm(Alu::kCmp, Width::k32, kRdx, GCRefCounted::kCountMask);
+    as_.aluImm(Alu::kSubBorrow, Width::k32, kRax, 0);
     as_.store(Width::k32, at(kRcx, GCLayout::kCountWord), kRax);
+    as_.aluImm(Alu::kAnd, Width::k32, kRax,
+               static_cast<int32_t>(GCRefCounted::kInTable | GCRefCounted::kCountMask));
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, kNone);
+    as_.jump(Cond::kEqual, unreferenced);
     as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(unreferenced);
+    putIntoTable(places);
+    as_.jump(done);
+}
+
+// The object in rcx, behind the last entry.
+void Generator::putIntoTable(const GCLayout& places) {
+    as_.mov(Width::k32, kRax, at(kCollector, places.entryCount));
+    as_.mov(Width::k64, kRdx, at(kCollector, places.entries));
+    as_.store(Width::k32, at(kRdx, kRax, 2), kRcx);
+    as_.aluImm(Alu::kAdd, Width::k32, at(kCollector, places.entryCount), 1);
+    as_.shift(Shift::kLeft, Width::k32, kRax, GCLayout::kIndexShift);
+    as_.aluImm(Alu::kOr, Width::k32, kRax, static_cast<int32_t>(GCRefCounted::kInTable));
+    as_.alu(Alu::kOr, Width::k32, kRax, at(kRcx, GCLayout::kCountWord));
+    as_.store(Width::k32, at(kRcx, GCLayout::kCountWord), kRax);
 }
 
 void Generator::setPointer(const MirInstruction& record) {

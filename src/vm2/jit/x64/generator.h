@@ -187,9 +187,9 @@ class Generator {
     void recountValue(Reg object, Reg value, bool isFirst, Label other);
     void countedIn(Reg word, Label none);
     void writeRecounting();
-    void countNew(const GCLayout& places, Label fail);
-    void takeFromTable(const GCLayout& places);
+    void countNew(Label fail);
     void countOld(const GCLayout& places);
+    void putIntoTable(const GCLayout& places);
     void setPointer(const MirInstruction& record);
 
     // --- New objects (objects.cpp)

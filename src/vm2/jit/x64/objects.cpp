@@ -26,7 +26,7 @@ void Generator::takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNoth
     as_.mov(Width::k32, kRcx, at(block));
     as_.store(Width::k32, at(kRdx, places.firstFree), kRcx);
     as_.shift(Shift::kLeft, Width::k32, kRax, GCLayout::kIndexShift);
-    const uint32_t word = GCRefCounted::kInTable | (holdsNothing ? GCLayout::kHoldsNothing : 0) | 1;
+    const uint32_t word = GCRefCounted::kInTable | (holdsNothing ? GCRefCounted::kHoldsNothing : 0) | 1;
     as_.aluImm(Alu::kOr, Width::k32, kRax, static_cast<int32_t>(word));
     as_.store(Width::k64, at(block, GCLayout::kCountWord), kRax);
 

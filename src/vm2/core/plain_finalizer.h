@@ -1,0 +1,10 @@
+#pragma once
+
+class GCRefCounted;
+
+namespace ork2 {
+
+// Of an object without a C++ class of its own: what ScriptObject::finalize does, in one step.
+void finalizePlain(GCRefCounted& object);
+
+}  // namespace ork2
