@@ -185,7 +185,7 @@ ZeroCountTable::~ZeroCountTable() {
 
 void ZeroCountTable::addSlowly(GCRefCounted* object, bool born) {
     if (gc_->inSweep_) return;
-    if (gc_->stress_) gc_->stress_->released();
+    if (gc_->stress_) gc_->stress_->unreferenced(born);
     if (count_ == kCapacity) {
         if (gc_->inReap_ || crowded_) return;
         tidy();

@@ -153,8 +153,11 @@ void GCStress::beforeAllocation(GC* gc) {
 }
 
 // The reap waits for the next allocation: within a barrier the old value is released and still stored.
-void GCStress::released() {
-    if (reap && ++releases_ % reap == 0) reapDue_ = true;
+// Objects that are stored and released before they have seen a reap count as born only.
+void GCStress::unreferenced(bool born) {
+    constexpr uint32_t kBirthsPerRelease = 16;
+    const bool isRelease = !born || ++births_ % kBirthsPerRelease == 0;
+    if (reap && isRelease && ++releases_ % reap == 0) reapDue_ = true;
 }
 
 void GCStress::verifyMarks(GC* gc, const void* stack) {

@@ -12,7 +12,8 @@
 //   small     marking is always on and goes on in the smallest steps: missing barriers
 //   verify    after marking, marks again from the roots and reports what only now is reached:
 //             missing barriers
-//   reap=N    reaps after each N-th release (16) and reports reachable blocks that still name what
+//   reap=N    reaps after each N-th release (16) or some births, and reports reachable blocks that still name
+//   what
 //             died: uncounted references
 //   poison    freed blocks are filled with 0xDD, closed to the address sanitizer and reused late:
 //             use after free
@@ -22,7 +23,7 @@ struct GCStress {
     explicit GCStress(const char* modes);
 
     void beforeAllocation(GC* gc);
-    void released();
+    void unreferenced(bool born);  // an object that has just been made or released
 
     // Right after marking, from the function that ended it: `stack` is that function's frame.
     void verifyMarks(GC* gc, const void* stack);
@@ -39,6 +40,6 @@ struct GCStress {
 
   private:
     uint64_t allocations_ = 0, roundEnd_ = 0, nextCollection_ = 0;
-    uint32_t releases_ = 0;
+    uint32_t releases_ = 0, births_ = 0;
     bool reapDue_ = false;
 };
