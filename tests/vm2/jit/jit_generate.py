@@ -391,7 +391,9 @@ class Function:
                                     "numbers.push(n0 * (%s));"]) %
                           f"({e()}) & 7"),
             (1, lambda: self.pick(["thing = {y: %s, x: i0};", "thing = {x: %s};", "thing = new Made(%s);", "delete thing.x;",
-                                   "thing.z = %s;", "thing[i0 & 3] = %s;", "thing.m = note;", "Made.prototype.z = %s;",
+                                   "thing.z = %s;", "thing[i0 & 3] = %s;", "thing['k' + (i0 & 7)] = %s;",
+                                   "thing.x = {x: %s, y: thing.y}; thing.y = thing.x.x;", "delete thing['k' + (i0 & 7)];",
+                                   "for (a2 in thing) note(a2 + thing[a2]);", "note('x' in thing); note(thing['k' + (i1 & 7)]);", "thing.m = note;", "Made.prototype.z = %s;",
                                    "Made.prototype.m = note;", "Made.prototype.m = scale;"]).replace("%s", e())),
             (0.2, lambda: self.pick(["delete list[1];", "delete table.x;", "list[i0 & 3] = box;", "boxes[1] = kit;"])),
         ]

@@ -9,22 +9,25 @@ namespace ork2::jit {
 
 using namespace x64;
 
-Generator::Answer Generator::answerTo(const MirInstruction& question) {
+// The jump that alone wants to know what the record answers, or 0.
+Ref Generator::jumpAfter(Ref question) const {
     const auto next = [&](Ref ref) {
         do ++ref;
         while (ref + 1 < mir_.end() && (liveness_.isDead(ref) || mir_[ref].op == MirOp::kImm));
         return ref;
     };
-    const Ref test = next(current_), jump = test + 1 < mir_.end() ? next(test) : test;
-    const MirInstruction& branch = mir_[jump];
-    const bool isForJump = mir_[test].op == MirOp::kCompareInt && mir_[test].in[0] == current_ &&
-                           liveness_.lastUse(current_) == test && immediate(mir_[test].in[1]) == 0 &&
-                           (branch.op == MirOp::kJumpNe || branch.op == MirOp::kJumpEq);
+    const Ref test = next(question), jump = test + 1 < mir_.end() ? next(test) : test;
+    const bool isTested = mir_[test].op == MirOp::kCompareInt && mir_[test].in[0] == question &&
+                          liveness_.lastUse(question) == test && immediate(mir_[test].in[1]) == 0;
+    return isTested && (mir_[jump].op == MirOp::kJumpNe || mir_[jump].op == MirOp::kJumpEq) ? jump : 0;
+}
+
+Generator::Answer Generator::answerTo(const MirInstruction& question) {
     Answer answer{.question = question};
-    if (isForJump) {
+    if (const Ref jump = jumpAfter(current_)) {
         lastDone_ = jump;
-        answer.target = wayTo(branch.number);
-        answer.jumpsIf = branch.op == MirOp::kJumpNe;
+        answer.target = wayTo(mir_[jump].number);
+        answer.jumpsIf = mir_[jump].op == MirOp::kJumpNe;
     } else {
         answer.result = generalResult();
     }
@@ -131,7 +134,9 @@ void Generator::anyCompare(const MirInstruction& record) {
         Value::fromBits(static_cast<uint64_t>(last.number)).isNullOrUndefined()) {
         return equalsNothing(record);
     }
-    const std::optional<int32_t> known = knownInteger(record.in[1]);
+    const std::optional<int32_t> known = knownInteger(record.in[1]), first = knownInteger(record.in[0]);
+    if (first && !known && outcome != MirOp::kEq && jumpAfter(current_))
+        return compareWithFirst(record, *first);
     const Reg a = general(record.in[0]), b = known ? kNoReg : general(record.in[1]);
     const Answer answer = answerTo(record);
     if (mir_[record.in[0]].likelyDouble || last.likelyDouble) return compareDoubles(answer, a, b);
@@ -151,19 +156,43 @@ void Generator::anyCompare(const MirInstruction& record) {
     as_.bind(noIntegers);
     const Label noNumber = outcome == MirOp::kEq && !known ? as_.newLabel() : answer.slow.start;
     unboxNumber(kXmm14, a, noNumber, false);
-    unboxSecond(record, b, answer.slow.start, false);
+    unboxInput(kXmm15, record.in[1], b, answer.slow.start, false);
     as_.sse(kUcomisd, kXmm15, kXmm14);
     give(answer, outcome, MirOp::kCompareReal);
     as_.jump(answer.slow.done);
     if (outcome == MirOp::kEq && !known) compareInterned(answer, a, b, noNumber);
 }
 
+// For a jump. What the first one is less than is not less than, or the same as, that.
+void Generator::compareWithFirst(const MirInstruction& record, int32_t first) {
+    const auto outcome = static_cast<MirOp>(record.variant);
+    const Reg second = general(record.in[1]);
+    const Answer answer = answerTo(record);
+    if (mir_[record.in[1]].likelyDouble) return compareDoubles(answer, kNoReg, second);
+    const Label noInteger = as_.newLabel();
+    compareWith(second, Value::kLeastInteger);
+    as_.jump(Cond::kBelow, noInteger);
+    compareWith(second, Value::integer(first).bits());
+    Answer opposite = answer;
+    opposite.jumpsIf = !answer.jumpsIf;
+    give(opposite, outcome == MirOp::kLt ? MirOp::kLe : MirOp::kLt, MirOp::kCompareUint);
+    as_.bind(answer.slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(noInteger);
+    unboxInput(kXmm14, record.in[0], kNoReg, answer.slow.start, false);
+    unboxNumber(kXmm15, second, answer.slow.start, false);
+    as_.sse(kUcomisd, kXmm15, kXmm14);
+    give(answer, outcome, MirOp::kCompareReal);
+    as_.jump(answer.slow.done);
+}
+
 // In the main section only. Whole numbers are among them.
 void Generator::compareDoubles(const Answer& answer, Reg a, Reg b) {
     const MirInstruction& record = answer.question;
     const auto outcome = static_cast<MirOp>(record.variant);
-    unboxNumber(kXmm14, a, answer.slow.start, mir_[record.in[0]].likelyDouble);
-    unboxSecond(record, b, answer.slow.start, mir_[record.in[1]].likelyDouble);
+    unboxInput(kXmm14, record.in[0], a, answer.slow.start, mir_[record.in[0]].likelyDouble);
+    unboxInput(kXmm15, record.in[1], b, answer.slow.start, mir_[record.in[1]].likelyDouble);
     as_.sse(kUcomisd, kXmm15, kXmm14);
     give(answer, outcome, MirOp::kCompareReal);
     as_.bind(answer.slow.done);

@@ -117,7 +117,7 @@ class Generator {
     void nullCheck(const MirInstruction& record);
     void objectIn(Reg value, Reg to, Label noObject);
     std::optional<int32_t> knownInteger(Ref value) const;
-    void unboxSecond(const MirInstruction& record, Reg value, Label noNumber, bool likelyDouble);
+    void unboxInput(Xmm to, Ref input, Reg value, Label noNumber, bool likelyDouble);
     void anyArithmetic(const MirInstruction& record);
     void addKnown(Reg result, Reg value, int32_t known, Label noIntegers);
     void multiplyByKnown(Reg result, Reg value, int32_t known, Label noIntegers);
@@ -134,6 +134,7 @@ class Generator {
         bool jumpsIf = false;
         SlowPath slow = {};
     };
+    Ref jumpAfter(Ref question) const;
     Answer answerTo(const MirInstruction& question);
     SlowPath askSlowly(const Answer& answer);
     void give(const Answer& answer, MirOp outcome, MirOp compare);
@@ -142,6 +143,7 @@ class Generator {
     void equalsNothing(const MirInstruction& record);
     void anyCompare(const MirInstruction& record);
     void compareDoubles(const Answer& answer, Reg a, Reg b);
+    void compareWithFirst(const MirInstruction& record, int32_t first);
     void compareInterned(const Answer& answer, Reg a, Reg b, Label start);
 
     // --- Elements (elements.cpp)

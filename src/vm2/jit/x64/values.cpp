@@ -360,13 +360,12 @@ std::optional<int32_t> Generator::knownInteger(Ref value) const {
     return isSmall ? std::optional(constant.asInt()) : std::nullopt;
 }
 
-// Into xmm15. A known one needs no register.
-void Generator::unboxSecond(const MirInstruction& record, Reg value, Label noNumber, bool likelyDouble) {
-    const MirInstruction& second = mir_[record.in[1]];
-    const Value constant = Value::fromBits(static_cast<uint64_t>(second.number));
-    if (second.op == MirOp::kImm && constant.isNumber())
-        return as_.sse(kMovsd, kXmm15, as_.constant(std::bit_cast<uint64_t>(constant.asNumber())));
-    unboxNumber(kXmm15, value, noNumber, likelyDouble);
+// A known one needs no register.
+void Generator::unboxInput(Xmm to, Ref input, Reg value, Label noNumber, bool likelyDouble) {
+    const Value constant = Value::fromBits(static_cast<uint64_t>(mir_[input].number));
+    if (mir_[input].op == MirOp::kImm && constant.isNumber())
+        return as_.sse(kMovsd, to, as_.constant(std::bit_cast<uint64_t>(constant.asNumber())));
+    unboxNumber(to, value, noNumber, likelyDouble);
 }
 
 void Generator::addKnown(Reg result, Reg value, int32_t known, Label noIntegers) {
@@ -397,7 +396,7 @@ void Generator::anyArithmetic(const MirInstruction& record) {
     const SlowPath slow = slowPath(record);
     const auto onDoubles = [&](bool inLine) {
         unboxNumber(kXmm14, a, slow.start, inLine && mir_[record.in[0]].likelyDouble);
-        unboxSecond(record, b, slow.start, inLine && mir_[record.in[1]].likelyDouble);
+        unboxInput(kXmm15, record.in[1], b, slow.start, inLine && mir_[record.in[1]].likelyDouble);
         as_.sse(multiplies ? kMulsd : subtracts ? kSubsd : kAddsd, kXmm14, kXmm15);
         as_.movBits(result, kXmm14);
     };
