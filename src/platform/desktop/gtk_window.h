@@ -32,6 +32,8 @@ struct Window {
     bool active = false;           // what the player knows
     Timer* activeTimer = nullptr;  // runs while a menu has the keyboard
     bool menuWasOpen = false;      // when that was looked at last
+    bool shown = false;  // until then the sizes below wait: measuring the menu bar earlier costs time twice
+    Box wanted = {}, smallest = {}, largest = {};  // of the view
     int visits = 0;
 };
 

@@ -243,8 +243,21 @@ void expectSize(Window* window, int w, int h) {
 }
 
 void requestSize(Window* window, int w, int h) {
-    gtk_window_resize(GTK_WINDOW(window->frame), std::clamp(w, 1, ViewPicture::kMaxSide),
-                      std::clamp(h, 1, ViewPicture::kMaxSide) + barHeight(window));
+    window->wanted = {0, 0, std::clamp(w, 1, ViewPicture::kMaxSide), std::clamp(h, 1, ViewPicture::kMaxSide)};
+    if (window->shown)
+        gtk_window_resize(GTK_WINDOW(window->frame), window->wanted.w, window->wanted.h + barHeight(window));
+}
+
+void limitSize(Window* window) {
+    if (!window->shown || !window->largest.w) return;
+    const int bar = barHeight(window);
+    GdkGeometry limits = {};
+    limits.min_width = window->smallest.w;
+    limits.min_height = window->smallest.h + bar;
+    limits.max_width = window->largest.w;
+    limits.max_height = window->largest.h + bar;
+    gtk_window_set_geometry_hints(GTK_WINDOW(window->frame), nullptr, &limits,
+                                  GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
 }
 
 // A bare display, as kiosks have it, leaves places and sizes to the programs.
@@ -365,6 +378,10 @@ void closeWindow(Window* window) {
 
 void showWindow(Window* window) {
     assert(script_thread::isCurrent());
+    if (!std::exchange(window->shown, true)) {
+        requestSize(window, window->wanted.w, window->wanted.h);
+        limitSize(window);
+    }
     gtk_window_present(GTK_WINDOW(window->frame));
 }
 
@@ -379,14 +396,9 @@ void setViewSize(Window* window, int w, int h) {
 }
 
 void setSizeLimits(Window* window, int minW, int minH, int maxW, int maxH) {
-    const int bar = barHeight(window);
-    GdkGeometry limits = {};
-    limits.min_width = minW;
-    limits.min_height = minH + bar;
-    limits.max_width = maxW;
-    limits.max_height = maxH + bar;
-    gtk_window_set_geometry_hints(GTK_WINDOW(window->frame), nullptr, &limits,
-                                  GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
+    window->smallest = {0, 0, minW, minH};
+    window->largest = {0, 0, maxW, maxH};
+    limitSize(window);
 }
 
 void setFullScreen(Window* window, bool on) {
