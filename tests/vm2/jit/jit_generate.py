@@ -84,8 +84,9 @@ OTHERS = ['""', '"07"', '"x"', "null", "undefined", "true", "false"]
 LOCALS = {"i0": "int", "i1": "int", "i2": "int", "u0": "uint", "u1": "uint", "n0": "Number", "n1": "Number",
           "n2": "Number", "n3": "Number", "b0": "Boolean"}
 LOOSE_LOCALS = {"a0": "*", "a1": "*", "a2": "*", "o0": "Object", "s0": "String"}
-FIELDS = ["box.i", "box.u", "box.n", "box.b", "box.g", "Box.total", "any.i", "any.n", "any.g"]
-LOOSE_FIELDS = ["box.a", "box.o", "box.s", "table.x", "table.y", "any.a", "thing.x", "thing.y", "thing.z"]
+FIELDS = ["box.i", "box.u", "box.n", "box.b", "box.g", "Box.total", "any.i", "any.n", "any.g", "boxes[0].i", "boxes[0].n",
+          "boxes[0].g"]
+LOOSE_FIELDS = ["box.a", "box.o", "box.s", "table.x", "table.y", "any.a", "boxes[0].a", "thing.x", "thing.y", "thing.z"]
 OBJECTS = """
   var box:Box = new %s(2); var any:* = box; var meter:Meter = %s; var counter:* = new Counter(box);
   var table:Object = {x: 1}; var list:Array = [1, 2.5, "3", box.b]; var boxes:Vector.<Box> = new <Box>[box, null];

@@ -160,6 +160,7 @@ Value execute(InterpretedFrame& frame, const Instruction* ip) {
     doToUint:    GIVE(Value::integer(static_cast<uint32_t>(RISKING(late::toInt(env, B)))));
     doToNumber:  GIVE(Value::number(RISKING(late::toNumber(env, B))));
     doToString:  GIVE(Value::of(RISKING(late::toString(env, B))));
+    doSettle:    GIVE(late::settled(B));
     doCoerce:    GIVE(RISKING(late::coerce(env, B, ip->type)));
     doNullCheck: RISKING(late::nullCheck(env, B)); NEXT();
 

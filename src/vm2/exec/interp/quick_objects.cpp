@@ -1,4 +1,6 @@
 // The writer's choice of instructions for scopes, properties and calls.
+#include "vm2/core/core.h"
+#include "vm2/core/pool.h"
 #include "vm2/exec/interp/quick_code_writer.h"
 #include "vm2/exec/late/operators.h"
 #include "vm2/exec/layout.h"
@@ -123,6 +125,12 @@ void QuickCodeWriter::emitCall(const EarlyCall& call, uint32_t receiver) {
         instruction.x = call.index;
         instruction.y = static_cast<uint32_t>(rep);
     }
+    // Math.min and Math.max, which take any number of arguments: of whole numbers the result mostly goes
+    // where others are.
+    const bool isOfMath = call.method->declaringTraits == call.method->pool->core->traits.mathClass;
+    if (!isOfMath || !call.method->is(MethodInfo::kNeedRest)) return;
+    produce(QuickOp::kSettle, receiver, receiver);
+    setNote({.slot = receiver, .source = receiver, .form = Form::kNumber, .pending = QuickOp::kToNumber});
 }
 
 void QuickCodeWriter::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {

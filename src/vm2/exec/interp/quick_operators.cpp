@@ -3,6 +3,7 @@
 
 #include "vm2/core/core.h"
 #include "vm2/exec/interp/quick_code_writer.h"
+#include "vm2/exec/late/operators.h"
 
 namespace ork2 {
 
@@ -37,11 +38,8 @@ QuickCodeWriter::Note QuickCodeWriter::constantNote(uint32_t slot, Value value) 
 }
 
 void QuickCodeWriter::emitConst(uint32_t slot, Value value, Rep rep) {
-    const int64_t whole = rep == Rep::kNumber ? roundToInt64(value.asDouble()) : 0;
-    const bool isWhole =
-        rep == Rep::kNumber && Value::fits(whole) && Value::number(static_cast<double>(whole)) == value;
-    Note note = constantNote(slot, isWhole ? Value::integer(whole) : value);
-    if (isWhole) note.pending = QuickOp::kToNumber;
+    Note note = constantNote(slot, rep == Rep::kNumber ? late::settled(value) : value);
+    if (rep == Rep::kNumber && note.form == Form::kInteger) note.pending = QuickOp::kToNumber;
     setNote(note);
 }
 

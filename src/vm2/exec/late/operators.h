@@ -23,6 +23,13 @@ Value coerceSlowly(MethodEnv* env, Value value, Traits* type);
     return value.isInteger() ? value.asInt() : doubleToInt32(toNumber(env, value));
 }
 
+// A double as a whole number, where it is one.
+inline Value settled(Value number) {
+    const int64_t whole = roundToInt64(number.asDouble());
+    const bool isWhole = Value::fits(whole) && Value::number(static_cast<double>(whole)) == number;
+    return isWhole ? Value::integer(whole) : number;
+}
+
 inline bool toBoolean(Value value) {
     if (value.isPlain())
         return value.atom().isString() ? !value.string()->empty() : value.word() > Atom::kTagMask;

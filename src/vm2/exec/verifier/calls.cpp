@@ -110,15 +110,18 @@ bool Verifier::callAsConversion(Traits* callee) {
 
 void Verifier::callProperty() {
     const Multiname& name = checkMultiname(instruction_.first);
-    const uint32_t argc = instruction_.second, operands = checkCallOperands(name);
-    Traits* owner = state_[below(operands)].traits;
+    const uint32_t argc = instruction_.second, operands = checkCallOperands(name), object = below(operands);
+    const bool wasAny = takesActualType(object, name);
+    Traits* owner = state_[object].traits;
     if (owner) prepareSearch(*owner, name);
     Binding binding = late::findCallee(*toplevel_, owner, name);
     if (binding.isMethod()) {
         if (const Binding twin = findFastVariant(owner, name, argc)) binding = twin;
         const MethodInfo* callee = owner->methods()[binding.index()];
         if (callee && callee->acceptsCount(static_cast<int32_t>(argc))) {
-            return callMember(owner, name, binding, binding.index(), argc);
+            callMember(owner, name, binding, binding.index(), argc);
+            if (wasAny) coerce(object, nullptr);
+            return;
         }
     }
     if (binding.isSlot() && argc == 1 && callAsConversion(owner->slots()[binding.index()].type)) return;

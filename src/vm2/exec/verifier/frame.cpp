@@ -39,6 +39,7 @@ void Verifier::pushCopy(uint32_t slot) {
     state_[slot].isProduct = false;
     sink_.emitCopy(slot, state_.stackEnd());
     push(state_[slot].traits, state_[slot].notNull);
+    state_[top()].actual = state_[slot].actual;
 }
 
 // --- The registers
@@ -78,7 +79,9 @@ void Verifier::coerce(uint32_t slot, Traits* type) {
     const bool fits = isMachineCompatible(type, from) &&
                       (!type || from == types_.null || (from && from->isSubtypeOf(type)));
     if (!fits) sink_.emitCoerce(slot, type);
-    setValue(slot, {type, state_[slot].notNull});
+    FrameValue value = {type, state_[slot].notNull};
+    if (!type && from && from->rep == Rep::kObject) value.actual = state_[slot].traits;
+    setValue(slot, value);
 }
 
 void Verifier::nullCheck(uint32_t slot) {

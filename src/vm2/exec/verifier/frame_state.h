@@ -24,6 +24,8 @@ struct FrameValue {
     // An operand that is the product of two ints or uints and has gone nowhere yet. Converted to an integer
     // now, it keeps the low 32 bits of the exact product, which hash functions rely on.
     bool isProduct = false;
+    // Where `traits` says "any": the class that the value is an instance of, or null. Known until paths meet.
+    Traits* actual = nullptr;
 
     Rep rep() const { return repOf(traits); }
     bool isInteger() const { return rep() == Rep::kInt || rep() == Rep::kUint; }

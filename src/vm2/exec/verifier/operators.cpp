@@ -54,7 +54,8 @@ void Verifier::storeRegister(uint32_t index) {
     checkStack(1, 0);
     checkRegister(index);
     sink_.emitCopy(top(), index);
-    setValue(index, {state_[top()].traits, state_[top()].notNull});
+    const FrameValue& value = state_[top()];
+    setValue(index, {.traits = value.traits, .notNull = value.notNull, .actual = value.actual});
     pop();
 }
 

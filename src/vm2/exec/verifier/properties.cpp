@@ -32,6 +32,17 @@ Binding Verifier::bindingOf(Traits* type, const Multiname& name) {
     return toplevel_->getBinding(type, name);
 }
 
+// A public member of a class is that of all subclasses too, so there is no need to look it up at run time.
+// False when the object keeps its declared type; otherwise what comes of it is still declared as any.
+bool Verifier::takesActualType(uint32_t object, const Multiname& name) {
+    Traits* type = state_[object].actual;
+    if (!type || name.isRuntime() || !name.isBinding()) return false;
+    const Binding binding = bindingOf(type, name);
+    if (!binding || binding != type->findBinding(name.name, core_.publicNamespace)) return false;
+    coerce(object, type);
+    return true;
+}
+
 bool Verifier::isElementName(const Multiname& name) const {
     return name.hasRuntimeName() && !name.hasRuntimeNamespace() && !name.isAttribute() &&
            name.containsNamespace(core_.publicNamespace);
@@ -55,10 +66,15 @@ Site* Verifier::newElementSite(const Multiname& name, uint32_t object) {
 
 void Verifier::getProperty(const Multiname& name, uint32_t operands) {
     const uint32_t object = below(operands);
+    const bool wasAny = takesActualType(object, name);
     Traits* owner = state_[object].traits;
     const Binding binding = bindingOf(owner, name);
-    if (binding.isSlot()) return getSlot(object, owner, binding.index());
-    if (binding.hasGetter()) return callMember(owner, name, binding, binding.getterId(), 0);
+    if (binding.isSlot() || binding.hasGetter()) {
+        binding.isSlot() ? getSlot(object, owner, binding.index())
+                         : callMember(owner, name, binding, binding.getterId(), 0);
+        if (wasAny) coerce(object, nullptr);
+        return;
+    }
 
     Traits* element = typedElementOf(name, object);
     if (element) {
@@ -71,12 +87,16 @@ void Verifier::getProperty(const Multiname& name, uint32_t operands) {
     } else {
         sink_.emitGetProperty(newSite(name), object);
     }
+    const Traits* indexed = isElementName(name) && state_[object + 1].isNumeric() ? owner : nullptr;
     replace(operands, element);
+    if (indexed && indexed->element && indexed->element->rep == Rep::kObject)
+        state_[top()].actual = indexed->element;
 }
 
 void Verifier::setProperty(bool initializes) {
     const Multiname& name = checkMultiname(instruction_.first);
     const uint32_t operands = checkNameOperands(name, 2, 0), object = below(operands);
+    takesActualType(object, name);
     Traits* owner = state_[object].traits;
     const Binding binding = bindingOf(owner, name);
     if (binding.hasSetter()) {

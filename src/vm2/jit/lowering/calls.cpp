@@ -163,43 +163,6 @@ void CodegenMIR::makeInstance(uint32_t slot) {
                         .number = ::toWord(type)}));
 }
 
-// Jumps when it is none yet.
-Ref CodegenMIR::numberOr(LabelId other, Typed value) {
-    if (value.isNumeric()) return toNumber(value);
-    const Ref boxed = box(value);
-    b_.jumpIf(isPlain(boxed), true, other);
-    return b_.append(
-        {.op = MirOp::kValueToReal, .kind = Kind::kDouble, .routine = Routine::kNumberIn, .in = {boxed}});
-}
-
-// Math.min and Math.max of any count. What is no number yet is left to the native.
-bool CodegenMIR::chooseNumber(const EarlyCall& early, uint32_t receiver) {
-    constexpr uint32_t kMostArguments = 8;
-    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != core_.traits.mathClass ||
-        !early.argc || early.argc > kMostArguments || isBare() || !canBranchInCall(early.argc + 1)) {
-        return false;
-    }
-    const bool isLeast = isNamed(early, "min");
-    if (!isLeast && !isNamed(early, "max")) return false;
-    Kept kept = keepOperands();
-    const LabelId other = b_.newLabel(), done = b_.newLabel();
-    callIfWatched(other);
-    Ref best = 0;
-    for (uint32_t i = 1; i <= early.argc; ++i) {
-        const Ref number = numberOr(other, operand(receiver + i));
-        best = best ? b_.pure(isLeast ? MirOp::kMin : MirOp::kMax, Kind::kDouble, number, best) : number;
-    }
-    b_.def(variableOf(receiver), best);
-    b_.jump(done);
-    startBlock(other, kept);
-    callBound(early, receiver);
-    b_.def(variableOf(receiver), held_[receiver].ref);
-    b_.jump(done);
-    std::erase_if(kept, [&](const auto& operand) { return operand.first >= receiver; });
-    startBlock(done, kept);
-    return true;
-}
-
 void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
     if (isRestInPlace(receiver)) return readRestLength(receiver);
     if (readArrayLength(early, receiver) || changeArray(early, receiver) || chooseNumber(early, receiver) ||

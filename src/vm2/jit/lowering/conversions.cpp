@@ -22,7 +22,8 @@ Ref CodegenMIR::constantOf(Value value, Rep rep) {
 bool CodegenMIR::isKnownNumber(Ref value) const {
     const MirInstruction& record = b_[value];
     return numbers_.contains(value) || record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul ||
-           record.routine == Routine::kModulo || (record.op == MirOp::kAnyAdd && record.variant);
+           record.op == MirOp::kAnyChoose || record.routine == Routine::kModulo ||
+           (record.op == MirOp::kAnyAdd && record.variant);
 }
 
 // Is the Value no number?

@@ -34,6 +34,9 @@ double CodegenMIR::boundOfLong(Ref ref, int depth) const {
         case MirOp::kIntToLong:
         case MirOp::kUintToLong:
             return 0x1p32;
+        case MirOp::kMin:
+        case MirOp::kMax:
+            return std::max(boundOfLong(record.in[0], depth - 1), boundOfLong(record.in[1], depth - 1));
         case MirOp::kAdd:
         case MirOp::kSub:
             return std::min(limit,

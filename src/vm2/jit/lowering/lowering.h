@@ -292,6 +292,12 @@ class CodegenMIR final : public CodeSink {
     uint32_t makeReceiver(const MethodInfo& function, Ref object, Ref vtable, std::vector<Ref>& arguments);
     void answerReceiver(uint32_t variable, uint32_t result, LabelId returned, LabelId done, const Kept& kept);
 
+    // --- Math.min and Math.max (extremes.cpp)
+
+    Typed choose(MirOp op, Typed a, Typed b);
+    Typed chooseAmong(MirOp op, uint32_t first, uint32_t count, std::optional<LabelId> other);
+    bool chooseNumber(const EarlyCall& early, uint32_t receiver);
+
     // --- Calls (calls.cpp)
 
     Ref vtableOfReceiver(uint32_t receiver);
@@ -302,8 +308,6 @@ class CodegenMIR final : public CodeSink {
     void makeInstance(uint32_t slot);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
     bool isNamed(const EarlyCall& early, const char* name) const;
-    Ref numberOr(LabelId other, Typed value);
-    bool chooseNumber(const EarlyCall& early, uint32_t receiver);
     void callBound(const EarlyCall& early, uint32_t receiver);
     void pass(std::span<const Ref> arguments);
     Ref callMethod(Ref callee, uint32_t argc, Rep result);

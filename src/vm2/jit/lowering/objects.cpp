@@ -281,9 +281,10 @@ Ref CodegenMIR::keyOf(Typed key) {
 
 Ref CodegenMIR::element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site) {
     const RoutineInfo& info = routineInfo(routine);
-    if (storage == Storage::kUnknown) inputs[3] = objectOf(inputs[0], core_.traits.array);
-    const bool holdsNumbers = site && site->rep == Rep::kNumber;
     const bool stores = op == MirOp::kSetElement;
+    if (storage == Storage::kUnknown) inputs[3] = objectOf(inputs[0], core_.traits.array);
+    if (storage == Storage::kArray && stores) inputs[3] = b_.word(::toWord(core_.traits.array));
+    const bool holdsNumbers = site && site->rep == Rep::kNumber;
     return append(
         {.op = op,
          .kind = info.result,

@@ -268,8 +268,8 @@ void CodegenMIR::emitIntrinsic(Intrinsic which, uint32_t slot) {
             case Intrinsic::kCos:
                 return call(Routine::kCos, {argument()});
             default:
-                return b_.pure(which == Intrinsic::kMin ? MirOp::kMin : MirOp::kMax, Kind::kDouble,
-                               argument(), argument(2));
+                return toNumber(choose(which == Intrinsic::kMin ? MirOp::kMin : MirOp::kMax,
+                                       operand(slot + 1), operand(slot + 2)));
         }
     };
     write(slot, result());

@@ -95,6 +95,7 @@ class OtherValues {
             case MirOp::kAnySub:
             case MirOp::kAnyMul:
             case MirOp::kAnyRem:
+            case MirOp::kAnyChoose:
                 return false;
             case MirOp::kIfUnequal:  // from undefined, which becomes null
                 return isOther_[record.in[2]];
@@ -172,8 +173,9 @@ class Tendencies {
         if (record.op == MirOp::kImm)
             return constantIn(record).isDouble() &&
                    constantIn(record).asDouble() != std::trunc(constantIn(record).asDouble());
-        return record.op >= MirOp::kAnyAdd && record.op <= MirOp::kAnyMul &&
-               (isDouble_[record.in[0]] || isDouble_[record.in[1]]);
+        const bool takesAfter =
+            (record.op >= MirOp::kAnyAdd && record.op <= MirOp::kAnyMul) || record.op == MirOp::kAnyChoose;
+        return takesAfter && (isDouble_[record.in[0]] || isDouble_[record.in[1]]);
     }
 
     bool countsOn(const MirInstruction& record) const {

@@ -103,9 +103,9 @@ void Generator::setGuessedElement(const MirInstruction& record) {
         unboxNumber(kXmm15, value, slow.start, true);
         as_.sse(kMovsdStore, kXmm15, at(kRdx));
     } else {
-        compareWith(value, Value::kLeastInteger);
-        as_.jump(Cond::kBelow, slow.start);
-        as_.store(Width::k32, element, value);
+        as_.lea(Width::k64, kRdx, element);
+        wordIn(kRcx, value, slow.start);
+        as_.store(Width::k32, at(kRdx), kRcx);
     }
     as_.bind(slow.done);
 }
@@ -159,8 +159,7 @@ void Generator::setArrayElement(const MirInstruction& record) {
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
     const Label isScanned = as_.newLabel(), store = as_.newLabel();
     if (!isNumber(record.in[2])) jumpIfCounted(value, slow.start);
-    const bool isExact = static_cast<Storage>(record.variant) == Storage::kUnknown;  // no subclass
-    const Label outside = isExact ? as_.newLabel() : slow.start;
+    const Label outside = as_.newLabel();
     const Operand place = elementOfArray(record, array, slow.start, outside);
     as_.testImm(at(array, Layout::kArrayIsScanned), true);
     as_.jump(Cond::kNotEqual, isScanned);
@@ -172,9 +171,13 @@ void Generator::setArrayElement(const MirInstruction& record) {
     as_.bind(isScanned);
     jumpUnlessCounted(place, store);
     as_.jump(slow.start);
-    if (!isExact) return;
     as_.bind(outside);
     as_.jump(Cond::kNotEqual, slow.start);
+    if (static_cast<Storage>(record.variant) == Storage::kArray) {  // perhaps of a subclass
+        as_.mov(Width::k32, kRcx, at(array, Layout::kObjectVTable));
+        as_.aluImm(Alu::kCmp, Width::k32, at(kRcx, Layout::kVTableTraits), *immediate(record.in[3]));
+        as_.jump(Cond::kNotEqual, slow.start);
+    }
     as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayLength));
     as_.jump(Cond::kNotEqual, slow.start);
     as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayElements + Layout::kElementsRoom));
@@ -194,7 +197,7 @@ bool Generator::isNumber(Ref value) const {
         return rep == Rep::kInt || rep == Rep::kUint || rep == Rep::kNumber;
     }
     return record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul || record.op == MirOp::kAnyRem ||
-           (record.op == MirOp::kAnyAdd && record.variant);
+           record.op == MirOp::kAnyChoose || (record.op == MirOp::kAnyAdd && record.variant);
 }
 
 // In the main section only. Uses rdx. Most values are numbers.

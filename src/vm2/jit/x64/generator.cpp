@@ -165,12 +165,13 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kSqrt:
         case MirOp::kFloor:
         case MirOp::kCeil:
-        case MirOp::kMin:
-        case MirOp::kMax:
         case MirOp::kAnd:
         case MirOp::kOr:
         case MirOp::kXor:
             return isReal ? realArithmetic(record) : integerArithmetic(record);
+        case MirOp::kMin:
+        case MirOp::kMax:
+            return isReal ? realArithmetic(record) : chooseInteger(record);
         case MirOp::kDiv:
             return isReal ? realArithmetic(record) : divide(record);
         case MirOp::kRem:
@@ -219,6 +220,8 @@ void Generator::select(const MirInstruction& record) {
             return anyArithmetic(record);
         case MirOp::kAnyRem:
             return anyRemainder(record);
+        case MirOp::kAnyChoose:
+            return anyChoose(record);
         case MirOp::kAnyCompare:
             return anyCompare(record);
         case MirOp::kGetElement:

@@ -68,10 +68,12 @@ class Generator {
     void choose(const MirInstruction& record);
     void setFromFlags(Reg to, MirOp outcome, MirOp compare);
     void integerArithmetic(const MirInstruction& record);
+    void chooseInteger(const MirInstruction& record);
     void shift(const MirInstruction& record);
     void divide(const MirInstruction& record);
     void reduceInPlace(Reg dividend, Reg divisor, Label done);
     void divideByConstant(Reg dividend, int64_t divisor, bool wantsRemainder);
+    void chooseReal(MirOp op, Xmm left, Operand right);
     void realArithmetic(const MirInstruction& record);
     void convert(const MirInstruction& record);
 
@@ -110,6 +112,7 @@ class Generator {
     void realRemainder(const MirInstruction& record);
     void smallIntegerIn(Reg value, Label other);
     void valueToAtom(const MirInstruction& record);
+    void wordIn(Reg to, Reg value, Label other);
     void valueToInt(const MirInstruction& record);
     void valueToReal(const MirInstruction& record);
     void cast(const MirInstruction& record);
@@ -141,6 +144,7 @@ class Generator {
     Label wayOf(const Answer& answer, bool known);
     void valueToBool(const MirInstruction& record);
     void equalsNothing(const MirInstruction& record);
+    void anyChoose(const MirInstruction& record);
     void anyCompare(const MirInstruction& record);
     void compareDoubles(const Answer& answer, Reg a, Reg b);
     void compareWithFirst(const MirInstruction& record, int32_t first);

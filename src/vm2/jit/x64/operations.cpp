@@ -220,6 +220,13 @@ void Generator::integerArithmetic(const MirInstruction& record) {
                              : as_.alu(aluOf(record.op), width, result, right);
 }
 
+void Generator::chooseInteger(const MirInstruction& record) {
+    const Operand right = registers_.operand(record.in[1]);
+    const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
+    as_.alu(Alu::kCmp, widthOf(record.kind), result, right);
+    as_.cmov(record.op == MirOp::kMin ? Cond::kGreater : Cond::kLess, widthOf(record.kind), result, right);
+}
+
 void Generator::shift(const MirInstruction& record) {
     const Shift op = record.op == MirOp::kShiftLeft    ? Shift::kLeft
                      : record.op == MirOp::kShiftRight ? Shift::kRightSigned
@@ -291,6 +298,15 @@ void Generator::reduceInPlace(Reg dividend, Reg divisor, Label done) {
 
 // --- Doubles and conversions
 
+// With a NaN the instruction gives its second operand.
+void Generator::chooseReal(MirOp op, Xmm left, Operand right) {
+    const Label done = as_.newLabel();
+    as_.sse(kUcomisd, left, left);
+    as_.jump(Cond::kParity, done);
+    as_.sse(op == MirOp::kMin ? kMinsd : kMaxsd, left, right);
+    as_.bind(done);
+}
+
 void Generator::realArithmetic(const MirInstruction& record) {
     const auto with = [&](Opcode op, Operand right) {
         as_.sse(op, asXmm(registers_.forResultFrom(record.in[0])), right);
@@ -308,14 +324,9 @@ void Generator::realArithmetic(const MirInstruction& record) {
             return as_.round(record.op == MirOp::kFloor ? Rounding::kDown : Rounding::kUp, result);
         }
         case MirOp::kMin:
-        case MirOp::kMax: {  // with a NaN the instruction gives its second operand
+        case MirOp::kMax: {
             const Operand right = registers_.operand(record.in[1]);
-            const Xmm result = asXmm(registers_.forResultFrom(record.in[0]));
-            const Label done = as_.newLabel();
-            as_.sse(kUcomisd, result, result);
-            as_.jump(Cond::kParity, done);
-            as_.sse(record.op == MirOp::kMin ? kMinsd : kMaxsd, result, right);
-            return as_.bind(done);
+            return chooseReal(record.op, asXmm(registers_.forResultFrom(record.in[0])), right);
         }
         case MirOp::kAdd:
             return with(kAddsd, registers_.operand(record.in[1]));

@@ -179,21 +179,27 @@ void Generator::realToInt(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-void Generator::valueToInt(const MirInstruction& record) {
-    const Reg value = general(record.in[0]), result = generalResult();
-    const SlowPath slow = slowPath(record);
-    const Label noInteger = as_.newLabel();
+// In the main section only.
+void Generator::wordIn(Reg to, Reg value, Label other) {
+    const Label noInteger = as_.newLabel(), done = as_.newLabel();
     compareWith(value, Value::kLeastInteger);
     as_.jump(Cond::kBelow, noInteger);
-    as_.mov(Width::k32, result, value);
-    as_.bind(slow.done);
+    as_.mov(Width::k32, to, value);
+    as_.bind(done);
 
     // As a double an atom is a NaN.
     const ColdSection cold(as_);
     as_.bind(noInteger);
     as_.movBits(kXmm15, value);
-    truncateToWord(result, kXmm15, slow.start);
-    as_.jump(slow.done);
+    truncateToWord(to, kXmm15, other);
+    as_.jump(done);
+}
+
+void Generator::valueToInt(const MirInstruction& record) {
+    const Reg value = general(record.in[0]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    wordIn(result, value, slow.start);
+    as_.bind(slow.done);
 }
 
 // Leaves in eax what a double is, if that fits an atom. Uses rdx.
@@ -475,4 +481,22 @@ void Generator::anyRemainder(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
+void Generator::anyChoose(const MirInstruction& record) {
+    const auto op = static_cast<MirOp>(record.variant);
+    const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
+    const Label noIntegers = as_.newLabel(), done = as_.newLabel();
+    jumpUnlessIntegers(a, b, noIntegers);
+    as_.mov(Width::k64, result, a);
+    as_.alu(Alu::kCmp, Width::k64, a, b);
+    as_.cmov(op == MirOp::kMin ? Cond::kAbove : Cond::kBelow, Width::k64, result, b);
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(noIntegers);
+    unboxNumber(kXmm14, a, done, false);
+    unboxNumber(kXmm15, b, done, false);
+    chooseReal(op, kXmm14, kXmm15);
+    as_.movBits(result, kXmm14);
+    as_.jump(done);
+}
 }  // namespace ork2::jit
