@@ -174,8 +174,8 @@ void Generator::setArrayElement(const MirInstruction& record) {
     as_.bind(outside);
     as_.jump(Cond::kNotEqual, slow.start);
     if (static_cast<Storage>(record.variant) == Storage::kArray) {  // perhaps of a subclass
-        as_.mov(Width::k32, kRcx, at(array, Layout::kObjectVTable));
-        as_.aluImm(Alu::kCmp, Width::k32, at(kRcx, Layout::kVTableTraits), *immediate(record.in[3]));
+        as_.mov(Width::k32, kRdx, at(array, Layout::kObjectVTable));
+        as_.aluImm(Alu::kCmp, Width::k32, at(kRdx, Layout::kVTableTraits), *immediate(record.in[3]));
         as_.jump(Cond::kNotEqual, slow.start);
     }
     as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayLength));

@@ -499,4 +499,5 @@ void Generator::anyChoose(const MirInstruction& record) {
     as_.movBits(result, kXmm14);
     as_.jump(done);
 }
+
 }  // namespace ork2::jit
