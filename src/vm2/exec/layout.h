@@ -33,7 +33,9 @@ struct Layout {
     static constexpr int32_t kToplevelObjectTable = offsetof(Toplevel, objectTable),
                              kToplevelClasses = offsetof(Toplevel, builtinClasses_),
                              kToplevelObjectClass =
-                                 kToplevelClasses + static_cast<int32_t>(CoreClass::kObject) * 8;
+                                 kToplevelClasses + static_cast<int32_t>(CoreClass::kObject) * 8,
+                             kToplevelArrayClass =
+                                 kToplevelClasses + static_cast<int32_t>(CoreClass::kArray) * 8;
     static constexpr int32_t kScopeValues = sizeof(ScopeChain), kScopeOuter = offsetof(ScopeChain, outer);
     static constexpr int32_t kTraitsFlags = offsetof(Traits, flags),
                              kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
@@ -78,6 +80,9 @@ struct Layout {
     static constexpr int32_t kArrayElements = offsetof(ArrayObject, dense_),
                              kArrayIsScanned = kArrayElements + offsetof(ValueArray, areScanned_),  // a byte
         kArrayLength = offsetof(ArrayObject, length_);
+    static constexpr int32_t kElementsLead = offsetof(ValueArray, lead_),
+                             kElementsForm = offsetof(ValueArray, areScanned_);  // with areInside_
+    static constexpr uint32_t kAreInside = 1 << 8 * (offsetof(ValueArray, areInside_) - kElementsForm);
     static constexpr int32_t kVectorElements = offsetof(IntVectorObject, elements),
                              kVectorLength = kVectorElements + kElementsCount;
     static_assert(kVectorElements == offsetof(DoubleVectorObject, elements) &&

@@ -214,6 +214,19 @@ void startPlace(ScriptObject* object, Value value, uint32_t offset) {
     fromWord<ValueField>(toWord(object) + offset)->start(value);
 }
 
+ArrayObject* newArray(const ClassClosure* type, uint32_t count) {
+    stopCounting(*type->prototype);  // compiled code makes the next ones
+    return ArrayObject::makeOpen(type->toplevel(), count);
+}
+
+void startElement(ArrayObject* array, Value value, uint32_t index) {
+    array->startElement(index, value);
+}
+
+ArrayObject* newLongArray(MethodEnv* env, const Value* elements, uint32_t count) {
+    return ArrayObject::makeOf(env->toplevel(), {elements, count});
+}
+
 uint32_t callUintGetter(ScriptObject* object, uint32_t dispId) {
     Value receiver = Value::of(object);
     return late::enter(object->vtable->method(dispId), 0, &receiver).word();

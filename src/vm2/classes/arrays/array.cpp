@@ -13,31 +13,46 @@ std::optional<uint32_t> indexOfName(Atom name) {
     return {};
 }
 
-// Scripts make so many that allocating them shall take a few instructions only.
-static ArrayObject* makeEmpty(const Toplevel& toplevel) {
-    constexpr uint32_t kSize = sizeof(ArrayObject) + sizeof(Hashtable);
+// Scripts make so many that it shall take a few instructions only.
+template <uint32_t kRoom>
+ArrayObject* ArrayObject::makeWithin(const Toplevel& toplevel) {
+    constexpr uint32_t kBare = sizeof(ArrayObject) + sizeof(Hashtable);
     const ClassClosure* type = toplevel.builtinClass(CoreClass::kArray);
     VTable* table = type->ivtable();
-    assert(table->traits->totalSize <= kSize);
+    assert(table->traits->totalSize == kBare);
     GC* gc = toplevel.core().gc;
     GCLayout::reapIfDue(gc);
-    void* block = gc->allocFixed<kSize, GC::kCountedObject>();
-    return ::new (block) ArrayObject(table, type->prototype);
+    void* block = gc->allocFixed<kBare + kRoom * sizeof(Value), GC::kCountedObject>();
+    auto* array = ::new (block) ArrayObject(table, type->prototype);
+    if (kRoom) array->dense_.startInside(reinterpret_cast<Value*>(static_cast<char*>(block) + kBare), kRoom);
+    return array;
+}
+
+ArrayObject* ArrayObject::makeFor(const Toplevel& toplevel, uint64_t count) {
+    static constexpr ArrayObject* (*kMake[])(const Toplevel&) = {makeWithin<0>, makeWithin<1>, makeWithin<2>,
+                                                                 makeWithin<3>, makeWithin<4>, makeWithin<5>,
+                                                                 makeWithin<6>};
+    static_assert(std::size(kMake) == kMostInside + 1);
+    return kMake[roomInside(count)](toplevel);
+}
+
+ArrayObject* ArrayObject::makeOpen(const Toplevel& toplevel, uint32_t count) {
+    ArrayObject* array = makeFor(toplevel, count);
+    array->dense_.resize(count);
+    array->length_ = count;
+    return array;
 }
 
 ArrayObject* ArrayObject::make(const Toplevel& toplevel, std::span<const Atom> values) {
-    ArrayObject* array = makeEmpty(toplevel);
-    if (!values.empty()) {
-        array->reserve(values.size());
-        array->spliceDense(0, 0, values);
-    }
+    ArrayObject* array = makeFor(toplevel, values.size());
+    if (!values.empty()) array->spliceDense(0, 0, values);
     return array;
 }
 
 ArrayObject* ArrayObject::makeOf(const Toplevel& toplevel, std::span<const Value> values) {
-    ArrayObject* array = makeEmpty(toplevel);
-    if (!values.empty()) array->reserve(values.size());
-    for (const Value value : values) array->append(value);
+    ArrayObject* array = makeFor(toplevel, values.size());
+    values.size() <= array->dense_.room() ? array->dense_.start(values) : array->dense_.append(values);
+    array->length_ = array->denseSize();
     return array;
 }
 

@@ -11,14 +11,24 @@ namespace ork2 {
 
 // An Array: a dense part for the indexes from 0 up to the first hole, and behind it ordinary dynamic
 // properties. An append takes over those that follow it, and deleting inside the dense part spills the rest.
+// Scripts make most arrays small, so one of the class itself has room for a few elements in the object.
 //
 // An instance of a subclass that is not dynamic has no elements: its length stays 0, and storing one fails.
 class ArrayObject : public ScriptObject {
   public:
     ArrayObject(VTable* vtable, ScriptObject* delegate) : ScriptObject(vtable, delegate, 0) {}
 
+    static constexpr uint32_t kMostInside = 6;
+    static constexpr uint32_t roomInside(uint64_t count) {  // of one that is made for so many
+        constexpr uint32_t kToGrow = 4;
+        return !count ? kToGrow : count <= kMostInside ? uint32_t(count) : 0;
+    }
+
     static ArrayObject* make(const Toplevel& toplevel, std::span<const Atom> values = {});
     static ArrayObject* makeOf(const Toplevel& toplevel, std::span<const Value> values);
+    static ArrayObject* makeFor(const Toplevel& toplevel, uint64_t count);   // none yet
+    static ArrayObject* makeOpen(const Toplevel& toplevel, uint32_t count);  // startElement comes next
+    void startElement(uint32_t index, Value value) { dense_.start(index, value); }
     static ArrayObject* from(OrkCore& core, Atom value);  // null for what is no Array
 
     uint32_t length() const { return length_; }
@@ -79,8 +89,15 @@ class ArrayObject : public ScriptObject {
     String* format(OrkCore& core) const override;
     uint64_t size() const override;
 
+    static ArrayObject& owning(ValueArray& elements) {
+        return *fromWord<ArrayObject>(toWord(&elements) - uint32_t{sizeof(ScriptObject)});
+    }
+
   private:
     friend struct Layout;
+
+    template <uint32_t kRoom>
+    static ArrayObject* makeWithin(const Toplevel& toplevel);
 
     bool namesDenseElement(Atom name) const;
     Atom sparseKey(uint32_t index) const;

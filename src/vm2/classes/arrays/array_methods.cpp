@@ -37,7 +37,7 @@ void appendElements(ArrayObject* result, ScriptObject* source, uint32_t start, u
 }
 
 ArrayObject* copyOf(const Toplevel& toplevel, ScriptObject* source, uint32_t start, uint32_t end) {
-    ArrayObject* result = ArrayObject::make(toplevel);
+    ArrayObject* result = ArrayObject::makeFor(toplevel, start < end ? end - start : 0);
     if (start < end) appendElements(result, source, start, end);
     return result;
 }
@@ -137,7 +137,7 @@ ArrayObject* concat(const Toplevel& toplevel, Atom first, Arguments others) {
         present += array ? array->denseSize() : 1;
     }
 
-    ArrayObject* result = ArrayObject::make(toplevel);
+    ArrayObject* result = ArrayObject::makeFor(toplevel, present);
     result->reserve(present);
     if (head) appendElements(result, head, 0, head->length());
     for (const Atom value : others) {

@@ -209,7 +209,7 @@ class IndexSorter {
     }
 
     Atom permutation() const {
-        ArrayObject* result = ArrayObject::make(target_->toplevel());
+        ArrayObject* result = ArrayObject::makeFor(target_->toplevel(), length_);
         result->reserve(length_);
         for (const uint32_t index : indices_) result->push(core_.uintToAtom(index));
         return result->atom();

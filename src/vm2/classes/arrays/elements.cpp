@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "memory/gc_layout.h"
 #include "memory/supply.h"
+#include "vm2/classes/arrays/array.h"
 #include "vm2/core/string.h"
 
 namespace ork2 {
@@ -49,6 +51,13 @@ void forEachCounted(std::span<const Atom> atoms, Visit visit) {
         }
     }
 }
+
+// Arrays begin without anything to give back.
+void noteHolding(ValueArray& elements) {
+    GCLayout::noteHolding(ArrayObject::owning(elements));
+}
+template <class T>
+void noteHolding(Elements<T>&) {}
 
 uint64_t spareFor(uint64_t count) {
     constexpr uint64_t kLeast = 3, kDoubleUpTo = 1 << 20;
@@ -117,9 +126,17 @@ void Elements<T>::clear() {
     if constexpr (kCounts) {
         if (!namesNothing()) forEachCounted(view(), [this](size_t i) { set(uint32_t(i), {}); });
     }
-    if (first_) GC::free(first_ - lead_);
+    leaveBlock();
     first_ = nullptr;
     count_ = room_ = lead_ = 0;
+}
+
+// The elements have gone, and took their counts along.
+template <class T>
+void Elements<T>::leaveBlock() {
+    if (!first_) return;
+    areInside_ ? zero(first_, count_) : GC::free(first_ - lead_);
+    areInside_ = false;
 }
 
 template <class T>
@@ -159,7 +176,8 @@ T* Elements<T>::tryNewBlock(uint64_t room) const {
 template <class T>
 void Elements<T>::startScanning() {
     areScanned_ = true;
-    if (!first_) return;
+    noteHolding(*this);
+    if (!first_ || areInside_) return;
     T* block = tryNewBlock(uint64_t{lead_} + room_);
     areScanned_ = block;
     if (!block) throwOutOfMemory(GC::of(this));
@@ -169,11 +187,11 @@ void Elements<T>::startScanning() {
 
 template <class T>
 void Elements<T>::useBlock(T* block, uint64_t lead) {
-    T* old = first_ - lead_;
+    leaveBlock();
     GC::writeBarrier(&first_, block + lead);
     lead_ = uint32_t(lead);
     room_ = GC::blockSize(block) / sizeof(T) - lead_;
-    if (old) GC::free(old);
+    noteHolding(*this);
 }
 
 // The gap holds zeros. Whichever side is shorter moves.

@@ -17,6 +17,8 @@ namespace ork2 {
 //
 // The collector looks through a block of Values only from the first one on that names something: many a
 // number would read as an address.
+//
+// The first few may lie in the object itself (startInside), which then needs no block.
 template <class T>
 class Elements {
   public:
@@ -74,6 +76,21 @@ class Elements {
     void reverse();
     void clear();  // also frees the block
 
+    // For new elements of a new object, which has zeroed room for them.
+    void startInside(T* place, uint32_t room) {
+        first_ = place;
+        room_ = room;
+        areInside_ = true;
+    }
+    // Over new ones, which have room for them.
+    void start(std::span<const T> values) requires std::is_same_v<T, Value> {
+        for (const T value : values) start(count_++, value);
+    }
+    void start(uint32_t index, T value) requires std::is_same_v<T, Value> {
+        admit(value);
+        reinterpret_cast<Field&>(first_[index]).start(value);
+    }
+
   private:
     friend struct Layout;
 
@@ -101,6 +118,7 @@ class Elements {
     bool tryMove(uint64_t lead, uint64_t room);
     T* tryNewBlock(uint64_t room) const;
     void useBlock(T* block, uint64_t lead);
+    void leaveBlock();
     void moveToNewBlock(uint64_t lead, uint64_t room);
     void closeGap(uint32_t at, uint32_t count);
     void openGap(uint32_t at, uint64_t count);
@@ -114,6 +132,7 @@ class Elements {
     uint32_t room_ = 0;        // from `first_` to the block's end
     uint32_t lead_ = 0;        // from the block's start to `first_`
     bool areScanned_ = false;  // of Values
+    bool areInside_ = false;   // the object
 };
 
 using AtomArray = Elements<Atom>;

@@ -218,6 +218,8 @@ class CodegenMIR final : public CodeSink {
     NamedWay wayOf(const Site* site) const;
     Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);
     bool makeLiteral(uint32_t first, uint32_t count);
+    void makeArray(uint32_t first, uint32_t count);
+    bool isNewArray(Ref ref) const;
     const Traits* typeOf(uint32_t slot);
     std::optional<Storage> storageOf(uint32_t object);
     std::optional<Storage> storageOf(const Traits* type) const;

@@ -218,6 +218,27 @@ bool CodegenMIR::makeLiteral(uint32_t first, uint32_t count) {
     return true;
 }
 
+bool CodegenMIR::isNewArray(Ref ref) const {
+    return b_[ref].op == MirOp::kNewArray || b_[ref].routine == Routine::kNewLongArray;
+}
+
+void CodegenMIR::makeArray(uint32_t first, uint32_t count) {
+    if (isBare() || count > ArrayObject::kMostInside) {
+        const Ref row = storeValues(FrameArea::kArguments, first, count);
+        return write(first, box({call(Routine::kNewLongArray, {row}, count), Rep::kObject}));
+    }
+    const Ref toplevel = b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
+    const Ref made = append({.op = MirOp::kNewArray,
+                             .kind = Kind::kWord,
+                             .effect = Effect::kWrite,
+                             .routine = Routine::kNewArray,
+                             .in = {b_.loadFixed(toplevel, Layout::kToplevelArrayClass)},
+                             .number = count});
+    for (uint32_t i = 0; i < count; ++i)
+        withRoutine(MirOp::kStartElement, Routine::kStartElement, {made, box(operand(first + i))}, i);
+    write(first, box({made, Rep::kObject}));
+}
+
 // --- Elements
 
 // The static type, or what is known of an element without one.

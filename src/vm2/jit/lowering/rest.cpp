@@ -174,23 +174,32 @@ void CodegenMIR::makeRest(uint32_t slot) {
     write(slot, (*state_)[slot].rep() == Rep::kAtom ? box({array, Rep::kObject}) : array);
 }
 
-// The count of elements of an Array literal that only this operand names: it is not made then, and they still
-// lie in the argument area.
+// The count of elements of an Array literal that only this operand names: it is not made then, and they lie
+// in the argument area.
 std::optional<Ref> CodegenMIR::takeLiteral(uint32_t slot) {
     Ref array = held_[slot].ref;
     const Ref operand = array;
     if (b_[array].op == MirOp::kBox) array = b_[array].in[0];
-    const Ref made = b_[array].op == MirOp::kCast ? b_[array].in[0] : 0;
-    if (!made || b_[made].routine != routineOf(LateOp::kNewArray)) return std::nullopt;
-    for (Ref ref = made + 1; ref < b_.size(); ++ref) {
-        if (b_[ref].effect > Effect::kCheck) return std::nullopt;
+    if (!isNewArray(array)) return std::nullopt;
+    std::vector<Ref> started;
+    for (Ref ref = array + 1; ref < b_.size(); ++ref) {
+        const bool starts = b_[ref].op == MirOp::kStartElement && b_[ref].in[0] == array;
+        if (starts) started.push_back(ref);
+        if (!starts && b_[ref].effect > Effect::kCheck) return std::nullopt;
     }
     for (uint32_t other = 0; other < slot; ++other) {
         if (held_[other].ref == operand || held_[other].ref == array) return std::nullopt;
     }
-    const uint32_t count = ::fromWord<Site>(static_cast<uint32_t>(b_[made].number))->count;
-    b_.forget(array);
-    b_.forget(made);
+    const auto count = static_cast<uint32_t>(b_[array].number);
+    if (started.empty()) return b_.forget(array), b_.word(count);
+    b_.mir().records[array] = b_[b_.area(FrameArea::kArguments, count * sizeof(Value))];
+    for (const Ref ref : started) {
+        MirInstruction& record = b_.mir().records[ref];
+        record = {.op = MirOp::kStore,
+                  .effect = Effect::kWrite,
+                  .in = {array, record.in[1]},
+                  .number = record.number * static_cast<int64_t>(sizeof(Value))};
+    }
     return b_.word(count);
 }
 

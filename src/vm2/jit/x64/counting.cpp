@@ -29,6 +29,25 @@ void Generator::recountValue(Reg object, Reg value, bool isFirst, Label other) {
                ~static_cast<int32_t>(GCRefCounted::kHoldsNothing));
 }
 
+// The field at `offset` in the new object a = b. When that is counted, `noteCounted` tells the object.
+void Generator::startField(const MirInstruction& record, int32_t offset,
+                           const std::function<void(Reg object)>& noteCounted) {
+    const Reg object = general(record.in[0]), value = general(record.in[1]);
+    const SlowPath slow = slowPath(record);
+    if (!isNumber(record.in[1])) {
+        const Label counted = as_.newLabel(), store = as_.newLabel();
+        jumpIfCounted(value, counted);
+        as_.bind(store);
+        const ColdSection cold(as_);
+        as_.bind(counted);
+        recountValue(object, value, true, slow.start);
+        noteCounted(object);
+        as_.jump(store);
+    }
+    as_.store(Width::k64, at(object, offset), value);
+    as_.bind(slow.done);
+}
+
 // Leaves only the address of a counted object.
 void Generator::countedIn(Reg word, Label none) {
     as_.mov(Width::k32, kRax, word);

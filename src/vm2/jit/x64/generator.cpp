@@ -236,6 +236,10 @@ void Generator::select(const MirInstruction& record) {
             return newObject(record);
         case MirOp::kNewPlain:
             return newPlain(record);
+        case MirOp::kNewArray:
+            return newArray(record);
+        case MirOp::kStartElement:
+            return startElement(record);
         case MirOp::kStartPlace:
             return startPlace(record);
         case MirOp::kSetAtom:

@@ -5,6 +5,7 @@
 // case in line, throws, and the way into a loop from outside.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <span>
@@ -191,6 +192,8 @@ class Generator {
 
     void recount(Label other);
     void recountValue(Reg object, Reg value, bool isFirst, Label other);
+    void startField(const MirInstruction& record, int32_t offset,
+                    const std::function<void(Reg object)>& noteCounted);
     void countedIn(Reg word, Label none);
     void writeRecounting();
     void countNew(Label fail);
@@ -204,6 +207,11 @@ class Generator {
     void newObject(const MirInstruction& record);
     void newPlain(const MirInstruction& record);
     void startPlace(const MirInstruction& record);
+
+    // --- New Arrays (arrays.cpp)
+
+    void newArray(const MirInstruction& record);
+    void startElement(const MirInstruction& record);
 
     // --- Dynamic properties (properties.cpp)
 

@@ -84,19 +84,7 @@ void Generator::newPlain(const MirInstruction& record) {
 }
 
 void Generator::startPlace(const MirInstruction& record) {
-    const Reg object = general(record.in[0]), value = general(record.in[1]);
-    const SlowPath slow = slowPath(record);
-    if (!isNumber(record.in[1])) {
-        const Label counted = as_.newLabel(), store = as_.newLabel();
-        jumpIfCounted(value, counted);
-        as_.bind(store);
-        const ColdSection cold(as_);
-        as_.bind(counted);
-        recountValue(object, value, true, slow.start);
-        as_.jump(store);
-    }
-    as_.store(Width::k64, at(object, static_cast<int32_t>(record.number)), value);
-    as_.bind(slow.done);
+    startField(record, static_cast<int32_t>(record.number), [](Reg) {});
 }
 
 // In line, unless there is more to it than slots: one that begins like its prototype, which is a plain object
