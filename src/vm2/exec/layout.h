@@ -69,6 +69,7 @@ struct Layout {
                              kElementsCount = offsetof(AtomArray, count_),
                              kElementsRoom = offsetof(AtomArray, room_);
     static constexpr int32_t kTablePairs = offsetof(Hashtable, pairs_),
+                             kTableCount = offsetof(Hashtable, count_),
                              kTableMask = offsetof(Hashtable, mask_),
                              kPairValue = offsetof(Hashtable::Pair, value);
     static constexpr int32_t kSiteType = offsetof(Site, type), kSiteAccess = offsetof(Site, access),
@@ -79,7 +80,8 @@ struct Layout {
     static constexpr int32_t kPlaceShape = offsetof(Place, shape), kPlaceOffset = offsetof(Place, offset);
     static constexpr int32_t kArrayElements = offsetof(ArrayObject, dense_),
                              kArrayIsScanned = kArrayElements + offsetof(ValueArray, areScanned_),  // a byte
-        kArrayLength = offsetof(ArrayObject, length_);
+        kArrayLength = offsetof(ArrayObject, length_),
+                             kArrayTable = sizeof(ArrayObject);  // of one of the class itself
     static constexpr int32_t kElementsLead = offsetof(ValueArray, lead_),
                              kElementsForm = offsetof(ValueArray, areScanned_);  // with areInside_
     static constexpr uint32_t kAreInside = 1 << 8 * (offsetof(ValueArray, areInside_) - kElementsForm);

@@ -243,10 +243,18 @@ uint32_t arrayPush(MethodEnv* env, ArrayObject* array, Value value, uint32_t dis
     return late::enter(array->vtable->method(dispId), 1, args).word();
 }
 
-Value arrayPop(MethodEnv* env, ArrayObject* array, uint32_t dispId) {
-    if (isPlainArray(env, array)) return array->pop();
+Value callArrayMethod(ArrayObject* array, uint32_t dispId) {
     Value receiver = Value::of(array);
     return late::enter(array->vtable->method(dispId), 0, &receiver);
+}
+
+Value arrayPop(MethodEnv* env, ArrayObject* array, uint32_t dispId) {
+    return isPlainArray(env, array) ? array->pop() : callArrayMethod(array, dispId);
+}
+
+Value arrayShift(MethodEnv* env, ArrayObject* array, uint32_t dispId) {
+    const bool isPlain = isPlainArray(env, array) && array->isDense();
+    return isPlain ? array->shiftDense() : callArrayMethod(array, dispId);
 }
 
 // Of a method that is looked for by its name.

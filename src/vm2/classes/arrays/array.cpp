@@ -133,10 +133,10 @@ Value ArrayObject::pop() {
     return last;
 }
 
-Atom ArrayObject::shiftDense() {
-    if (!length_) return Atom::undefined();
+Value ArrayObject::shiftDense() {
+    if (!length_) return Value::undefined();
     --length_;
-    return dense_.shift().toAtom(core());
+    return dense_.shift();
 }
 
 void ArrayObject::spliceDense(uint32_t at, uint32_t deleteCount, std::span<const Atom> values) {

@@ -65,7 +65,7 @@ class ArrayObject : public ScriptObject {
     Value pop();
 
     // These three are for an array that is dense and dynamic. `values` do not lie in it.
-    Atom shiftDense();
+    Value shiftDense();
     void spliceDense(uint32_t at, uint32_t deleteCount, std::span<const Atom> values);
     void appendDense(const ArrayObject& other, uint32_t start, uint32_t count);  // from another's dense part
     void reverseDense() { dense_.reverse(); }

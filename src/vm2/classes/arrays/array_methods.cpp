@@ -111,7 +111,7 @@ Atom pop(ScriptObject* object) {
 }
 
 Atom shift(ScriptObject* object) {
-    if (ArrayObject* array = asDense(object)) return array->shiftDense();
+    if (ArrayObject* array = asDense(object)) return array->shiftDense().toAtom(array->core());
     return takeElement(object, ArrayClass::getLengthProperty(object), 0);
 }
 

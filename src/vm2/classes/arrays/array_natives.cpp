@@ -22,11 +22,13 @@ auto withArguments(const ArrayObject& list, Use use) {
 }  // namespace
 
 void ArrayNatives::constructor(NativeCall& call, ArrayObject* self, Rest values) {
+    constexpr double kMostMadeReady = 1 << 12;  // elements, for which there is room at once
     if (values.size() == 1 && values[0].isNumber()) {
         const double length = values[0].numberValue();
         if (length != uint32_t(doubleToInt32(length))) {
             call.toplevel().throwRangeError(ErrorId::kArrayIndexNotInteger, length);
         }
+        if (length <= kMostMadeReady) self->reserve(uint64_t(length));
         return self->setLength(uint32_t(length));
     }
     self->setLength(0);

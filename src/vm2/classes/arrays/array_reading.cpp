@@ -66,6 +66,13 @@ size_t findEither(std::span<const Value> values, Value one, Value other) {
            values.begin();
 }
 
+size_t findText(std::span<const Value> values, const String& text) {
+    const auto isText = [&](Value value) {
+        return value.isString() && value.string()->length() == text.length() && value.string()->equals(&text);
+    };
+    return std::ranges::find_if(values, isText) - values.begin();
+}
+
 // Likewise of what is strictly equal.
 size_t find(OrkCore& core, std::span<const Value> values, Atom wanted) {
     const Value value = Value::of(wanted);
@@ -77,6 +84,7 @@ size_t find(OrkCore& core, std::span<const Value> values, Atom wanted) {
         return findEither(values, asDouble, double(whole) == number ? Value::integer(whole) : asDouble);
     }
     if (value.isObject() && !core.isXML(wanted)) return findEither(values, value, value);
+    if (value.isString()) return findText(values, *value.string());
     return std::ranges::find_if(values,
                                 [&](Value each) {
                                     return each.isNumber() ? value.isNumber() && each.asNumber() == 0

@@ -122,10 +122,13 @@ void Elements<T>::reverse() {
 }
 
 template <class T>
+void Elements<T>::release() {
+    if constexpr (kCounts) forEachCounted(view(), [this](size_t i) { set(uint32_t(i), {}); });
+}
+
+template <class T>
 void Elements<T>::clear() {
-    if constexpr (kCounts) {
-        if (!namesNothing()) forEachCounted(view(), [this](size_t i) { set(uint32_t(i), {}); });
-    }
+    if (!namesNothing()) release();
     leaveBlock();
     first_ = nullptr;
     count_ = room_ = lead_ = 0;

@@ -25,7 +25,10 @@ class Elements {
     static constexpr uint32_t kMaxCount = 0x3FFFFFFF / sizeof(T);
 
     Elements() = default;
-    ~Elements() { clear(); }
+    ~Elements() {
+        if (!namesNothing()) release();
+        if (first_ && !areInside_) GC::free(first_ - lead_);
+    }
     Elements(const Elements&) = delete;
     Elements& operator=(const Elements&) = delete;
 
@@ -104,7 +107,8 @@ class Elements {
                 startScanning();
         }
     }
-    bool namesNothing() const { return std::is_same_v<T, Value> && !areScanned_; }
+    bool namesNothing() const { return !kCounts || (std::is_same_v<T, Value> && !areScanned_); }
+    void release();  // the counts on what they name
     void startScanning();
 
     // Keeps `first_` inside the block, which nothing else points to.

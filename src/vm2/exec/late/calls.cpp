@@ -117,13 +117,16 @@ Value callByName(MethodEnv* env, Value* operands, const Site& site, bool passRec
 // --- The library's methods, in place while nobody hears of calls
 
 bool isArrayMethod(Site::Access access) {
-    return access == Site::Access::kArrayPush || access == Site::Access::kArrayPop;
+    return access == Site::Access::kArrayPush || access == Site::Access::kArrayPop ||
+           access == Site::Access::kArrayShift;
 }
 
 Value callOnArray(MethodEnv* env, Value* args, const Site& site) {
     auto& array = *static_cast<ArrayObject*>(args[0].object());
-    if (env->core->hooks)
+    const bool shifts = site.access == Site::Access::kArrayShift;
+    if (env->core->hooks || (shifts && !array.isDense()))
         return callChecked(array.vtable->method(site.offset), static_cast<int32_t>(site.count), args);
+    if (shifts) return array.shiftDense();
     if (site.access == Site::Access::kArrayPop) return array.pop();
     array.append(args[1]);
     return Value::integer(array.length());

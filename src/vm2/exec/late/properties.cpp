@@ -236,6 +236,7 @@ Site::Access libraryAccess(const Traits& type, const Multiname& name, Use use, u
         {&BuiltinTraits::array, "length", Use::kRead, 0, kArrayLength},
         {&BuiltinTraits::array, "push", Use::kCall, 1, kArrayPush},
         {&BuiltinTraits::array, "pop", Use::kCall, 0, kArrayPop},
+        {&BuiltinTraits::array, "shift", Use::kCall, 0, kArrayShift},
         {&BuiltinTraits::function, "apply", Use::kCall, 2, kFunctionApply},
         {&BuiltinTraits::string, "charAt", Use::kCall, 1, kCharAt},
         {&BuiltinTraits::string, "charCodeAt", Use::kCall, 1, kCharCodeAt},

@@ -28,6 +28,7 @@ struct Shortcut {
         kTextLength,
         kArrayPush,  // of one value
         kArrayPop,
+        kArrayShift,
         kFunctionCall,
         kFunctionApply,
         kCharAt,  // these two with one argument

@@ -121,6 +121,8 @@ bool CodegenMIR::changeArray(const EarlyCall& early, uint32_t receiver) {
               inPlace(MirOp::kArrayPush, Routine::kArrayPush, operand(receiver), value, early.index));
     } else if (early.argc == 0 && isNamed(early, "pop")) {
         write(receiver, inPlace(MirOp::kArrayPop, Routine::kArrayPop, operand(receiver), 0, early.index));
+    } else if (early.argc == 0 && isNamed(early, "shift")) {
+        write(receiver, inPlace(MirOp::kArrayShift, Routine::kArrayShift, operand(receiver), 0, early.index));
     } else {
         return false;
     }
@@ -139,8 +141,9 @@ bool CodegenMIR::callLibrary(LateOp op, Site* site, uint32_t first) {
         return false;
     const bool isLetter = site->access == Site::Access::kCharAt || site->access == Site::Access::kCharCodeAt;
     const Typed receiver = {box(operand(first)), Rep::kAtom};
-    if (site->access == Site::Access::kArrayPop) {
-        write(first, inPlace(MirOp::kArrayPop, Routine::kCallWithNone, receiver, 0, ::toWord(site)));
+    if (site->access == Site::Access::kArrayPop || site->access == Site::Access::kArrayShift) {
+        const MirOp how = site->access == Site::Access::kArrayPop ? MirOp::kArrayPop : MirOp::kArrayShift;
+        write(first, inPlace(how, Routine::kCallWithNone, receiver, 0, ::toWord(site)));
     } else if (site->access == Site::Access::kArrayPush || isLetter) {
         const MirOp how = isLetter ? MirOp::kTextUnit : MirOp::kArrayPush;
         write(first, inPlace(how, Routine::kCallWithOne, receiver, box(operand(first + 1)), ::toWord(site)));

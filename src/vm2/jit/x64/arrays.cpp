@@ -12,7 +12,7 @@ using namespace x64;
 
 namespace {
 
-constexpr int32_t kElements = Layout::kArrayElements, kTable = sizeof(ArrayObject),
+constexpr int32_t kElements = Layout::kArrayElements, kTable = Layout::kArrayTable,
                   kFirstInside = kTable + sizeof(Hashtable);
 
 }  // namespace

@@ -178,12 +178,17 @@ void Generator::setArrayElement(const MirInstruction& record) {
         as_.aluImm(Alu::kCmp, Width::k32, at(kRdx, Layout::kVTableTraits), *immediate(record.in[3]));
         as_.jump(Cond::kNotEqual, slow.start);
     }
-    as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayLength));
-    as_.jump(Cond::kNotEqual, slow.start);
     as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayElements + Layout::kElementsRoom));
     as_.jump(Cond::kAboveEqual, slow.start);
+    as_.aluImm(Alu::kCmp, Width::k32, at(array, Layout::kArrayTable + Layout::kTableCount), 0);
+    as_.jump(Cond::kNotEqual, slow.start);  // it may be behind a hole
+    const Label isInside = as_.newLabel();
     as_.aluImm(Alu::kAdd, Width::k32, kRax, 1);
-    storeLength(array, kRax);
+    as_.store(Width::k32, at(array, Layout::kArrayElements + Layout::kElementsCount), kRax);
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayLength));
+    as_.jump(Cond::kBelowEqual, isInside);
+    as_.store(Width::k32, at(array, Layout::kArrayLength), kRax);
+    as_.bind(isInside);
     as_.mov(Width::k64, kRax, at(array, Layout::kArrayElements + Layout::kElementsData));
     as_.jump(store);
 }

@@ -258,6 +258,8 @@ void Generator::select(const MirInstruction& record) {
             return arrayPush(record);
         case MirOp::kArrayPop:
             return arrayPop(record);
+        case MirOp::kArrayShift:
+            return arrayShift(record);
         case MirOp::kTextUnit:
             return textUnit(record);
         case MirOp::kIfEqual:

@@ -183,7 +183,9 @@ class Generator {
     void openArray(Reg array, Label other);
     void storeLength(Reg array, Reg length);
     void arrayPush(const MirInstruction& record);
+    void takeElement(Reg array, Reg result, bool isLast, Label other);
     void arrayPop(const MirInstruction& record);
+    void arrayShift(const MirInstruction& record);
     void textIn(Reg value, Reg to, Label noText);
     void textUnit(const MirInstruction& record);
     void readLength(const MirInstruction& record);

@@ -35,37 +35,73 @@ void Generator::storeLength(Reg array, Reg length) {
 void Generator::arrayPush(const MirInstruction& record) {
     const Reg value = general(record.in[1]), array = general(record.in[3]), result = generalResult();
     const SlowPath slow = startInPlace(record);
-    if (!isNumber(record.in[1])) jumpIfCounted(value, slow.start);
+    const Label isCounted = as_.newLabel(), store = as_.newLabel();
     openArray(array, slow.start);
     as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayElements + Layout::kElementsRoom));
     as_.jump(Cond::kAboveEqual, slow.start);
+    if (!isNumber(record.in[1])) jumpIfCounted(value, isCounted);
+    as_.bind(store);
     as_.store(Width::k64, at(kRcx, kRax, 3), value);
     as_.lea(Width::k32, result, at(kRax, 1));
     storeLength(array, result);
     if (record.kind == Kind::kValue) boxInPlace(result, Rep::kUint);
     as_.bind(slow.done);
+    if (isNumber(record.in[1])) return;
+
+    const ColdSection cold(as_);
+    as_.bind(isCounted);
+    as_.testImm(at(array, Layout::kArrayIsScanned), true);
+    as_.jump(Cond::kEqual, slow.start);
+    recountValue(array, value, true, slow.start);
+    openArray(array, slow.start);
+    as_.jump(store);
 }
 
-// What is counted, and the last one, are left to the Array.
-void Generator::arrayPop(const MirInstruction& record) {
-    const Reg array = general(record.in[3]), result = generalResult();
-    const SlowPath slow = startInPlace(record);
+// The last or the first one, if it is not the only one. Leaves the length without it in rax, and the address
+// of the elements in rcx.
+void Generator::takeElement(Reg array, Reg result, bool isLast, Label other) {
     const Label isScanned = as_.newLabel(), take = as_.newLabel();
-    openArray(array, slow.start);
-    as_.aluImm(Alu::kSub, Width::k32, kRax, 1);
-    as_.jump(Cond::kBelowEqual, slow.start);
-    as_.mov(Width::k64, result, at(kRcx, kRax, 3));
+    const auto open = [&] {
+        openArray(array, other);
+        as_.aluImm(Alu::kSub, Width::k32, kRax, 1);
+    };
+    const Operand place = isLast ? at(kRcx, kRax, 3) : at(kRcx);
+    open();
+    as_.jump(Cond::kBelowEqual, other);
+    as_.mov(Width::k64, result, place);
     as_.testImm(at(array, Layout::kArrayIsScanned), true);
     as_.jump(Cond::kNotEqual, isScanned);
     as_.bind(take);
-    as_.storeImm(Width::k64, at(kRcx, kRax, 3), 0);
+    as_.storeImm(Width::k64, place, 0);
     storeLength(array, kRax);
-    as_.bind(slow.done);
 
     const ColdSection cold(as_);
     as_.bind(isScanned);
     jumpUnlessCounted(result, take);
-    as_.jump(slow.start);
+    as_.mov(Width::k64, kRcx, result);
+    as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kAtomBase));
+    as_.movImm(kRdx, 0);
+    recount(other);
+    open();
+    as_.jump(take);
+}
+
+void Generator::arrayPop(const MirInstruction& record) {
+    const Reg array = general(record.in[3]), result = generalResult();
+    const SlowPath slow = startInPlace(record);
+    takeElement(array, result, true, slow.start);
+    as_.bind(slow.done);
+}
+
+void Generator::arrayShift(const MirInstruction& record) {
+    constexpr int32_t kElements = Layout::kArrayElements;
+    const Reg array = general(record.in[3]), result = generalResult();
+    const SlowPath slow = startInPlace(record);
+    takeElement(array, result, false, slow.start);
+    as_.aluImm(Alu::kAdd, Width::k64, at(array, kElements + Layout::kElementsData), sizeof(Value));
+    as_.aluImm(Alu::kAdd, Width::k32, at(array, kElements + Layout::kElementsLead), 1);
+    as_.aluImm(Alu::kSub, Width::k32, at(array, kElements + Layout::kElementsRoom), 1);
+    as_.bind(slow.done);
 }
 
 // The string that a Value is.
