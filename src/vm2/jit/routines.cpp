@@ -215,7 +215,6 @@ void startPlace(ScriptObject* object, Value value, uint32_t offset) {
 }
 
 ArrayObject* newArray(const ClassClosure* type, uint32_t count) {
-    stopCounting(*type->prototype);  // compiled code makes the next ones
     return ArrayObject::makeOpen(type->toplevel(), count);
 }
 

@@ -3,6 +3,7 @@
 #include <cassert>
 
 #include "memory/gc_layout.h"
+#include "memory/references.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -23,7 +24,9 @@ ArrayObject* ArrayObject::makeWithin(const Toplevel& toplevel) {
     GC* gc = toplevel.core().gc;
     GCLayout::reapIfDue(gc);
     void* block = gc->allocFixed<kBare + kRoom * sizeof(Value), GC::kCountedObject>();
+    stopCounting(*type->prototype);
     auto* array = ::new (block) ArrayObject(table, type->prototype);
+    if (!toplevel.core().hooks) GCLayout::noteEmpty(*array);
     if (kRoom) array->dense_.startInside(reinterpret_cast<Value*>(static_cast<char*>(block) + kBare), kRoom);
     return array;
 }
@@ -57,7 +60,9 @@ ArrayObject* ArrayObject::makeOf(const Toplevel& toplevel, std::span<const Value
 }
 
 ArrayObject* ArrayObject::from(OrkCore& core, Atom value) {
-    const bool isArray = value.isObject() && value.object()->traits()->isSubtypeOf(core.traits.array);
+    if (!value.isObject()) return nullptr;
+    const Traits* type = value.object()->traits();
+    const bool isArray = type == core.traits.array || type->isSubtypeOf(core.traits.array);
     return isArray ? static_cast<ArrayObject*>(value.object()) : nullptr;
 }
 
@@ -67,11 +72,16 @@ Atom ArrayObject::sparseKey(uint32_t index) const {
     return Atom::fitsInt(index) ? Atom::fromSmallInt(int32_t(index)) : core().internUint(index)->atom();
 }
 
+void ArrayObject::addSparse(uint32_t index, Value value) {
+    GCLayout::noteHolding(*this);
+    getTable().add(sparseKey(index), value.toAtom(core()));
+}
+
 void ArrayObject::setBeyondDense(uint32_t index, Value value) {
     if (!isDynamic())
         return ScriptObject::setAtomProperty(core().internUint(index)->atom(), value.toAtom(core()));
     if (index != dense_.size()) {
-        getTable().add(sparseKey(index), value.toAtom(core()));
+        addSparse(index, value);
         if (index >= length_ && index != UINT32_MAX) length_ = index + 1;
         return;
     }
@@ -153,8 +163,7 @@ void ArrayObject::appendDense(const ArrayObject& other, uint32_t start, uint32_t
 
 bool ArrayObject::delUintProperty(uint32_t index) {
     if (index >= dense_.size()) return ScriptObject::delUintProperty(index);
-    for (uint32_t later = index + 1; later < dense_.size(); ++later)
-        getTable().add(sparseKey(later), dense_[later].toAtom(core()));
+    for (uint32_t later = index + 1; later < dense_.size(); ++later) addSparse(later, dense_[later]);
     dense_.resize(index);
     return true;
 }
@@ -178,6 +187,7 @@ Atom ArrayObject::getAtomProperty(Atom name) {
 void ArrayObject::setAtomProperty(Atom name, Atom value) {
     if (const std::optional<uint32_t> index = indexOfName(name)) return _setUintProperty(*index, value);
     if (name == core().names.length->atom() && isDynamic()) return setLength(core().toUint32(value));
+    GCLayout::noteHolding(*this);
     ScriptObject::setAtomProperty(name, value);
 }
 

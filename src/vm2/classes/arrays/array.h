@@ -101,6 +101,7 @@ class ArrayObject : public ScriptObject {
 
     bool namesDenseElement(Atom name) const;
     Atom sparseKey(uint32_t index) const;
+    void addSparse(uint32_t index, Value value);
     void setBeyondDense(uint32_t index, Value value);
     void absorbSparseElements();
     void dropSparseElements(uint32_t from);

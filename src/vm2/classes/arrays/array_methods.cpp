@@ -37,8 +37,12 @@ void appendElements(ArrayObject* result, ScriptObject* source, uint32_t start, u
 }
 
 ArrayObject* copyOf(const Toplevel& toplevel, ScriptObject* source, uint32_t start, uint32_t end) {
-    ArrayObject* result = ArrayObject::makeFor(toplevel, start < end ? end - start : 0);
-    if (start < end) appendElements(result, source, start, end);
+    if (start >= end) return ArrayObject::make(toplevel);
+    const ArrayObject* array = ArrayObject::from(source->core(), source->atom());
+    if (array && end <= array->denseSize())
+        return ArrayObject::makeOf(toplevel, array->dense().subspan(start, end - start));
+    ArrayObject* result = ArrayObject::make(toplevel);
+    appendElements(result, source, start, end);
     return result;
 }
 
