@@ -28,12 +28,6 @@ struct GCLayout {
     // Due before such an object gets something to give back. Compiled code makes them too.
     static void noteHolding(GCRefCounted& object) { countWordOf(object) &= ~GCRefCounted::kHoldsNothing; }
 
-    // Of an object that has been made just now, and names nothing that it counts.
-    static void noteEmpty(GCRefCounted& object) {
-        if (object.countWord() & GCRefCounted::kInTable)
-            *fromWord<uint32_t>(toWord(&object) + kCountWord) |= kHoldsNothing;
-    }
-
     static const uint32_t* markers() { return &GC::markers_; }  // not 0 while stores need a barrier
 
     // In bytes from the start of the GC

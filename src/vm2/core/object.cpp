@@ -198,7 +198,9 @@ void ScriptObject::setAtomProperty(Atom name, Atom value) {
         toplevel().throwReferenceError(ErrorId::kCannotCreateProperty, core().string(name), traits());
     const Atom key = keyOf(name);
     const std::optional<uint32_t> known = shape() ? shape()->find(key) : std::nullopt;
-    known ? setPlace(*known, Value::of(value)) : getTable().add(key, value);
+    if (known) return setPlace(*known, Value::of(value));
+    GCLayout::noteHolding(*this);
+    getTable().add(key, value);
 }
 
 bool ScriptObject::deleteAtomProperty(Atom name) {

@@ -26,7 +26,7 @@ ArrayObject* ArrayObject::makeWithin(const Toplevel& toplevel) {
     void* block = gc->allocFixed<kBare + kRoom * sizeof(Value), GC::kCountedObject>();
     stopCounting(*type->prototype);
     auto* array = ::new (block) ArrayObject(table, type->prototype);
-    if (!toplevel.core().hooks) GCLayout::noteEmpty(*array);
+    if (!toplevel.core().hooks) GCLayout::noteHoldingNothing(*array);
     if (kRoom) array->dense_.startInside(reinterpret_cast<Value*>(static_cast<char*>(block) + kBare), kRoom);
     return array;
 }
@@ -187,7 +187,6 @@ Atom ArrayObject::getAtomProperty(Atom name) {
 void ArrayObject::setAtomProperty(Atom name, Atom value) {
     if (const std::optional<uint32_t> index = indexOfName(name)) return _setUintProperty(*index, value);
     if (name == core().names.length->atom() && isDynamic()) return setLength(core().toUint32(value));
-    GCLayout::noteHolding(*this);
     ScriptObject::setAtomProperty(name, value);
 }
 

@@ -206,7 +206,10 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
             return toBoolean(value);
         case Rep::kObject:
             if (isPointerRep(value.rep) && isKnownInstance(value.ref, type)) return value.ref;
-            if (type == core_.traits.array && isNewArray(b_[value.ref].in[0])) return b_[value.ref].in[0];
+            if (type == core_.traits.array && b_[value.ref].op == MirOp::kBox &&
+                isNewArray(b_[value.ref].in[0])) {
+                return b_[value.ref].in[0];
+            }
             if (b_[value.ref].op == MirOp::kAtomToValue && !b_[value.ref].variant)
                 return withRoutine(MirOp::kCast, Routine::kCastAtom, {b_[value.ref].in[0]}, ::toWord(type));
             return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));

@@ -365,8 +365,7 @@ void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
     const std::optional<Storage> storage = storageOf(object);
     const Typed value = operand(object + 2);
     const bool isNumber = value.isNumeric() || isKnownNumber(value.ref);
-    const bool inPlace = storage >= Storage::kArray ? !isPointerRep(value.rep)
-                                                    : storage && storage != Storage::kAtoms && isNumber;
+    const bool inPlace = storage >= Storage::kArray || (storage && storage != Storage::kAtoms && isNumber);
     if (!inPlace || storage == Storage::kUnknown) {
         const Ref target = box(operand(object));
         if (!inPlace)

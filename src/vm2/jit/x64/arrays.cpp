@@ -1,4 +1,5 @@
-// The code that makes short Arrays, whose elements lie in the object.
+// The code that makes short Arrays, whose elements lie in the object, and that stores into Arrays what is
+// counted.
 #include <cstring>
 
 #include "memory/gc_layout.h"
@@ -61,6 +62,51 @@ void Generator::startElement(const MirInstruction& record) {
     startField(record, kFirstInside + static_cast<int32_t>(record.number * sizeof(Value)), [this](Reg array) {
         as_.aluImm(Alu::kOr, Width::k32, at(array, kElements + Layout::kElementsForm), true);
     });
+}
+
+// The Value at the place, or the new one, may be counted.
+void Generator::replaceCounted(Operand place, Reg value, const SlowPath& slow) {
+    as_.lea(Width::k64, kRax, place);
+    as_.push(kRax);
+    as_.mov(Width::k64, kRcx, at(kRax));
+    as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kAtomBase));
+    as_.mov(Width::k64, kRdx, value);
+    as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kAtomBase));
+    const Label failed = as_.newLabel();
+    recount(failed);
+    as_.pop(kRax);
+    as_.store(Width::k64, at(kRax), value);
+    as_.jump(slow.done);
+    as_.bind(failed);
+    as_.pop(kRax);
+    as_.jump(slow.start);
+}
+
+// Behind the last one of the dense part, whose length is in rax. What lies behind a hole is left to the
+// Array.
+void Generator::appendElement(Reg array, Reg value, bool isNumber, const SlowPath& slow) {
+    const Label isPlain = as_.newLabel(), isInside = as_.newLabel();
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(array, kElements + Layout::kElementsRoom));
+    as_.jump(Cond::kAboveEqual, slow.start);
+    as_.aluImm(Alu::kCmp, Width::k32, at(array, kTable + Layout::kTableCount), 0);
+    as_.jump(Cond::kNotEqual, slow.start);
+    if (!isNumber) {
+        jumpUnlessCounted(value, isPlain);
+        as_.testImm(at(array, Layout::kArrayIsScanned), true);
+        as_.jump(Cond::kEqual, slow.start);
+        recountValue(array, value, true, slow.start);
+    }
+    as_.bind(isPlain);
+    as_.mov(Width::k32, kRcx, at(array, kElements + Layout::kElementsCount));
+    as_.lea(Width::k32, kRax, at(kRcx, 1));
+    as_.store(Width::k32, at(array, kElements + Layout::kElementsCount), kRax);
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayLength));
+    as_.jump(Cond::kBelowEqual, isInside);
+    as_.store(Width::k32, at(array, Layout::kArrayLength), kRax);
+    as_.bind(isInside);
+    as_.mov(Width::k64, kRax, at(array, kElements + Layout::kElementsData));
+    as_.store(Width::k64, at(kRax, kRcx, 3), value);
+    as_.jump(slow.done);
 }
 
 }  // namespace ork2::jit

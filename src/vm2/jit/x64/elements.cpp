@@ -151,26 +151,25 @@ void Generator::getRestElement(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// In line: what needs no count over what needs none, or behind the last element.
 void Generator::setArrayElement(const MirInstruction& record) {
     const Reg array = arrayOf(record);
     registers_.inRegister(record.in[1]);
     const Reg value = general(record.in[2]);
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
     const Label isScanned = as_.newLabel(), store = as_.newLabel();
-    if (!isNumber(record.in[2])) jumpIfCounted(value, slow.start);
     const Label outside = as_.newLabel();
     const Operand place = elementOfArray(record, array, slow.start, outside);
     as_.testImm(at(array, Layout::kArrayIsScanned), true);
     as_.jump(Cond::kNotEqual, isScanned);
+    if (!isNumber(record.in[2])) jumpIfCounted(value, slow.start);
     as_.bind(store);
     as_.store(Width::k64, place, value);
     as_.bind(slow.done);
 
     const ColdSection cold(as_);
     as_.bind(isScanned);
-    jumpUnlessCounted(place, store);
-    as_.jump(slow.start);
+    if (isNumber(record.in[2])) jumpUnlessCounted(place, store);
+    replaceCounted(place, value, slow);
     as_.bind(outside);
     as_.jump(Cond::kNotEqual, slow.start);
     if (static_cast<Storage>(record.variant) == Storage::kArray) {  // perhaps of a subclass
@@ -178,19 +177,7 @@ void Generator::setArrayElement(const MirInstruction& record) {
         as_.aluImm(Alu::kCmp, Width::k32, at(kRdx, Layout::kVTableTraits), *immediate(record.in[3]));
         as_.jump(Cond::kNotEqual, slow.start);
     }
-    as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayElements + Layout::kElementsRoom));
-    as_.jump(Cond::kAboveEqual, slow.start);
-    as_.aluImm(Alu::kCmp, Width::k32, at(array, Layout::kArrayTable + Layout::kTableCount), 0);
-    as_.jump(Cond::kNotEqual, slow.start);  // it may be behind a hole
-    const Label isInside = as_.newLabel();
-    as_.aluImm(Alu::kAdd, Width::k32, kRax, 1);
-    as_.store(Width::k32, at(array, Layout::kArrayElements + Layout::kElementsCount), kRax);
-    as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayLength));
-    as_.jump(Cond::kBelowEqual, isInside);
-    as_.store(Width::k32, at(array, Layout::kArrayLength), kRax);
-    as_.bind(isInside);
-    as_.mov(Width::k64, kRax, at(array, Layout::kArrayElements + Layout::kElementsData));
-    as_.jump(store);
+    appendElement(array, value, isNumber(record.in[2]), slow);
 }
 
 // Of a Value, by what has made it.

@@ -212,6 +212,8 @@ class Generator {
 
     // --- New Arrays (arrays.cpp)
 
+    void replaceCounted(Operand place, Reg value, const SlowPath& slow);
+    void appendElement(Reg array, Reg value, bool isNumber, const SlowPath& slow);
     void newArray(const MirInstruction& record);
     void startElement(const MirInstruction& record);
 
