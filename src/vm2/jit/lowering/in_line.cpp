@@ -40,6 +40,17 @@ bool CodegenMIR::isInOneBlock(Ref since, LabelId left) const {
     return true;
 }
 
+// As soon as nothing can lead to the call any more.
+void CodegenMIR::countCallsIn(const Inlining& inlining) {
+    if (isBare() && inlining_->isInLine) {
+        std::vector<Ref>& later = inlining_->counted;
+        later.insert(later.end(), inlining.counted.begin(), inlining.counted.end());
+        return;
+    }
+    for (Ref env : inlining.counted) countCall(env);
+    if (isBare()) noteStore();
+}
+
 bool CodegenMIR::inlineInLine(const EarlyCall& early, uint32_t receiver, BytecodeMethod& method) {
     if (branches(method)) return false;
     const Checkpoint start = checkpoint();
@@ -60,14 +71,7 @@ bool CodegenMIR::inlineInLine(const EarlyCall& early, uint32_t receiver, Bytecod
         !isInOneBlock(mark.records, inlining.call)) {
         return goBackTo(start), false;
     }
-
-    const bool waits = isBare() && inlining_->isInLine;  // until nothing can lead to the call any more
-    if (waits) {
-        inlining_->counted.insert(inlining_->counted.end(), inlining.counted.begin(), inlining.counted.end());
-    } else {
-        for (Ref env : inlining.counted) countCall(env);
-        if (isBare()) noteStore();
-    }
+    countCallsIn(inlining);
     Ref result = inlining.given;
     if (!isBare()) result = addDetour(early, receiver, inlining.call, mark, hasResult ? result : 0);
     if (!constructs) write(receiver, hasResult ? result : constantOf(Value::undefined(), Rep::kAtom));

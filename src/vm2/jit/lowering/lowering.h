@@ -284,6 +284,7 @@ class CodegenMIR final : public CodeSink {
     // --- Those without branches (in_line.cpp)
 
     bool isInOneBlock(Ref since, LabelId left) const;
+    void countCallsIn(const Inlining& inlining);
     bool inlineInLine(const EarlyCall& early, uint32_t receiver, BytecodeMethod& method);
     Ref addDetour(const EarlyCall& early, uint32_t receiver, LabelId call, const MirBuilder::Mark& mark,
                   Ref given);
