@@ -202,7 +202,7 @@ class MethodEnv {
   private:
     MethodEnv& modelOf(MethodInfo* function) const;
 
-    Member<VTable> activation_;  // of a function only in its model
+    Member<VTable> activation_;  // a function has that of its model
     Member<WeakKeyHashtable> closures_;
 };
 
