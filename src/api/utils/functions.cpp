@@ -10,6 +10,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "vm2/core/debugger.h"
+#include "vm2/core/unicode_utils.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {
@@ -26,6 +27,18 @@ bool isEscape(const char* text) {
     return text[0] == '%' && std::isxdigit(uint8_t(text[1])) && std::isxdigit(uint8_t(text[2]));
 }
 
+// Up to the first zero unit. A text of many millions takes a while, in which the script's time goes on.
+void writeLine(OrkCore& core, Text line) {
+    constexpr size_t kUnitsAtOnce = 1 << 16;
+    const Finally end([&] { core.console.writeChar('\n'); });
+    for (line = line.substr(0, line.find(u'\0')); !line.empty();) {
+        const size_t count = kUnitsAtOnce + UnicodeUtils::isPairAt(line, kUnitsAtOnce - 1);
+        core.console.writeText(line.substr(0, count));
+        line.remove_prefix(std::min(count, line.size()));
+        core.checkInterrupt();
+    }
+}
+
 }  // namespace
 
 // All values become text first: their toString may trace too.
@@ -35,7 +48,7 @@ void Natives::trace(NativeCall& call, ScriptObject*, Rest values) {
         if (i) line.append(u' ');
         line.append(call.core.string(values[i]));
     }
-    call.core.console.writeString(line.finish()).writeChar('\n');
+    writeLine(call.core, line.view());
 }
 
 int32_t Natives::getTimer(NativeCall& call, ScriptObject*) {

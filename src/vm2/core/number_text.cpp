@@ -25,6 +25,14 @@ std::optional<uint64_t> toPlaces(double value, int places) {
     return scaled <= UINT64_MAX ? std::optional(uint64_t(scaled)) : std::nullopt;
 }
 
+// How many places behind the point `count` digits reach. None for small values, whose first digits are zeros,
+// and for those that have more digits before the point.
+std::optional<int> placesOf(double value, int count) {
+    int whole = 0;
+    for (double power = 1; value >= power && whole <= count; power *= 10) ++whole;
+    return value >= 0.1 && whole <= count ? std::optional(count - whole) : std::nullopt;
+}
+
 // A whole number with a point before its last `places` digits.
 class PointedDigits {
   public:
@@ -56,8 +64,11 @@ NumberText::NumberText(double value, Mode mode, int precision) {
     }
 
     value = std::fabs(value);
-    if (const auto scaled = mode == Mode::kFixed ? toPlaces(value, precision) : std::nullopt) {
-        put(PointedDigits(*scaled, precision).text());
+    const std::optional<int> places = mode == Mode::kFixed       ? std::optional(precision)
+                                      : mode == Mode::kPrecision ? placesOf(value, precision)
+                                                                 : std::nullopt;
+    if (const auto scaled = places ? toPlaces(value, *places) : std::nullopt) {
+        put(PointedDigits(*scaled, *places).text());
         return;
     }
     const auto digits =
@@ -90,6 +101,16 @@ void NumberText::put(std::string_view text) {
 }
 
 void NumberText::putInteger(int64_t value, int radix) {
+    constexpr int64_t kMostAtOnce = 1'000'000'000;
+    if (radix == 10 && value >= 0 && value < kMostAtOnce) {
+        uint32_t count = 1;
+        for (int64_t power = 10; value >= power; power *= 10) ++count;
+        length_ += count;
+        auto rest = uint32_t(value);
+        for (char16_t* unit = units_ + length_; count; --count, rest /= 10)
+            *--unit = char16_t('0' + rest % 10);
+        return;
+    }
     char text[1 + 64];
     put({text, std::to_chars(text, std::end(text), value, radix).ptr});
 }

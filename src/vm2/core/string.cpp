@@ -1,6 +1,9 @@
 #include "vm2/core/string.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "foundation/strings/letter_case.h"
@@ -36,6 +39,36 @@ uint32_t& startOfText(StringChars* block) {
     return *reinterpret_cast<uint32_t*>(block->units());
 }
 
+[[gnu::noinline]] void copyLong(char16_t* to, Text from) {
+    from.copy(to, from.size());
+}
+
+// Of texts that are mostly short: no call, and no loop.
+[[gnu::always_inline]] inline void copyUnits(char16_t* to, Text from) {
+    const auto copy = [&]<class Part>(Part) {  // the first and the last part, which may overlap
+        const size_t last = from.size() - sizeof(Part) / sizeof(char16_t);
+        Part first, second;
+        std::memcpy(&first, from.data(), sizeof first);
+        std::memcpy(&second, from.data() + last, sizeof second);
+        std::memcpy(to, &first, sizeof first);
+        std::memcpy(to + last, &second, sizeof second);
+    };
+    struct Block {
+        uint64_t halves[2];
+    };
+    if (from.size() > 2 * sizeof(Block) / sizeof(char16_t)) {
+        copyLong(to, from);
+    } else if (from.size() >= sizeof(Block) / sizeof(char16_t)) {
+        copy(Block());
+    } else if (from.size() >= sizeof(uint64_t) / sizeof(char16_t)) {
+        copy(uint64_t());
+    } else if (from.size() >= 2) {
+        copy(uint32_t());
+    } else if (from.size() == 1) {
+        *to = from.front();
+    }
+}
+
 // The first one from `at` on that passes; the text's length when none does. Most blocks of a long text have
 // none, which vector code sees at once.
 template <class Test>
@@ -54,6 +87,18 @@ size_t findUnit(Text text, size_t at, Test passes) {
     while (at + kBlock <= text.size() && !blockHasSome(at)) at += kBlock;
     search(text.size());
     return at;
+}
+
+// -1 when there is none.
+int32_t findLetter(Text text, size_t at, char16_t letter) {
+    const __m128i wanted = _mm_set1_epi16(int16_t(letter));
+    for (constexpr size_t kStep = sizeof wanted / sizeof letter; at + kStep <= text.size(); at += kStep) {
+        const __m128i units = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data() + at));
+        const auto found = uint32_t(_mm_movemask_epi8(_mm_cmpeq_epi16(units, wanted)));
+        if (found) return int32_t(at + std::countr_zero(found) / sizeof letter);
+    }
+    while (at < text.size() && text[at] != letter) ++at;
+    return at < text.size() ? int32_t(at) : -1;
 }
 
 // Texts of the first 255 codes keep their own rule: the micro sign has no capital there.
@@ -75,6 +120,10 @@ String* mapCase(String* source) {
     while (at < text.size() && text[at] < kFirstBeyondLatin1Rule && mapLatin1(text[at]) == text[at]) ++at;
     if (at == text.size()) return source;
 
+    if (text.size() == 1 && text[0] < 0x80) {
+        const char16_t mapped = mapLatin1(text[0]);
+        return String::fromChars(source->gc(), {&mapped, 1});
+    }
     String* result = String::withLength(source->gc(), text.size());
     char16_t* out = result->getBuffer();
     text.copy(out, at);
@@ -109,7 +158,7 @@ String* String::makeShort(GC* gc, uint32_t length) {
 
 String::~String() {
     if (units_ == toWord(this + 1)) return;
-    auto* const block = static_cast<StringChars*>(GC::findContainer(getData()));
+    StringChars* const block = this->block();
     if (!--block->sharers) freeUnlessPinned(block);
 }
 
@@ -117,6 +166,7 @@ String::~String() {
 String* String::sharing(StringChars* block, Text units, GC* gc) {
     auto* string = ::new (allocString<0>(gc)) String(uint32_t(units.size()));
     string->units_ = toWord(units.data());
+    string->startsBlock_ = units.data() == block->units();
     ++block->sharers;
     if (GC::marking()) [[unlikely]]
         gc->markStored(string, block);
@@ -131,8 +181,11 @@ String* String::withLength(GC* gc, uint64_t length) {
 }
 
 String* String::fromChars(GC* gc, Text units) {
+    if (units.size() == 1 && units[0] < OrkCore::kCachedChars) {
+        if (String* letter = gc->core->charStrings[units[0]]) return letter;
+    }
     String* string = withLength(gc, units.size());
-    units.copy(string->getBuffer(), units.size());
+    copyUnits(string->getBuffer(), units);
     return string;
 }
 
@@ -156,7 +209,7 @@ String* String::concat(String* left, String* right) {
     const Text head = left->view(), tail = right->view();
     if (tail.size() <= std::max<size_t>(head.size(), kMaxShort)) return append(left, tail);
 
-    auto* block = static_cast<StringChars*>(GC::findContainer(tail.data()));
+    StringChars* block = right->block();
     const uint32_t length = left->length() + right->length();
     auto start = uint32_t(tail.data() - block->units());
     const bool frontIsFree = (block->capacity & kGrowsInFront) && startOfText(block) == start &&
@@ -180,25 +233,68 @@ String* String::append(String* left, Text tail) {
     const Text head = left->view();
     const uint64_t length = head.size() + tail.size();
     if (length <= kMaxShort) {
-        String* string = makeShort(gc, uint32_t(length));
-        std::copy(tail.begin(), tail.end(), std::copy(head.begin(), head.end(), string->getBuffer()));
+        String* string =
+            makeShort(gc, std::min(2 * uint32_t(length), kMaxShort));  // mostly something follows
+        string->length_ = uint32_t(length);
+        copyUnits(string->getBuffer(), head);
+        copyUnits(string->getBuffer() + head.size(), tail);
         return string;
     }
-
-    auto* block =
-        head.size() > kMaxShort ? static_cast<StringChars*>(GC::findContainer(head.data())) : nullptr;
-    const bool endIsFree = block && head.data() + head.size() == block->units() + block->used &&
-                           tail.size() <= (block->capacity & ~kGrowsInFront) - block->used;
-    if (!endIsFree) {
-        block = StringChars::create(gc, head.size() >= tail.size() ? withRoomToSpare(length) : length);
-        block->used = uint32_t(head.copy(block->units(), head.size()));
-    }
-    if (tail.size() == 1) {  // mostly
-        block->units()[block->used++] = tail[0];
-    } else {
-        block->used += uint32_t(tail.copy(block->units() + block->used, tail.size()));
-    }
+    StringChars* block = left->blockWithRoomFor(tail.size());
+    copyUnits(block->units() + block->used, tail);
+    block->used += uint32_t(tail.size());
     return sharing(block, {block->units() + block->used - length, length}, gc);
+}
+
+String* String::grow(String* text, Text tail) {
+    const uint64_t length = uint64_t{text->length()} + tail.size();
+    if (text->interned_) return append(text, tail);
+    if (length <= kMaxShort) {
+        if (sizeof(String) + length * sizeof(char16_t) > GC::blockSize(text)) return append(text, tail);
+        copyUnits(text->getBuffer() + text->length(), tail);
+    } else {
+        StringChars *const before = text->length() > kMaxShort ? text->block() : nullptr,
+                           *const block = text->blockWithRoomFor(tail.size());
+        copyUnits(block->units() + block->used, tail);
+        block->used += uint32_t(tail.size());
+        if (block != before) text->moveTo(block, before);
+    }
+    text->length_ = uint32_t(length);
+    text->wellFormed_ = false;
+    return text;
+}
+
+// It starts the new block. The old one may hold what has just been put behind it.
+void String::moveTo(StringChars* block, StringChars* before) {
+    GCLayout::noteHolding(*this);
+    units_ = toWord(block->units());
+    startsBlock_ = true;
+    ++block->sharers;
+    if (GC::marking()) [[unlikely]]
+        gc()->markStored(this, block);
+    if (before && !--before->sharers) GC::free(before);
+}
+
+StringChars* String::block() const {
+    if (startsBlock_) return fromWord<StringChars>(units_ - sizeof(StringChars));
+    return static_cast<StringChars*>(GC::findContainer(getData()));
+}
+
+// Its used part ends with this text.
+StringChars* String::blockWithRoomFor(size_t count) const {
+    const Text head = view();
+    if (head.size() > kMaxShort) {
+        StringChars* const block = this->block();
+        if (head.data() + head.size() == block->units() + block->used &&
+            count <= (block->capacity & ~kGrowsInFront) - block->used) {
+            return block;
+        }
+    }
+    const uint64_t length = head.size() + uint64_t{count};
+    auto* block = StringChars::create(gc(), head.size() >= count ? withRoomToSpare(length) : length);
+    copyUnits(block->units(), head);
+    block->used = uint32_t(head.size());
+    return block;
 }
 
 String* String::substring(uint32_t start, uint32_t count) {
@@ -206,7 +302,7 @@ String* String::substring(uint32_t start, uint32_t count) {
     if (part.size() == length()) return this;
     // Short parts are copied, so that a token does not keep a whole document alive.
     if (part.size() <= kMaxShort) return fromChars(gc(), part);
-    String* const rest = sharing(static_cast<StringChars*>(GC::findContainer(getData())), part, gc());
+    String* const rest = sharing(block(), part, gc());
     // Scripts that cut one token after another from a text search each rest anew.
     rest->wellFormed_ = wellFormed_ && !UnicodeUtils::isLowSurrogate(part.front()) &&
                         !UnicodeUtils::isHighSurrogate(part.back());
@@ -227,8 +323,19 @@ bool String::equalsLatin1(std::string_view ascii) const {
 
 int32_t String::compare(const String* other) const {
     const Text a = view(), b = other->view();
-    const auto [inA, inB] = std::ranges::mismatch(a, b);
-    if (inA != a.end() && inB != b.end()) return *inA - *inB;
+    const size_t common = std::min(a.size(), b.size());
+    size_t at = 0;
+    for (constexpr size_t kStep = sizeof(uint64_t) / sizeof(char16_t); at + kStep <= common; at += kStep) {
+        uint64_t inA, inB;
+        std::memcpy(&inA, a.data() + at, sizeof inA);
+        std::memcpy(&inB, b.data() + at, sizeof inB);
+        if (inA == inB) continue;
+        at += std::countr_zero(inA ^ inB) / 16;
+        return a[at] - b[at];
+    }
+    for (; at < common; ++at) {
+        if (a[at] != b[at]) return a[at] - b[at];
+    }
     return (a.size() > b.size()) - (a.size() < b.size());
 }
 
@@ -250,6 +357,7 @@ int32_t String::indexOf(Text wanted, int32_t start) const {
     const Text text = view();
     size_t at = std::clamp<int32_t>(start, 0, length());
     if (wanted.empty()) return int32_t(at);
+    if (wanted.size() == 1) return findLetter(text, at, wanted[0]);
     OrkCore& core = *GC::of(this)->core;
     const auto isFirst = [first = wanted.front()](char16_t unit) { return unit == first; };
     for (; at + wanted.size() <= text.size(); ++at) {

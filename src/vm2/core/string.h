@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -54,7 +55,10 @@ class String final : public ScriptableObject {
 
     // An empty operand gives the other one itself.
     static String* concat(String* left, String* right);
+    // Always a string of its own.
     static String* append(String* left, Text right);
+    // The same of a text that nobody else knows: mostly it becomes the longer one itself.
+    static String* grow(String* text, Text right);
     // Start and count are limited to the text. The whole text is the string itself.
     String* substring(uint32_t start, uint32_t count = kMaxLength);
 
@@ -73,7 +77,8 @@ class String final : public ScriptableObject {
     // --- Comparing and searching
 
     bool equals(const String* other) const {
-        return this == other || (!(interned_ & other->interned_) && view() == other->view());
+        return this == other || (length_ == other->length_ && !(interned_ & other->interned_) &&
+                                 !std::memcmp(getData(), other->getData(), length_ * sizeof(char16_t)));
     }
     bool equalsLatin1(std::string_view ascii) const;
     // The difference of the first units that differ, else that of the lengths as -1, 0 or 1: negative when
@@ -108,11 +113,15 @@ class String final : public ScriptableObject {
     ~String() override;
     static String* makeShort(GC* gc, uint32_t length);
     static String* sharing(StringChars* block, Text units, GC* gc);
+    StringChars* block() const;  // of a text that is not short
+    StringChars* blockWithRoomFor(size_t count) const;
+    void moveTo(StringChars* block, StringChars* before);
 
     uint32_t length_ : 29;
     uint32_t interned_ : 1 = 0;
     uint32_t wellFormed_ : 1 = 0;
-    uint32_t units_ = 0;  // address of the first unit: behind this object or inside a StringChars
+    uint32_t startsBlock_ : 1 = 0;  // its units are known to be the first of a StringChars
+    uint32_t units_ = 0;            // address of the first unit: behind this object or inside a StringChars
     uint32_t indexPlusOne_ = 0;
 };
 

@@ -10,6 +10,7 @@
 #include "vm2/core/own_box.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/properties.h"
+#include "vm2/exec/late/texts.h"
 #include "vm2/exec/line_observer.h"
 #include "vm2/exec/verifier/intrinsics.h"
 
@@ -52,6 +53,26 @@ void stackOverflow(MethodEnv* env) {
 
 Value coerce(MethodEnv* env, Value value, Traits* type) {
     return late::coerce(env, value, type);
+}
+
+String* coerceToText(MethodEnv* env, Value value) {
+    return value.isNullOrUndefined() ? nullptr : late::toString(env, value);
+}
+
+bool sameText(const String* a, const String* b) {
+    return a == b || (a && b && a->equals(b));
+}
+
+String* noText(Value) {
+    return nullptr;
+}
+
+String* upperCaseOf(String* text) {
+    return text->toUpperCase();
+}
+
+String* lowerCaseOf(String* text) {
+    return text->toLowerCase();
 }
 
 // For a local that other blocks read only while it holds a number.

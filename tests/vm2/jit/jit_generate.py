@@ -296,12 +296,13 @@ class Function:
             f"var {counter}:int = {turns}; do {body} while (--{counter});",
             self.sum(counter),
             self.drift(counter),
+            self.writing(counter),
             f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick(['[4, 5]', 'uints.concat()', 'mixed.concat()'])}) "
             f"{{ a2 = {counter}; {body} }}",
             # As other compilers write a loop: the test stands at its end.
             f"var {counter}:int = 0; %jump(; {test}); %label(; {top}); do {body} while (false); "
             f"%inclocal_i(; {counter}); %target(; {test}); %iflt({counter}, {turns}; {top});",
-        ][:5 if self.closures else 6])
+        ][:6 if self.closures else 7])
 
     def drift(self, counter):
         """A loop over untyped variables that hold only numbers, at least for a while."""
@@ -325,6 +326,25 @@ class Function:
         return (f"var {w}:* = {self.pick(['0', '0.5', 'n1', 'i1', '-0'])}; "
                 f"for (var {counter}:* = {self.pick(['0', '0', '1', '-3'])}; {counter} < {self.pick(['3', '6', '(numbers.length & 7)'])}; "
                 f"{counter} += {step}) {{ {body} }} note({w});")
+
+    def writing(self, counter):
+        """A loop that builds texts while others know them too, at least for a while."""
+        t, w = self.fresh("t"), self.fresh("t")
+        if self.rng.random() < 0.5:
+            t, w = w, t
+        piece = self.pick(["letters.charAt(1)", "'ab'", counter, "n0", f"{w}.charAt({counter})", "a1", f"{t}.length",
+                           f"({counter} & 1 ? {t} : {w}).charAt(1)", f"({counter} & 1 ? 'u' : {w})", "null"])
+        steps = [f"{t} += {piece};", f"{t} += {piece};", f"{t} = {t} + {piece} + '-' + {counter};", f"{w} = {t};", f"{t} = {w};",
+                 f"a2 = {t}; {t} += 'w'; note(a2);", f"list[2] = {t}; {t} += 'v'; note(list[2]);", f"{t} = {t} + ({t} = 'z');",
+                 f"{w} = {t} + {t};", f"{t} = 'p' + {t};", f"note({t} += 'x');", f"{w} = {t} += 'y';", f"{t} = {t}.substring(1) + 'e';",
+                 f"{t} = ({counter} & 1 ? {t} : {w}) + 'q';", f"{w} = {counter} & 1 ? {t} : 'r'; {t} += 's'; note({w});",
+                 f"a2 = {{}}; a2[{t}] = {counter}; {t} += ''; note(a2[{t}]);", f"{t} += joined({t}, '+'); note({w});",
+                 f"try {{ {t} = {t} + {self.pick(['bomb', 'note(3)', 'risky(i0)'])}; }} catch (e:*) {{ note({t}); }}" if self.handlers else ""]
+        body = " ".join(self.rng.choices(steps, k=self.rng.randint(2, 5)))
+        kinds = self.rng.choices(["String", "*"], k=2)
+        return (f"var {t}:{kinds[0]} = ''; var {w}:{kinds[1]} = {self.pick(['letters', '12345678901234567', 'n0', chr(34) * 2])}; "
+                f"for (var {counter}:int = 0; {counter} < {self.rng.randint(2, 9)}; {counter}++) "
+                f"{{ {body} if (String({t}).length + String({w}).length > 60) {t} = ''; }} note({t}); note({w});")
 
     def sum(self, counter):
         """A loop without calls, as most of a movie's time goes into."""

@@ -106,6 +106,7 @@ ArrayObject* RegExpClass::resultOf(const Pattern& pattern, const Subject& subjec
     for (uint32_t group = 0; group < match.groupCount(); ++group)
         result->append(Value::of(groupValue(core(), subject, match, group)));
     Hashtable& properties = result->getTable();
+    properties.initialize(2 * (2 + pattern.namedGroupCount()), Hashtable::Keys::kPropertyNames);
     properties.add(indexName_->atom(), core().uintToAtom(match.start()));
     properties.add(inputName_->atom(), subject.text->atom());
     for (uint32_t i = 0; i < pattern.namedGroupCount(); ++i) {

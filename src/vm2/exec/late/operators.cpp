@@ -27,7 +27,6 @@ template <class Operation>
 
 // a < b: true, false, or undefined with a NaN.
 Atom compare(MethodEnv* env, Value a, Value b) {
-    if (a.isString() && b.isString()) return Atom::fromBool(a.string()->compare(b.string()) < 0);
     if (a.isNumber() && b.isNumber()) {
         const double left = a.asNumber(), right = b.asNumber();
         return std::isunordered(left, right) ? Atom::undefined() : Atom::fromBool(left < right);
@@ -139,15 +138,18 @@ bool equals(MethodEnv* env, Value a, Value b) {
 }
 
 bool strictEquals(MethodEnv* env, Value a, Value b) {
+    if (a.isString() && b.isString()) return a.string()->equals(b.string());
     if (a.isPlain() && b.isPlain()) return a == b || env->core->stricteq(a.atom(), b.atom());
     return a.isNumber() && b.isNumber() && a.asNumber() == b.asNumber();
 }
 
 bool lessThan(MethodEnv* env, Value a, Value b) {
+    if (a.isString() && b.isString()) return a.string()->compare(b.string()) < 0;
     return compare(env, a, b) == Atom::fromBool(true);
 }
 
 bool lessEquals(MethodEnv* env, Value a, Value b) {
+    if (a.isString() && b.isString()) return a.string()->compare(b.string()) <= 0;
     return compare(env, b, a) == Atom::fromBool(false);
 }
 

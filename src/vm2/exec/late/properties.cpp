@@ -166,7 +166,7 @@ uint64_t indexOf(Value key) {
 // A dictionary takes an object itself as the key.
 bool isObjectKey(const Site& site, Value object, Value key) {
     return key.isObject() && object.isObject() && !site.name.hasRuntimeNamespace() &&
-           OrkCore::isDictionary(object.atom());
+           object.object()->traits()->is(Traits::kDictionary);
 }
 
 // Then it need not be made a name.

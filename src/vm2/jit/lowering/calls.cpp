@@ -140,7 +140,7 @@ bool CodegenMIR::callLibrary(LateOp op, Site* site, uint32_t first) {
     if (op != LateOp::kCallProperty || site->known().size() != 1 || isPointerRep((*state_)[first].rep()))
         return false;
     const bool isLetter = site->access == Site::Access::kCharAt || site->access == Site::Access::kCharCodeAt;
-    const Typed receiver = {box(operand(first)), Rep::kAtom};
+    const Typed receiver = {box(isLetter ? peekOperand(first) : operand(first)), Rep::kAtom};
     if (site->access == Site::Access::kArrayPop || site->access == Site::Access::kArrayShift) {
         const MirOp how = site->access == Site::Access::kArrayPop ? MirOp::kArrayPop : MirOp::kArrayShift;
         write(first, inPlace(how, Routine::kCallWithNone, receiver, 0, ::toWord(site)));
@@ -169,7 +169,7 @@ void CodegenMIR::makeInstance(uint32_t slot) {
 void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
     if (isRestInPlace(receiver)) return readRestLength(receiver);
     if (readArrayLength(early, receiver) || changeArray(early, receiver) || chooseNumber(early, receiver) ||
-        applyEarly(early, receiver)) {
+        applyEarly(early, receiver) || callTextMethod(early, receiver)) {
         return;
     }
     if (early.kind == EarlyCall::kConstructor) makeInstance(receiver);
@@ -324,7 +324,7 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     if (op == LateOp::kNewArray) return makeArray(first, count);
     if (testType(op, site, first)) return;
     if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
-    if (callMethodsMet(op, site, first, count)) return;
+    if (callMethodsMet(op, site, first, count) || callMethodOfText(op, site, first)) return;
     const bool constructs = op == LateOp::kConstruct;
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
     const auto likely = called ? likelyFunctions_.find(called->function.ref) : likelyFunctions_.end();

@@ -214,6 +214,8 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
                 return withRoutine(MirOp::kCast, Routine::kCastAtom, {b_[value.ref].in[0]}, ::toWord(type));
             return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
         case Rep::kString:
+            if (value.rep == Rep::kString) return value.ref;
+            return withRoutine(MirOp::kTextIn, Routine::kCoerceToText, {box(value)});
         case Rep::kNamespace:
             return value.rep == type->rep ? value.ref : toPointer(slowly());
         case Rep::kAtom:
@@ -262,11 +264,12 @@ bool CodegenMIR::testType(LateOp op, const Site* site, uint32_t first) {
 void CodegenMIR::emitCoerce(uint32_t slot, Traits* type) {
     if (isRestInPlace(slot) && repOf(type) != Rep::kAtom) makeRest(slot);
     const bool toInteger = repOf(type) == Rep::kInt || repOf(type) == Rep::kUint;
-    write(slot, toInteger ? toInt(operand(slot), (*state_)[slot].isProduct) : coerce(operand(slot), type));
+    write(slot,
+          toInteger ? toInt(peekOperand(slot), (*state_)[slot].isProduct) : coerce(peekOperand(slot), type));
 }
 
 void CodegenMIR::emitNullCheck(uint32_t slot) {
-    const Typed value = operand(slot);
+    const Typed value = peekOperand(slot);
     if (isBare() && isPointerRep(value.rep))
         return leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, value.ref, b_.word(0)));
     if (isPointerRep(value.rep)) withRoutine(MirOp::kNullCheck, Routine::kNullPointer, {value.ref});

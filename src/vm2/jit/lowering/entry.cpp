@@ -150,6 +150,7 @@ void CodegenMIR::receiveArguments(LabelId entered) {
     env_ = incoming(Incoming::kEnv);
     const Ref argc = incoming(Incoming::kArgumentCount), args = incoming(Incoming::kArguments);
     pushNode();
+    findOwnTexts();
     if (loopToEnter_ != kFromStart) {
         loopEntry_ = b_.newLabel();
         givenRegisters_ = b_.mir().variableCount++;

@@ -73,6 +73,7 @@ void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
     arraysIn_.erase(arraysIn_.lower_bound(b_.size()), arraysIn_.end());
     numbers_.clear();
     fromVectors_.erase(fromVectors_.lower_bound(b_.size()), fromVectors_.end());
+    newTexts_.erase(newTexts_.lower_bound(b_.size()), newTexts_.end());
     held_ = checkpoint.held;
     env_ = checkpoint.env;
     storedStretch_ = checkpoint.storedStretch;

@@ -34,6 +34,12 @@ void CodegenMIR::printSlot(uint32_t slot) const {
 // --- Slots
 
 Ref CodegenMIR::read(uint32_t slot) {
+    const Ref value = peek(slot);
+    share(slot, value);
+    return value;
+}
+
+Ref CodegenMIR::peek(uint32_t slot) {
     Ref& ref = held_[slot].ref;
     if (!ref) ref = useOf(slot);
     return ref;
@@ -82,7 +88,10 @@ void CodegenMIR::write(uint32_t slot, Ref value) {
         held_[slot] = {isNumber ? boxed(form, *number) : value, true};  // this block may still read another
         return;
     }
-    if (isLocal) define(slot, value);
+    if (isLocal) {
+        define(slot, value);
+        noteStored(slot, value);
+    }
     held_[slot] = {value, isLocal};
 }
 
@@ -102,12 +111,15 @@ void CodegenMIR::emitConst(uint32_t slot, Value value, Rep rep) {
 }
 
 void CodegenMIR::emitCopy(uint32_t from, uint32_t to) {
-    write(to, read(from));
+    const Ref value = peek(from);
+    const bool isNew = newTexts_.contains(textIn(value)), isOperand = to >= state_->stackBase;
+    if (isNew == isOperand) share(from, value);  // else a local's goes to an operand, or the other way
+    write(to, value);
 }
 
 void CodegenMIR::emitSwap(uint32_t slot) {
-    const Ref lower = read(slot);
-    write(slot, read(slot + 1));
+    const Ref lower = peek(slot);
+    write(slot, peek(slot + 1));
     write(slot + 1, lower);
 }
 
@@ -227,6 +239,7 @@ void CodegenMIR::startBlock(LabelId label, const Kept& kept) {
     std::fill(held_.begin() + state_->stackBase, held_.begin() + state_->stackEnd(), Held());
     env_ = 0;
     numbers_.clear();
+    newTexts_.clear();
     storedStretch_.reset();
     for (const auto& [slot, records] : kept) {
         std::vector<Ref> made = {0};

@@ -117,9 +117,11 @@ class CodegenMIR final : public CodeSink {
     Form formOf(uint32_t slot) const { return slot < forms_.size() ? forms_[slot] : Form::kValue; }
     Ref useOf(uint32_t slot, bool givesBack = false);
     void define(uint32_t slot, Ref value);
-    Ref read(uint32_t slot);
+    Ref read(uint32_t slot);  // by somebody who may keep it
+    Ref peek(uint32_t slot);
     void noteTendency(uint32_t slot, Ref value);
     Typed operand(uint32_t slot);
+    Typed peekOperand(uint32_t slot) { return unwrap({peek(slot), (*state_)[slot].rep()}); }
     void write(uint32_t slot, Ref value);
     void saveBelow(uint32_t end);
     std::optional<MirInstruction> localHolding(Ref value) const;
@@ -203,6 +205,21 @@ class CodegenMIR final : public CodeSink {
     Ref toText(Typed value);
     void accessMemory(Op op, uint32_t slot);
     Ref charCodeAt(Ref text, Typed place);
+
+    // --- Texts (texts.cpp)
+
+    void findOwnTexts();
+    Ref textIn(Ref value) const;
+    void share(uint32_t slot, Ref value);
+    void noteStored(uint32_t local, Ref value);
+    Ref ownTextFor(uint32_t slot, Ref left);
+    Ref join(uint32_t slot);
+    std::optional<Ref> joinAny(uint32_t slot);
+    std::optional<Routine> textRoutine(uint32_t id) const;
+    Ref callTextRoutine(Routine routine, const MethodInfo& method, Ref text, uint32_t arguments,
+                        uint32_t argc);
+    bool callTextMethod(const EarlyCall& early, uint32_t receiver);
+    bool callMethodOfText(LateOp op, Site* site, uint32_t first);
 
     // --- Objects (objects.cpp)
 
@@ -350,7 +367,9 @@ class CodegenMIR final : public CodeSink {
     // What came out of Vectors, with the type of their elements: pointers are surely of that type or null,
     // Values mostly.
     std::map<Ref, const Traits*> fromVectors_;
-    std::set<Ref> numbers_;              // Values of this block that have been found to be numbers
+    std::set<Ref> numbers_;   // Values of this block that have been found to be numbers
+    std::set<Ref> newTexts_;  // joined in this block, and known to nobody but one operand or local
+    std::map<uint32_t, uint32_t> ownTexts_;  // by local: the variable for the text that only it knows, or 0
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
     Ref env_ = 0;
     LabelId newestLabel_ = 0;

@@ -102,29 +102,36 @@ Ref CodegenMIR::compareEqual(uint32_t slot, bool strict) {
         (repOf(leftType) == Rep::kBoolean && repOf(rightType) == Rep::kBoolean) ||
         (isNullOrString(leftType) && isNullOrString(rightType) && leftType != rightType);
     if (comparesWords) {
-        const Ref left = read(slot);
-        return b_.compare(MirOp::kEq, MirOp::kCompareUint, left, read(slot + 1));
+        const Ref left = peek(slot);
+        return b_.compare(MirOp::kEq, MirOp::kCompareUint, left, peek(slot + 1));
     }
     const auto isUntypedOrString = [&](const Traits* type) {
         return repOf(type) == Rep::kAtom || type == core_.traits.string;
     };
-    const Typed left = operand(slot);
+    if (leftType == core_.traits.string && rightType == core_.traits.string)
+        return withRoutine(MirOp::kTextEqual, Routine::kSameText, {peek(slot), peek(slot + 1)});
+    const Typed left = peekOperand(slot);
     if ((leftType == core_.traits.string || rightType == core_.traits.string) &&
         isUntypedOrString(leftType) && isUntypedOrString(rightType)) {
         const Ref a = box(left);
         return withRoutine(MirOp::kTextEqual, strict ? Routine::kStrictEquals : Routine::kEquals,
-                           {a, box(operand(slot + 1))});
+                           {a, box(peekOperand(slot + 1))});
     }
     return compareValues(MirOp::kEq, strict ? Routine::kStrictEquals : Routine::kEquals, left,
-                         operand(slot + 1));
+                         peekOperand(slot + 1));
 }
 
 // --- The verifier's
 
 void CodegenMIR::emit(Op op, uint32_t slot) {
     if (op >= Op::kLi8 && op <= Op::kSf64) return accessMemory(op, slot);
-    const Typed first = operand(slot);
-    const auto second = [&] { return operand(slot + 1); };
+    if (op == Op::kConcat) return write(slot, join(slot));
+    if (const std::optional<Ref> joined = op == Op::kAdd ? joinAny(slot) : std::nullopt)
+        return write(slot, *joined);
+    // Only a sum may be the same text as one of the two.
+    const auto take = [&](uint32_t from) { return op == Op::kAdd ? operand(from) : peekOperand(from); };
+    const Typed first = take(slot);
+    const auto second = [&] { return take(slot + 1); };
     const auto integer = [&](int32_t n) { return Typed{b_.word(static_cast<uint32_t>(n)), Rep::kInt}; };
     const auto onWords = [&](MirOp how) { return b_.pure(how, Kind::kWord, first.ref, read(slot + 1)); };
     const auto onWord = [&](MirOp how, Ref word, int32_t n) {
@@ -200,8 +207,6 @@ void CodegenMIR::emit(Op op, uint32_t slot) {
             case Op::kGreaterEquals:
                 return compareValues(MirOp::kLe, Routine::kLessEquals, second(), first);
 
-            case Op::kConcat:
-                return call(Routine::kConcat, {first.ref, box(second())});
             default:
                 return toText(first);
         }
@@ -210,7 +215,8 @@ void CodegenMIR::emit(Op op, uint32_t slot) {
 }
 
 Ref CodegenMIR::toText(Typed value) {
-    if (value.rep != Rep::kString) return call(Routine::kToString, {box(value)});
+    if (value.isNumeric()) return *newTexts_.insert(call(Routine::kToString, {box(value)})).first;
+    if (value.rep != Rep::kString) return withRoutine(MirOp::kTextIn, Routine::kToString, {box(value)});
     return withRoutine(MirOp::kIfUnequal, Routine::kNullText, {value.ref, b_.word(0), value.ref});
 }
 
@@ -242,13 +248,13 @@ void CodegenMIR::emitIntrinsic(Intrinsic which, uint32_t slot) {
     const auto result = [&]() -> Ref {
         switch (which) {
             case Intrinsic::kStringLength: {
-                const Ref withFlags = b_.loadFixed(read(slot), Layout::kStringLength);
+                const Ref withFlags = b_.loadFixed(peek(slot), Layout::kStringLength);
                 return b_.pure(MirOp::kAnd, Kind::kWord, withFlags, b_.word(Layout::kStringLengthMask));
             }
             case Intrinsic::kCharCodeAt:
-                return charCodeAt(read(slot), operand(slot + 1));
+                return charCodeAt(peek(slot), operand(slot + 1));
             case Intrinsic::kCharAt:
-                return withRoutine(MirOp::kCharAt, Routine::kCharAt, {read(slot), box(operand(slot + 1))},
+                return withRoutine(MirOp::kCharAt, Routine::kCharAt, {peek(slot), box(operand(slot + 1))},
                                    reinterpret_cast<intptr_t>(core_.charStrings));
             case Intrinsic::kVectorLength:
                 return b_.load(Kind::kWord, read(slot), Layout::kVectorLength);

@@ -286,17 +286,19 @@ void Generator::charAt(const MirInstruction& record) {
 
 // In line: one and the same, or two that are interned.
 void Generator::textEqual(const MirInstruction& record) {
-    const bool isWithLiteral = isLiteral(record.in[1]);  // which is interned
-    const Reg a = general(record.in[0]), b = isWithLiteral ? kNoReg : general(record.in[1]);
-    const Reg result = generalResult();
+    const bool areStrings = mir_[record.in[0]].kind == Kind::kWord;
+    const MirInstruction& last = mir_[record.in[1]];
+    const Value known = areStrings ? Value::of(::fromWord<String>(static_cast<uint32_t>(last.number)))
+                                   : Value::fromBits(static_cast<uint64_t>(last.number));
+    if (last.op == MirOp::kImm && known.isString() && known.string()->isInterned())
+        return equalsLiteral(record, *known.string());
+    const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
     const SlowPath slow = slowPath(record);
     as_.movImm(result, true);
-    isWithLiteral ? compareWith(a, static_cast<uint64_t>(mir_[record.in[1]].number))
-                  : as_.alu(Alu::kCmp, Width::k64, a, b);
+    as_.alu(Alu::kCmp, Width::k64, a, b);
     as_.jump(Cond::kEqual, slow.done);
     for (const Reg text : {a, b}) {
-        if (text == kNoReg) continue;
-        textIn(text, kRcx, slow.start);
+        stringIn(text, areStrings, slow.start);
         as_.testImm(at(kRcx, Layout::kStringLength), Layout::kStringIsInterned);
         as_.jump(Cond::kEqual, slow.start);
     }
@@ -304,9 +306,37 @@ void Generator::textEqual(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-bool Generator::isLiteral(Ref value) const {
-    const MirInstruction& record = mir_[value];
-    return record.op == MirOp::kImm && Value::fromBits(static_cast<uint64_t>(record.number)).isString();
+// Of a Value, or of a string that may be null. Leaves it in rcx.
+void Generator::stringIn(Reg text, bool isString, Label noText) {
+    if (!isString) return textIn(text, kRcx, noText);
+    as_.mov(Width::k32, kRcx, text);
+    as_.test(Width::k32, kRcx, kRcx);
+    as_.jump(Cond::kEqual, noText);
+}
+
+// Other texts are mostly literals and letters too, or shorter, or longer.
+void Generator::equalsLiteral(const MirInstruction& record, const String& literal) {
+    const bool isString = mir_[record.in[0]].kind == Kind::kWord;
+    const Reg text = general(record.in[0]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    const Label isNew = as_.newLabel();
+    as_.movImm(result, true);
+    isString ? as_.aluImm(Alu::kCmp, Width::k32, text, static_cast<int32_t>(::toWord(&literal)))
+             : compareWith(text, static_cast<uint64_t>(mir_[record.in[1]].number));
+    as_.jump(Cond::kEqual, slow.done);
+    stringIn(text, isString, slow.start);
+    as_.movImm(result, false);
+    as_.testImm(at(kRcx, Layout::kStringLength), Layout::kStringIsInterned);
+    as_.jump(Cond::kEqual, isNew);
+    as_.bind(slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(isNew);
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kStringLength));
+    as_.aluImm(Alu::kAnd, Width::k32, kRax, Layout::kStringLengthMask);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(literal.length()));
+    as_.jump(Cond::kNotEqual, slow.done);
+    as_.jump(slow.start);
 }
 
 }  // namespace ork2::jit

@@ -212,6 +212,8 @@ void Generator::select(const MirInstruction& record) {
             return cast(record);
         case MirOp::kInstanceOf:
             return instanceOf(record);
+        case MirOp::kTextIn:
+            return textIn(record);
         case MirOp::kNullCheck:
             return nullCheck(record);
         case MirOp::kAnyAdd:

@@ -174,7 +174,8 @@ class Generator {
     void letterAt(Reg to, Reg string, Reg index, String* const* letters, Label other);
     void charAt(const MirInstruction& record);
     void textEqual(const MirInstruction& record);
-    bool isLiteral(Ref value) const;
+    void stringIn(Reg text, bool isString, Label noText);
+    void equalsLiteral(const MirInstruction& record, const String& literal);
     void codeToReal(const MirInstruction& record);
 
     // --- What the library's methods do, in place (library.cpp)
@@ -187,6 +188,7 @@ class Generator {
     void arrayPop(const MirInstruction& record);
     void arrayShift(const MirInstruction& record);
     void textIn(Reg value, Reg to, Label noText);
+    void textIn(const MirInstruction& record);
     void textUnit(const MirInstruction& record);
     void readLength(const MirInstruction& record);
 

@@ -113,6 +113,14 @@ void Generator::textIn(Reg value, Reg to, Label noText) {
     as_.jump(Cond::kNotEqual, noText);
 }
 
+void Generator::textIn(const MirInstruction& record) {
+    const Reg value = general(record.in[0]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    textIn(value, kRcx, slow.start);
+    as_.mov(Width::k32, result, kRcx);
+    as_.bind(slow.done);
+}
+
 // charAt and charCodeAt
 void Generator::textUnit(const MirInstruction& record) {
     const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
