@@ -206,9 +206,9 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
             return toBoolean(value);
         case Rep::kObject:
             if (isPointerRep(value.rep) && isKnownInstance(value.ref, type)) return value.ref;
-            if (type == core_.traits.array && b_[value.ref].op == MirOp::kBox &&
-                isNewArray(b_[value.ref].in[0])) {
-                return b_[value.ref].in[0];
+            if (const Ref array = b_[value.ref].op == MirOp::kBox ? b_[value.ref].in[0] : value.ref;
+                type == core_.traits.array && isNewArray(array)) {
+                return array;
             }
             if (b_[value.ref].op == MirOp::kAtomToValue && !b_[value.ref].variant)
                 return withRoutine(MirOp::kCast, Routine::kCastAtom, {b_[value.ref].in[0]}, ::toWord(type));
