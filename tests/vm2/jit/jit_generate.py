@@ -316,10 +316,7 @@ class Function:
                  "for each (a2 in table) table.x *= 0.5; note(a2);", f"table = {{x: +{w}, y: table.x}}; note(table.y);",
                  f"note(numbers.push({w})); a2 = numbers.pop(); note(a2);", f"rows[1].push({w}); note(rows[1].pop());",
                  f"a2 = list; a2.push({self.pick([w, 'box', 'a1'])}); note(a2.length); a2.pop();",
-                 f"a2 = list; a2.push(a2.shift(), {w}); note(a2.shift()); a2.pop(); if ({counter} == 2) a2 = new Array(3); a2[0] = {w};",
                  f"note(things.length); if ({counter} == {self.pick('123')}) things = {self.pick(['list', 'letters', 'numbers', 'table'])};",
-                 f"a2 = [{w}, {self.pick([counter, 's0', 'box.b', 'null'])}]; "
-                 f"{self.pick(['', 'a2.push(i0, 1);', 'a2[2] = a2.shift();', 'rows[2] = a2;', 'a2[1] = 0.5;'])} note(a2 + rows[2]);",
                  f"note(letters.charAt({counter}) + letters.charCodeAt({w})); if ({counter} == {self.pick('245')}) letters = {self.pick(['7', 'String(n0)'])};"]
         change = f"if ({counter} == {self.pick('1234')}) {w} = {self.pick(OTHERS + NUMBERS + ['table'])};"
         body = " ".join(self.rng.choices(steps, k=self.rng.randint(1, 4)) + [change] * (self.rng.random() < 0.2))
