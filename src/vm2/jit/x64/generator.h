@@ -127,6 +127,7 @@ class Generator {
     void multiplyByKnown(Reg result, Reg value, int32_t known, Label noIntegers);
     void combineIntegers(const MirInstruction& record, Reg result, Reg a, Reg b, Label noIntegers);
     void anyRemainder(const MirInstruction& record);
+    void anyChoose(const MirInstruction& record);
 
     // --- Questions about Values (conditions.cpp)
 
@@ -145,7 +146,6 @@ class Generator {
     Label wayOf(const Answer& answer, bool known);
     void valueToBool(const MirInstruction& record);
     void equalsNothing(const MirInstruction& record);
-    void anyChoose(const MirInstruction& record);
     void anyCompare(const MirInstruction& record);
     void compareDoubles(const Answer& answer, Reg a, Reg b);
     void compareWithFirst(const MirInstruction& record, int32_t first);
