@@ -49,11 +49,14 @@ void Generator::objectIn(const MirInstruction& record) {
     if (isAtom) {
         as_.aluImm(Alu::kSub, Width::k32, result, Atom::kObject);
         as_.testImm(result, Atom::kTagMask);
-        return as_.cmov(Cond::kNotEqual, Width::k64, result, none);
+    } else {
+        as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
+        as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
     }
-    as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
-    as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
     as_.cmov(Cond::kNotEqual, Width::k64, result, none);
+    if (!record.number) return;
+    as_.test(Width::k32, result, result);  // null is 0 by now
+    as_.cmov(Cond::kEqual, Width::k64, result, none);
 }
 
 void Generator::objectOf(const MirInstruction& record) {
