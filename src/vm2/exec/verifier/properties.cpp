@@ -1,5 +1,6 @@
 // The rules for reading and writing properties. A name that the object's static type binds becomes a slot or
 // a call; every other is looked up when the instruction runs.
+#include <algorithm>
 #include <utility>
 
 #include "vm2/exec/late/site.h"
@@ -32,13 +33,27 @@ Binding Verifier::bindingOf(Traits* type, const Multiname& name) {
     return toplevel_->getBinding(type, name);
 }
 
+// A subclass may hide a public member from its own code, with a private one of that name.
+bool Verifier::isHiddenInSubclass(const Traits& type, const Multiname& name) {
+    spend(pool_.classInits.size());
+    return std::ranges::any_of(pool_.classInits, [&](const MethodInfo* classInit) {
+        const Traits* other =
+            classInit->declaringTraits ? classInit->declaringTraits->itraits.get() : nullptr;
+        return other && other->isSubtypeOf(&type) &&
+               other->findBinding(name) != other->findBinding(name.name, core_.publicNamespace);
+    });
+}
+
 // A public member of a class is that of all subclasses too, so there is no need to look it up at run time.
 // False when the object keeps its declared type; otherwise what comes of it is still declared as any.
 bool Verifier::takesActualType(uint32_t object, const Multiname& name) {
     Traits* type = state_[object].actual;
     if (!type || name.isRuntime() || !name.isBinding()) return false;
     const Binding binding = bindingOf(type, name);
-    if (!binding || binding != type->findBinding(name.name, core_.publicNamespace)) return false;
+    if (!binding || binding != type->findBinding(name.name, core_.publicNamespace) ||
+        isHiddenInSubclass(*type, name)) {
+        return false;
+    }
     coerce(object, type);
     return true;
 }

@@ -164,6 +164,7 @@ class Verifier {
     void prepareSearch(Traits& type, const Multiname& name);
     Binding bindingOf(Traits* type, const Multiname& name);
     bool isElementName(const Multiname& name) const;
+    bool isHiddenInSubclass(const Traits& type, const Multiname& name);
     bool takesActualType(uint32_t object, const Multiname& name);
     Traits* typedElementOf(const Multiname& name, uint32_t object) const;
     Site* newElementSite(const Multiname& name, uint32_t object);
