@@ -374,7 +374,8 @@ Value getProperty(MethodEnv* env, Value object, Site* site) {
     if (!object.isObject()) return lookUpProperty(env, object, site);
     if (const ValueField* place = knownPlace(env, *object.object(), *site)) {
         const Value value = *place;
-        site->rep = value.isDouble() ? Rep::kNumber : Rep::kAtom;
+        if (site->access == Site::Access::kTable)  // else it is the form of another type's slot
+            site->rep = value.isDouble() ? Rep::kNumber : Rep::kAtom;
         return value;
     }
     if (object.object()->traits() == site->type) {
