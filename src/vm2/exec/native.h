@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <span>
 #include <tuple>
 #include <type_traits>
@@ -56,16 +57,24 @@ class NativeCall {
 
 namespace native_detail {
 
+// Compiled code stores no more than this half of what is no double. Reading the whole would have to wait
+// until it has left the processor's store buffer.
+inline uint32_t wordOf(const Value& argument) {
+    uint32_t word;
+    std::memcpy(&word, &argument, sizeof word);
+    return word;
+}
+
 template <class T>
-T read(OrkCore& core, Value argument) {
+T read(OrkCore& core, const Value& argument) {
     if constexpr (std::is_same_v<T, double>) {
         return argument.asDouble();
     } else if constexpr (std::is_same_v<T, Atom>) {
         return argument.toAtom(core);
     } else if constexpr (std::is_pointer_v<T>) {
-        return payload<std::remove_pointer_t<T>>(argument.word());  // a receiver may come as a Value
+        return payload<std::remove_pointer_t<T>>(wordOf(argument));  // a receiver may come as a Value
     } else {
-        return T(argument.word());
+        return T(wordOf(argument));
     }
 }
 
