@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <iterator>
 #include <span>
 
 #include "vm2/classes/arrays/array.h"
+#include "vm2/exec/late/calls.h"
 
 // The methods of Array. They work on any object that has a length and elements, and take short cuts through
 // an Array's dense part; Vector shares those that make no Array. `toplevel` is the caller's, whose Arrays and
@@ -50,22 +52,36 @@ String* join(ScriptObject* object, Atom separator);  // undefined: a comma
 String* toLocaleString(ScriptObject* object);
 
 // A function that is called as callback(element, index, object), for as many elements as there were at first.
-// Only `true` itself counts as true. A null function is never called.
-struct Callback {
-    Value operator()(Value element, uint32_t index, ScriptObject* object) const;
+// Only `true` itself counts as true. A null function is never called. What a function runs, and whom it gets
+// without a receiver, is found out once for all calls.
+class Callback {
+  public:
+    Callback(ScriptObject* function, Atom receiver);
+
+    Value operator()(Value element, uint32_t index, ScriptObject* object) const {
+        Value args[] = {receiver_, element, Value::integer(index), Value::of(object)};
+        constexpr int32_t kCount = std::size(args) - 1;
+        return callee_ ? late::callChecked(callee_, kCount, args) : late::callBack(*function_, kCount, args);
+    }
     bool accepts(Value element, uint32_t index, ScriptObject* object) const {
         return (*this)(element, index, object) == Value::boolean(true);
     }
 
-    ScriptObject* function;
-    Atom receiver;
+    bool isNull() const { return !function_; }
+    // False when there is nothing to call. A method has its own receiver, and is refused another.
+    bool isUsable() const;
+
+  private:
+    ScriptObject* const function_;
+    MethodEnv* const callee_;  // null for what is no plain function
+    const Value receiver_;
 };
 
-bool every(ScriptObject* object, Callback callback);
-bool some(ScriptObject* object, Callback callback);
-void forEach(ScriptObject* object, Callback callback);
-ArrayObject* filter(const Toplevel& toplevel, ScriptObject* object, Callback callback);
-ArrayObject* map(const Toplevel& toplevel, ScriptObject* object, Callback callback);
+bool every(ScriptObject* object, const Callback& callback);
+bool some(ScriptObject* object, const Callback& callback);
+void forEach(ScriptObject* object, const Callback& callback);
+ArrayObject* filter(const Toplevel& toplevel, ScriptObject* object, const Callback& callback);
+ArrayObject* map(const Toplevel& toplevel, ScriptObject* object, const Callback& callback);
 
 // --- Sorting (array_sorting.cpp). The result is the object, an Array of indexes, or 0 for a duplicate.
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "vm2/classes/arrays/array_methods.h"
-#include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/properties.h"
 #include "vm2/exec/toplevel.h"
 
@@ -41,20 +40,9 @@ String* joinElements(ScriptObject* object, Text separator, Append append) {
     return out.finish();
 }
 
-// False when there is nothing to call. A method has its own receiver, and is refused another.
-bool isUsable(Callback callback) {
-    if (callback.function && callback.function->isMethodClosure() && !callback.receiver.isNull()) {
-        callback.function->toplevel().throwTypeError(ErrorId::kCallbackReceiver);
-    }
-    return callback.function;
-}
-
-// Calls visit(answer, element) with what the callback says to each element, until it answers false. Whom a
-// function without a receiver gets is found out once for all calls.
+// Calls visit(answer, element) with what the callback says to each element, until it answers false.
 template <class Visit>
-bool whileCalls(ScriptObject* object, Callback callback, Visit visit) {
-    const MethodEnv* callee = callback.function->functionEnv();
-    if (callee && callback.receiver.isNullOrUndefined()) callback.receiver = callee->scope->globalObject();
+bool whileCalls(ScriptObject* object, const Callback& callback, Visit visit) {
     return whileElements(object, [&](Value element, uint32_t index) {
         return visit(callback(element, index, object), element);
     });
@@ -147,43 +135,48 @@ String* toLocaleString(ScriptObject* object) {
 
 // --- With a callback
 
-Value Callback::operator()(Value element, uint32_t index, ScriptObject* object) const {
-    Value args[] = {Value::of(receiver), element, Value::integer(index), Value::of(object)};
-    constexpr int32_t kCount = std::size(args) - 1;
-    MethodEnv* callee = function->functionEnv();
-    const bool isComplete = callee && !receiver.isNullOrUndefined();
-    return isComplete ? late::callChecked(callee, kCount, args) : late::callBack(*function, kCount, args);
+Callback::Callback(ScriptObject* function, Atom receiver)
+    : function_(function),
+      callee_(function ? function->functionEnv() : nullptr),
+      receiver_(
+          Value::of(callee_ && receiver.isNullOrUndefined() ? callee_->scope->globalObject() : receiver)) {}
+
+bool Callback::isUsable() const {
+    const bool hasReceiver = receiver_.isNumber() || !receiver_.atom().isNull();
+    if (function_ && function_->isMethodClosure() && hasReceiver)
+        function_->toplevel().throwTypeError(ErrorId::kCallbackReceiver);
+    return function_;
 }
 
-bool every(ScriptObject* object, Callback callback) {
-    return !isUsable(callback) ||
+bool every(ScriptObject* object, const Callback& callback) {
+    return !callback.isUsable() ||
            whileCalls(object, callback, [](Value answer, Value) { return answer == kYes; });
 }
 
-bool some(ScriptObject* object, Callback callback) {
-    return isUsable(callback) &&
+bool some(ScriptObject* object, const Callback& callback) {
+    return callback.isUsable() &&
            !whileCalls(object, callback, [](Value answer, Value) { return answer != kYes; });
 }
 
-void forEach(ScriptObject* object, Callback callback) {
-    if (isUsable(callback)) whileCalls(object, callback, [](Value, Value) { return true; });
+void forEach(ScriptObject* object, const Callback& callback) {
+    if (callback.isUsable()) whileCalls(object, callback, [](Value, Value) { return true; });
 }
 
-ArrayObject* filter(const Toplevel& toplevel, ScriptObject* object, Callback callback) {
+ArrayObject* filter(const Toplevel& toplevel, ScriptObject* object, const Callback& callback) {
     ArrayObject* result = ArrayObject::make(toplevel);
-    if (!isUsable(callback)) return result;
+    if (!callback.isUsable()) return result;
     whileCalls(object, callback, [&](Value answer, Value element) {
-        if (answer == kYes) result->push(element);
+        if (answer == kYes) result->append(element);
         return true;
     });
     return result;
 }
 
-ArrayObject* map(const Toplevel& toplevel, ScriptObject* object, Callback callback) {
+ArrayObject* map(const Toplevel& toplevel, ScriptObject* object, const Callback& callback) {
     ArrayObject* result = ArrayObject::make(toplevel);
-    if (!callback.function) return result;
+    if (callback.isNull()) return result;
     whileCalls(object, callback, [&](Value answer, Value) {
-        result->push(answer);
+        result->append(answer);
         return true;
     });
     return result;

@@ -114,9 +114,9 @@ struct VectorMethods {
         }
     }
 
-    static Vector* filter(Vector* self, Callback callback) {
+    static Vector* filter(Vector* self, const Callback& callback) {
         Vector* result = newThisType(self);
-        for (uint32_t index = 0, count = callback.function ? self->length() : 0; index < count; ++index) {
+        for (uint32_t index = 0, count = callback.isNull() ? 0 : self->length(); index < count; ++index) {
             const Element element = self->get(index);
             if (callback.accepts(late::getByIndex(self->core(), *self, index), index, self))
                 result->elements.push(element);
@@ -124,10 +124,10 @@ struct VectorMethods {
         return result;
     }
 
-    static Vector* map(Vector* self, Callback callback) {
+    static Vector* map(Vector* self, const Callback& callback) {
         Vector* result = newThisType(self);
         result->elements.resize(self->length());
-        for (uint32_t index = 0; callback.function && index < result->length(); ++index) {
+        for (uint32_t index = 0; !callback.isNull() && index < result->length(); ++index) {
             const Value value = callback(late::getByIndex(self->core(), *self, index), index, self);
             result->setUintProperty(index, value.toAtom(self->core()));
         }

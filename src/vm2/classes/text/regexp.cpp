@@ -101,10 +101,9 @@ Pattern* RegExpClass::compile(String* source, uint8_t options) {
 
 // A group's name goes straight into the table: one that is called "length" must not cut the result.
 ArrayObject* RegExpClass::resultOf(const Pattern& pattern, const Subject& subject, Match match) const {
-    ArrayObject* result = ArrayObject::make(toplevel());
-    result->reserve(match.groupCount());
+    ArrayObject* result = ArrayObject::makeOpen(toplevel(), match.groupCount());
     for (uint32_t group = 0; group < match.groupCount(); ++group)
-        result->append(Value::of(groupValue(core(), subject, match, group)));
+        result->startElement(group, Value::of(groupValue(core(), subject, match, group)));
     Hashtable& properties = result->getTable();
     properties.initialize(2 * (2 + pattern.namedGroupCount()), Hashtable::Keys::kPropertyNames);
     properties.add(indexName_->atom(), core().uintToAtom(match.start()));
