@@ -16,6 +16,13 @@ int64_t floorDivide(int64_t a, int64_t b) {
     return a / b - (a % b < 0);
 }
 
+// std::floor is a call, and dates ask for little else.
+int64_t dayOf(double ms) {
+    const double days = ms / kMsPerDay;
+    const auto whole = int64_t(days);
+    return whole - (double(whole) > days);
+}
+
 struct CalendarDate {
     int32_t year;
     int month, date;
@@ -39,7 +46,7 @@ CalendarDate calendarDate(double ms) {
         int64_t day = 0;
         CalendarDate date = {1970, 0, 1};
     } last;
-    const auto day = int64_t(std::floor(ms / kMsPerDay));
+    const int64_t day = dayOf(ms);
     if (day != last.day) last = {day, dateOfDay(day)};
     return last.date;
 }
@@ -66,6 +73,6 @@ int dateFromTime(double ms) {
 
 int weekdayFromTime(double ms) {
     constexpr int kFirst = 4;  // 1970 began on a Thursday
-    const int day = int((int64_t(std::floor(ms / kMsPerDay)) + kFirst) % 7);
+    const int day = int((dayOf(ms) + kFirst) % 7);
     return day < 0 ? day + 7 : day;
 }
