@@ -411,10 +411,11 @@ class Function:
             (0.2, lambda: self.pick(["list.length = %s;", "ints.push(%s);", "reals.length = %s;", "list.push(%s);", "numbers.push(%s);",
                                     "numbers.push(n0 * (%s));"]) %
                           f"({e()}) & 7"),
+            # a table's for-in goes by addresses, which each way has of its own: only the sum is the same
             (1, lambda: self.pick(["thing = {y: %s, x: i0};", "thing = {x: %s};", "thing = new Made(%s);", "delete thing.x;",
                                    "thing.z = %s;", "thing[i0 & 3] = %s;", "thing['k' + (i0 & 7)] = %s;",
                                    "thing.x = {x: %s, y: thing.y}; thing.y = thing.x.x;", "delete thing['k' + (i0 & 7)];",
-                                   "for (a2 in thing) note(a2 + thing[a2]);", "note('x' in thing); note(thing['k' + (i1 & 7)]);", "thing.m = note;", "Made.prototype.z = %s;",
+                                   "for (a2 in thing) i2 += (a2 + thing[a2]).length; a2 = i2;", "note('x' in thing); note(thing['k' + (i1 & 7)]);", "thing.m = note;", "Made.prototype.z = %s;",
                                    "Made.prototype.m = note;", "Made.prototype.m = scale;"]).replace("%s", e())),
             (0.2, lambda: self.pick(["delete list[1];", "delete table.x;", "list[i0 & 3] = box;", "boxes[1] = kit;"])),
         ]
