@@ -61,7 +61,9 @@ std::optional<Ref> CodegenMIR::onlyScope(uint32_t index) {
     return isOnlyOne ? std::optional(b_.word(scope.word())) : std::nullopt;
 }
 
-// Of an object whose address is known. A class is made before its script's initializer has ended.
+// Of an object whose address is known. A class is made before its script's initializer has ended. Any other
+// object or text is read each time: nothing else would keep it, should an instruction put another one in its
+// place.
 std::optional<Ref> CodegenMIR::constantSlot(Ref object, const Traits* owner, uint32_t index) {
     const std::optional<int64_t> address = b_.constantOf(object);
     if (!address || !*address || !hasOneEnvironment() || !isConstant(*owner, index)) return std::nullopt;
@@ -69,7 +71,7 @@ std::optional<Ref> CodegenMIR::constantSlot(Ref object, const Traits* owner, uin
     const auto& holder = *::fromWord<ScriptObject>(static_cast<uint32_t>(*address));
     const Value value = late::load(slot.rep, late::placeIn(&holder, slot.offset));
     const bool isClass = value.isObject() && isOnlyClassObject(value.object()->traits());
-    if (!isClass && isRunning(core_, owner->init)) return std::nullopt;
+    if (!isClass && (ValueField::isCounted(value) || isRunning(core_, owner->init))) return std::nullopt;
     return constantOf(value, slot.rep);
 }
 
