@@ -1,11 +1,14 @@
 #include "memory/gc.h"
 
 #include <gtest/gtest.h>
+
 #include <sys/mman.h>
+#include <memory>
 
 #include <algorithm>
 #include <csetjmp>
 #include <cstring>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -136,8 +139,8 @@ TEST(Collector, PointersKeepALongTextAndNumbersDoNot) {
         int kept = 0;
         for (int i = 0; i < kTexts; ++i) {
             GC gc;
-            Roots roots(&gc);
-            away([&] { roots.held[0] = static_cast<char*>(gc.alloc(8 << 20, 0)) + added; });
+            const auto roots = std::make_unique<Roots>(&gc);
+            away([&] { roots->held[0] = static_cast<char*>(gc.alloc(8 << 20, 0)) + added; });
             gc.collect();
             gc.collect();  // a poisoned block rests until then
             kept += gc.pagesInUse() > 2000;
@@ -147,6 +150,17 @@ TEST(Collector, PointersKeepALongTextAndNumbersDoNot) {
     EXPECT_EQ(countKept(0), kTexts);
     EXPECT_EQ(countKept(kInside), kTexts);
     EXPECT_LE(countKept(kInside + kHighHalfOfANumber), kFewOfThem);
+}
+
+// Compilers know that the upper half is 0, and put something else beside the lower one.
+TEST(Collector, HalfAPointerOnTheStackKeepsALongText) {
+    GC gc;
+    alignas(8) volatile uint32_t spilled[2] = {0, 77};
+    away([&] { spilled[0] = toWord(gc.alloc(8 << 20, 0)) + 5'000'002; });
+    gc.collect();
+    gc.collect();
+    EXPECT_GT(gc.pagesInUse(), 2000u);
+    EXPECT_EQ(spilled[1], 77u);
 }
 
 // Every address of a block leads back to its start, whatever its size.
