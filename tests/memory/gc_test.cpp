@@ -1,9 +1,7 @@
 #include "memory/gc.h"
 
 #include <gtest/gtest.h>
-
 #include <sys/mman.h>
-#include <memory>
 
 #include <algorithm>
 #include <csetjmp>

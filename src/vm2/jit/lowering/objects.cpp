@@ -138,8 +138,9 @@ Ref CodegenMIR::objectOf(Ref value, const Traits* type) {
 
 NamedWay CodegenMIR::wayOf(const Site* site) const {
     if (site->access == Site::Access::kTable && site->places) {
+        const auto staysKnown = [&](const Shape* shape) { return !shape || outlivesCode(shape->type); };
         const auto isFit = [&](const Place& place) {
-            return !place.shape || outlivesCode(place.shape->type);
+            return staysKnown(place.shape) && std::ranges::all_of(place.prototypes(), staysKnown);
         };
         if (std::ranges::all_of(*site->places.get(), isFit)) return NamedWay::kPlaces;
     }
