@@ -67,6 +67,7 @@ function smooth(t) { t = clamp(t, 0, 2); return t * (3 - 2 * t) + (t & 1); }
 function joined(a, b) { return a + b; }
 function onward(f, ...rest) { return f.apply(null, rest); }
 function passing(f, x) { return joined.apply(f, arguments) + arguments.length; }
+function plain(i) { return {i: i, n: 0.5, g: "3", a: i, measure: scale, mix: pick, danger: 1}; }  // has a Box's names
 function Pair(x, y) { this.x = x; this.y = y; if (x === 3) return {x: 4, y: y}; }
 function run(name:String, f:Function, p:*, q:*):void {
   notes = [];
@@ -405,7 +406,7 @@ class Function:
             (0.3, lambda: self.pick(["small = i2 & 3;"] if self.closures else
                                     ["%inclocal(; n0);", "%declocal(; n1);", "%declocal_i(; i1);", "small = i2 & 3;"])),
             (0.3, lambda: f"box = {self.pick(['any as Box || box', 'boxes[0]', 'box.next || box', '(box.next = new Crate(i0))'])};"),
-            (0.5, lambda: f"any = {self.pick(['box', 'kit', 'new Odd()', 'new Crate(i0)', 'new Odd()'])};"),
+            (0.5, lambda: f"any = {self.pick(['box', 'kit', 'new Odd()', 'new Crate(i0)', 'plain(i0)'])};"),
             (0.3, lambda: self.pick(["calls = %s;", "handlers[i0 & 3] = %s;", "handlers[1] = %s;"]) %
                           self.pick(["note", "scale", "risky" if self.handlers else "note", "box.measure"])),
             (0.2, lambda: self.pick(["list.length = %s;", "ints.push(%s);", "reals.length = %s;", "list.push(%s);", "numbers.push(%s);",
