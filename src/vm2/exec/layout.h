@@ -37,8 +37,7 @@ struct Layout {
                              kToplevelArrayClass =
                                  kToplevelClasses + static_cast<int32_t>(CoreClass::kArray) * 8;
     static constexpr int32_t kScopeValues = sizeof(ScopeChain), kScopeOuter = offsetof(ScopeChain, outer);
-    static constexpr int32_t kTraitsFlags = offsetof(Traits, flags),
-                             kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
+    static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
                              kTraitsInterfaceTable = offsetof(Traits, interfaceTable),
                              kTraitsSupertypeMask = offsetof(Traits, supertypeMask_),
                              kTraitsSupertypes = sizeof(Traits);

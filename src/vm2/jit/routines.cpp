@@ -114,7 +114,12 @@ ScriptObject* castAtom(MethodEnv* env, Atom value, Traits* type) {
     return cast(env, Value::of(value), type);
 }
 
-// --- Slots and elements
+// --- Slots, properties and elements
+
+template <auto function, class... Rest>
+auto ofAtom(MethodEnv* env, Atom object, Rest... rest) {
+    return function(env, Value::of(object), rest...);
+}
 
 template <class Field>
 void storeField(Field* field, Atom value) {

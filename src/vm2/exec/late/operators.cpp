@@ -129,11 +129,10 @@ double charCodeAt(String* text, Value place) {
 bool equals(MethodEnv* env, Value a, Value b) {
     if (a.isString() && b.isString()) return a.string()->equals(b.string());
     if (a.isNumber() && b.isNumber()) return a.asNumber() == b.asNumber();
-    if (b.isNullOrUndefined() &&
-        !(a.isObject() && a.object()->traits()->is(Traits::kNotComparedByIdentity))) {
-        return a.isNullOrUndefined();
-    }
     OrkCore& core = *env->core;
+    const Traits* type = a.isObject() ? a.object()->traits() : nullptr;
+    const bool isXML = type && (type == core.traits.xml || type == core.traits.xmlList);
+    if (b.isNullOrUndefined() && !isXML) return a.isNullOrUndefined();
     return core.eq(a.toAtom(core), b.toAtom(core));
 }
 

@@ -184,12 +184,17 @@ LabelId CodegenMIR::labelOf(TargetId target) {
     return labels_[target];
 }
 
-// How to read a value again that some local has too.
+// How to read a value again that some local has too, or the number that a local keeps.
 std::optional<MirInstruction> CodegenMIR::localHolding(Ref value) const {
     constexpr uint32_t kMostSearched = 64;
     for (uint32_t local = 0; local < std::min(state_->localCount, kMostSearched); ++local) {
-        if (held_[local].ref != value || formOf(local) == Form::kDouble || formOf(local) == Form::kCounter)
-            continue;
+        const Form form = formOf(local);
+        const bool keepsNumber = form == Form::kDouble || form == Form::kCounter;
+        Ref kept = held_[local].ref;
+        if (keepsNumber) kept = b_[kept].op == MirOp::kBox ? b_[kept].in[0] : 0;
+        const bool isOther =
+            keepsNumber && b_[value].kind != (form == Form::kDouble ? Kind::kDouble : Kind::kLong);
+        if (kept != value || isOther) continue;
         return MirInstruction{.op = MirOp::kUse,
                               .kind = b_[value].kind,
                               .likelyDouble = b_[value].likelyDouble,
@@ -205,7 +210,7 @@ bool CodegenMIR::describe(Ref value, std::vector<MirInstruction>& records) const
     MirInstruction record = local.value_or(b_[value]);
     const bool isCheap = record.op == MirOp::kBox || record.op == MirOp::kIntToReal ||
                          record.op == MirOp::kIntToLong || record.op == MirOp::kAdd ||
-                         record.op == MirOp::kSub;
+                         record.op == MirOp::kSub || (record.op == MirOp::kRem && isExactWhole(value));
     if (!local && !isCheap && record.op != MirOp::kImm) return false;
     for (Ref& input : record.in) {
         if (!input) continue;

@@ -171,6 +171,10 @@ Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site
         if (std::ranges::any_of(*site->places.get(), isInherited))
             inputs[2] = b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
         inputs[3] = shapedObjectIn(inputs[0]);
+        if (b_[inputs[0]].op == MirOp::kAtomToValue && b_.isUnchangedSince(inputs[0])) {
+            inputs[0] = b_[inputs[0]].in[0];  // mostly nobody needs the Value then
+            routine = routine + 1;            // OfAtom
+        }
     }
     return append({.op = op,
                    .kind = routineInfo(routine).result,

@@ -30,6 +30,8 @@ class MirBuilder {
     struct Mark;
     Mark mark() const;
     void rewind(const Mark& mark);
+    // Does memory hold what it held when the record was appended?
+    bool isUnchangedSince(Ref ref) const { return ref > lastWrite_; }
     // Of one whose result nobody needs after all.
     void forget(Ref ref) { mir_.records[ref] = {.op = MirOp::kImm, .kind = mir_[ref].kind}; }
     void remark(const char* pattern, int32_t number = 0);  // in the listing

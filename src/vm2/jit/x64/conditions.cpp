@@ -100,7 +100,7 @@ void Generator::valueToBool(const MirInstruction& record) {
     as_.jump(answer.slow.done);
 }
 
-// Is it null or undefined? Some objects have a say in that.
+// Is it null or undefined? XML has a say in that.
 void Generator::equalsNothing(const MirInstruction& record) {
     const Value nothing = Value::fromBits(static_cast<uint64_t>(mir_[record.in[1]].number));
     const Reg value = general(record.in[0]);
@@ -121,8 +121,10 @@ void Generator::equalsNothing(const MirInstruction& record) {
     as_.jump(Cond::kNotEqual, no);
     as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
     as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
-    as_.testImm(at(kRax, Layout::kTraitsFlags), Traits::kNotComparedByIdentity);
-    as_.jump(Cond::kNotEqual, answer.slow.start);
+    for (const Traits* type : {core_.traits.xml, core_.traits.xmlList}) {
+        as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(::toWord(type)));
+        as_.jump(Cond::kEqual, answer.slow.start);
+    }
     if (no.id != answer.slow.done.id) as_.jump(no);
     as_.bind(answer.slow.done);
 }
