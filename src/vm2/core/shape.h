@@ -65,8 +65,10 @@ class Shape {
     Shape* knownBranch(uint32_t step) const;
     Shape* branch(uint32_t step, uint32_t newCount);
 
-    uint64_t names_ = 0;  // a bit for each, which several may share
-    uint32_t step_ = 0;   // that has led here
+    // A bit for each, which several may share. The highest of both words are set, so that neither looks like
+    // the address of a collected block.
+    uint64_t names_ = 0x8000'0000'8000'0000;
+    uint32_t step_ = 0;  // that has led here
     uint32_t branchCount_ = 0, keyBranchCount_ = 0;
     uint32_t madeOfKeys_ = 0;  // of the type's first Shape: how many all have together
     Member<Shape> branches_, nextBranch_, parent_;
