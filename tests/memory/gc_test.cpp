@@ -138,7 +138,11 @@ TEST(Collector, PointersKeepALongTextAndNumbersDoNot) {
         for (int i = 0; i < kTexts; ++i) {
             GC gc;
             const auto roots = std::make_unique<Roots>(&gc);
-            away([&] { roots->held[0] = static_cast<char*>(gc.alloc(8 << 20, 0)) + added; });
+            away([&] {
+                void* used = gc.alloc(64 << 20, 0);  // what earlier tests have left on the stack points there
+                roots->held[0] = static_cast<char*>(gc.alloc(8 << 20, 0)) + added;
+                GC::free(used);
+            });
             gc.collect();
             gc.collect();  // a poisoned block rests until then
             kept += gc.pagesInUse() > 2000;

@@ -102,9 +102,11 @@ class DebuggerTest : public testing::Test {
                 return peer.send(Command::kContinue);
             }
             for (const PeerMessage& message : messages) {
+                if (message.kind != Notice::kStop) continue;
                 // On a busy machine the stop before the first line is told only after it has been left.
-                if (message.kind != Notice::kStop || !(message.word(0) >> 16)) continue;
-                lines += std::to_string(message.word(0) >> 16) + " ";
+                const uint32_t line = message.word(0) >> 16;
+                if (!line || (!count && breakpoint && line != breakpoint)) continue;
+                lines += std::to_string(line) + " ";
                 act(count++);
             }
         };
