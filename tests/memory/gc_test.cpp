@@ -129,25 +129,19 @@ TEST(Collector, WhatNothingNamesDies) {
     EXPECT_GE(deaths, 295);
 }
 
-// Most numbers look like an address inside some long text. The stack may keep a few of these.
+// Most numbers look like an address inside some long text. Those on the stack may keep a few of these.
 TEST(Collector, PointersKeepALongTextAndNumbersDoNot) {
-    constexpr int kTexts = 8, kFewOfThem = 3;
+    constexpr uint32_t kTexts = std::size(decltype(Roots::held){}), kFewOfThem = 5, kPages = 2000;
     constexpr uint64_t kInside = 5'000'002, kHighHalfOfANumber = uint64_t{0x3FF1} << 32;
     const auto countKept = [](uint64_t added) {
-        int kept = 0;
-        for (int i = 0; i < kTexts; ++i) {
-            GC gc;
-            const auto roots = std::make_unique<Roots>(&gc);
-            away([&] {
-                void* used = gc.alloc(64 << 20, 0);  // what earlier tests have left on the stack points there
-                roots->held[0] = static_cast<char*>(gc.alloc(8 << 20, 0)) + added;
-                GC::free(used);
-            });
-            gc.collect();
-            gc.collect();  // a poisoned block rests until then
-            kept += gc.pagesInUse() > 2000;
-        }
-        return kept;
+        GC gc;
+        const auto roots = std::make_unique<Roots>(&gc);
+        away([&] {
+            for (void*& held : roots->held) held = static_cast<char*>(gc.alloc(8 << 20, 0)) + added;
+        });
+        gc.collect();
+        gc.collect();  // a poisoned block rests until then
+        return gc.pagesInUse() / kPages;
     };
     EXPECT_EQ(countKept(0), kTexts);
     EXPECT_EQ(countKept(kInside), kTexts);
