@@ -89,9 +89,9 @@ class Elements {
     void start(std::span<const T> values) requires std::is_same_v<T, Value> {
         for (const T value : values) start(count_++, value);
     }
-    void start(uint32_t index, T value) requires std::is_same_v<T, Value> {
+    void start(uint32_t index, T value) {  // Clang compiles it for every T, whatever it requires
         admit(value);
-        reinterpret_cast<Field&>(first_[index]).start(value);
+        if constexpr (std::is_same_v<T, Value>) reinterpret_cast<Field&>(first_[index]).start(value);
     }
 
   private:
