@@ -12,9 +12,8 @@
 //   small     marking is always on and goes on in the smallest steps: missing barriers
 //   verify    after marking, marks again from the roots and reports what only now is reached:
 //             missing barriers
-//   reap=N    reaps after each N-th release (16) or some births, and reports reachable blocks that still name
-//   what
-//             died: uncounted references
+//   reap=N    reaps after each N-th release (16) or some births, and reports reachable blocks that
+//             still name what died: uncounted references
 //   poison    freed blocks are filled with 0xDD, closed to the address sanitizer and reused late:
 //             use after free
 //

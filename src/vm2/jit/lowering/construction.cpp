@@ -1,11 +1,10 @@
 // `new` on a function that the site has met: the object is made in line, and the function called like any
 // other, or its body taken in.
 #include "memory/gc_layout.h"
-#include "vm2/core/instruction.h"
-#include "vm2/core/pool.h"
 #include "vm2/core/shape.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/lowering/method_code.h"
 
 namespace ork2::jit {
 
@@ -13,15 +12,8 @@ namespace {
 
 // An answer might take the place of the object.
 bool answersNothing(const MethodInfo& function) {
-    if (function.is(MethodInfo::kNative)) return false;
-    const auto& method = static_cast<const BytecodeMethod&>(function);
-    const auto code = std::span(method.pool->bytes).subspan(method.body.codePos, method.body.codeLength);
-    for (uint64_t pc = 0; pc < code.size();) {
-        const Instruction instruction = Instruction::decode(code, static_cast<uint32_t>(pc));
-        if (instruction.op == Op::kReturnValue) return false;
-        pc = instruction.next();
-    }
-    return true;
+    return !function.is(MethodInfo::kNative) &&
+           !anyInstruction(function, [](Op op) { return op == Op::kReturnValue; });
 }
 
 }  // namespace

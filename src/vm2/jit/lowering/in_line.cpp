@@ -5,26 +5,20 @@
 // That is a block aside, which calls the method and comes back behind its body.
 #include <algorithm>
 
-#include "vm2/core/instruction.h"
-#include "vm2/core/pool.h"
 #include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/lowering/method_code.h"
 
 namespace ork2::jit {
 
 namespace {
 
 bool branches(const BytecodeMethod& method) {
-    const auto code = std::span(method.pool->bytes).subspan(method.body.codePos, method.body.codeLength);
     int returns = 0;
-    for (uint64_t pc = 0; pc < code.size();) {
-        const Instruction instruction = Instruction::decode(code, static_cast<uint32_t>(pc));
-        const Op op = instruction.op;
+    const bool jumps = anyInstruction(method, [&](Op op) {
         returns += op == Op::kReturnValue || op == Op::kReturnVoid;
-        if ((op >= Op::kIfNlt && op <= Op::kLookupSwitch) || op == Op::kLabel || op == Op::kThrow)
-            return true;
-        pc = instruction.next();
-    }
-    return returns != 1;
+        return (op >= Op::kIfNlt && op <= Op::kLookupSwitch) || op == Op::kLabel || op == Op::kThrow;
+    });
+    return jumps || returns != 1;
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "vm2/exec/layout.h"
 #include "vm2/exec/verifier/verifier.h"
 #include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/lowering/method_code.h"
 
 namespace ork2::jit {
 
@@ -23,16 +24,6 @@ constexpr int kMaxDepth = 3;
 // Verifying these once more would bind types a second time.
 bool definesCode(Op op) {
     return op == Op::kNewFunction || op == Op::kNewClass || op == Op::kNewActivation || op == Op::kNewCatch;
-}
-
-bool definesCode(const BytecodeMethod& method) {
-    const auto code = std::span(method.pool->bytes).subspan(method.body.codePos, method.body.codeLength);
-    for (uint64_t pc = 0; pc < code.size();) {
-        const Instruction instruction = Instruction::decode(code, static_cast<uint32_t>(pc));
-        if (definesCode(instruction.op)) return true;
-        pc = instruction.next();
-    }
-    return false;
 }
 
 }  // namespace
@@ -61,7 +52,7 @@ BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
     const uint64_t slots = uint64_t{body.localCount} + body.maxStack + body.maxScopeDepth;
     const bool isSmall =
         length && length <= kMaxCodeOfMethod && codeInlined_ + length <= kMaxCodeInOne && slots <= kMaxFrame;
-    return isSmall && !definesCode(*method) ? method : nullptr;
+    return isSmall && !anyInstruction(*method, definesCode) ? method : nullptr;
 }
 
 CodegenMIR::Checkpoint CodegenMIR::checkpoint() const {

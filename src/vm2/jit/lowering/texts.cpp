@@ -6,9 +6,8 @@
 // sum in `a + b + c` grows while it is known to one operand only.
 #include <algorithm>
 
-#include "vm2/core/instruction.h"
-#include "vm2/core/pool.h"
 #include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/lowering/method_code.h"
 
 namespace ork2::jit {
 
@@ -18,11 +17,6 @@ struct Destination {
     uint32_t local;
     bool isString;  // what goes there has been converted
 };
-
-std::span<const uint8_t> codeOf(const MethodInfo& method) {
-    const MethodBody& body = static_cast<const BytecodeMethod&>(method).body;
-    return std::span(method.pool->bytes).subspan(body.codePos, body.codeLength);
-}
 
 // The local that takes the operand on top at once, as a text or as it is.
 std::optional<Destination> destinationAt(std::span<const uint8_t> code, uint64_t pc) {

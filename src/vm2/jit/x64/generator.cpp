@@ -303,22 +303,17 @@ void Generator::block(const MirInstruction& record) {
     as_.bind(labels_[record.number]);
 }
 
-// Into another loop, the way leads over the loading of its variables.
+// Into another loop, the way leads over the loading of its variables; into a detour, over the saving of
+// registers.
 Label Generator::wayTo(int64_t label) {
-    if (const Detour* detour = currentDetour(); detour && detour->call == label) {
-        const ColdSection cold(as_);
-        const Label way = as_.newLabel();
-        as_.bind(way);
-        registers_.saveForDetour(*detour);
-        as_.jump(labels_[label]);
-        return way;
-    }
+    const Detour* detour = currentDetour();
+    if (detour && detour->call != label) detour = nullptr;
     const Loop* loop = loopAround(mir_.labels[label]);
-    if (!loop || loop == loop_) return labels_[label];
+    if (!detour && (!loop || loop == loop_)) return labels_[label];
     const ColdSection cold(as_);
     const Label way = as_.newLabel();
     as_.bind(way);
-    registers_.loadVariablesOf(*loop);
+    detour ? registers_.saveForDetour(*detour) : registers_.loadVariablesOf(*loop);
     as_.jump(labels_[label]);
     return way;
 }
