@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <bitset>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -26,6 +27,10 @@ constexpr uint32_t kLowZone = 0x38000000, kLowZoneEnd = 0x48000000;
 constexpr uint32_t kSmallestLowZone = 128 * kMiB;
 
 constexpr uint32_t kPages = 0x80000000 / kPageSize;
+
+// What a heap takes beyond its first megabytes the system supplies in pages of 2 MiB: a hundred times faster.
+constexpr uint32_t kHugePage = 2 * kMiB / kPageSize;
+constexpr uint32_t kSmallHeap = 4 * kMiB / kPageSize;
 
 // A set of pages, by page number (address / kPageSize).
 class PageSet {
@@ -89,6 +94,7 @@ Stretch collectedLow, collectedHigh, low;
 PageSet freePages, dirtyPages, accessiblePages;
 PageSet clearPages;  // free ones too, but in no other set: given out last
 bool hasClearPages = false;
+std::bitset<kPages / kHugePage> hugePages;  // that the system has been asked for
 uint32_t collectedPages, collectedTaken, collectedLimit = UINT32_MAX, freeDirty;
 
 uint32_t collectedLeft() {
@@ -157,14 +163,13 @@ void* at(uint32_t page) {
     return reinterpret_cast<void*>(uintptr_t{page} * kPageSize);
 }
 
-// Memory becomes accessible in steps of 1 MiB, or as much of that as nobody else has mapped.
+// Memory becomes accessible in steps of 2 MiB, or as much of that as nobody else has mapped.
 bool makeAccessible(uint32_t page, uint32_t count) {
-    constexpr uint32_t kStep = kMiB / kPageSize;
     uint32_t end = page + count;
     if (accessiblePages.next(page, end, false) == end) return true;
 
-    uint32_t from = std::max(regionBegin, page - page % kStep);
-    uint32_t to = std::min(regionEnd, (end + kStep - 1) / kStep * kStep);
+    uint32_t from = std::max(regionBegin, page - page % kHugePage);
+    uint32_t to = std::min(regionEnd, (end + kHugePage - 1) / kHugePage * kHugePage);
     for (uint32_t p = from; p < to;) {
         if (accessiblePages.has(p) || (!freePages.has(p) && (p < page || p >= end))) {
             ++p;
@@ -177,6 +182,19 @@ bool makeAccessible(uint32_t page, uint32_t count) {
         p = q;
     }
     return true;
+}
+
+void setHuge(uint32_t page, bool on) {
+    madvise(at(page), size_t{kHugePage} * kPageSize, on ? MADV_HUGEPAGE : MADV_NOHUGEPAGE);
+    hugePages[page / kHugePage] = on;
+}
+
+// Where nothing has been used yet.
+void askForHugePages(uint32_t page, uint32_t count) {
+    for (uint32_t begin = page / kHugePage * kHugePage; begin < page + count; begin += kHugePage) {
+        const bool isClean = dirtyPages.next(begin, begin + kHugePage, true) == begin + kHugePage;
+        if (isClean && !hugePages[begin / kHugePage]) setHuge(begin, true);
+    }
 }
 
 // Has the system supply several untouched pages in one go: one by one they cost more than all work on them.
@@ -208,13 +226,26 @@ Stretch* stretchOf(uint32_t page) {
     return nullptr;
 }
 
-// Gives the memory of free pages back to the system.
+// Gives the memory of free pages back to the system. Clean ones among them may be parts of huge pages.
 void drop(uint32_t page, uint32_t count) {
-    eachRun(dirtyPages, page, count, [](uint32_t p, uint32_t n) {
-        madvise(at(p), size_t{n} * kPageSize, MADV_DONTNEED);
-        freeDirty -= n;
-    });
+    uint32_t dirty = 0;
+    eachRun(dirtyPages, page, count, [&](uint32_t, uint32_t n) { dirty += n; });
+    if (!dirty) return;
+    madvise(at(page), size_t{count} * kPageSize, MADV_DONTNEED);
     dirtyPages.set(page, count, false);
+    freeDirty -= dirty;
+}
+
+// From the top down, as long as more than `keep` pages have memory. A huge page that goes in parts is none
+// any more, or the system would make it whole again.
+void dropDownTo(uint32_t keep, bool onlyWholeHugePages) {
+    for (uint32_t begin = regionEnd; begin > regionBegin && freeDirty > keep;) {
+        begin -= kHugePage;
+        const bool isWhole = freePages.next(begin, begin + kHugePage, false) == begin + kHugePage;
+        if (!isWhole && onlyWholeHugePages) continue;
+        eachRun(freePages, begin, kHugePage, drop);
+        if (!isWhole && hugePages[begin / kHugePage]) setHuge(begin, false);
+    }
 }
 
 void putBack(uint32_t page, uint32_t count) {
@@ -301,6 +332,7 @@ uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
 
     if (zone == Zone::kCollected) {
         collectedTaken += count;
+        if (collectedTaken > kSmallHeap) askForHugePages(page, count);
         touchAhead(page);
     }
     freePages.set(page, count, false);
@@ -365,16 +397,8 @@ void trim() {
     constexpr uint32_t kLeast = 8 * kMiB / kPageSize;
     uint32_t keep = kLeast + collectedTaken;
     if (freeDirty <= keep + keep / 2) return;  // the system calls shall pay
-
-    for (const Stretch* s : {&collectedHigh, &low, &collectedLow}) {
-        uint32_t end = s->end;
-        while (end > s->begin && freeDirty > keep) {
-            end = freePages.runBefore(end, s->begin, false);
-            uint32_t begin = freePages.runBefore(end, s->begin, true);
-            drop(begin, end - begin);
-            end = begin;
-        }
-    }
+    dropDownTo(keep, true);
+    dropDownTo(keep, false);
 }
 
 }  // namespace region

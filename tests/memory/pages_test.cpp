@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstring>
@@ -60,6 +61,24 @@ TEST(Region, HandsOutTheLowestRunOfPages) {
         taken[address] = count;
     }
     for (auto [address, count] : taken) region::givePages(address, count);
+}
+
+// Also when here and there a page stays in use.
+TEST(Region, GivesMemoryBackThatIsNoLongerInUse) {
+    constexpr uint32_t kCount = (96 << 20) / kPage, kStaysEvery = (1 << 20) / kPage;
+    const uint32_t begin = region::takePages(region::Zone::kCollected, kCount, false);
+    std::memset(at(begin), 1, size_t{kCount} * kPage);
+    for (uint32_t i = 0; i < kCount; i += kStaysEvery)
+        region::givePages(begin + (i + 1) * kPage, kStaysEvery - 1);
+    region::trim();
+
+    std::vector<unsigned char> hasMemory(kCount);
+    mincore(at(begin), size_t{kCount} * kPage, hasMemory.data());
+    EXPECT_LT(std::ranges::count_if(hasMemory, [](unsigned char page) { return page & 1; }), kCount / 4);
+    for (uint32_t i = 0; i < kCount; i += kStaysEvery) {
+        EXPECT_EQ(*at(begin + i * kPage), 1);
+        region::givePages(begin + i * kPage, 1);
+    }
 }
 
 TEST(Region, StaysClearOfWhatPlainMemoryLooksLike) {
