@@ -272,7 +272,7 @@ std::vector<const Shortcut*> CodegenMIR::methodsMet(LateOp op, const Site* site)
     if ((op != LateOp::kCallProperty && op != LateOp::kCallPropLex) || site->name.isRuntime()) return {};
     auto ways = site->known();
     std::erase_if(ways, [&](const Shortcut* way) {
-        if (way->access != Site::Access::kMethod || !outlivesCode(way->type)) return true;
+        if (way->access != Site::Access::kMethod || !outlivesCode(way->type->pool)) return true;
         const MethodInfo& method = *way->type->methods()[way->offset];
         return !method.is(MethodInfo::kResolved) || !method.acceptsCount(static_cast<int32_t>(site->count));
     });

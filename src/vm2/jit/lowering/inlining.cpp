@@ -38,7 +38,7 @@ BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
                                 MethodInfo::kNeedRest | MethodInfo::kNative | MethodInfo::kSetDxns |
                                 MethodInfo::kNeedsDxns | MethodInfo::kHasExceptions | MethodInfo::kAbstract |
                                 MethodInfo::kBoxedReceiver | MethodInfo::kInterpretOnly;
-    if (callee->flags & kUnfit || callee->pool != method_.pool || !callee->declaringTraits->scope ||
+    if (callee->flags & kUnfit || !outlivesCode(callee->pool) || !callee->declaringTraits->scope ||
         held_.size() > kMaxFrame) {
         return nullptr;
     }
@@ -160,7 +160,7 @@ std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
     }
 
     const auto callsOf = [&](const MethodInfo* method) {
-        const MethodEnv* env = method->id >= 0 && method->pool == method_.pool
+        const MethodEnv* env = method->id >= 0 && method->pool == poolEnv_->pool
                                    ? poolEnv_->methodEnv(static_cast<uint32_t>(method->id)).get()
                                    : nullptr;
         return env ? env->invocationCount : 0;

@@ -228,7 +228,7 @@ class CodegenMIR final : public CodeSink {
     Ref vtableOf(Ref object);
     Ref slotBase(Ref object, const Traits* owner);
     Ref loadSlot(Ref object, const Traits* owner, uint32_t index);
-    bool outlivesCode(const Traits* type) const;
+    bool outlivesCode(const ConstantPool* pool) const;
     Ref objectIn(Ref value, uint32_t none = 0);
     Ref shapedObjectIn(Ref value);
     Ref objectOf(Ref value, const Traits* type);

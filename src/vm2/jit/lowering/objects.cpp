@@ -111,9 +111,11 @@ void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owne
 
 // --- Properties
 
-// Code may hold the address of a type that its own file or the library keeps.
-bool CodegenMIR::outlivesCode(const Traits* type) const {
-    return type->pool == method_.pool || type->pool == core_.builtinPool;
+// Code may hold the addresses of what its own file or a library keeps. The player's library may end with the
+// movie, and before the core's.
+bool CodegenMIR::outlivesCode(const ConstantPool* pool) const {
+    return pool == method_.pool || pool == core_.builtinPool ||
+           (pool && pool->isBuiltin && !method_.pool->isBuiltin);
 }
 
 Ref CodegenMIR::objectIn(Ref value, uint32_t none) {
@@ -138,7 +140,7 @@ Ref CodegenMIR::objectOf(Ref value, const Traits* type) {
 
 NamedWay CodegenMIR::wayOf(const Site* site) const {
     if (site->access == Site::Access::kTable && site->places) {
-        const auto staysKnown = [&](const Shape* shape) { return !shape || outlivesCode(shape->type); };
+        const auto staysKnown = [&](const Shape* shape) { return !shape || outlivesCode(shape->type->pool); };
         const auto isFit = [&](const Place& place) {
             return staysKnown(place.shape) && std::ranges::all_of(place.prototypes(), staysKnown);
         };
@@ -147,7 +149,7 @@ NamedWay CodegenMIR::wayOf(const Site* site) const {
     const auto ways = site->known();
     const auto areAll = [&](Site::Access access) {
         return !ways.empty() && std::ranges::all_of(ways, [&](const Shortcut* way) {
-            return way->access == access && outlivesCode(way->type);
+            return way->access == access && outlivesCode(way->type->pool);
         });
     };
     if (areAll(Site::Access::kSlot)) return ways.size() == 1 ? NamedWay::kSlot : NamedWay::kSlots;
@@ -277,7 +279,7 @@ Storage CodegenMIR::guessStorage(Inputs& inputs, const Site& site) {
     const Traits* innermost = type;
     while (innermost && innermost->element) innermost = innermost->element;
     const std::optional<Storage> storage =
-        innermost && outlivesCode(innermost) ? storageOf(type) : std::nullopt;
+        innermost && outlivesCode(innermost->pool) ? storageOf(type) : std::nullopt;
     if (!storage || *storage >= Storage::kAtoms) return Storage::kUnknown;
     inputs[3] = objectOf(inputs[0], type);
     return *storage;
