@@ -112,8 +112,10 @@ std::optional<CodegenMIR::Whole> CodegenMIR::describeTree(Ref real, int& budget)
         if (!isByConstant && !addDoubts(whole, {.bound = 0, .doubtful = {real}})) return std::nullopt;
         whole.bound = std::min(left->bound, right->bound);
     } else if (record.op != MirOp::kNeg) {
-        whole.mayBeNegativeZero =
-            left->mayBeNegativeZero && (record.op == MirOp::kSub || right->mayBeNegativeZero);
+        const std::optional<int64_t> known = b_.constantOf(record.in[1]);
+        const bool takesSomething = known && std::bit_cast<double>(*known) != 0;
+        whole.mayBeNegativeZero = left->mayBeNegativeZero && !takesSomething &&
+                                  (record.op == MirOp::kSub || right->mayBeNegativeZero);
     }
     whole.isExact &= whole.bound < kExactLimit;
     return whole;

@@ -131,7 +131,8 @@ class CodegenMIR final : public CodeSink {
     LabelId labelOf(TargetId target);
     void attendBeforeLoopingTo(LabelId label);
     Ref env();
-    FrameArea nodeArea() const;
+    static FrameArea nodeAreaAround(const Inlining* around);
+    FrameArea nodeArea() const { return nodeAreaAround(inlining_); }
     Ref node();
     void notePosition();
     Ref coreField(Kind kind, const void* field);
@@ -149,6 +150,7 @@ class CodegenMIR final : public CodeSink {
     void applySlotDefaults();
     Ref defaultOf(int32_t parameter);
     void countCall(Ref env);
+    Ref nextNode();
     void pushNode();
     void popNode();
     void branchIfGoingOn(LabelId label);

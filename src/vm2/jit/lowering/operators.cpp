@@ -152,7 +152,9 @@ void CodegenMIR::emit(Op op, uint32_t slot) {
                 return arithmetic(MirOp::kDiv, first, second());
             case Op::kModulo:
                 return arithmetic(MirOp::kRem, first, second());
-            case Op::kNegate:
+            case Op::kNegate:  // a whole number stays one
+                if (first.rep == Rep::kAtom && !isLikelyDouble(first))
+                    return arithmetic(MirOp::kMul, first, integer(-1));
                 return b_.pure(MirOp::kNeg, Kind::kDouble, toNumber(first));
             case Op::kIncrement:
                 return arithmetic(MirOp::kSub, first, integer(-1));  // adding would join texts

@@ -126,12 +126,14 @@ Label Generator::throwing(Routine routine) {
 
 void Generator::guard(const MirInstruction& record) {
     const Width width = widthOf(mir_[record.in[0]].kind);
-    const Reg left = general(record.in[0]);
+    const Ref first = record.in[0];
+    const Operand left = isReadInPlace(first) ? address(mir_[first]) : general(first);
     const std::optional<int32_t> value = immediate(record.in[1]);
     const Operand right = value ? Operand(kNoReg) : registers_.operand(record.in[1]);
     const AnyReg result = record.kind == Kind::kNone ? kNoRegister : registers_.forResult();
     const SlowPath slow = slowPath(record, {&record.in[3], 1});
-    value ? as_.aluImm(Alu::kCmp, width, left, *value) : as_.alu(Alu::kCmp, width, left, right);
+    value ? as_.aluImm(Alu::kCmp, width, left, *value)
+          : as_.alu(Alu::kCmp, width, asGeneral(left.base), right);
     as_.jump(record.op == MirOp::kIfEqual ? Cond::kNotEqual : Cond::kEqual, slow.start);
     if (result != kNoRegister) registers_.copy(result, record.in[2]);
     as_.bind(slow.done);

@@ -144,11 +144,13 @@ void Generator::anyCompare(const MirInstruction& record) {
     if (mir_[record.in[0]].likelyDouble || last.likelyDouble) return compareDoubles(answer, a, b);
     const Label noIntegers = as_.newLabel();
     if (known) {
-        compareWith(a, Value::kLeastInteger);
-        as_.jump(Cond::kBelow, noIntegers);
+        if (!isInteger(record.in[0])) {
+            compareWith(a, Value::kLeastInteger);
+            as_.jump(Cond::kBelow, noIntegers);
+        }
         compareWith(a, Value::integer(*known).bits());
     } else {
-        jumpUnlessIntegers(a, b, noIntegers);
+        jumpUnlessIntegers(record, a, b, noIntegers);
         as_.alu(Alu::kCmp, Width::k64, a, b);
     }
     give(answer, outcome, MirOp::kCompareUint);

@@ -34,7 +34,7 @@ void Generator::startField(const MirInstruction& record, int32_t offset,
                            const std::function<void(Reg object)>& noteCounted) {
     const Reg object = general(record.in[0]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record);
-    if (!isNumber(record.in[1])) {
+    if (!isUncounted(record.in[1])) {
         const Label counted = as_.newLabel(), store = as_.newLabel();
         jumpIfCounted(value, counted);
         as_.bind(store);

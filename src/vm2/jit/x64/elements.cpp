@@ -7,7 +7,7 @@ namespace ork2::jit {
 
 using namespace x64;
 
-static constexpr uint8_t kKindShift = 48;  // above it a Value tells whether it is an atom
+static constexpr uint8_t kWordBits = 32;  // above an atom, a Value only tells that it is one
 
 // The key as a 64-bit integer, which may be negative. It is left in its register, or in rcx.
 Reg Generator::indexOf(AnyReg key, Kind kind, Label noIndex) {
@@ -161,7 +161,7 @@ void Generator::setArrayElement(const MirInstruction& record) {
     const Operand place = elementOfArray(record, array, slow.start, outside);
     as_.testImm(at(array, Layout::kArrayIsScanned), true);
     as_.jump(Cond::kNotEqual, isScanned);
-    if (!isNumber(record.in[2])) jumpIfCounted(value, slow.start);
+    if (!isUncounted(record.in[2])) jumpIfCounted(value, slow.start);
     as_.bind(store);
     as_.store(Width::k64, place, value);
     as_.bind(slow.done);
@@ -192,24 +192,30 @@ bool Generator::isNumber(Ref value) const {
            record.op == MirOp::kAnyChoose || (record.op == MirOp::kAnyAdd && record.variant);
 }
 
+// So that nobody counts it: also by what has made it.
+bool Generator::isUncounted(Ref value) const {
+    const MirInstruction& record = mir_[value];
+    if (record.op == MirOp::kImm)
+        return !ValueField::isCounted(Value::fromBits(static_cast<uint64_t>(record.number)));
+    return isNumber(value) || (record.op == MirOp::kBox && static_cast<Rep>(record.variant) == Rep::kBoolean);
+}
+
 // In the main section only. Uses rdx. Most values are numbers.
 void Generator::jumpIfCounted(Reg value, Label target) {
     as_.mov(Width::k64, kRdx, value);
-    as_.shift(Shift::kRight, Width::k64, kRdx, kKindShift);
-    jumpIfPlainAndCounted(value, target);
+    as_.shift(Shift::kRight, Width::k64, kRdx, kWordBits);
+    jumpIfPlainAndCounted(kRdx, value, target);
 }
 
 void Generator::jumpIfCounted(Operand value, Label target) {
-    Operand kind = value;
-    kind.disp += kKindShift / 8;
-    as_.extend(kMovzx16, Width::k32, kRdx, kind);
-    jumpIfPlainAndCounted(value, target);
+    Operand upper = value;
+    upper.disp += sizeof(uint32_t);
+    jumpIfPlainAndCounted(upper, value, target);
 }
 
-// The value's highest 16 bits are in rdx.
-void Generator::jumpIfPlainAndCounted(Operand value, Label target) {
+void Generator::jumpIfPlainAndCounted(Operand upperHalf, Operand value, Label target) {
     const Label isPlain = as_.newLabel(), done = as_.newLabel();
-    as_.aluImm(Alu::kCmp, Width::k32, kRdx, Value::kAtomBase >> kKindShift);
+    as_.aluImm(Alu::kCmp, Width::k32, upperHalf, static_cast<int32_t>(Value::kAtomBase >> kWordBits));
     as_.jump(Cond::kEqual, isPlain);
     as_.bind(done);
 

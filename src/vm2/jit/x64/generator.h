@@ -60,6 +60,7 @@ class Generator {
 
     std::optional<int32_t> immediate(Ref input) const;
     Operand address(const MirInstruction& record);
+    bool isReadInPlace(Ref value) const;
     void load(const MirInstruction& record);
     void store(const MirInstruction& record);
     void optionalArgument(const MirInstruction& record);
@@ -103,7 +104,8 @@ class Generator {
     void cleanDouble(Reg bits);
     bool isClean(Ref real, int depth = 4) const;
     void unboxNumber(Xmm to, Reg value, Label noNumber, bool likelyDouble);
-    void jumpUnlessIntegers(Reg a, Reg b, Label target);
+    bool isInteger(Ref value) const;
+    void jumpUnlessIntegers(const MirInstruction& record, Reg a, Reg b, Label target);
     void truncateToWord(Reg to, Xmm from, Label tooLarge);
     void box(const MirInstruction& record);
     void atomToValue(const MirInstruction& record);
@@ -160,9 +162,10 @@ class Generator {
     Reg arrayOf(const MirInstruction& record);
     Operand elementOfArray(const MirInstruction& record, Reg array, Label other, Label outside);
     bool isNumber(Ref value) const;
+    bool isUncounted(Ref value) const;
     void jumpIfCounted(Reg value, Label target);
     void jumpIfCounted(Operand value, Label target);
-    void jumpIfPlainAndCounted(Operand value, Label target);
+    void jumpIfPlainAndCounted(Operand upperHalf, Operand value, Label target);
     void jumpUnlessCounted(Operand value, Label target);
     void getArrayElement(const MirInstruction& record);
     void getRestElement(const MirInstruction& record);

@@ -39,7 +39,7 @@ void Generator::arrayPush(const MirInstruction& record) {
     openArray(array, slow.start);
     as_.alu(Alu::kCmp, Width::k32, kRax, at(array, Layout::kArrayElements + Layout::kElementsRoom));
     as_.jump(Cond::kAboveEqual, slow.start);
-    if (!isNumber(record.in[1])) jumpIfCounted(value, isCounted);
+    if (!isUncounted(record.in[1])) jumpIfCounted(value, isCounted);
     as_.bind(store);
     as_.store(Width::k64, at(kRcx, kRax, 3), value);
     as_.lea(Width::k32, result, at(kRax, 1));

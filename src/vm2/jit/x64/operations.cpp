@@ -1,4 +1,5 @@
 // The code of loads, stores, compares, arithmetic and plain conversions.
+#include <algorithm>
 #include <bit>
 #include <cmath>
 
@@ -76,7 +77,25 @@ Operand Generator::address(const MirInstruction& record) {
     return at(general(record.in[0]), displacement);
 }
 
+// A load at a known address, when nobody needs it but a comparison with a constant just behind it.
+bool Generator::isReadInPlace(Ref value) const {
+    const MirInstruction& record = mir_[value];
+    const Ref reader = liveness_.lastUse(value);
+    const MirInstruction& question = mir_[reader];
+    const bool compares = question.op == MirOp::kCompareInt || question.op == MirOp::kCompareUint ||
+                          question.op == MirOp::kIfEqual || question.op == MirOp::kIfUnequal;
+    if (record.op != MirOp::kLoad || record.in[0] || !compares || question.in[0] != value ||
+        std::ranges::count(question.in, value) != 1 || !immediate(question.in[1])) {
+        return false;
+    }
+    for (Ref between = value + 1; between < reader; ++between) {
+        if (!liveness_.isDead(between) && mir_[between].op != MirOp::kImm) return false;
+    }
+    return true;
+}
+
 void Generator::load(const MirInstruction& record) {
+    if (isReadInPlace(current_)) return;
     const Operand from = address(record);
     registers_.move(registers_.forResultAfterInputs(), from, record.kind);
 }
@@ -154,8 +173,9 @@ void Generator::compare(const MirInstruction& record) {
         return as_.sse(kUcomisd, greater, registers_.operand(left));
     }
     const Width width = widthOf(mir_[left].kind);
-    const Reg reg = general(left);
     const std::optional<int32_t> value = immediate(right);
+    if (isReadInPlace(left)) return as_.aluImm(Alu::kCmp, width, address(mir_[left]), *value);
+    const Reg reg = general(left);
     if (value == 0) return as_.test(width, reg, reg);
     value ? as_.aluImm(Alu::kCmp, width, reg, *value)
           : as_.alu(Alu::kCmp, width, reg, registers_.operand(right));

@@ -42,21 +42,26 @@ Operand Generator::findPair(const MirInstruction& record, Label noTable, Label o
     return at(kRax, kRdx, 3, Layout::kPairValue);
 }
 
+// By a jump, which is foreseen: so nobody waits for the answer.
 void Generator::objectIn(const MirInstruction& record) {
     const bool isAtom = mir_[record.in[0]].kind == Kind::kWord;
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
-    const Label none = as_.constant(static_cast<uint64_t>(record.number));
+    const Label none = as_.newLabel(), done = as_.newLabel();
     if (isAtom) {
         as_.aluImm(Alu::kSub, Width::k32, result, Atom::kObject);
-        as_.testImm(result, Atom::kTagMask);
     } else {
         as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
-        as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
     }
-    as_.cmov(Cond::kNotEqual, Width::k64, result, none);
-    if (!record.number) return;
-    as_.test(Width::k32, result, result);  // null is 0 by now
-    as_.cmov(Cond::kEqual, Width::k64, result, none);
+    if (record.number) as_.jump(Cond::kEqual, none);  // else null is 0 by now
+    isAtom ? as_.testImm(result, Atom::kTagMask)
+           : as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
+    as_.jump(Cond::kNotEqual, none);
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(none);
+    as_.movImm(result, static_cast<uint64_t>(record.number));
+    as_.jump(done);
 }
 
 void Generator::objectOf(const MirInstruction& record) {
@@ -115,7 +120,8 @@ Operand Generator::placeIn(Reg object, const Shape& shape, uint32_t index) {
     return at(kRax, static_cast<int32_t>((index - shape.inside) * kSize));
 }
 
-// Tests one Shape after the other, and writes with `access` what is to be done for each place.
+// Tests one Shape after the other, and writes with `access` what is to be done for each place. All but the
+// first, which came last, go aside.
 template <class IsFit, class Access>
 void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow, IsFit isFit, Access access) {
     const Reg object = general(record.in[3]);
@@ -124,16 +130,23 @@ void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow,
         if (place.shape && isFit(place)) places.push_back(&place);
     }
     if (places.empty()) as_.jump(slow.start);
+    const Assembler::Section section = as_.section();
+    const bool canStepAside = section == Assembler::kMain;
     for (const Place* place : places) {
-        const bool isLast = place == places.back();
+        const bool isFirst = place == places.front(), isLast = place == places.back();
         const Label next = isLast ? slow.start : as_.newLabel();
         jumpUnlessShaped(object, *place->shape, next);
         access(object, *place);
-        if (isLast) break;
-        as_.jump(slow.done);
-        as_.bind(next);
+        if (isFirst && canStepAside) {
+            as_.bind(slow.done);
+            as_.setSection(Assembler::kAside);
+        } else if (!isLast || canStepAside) {
+            as_.jump(slow.done);
+        }
+        if (!isLast) as_.bind(next);
     }
-    as_.bind(slow.done);
+    as_.setSection(section);
+    if (places.empty() || !canStepAside) as_.bind(slow.done);
 }
 
 void Generator::jumpUnlessShaped(Reg object, const Shape& shape, Label target) {
@@ -178,7 +191,7 @@ void Generator::setInPlaces(const MirInstruction& record) {
         };
         const Label counted = as_.newLabel(), store = as_.newLabel();
         const Operand field = to();
-        if (!isNumber(record.in[1])) jumpIfCounted(value, counted);
+        if (!isUncounted(record.in[1])) jumpIfCounted(value, counted);
         if (!place.later) jumpIfCounted(field, counted);
         as_.bind(store);
         as_.store(Width::k64, field, value);
@@ -423,9 +436,8 @@ void Generator::setNamed(const MirInstruction& record) {
     const SlowPath slow = slowPath(record);
     const Label noPlaces = as_.newLabel();
     findNewestPlace(record, object, noPlaces, slow.start);
-    if (!isNumber(record.in[1])) jumpIfCounted(value, slow.start);
-    as_.mov(Width::k64, kRax, at(kRcx));
-    jumpIfCounted(kRax, slow.start);
+    if (!isUncounted(record.in[1])) jumpIfCounted(value, slow.start);
+    jumpIfCounted(at(kRcx), slow.start);
     as_.store(Width::k64, at(kRcx), value);
     as_.jump(slow.done);
     as_.bind(noPlaces);

@@ -21,10 +21,24 @@ void Generator::compareWith(Reg value, uint64_t bits) {
     as_.alu(Alu::kCmp, Width::k64, value, as_.constant(bits));
 }
 
-void Generator::jumpUnlessIntegers(Reg a, Reg b, Label target) {
-    as_.mov(Width::k64, kRax, a);
-    as_.alu(Alu::kAnd, Width::k64, kRax, b);
-    compareWith(kRax, Value::kLeastInteger);
+// Of a Value, by what has made it.
+bool Generator::isInteger(Ref value) const {
+    const MirInstruction& record = mir_[value];
+    if (record.op == MirOp::kImm) return Value::fromBits(static_cast<uint64_t>(record.number)).isInteger();
+    const auto rep = static_cast<Rep>(record.variant);
+    return record.op == MirOp::kBox && (rep == Rep::kInt || rep == Rep::kUint);
+}
+
+// Of the record's first two inputs, which are in these registers.
+void Generator::jumpUnlessIntegers(const MirInstruction& record, Reg a, Reg b, Label target) {
+    const bool isFirst = isInteger(record.in[0]), isSecond = isInteger(record.in[1]);
+    if (isFirst && isSecond) return;
+    Reg inQuestion = isFirst ? b : a;
+    if (!isFirst && !isSecond) {
+        as_.mov(Width::k64, inQuestion = kRax, a);
+        as_.alu(Alu::kAnd, Width::k64, kRax, b);
+    }
+    compareWith(inQuestion, Value::kLeastInteger);
     as_.jump(Cond::kBelow, target);
 }
 
@@ -380,10 +394,16 @@ void Generator::addKnown(Reg result, Reg value, int32_t known, Label noIntegers)
     as_.lea(Width::k64, result, at(value, known));
 }
 
-// By a number above 0, so that no -0 arises.
+// By a number above 0, so that no -0 arises, or by -1.
 void Generator::multiplyByKnown(Reg result, Reg value, int32_t known, Label noIntegers) {
     compareWith(value, Value::kLeastInteger);
     as_.jump(Cond::kBelow, noIntegers);
+    if (known == -1) {
+        compareWith(value, Value::kZero);
+        as_.jump(Cond::kEqual, noIntegers);
+        as_.mov(Width::k64, result, as_.constant(2 * Value::kZero));
+        return as_.alu(Alu::kSub, Width::k64, result, value);
+    }
     as_.mov(Width::k64, kRcx, value);
     as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kZero));
     as_.imulImm(Width::k64, kRcx, kRcx, known);
@@ -395,7 +415,7 @@ void Generator::multiplyByKnown(Reg result, Reg value, int32_t known, Label noIn
 void Generator::anyArithmetic(const MirInstruction& record) {
     const bool multiplies = record.op == MirOp::kAnyMul, subtracts = record.op == MirOp::kAnySub;
     const std::optional<int32_t> known = knownInteger(record.in[1]);
-    const bool isByKnown = known && *known != INT32_MIN && (!multiplies || *known > 0);
+    const bool isByKnown = known && *known != INT32_MIN && (!multiplies || *known > 0 || *known == -1);
     const Reg a = general(record.in[0]);
     const Reg b = isByKnown ? kNoReg : general(record.in[1]);
     const Reg result = generalResult();
@@ -430,25 +450,30 @@ void Generator::anyArithmetic(const MirInstruction& record) {
 
 void Generator::combineIntegers(const MirInstruction& record, Reg result, Reg a, Reg b, Label noIntegers) {
     const Operand zero = as_.constant(Value::kZero);
-    jumpUnlessIntegers(a, b, noIntegers);
+    jumpUnlessIntegers(record, a, b, noIntegers);
+    if (record.op == MirOp::kAnyAdd) {
+        as_.lea(Width::k64, result, at(a, b, 0));
+        return as_.alu(Alu::kSub, Width::k64, result, zero);
+    }
     as_.mov(Width::k64, result, a);
+    if (record.op == MirOp::kAnySub) {
+        as_.alu(Alu::kSub, Width::k64, result, b);
+        return as_.alu(Alu::kAdd, Width::k64, result, zero);
+    }
     as_.mov(Width::k64, kRcx, b);
     as_.alu(Alu::kSub, Width::k64, kRcx, zero);
-    if (record.op == MirOp::kAnyMul) {
-        as_.alu(Alu::kSub, Width::k64, result, zero);
-        as_.imul(Width::k64, kRcx, result);
-        as_.jump(Cond::kOverflow, noIntegers);
-        const Label isExact = as_.newLabel();
-        as_.test(Width::k64, kRcx, kRcx);
-        as_.jump(Cond::kNotEqual, isExact);
-        as_.mov(Width::k64, kRax, a);  // 0 times a negative number is -0
-        as_.alu(Alu::kAnd, Width::k64, kRax, b);
-        compareWith(kRax, Value::kZero);
-        as_.jump(Cond::kBelow, noIntegers);
-        as_.bind(isExact);
-        as_.mov(Width::k64, result, zero);
-    }
-    as_.alu(record.op == MirOp::kAnySub ? Alu::kSub : Alu::kAdd, Width::k64, result, kRcx);
+    as_.alu(Alu::kSub, Width::k64, result, zero);
+    as_.imul(Width::k64, result, kRcx);
+    as_.jump(Cond::kOverflow, noIntegers);
+    const Label isExact = as_.newLabel();
+    as_.test(Width::k64, result, result);
+    as_.jump(Cond::kNotEqual, isExact);
+    as_.mov(Width::k64, kRax, a);  // 0 times a negative number is -0
+    as_.alu(Alu::kAnd, Width::k64, kRax, b);
+    compareWith(kRax, Value::kZero);
+    as_.jump(Cond::kBelow, noIntegers);
+    as_.bind(isExact);
+    as_.alu(Alu::kAdd, Width::k64, result, zero);
 }
 
 // In line: of whole numbers that are not below 0, by one above 0.
@@ -485,7 +510,7 @@ void Generator::anyChoose(const MirInstruction& record) {
     const auto op = static_cast<MirOp>(record.variant);
     const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
     const Label noIntegers = as_.newLabel(), done = as_.newLabel();
-    jumpUnlessIntegers(a, b, noIntegers);
+    jumpUnlessIntegers(record, a, b, noIntegers);
     as_.mov(Width::k64, result, a);
     as_.alu(Alu::kCmp, Width::k64, a, b);
     as_.cmov(op == MirOp::kMin ? Cond::kAbove : Cond::kBelow, Width::k64, result, b);
