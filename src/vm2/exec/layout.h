@@ -70,7 +70,10 @@ struct Layout {
     static constexpr int32_t kTablePairs = offsetof(Hashtable, pairs_),
                              kTableCount = offsetof(Hashtable, count_),
                              kTableMask = offsetof(Hashtable, mask_),
+                             kTableFlags = offsetof(Hashtable, markBit_),
                              kPairValue = offsetof(Hashtable::Pair, value);
+    static constexpr uint32_t kTableShowsNothing = 1
+                                                   << 8 * (offsetof(Hashtable, showsNothing_) - kTableFlags);
     static constexpr int32_t kSiteType = offsetof(Site, type), kSiteAccess = offsetof(Site, access),
                              kSiteRep = offsetof(Site, rep), kSiteOffset = offsetof(Site, offset),
                              kSitePairIndex = offsetof(Site, pairIndex), kSitePlaces = offsetof(Site, places);

@@ -201,6 +201,11 @@ Value nextValueAt(MethodEnv* env, Value object, int64_t element) {
     return late::nextValue(env, operands, nullptr, nullptr);
 }
 
+// Behind the last element, or of another object that the loop's register holds.
+Value nextOfRest(MethodEnv* env, Value object, int64_t element) {
+    return object.bits() == kRestInLoop ? Value::undefined() : nextValueAt(env, object, element);
+}
+
 Value nextNameAt(MethodEnv* env, Value object, int32_t index) {
     Value operands[] = {object, Value::integer(index)};
     return late::nextName(env, operands, nullptr, nullptr);

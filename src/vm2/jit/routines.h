@@ -14,6 +14,9 @@ namespace ork2::jit {
 // A Long that stands for a NaN where a routine takes a key.
 constexpr int64_t kNaNKey = INT64_MIN;
 
+// A Value that no script has: of what a loop over extra arguments that are no Array iterates over.
+constexpr uint64_t kRestInLoop = Value::kAtomBase | 1 << Atom::kTagBits | Atom::kUndefined;
+
 enum class Routine : uint8_t {
     kNone,
 #define ROUTINE(Name, listingName, function, effect) k##Name,

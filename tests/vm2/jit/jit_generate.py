@@ -66,6 +66,7 @@ function clamp(x, low, high) { return x < low ? low : x > high ? high : x % 5; }
 function smooth(t) { t = clamp(t, 0, 2); return t * (3 - 2 * t) + (t & 1); }
 function joined(a, b) { return a + b; }
 function onward(f, ...rest) { return f.apply(null, rest); }
+function tally(a, ...rest) { for each (var x in rest) { for each (var y in rest) if (x === y) break; a = joined(a, x); } return a; }
 function passing(f, x) { return joined.apply(f, arguments) + arguments.length; }
 function plain(i) { return {i: i, n: 0.5, g: "3", a: i, measure: scale, mix: pick, danger: 1}; }  // has a Box's names
 function Pair(x, y) { this.x = x; this.y = y; if (x === 3) return {x: 4, y: y}; }
@@ -249,7 +250,9 @@ class Function:
                 (2, lambda: self.pick([f"blend({e()}, {e()}, {e()})", f"clamp({e()}, {e()}, {e()})", f"smooth({e()})",
                                        f"joined({e()}, {e()})", f"passing(pick, {e()})"])),
                 (1, lambda: f"{self.pick(['joined', 'blend', 'pick', 'calls', 'handlers[i0 & 3]'])}.apply(null, [{e()}, {e()}])"),
+                (1, lambda: f"{self.pick(['joined', 'blend', 'pick', 'calls', 'handlers[i0 & 3]'])}.call({self.pick(['null', 'box'])}, {e()}, {e()})"),
                 (0.5, lambda: f"onward({self.pick(['joined', 'blend', 'scale', 'pick'])}, {e()}, {e()})"),
+                (0.5, lambda: f"tally({', '.join(e() for _ in range(self.rng.randint(1, 4)))})"),
                 (0.5, lambda: f"new Pair({e()}, {e()}).{self.pick('xy')}"),
                 (0.5, lambda: f"pick({', '.join(e() for _ in range(self.rng.randint(1, 5)))})"),
                 (1, lambda: self.pick([f"scale({e()})", f"scale({e()}, {e()}, {self.pick(['any', 'box', 'null'])})"])),
@@ -298,7 +301,7 @@ class Function:
             self.sum(counter),
             self.drift(counter),
             self.writing(counter),
-            f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick(['[4, 5]', 'uints.concat()', 'mixed.concat()'])}) "
+            f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick(['[4, 5]', 'uints.concat()', 'mixed.concat()', 'r' if self.more() == 'r' else '{x: 6}'])}) "
             f"{{ a2 = {counter}; {body} }}",
             # As other compilers write a loop: the test stands at its end.
             f"var {counter}:int = 0; %jump(; {test}); %label(; {top}); do {body} while (false); "

@@ -244,11 +244,24 @@ class CodegenMIR final : public CodeSink {
     std::optional<Storage> storageOf(const Traits* type) const;
     Storage guessStorage(Inputs& inputs, const Site& site);
     Ref fromElement(Ref atom, const Traits* vector, bool isByNumber);
-    void takeNextPlace(uint32_t objectRegister, uint32_t indexRegister, LabelId other);
-    void nextName(uint32_t object);
-    void nextElement(uint32_t object);
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
+
+    // --- Loops over objects (iteration.cpp)
+
+    // One step of a loop, which goes on at `done`. The others are slots.
+    struct Iteration {
+        uint32_t object, index, result;
+        LabelId done;
+        const Kept& kept;
+    };
+    void jumpUnlessEqual(Ref word, Ref expected, LabelId other);
+    Ref prototypeOf(int32_t classInToplevel);
+    void goOnWith(const Iteration& loop, Ref place);
+    void endUnlessPrototypesShow(const Iteration& loop, Ref arrays, LabelId other);
+    void takeNextPlace(const Iteration& loop, LabelId other);
+    void nextName(uint32_t object);
+    void nextElement(uint32_t object);
 
     // --- Objects whose addresses are known (only_ones.cpp)
 
@@ -265,6 +278,11 @@ class CodegenMIR final : public CodeSink {
     void readRestLength(uint32_t slot);
     void readRestElement(Site* site, uint32_t slot);
     void makeRest(uint32_t slot);
+    bool isLoopOverRest(uint32_t local) const {
+        return loopsOverRest_.contains(local) && (*state_)[local].rep() == Rep::kAtom;
+    }
+    void takeNextOfRest(const Iteration& loop);
+    Ref nextOfRest(Ref object, Ref place);
     std::optional<Ref> takeLiteral(uint32_t slot);
     bool applyRow(Site* site, uint32_t function);
     bool applyEarly(const EarlyCall& early, uint32_t function);
@@ -373,6 +391,7 @@ class CodegenMIR final : public CodeSink {
     std::set<Ref> newTexts_;  // joined in this block, and known to nobody but one operand or local
     std::map<uint32_t, uint32_t> ownTexts_;  // by local: the variable for the text that only it knows, or 0
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
+    std::set<uint32_t> loopsOverRest_;   // the registers that its loops iterate over
     Ref env_ = 0;
     LabelId newestLabel_ = 0;
     uint32_t loopToEnter_ = kFromStart, givenRegisters_ = 0;  // a variable: their address, or 0

@@ -1,9 +1,11 @@
-// A `...rest` or `arguments` that code only counts, indexes and hands on by `apply` never becomes an Array:
-// its elements are read where the caller has put them. Nor does a literal that `apply` gets.
+// A `...rest` or `arguments` that code only counts, indexes, iterates over and hands on by `apply` never
+// becomes an Array: its elements are read where the caller has put them. Nor does a literal that `apply`
+// gets.
 #include <algorithm>
 
 #include "vm2/core/instruction.h"
 #include "vm2/core/pool.h"
+#include "vm2/exec/layout.h"
 #include "vm2/jit/lowering/lowering.h"
 
 namespace ork2::jit {
@@ -31,11 +33,15 @@ class RestUses {
         });
         std::ranges::sort(targets_);
         forEachInstruction([&](const Instruction& instruction, std::string_view operands) {
-            const bool isReached = std::ranges::binary_search(targets_, int64_t{instruction.offset});
-            areReads = areReads && !(isReached && !operands_.empty()) && follow(instruction, operands);
+            areReads =
+                areReads && !(isReached(instruction) && !operands_.empty()) && follow(instruction, operands);
         });
-        return areReads && operands_.empty();
+        return areReads && operands_.empty() &&
+               std::ranges::all_of(iterated_, [this](uint32_t local) { return isOnlyIterated(local); });
     }
+
+    // The registers that loops over the array keep it in.
+    const std::set<uint32_t>& iterated() const { return iterated_; }
 
   private:
     template <class Visit>
@@ -49,19 +55,64 @@ class RestUses {
     }
 
     bool push(bool isRest) {
+        isUntyped_ = false;
         if (isRest || !operands_.empty()) operands_.push_back(isRest);
         return true;
     }
 
+    bool isReached(const Instruction& instruction) const {
+        return std::ranges::binary_search(targets_, int64_t{instruction.offset});
+    }
+
+    // The register of a getlocal; with kSetLocal0 of a setlocal.
+    static std::optional<uint32_t> registerOf(const Instruction& instruction, Op first = Op::kGetLocal0) {
+        const bool stores = first == Op::kSetLocal0;
+        if (instruction.op == (stores ? Op::kSetLocal : Op::kGetLocal)) return instruction.first;
+        const int number = static_cast<int>(instruction.op) - static_cast<int>(first);
+        return number >= 0 && number < 4 ? std::optional(static_cast<uint32_t>(number)) : std::nullopt;
+    }
+
     bool follow(const Instruction& instruction, std::string_view operands) {
-        const int shortForm = static_cast<int>(instruction.op) - static_cast<int>(Op::kGetLocal0);
-        const bool isShort = shortForm >= 0 && shortForm < 8;  // getlocal0 to 3, then setlocal0 to 3
-        if (instruction.op == Op::kGetLocal) return push(instruction.first == rest_);
-        if (isShort && shortForm < 4) return push(static_cast<uint32_t>(shortForm) == rest_);
-        const bool changesRest = (operands.starts_with('r') && instruction.first == rest_) ||
-                                 (operands == "rr" && instruction.second == rest_) ||
-                                 (isShort && static_cast<uint32_t>(shortForm - 4) == rest_);
-        return !changesRest && (operands_.empty() || use(instruction));
+        if (const std::optional<uint32_t> local = registerOf(instruction)) return push(*local == rest_);
+        const std::optional<uint32_t> changed = registerOf(instruction, Op::kSetLocal0);
+        const bool changesRest = changed == rest_ ||
+                                 (operands.starts_with('r') && instruction.first == rest_) ||
+                                 (operands == "rr" && instruction.second == rest_);
+        if (changesRest || operands_.empty()) return !changesRest;
+        return changed ? startLoop(*changed) : use(instruction);
+    }
+
+    // The register may have other objects for other loops.
+    bool startLoop(uint32_t local) {
+        iterated_.insert(local);
+        const bool isAlone = operands_.size() == 1;
+        operands_.clear();
+        return isAlone && isUntyped_;
+    }
+
+    // Is the register read only by hasnext2 and nextvalue?
+    bool isOnlyIterated(uint32_t local) const {
+        enum { kAnywhere, kObject, kIndex } pushed = kAnywhere;
+        bool isOnly = true;
+        forEachInstruction([&](const Instruction& instruction, std::string_view operands) {
+            const bool wasReached = pushed != kAnywhere && isReached(instruction);
+            const std::optional<uint32_t> read = registerOf(instruction);
+            if (pushed == kObject) {
+                isOnly &= read && read != local && !wasReached;
+                pushed = kIndex;
+            } else if (pushed == kIndex) {
+                isOnly &= instruction.op == Op::kNextValue && !wasReached;
+                pushed = kAnywhere;
+            } else if (read == local) {
+                pushed = kObject;
+            } else if (operands == "rr" && instruction.second == local) {
+                isOnly = false;
+            } else if (operands.starts_with('r') && instruction.first == local) {
+                isOnly &= instruction.op == Op::kHasNext2 || instruction.op == Op::kSetLocal ||
+                          instruction.op == Op::kKill;
+            }
+        });
+        return isOnly;
     }
 
     bool use(const Instruction& instruction) {
@@ -70,6 +121,8 @@ class RestUses {
             case Op::kDebugLine:
             case Op::kDebugFile:
                 return true;
+            case Op::kCoerceA:
+                return isUntyped_ = true;
             case Op::kPushByte:
             case Op::kPushShort:
             case Op::kPushInt:
@@ -123,6 +176,8 @@ class RestUses {
     const std::span<const uint8_t> code_;
     std::vector<int64_t> targets_;
     std::vector<bool> operands_;  // from the lowest that is the array on: which are it
+    bool isUntyped_ = false;      // the last of them
+    std::set<uint32_t> iterated_;
 };
 
 // All of them arrive as Values.
@@ -139,10 +194,12 @@ bool CodegenMIR::leaveRestInPlace(uint32_t local, Ref argc, Ref args) {
     const auto& method = static_cast<const BytecodeMethod&>(method_);
     const bool isRest = method.is(MethodInfo::kNeedRest);
     if (!(isRest || hasPlainArguments(method)) || method.is(MethodInfo::kHasExceptions) ||
-        loopToEnter_ != kFromStart ||  // the interpreter has made one
-        !RestUses(method).onlyRead()) {
+        loopToEnter_ != kFromStart) {  // the interpreter has made one
         return false;
     }
+    RestUses uses(method);
+    if (!uses.onlyRead()) return false;
+    loopsOverRest_ = uses.iterated();
     const uint32_t before = isRest ? static_cast<uint32_t>(method.paramCount) : 0;
     const Ref extra = b_.pure(MirOp::kSub, Kind::kWord, argc, b_.word(before));
     const Ref isNegative = b_.pure(MirOp::kShiftRight, Kind::kWord, extra, b_.word(31));
@@ -163,8 +220,39 @@ void CodegenMIR::readRestLength(uint32_t slot) {
 }
 
 void CodegenMIR::readRestElement(Site* site, uint32_t slot) {
-    const Inputs inputs = {read(slot), box(operand(slot + 1)), b_.use(*restCount_, Kind::kWord)};
+    const Inputs inputs = {read(method_.paramCount + 1), box(operand(slot + 1)),
+                           b_.use(*restCount_, Kind::kWord)};
     write(slot, element(MirOp::kGetElement, Storage::kRest, Routine::kRestElement, inputs, site));
+}
+
+// --- Loops over it. Their register then holds kRestInLoop, and something else behind the last element.
+
+// Behind the last element the general rule goes on, with the prototype of Arrays in place of one.
+void CodegenMIR::takeNextOfRest(const Iteration& loop) {
+    const LabelId atEnd = b_.newLabel(), showsMore = b_.newLabel(), other = b_.newLabel();
+    const Ref object = read(loop.object), index = read(loop.index);
+    jumpUnlessEqual(object, b_.constant(Kind::kLong, kRestInLoop), other);
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, index, b_.use(*restCount_, Kind::kWord)), false,
+              atEnd);
+    goOnWith(loop, index);
+
+    startBlock(atEnd, loop.kept);
+    endUnlessPrototypesShow(loop, prototypeOf(Layout::kToplevelArrayClass), showsMore);
+    startBlock(showsMore, loop.kept);
+    write(loop.object, box({prototypeOf(Layout::kToplevelArrayClass), Rep::kObject}));
+    write(loop.index, b_.word(0));
+    b_.jump(other);
+    startBlock(other, loop.kept);
+}
+
+// Of one that such a loop may be for. The index counts from 1.
+Ref CodegenMIR::nextOfRest(Ref object, Ref place) {
+    const Ref count = b_.append({.op = MirOp::kSelect,
+                                 .kind = Kind::kWord,
+                                 .in = {object, b_.constant(Kind::kLong, kRestInLoop), b_.word(0),
+                                        b_.use(*restCount_, Kind::kWord)}});
+    return element(MirOp::kGetElement, Storage::kRest, Routine::kNextOfRest,
+                   {object, place, count, read(method_.paramCount + 1)});
 }
 
 // After all.

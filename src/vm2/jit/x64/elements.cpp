@@ -140,11 +140,12 @@ void Generator::getArrayElement(const MirInstruction& record) {
 }
 
 void Generator::getRestElement(const MirInstruction& record) {
-    const Reg first = general(record.in[0]), count = general(record.in[2]);
+    const bool isInLoop = record.in[3];  // over this or another object, the first input
+    const Reg first = general(record.in[isInLoop ? 3 : 0]), count = general(record.in[2]);
     const AnyReg key = registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
-    const SlowPath slow = slowPath(record);
-    const Reg index = indexOf(key, Kind::kValue, slow.start);
+    const SlowPath slow = slowPath(record, std::span(record.in).first(isInLoop ? 2 : 3));
+    const Reg index = indexOf(key, mir_[record.in[1]].kind, slow.start);
     as_.alu(Alu::kCmp, Width::k64, index, count);
     as_.jump(Cond::kAboveEqual, slow.start);
     as_.mov(Width::k64, result, at(first, index, 3));

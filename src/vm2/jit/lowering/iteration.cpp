@@ -1,0 +1,126 @@
+// Loops over objects: for-in and `for each`.
+//
+// The elements of an Array, the names of plain objects and extra arguments that are no Array (rest.cpp) are
+// at hand. Behind the last of them the prototypes follow, which mostly show nothing.
+#include <algorithm>
+
+#include "vm2/core/shape.h"
+#include "vm2/exec/layout.h"
+#include "vm2/jit/lowering/lowering.h"
+
+namespace ork2::jit {
+
+void CodegenMIR::jumpUnlessEqual(Ref word, Ref expected, LabelId other) {
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, word, expected), false, other);
+}
+
+Ref CodegenMIR::prototypeOf(int32_t classInToplevel) {
+    const Ref toplevel = b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
+    return b_.load(Kind::kWord, b_.loadFixed(toplevel, classInToplevel), Layout::kClassPrototype);
+}
+
+void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
+    const Kept kept = keepOperands();
+    const Iteration loop{objectRegister, indexRegister, result, b_.newLabel(), kept};
+    if (isLoopOverRest(objectRegister)) takeNextOfRest(loop);
+
+    const LabelId noElement = b_.newLabel(), atEnd = b_.newLabel(), other = b_.newLabel();
+    const Ref array = objectOf(read(objectRegister), core_.traits.array), index = read(indexRegister);
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, array, b_.word(0)), true, noElement);
+    const Ref count = b_.load(Kind::kWord, array, Layout::kArrayElements + Layout::kElementsCount);
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, index, count), false, atEnd);
+    goOnWith(loop, index);
+
+    startBlock(atEnd, kept);
+    const Ref usedUp = toPointer(read(objectRegister)), prototype = prototypeOf(Layout::kToplevelArrayClass);
+    jumpUnlessEqual(b_.load(Kind::kWord, usedUp, Layout::kArrayTable + Layout::kTableCount), b_.word(0),
+                    other);
+    jumpUnlessEqual(b_.load(Kind::kWord, usedUp, Layout::kObjectDelegate), prototype, other);
+    endUnlessPrototypesShow(loop, prototype, other);
+
+    startBlock(noElement, kept);
+    takeNextPlace(loop, other);
+
+    startBlock(other, kept);
+    const Ref pair = b_.area(FrameArea::kArguments, 2 * sizeof(Value));
+    b_.store(pair, 0, read(objectRegister));
+    b_.store(pair, sizeof(Value), box(operand(indexRegister)));
+    const Ref second = b_.pure(MirOp::kAdd, Kind::kWord, pair, b_.word(sizeof(Value)));
+    b_.def(variableOf(result), call(Routine::kHasNext2, {pair, second}));
+    write(objectRegister, b_.load(Kind::kValue, pair, 0));
+    write(indexRegister, b_.load(Kind::kWord, pair, sizeof(Value)));
+    b_.jump(loop.done);
+    startBlock(loop.done, kept);
+    held_[result] = {};
+}
+
+// The place is at hand, and its index one more.
+void CodegenMIR::goOnWith(const Iteration& loop, Ref place) {
+    write(loop.index, b_.pure(MirOp::kAdd, Kind::kWord, place, b_.word(1)));
+    b_.def(variableOf(loop.result), b_.word(true));
+    b_.jump(loop.done);
+}
+
+// Of an object that is used up, by its prototype: that of Arrays or that of plain objects.
+void CodegenMIR::endUnlessPrototypesShow(const Iteration& loop, Ref arrays, LabelId other) {
+    const Shape* quiet = toplevel_->objectPrototype()->shape();
+    if (!quiet || quiet->nextIndex(0)) return b_.jump(other);
+    if (arrays) {
+        jumpUnlessEqual(b_.load(Kind::kWord, arrays, Layout::kArrayElements + Layout::kElementsCount),
+                        b_.word(0), other);
+        const Ref flags = b_.load(Kind::kWord, arrays, Layout::kArrayTable + Layout::kTableFlags);
+        const Ref isQuiet = b_.pure(MirOp::kAnd, Kind::kWord, flags, b_.word(Layout::kTableShowsNothing));
+        jumpUnlessEqual(isQuiet, b_.word(Layout::kTableShowsNothing), other);
+    }
+    const Ref last = prototypeOf(Layout::kToplevelObjectClass);
+    jumpUnlessEqual(b_.load(Kind::kWord, last, Layout::kObjectShape), b_.word(::toWord(quiet)), other);
+    write(loop.object, constantOf(Value::null(), Rep::kAtom));
+    write(loop.index, b_.word(0));
+    b_.def(variableOf(loop.result), b_.word(false));
+    b_.jump(loop.done);
+}
+
+// Of a plain object, if the next one has a name that for-in shows.
+void CodegenMIR::takeNextPlace(const Iteration& loop, LabelId other) {
+    const auto equals = [&](Ref word, uint32_t value) {
+        return b_.compare(MirOp::kEq, MirOp::kCompareUint, word, b_.word(value));
+    };
+    const Ref object = objectIn(read(loop.object)), index = read(loop.index);
+    b_.jumpIf(equals(object, 0), true, other);
+    const Ref shape = b_.load(Kind::kWord, object, Layout::kObjectShape);
+    b_.jumpIf(equals(shape, 0), true, other);
+    b_.jumpIf(equals(b_.pure(MirOp::kAnd, Kind::kWord, shape, b_.word(Layout::kHadShape)), Layout::kHadShape),
+              true, other);
+    const LabelId atEnd = b_.newLabel();
+    const Ref count = b_.load(Kind::kWord, shape, Layout::kShapeCount);
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, index, count), false, atEnd);
+    const Ref offset = b_.pure(MirOp::kShiftLeft, Kind::kWord, index, b_.word(2));
+    const Ref name = b_.load(Kind::kWord, b_.pure(MirOp::kAdd, Kind::kWord, shape, offset), sizeof(Shape));
+    const Ref tag = b_.pure(MirOp::kAnd, Kind::kWord, name, b_.word(Atom::kTagMask));
+    b_.jumpIf(equals(tag, Atom::kString), false, other);
+    goOnWith(loop, index);
+
+    startBlock(atEnd, loop.kept);
+    const Ref delegate = b_.load(Kind::kWord, toPointer(read(loop.object)), Layout::kObjectDelegate);
+    jumpUnlessEqual(delegate, prototypeOf(Layout::kToplevelObjectClass), other);
+    endUnlessPrototypesShow(loop, 0, other);
+}
+
+void CodegenMIR::nextName(uint32_t object) {
+    write(object, call(Routine::kNextNameAt, {box(operand(object)), read(object + 1)}));
+}
+
+// The index counts from 1.
+void CodegenMIR::nextElement(uint32_t object) {
+    const Ref index = b_.pure(MirOp::kIntToLong, Kind::kLong, read(object + 1));
+    const Ref place = b_.pure(MirOp::kSub, Kind::kLong, index, b_.constant(Kind::kLong, 1));
+    const auto isIterated = [&](uint32_t local) {
+        return isLoopOverRest(local) && held_[local].ref == held_[object].ref;
+    };
+    write(object, std::ranges::any_of(loopsOverRest_, isIterated)
+                      ? nextOfRest(read(object), place)
+                      : element(MirOp::kGetElement, Storage::kUnknown, Routine::kNextValueAt,
+                                {box(operand(object)), place}));
+}
+
+}  // namespace ork2::jit
