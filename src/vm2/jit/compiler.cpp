@@ -14,6 +14,7 @@
 #include "vm2/exec/line_observer.h"
 #include "vm2/exec/verifier/verifier.h"
 #include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/mir/remaking.h"
 #include "vm2/jit/x64/generator.h"
 
 namespace ork2::jit {
@@ -113,7 +114,8 @@ bool Compilation::generate() {
     const PseudoFrame frame(core_, "[generate]");
     if (listing_) listing_->format("generate %m\n", &method_);
     const uint64_t generating = started_ ? readMicroseconds() : 0;
-    const Mir& mir = builder_.mir();
+    Mir& mir = builder_.mir();
+    findRemaking(mir);
     const Liveness liveness(mir, core_.compiler.dropsDeadCode, listing_);
     Generator generator(mir, liveness, core_, assembler_, listing_);
     const std::span<const uint8_t> code = generator.generate();

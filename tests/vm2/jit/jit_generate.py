@@ -54,6 +54,11 @@ class Counter {
   public function Counter(box:Box) { this.box = box; }
   public function valueOf():* { return ++box.i; }
 }
+class Spot {
+  public var x:*; public var y:Number;
+  public function Spot(x:*, y:Number) { this.x = x; if (y > 1) this.y = y; }
+  public function sum():* { return x + y; }
+}
 function Made(x:*) { this.x = x; this.y = 0.5; }
 Made.prototype = {m: scale, z: 7};
 var notes:Array;
@@ -301,12 +306,13 @@ class Function:
             self.sum(counter),
             self.drift(counter),
             self.writing(counter),
+            self.making(counter),
             f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick(['[4, 5]', 'uints.concat()', 'mixed.concat()', 'r' if self.more() == 'r' else '{x: 6}'])}) "
             f"{{ a2 = {counter}; {body} }}",
             # As other compilers write a loop: the test stands at its end.
             f"var {counter}:int = 0; %jump(; {test}); %label(; {top}); do {body} while (false); "
             f"%inclocal_i(; {counter}); %target(; {test}); %iflt({counter}, {turns}; {top});",
-        ][:6 if self.closures else 7])
+        ][:7 if self.closures else 8])
 
     def drift(self, counter):
         """A loop over untyped variables that hold only numbers, at least for a while."""
@@ -346,6 +352,25 @@ class Function:
         return (f"var {t}:{kinds[0]} = ''; var {w}:{kinds[1]} = {self.pick(['letters', '12345678901234567', 'n0', chr(34) * 2])}; "
                 f"for (var {counter}:int = 0; {counter} < {self.rng.randint(2, 9)}; {counter}++) "
                 f"{{ {body} if (String({t}).length + String({w}).length > 60) {t} = ''; }} note({t}); note({w});")
+
+    def making(self, counter):
+        """A loop whose small objects mostly do not outlast a turn."""
+        p, last = self.fresh("p"), self.fresh("p")
+        kind = self.pick(["*", "*", "Spot"])
+        value = self.pick([counter, f"{counter} * 0.5", "a1", "n0", f"{last} ? {last}.x : 1", f"{last} && {last}.y"])
+        made = f"new Spot({value}, {self.pick([counter, 'n1', 'i0'])})"
+        if kind == "*":
+            made = self.pick([made, f"{{x: {value}, y: {counter}}}", f"[{value}, {counter}, 'z']", f"new Made({value})",
+                              f"({counter} & 1 ? {made} : {{x: {value}}})", f"{{y: {{x: {value}}}, x: 3}}"])
+        steps = [f"note({p}.x);", f"{p}.y = {self.pick([counter, 'n2', value])};", f"{p}.x {self.pick(['=', '+='])} {value};",
+                 f"{last} = {p};", f"if ({counter} == 2) {last} = {p};", f"note({last} ? {last}.x : 0); note({last} == {p});",
+                 f"a2 = {p}.x; note(a2);", f"if ({counter} == 3) thing = {p};", f"note({p}.length);"]
+        steps += [f"things[{counter} & 3] = {p};", f"note({p}[0]); {p}[1] = {value};", f"{p}.z = {counter};"] * (kind == "*")
+        steps += [f"note({p}.sum());", f"try {{ note({p}.x.y); risky({counter}); {last} = {p}; }} catch (e:*) {{ note({p}.y); }}"] \
+            * (self.handlers and kind == "Spot")
+        body = " ".join(self.rng.choices(steps, k=self.rng.randint(1, 5)))
+        return (f"var {last}:{kind} = null; for (var {counter}:{self.pick(['int', '*'])} = 0; {counter} < {self.rng.randint(3, 7)}; "
+                f"{counter}++) {{ var {p}:{kind} = {made}; {body} }} note({last} ? {last}.y : 0); note({p}.x);")
 
     def sum(self, counter):
         """A loop without calls, as most of a movie's time goes into."""

@@ -304,7 +304,7 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
                 first, done, other);
         if (next != other) startBlock(next, kept);
     }
-    startBlock(other, kept);
+    startBlock(other, kept, true);
     b_.def(variableOf(first), callLate(op, site, first, count));
     finishCall(done, kept, first, start);
     return true;
@@ -366,7 +366,7 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     callMet(*function, arguments, callee, first, returned, other);
     if (constructs) answerReceiver(instance, first, returned, done, kept);
 
-    startBlock(other, kept);
+    startBlock(other, kept, true);
     b_.def(variableOf(first), callLate(op, site, first, count));
     finishCall(done, kept, first, start);
 }

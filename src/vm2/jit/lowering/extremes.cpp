@@ -66,7 +66,7 @@ bool CodegenMIR::chooseNumber(const EarlyCall& early, uint32_t receiver) {
     const bool isValue = best.rep == Rep::kAtom || isLongAsReal(best.ref);
     b_.def(variableOf(receiver), isValue ? box(best) : toNumber(best));
     b_.jump(done);
-    startBlock(other, kept);
+    startBlock(other, kept, true);
     callBound(early, receiver);
     const Typed answer = {held_[receiver].ref, Rep::kNumber};
     b_.def(variableOf(receiver), isValue ? box(answer) : answer.ref);

@@ -92,7 +92,7 @@ Ref CodegenMIR::addDetour(const EarlyCall& early, uint32_t receiver, LabelId cal
     b_.mir().detours.push_back({mark.records, call, done, result});
     const std::vector<Held> held = held_;
     const Ref env = env_;
-    b_.bindAgain(call, mark);
+    b_.bindAgain(call, mark, true);
     callBound(early, receiver);
     jump(JumpWay::kFromDetour, result ? held_[receiver].ref : 0);
     b_.bindAgain(done, mark);

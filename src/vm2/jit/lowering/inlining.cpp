@@ -233,7 +233,7 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
     if (!tookAny) return goBackTo(start), false;
 
     if (!isBare()) {
-        startBlock(call, kept);
+        startBlock(call, kept, true);
         callBound(early, receiver);
         if (hasResult) b_.def(variableOf(receiver), held_[receiver].ref);
         b_.jump(done);

@@ -240,8 +240,8 @@ CodegenMIR::Kept CodegenMIR::keepOperands() {
     return kept;
 }
 
-void CodegenMIR::startBlock(LabelId label, const Kept& kept) {
-    b_.bind(label);
+void CodegenMIR::startBlock(LabelId label, const Kept& kept, bool isSeldom) {
+    b_.bind(label, isSeldom);
     std::fill(held_.begin(), held_.begin() + state_->scopeEnd(), Held());
     std::fill(held_.begin() + state_->stackBase, held_.begin() + state_->stackEnd(), Held());
     env_ = 0;

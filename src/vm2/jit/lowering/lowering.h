@@ -127,7 +127,7 @@ class CodegenMIR final : public CodeSink {
     std::optional<MirInstruction> localHolding(Ref value) const;
     bool describe(Ref value, std::vector<MirInstruction>& records) const;
     Kept keepOperands();
-    void startBlock(LabelId label, const Kept& kept = {});
+    void startBlock(LabelId label, const Kept& kept = {}, bool isSeldom = false);
     LabelId labelOf(TargetId target);
     void attendBeforeLoopingTo(LabelId label);
     Ref env();

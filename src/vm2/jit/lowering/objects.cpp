@@ -207,8 +207,7 @@ bool CodegenMIR::makeLiteral(uint32_t first, uint32_t count) {
         if (!name || !*name) return false;
         names.push_back(::fromWord<String>(static_cast<uint32_t>(*name)));
     }
-    const Shape* shape =
-        isBare() || names.size() > Shape::kMaxPlaces ? nullptr : late::shapeOfLiteral(core_, names);
+    const Shape* shape = names.size() > Shape::kMaxPlaces ? nullptr : late::shapeOfLiteral(core_, names);
     if (!shape || shape->type->totalSize + shape->extraBytes > GCLayout::kLargestBlock) return false;
     const Ref made = append({.op = MirOp::kNewPlain,
                              .kind = Kind::kWord,
@@ -230,7 +229,7 @@ bool CodegenMIR::isNewArray(Ref ref) const {
 }
 
 void CodegenMIR::makeArray(uint32_t first, uint32_t count) {
-    if (isBare() || count > ArrayObject::kMostInside) {
+    if (count > ArrayObject::kMostInside) {
         const Ref row = storeValues(FrameArea::kArguments, first, count);
         return write(first, box({call(Routine::kNewLongArray, {row}, count), Rep::kObject}));
     }

@@ -196,7 +196,7 @@ bool CodegenMIR::callMethodOfText(LateOp op, Site* site, uint32_t first) {
     const Ref result = callTextRoutine(*routine, method, text, first + 1, site->count);
     b_.def(variableOf(first), box({result, method.returnRep}));
     b_.jump(done);
-    startBlock(other, kept);
+    startBlock(other, kept, true);
     b_.def(variableOf(first), callLate(op, site, first, site->count + 1));
     finishCall(done, kept, first, start);
     return true;

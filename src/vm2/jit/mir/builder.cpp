@@ -236,14 +236,14 @@ void MirBuilder::control(MirOp op, Ref input, int64_t number) {
     append({.op = op, .effect = Effect::kWrite, .in = {input}, .number = number});
 }
 
-void MirBuilder::bind(LabelId label) {
+void MirBuilder::bind(LabelId label, bool isSeldom) {
     mir_.labels[label] = blockStart_ = mir_.end();
-    control(MirOp::kBlock, 0, label);
+    append({.op = MirOp::kBlock, .effect = Effect::kWrite, .variant = isSeldom, .number = label});
 }
 
 // But not what memory holds.
-void MirBuilder::bindAgain(LabelId label, const Mark& mark) {
-    bind(label);
+void MirBuilder::bindAgain(LabelId label, const Mark& mark, bool isSeldom) {
+    bind(label, isSeldom);
     newestOf_ = mark.newestOf;
     lastWrite_ = blockStart_;
     blockStart_ = mark.blockStart;

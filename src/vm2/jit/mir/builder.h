@@ -62,9 +62,9 @@ class MirBuilder {
     // --- Control
 
     LabelId newLabel();
-    void bind(LabelId label);
+    void bind(LabelId label, bool isSeldom = false);
     // Where all that was known at the mark is still known: at the ends of a detour.
-    void bindAgain(LabelId label, const Mark& mark);
+    void bindAgain(LabelId label, const Mark& mark, bool isSeldom = false);
     void jump(LabelId label);
     Ref askAgain(Ref condition);                            // here, for a jump that alone needs it
     void jumpIf(Ref condition, bool sense, LabelId label);  // a word that is 0 or 1

@@ -113,8 +113,9 @@ struct Mir {
     std::vector<LabelId> handlers;             // in the order of the method's table
     std::vector<Detour> detours;               // in order; they do not overlap
     uint32_t variableCount = 0;
-    uint32_t envVariable = 0;     // its home is the call-stack node's field
-    uint32_t thrownVariable = 0;  // where a handler finds its exception
+    uint32_t envVariable = 0;        // its home is the call-stack node's field
+    uint32_t thrownVariable = 0;     // where a handler finds its exception
+    std::vector<uint32_t> lastMade;  // the variables of remaking.h, which begin as 0
     std::array<uint32_t, static_cast<size_t>(FrameArea::kCount)> areaSizes = {};
 
     const MirInstruction& operator[](Ref ref) const { return records[ref]; }

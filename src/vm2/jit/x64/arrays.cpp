@@ -24,37 +24,37 @@ void Generator::newArray(const MirInstruction& record) {
     const uint32_t room = ArrayObject::roomInside(record.number);
     const Reg type = general(record.in[0]), array = generalResult();
     const SlowPath slow = slowPath(record);
+    leaveIfWatched(slow.start);
     as_.mov(Width::k32, kRax, at(type, Layout::kClassPrototype));
-    as_.testImm(at(kRax, GCLayout::kCountWord), GCRefCounted::kPermanent);
-    as_.jump(Cond::kEqual, slow.start);
-    as_.aluImm(Alu::kCmp, Width::k64, at(kNoReg, static_cast<int32_t>(::toWord(&core_.hooks))), 0);
-    as_.jump(Cond::kNotEqual, slow.start);
-    takeBlock(*core_.gc, array, kFirstInside + room * sizeof(Value), true, slow.start);
+    makeAgain(record, array, [&] {
+        as_.testImm(at(kRax, GCLayout::kCountWord), GCRefCounted::kPermanent);
+        as_.jump(Cond::kEqual, slow.start);
+        takeBlock(array, kFirstInside + room * sizeof(Value), true, slow.start);
+        as_.mov(Width::k32, kRax, at(type, Layout::kClassPrototype));
+        as_.store(Width::k64, at(array, Layout::kObjectDelegate), kRax);
+        as_.mov(Width::k64, kRax, at(kRax));
+        as_.store(Width::k64, at(array), kRax);
+        as_.mov(Width::k32, kRax, at(type, Layout::kObjectVTable));
+        as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableInstances));
+        as_.store(Width::k64, at(array, Layout::kObjectVTable), kRax);
 
-    as_.mov(Width::k32, kRax, at(type, Layout::kClassPrototype));
-    as_.store(Width::k64, at(array, Layout::kObjectDelegate), kRax);
-    as_.mov(Width::k64, kRax, at(kRax));
-    as_.store(Width::k64, at(array), kRax);
-    as_.mov(Width::k32, kRax, at(type, Layout::kObjectVTable));
-    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableInstances));
-    as_.store(Width::k64, at(array, Layout::kObjectVTable), kRax);
+        as_.lea(Width::k64, kRax, at(array, kFirstInside));
+        as_.store(Width::k64, at(array, kElements + Layout::kElementsData), kRax);
+        as_.storeImm(Width::k32, at(array, kElements + Layout::kElementsCount), count);
+        as_.storeImm(Width::k32, at(array, kElements + Layout::kElementsRoom), static_cast<int32_t>(room));
+        as_.storeImm(Width::k32, at(array, kElements + Layout::kElementsLead), 0);
+        as_.storeImm(Width::k32, at(array, kElements + Layout::kElementsForm), Layout::kAreInside);
+        as_.storeImm(Width::k64, at(array, Layout::kArrayLength), count);
 
-    as_.lea(Width::k64, kRax, at(array, kFirstInside));
-    as_.store(Width::k64, at(array, kElements + Layout::kElementsData), kRax);
-    as_.storeImm(Width::k32, at(array, kElements + Layout::kElementsCount), count);
-    as_.storeImm(Width::k32, at(array, kElements + Layout::kElementsRoom), static_cast<int32_t>(room));
-    as_.storeImm(Width::k32, at(array, kElements + Layout::kElementsLead), 0);
-    as_.storeImm(Width::k32, at(array, kElements + Layout::kElementsForm), Layout::kAreInside);
-    as_.storeImm(Width::k64, at(array, Layout::kArrayLength), count);
-
-    Hashtable table{};
-    table.initialize(0, Hashtable::Keys::kPropertyNames);
-    int32_t words[sizeof table / sizeof(int32_t)];
-    std::memcpy(words, &table, sizeof table);
-    for (size_t i = 0; i < std::size(words); ++i)
-        as_.storeImm(Width::k32, at(array, kTable + static_cast<int32_t>(i * sizeof(int32_t))), words[i]);
-    for (uint32_t i = static_cast<uint32_t>(count); i < room; ++i)
-        as_.storeImm(Width::k64, at(array, kFirstInside + static_cast<int32_t>(i * sizeof(Value))), 0);
+        Hashtable table{};
+        table.initialize(0, Hashtable::Keys::kPropertyNames);
+        int32_t words[sizeof table / sizeof(int32_t)];
+        std::memcpy(words, &table, sizeof table);
+        for (size_t i = 0; i < std::size(words); ++i)
+            as_.storeImm(Width::k32, at(array, kTable + static_cast<int32_t>(i * sizeof(int32_t))), words[i]);
+        for (uint32_t i = static_cast<uint32_t>(count); i < room; ++i)
+            as_.storeImm(Width::k64, at(array, kFirstInside + static_cast<int32_t>(i * sizeof(Value))), 0);
+    });
     as_.bind(slow.done);
 }
 

@@ -76,6 +76,7 @@ void Generator::prologue() {
             loop.variables.size() - std::ranges::count(loop.variables, Kind::kDouble, &Loop::Variable::kind);
         savedRegisterCount_ = std::clamp(wanted, savedRegisterCount_, kLoopRegisters.size());
     }
+    forgetLastMade();
     savedRegisters_ = frame_.allocate(static_cast<uint32_t>(savedRegisterCount_ * kRegisterSize));
     for (size_t i = 0; i < savedRegisterCount_; ++i) {
         as_.store(Width::k64, at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize),
@@ -292,7 +293,9 @@ const Detour* Generator::currentDetour() const {
 void Generator::block(const MirInstruction& record) {
     if (const Detour* detour = currentDetour()) {
         if (record.number == detour->done) registers_.endDetour();
-        return as_.bind(labels_[record.number]);
+        as_.bind(labels_[record.number]);
+        if (record.variant) forgetLastMade();
+        return;
     }
     registers_.startBlock();
     if (const Loop* loop = loopAround(current_); loop != loop_) {
@@ -301,6 +304,7 @@ void Generator::block(const MirInstruction& record) {
         as_.align(kLoopAlignment);
     }
     as_.bind(labels_[record.number]);
+    if (record.variant) forgetLastMade();
 }
 
 // Into another loop, the way leads over the loading of its variables; into a detour, over the saving of

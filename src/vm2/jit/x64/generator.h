@@ -210,7 +210,12 @@ class Generator {
 
     // --- New objects (objects.cpp)
 
-    void takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNothing, Label other);
+    void forgetLastMade();
+    void leaveIfWatched(Label other);
+    void checkSlots(Reg object, const Traits& type, Label other);
+    void makeAgain(const MirInstruction& record, Reg object, const std::function<void()>& make);
+    void takeBlock(Reg block, uint32_t size, bool holdsNothing, Label other);
+    void clear(Reg object, int32_t end);
     void newObject(const MirInstruction& record);
     void newPlain(const MirInstruction& record);
     void startPlace(const MirInstruction& record);
@@ -230,6 +235,7 @@ class Generator {
     void findMetPair(const MirInstruction& record, Label other);
     void readMet(Reg to, Operand place, Rep rep, bool likelyDouble);
     void putInPlace(Reg value, bool likelyDouble, Label other);
+    void jumpUnlessPlain(Operand atom, Reg scratch, Label other);
     void putWholeDouble(Reg value, Label other);
     void putUncounted(Reg value, Label other);
     void setAtom(const MirInstruction& record);

@@ -7,8 +7,64 @@ namespace ork2::jit {
 
 using namespace x64;
 
+void Generator::forgetLastMade() {
+    for (uint32_t variable : mir_.lastMade) as_.storeImm(Width::k32, frame_.home(variable), 0);
+}
+
+// A sampler wants to hear of each new object.
+void Generator::leaveIfWatched(Label other) {
+    as_.aluImm(Alu::kCmp, Width::k64, at(kNoReg, static_cast<int32_t>(::toWord(&core_.hooks))), 0);
+    as_.jump(Cond::kNotEqual, other);
+}
+
+// Does an object of the class have nothing to give back? Uses rcx.
+void Generator::checkSlots(Reg object, const Traits& type, Label other) {
+    for (const Traits::SlotInfo& slot : type.slots()) {
+        const Operand place = at(object, static_cast<int32_t>(slot.offset));
+        if (slot.rep == Rep::kAtom) {
+            jumpUnlessPlain(place, kRcx, other);
+        } else if (isPointerRep(slot.rep)) {
+            as_.aluImm(Alu::kCmp, Width::k32, place, 0);
+            as_.jump(Cond::kNotEqual, other);
+        }
+    }
+}
+
+// The object's prototype is in rax. It is the last one that the record has made, if that can serve again
+// (mir/remaking.h), and else what `make` makes.
+void Generator::makeAgain(const MirInstruction& record, Reg object, const std::function<void()>& make) {
+    if (!record.variant) return make();
+    const Operand last = frame_.home(mir_.lastMade[record.variant - 1]);
+    const Label isFirst = as_.newLabel(), done = as_.newLabel();
+    as_.mov(Width::k32, object, last);
+    as_.test(Width::k32, object, object);
+    as_.jump(Cond::kEqual, isFirst);
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(object, Layout::kObjectDelegate));
+    as_.jump(Cond::kNotEqual, isFirst);
+    const auto* type = ::fromWord<Traits>(static_cast<uint32_t>(record.number));
+    if (record.op == MirOp::kNewObject && Layout::hasCountedSlots(*type)) {
+        checkSlots(object, *type, isFirst);
+    } else {
+        as_.testImm(at(object, GCLayout::kCountWord), GCRefCounted::kHoldsNothing);
+        as_.jump(Cond::kEqual, isFirst);
+    }
+    if (record.op == MirOp::kNewArray) {
+        as_.aluImm(Alu::kCmp, Width::k32, at(object, Layout::kArrayElements + Layout::kElementsCount),
+                   static_cast<int32_t>(record.number));
+        as_.jump(Cond::kNotEqual, isFirst);
+    }
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(isFirst);
+    make();
+    as_.store(Width::k32, last, object);
+    as_.jump(done);
+}
+
 // The first free one of that size becomes a living counted object. Leaves nothing in rax, rcx and rdx.
-void Generator::takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNothing, Label other) {
+void Generator::takeBlock(Reg block, uint32_t size, bool holdsNothing, Label other) {
+    const GC& gc = *core_.gc;
     constexpr auto kOffsetInPage = static_cast<int32_t>(region::kPageSize - 1);
     const GCLayout places(gc, size);
     as_.movImm(kRdx, reinterpret_cast<uintptr_t>(&gc));
@@ -45,7 +101,6 @@ void Generator::takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNoth
 // With room for its properties, which come next.
 void Generator::newPlain(const MirInstruction& record) {
     const Shape& shape = *::fromWord<Shape>(static_cast<uint32_t>(record.number));
-    const OrkCore& core = *shape.type->core;
     const auto size = static_cast<int32_t>(shape.type->totalSize + shape.extraBytes);
     const Reg toplevel = general(record.in[0]), function = record.in[1] ? general(record.in[1]) : kNoReg,
               object = generalResult();
@@ -58,29 +113,34 @@ void Generator::newPlain(const MirInstruction& record) {
         if (function == kNoReg) return loadPlainPrototype(kRax);
         as_.mov(Width::k32, kRax, at(function, Layout::kClassPrototype));
     };
+    leaveIfWatched(slow.start);
     loadPrototype();
-    if (function != kNoReg) {  // it may have none yet
-        as_.test(Width::k32, kRax, kRax);
+    makeAgain(record, object, [&] {
+        if (function != kNoReg) {  // it may have none yet
+            as_.test(Width::k32, kRax, kRax);
+            as_.jump(Cond::kEqual, slow.start);
+        }
+        as_.testImm(at(kRax, GCLayout::kCountWord), GCRefCounted::kPermanent);
         as_.jump(Cond::kEqual, slow.start);
-    }
-    as_.testImm(at(kRax, GCLayout::kCountWord), GCRefCounted::kPermanent);
-    as_.jump(Cond::kEqual, slow.start);
-    as_.aluImm(Alu::kCmp, Width::k64, at(kNoReg, static_cast<int32_t>(::toWord(&core.hooks))), 0);
-    as_.jump(Cond::kNotEqual, slow.start);
-    takeBlock(*core.gc, object, static_cast<uint32_t>(size), true, slow.start);
-
-    loadPrototype();
-    as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
-    if (function != kNoReg) loadPlainPrototype(kRax);
-    as_.mov(Width::k64, kRax, at(kRax));
-    as_.store(Width::k64, at(object), kRax);
-    as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectTable));
-    as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
+        takeBlock(object, static_cast<uint32_t>(size), true, slow.start);
+        loadPrototype();
+        as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
+        if (function != kNoReg) loadPlainPrototype(kRax);
+        as_.mov(Width::k64, kRax, at(kRax));
+        as_.store(Width::k64, at(object), kRax);
+        as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectTable));
+        as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
+    });
     as_.storeImm(Width::k32, at(object, Layout::kObjectShape), static_cast<int32_t>(record.number));
     const int32_t end = shape.count ? static_cast<int32_t>(shape.firstPlace) : size;
+    clear(object, end);
+    as_.bind(slow.done);
+}
+
+// What follows upon the object itself, up to that offset.
+void Generator::clear(Reg object, int32_t end) {
     for (int32_t place = sizeof(ScriptObject); place < end; place += sizeof(uint64_t))
         as_.storeImm(Width::k64, at(object, place), 0);
-    as_.bind(slow.done);
 }
 
 void Generator::startPlace(const MirInstruction& record) {
@@ -99,32 +159,29 @@ void Generator::newObject(const MirInstruction& record) {
 
     const Reg classObject = general(record.in[0]), object = generalResult();
     const SlowPath slow = slowPath(record);
-    const auto loadTable = [&] {
-        as_.mov(Width::k32, kRax, at(classObject, Layout::kObjectVTable));
-        as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableInstances));
-    };
-    loadTable();
-    as_.mov(Width::k32, kRcx, at(kRax, Layout::kVTableToplevel));
-    as_.mov(Width::k32, kRcx, at(kRcx, Layout::kToplevelObjectClass));
-    as_.alu(Alu::kCmp, Width::k32, kRcx, at(kRax, Layout::kVTableFactory));
-    as_.jump(Cond::kNotEqual, slow.start);
-    as_.mov(Width::k32, kRcx, at(classObject, Layout::kClassPrototype));
-    as_.testImm(at(kRcx, GCLayout::kCountWord), GCRefCounted::kPermanent);
-    as_.jump(Cond::kEqual, slow.start);
-    const auto hooks =
-        static_cast<int32_t>(::toWord(&type.core->hooks));  // a sampler wants to know of objects too
-    as_.aluImm(Alu::kCmp, Width::k64, at(kNoReg, hooks), 0);
-    as_.jump(Cond::kNotEqual, slow.start);
-    takeBlock(*type.core->gc, object, size, !Layout::hasCountedSlots(type), slow.start);
-
-    loadTable();
-    as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
+    leaveIfWatched(slow.start);
     as_.mov(Width::k32, kRax, at(classObject, Layout::kClassPrototype));
-    as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
-    as_.mov(Width::k64, kRax, at(kRax));
-    as_.store(Width::k64, at(object), kRax);
-    for (int32_t place = sizeof(ScriptObject); place < static_cast<int32_t>(size); place += sizeof(uint64_t))
-        as_.storeImm(Width::k64, at(object, place), 0);
+    makeAgain(record, object, [&] {
+        const auto loadTable = [&] {
+            as_.mov(Width::k32, kRax, at(classObject, Layout::kObjectVTable));
+            as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableInstances));
+        };
+        as_.testImm(at(kRax, GCLayout::kCountWord), GCRefCounted::kPermanent);
+        as_.jump(Cond::kEqual, slow.start);
+        loadTable();
+        as_.mov(Width::k32, kRcx, at(kRax, Layout::kVTableToplevel));
+        as_.mov(Width::k32, kRcx, at(kRcx, Layout::kToplevelObjectClass));
+        as_.alu(Alu::kCmp, Width::k32, kRcx, at(kRax, Layout::kVTableFactory));
+        as_.jump(Cond::kNotEqual, slow.start);
+        takeBlock(object, size, !Layout::hasCountedSlots(type), slow.start);
+        loadTable();
+        as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
+        as_.mov(Width::k32, kRax, at(classObject, Layout::kClassPrototype));
+        as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
+        as_.mov(Width::k64, kRax, at(kRax));
+        as_.store(Width::k64, at(object), kRax);
+    });
+    clear(object, static_cast<int32_t>(size));
     as_.bind(slow.done);
 }
 

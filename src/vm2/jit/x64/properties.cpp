@@ -267,7 +267,7 @@ void Generator::setWhereMet(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// Into the atom at rcx: a small integer over another, a fraction into the atom's own box
+// Into the atom at rcx: a small integer over what is no box, a fraction into the atom's own box
 // (vm2/core/own_box.h).
 void Generator::putInPlace(Reg value, bool likelyDouble, Label other) {
     const Label unlikely = as_.newLabel(), noBox = as_.newLabel(), done = as_.newLabel();
@@ -294,10 +294,7 @@ void Generator::putInPlace(Reg value, bool likelyDouble, Label other) {
         as_.alu(Alu::kSub, Width::k64, kRax, as_.constant(Value::kZero - Value::kSmallLimit));
         as_.aluImm(Alu::kCmp, Width::k64, kRax, 2 * Value::kSmallLimit);
         as_.jump(Cond::kAboveEqual, noInteger);
-        as_.mov(Width::k32, kRax, at(kRcx));
-        as_.aluImm(Alu::kAnd, Width::k32, kRax, Atom::kTagMask);
-        as_.aluImm(Alu::kCmp, Width::k32, kRax, Atom::kInt);
-        as_.jump(Cond::kNotEqual, other);
+        jumpUnlessPlain(at(kRcx), kRax, other);
         as_.lea(Width::k32, kRax, at(kNoReg, value, Atom::kTagBits, Atom::kInt));
         as_.store(Width::k32, at(kRcx), kRax);
     };
@@ -317,12 +314,18 @@ void Generator::putInPlace(Reg value, bool likelyDouble, Label other) {
     as_.jump(done);
 }
 
+// Is the atom itself all there is to it: a small integer, a boolean or undefined?
+void Generator::jumpUnlessPlain(Operand atom, Reg scratch, Label other) {
+    as_.mov(Width::k32, scratch, atom);
+    as_.aluImm(Alu::kAnd, Width::k32, scratch, Atom::kTagMask);
+    as_.aluImm(Alu::kSub, Width::k32, scratch, Atom::kUndefined);
+    as_.aluImm(Alu::kCmp, Width::k32, scratch, Atom::kInt - Atom::kUndefined);
+    as_.jump(Cond::kAbove, other);
+}
+
 // Which a counter in an untyped slot mostly is: over a small integer.
 void Generator::putWholeDouble(Reg value, Label other) {
-    as_.mov(Width::k32, kRax, at(kRcx));
-    as_.aluImm(Alu::kAnd, Width::k32, kRax, Atom::kTagMask);
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, Atom::kInt);
-    as_.jump(Cond::kNotEqual, other);
+    jumpUnlessPlain(at(kRcx), kRax, other);
     smallIntegerIn(value, other);
     as_.lea(Width::k32, kRax, at(kNoReg, kRax, Atom::kTagBits, Atom::kInt));
     as_.store(Width::k32, at(kRcx), kRax);
