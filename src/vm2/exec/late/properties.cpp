@@ -96,9 +96,10 @@ void noteInherited(const MethodEnv* env, Site& site, const ScriptObject& object,
     const ScriptObject* at = &object;
     do {
         const bool isOwn = at->vtable->toplevel == env->vtable->toplevel;
-        if (!isOwn || !at->shape() || count == above.size()) return;
+        if (!isOwn || !at->shape() || count == above.shapes.size()) return;
         at = at->delegate;
-        above[count++] = at->shape();
+        above.shapes[count] = at->shape();
+        above.hidden[count++] = ~toWord(at);
     } while (at != &holder);
     Place& place = notePlace(site, object, index);
     place.above = gcNew<Place::Prototypes>(object.gc(), 0, above);
@@ -426,6 +427,16 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
     return name;
 }
 
+// Scripts mostly use a key several times in a row. By its lowest bits: where some table had such a key last.
+static const Hashtable::Pair* findPairByKey(const Hashtable& table, Atom key) {
+    static std::array<uint32_t, 64> newest;
+    uint32_t& index = newest[(key.w >> Atom::kTagBits) % newest.size()];
+    if (const Hashtable::Pair* pair = table.findAt(index, key)) return pair;
+    const Hashtable::Pair* pair = table.find(key);
+    if (pair) index = table.indexOf(pair);
+    return pair;
+}
+
 // As ScriptObject::findAlongChain does, which gives its answer by way of memory.
 [[gnu::always_inline]] static inline bool findByKey(const ScriptObject& object, Atom key, Value& found) {
     for (const ScriptObject* at = &object; at; at = visibleDelegate(*at)) {
@@ -433,7 +444,7 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
             if (const std::optional<uint32_t> index = shape->find(key))
                 return found = at->place(*index), true;
         } else if (at->isDynamic()) {
-            if (const Hashtable::Pair* pair = at->getTable().find(key))
+            if (const Hashtable::Pair* pair = findPairByKey(at->getTable(), key))
                 return found = Value::of(pair->value.get()), true;
         }
     }

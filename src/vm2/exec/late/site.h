@@ -46,7 +46,11 @@ struct Shortcut {
 
 // Where objects of one Shape have the dynamic property that a site names.
 struct Place {
-    using Prototypes = std::array<Member<Shape>, 4>;
+    struct Prototypes {
+        std::array<Member<Shape>, 4> shapes = {};
+        // Where these objects lay, as a guess: kept so that it looks like no address.
+        std::array<uint32_t, 4> hidden = {};
+    };
 
     Member<Shape> shape;
     Member<Prototypes> above;  // up to the one that has the property in place of the object
@@ -57,9 +61,12 @@ struct Place {
     // Without the empty ones at the end.
     std::span<const Member<Shape>> prototypes() const {
         size_t count = 0;
-        while (above && count < above->size() && (*above)[count]) ++count;
-        return {above ? above->data() : nullptr, count};
+        while (above && count < above->shapes.size() && above->shapes[count]) ++count;
+        return {above ? above->shapes.data() : nullptr, count};
     }
+    uint32_t likelyPrototype(size_t i) const {
+        return ~above->hidden[i];
+    }  // its address, should it still live
 };
 
 // The way into a method for arguments of any type: a row of Values, as many as it has parameters, that the

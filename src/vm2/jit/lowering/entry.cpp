@@ -106,18 +106,9 @@ void CodegenMIR::countCall(Ref env) {
     b_.count(env, Layout::kEnvInvocations);
 }
 
-// Of a method within another the next is that one's, and need not be read: it would have to wait for the
-// store of the call before.
-Ref CodegenMIR::nextNode() {
-    if (!inlining_) return 0;
-    return b_.pure(MirOp::kUintToLong, Kind::kLong,
-                   b_.area(nodeAreaAround(inlining_->outer), sizeof(CompiledFrame)));
-}
-
 void CodegenMIR::pushNode() {
     b_.remark("    alloc CallStackNode\n");
-    const Ref next = nextNode();
-    b_.store(node(), kNodeNext, next ? next : coreField(Kind::kLong, &core_.callStack));
+    b_.store(node(), kNodeNext, coreField(Kind::kLong, &core_.callStack));
     b_.store(node(), kNodeFile, b_.constant(Kind::kLong, 0));
     b_.store(node(), kNodeLine, b_.constant(Kind::kLong, 0));
     b_.store(0, ::toWord(&core_.callStack), b_.pure(MirOp::kUintToLong, Kind::kLong, node()));
@@ -129,8 +120,7 @@ void CodegenMIR::pushNode() {
 }
 
 void CodegenMIR::popNode() {
-    const Ref next = nextNode();
-    b_.store(0, ::toWord(&core_.callStack), next ? next : b_.load(Kind::kLong, node(), kNodeNext));
+    b_.store(0, ::toWord(&core_.callStack), b_.load(Kind::kLong, node(), kNodeNext));
 }
 
 Ref CodegenMIR::defaultOf(int32_t parameter) {

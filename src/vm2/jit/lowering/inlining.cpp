@@ -2,8 +2,8 @@
 //
 // The best such body is bare: it has no call-stack node, so nothing in it can throw or call. What could fail
 // before it has stored anything may still leave: then the method is called after all, and begins anew. So it
-// is when the receiver overrides the method, or while somebody hears of calls. Any other body brings its node
-// along; it saves the way of its arguments and its result through memory, where fractions need boxes.
+// is when the receiver overrides the method, or while somebody hears of calls. Any other body has a node,
+// which is on the call stack only while the body calls somebody.
 #include <algorithm>
 
 #include "vm2/core/pool.h"
@@ -278,7 +278,7 @@ void CodegenMIR::beginInlined() {
     b_.def(envVariable_, env_);
     if (inlining_->node) {
         b_.store(node(), 0, b_.pure(MirOp::kUintToLong, Kind::kLong, env_));
-        pushNode();
+        countCall(env_);
     }
     const auto given = static_cast<int32_t>(inlining_->arguments.size());
     for (int32_t i = 0; i <= method_.paramCount; ++i) {
@@ -298,7 +298,7 @@ void CodegenMIR::returnInlined(uint32_t slot) {
     }
     if (inlining_->result)
         b_.def(*inlining_->result, inlining_->boxesResult ? box(operand(slot)) : read(slot));
-    inlining_->node ? popNode() : countCall(env());
+    if (!inlining_->node) countCall(env());
     b_.jump(inlining_->done);
 }
 

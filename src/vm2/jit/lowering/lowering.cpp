@@ -133,8 +133,8 @@ Ref CodegenMIR::env() {
     return env_ = only ? b_.word(::toWord(only)) : b_.use(envVariable_, Kind::kWord);
 }
 
-FrameArea CodegenMIR::nodeAreaAround(const Inlining* around) {
-    for (; around; around = around->outer) {
+FrameArea CodegenMIR::nodeArea() const {
+    for (const Inlining* around = inlining_; around; around = around->outer) {
         if (around->node) return *around->node;
     }
     return FrameArea::kCallStackNode;

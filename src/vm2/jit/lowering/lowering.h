@@ -131,8 +131,7 @@ class CodegenMIR final : public CodeSink {
     LabelId labelOf(TargetId target);
     void attendBeforeLoopingTo(LabelId label);
     Ref env();
-    static FrameArea nodeAreaAround(const Inlining* around);
-    FrameArea nodeArea() const { return nodeAreaAround(inlining_); }
+    FrameArea nodeArea() const;
     Ref node();
     void notePosition();
     Ref coreField(Kind kind, const void* field);
@@ -150,7 +149,6 @@ class CodegenMIR final : public CodeSink {
     void applySlotDefaults();
     Ref defaultOf(int32_t parameter);
     void countCall(Ref env);
-    Ref nextNode();
     void pushNode();
     void popNode();
     void branchIfGoingOn(LabelId label);
@@ -226,6 +224,7 @@ class CodegenMIR final : public CodeSink {
     // --- Objects (objects.cpp)
 
     Ref ownVTable();
+    Ref ownToplevel();
     Ref outerScope(Ref env, const MethodInfo& method, uint32_t index);
     Ref vtableOf(Ref object);
     Ref slotBase(Ref object, const Traits* owner);

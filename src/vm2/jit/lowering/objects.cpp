@@ -29,6 +29,11 @@ Ref CodegenMIR::ownVTable() {
     return b_.loadFixed(env(), Layout::kEnvVTable);
 }
 
+Ref CodegenMIR::ownToplevel() {
+    return hasOneEnvironment() ? b_.word(::toWord(toplevel_))
+                               : b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
+}
+
 Ref CodegenMIR::vtableOf(Ref object) {
     return b_.loadFixed(object, Layout::kObjectVTable);
 }
@@ -170,8 +175,7 @@ Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site
     if (way >= NamedWay::kSlot) inputs[3] = objectOf(inputs[0], site->type);
     if (way == NamedWay::kPlaces) {
         const auto isInherited = [](const Place& place) { return place.above.get(); };
-        if (std::ranges::any_of(*site->places.get(), isInherited))
-            inputs[2] = b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
+        if (std::ranges::any_of(*site->places.get(), isInherited)) inputs[2] = ownToplevel();
         inputs[3] = shapedObjectIn(inputs[0]);
         if (b_[inputs[0]].op == MirOp::kAtomToValue && b_.isUnchangedSince(inputs[0])) {
             inputs[0] = b_[inputs[0]].in[0];  // mostly nobody needs the Value then
@@ -213,7 +217,7 @@ bool CodegenMIR::makeLiteral(uint32_t first, uint32_t count) {
                              .kind = Kind::kWord,
                              .effect = Effect::kWrite,
                              .routine = Routine::kNewPlain,
-                             .in = {b_.loadFixed(ownVTable(), Layout::kVTableToplevel)},
+                             .in = {ownToplevel()},
                              .number = ::toWord(shape)});
     for (uint32_t i = 0; i < shape->count; ++i) {
         const Inputs inputs = {made, box(operand(first + 2 * i + 1))};
@@ -233,12 +237,11 @@ void CodegenMIR::makeArray(uint32_t first, uint32_t count) {
         const Ref row = storeValues(FrameArea::kArguments, first, count);
         return write(first, box({call(Routine::kNewLongArray, {row}, count), Rep::kObject}));
     }
-    const Ref toplevel = b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
     const Ref made = append({.op = MirOp::kNewArray,
                              .kind = Kind::kWord,
                              .effect = Effect::kWrite,
                              .routine = Routine::kNewArray,
-                             .in = {b_.loadFixed(toplevel, Layout::kToplevelArrayClass)},
+                             .in = {b_.loadFixed(ownToplevel(), Layout::kToplevelArrayClass)},
                              .number = count});
     for (uint32_t i = 0; i < count; ++i)
         withRoutine(MirOp::kStartElement, Routine::kStartElement, {made, box(operand(first + i))}, i);

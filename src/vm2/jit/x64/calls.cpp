@@ -65,8 +65,23 @@ Operand Generator::environment() {
     return at(kRbp, frame_.offsetOf(node_));
 }
 
+void Generator::setCallStack(FrameArea innermost, Reg scratch) {
+    as_.lea(Width::k64, scratch, at(kRbp, frame_.offsetOf(innermost)));
+    as_.store(Width::k64, at(kNoReg, static_cast<int32_t>(::toWord(&core_.callStack))), scratch);
+}
+
+// With the node of the method that the code belongs to on the call stack. Its arguments have their registers.
+void Generator::callFromNode(Operand target) {
+    const bool isInside = node_ != FrameArea::kCallStackNode;
+    if (isInside) setCallStack(node_, kRax);
+    as_.call(target);
+    if (isInside) setCallStack(FrameArea::kCallStackNode, kRcx);
+}
+
 void Generator::callRoutine(Routine routine) {
-    as_.call(as_.constant(reinterpret_cast<uint64_t>(routineInfo(routine).address)));
+    const RoutineInfo& info = routineInfo(routine);
+    const Label address = as_.constant(reinterpret_cast<uint64_t>(info.address));
+    info.effect == Effect::kPure ? as_.call(address) : callFromNode(address);
 }
 
 void Generator::takeResult(AnyReg to, const MirInstruction& record) {
@@ -92,7 +107,7 @@ void Generator::callMethod(const MirInstruction& record) {
     registers_.copy(kRdi, record.in[0]);
     as_.movImm(kRsi, static_cast<uint64_t>(record.number));
     as_.lea(Width::k64, kRdx, at(kRbp, frame_.offsetOf(FrameArea::kArguments)));
-    as_.call(at(kRdi, Layout::kEnvEntry));
+    callFromNode(at(kRdi, Layout::kEnvEntry));
     keepResult(record);
 }
 
@@ -127,7 +142,7 @@ Label Generator::throwing(Routine routine) {
 void Generator::guard(const MirInstruction& record) {
     const Width width = widthOf(mir_[record.in[0]].kind);
     const Ref first = record.in[0];
-    const Operand left = isReadInPlace(first) ? address(mir_[first]) : general(first);
+    const Operand left = isReadInPlace(first) ? readInPlace_ : general(first);
     const std::optional<int32_t> value = immediate(record.in[1]);
     const Operand right = value ? Operand(kNoReg) : registers_.operand(record.in[1]);
     const AnyReg result = record.kind == Kind::kNone ? kNoRegister : registers_.forResult();

@@ -68,6 +68,7 @@ void Generator::prologue() {
     as_.alu(Alu::kCmp, Width::k64, kRsp, at(kNoReg, static_cast<int32_t>(toWord(&core_.stackLimit))));
     as_.jump(Cond::kBelow, throwing(Routine::kStackOverflow));
     as_.mov(Width::k64, kIncoming[static_cast<int>(Incoming::kArguments)], kRdx);
+    linkNodesInside();
 
     // A throw that lands here has passed by those who would have put the registers back.
     if (!mir_.handlers.empty()) savedRegisterCount_ = kLoopRegisters.size();
@@ -82,6 +83,33 @@ void Generator::prologue() {
         as_.store(Width::k64, at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize),
                   kLoopRegisters[i]);
     }
+}
+
+// Each node inside has the one around it next, for as long as the frame lasts.
+void Generator::linkNodesInside() {
+    const auto first = static_cast<size_t>(FrameArea::kNodesInside),
+               last = static_cast<size_t>(FrameArea::kLastNodeInside);
+    for (size_t area = first; area <= last && mir_.areaSizes[area]; ++area) {
+        const int32_t node = frame_.offsetOf(static_cast<FrameArea>(area));
+        as_.lea(Width::k64, kRax, at(kRbp, frame_.offsetOf(static_cast<FrameArea>(area - 1))));
+        as_.store(Width::k64, at(kRbp, node + kNodeNext), kRax);
+        forgetLine(static_cast<FrameArea>(area));
+    }
+    notesLinesInside_ = std::ranges::any_of(mir_.records, [&](const MirInstruction& record) {
+        const MirInstruction& place = mir_[record.in[0]];
+        return record.op == MirOp::kStore && place.op == MirOp::kArea && record.number == kNodeLine &&
+               place.number >= static_cast<int64_t>(first) && place.number <= static_cast<int64_t>(last);
+    });
+}
+
+void Generator::forgetLine(FrameArea node) {
+    for (const int32_t field : {kNodeFile, kNodeLine})
+        as_.storeImm(Width::k64, at(kRbp, frame_.offsetOf(node) + field), 0);
+}
+
+void Generator::within(FrameArea node) {
+    if (node > node_ && notesLinesInside_) forgetLine(node);
+    node_ = node;
 }
 
 void Generator::epilogue() {
@@ -115,8 +143,7 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kReturn:
             return leave(record);
         case MirOp::kWithin:
-            node_ = static_cast<FrameArea>(record.number);
-            return;
+            return within(static_cast<FrameArea>(record.number));
 
         case MirOp::kCompareInt:
         case MirOp::kCompareUint:

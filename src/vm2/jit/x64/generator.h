@@ -17,6 +17,10 @@
 
 struct GCLayout;
 
+namespace ork2 {
+struct Place;
+}
+
 namespace ork2::jit {
 
 class Generator {
@@ -41,6 +45,9 @@ class Generator {
     // --- The method and its control flow (generator.cpp)
 
     void prologue();
+    void linkNodesInside();
+    void forgetLine(FrameArea node);
+    void within(FrameArea node);
     void epilogue();
     void select(const MirInstruction& record);
     void block(const MirInstruction& record);
@@ -83,6 +90,8 @@ class Generator {
 
     void passArguments(const MirInstruction& record, std::span<const Ref> inputs);
     Operand environment();
+    void setCallStack(FrameArea innermost, Reg scratch);
+    void callFromNode(Operand target);
     void callRoutine(Routine routine);
     void takeResult(AnyReg to, const MirInstruction& record);
     void call(const MirInstruction& record);
@@ -243,11 +252,12 @@ class Generator {
     void readSlot(int32_t site, Reg result, Label isAtom, const SlowPath& slow);
     void objectIn(const MirInstruction& record);
     void getFromSlots(const MirInstruction& record);
-    Operand placeIn(Reg object, const Shape& shape, uint32_t index);
+    Operand placeIn(Operand object, const Shape& shape, uint32_t index);
     void findNewestPlace(const MirInstruction& record, Reg object, Label noPlaces, Label other);
     template <class IsFit, class Access>
     void forEachPlace(const MirInstruction& record, const SlowPath& slow, IsFit isFit, Access access);
-    void jumpUnlessShaped(Reg object, const Shape& shape, Label target);
+    void jumpUnlessShaped(Operand object, const Shape& shape, Label target);
+    void getFromPrototype(const Place& place, Reg object, Reg toplevel, Reg result, Label other);
     void getFromPlaces(const MirInstruction& record);
     void setInPlaces(const MirInstruction& record);
     void getWhereMet(const MirInstruction& record);
@@ -273,6 +283,8 @@ class Generator {
     const Loop* loop_ = nullptr;
     std::vector<Label> labels_;
     FrameArea node_ = FrameArea::kCallStackNode;
+    bool notesLinesInside_ = false;
+    Operand readInPlace_ = x64::kNoReg;
     std::map<std::pair<Routine, FrameArea>, Label> throwers_;
     Label recounting_;
     size_t savedRegisterCount_ = 0;  // of kLoopRegisters

@@ -77,14 +77,14 @@ Operand Generator::address(const MirInstruction& record) {
     return at(general(record.in[0]), displacement);
 }
 
-// A load at a known address, when nobody needs it but a comparison with a constant just behind it.
+// A load that nobody needs but a comparison with a constant just behind it.
 bool Generator::isReadInPlace(Ref value) const {
     const MirInstruction& record = mir_[value];
     const Ref reader = liveness_.lastUse(value);
     const MirInstruction& question = mir_[reader];
     const bool compares = question.op == MirOp::kCompareInt || question.op == MirOp::kCompareUint ||
                           question.op == MirOp::kIfEqual || question.op == MirOp::kIfUnequal;
-    if (record.op != MirOp::kLoad || record.in[0] || !compares || question.in[0] != value ||
+    if (record.op != MirOp::kLoad || !compares || question.in[0] != value ||
         std::ranges::count(question.in, value) != 1 || !immediate(question.in[1])) {
         return false;
     }
@@ -95,7 +95,7 @@ bool Generator::isReadInPlace(Ref value) const {
 }
 
 void Generator::load(const MirInstruction& record) {
-    if (isReadInPlace(current_)) return;
+    if (isReadInPlace(current_)) return void(readInPlace_ = address(record));
     const Operand from = address(record);
     registers_.move(registers_.forResultAfterInputs(), from, record.kind);
 }
@@ -174,7 +174,7 @@ void Generator::compare(const MirInstruction& record) {
     }
     const Width width = widthOf(mir_[left].kind);
     const std::optional<int32_t> value = immediate(right);
-    if (isReadInPlace(left)) return as_.aluImm(Alu::kCmp, width, address(mir_[left]), *value);
+    if (isReadInPlace(left)) return as_.aluImm(Alu::kCmp, width, readInPlace_, *value);
     const Reg reg = general(left);
     if (value == 0) return as_.test(width, reg, reg);
     value ? as_.aluImm(Alu::kCmp, width, reg, *value)

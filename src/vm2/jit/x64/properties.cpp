@@ -113,10 +113,12 @@ void Generator::getFromSlots(const MirInstruction& record) {
 // --- In the places of Shapes that the site has met
 
 // Uses rax for what does not lie in the object itself.
-Operand Generator::placeIn(Reg object, const Shape& shape, uint32_t index) {
+Operand Generator::placeIn(Operand object, const Shape& shape, uint32_t index) {
     constexpr uint32_t kSize = sizeof(ValueField);
-    if (index < shape.inside) return at(object, static_cast<int32_t>(shape.firstPlace + index * kSize));
-    as_.mov(Width::k32, kRax, at(object, static_cast<int32_t>(shape.rowAt)));
+    const bool isInside = index < shape.inside;
+    object.disp += static_cast<int32_t>(isInside ? shape.firstPlace + index * kSize : shape.rowAt);
+    if (isInside) return object;
+    as_.mov(Width::k32, kRax, object);
     return at(kRax, static_cast<int32_t>((index - shape.inside) * kSize));
 }
 
@@ -135,7 +137,7 @@ void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow,
     for (const Place* place : places) {
         const bool isFirst = place == places.front(), isLast = place == places.back();
         const Label next = isLast ? slow.start : as_.newLabel();
-        jumpUnlessShaped(object, *place->shape, next);
+        jumpUnlessShaped(at(object), *place->shape, next);
         access(object, *place);
         if (isFirst && canStepAside) {
             as_.bind(slow.done);
@@ -149,9 +151,9 @@ void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow,
     if (places.empty() || !canStepAside) as_.bind(slow.done);
 }
 
-void Generator::jumpUnlessShaped(Reg object, const Shape& shape, Label target) {
-    as_.aluImm(Alu::kCmp, Width::k32, at(object, Layout::kObjectShape),
-               static_cast<int32_t>(::toWord(&shape)));
+void Generator::jumpUnlessShaped(Operand object, const Shape& shape, Label target) {
+    object.disp += Layout::kObjectShape;
+    as_.aluImm(Alu::kCmp, Width::k32, object, static_cast<int32_t>(::toWord(&shape)));
     as_.jump(Cond::kNotEqual, target);
 }
 
@@ -161,20 +163,47 @@ void Generator::getFromPlaces(const MirInstruction& record) {
     const SlowPath slow = slowPath(record, std::span(record.in).first(1));
     const auto isFit = [](const Place& place) { return !place.later; };
     forEachPlace(record, slow, isFit, [&](Reg, const Place& place) {
-        Reg holder = object;
-        const Shape* shape = place.shape;
-        for (const Shape* above : place.prototypes()) {
-            // A prototype counts only for code of the object's own toplevel.
-            as_.mov(Width::k32, kRax, at(holder, Layout::kObjectVTable));
-            as_.alu(Alu::kCmp, Width::k32, toplevel, at(kRax, Layout::kVTableToplevel));
-            as_.jump(Cond::kNotEqual, slow.start);
-            as_.mov(Width::k32, kRcx, at(holder, Layout::kObjectDelegate));
-            as_.test(Width::k32, kRcx, kRcx);
-            as_.jump(Cond::kEqual, slow.start);
-            jumpUnlessShaped(holder = kRcx, *(shape = above), slow.start);
-        }
-        as_.mov(Width::k64, result, placeIn(holder, *shape, place.index));
+        if (place.above) return getFromPrototype(place, object, toplevel, result, slow.start);
+        as_.mov(Width::k64, result, placeIn(at(object), *place.shape, place.index));
     });
+}
+
+// Mostly the prototypes are the very objects that the site has met. Once the object names them they live, and
+// what they hold can be read without waiting for the object.
+void Generator::getFromPrototype(const Place& place, Reg object, Reg toplevel, Reg result, Label other) {
+    const Label search = as_.newLabel(), done = as_.newLabel();
+    const auto jumpUnlessOwn =
+        [&](Operand table) {  // a prototype counts only for code of the object's toplevel
+            as_.mov(Width::k32, kRax, table);
+            as_.alu(Alu::kCmp, Width::k32, toplevel, at(kRax, Layout::kVTableToplevel));
+            as_.jump(Cond::kNotEqual, other);
+        };
+    const auto shapes = place.prototypes();
+    Reg holder = object;
+    int32_t known = 0;
+    for (size_t i = 0; i < shapes.size(); ++i) {
+        jumpUnlessOwn(at(holder, known + Layout::kObjectVTable));
+        const auto next = static_cast<int32_t>(place.likelyPrototype(i));
+        as_.aluImm(Alu::kCmp, Width::k32, at(holder, known + Layout::kObjectDelegate), next);
+        as_.jump(Cond::kNotEqual, search);
+        holder = kNoReg;
+        jumpUnlessShaped(at(holder, known = next), *shapes[i], other);
+    }
+    as_.mov(Width::k64, result, placeIn(at(holder, known), *shapes.back(), place.index));
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(search);
+    holder = object;
+    for (const Shape* shape : shapes) {
+        jumpUnlessOwn(at(holder, Layout::kObjectVTable));
+        as_.mov(Width::k32, kRcx, at(holder, Layout::kObjectDelegate));
+        as_.test(Width::k32, kRcx, kRcx);
+        as_.jump(Cond::kEqual, other);
+        jumpUnlessShaped(at(holder = kRcx), *shape, other);
+    }
+    as_.mov(Width::k64, result, placeIn(at(holder), *shapes.back(), place.index));
+    as_.jump(done);
 }
 
 // In line unless a new property finds no room.
@@ -187,7 +216,7 @@ void Generator::setInPlaces(const MirInstruction& record) {
     forEachPlace(record, slow, isFit, [&](Reg, const Place& place) {
         const Shape& shape = place.later ? *place.later : *place.shape;
         const auto to = [&] {
-            return placeIn(object, shape, place.later ? place.shape->count : place.index);
+            return placeIn(at(object), shape, place.later ? place.shape->count : place.index);
         };
         const Label counted = as_.newLabel(), store = as_.newLabel();
         const Operand field = to();
