@@ -32,7 +32,7 @@ void convertInPlace(PlayerToplevel& top, ByteArrayObject* array, const String* a
 }  // namespace
 
 ByteArrayObject::ByteArrayObject(VTable* vtable, ScriptObject* prototype)
-    : ScriptObject(vtable, prototype, 0), domains_(gc()) {
+    : BytesObject(vtable, prototype), domains_(gc()) {
     PlayerToplevel& top = PlayerToplevel::of(this);
     if (traits() == top.vm().classTraits(classId())) return;
     if (const Character* linked = top.codeContext().findCharacterForClass(traits(), kBinaryDataKind)) {

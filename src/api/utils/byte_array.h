@@ -5,7 +5,7 @@
 
 #include "api/utils/data_io.h"
 #include "memory/collected_list.h"
-#include "vm2/classes/arrays/elements.h"
+#include "vm2/classes/arrays/bytes.h"
 #include "vm2/core/domain.h"
 
 namespace ork2 {
@@ -14,7 +14,7 @@ namespace ork2 {
 //
 // They lie in collected memory and move when they grow. A span of them is for the script thread, and valid
 // until the next change of the length, so not beyond a call of a script.
-class ByteArrayObject final : public ScriptObject,
+class ByteArrayObject final : public BytesObject,
                               public DataInput,
                               public DataOutput,
                               public DomainMemoryProvider {
@@ -70,7 +70,6 @@ class ByteArrayObject final : public ScriptObject,
     bool namesByte(const Multiname& name) const;
     bool isDomainMemory();
 
-    Elements<uint8_t> bytes_;
     DataFormat format_;
     CollectedList<Member<GCWeakRef>> domains_;
 };

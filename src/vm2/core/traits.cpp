@@ -25,7 +25,7 @@ MetadataPos findMetadata(const Traits* type, IsWanted isWanted) {
 
 Traits* instantiate(String* name, Namespace* ns, const Traits* model, Traits* base) {
     Traits* type = Traits::newTraits(*model->core, base, 0, 0, model->sizeofInstance);
-    type->flags |= model->flags & Traits::kDynamic;
+    type->flags |= model->flags & (Traits::kDynamic | Traits::kHoldsRow);
     type->pool = model->pool;
     type->ns = ns;
     type->name = name;

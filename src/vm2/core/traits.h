@@ -126,6 +126,8 @@ class alignas(8) Traits {
         // A subtype has a larger C++ object, which pushes this type's slots back: the offsets of slots() hold
         // only for instances of exactly this type.
         kSlotsMove = 0x2000,
+        kHoldsRow = 0x4000,    // an Array or a Vector, whose elements for-in visits first
+        kHoldsBytes = 0x8000,  // a BytesObject
     };
     struct SlotInfo {
         Member<Traits> type;  // null: any

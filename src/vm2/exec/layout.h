@@ -4,6 +4,7 @@
 #include <cstddef>
 
 #include "vm2/classes/arrays/array.h"
+#include "vm2/classes/arrays/bytes.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/objects/function.h"
 #include "vm2/core/domain.h"
@@ -38,6 +39,7 @@ struct Layout {
                                  kToplevelClasses + static_cast<int32_t>(CoreClass::kArray) * 8;
     static constexpr int32_t kScopeValues = sizeof(ScopeChain), kScopeOuter = offsetof(ScopeChain, outer);
     static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
+                             kTraitsFlags = offsetof(Traits, flags),
                              kTraitsInterfaceTable = offsetof(Traits, interfaceTable),
                              kTraitsSupertypeMask = offsetof(Traits, supertypeMask_),
                              kTraitsSupertypes = sizeof(Traits);
@@ -90,7 +92,8 @@ struct Layout {
     static constexpr int32_t kVectorElements = offsetof(IntVectorObject, elements),
                              kVectorLength = kVectorElements + kElementsCount;
     static_assert(kVectorElements == offsetof(DoubleVectorObject, elements) &&
-                  kVectorElements == offsetof(ObjectVectorObject, elements));
+                  kVectorElements == offsetof(ObjectVectorObject, elements) &&
+                  kVectorElements == offsetof(BytesObject, bytes_) && kVectorElements == kArrayElements);
 };
 
 }  // namespace ork2

@@ -105,6 +105,8 @@ OBJECTS = """
   var thing:* = {x: 2, y: 1.5}; var calls:* = note; var handlers:Array = [note, scale, box.measure, any.measure];
   var reals:Vector.<Number> = new <Number>[0.5, -0, NaN, 4]; var things:* = %s; var kit:Kit = new %s(); var loose:* = kit;
 """
+ROWS = ["[4, 5]", "mixed.concat()", "boxes.concat()", "(i1 & 1 ? reals : uints).concat()",
+        "(n0 > 1 ? texts : list).concat()"]
 FAILURES = ["box.next.i", "box.next.measure(%s)", "any.missing", "any.missing(%s)", "(box.reading = %s)", "a0(%s)",
             "new a1(%s)", "Box(%s)", "(%s as Box).i", "(box = %s)", "(boxes[0] = %s)", "boxes[%s].n", "(bomb + %s)",
             "(%s * bomb)", "int(bomb)", "(%s < bomb)", "(bomb == %s)", "(i1 = bomb)", "(n1 = %s + bomb)", "'x'[bomb]",
@@ -307,7 +309,7 @@ class Function:
             self.drift(counter),
             self.writing(counter),
             self.making(counter),
-            f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick(['[4, 5]', 'uints.concat()', 'mixed.concat()', 'r' if self.more() == 'r' else '{x: 6}'])}) "
+            f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick([*ROWS, 'r' if self.more() == 'r' else '{x: 6}'])}) "
             f"{{ a2 = {counter}; {body} }}",
             # As other compilers write a loop: the test stands at its end.
             f"var {counter}:int = 0; %jump(; {test}); %label(; {top}); do {body} while (false); "

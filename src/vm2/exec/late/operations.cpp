@@ -207,13 +207,15 @@ Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
     return Value::of(env->nextname(operands[0].toAtom(*env->core), operands[1].asInt()));
 }
 
-Value nextValue(MethodEnv* env, Value* operands, const Value*, Site*) {
+Value nextValue(MethodEnv* env, Value* operands, const Value*, Site* site) {
     const int32_t index = operands[1].asInt();
     if (const Value* element = elementAt(env, operands[0], index - 1)) return *element;
     const auto place = static_cast<uint32_t>(index - 1);
     const Shape* shape = shapeIn(operands[0]);
     if (shape && place < shape->count && !shape->nameAt(place).isNull())
         return operands[0].object()->place(place);
+    if (site && operands[0].isObject() && operands[0].object()->traits()->is(Traits::kHoldsRow))
+        noteIndexed(*env->core, *operands[0].object(), *site);
     if (operands[0].isObject() && operands[0].object()->traits() == env->core->traits.doubleVector) {
         const auto& numbers = static_cast<const DoubleVectorObject&>(*operands[0].object());
         if (index > 0 && static_cast<uint32_t>(index) <= numbers.length())

@@ -201,15 +201,6 @@ void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value valu
     static_cast<const ObjectVectorObject&>(vector).throwOutOfRange(static_cast<int64_t>(index));
 }
 
-void noteIndexed(const OrkCore& core, const ScriptObject& object, Site& site) {
-    Traits* type = object.traits();
-    const bool holdsNumbers =
-        type == core.traits.intVector || type == core.traits.doubleVector || type == core.traits.uintVector;
-    if ((!holdsNumbers && !type->element) || site.type == type) return;
-    site.type = type;
-    site.access = Site::Access::kElement;
-}
-
 // Can the text only name a dynamic property of a plain object? The site remembers that about the type.
 bool namesDynamicProperty(const ScriptObject& object, const String* name, Site& site) {
     Traits* type = object.traits();
@@ -407,6 +398,15 @@ void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
         }
     }
     storeProperty(env, object, value, site);
+}
+
+void noteIndexed(const OrkCore& core, const ScriptObject& object, Site& site) {
+    Traits* type = object.traits();
+    const bool isNews = type != site.type && type != core.traits.array &&
+                        type->flags & (Traits::kHoldsRow | Traits::kHoldsBytes);
+    if (!isNews) return;
+    site.type = type;
+    site.access = Site::Access::kElement;
 }
 
 // --- By a name from the stack

@@ -19,6 +19,9 @@ void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site
 // Of any object. The numbers of Arrays and Vectors need no boxes.
 Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index);
 
+// Tells the site of an index whose elements it is about, unless they are an Array's.
+void noteIndexed(const OrkCore& core, const ScriptObject& object, Site& site);
+
 // Has a plain object or one of its prototypes the property, by a key as they are kept?
 bool hasKey(const ScriptObject& object, Atom key);
 

@@ -147,7 +147,7 @@ void Verifier::storeToMemory(Traits* value) {
 void Verifier::iterate(LateOp op, Traits* result) {
     checkStack(2, 1);
     checkType(top(), types_.intType);
-    callLate(op, nullptr, 2, result);
+    callLate(op, op == LateOp::kNextValue ? newSite(Multiname()) : nullptr, 2, result);
 }
 
 void Verifier::hasNext2() {

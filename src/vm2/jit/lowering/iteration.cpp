@@ -1,7 +1,7 @@
 // Loops over objects: for-in and `for each`.
 //
-// The elements of an Array, the names of plain objects and extra arguments that are no Array (rest.cpp) are
-// at hand. Behind the last of them the prototypes follow, which mostly show nothing.
+// The elements of an Array or a Vector, the names of plain objects and extra arguments that are no Array
+// (rest.cpp) are at hand. Behind the last of them the prototypes follow, which mostly show nothing.
 #include <algorithm>
 
 #include "vm2/core/shape.h"
@@ -24,7 +24,8 @@ void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, u
     const Iteration loop{objectRegister, indexRegister, result, b_.newLabel(), kept};
     if (isLoopOverRest(objectRegister)) takeNextOfRest(loop);
 
-    const LabelId noElement = b_.newLabel(), atEnd = b_.newLabel(), other = b_.newLabel();
+    const LabelId noElement = b_.newLabel(), noPlace = b_.newLabel(), atEnd = b_.newLabel(),
+                  other = b_.newLabel();
     const Ref array = objectOf(read(objectRegister), core_.traits.array), index = read(indexRegister);
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, array, b_.word(0)), true, noElement);
     const Ref count = b_.load(Kind::kWord, array, Layout::kArrayElements + Layout::kElementsCount);
@@ -39,7 +40,10 @@ void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, u
     endUnlessPrototypesShow(loop, prototype, other);
 
     startBlock(noElement, kept);
-    takeNextPlace(loop, other);
+    takeNextPlace(loop, noPlace);
+
+    startBlock(noPlace, kept);
+    takeNextOfVector(loop, other);
 
     startBlock(other, kept);
     const Ref pair = b_.area(FrameArea::kArguments, 2 * sizeof(Value));
@@ -106,21 +110,34 @@ void CodegenMIR::takeNextPlace(const Iteration& loop, LabelId other) {
     endUnlessPrototypesShow(loop, 0, other);
 }
 
+void CodegenMIR::takeNextOfVector(const Iteration& loop, LabelId other) {
+    const Ref object = objectIn(read(loop.object)), index = read(loop.index);
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
+    const Ref flags =
+        b_.load(Kind::kWord, b_.loadFixed(vtableOf(object), Layout::kVTableTraits), Layout::kTraitsFlags);
+    jumpUnlessEqual(b_.pure(MirOp::kAnd, Kind::kWord, flags, b_.word(Traits::kHoldsRow)),
+                    b_.word(Traits::kHoldsRow), other);
+    const Ref count = b_.load(Kind::kWord, object, Layout::kVectorLength);
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, index, count), false, other);
+    goOnWith(loop, index);
+}
+
 void CodegenMIR::nextName(uint32_t object) {
     write(object, call(Routine::kNextNameAt, {box(operand(object)), read(object + 1)}));
 }
 
 // The index counts from 1.
-void CodegenMIR::nextElement(uint32_t object) {
+void CodegenMIR::nextElement(const Site& site, uint32_t object) {
     const Ref index = b_.pure(MirOp::kIntToLong, Kind::kLong, read(object + 1));
     const Ref place = b_.pure(MirOp::kSub, Kind::kLong, index, b_.constant(Kind::kLong, 1));
     const auto isIterated = [&](uint32_t local) {
         return isLoopOverRest(local) && held_[local].ref == held_[object].ref;
     };
-    write(object, std::ranges::any_of(loopsOverRest_, isIterated)
-                      ? nextOfRest(read(object), place)
-                      : element(MirOp::kGetElement, Storage::kUnknown, Routine::kNextValueAt,
-                                {box(operand(object)), place}));
+    if (std::ranges::any_of(loopsOverRest_, isIterated))
+        return write(object, nextOfRest(read(object), place));
+    Inputs inputs = {box(operand(object)), place};
+    const Storage storage = guessStorage(inputs, site, false);
+    write(object, element(MirOp::kGetElement, storage, Routine::kNextValueAt, inputs));
 }
 
 }  // namespace ork2::jit

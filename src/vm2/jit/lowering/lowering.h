@@ -241,7 +241,7 @@ class CodegenMIR final : public CodeSink {
     const Traits* typeOf(uint32_t slot);
     std::optional<Storage> storageOf(uint32_t object);
     std::optional<Storage> storageOf(const Traits* type) const;
-    Storage guessStorage(Inputs& inputs, const Site& site);
+    Storage guessStorage(Inputs& inputs, const Site& site, bool stores);
     Ref fromElement(Ref atom, const Traits* vector, bool isByNumber);
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
@@ -259,8 +259,9 @@ class CodegenMIR final : public CodeSink {
     void goOnWith(const Iteration& loop, Ref place);
     void endUnlessPrototypesShow(const Iteration& loop, Ref arrays, LabelId other);
     void takeNextPlace(const Iteration& loop, LabelId other);
+    void takeNextOfVector(const Iteration& loop, LabelId other);
     void nextName(uint32_t object);
-    void nextElement(uint32_t object);
+    void nextElement(const Site& site, uint32_t object);
 
     // --- Objects whose addresses are known (only_ones.cpp)
 

@@ -263,6 +263,7 @@ std::optional<Storage> CodegenMIR::storageOf(const Traits* type) const {
     if (type == core_.traits.uintVector) return Storage::kUints;
     if (type == core_.traits.doubleVector) return Storage::kDoubles;
     if (type->isSubtypeOf(core_.traits.objectVector)) return Storage::kAtoms;
+    if (type->is(Traits::kHoldsBytes)) return Storage::kBytes;
     return type->isSubtypeOf(core_.traits.array) ? std::optional(Storage::kArray) : std::nullopt;
 }
 
@@ -272,8 +273,9 @@ std::optional<Storage> CodegenMIR::storageOf(uint32_t object) {
     return storageOf(typeOf(object));
 }
 
-// Of a Value, the first input: an Array, unless it came out of a Vector of Vectors or the site has met one.
-Storage CodegenMIR::guessStorage(Inputs& inputs, const Site& site) {
+// Of a Value, the first input: an Array, unless it came out of a Vector of Vectors or the site has met
+// another.
+Storage CodegenMIR::guessStorage(Inputs& inputs, const Site& site, bool stores) {
     const auto known = fromVectors_.find(inputs[0]);
     const Traits* type = known != fromVectors_.end()             ? known->second
                          : site.access == Site::Access::kElement ? site.type.get()
@@ -282,7 +284,8 @@ Storage CodegenMIR::guessStorage(Inputs& inputs, const Site& site) {
     while (innermost && innermost->element) innermost = innermost->element;
     const std::optional<Storage> storage =
         innermost && outlivesCode(innermost->pool) ? storageOf(type) : std::nullopt;
-    if (!storage || *storage >= Storage::kAtoms) return Storage::kUnknown;
+    if (!storage || *storage >= Storage::kArray || (stores && storage == Storage::kAtoms))
+        return Storage::kUnknown;
     inputs[3] = objectOf(inputs[0], type);
     return *storage;
 }
@@ -349,19 +352,19 @@ void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
         const Ref key = keyOf(operand(object + 1));
         const Routine routine = Routine::kGetAnyByLong + rowForKey(b_[key].kind);
         Inputs inputs = {target, key};
-        const Storage guessed = guessStorage(inputs, *site);
+        const Storage guessed = guessStorage(inputs, *site, false);
         return write(object, element(MirOp::kGetElement, guessed, routine, inputs, site));
     }
     const Ref key = keyOf(operand(object + 1));
     const int row = rowForKey(b_[key].kind);
-    const bool isByNumber = b_[key].kind != Kind::kValue, isVector = storage < Storage::kArray;
+    const bool isByNumber = b_[key].kind != Kind::kValue, holdsNumbers = storage < Storage::kAtoms;
     emitNullCheck(object);
     const auto get = [&](Routine routine) {
         return element(MirOp::kGetElement, *storage, routine + row, {operand(object).ref, key}, site);
     };
     if (storage == Storage::kAtoms)
         return write(object, fromElement(get(Routine::kGetAtomByLong), typeOf(object), isByNumber));
-    if (!isVector || !isByNumber) return write(object, get(Routine::kGetValueByLong));
+    if (!holdsNumbers || !isByNumber) return write(object, get(Routine::kGetValueByLong));
     constexpr std::array kReads = {std::pair(Routine::kReadIntByLong, Rep::kInt),
                                    std::pair(Routine::kReadUintByLong, Rep::kUint),
                                    std::pair(Routine::kReadDoubleByLong, Rep::kNumber)};
@@ -383,7 +386,7 @@ void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
         const Ref key = keyOf(operand(object + 1));
         const Routine routine = Routine::kPutAnyByLong + rowForKey(b_[key].kind);
         Inputs inputs = {target, key, box(value)};
-        const Storage guessed = guessStorage(inputs, *site);
+        const Storage guessed = guessStorage(inputs, *site, true);
         return void(element(MirOp::kSetElement, guessed, routine, inputs, site));
     }
     const Ref key = keyOf(operand(object + 1));

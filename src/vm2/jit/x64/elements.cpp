@@ -46,7 +46,8 @@ Operand Generator::elementAt(const MirInstruction& record, Reg object, AnyReg ke
     const Reg index = indexOf(key, mir_[record.in[1]].kind, outside);
     checkIndex(index, object, Layout::kVectorElements, outside);
     as_.mov(Width::k64, kRax, at(object, Layout::kVectorElements + Layout::kElementsData));
-    return at(kRax, index, static_cast<Storage>(record.variant) == Storage::kDoubles ? 3 : 2);
+    const auto elements = static_cast<Storage>(record.variant);
+    return at(kRax, index, elements == Storage::kDoubles ? 3 : elements == Storage::kBytes ? 0 : 2);
 }
 
 void Generator::getElement(const MirInstruction& record) {
@@ -62,21 +63,33 @@ void Generator::getElement(const MirInstruction& record) {
     }
     const Operand element = elementAt(record, object, key, slow.start);
 
-    if (record.kind != Kind::kValue) {
-        registers_.move(result, element, record.kind);
-    } else if (elements == Storage::kInts) {
-        as_.extend(kMovsx32, Width::k64, asGeneral(result), element);
-        boxInPlace(asGeneral(result), Rep::kInt);
+    const bool isBoxed = record.kind == Kind::kValue;
+    if (elements == Storage::kBytes) {
+        as_.extend(kMovzx8, Width::k32, asGeneral(result), element);
     } else {
-        const bool isDouble = elements == Storage::kDoubles;
-        as_.mov(isDouble ? Width::k64 : Width::k32, asGeneral(result), element);
-        boxInPlace(asGeneral(result), isDouble ? Rep::kNumber : Rep::kUint);
+        registers_.move(result, element,
+                        isBoxed && elements != Storage::kDoubles ? Kind::kWord : record.kind);
     }
     if (elements == Storage::kAtoms) {  // one that was never stored is 0
         as_.test(Width::k32, asGeneral(result), asGeneral(result));
         as_.jump(Cond::kEqual, slow.start);
     }
+    if (isBoxed) elementToValue(asGeneral(result), elements, record.likelyDouble);
     as_.bind(slow.done);
+}
+
+void Generator::elementToValue(Reg element, Storage elements, bool likelyDouble) {
+    if (elements == Storage::kAtoms) return atomToValueInPlace(element, likelyDouble);
+    if (elements == Storage::kInts) as_.extend(kMovsx32, Width::k64, element, element);
+    boxInPlace(element, elements == Storage::kDoubles ? Rep::kNumber
+                        : elements == Storage::kInts  ? Rep::kInt
+                                                      : Rep::kUint);
+}
+
+// One of numbers or bytes.
+void Generator::storeElement(Operand element, AnyReg value, Kind kind, Storage elements) {
+    elements == Storage::kBytes ? as_.store8(element, asGeneral(value))
+                                : registers_.store(element, value, kind);
 }
 
 void Generator::setElement(const MirInstruction& record) {
@@ -85,11 +98,12 @@ void Generator::setElement(const MirInstruction& record) {
     const Reg object = general(record.in[0]);
     const AnyReg key = registers_.inRegister(record.in[1]), value = registers_.inRegister(record.in[2]);
     const SlowPath slow = slowPath(record);
-    registers_.store(elementAt(record, object, key, slow.start), value, mir_[record.in[2]].kind);
+    const Operand element = elementAt(record, object, key, slow.start);
+    storeElement(element, value, mir_[record.in[2]].kind, static_cast<Storage>(record.variant));
     as_.bind(slow.done);
 }
 
-// A Value in what is likely to be a Vector of numbers.
+// A Value in what is likely to be a Vector of numbers, or bytes.
 void Generator::setGuessedElement(const MirInstruction& record) {
     const Reg object = general(record.in[3]);
     const AnyReg key = registers_.inRegister(record.in[1]);
@@ -105,7 +119,7 @@ void Generator::setGuessedElement(const MirInstruction& record) {
     } else {
         as_.lea(Width::k64, kRdx, element);
         wordIn(kRcx, value, slow.start);
-        as_.store(Width::k32, at(kRdx), kRcx);
+        storeElement(at(kRdx), AnyReg{kRcx}, Kind::kWord, static_cast<Storage>(record.variant));
     }
     as_.bind(slow.done);
 }

@@ -168,6 +168,8 @@ class Generator {
     void checkIndex(Reg index, Reg object, int32_t elements, Label outside);
     Operand elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside);
     void getElement(const MirInstruction& record);
+    void elementToValue(Reg element, Storage elements, bool likelyDouble);
+    void storeElement(Operand element, AnyReg value, Kind kind, Storage elements);
     Reg arrayOf(const MirInstruction& record);
     Operand elementOfArray(const MirInstruction& record, Reg array, Label other, Label outside);
     bool isNumber(Ref value) const;
