@@ -39,6 +39,7 @@ struct Path {
     std::vector<Vertex> points;
     bool curved = false, closed = true;
     uint32_t argb = 0;
+    bool dashed = false;  // each two points are a line of its own
 };
 
 struct Scene {
@@ -175,19 +176,49 @@ void fillGroups(const Scene& scene, Canvas& c) {
     }
 }
 
-void strokePaths(const Scene& scene, Canvas& c) {
+// Each mask with the shapes that follow it, up to the next one.
+constexpr size_t kMaskedShapes = 50;
+
+void fillMasked(const Scene& scene, Canvas& c) {
+    FillColorRecord* mask = nullptr;
+    for (size_t i = 0; i < scene.paths.size(); ++i) {
+        if (i % (kMaskedShapes + 1) == 0) {
+            mask = c.newFill(kNoFill);
+            c.addEdges(edgesOf(scene.paths[i], c, mask), mask, nullptr, FillColorRecord::clipChainEnd());
+        } else {
+            FillColorRecord* fill = c.solid(scene.paths[i].argb);
+            c.addEdges(edgesOf(scene.paths[i], c, fill), fill, nullptr, mask);
+        }
+    }
+}
+
+struct Pen {
+    double width;
+    LineJoin join = kRoundJoin;
+    LineCap cap = kRoundCap;
+};
+
+void strokePaths(const Scene& scene, Canvas& c, const Pen& pen) {
+    constexpr uint16_t kMiterLimit = 10 << 8;
     const int scale = c.raster.scale();
+    auto point = [&](const Vertex& v) { return Point{roundToInt(v.x * scale), roundToInt(v.y * scale)}; };
     for (const Path& path : scene.paths) {
         FillColorRecord* fill = c.solid(path.argb);
         RasterEdge* edges = nullptr;
-        LineStroker stroker(&c, scale, &edges);
-        stroker.setWidth(3 * scale, fill);
+        LineStroker stroker(&c, scale, &edges, uint16_t(pen.join << 4 | pen.cap << 6 | pen.cap << 8),
+                            kMiterLimit);
+        stroker.setWidth(roundToInt(pen.width * scale), fill);
         QuadCurve curve;
-        for (size_t i = 0; i + 1 < path.points.size(); ++i) {
-            const Vertex &a = path.points[i], &b = path.points[i + 1];
-            curve.setLine({roundToInt(a.x * scale), roundToInt(a.y * scale)},
-                          {roundToInt(b.x * scale), roundToInt(b.y * scale)});
+        const std::vector<Vertex>& p = path.points;
+        const size_t step = path.curved || path.dashed ? 2 : 1, count = p.size();
+        for (size_t i = 0; i + (path.closed ? 0 : step) < count + (path.dashed ? 1 : 0); i += step) {
+            if (path.curved) {
+                curve.set(point(p[i]), point(p[i + 1]), point(p[(i + 2) % count]));
+            } else {
+                curve.setLine(point(p[i]), point(p[(i + 1) % count]));
+            }
             stroker.addSegment(curve);
+            if (path.dashed) stroker.finish();
         }
         stroker.finish();
         c.addEdges(edges, fill);
@@ -206,7 +237,8 @@ void tracePath(const Path& path, cairo_t* cr) {
                            b.x + (c.x - b.x) * 2 / 3, b.y + (c.y - b.y) * 2 / 3, b.x, b.y);
         }
     } else {
-        for (size_t i = 1; i < p.size(); ++i) cairo_line_to(cr, p[i].x, p[i].y);
+        for (size_t i = 1; i < p.size(); ++i)
+            (path.dashed && i % 2 == 0 ? cairo_move_to : cairo_line_to)(cr, p[i].x, p[i].y);
     }
     if (path.closed) cairo_close_path(cr);
 }
@@ -283,10 +315,24 @@ void cairoGroups(const Scene& scene, cairo_t* cr) {
     }
 }
 
-void cairoStrokes(const Scene& scene, cairo_t* cr) {
-    cairo_set_line_width(cr, 3);
-    cairo_set_line_join(cr, CAIRO_LINE_JOIN_ROUND);
-    cairo_set_line_cap(cr, CAIRO_LINE_CAP_ROUND);
+void cairoMasked(const Scene& scene, cairo_t* cr) {
+    for (size_t i = 0; i < scene.paths.size(); ++i) {
+        tracePath(scene.paths[i], cr);
+        if (i % (kMaskedShapes + 1) == 0) {
+            cairo_reset_clip(cr);
+            cairo_clip(cr);
+        } else {
+            setColor(cr, scene.paths[i].argb);
+            cairo_fill(cr);
+        }
+    }
+    cairo_reset_clip(cr);
+}
+
+void cairoStrokes(const Scene& scene, cairo_t* cr, const Pen& pen) {
+    cairo_set_line_width(cr, pen.width);
+    cairo_set_line_join(cr, pen.join == kRoundJoin ? CAIRO_LINE_JOIN_ROUND : CAIRO_LINE_JOIN_MITER);
+    cairo_set_line_cap(cr, pen.cap == kRoundCap ? CAIRO_LINE_CAP_ROUND : CAIRO_LINE_CAP_BUTT);
     for (const Path& path : scene.paths) {
         tracePath(path, cr);
         setColor(cr, path.argb);
@@ -346,28 +392,86 @@ std::vector<Scene> makeScenes() {
         }
     }
 
+    auto& turned = add("turned", fillPaths, cairoFillPaths);
+    for (int i = 0; i < 20; ++i) {
+        Path veil = rectangle(0, 0, 1240, 680, (random() & 0xFFFFFF) | 0x33000000);
+        const double angle = randomUpTo(random, 0.4) - 0.2;
+        for (Vertex& v : veil.points)
+            v = {v.x * std::cos(angle) - v.y * std::sin(angle), v.x * std::sin(angle) + v.y * std::cos(angle)};
+        turned.push_back(veil);
+    }
+
     auto& groups = add("groups", fillGroups, cairoGroups);
     for (int i = 0; i < 14; ++i) {
         const double x = randomUpTo(random, 200), y = randomUpTo(random, 80);
         groups.push_back(rectangle(x, y, x + 1080, y + 640, (random() & 0xFFFFFF) | 0xB3000000));
     }
 
-    auto& strokes = add("strokes", strokePaths, cairoStrokes);
-    for (int i = 0; i < 1000; ++i) {
+    auto addStrokes = [&](const char* name, const Pen& pen) -> std::vector<Path>& {
+        return add(
+            name, [pen](const Scene& s, Canvas& c) { strokePaths(s, c, pen); },
+            [pen](const Scene& s, cairo_t* cr) { cairoStrokes(s, cr, pen); });
+    };
+    auto zigzag = [&](int pieces, double length) {
         Path path;
         path.closed = false;
         path.argb = uint32_t(random()) | 0xFF000000;
         Vertex v{randomUpTo(random, kWidth), randomUpTo(random, kHeight)};
-        for (int k = 0; k <= 10; ++k) {
+        for (int k = 0; k <= pieces; ++k) {
             path.points.push_back(v);
-            v.x += randomUpTo(random, 80) - 40;
-            v.y += randomUpTo(random, 80) - 40;
+            v.x += randomUpTo(random, length) - length / 2;
+            v.y += randomUpTo(random, length) - length / 2;
         }
-        strokes.push_back(path);
-    }
+        return path;
+    };
+    auto& strokes = addStrokes("strokes", {3});
+    for (int i = 0; i < 1000; ++i) strokes.push_back(zigzag(10, 80));
 
     auto& large = add("large", fillPaths, cairoFillPaths);
     for (int i = 0; i < 30; ++i) large.push_back(blob(random, 150 + randomUpTo(random, 250), 12));
+
+    auto& hairlines = addStrokes("hairlines", {1, kBevelJoin, kNoCap});
+    for (int i = 0; i < 1000; ++i) hairlines.push_back(zigzag(10, 120));
+
+    auto& polygons = addStrokes("polygons", {4, kMiterJoin, kNoCap});
+    for (int i = 0; i < 2000; ++i) {
+        polygons.push_back(zigzag(4, 100));
+        polygons.back().closed = true;
+    }
+
+    auto& dashes = addStrokes("dashes", {2, kRoundJoin, kNoCap});
+    for (int i = 0; i < 400; ++i) {
+        Path line = zigzag(1, 800);
+        const Vertex from = line.points[0], to = line.points[1];
+        const double length = std::hypot(to.x - from.x, to.y - from.y);
+        line.points.clear();
+        for (double at = 0; at < length; at += 5)
+            line.points.push_back(
+                {from.x + (to.x - from.x) * at / length, from.y + (to.y - from.y) * at / length});
+        if (line.points.size() % 2) line.points.push_back(to);
+        line.dashed = true;
+        dashes.push_back(line);
+    }
+
+    auto& rings = addStrokes("rings", {8});
+    for (int i = 0; i < 500; ++i) rings.push_back(blob(random, 20 + randomUpTo(random, 80), 8));
+
+    auto& letters = add("letters", fillPaths, cairoFillPaths);
+    for (int i = 0; i < 6000; ++i) letters.push_back(blob(random, 6, 16));
+
+    auto& masked = add("masked", fillMasked, cairoMasked);
+    for (int i = 0; i < 100; ++i) {
+        masked.push_back(blob(random, 60, 4));
+        const Vertex at = masked.back().points[0];
+        for (size_t k = 0; k < kMaskedShapes; ++k) {
+            Path path = blob(random, 15, 6);
+            const Vertex from = path.points[0];
+            const double x = at.x - from.x + randomUpTo(random, 100) - 100,
+                         y = at.y - from.y + randomUpTo(random, 100) - 50;
+            for (Vertex& v : path.points) v = {v.x + x, v.y + y};
+            masked.push_back(path);
+        }
+    }
 
     for (const char* name : {"small", "strokes"}) {
         Scene scene = *std::ranges::find(scenes, name, &Scene::name);

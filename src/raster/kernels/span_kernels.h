@@ -14,6 +14,25 @@ struct RoundRun {
     bool exact;  // else the processor's estimate of the root does, good to about 11 bits
 };
 
+// Some of the samples of 16 pixels, of which each has 4 x 4. They stand in four rows, four for a pixel, the
+// leftmost lowest.
+struct PixelSamples {
+    uint64_t rows[4];
+
+    // Always inline: what is compiled for newer processors must not end up serving others.
+    [[gnu::always_inline]] uint64_t any() const { return rows[0] | rows[1] | rows[2] | rows[3]; }
+    [[gnu::always_inline]] uint64_t all() const { return rows[0] & rows[1] & rows[2] & rows[3]; }
+};
+
+// One colour over 16 pixels, or over some of their samples.
+struct PixelLayer {
+    ColorQuad color;
+    uint32_t samples;  // their place, or kAll
+    uint32_t above;    // the place of the next layer, which lies nearer to the viewer, or kNone
+
+    static constexpr uint32_t kAll = ~uint32_t{0}, kNone = kAll;
+};
+
 // The inner loops of fills and compositing, in three forms with equal results: plain, and with the vector
 // instructions of older and newer processors. "Over": s + ((256 - alpha of s) * d >> 8) in every lane.
 struct SpanKernels {
@@ -34,9 +53,12 @@ struct SpanKernels {
     void (*pack)(const ColorQuad* colors, uint32_t* pixels, int count, bool opaque);
     void (*unpack)(const uint32_t* pixels, ColorQuad* colors, int count, bool opaque);
 
-    // Adds the colour to the sums of 16 pixels, once for each of their samples. Those stand in four rows,
-    // four for a pixel, the leftmost lowest. Returns a bit for each pixel that has any.
-    uint16_t (*addSamples)(const uint64_t* rows, ColorQuad color, ColorQuad* sums);
+    // Adds the colour to the sums of 16 pixels, once for each of their samples. Returns a bit for each pixel
+    // that has any.
+    uint16_t (*addSamples)(const PixelSamples& samples, ColorQuad color, ColorQuad* sums);
+    // 16 pixels under several layers. Opaque ones together cover all samples, and the lowest is one of them.
+    void (*paintLayers)(const PixelLayer* layers, const PixelSamples* samples, uint32_t lowest,
+                        uint32_t* pixels);
 };
 
 extern const SpanKernels plainKernels, sse2Kernels, avx2Kernels;

@@ -12,6 +12,7 @@ struct Wide {
     static constexpr int kPixels = 4;
     __m256i v;
 
+    Wide() = default;
     explicit Wide(__m256i v) : v(v) {}
     explicit Wide(int n) : v(_mm256_set1_epi16(short(n))) {}
 

@@ -12,6 +12,7 @@ struct One {
     static constexpr int kPixels = 1;
     uint16_t lane[4];
 
+    One() = default;
     explicit One(int v) : lane{uint16_t(v), uint16_t(v), uint16_t(v), uint16_t(v)} {}
     static One repeat(const ColorQuad& c) { return load(&c); }
     static One load(const ColorQuad* c) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "foundation/geometry/rect.h"
+#include "raster/kernels/span_kernels.h"
 
 // The samples of a pixel row that one fill covers, found from its edges in any order. A pixel has 4 x 4
 // samples. They are kept by words of 16 pixels, the leftmost sample lowest, with a word for each row of them.
@@ -18,12 +19,7 @@ class FillSamples {
     static constexpr int kScale = 4, kWordPixels = 16;
     static constexpr uint64_t kAll = ~uint64_t{0};
 
-    struct Word {
-        uint64_t rows[kScale];
-
-        uint64_t any() const { return rows[0] | rows[1] | rows[2] | rows[3]; }
-        uint64_t all() const { return rows[0] & rows[1] & rows[2] & rows[3]; }
-    };
+    using Word = PixelSamples;
 
     void beginPaint(const Rect& clip);  // in sub-pixels
     int firstWord() const { return left_ >> 6; }

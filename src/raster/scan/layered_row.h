@@ -12,8 +12,7 @@ class BandPainter;
 // everywhere.
 //
 // From the nearest fill to the furthest it is noted where each can be seen; what lies in a mask waits until
-// that comes. Then the colours are put onto each other from below: one for a pixel that each layer covers
-// wholly or not at all, else one for each sample.
+// that comes. Then, word by word, the colours are put onto each other from below.
 class LayeredRow {
   public:
     explicit LayeredRow(BandPainter& painter) : painter_(painter) {}
@@ -27,17 +26,19 @@ class LayeredRow {
     void paint();
 
   private:
-    static constexpr int kWordPixels = FillSamples::kWordPixels, kSamples = 16;
+    static constexpr int kWordPixels = FillSamples::kWordPixels;
     using Word = FillSamples::Word;
 
-    struct Layer {
+    struct MaskedLayer {
         int begin, end;  // words
         Word samples;    // in each of them
         ColorQuad color;
-    };
-    struct MaskedLayer {
-        Layer layer;
         uint32_t fill, mask;
+    };
+    // What can be seen in a word.
+    struct Layers {
+        uint32_t lowest = PixelLayer::kNone;  // in layers_
+        uint32_t translucentCount = 0;
     };
     // How many translucent layers show in each sample, in binary digits, of which each stands in a word.
     static constexpr int kDigits = 5;
@@ -45,22 +46,20 @@ class LayeredRow {
         __m128i digits[kDigits][2];
     };
 
+    void showWhole(int begin, int end, ColorQuad color);
     void show(int word, const Word& covered, ColorQuad color);
-    void countLayer(int word, Word* samples);
-    void paintLayer(const Layer& layer);
-    void paintPixels(int word, const Layer& layer);
-    void paintOver(ColorQuad color, int pixel, int count);
-    void paintSamples(ColorQuad* samples, const Layer& layer, int shift);
+    void addLayer(Layers* layers, ColorQuad color, uint32_t samples);
+    void leaveOutDeepest(int word, Word* samples);
+    void countLayer(int word, const Word& samples);
 
     BandPainter& painter_;
     const SpanKernels& kernels_ = spanKernels();
     std::vector<Word> free_, freeAtFirst_;  // no opaque layer is there yet
-    std::vector<Depths> depths_;
-    std::vector<Layer> layers_;
+    std::vector<PixelLayer> layers_;
+    std::vector<PixelSamples> samples_;  // that they cover
+    std::vector<Layers> words_;
+    uint32_t depth_ = 0;          // the layers that are kept, with the opaque one below them
+    std::vector<Depths> depths_;  // only of words with more
     std::vector<MaskedLayer> masked_, stillMasked_;  // whose masks have not come yet
     std::vector<Word> mask_;
-
-    std::vector<ColorQuad> colors_;   // of pixels
-    std::vector<uint64_t> cut_;       // by word: the pixels that have samples instead, with four bits each
-    std::vector<ColorQuad> samples_;  // of these
 };

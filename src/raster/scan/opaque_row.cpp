@@ -107,7 +107,7 @@ inline void OpaqueRow::fill(int begin, int end, ColorQuad color) {
 
 inline void OpaqueRow::mix(int word, const Word& samples, ColorQuad color) {
     mixedWords_[word >> 6] |= bit(word);
-    mixed_[word] |= kernels_.addSamples(samples.rows, color, &sums_[size_t(word) * kWordPixels]);
+    mixed_[word] |= kernels_.addSamples(samples, color, &sums_[size_t(word) * kWordPixels]);
 }
 
 bool OpaqueRow::finish() {

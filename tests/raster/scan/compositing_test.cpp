@@ -124,19 +124,54 @@ TEST(Compositing, SamplesInAllForms) {
     std::mt19937_64 random(6);
     const ColorQuad color{3, 0, 255, 128};
     for (int round = 0; round < 200; ++round) {
-        uint64_t rows[4];
-        for (uint64_t& row : rows) row = random() & (round % 2 ? random() & random() : ~uint64_t{0});
+        PixelSamples samples;
+        for (uint64_t& row : samples.rows) row = random() & (round % 2 ? random() & random() : ~uint64_t{0});
         std::vector<ColorQuad> expected(16, {7, 7, 7, 7});
         uint16_t touched = 0;
         for (int i = 0; i < 256; ++i) {
-            if (!(rows[i / 64] >> i % 64 & 1)) continue;
+            if (!(samples.rows[i / 64] >> i % 64 & 1)) continue;
             expected[i % 64 / 4] = addQuads(expected[i % 64 / 4], color);
             touched |= uint16_t(1 << i % 64 / 4);
         }
         for (const SpanKernels* kernels : {&plainKernels, &sse2Kernels, &spanKernels()}) {
             std::vector<ColorQuad> sums(16, {7, 7, 7, 7});
-            ASSERT_EQ(kernels->addSamples(rows, color, sums.data()), touched);
+            ASSERT_EQ(kernels->addSamples(samples, color, sums.data()), touched);
             ASSERT_EQ(sums, expected);
+        }
+    }
+}
+
+TEST(Compositing, SampledLayersInAllForms) {
+    std::mt19937_64 random(8);
+    std::mt19937 randomColor(8);
+    for (int round = 0; round < 200; ++round) {
+        const auto colors = randomColors(randomColor, 1 + random() % 12);
+        std::vector<PixelLayer> layers;
+        std::vector<PixelSamples> samples;
+        std::vector<ColorQuad> expected(256, colors[0]);  // of the samples, by rows
+        for (uint32_t i = 0; i < colors.size(); ++i) {
+            const bool isWhole = i == 0 || random() % 3 == 0;
+            layers.push_back({colors[i], isWhole ? PixelLayer::kAll : i, i + 1});
+            if (isWhole) {
+                samples.push_back({{~0ull, ~0ull, ~0ull, ~0ull}});
+            } else {
+                const uint64_t common = random() % 2 ? random() << random() % 64 : 0;
+                samples.emplace_back();
+                for (uint64_t& row : samples.back().rows) row = random() % 4 ? common : random();
+            }
+            for (int k = 0; i > 0 && k < 256; ++k) {
+                if (samples.back().rows[k / 64] >> k % 64 & 1) expected[k] = overQuad(colors[i], expected[k]);
+            }
+        }
+        layers.back().above = PixelLayer::kNone;
+        for (const SpanKernels* kernels : {&plainKernels, &sse2Kernels, &spanKernels()}) {
+            uint32_t pixels[16];
+            kernels->paintLayers(layers.data(), samples.data(), 0, pixels);
+            for (int x = 0; x < 16; ++x) {
+                ColorQuad sum{};
+                for (int k = 0; k < 16; ++k) sum = addQuads(sum, expected[k / 4 * 64 + x * 4 + k % 4]);
+                ASSERT_EQ(pixels[x], pixelOf(shiftQuad(sum, 4))) << round << " at " << x;
+            }
         }
     }
 }

@@ -298,8 +298,11 @@ TEST(Paint, RowsOfAllKindsLookAlike) {
         std::mt19937 random(round);
         Canvas c(kWidth, kHeight, 4, kPixels32, round % 2 ? 10 : 7);
         if (round % 4) c.raster.setBackground(uint8_t(random()), 80, 90);
-        for (int i = 0; i < 40; ++i) {
-            const bool isOpaque = round % 3 == 0 || random() % 3;
+        // The last of these kinds has more layers than are kept.
+        const unsigned count = std::array{40, 40, 120}[round % 3],
+                       opaquePercent = std::array{100, 66, 4}[round % 3];
+        for (unsigned i = 0; i < count; ++i) {
+            const bool isOpaque = random() % 100 < opaquePercent;
             FillColorRecord* fill =
                 c.solid((random() & 0xFFFFFF) | (isOpaque ? 255 : random() % 255 + 1) << 24);
             const double size = random() % 4 ? 12 : 100, x = random() % 120, y = random() % kHeight;
