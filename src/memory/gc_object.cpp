@@ -46,10 +46,6 @@ void ManagedObject::operator delete(ManagedObject* p, std::destroying_delete_t) 
     GC::free(p);
 }
 
-void GCRefCounted::becomeUnreferenced() {
-    GC::of(this)->zeroCounts.add(this);
-}
-
 // --- Observers
 
 GCObserver::GCObserver(GC* gc) : gc_(gc), next_(gc->observers_) {

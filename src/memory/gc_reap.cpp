@@ -91,28 +91,26 @@ void GC::reapZeroCountTable() {
         gc_scan::visitStack([&](const void* start, const void* end) { pins.scan(start, end); });
         work = pins.work();
 
-        uint32_t* const entries = zeroCounts.entries_;
         const auto objectOf = [](uint32_t entry) { return fromWord<GCRefCounted>(entry & ~7u); };
-        // Answers whether the object stays in the table. Otherwise its entry becomes a hole.
-        const auto reap = [&](uint32_t & entry) __attribute__((always_inline)) {
+        const auto giveSlowly = [this, &dead](GCRefCounted* object) {
+            stress_ && stress_->reap ? dead.push_back(toWord(object)) : free(object);
+        };
+        // Answers whether the object stays in the table.
+        const auto reap = [&, isSlow = slowFree_ ](uint32_t entry) __attribute__((always_inline)) {
             GCRefCounted* const object = objectOf(entry);
             if (!object->isUnreferenced()) {
-                entry = 0;
                 ZeroCountTable::leave(object);
                 return false;
             }
-            uint8_t& state = GCPage::of(object)->stateOf(object);
+            GCPage* const page = GCPage::of(object);
+            uint8_t& state = page->stateOf(object);
             if (state & GCPage::kPinned || entry & ZeroCountTable::kBornInReap) return true;
-            entry = 0;
             const bool holdsNothing = object->refs_ & GCRefCounted::kHoldsNothing;
             object->refs_ = 1;
             if (state & GCPage::kWeak) dropWeakRef(object);
             if (!holdsNothing) UsualFinalizer::finalize(*object);
-            if (stress_ && stress_->reap) {
-                dead.push_back(toWord(object));
-            } else if (GCPage* page = GCPage::of(object);
-                       slowFree_ || !page->reciprocal || state & GCPage::kWeak) {
-                free(object);
+            if (isSlow || !page->reciprocal || state & GCPage::kWeak) {
+                giveSlowly(object);
             } else {
                 // The same for a small block that no table names any more: its state is at hand.
                 state = 0;
@@ -124,6 +122,7 @@ void GC::reapZeroCountTable() {
         };
 
         // The object may have been stored since it came here, by a finalizer too.
+        uint32_t* const entries = zeroCounts.entries_;
         const auto moveTo = [&](uint32_t entry, uint32_t index) {
             GCRefCounted* const object = objectOf(entry);
             const uint32_t count = object->refs_ & (GCRefCounted::kPermanent | GCRefCounted::kCountMask);
@@ -137,23 +136,21 @@ void GC::reapZeroCountTable() {
         uint32_t kept = 0, keptAbove = before;
         for (uint32_t i = 0; i < before; ++i) {
             __builtin_prefetch(objectOf(entries[i + kPrefetched]));
-            if (entries[i] && reap(entries[i])) moveTo(std::exchange(entries[i], 0), kept++);
+            if (const uint32_t entry = entries[i]; entry && reap(entry)) moveTo(entry, kept++);
             while (zeroCounts.count_ > keptAbove) {
-                const uint32_t top = zeroCounts.count_ - 1;
-                if (!entries[top]) {
-                    --zeroCounts.count_;
-                } else if (reap(
-                               entries[top])) {  // it changes places with the lowest that is still to be seen
-                    const uint32_t spared = std::exchange(entries[top], 0),
-                                   other = std::exchange(entries[keptAbove], 0);
-                    if (other) moveTo(other, top);
+                const uint32_t top = --zeroCounts.count_, entry = entries[top];
+                if (!entry || !reap(entry)) continue;
+                // It changes places with the lowest that is still to be seen.
+                zeroCounts.count_ = top + 1;
+                if (const uint32_t other = entries[top] = entries[keptAbove]; other && top > keptAbove) {
+                    moveTo(other, top);
                     entries[top] |= other & ZeroCountTable::kBornInReap;
-                    moveTo(spared, keptAbove++);
                 }
+                moveTo(entry, keptAbove++);
             }
         }
         for (uint32_t i = before; i < keptAbove; ++i)
-            if (entries[i]) moveTo(std::exchange(entries[i], 0), kept++);
+            if (entries[i]) moveTo(entries[i], kept++);
         zeroCounts.count_ = kept;
     }
     if (!dead.empty()) stress_->findReferences(this, dead.data(), static_cast<uint32_t>(dead.size()));
@@ -183,18 +180,24 @@ ZeroCountTable::~ZeroCountTable() {
     munmap(entries_, kTableBytes);
 }
 
+// Most objects that become unreferenced do so in a reap.
 void ZeroCountTable::addSlowly(GCRefCounted* object, bool born) {
-    if (gc_->inSweep_) return;
-    if (gc_->stress_) gc_->stress_->unreferenced(born);
-    if (count_ == kCapacity) {
-        if (gc_->inReap_ || crowded_) return;
-        tidy();
-        crowded_ = count_ > kCapacity - kCapacity / 8;
-        if (count_ == kCapacity) return;
-    }
-    put(object, count_);
-    if (gc_->inReap_ && born) entries_[count_] |= kBornInReap;
-    ++count_;
+    if (!born && !gc_->slowFree_ && count_ < kCapacity) [[likely]]
+        return put(object, count_++);
+    const auto addInUnusualTimes = [=, this] [[gnu::noinline]] {
+        if (gc_->inSweep_) return;
+        if (gc_->stress_) gc_->stress_->unreferenced(born);
+        if (count_ == kCapacity) {
+            if (gc_->inReap_ || crowded_) return;
+            tidy();
+            crowded_ = count_ > kCapacity - kCapacity / 8;
+            if (count_ == kCapacity) return;
+        }
+        put(object, count_);
+        if (gc_->inReap_ && born) entries_[count_] |= kBornInReap;
+        ++count_;
+    };
+    addInUnusualTimes();
 }
 
 void ZeroCountTable::tidy() {
@@ -205,4 +208,9 @@ void ZeroCountTable::tidy() {
         object->isUnreferenced() ? put(object, kept++) : leave(object);
     }
     count_ = kept;
+}
+
+// Stands here so that adding becomes a part of it.
+[[gnu::flatten]] void GCRefCounted::becomeUnreferenced() {
+    GC::of(this)->zeroCounts.add(this);
 }

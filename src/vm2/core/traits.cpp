@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "memory/counting_record.h"
 #include "vm2/core/core.h"
@@ -180,7 +181,15 @@ void ScriptObject::releaseProperties() {
 
 void Traits::destroyInstance(ScriptObject* instance) const {
     char* const start = reinterpret_cast<char*>(instance);
-    if (hasCountedSlots_) {
+    if (countedWords_) {
+        Slot* const words = reinterpret_cast<Slot*>(instance + 1);
+        for (uint64_t rest = countedWords_; rest; rest &= rest - 1) {
+            const Atom held = Atom::fromWord(std::exchange(words[std::countr_zero(rest)], 0));
+            // A pointer without tag counts too.
+            if (held.tag() < Atom::kUndefined && !held.isNull())
+                payload<GCRefCounted>(held.word())->decrementRef();
+        }
+    } else if (hasCountedSlots_) {
         for (const SlotInfo& slot : slots()) {
             if (slot.rep == Rep::kAtom) {
                 *reinterpret_cast<AtomField*>(start + slot.offset) = Atom::null();
@@ -199,10 +208,13 @@ ScriptObject::~ScriptObject() {
     traits()->destroyInstance(this);
 }
 
+// Its block is free right after that.
 [[gnu::flatten]] void finalizePlain(GCRefCounted& dying) {
     auto& object = static_cast<ScriptObject&>(dying);
-    if (object.core().hooks) return object.finalize();  // a sampler may want to hear of it
-    object.ScriptObject::~ScriptObject();
+    const Traits& type = *object.traits();
+    if (type.core->hooks) return object.finalize();  // a sampler may want to hear of it
+    type.destroyInstance(&object);
+    object.delegate = nullptr;
 }
 
 String* Traits::getQualifiedName() {

@@ -258,6 +258,7 @@ class alignas(8) Traits {
     SlotDefault* defaults_ = nullptr;
     uint32_t defaultCount_ = 0;
     bool hasCountedSlots_ = false;
+    uint64_t countedWords_ = 0;  // a bit for each word behind a ScriptObject; 0 too when one lies farther off
     uint32_t supertypeCount_ = 0, supertypeMask_;
     Member<String> qualifiedName_;
     Member<Traits> vector_;

@@ -144,8 +144,7 @@ class TraitsLinker {
             type_.hashtableOffset = int32_t(layout_.append(sizeof(Hashtable)));
         }
         type_.totalSize = layout_.size();
-        type_.hasCountedSlots_ = std::ranges::any_of(
-            type_.slots(), [](const auto& slot) { return slot.rep == Rep::kAtom || isPointerRep(slot.rep); });
+        noteCountedSlots();
 
         if (MethodInfo* init = type_.init; init && type_.defaultCount_) {
             if (!init->is(MethodInfo::kNative) && !static_cast<BytecodeMethod*>(init)->hasBody()) {
@@ -153,6 +152,20 @@ class TraitsLinker {
             }
             init->flags |= MethodInfo::kSetsSlotDefaults;
         }
+    }
+
+    void noteCountedSlots() {
+        constexpr size_t kWords = 64;
+        uint64_t words = 0;
+        bool areNear = true;
+        for (const Traits::SlotInfo& slot : type_.slots()) {
+            if (slot.rep != Rep::kAtom && !isPointerRep(slot.rep)) continue;
+            const size_t word = (slot.offset - sizeof(ScriptObject)) / sizeof(Slot);
+            words |= uint64_t{1} << word % kWords;
+            areNear &= word < kWords;
+        }
+        type_.hasCountedSlots_ = words;
+        type_.countedWords_ = areNear ? words : 0;
     }
 
     // --- The checks write their findings to the console, whether it is verbose or not.
