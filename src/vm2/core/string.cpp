@@ -69,6 +69,11 @@ uint32_t& startOfText(StringChars* block) {
     }
 }
 
+[[gnu::always_inline]] inline void copyUnits(char16_t* to, Text from, Text more) {
+    copyUnits(to, from);
+    if (!more.empty()) copyUnits(to + from.size(), more);
+}
+
 // The first one from `at` on that passes; the text's length when none does. Most blocks of a long text have
 // none, which vector code sees at once.
 template <class Test>
@@ -156,6 +161,11 @@ String* String::makeShort(GC* gc, uint32_t length) {
     return string;
 }
 
+inline StringChars* String::block() const {
+    if (startsBlock_) return fromWord<StringChars>(units_ - sizeof(StringChars));
+    return static_cast<StringChars*>(GC::findContainer(getData()));
+}
+
 String::~String() {
     if (units_ == toWord(this + 1)) return;
     StringChars* const block = this->block();
@@ -228,35 +238,47 @@ String* String::concat(String* left, String* right) {
     return sharing(block, {block->units() + start, length}, right->gc());
 }
 
-String* String::append(String* left, Text tail) {
+// Its used part ends with this text.
+[[gnu::always_inline]] inline StringChars* String::blockWithRoomFor(size_t count) const {
+    if (length_ > kMaxShort) {
+        StringChars* const block = this->block();
+        if (getData() + length_ == block->units() + block->used &&
+            count <= (block->capacity & ~kGrowsInFront) - block->used) {
+            return block;
+        }
+    }
+    return copyWithRoomFor(count);
+}
+
+String* String::append(String* left, Text tail, Text more) {
     GC* gc = left->gc();
     const Text head = left->view();
-    const uint64_t length = head.size() + tail.size();
+    const uint64_t added = tail.size() + more.size(), length = head.size() + added;
     if (length <= kMaxShort) {
         String* string =
             makeShort(gc, std::min(2 * uint32_t(length), kMaxShort));  // mostly something follows
         string->length_ = uint32_t(length);
         copyUnits(string->getBuffer(), head);
-        copyUnits(string->getBuffer() + head.size(), tail);
+        copyUnits(string->getBuffer() + head.size(), tail, more);
         return string;
     }
-    StringChars* block = left->blockWithRoomFor(tail.size());
-    copyUnits(block->units() + block->used, tail);
-    block->used += uint32_t(tail.size());
+    StringChars* block = left->blockWithRoomFor(added);
+    copyUnits(block->units() + block->used, tail, more);
+    block->used += uint32_t(added);
     return sharing(block, {block->units() + block->used - length, length}, gc);
 }
 
-String* String::grow(String* text, Text tail) {
-    const uint64_t length = uint64_t{text->length()} + tail.size();
-    if (text->interned_) return append(text, tail);
+String* String::grow(String* text, Text tail, Text more) {
+    const uint64_t added = tail.size() + more.size(), length = text->length() + added;
+    if (text->interned_) return append(text, tail, more);
     if (length <= kMaxShort) {
-        if (sizeof(String) + length * sizeof(char16_t) > GC::blockSize(text)) return append(text, tail);
-        copyUnits(text->getBuffer() + text->length(), tail);
+        if (sizeof(String) + length * sizeof(char16_t) > GC::blockSize(text)) return append(text, tail, more);
+        copyUnits(text->getBuffer() + text->length(), tail, more);
     } else {
         StringChars *const before = text->length() > kMaxShort ? text->block() : nullptr,
-                           *const block = text->blockWithRoomFor(tail.size());
-        copyUnits(block->units() + block->used, tail);
-        block->used += uint32_t(tail.size());
+                           *const block = text->blockWithRoomFor(added);
+        copyUnits(block->units() + block->used, tail, more);
+        block->used += uint32_t(added);
         if (block != before) text->moveTo(block, before);
     }
     text->length_ = uint32_t(length);
@@ -275,21 +297,8 @@ void String::moveTo(StringChars* block, StringChars* before) {
     if (before && !--before->sharers) GC::free(before);
 }
 
-StringChars* String::block() const {
-    if (startsBlock_) return fromWord<StringChars>(units_ - sizeof(StringChars));
-    return static_cast<StringChars*>(GC::findContainer(getData()));
-}
-
-// Its used part ends with this text.
-StringChars* String::blockWithRoomFor(size_t count) const {
+[[gnu::noinline]] StringChars* String::copyWithRoomFor(size_t count) const {
     const Text head = view();
-    if (head.size() > kMaxShort) {
-        StringChars* const block = this->block();
-        if (head.data() + head.size() == block->units() + block->used &&
-            count <= (block->capacity & ~kGrowsInFront) - block->used) {
-            return block;
-        }
-    }
     const uint64_t length = head.size() + uint64_t{count};
     auto* block = StringChars::create(gc(), head.size() >= count ? withRoomToSpare(length) : length);
     copyUnits(block->units(), head);

@@ -56,9 +56,9 @@ class String final : public ScriptableObject {
     // An empty operand gives the other one itself.
     static String* concat(String* left, String* right);
     // Always a string of its own.
-    static String* append(String* left, Text right);
+    static String* append(String* left, Text right, Text more = {});
     // The same of a text that nobody else knows: mostly it becomes the longer one itself.
-    static String* grow(String* text, Text right);
+    static String* grow(String* text, Text right, Text more = {});
     // Start and count are limited to the text. The whole text is the string itself.
     String* substring(uint32_t start, uint32_t count = kMaxLength);
 
@@ -115,6 +115,7 @@ class String final : public ScriptableObject {
     static String* sharing(StringChars* block, Text units, GC* gc);
     StringChars* block() const;  // of a text that is not short
     StringChars* blockWithRoomFor(size_t count) const;
+    StringChars* copyWithRoomFor(size_t count) const;
     void moveTo(StringChars* block, StringChars* before);
 
     uint32_t length_ : 29;

@@ -70,6 +70,8 @@ function blend(a, b, t) { return a + (b - a) * t; }
 function clamp(x, low, high) { return x < low ? low : x > high ? high : x % 5; }
 function smooth(t) { t = clamp(t, 0, 2); return t * (3 - 2 * t) + (t & 1); }
 function joined(a, b) { return a + b; }
+function isSmall(c:String):Boolean { return c >= "a" && c <= "z"; }
+function isDigit(c) { return "0" <= c && c < ":"; }
 function onward(f, ...rest) { return f.apply(null, rest); }
 function tally(a, ...rest) { for each (var x in rest) { for each (var y in rest) if (x === y) break; a = joined(a, x); } return a; }
 function passing(f, x) { return joined.apply(f, arguments) + arguments.length; }
@@ -243,7 +245,8 @@ class Function:
             (0.3, lambda: f"({self.pick(['any', 'boxes[1]', 'kit', e()])} {self.pick(['is', 'instanceof'])} "
                           f"{self.pick(['Box', 'Crate', 'Kit'])})"),
             (0.3, lambda: f"({self.pick(['s0', 'texts[i0 & 3]'])} {self.pick(['<', '>=', '==', '!='])} "
-                          f"{self.pick(['s0', 'texts[1]', e()])})"),
+                          f"{self.pick(['s0', 'texts[1]', chr(34) + '7' + chr(34), e()])})"),
+            (0.5, lambda: f"{self.pick(['isSmall', 'isDigit'])}({self.pick(['s0', 'texts[i0 & 3]', 'letters.charAt(i1 & 3)', 'a0'])})"),
         ]
         if self.calls:
             forms += [
@@ -345,6 +348,8 @@ class Function:
                            f"({counter} & 1 ? {t} : {w}).charAt(1)", f"({counter} & 1 ? 'u' : {w})", "null"])
         steps = [f"{t} += {piece};", f"{t} += {piece};", f"{t} = {t} + {piece} + '-' + {counter};", f"{w} = {t};", f"{t} = {w};",
                  f"a2 = {t}; {t} += 'w'; note(a2);", f"list[2] = {t}; {t} += 'v'; note(list[2]);", f"{t} = {t} + ({t} = 'z');",
+                 f"{t} += {w} + ({piece} + '-' + ({t} + {counter}));", f"{t} += '<' + {piece} + '>' + note({counter}) + ({t} = 'k');",
+                 f"box.s += {counter} + ':' + {t}; {t} += box.s; box.s = '';", f"{w} = '(' + ({w} + {t}) + ')';",
                  f"{w} = {t} + {t};", f"{t} = 'p' + {t};", f"note({t} += 'x');", f"{w} = {t} += 'y';", f"{t} = {t}.substring(1) + 'e';",
                  f"{t} = ({counter} & 1 ? {t} : {w}) + 'q';", f"{w} = {counter} & 1 ? {t} : 'r'; {t} += 's'; note({w});",
                  f"a2 = {{}}; a2[{t}] = {counter}; {t} += ''; note(a2[{t}]);", f"{t} += joined({t}, '+'); note({w});",

@@ -16,6 +16,13 @@ uint32_t fromEitherEnd(const String* text, int64_t at) {
     return inside(text, at < 0 ? at + text->length() : at);
 }
 
+// `use` gets the text of a string or a number.
+template <class Use>
+[[gnu::always_inline]] inline String* withText(Value part, Use use) {
+    if (part.isInteger()) return use(NumberText::ofInteger(part.asInteger()));
+    return part.isNumber() ? use(NumberText(part.asDouble())) : use(part.string()->view());
+}
+
 }  // namespace
 
 // --- Joining
@@ -29,6 +36,20 @@ String* join(String* left, Value right, String* own) {
     String* const tail = right.string();
     if (left == own || tail->empty()) return add(tail->view());
     return left->empty() ? String::append(tail, {}) : String::concat(left, tail);
+}
+
+String* joinBoth(String* left, Value middle, Value right, String* own) {
+    const bool isPrefix = left != own && middle.isPlain() &&
+                          middle.string()->length() > std::max(left->length(), String::kMaxShort);
+    if (isPrefix) {
+        String* const front = join(left, middle, own);  // the longer one may have room in front
+        return join(front, right, front);
+    }
+    return withText(middle, [&](Text first) {
+        return withText(right, [&](Text second) {
+            return left == own ? String::grow(left, first, second) : String::append(left, first, second);
+        });
+    });
 }
 
 Value joinAny(MethodEnv* env, Value left, Value right, String* own) {

@@ -14,6 +14,7 @@ namespace ork2::late {
 // is `own`, which the caller alone has known before.
 
 String* join(String* left, Value stringOrNumber, String* own);
+String* joinBoth(String* left, Value stringOrNumber, Value more, String* own);
 Value joinAny(MethodEnv* env, Value left, Value right, String* own);  // `left + right` of any two values
 
 // --- Parts

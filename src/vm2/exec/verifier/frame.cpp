@@ -123,8 +123,8 @@ Site* Verifier::newSite(const Multiname& name, uint32_t count) {
 // Those of earlier walks that have met something, so that the newest comes last.
 void Verifier::findOlderSites() {
     for (const Site* site = method_.sites; site; site = site->next) {
-        const bool knowsMore =
-            site->access != Site::Access::kGeneral || site->method || site->rep != Rep::kAtom;
+        const bool knowsMore = site->access != Site::Access::kGeneral || site->binding || site->method ||
+                               site->rep != Rep::kAtom;
         if (site->codeOffset != UINT32_MAX && knowsMore) olderSites_.push_back(site);
     }
     std::ranges::stable_sort(olderSites_, std::greater(), &Site::codeOffset);

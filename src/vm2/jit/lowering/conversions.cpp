@@ -42,6 +42,25 @@ void CodegenMIR::expectNumber(Typed value) {
     numbers_.insert(value.ref);
 }
 
+// Likewise, where it mostly is a text.
+CodegenMIR::Typed CodegenMIR::expectText(Typed value) {
+    if (!isBare() || !inlining_->canLeave || value.rep != Rep::kAtom || b_[value.ref].op == MirOp::kImm)
+        return value;
+    const Ref text = withRoutine(MirOp::kTextIn, Routine::kNoText, {value.ref});
+    leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, text, b_.word(0)));
+    return {text, Rep::kString};
+}
+
+// Is it a text of one letter that the code names?
+bool CodegenMIR::isLetter(Typed value) const {
+    if (b_[value.ref].op != MirOp::kImm || (value.rep != Rep::kString && value.rep != Rep::kAtom))
+        return false;
+    const auto bits = static_cast<uint64_t>(b_[value.ref].number);
+    const Value text = value.rep == Rep::kString ? Value::of(::fromWord<String>(static_cast<uint32_t>(bits)))
+                                                 : Value::fromBits(bits);
+    return text.isString() && text.string()->length() == 1;
+}
+
 // What a Value or a double was made of, if that says more or is nearer to hand.
 CodegenMIR::Typed CodegenMIR::unwrap(Typed value) {
     const MirInstruction record = b_[value.ref];

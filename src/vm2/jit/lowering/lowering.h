@@ -165,6 +165,8 @@ class CodegenMIR final : public CodeSink {
     bool isNumber(Typed value) const { return value.isNumeric() || isKnownNumber(value.ref); }
     Ref isPlain(Ref value);
     void expectNumber(Typed value);
+    Typed expectText(Typed value);
+    bool isLetter(Typed value) const;
     Ref box(Typed value);
     Ref fromWord(Ref word, Rep rep);
     Ref toWord(uint32_t slot);
@@ -213,6 +215,7 @@ class CodegenMIR final : public CodeSink {
     void share(uint32_t slot, Ref value);
     void noteStored(uint32_t local, Ref value);
     Ref ownTextFor(uint32_t slot, Ref left);
+    std::optional<MirInstruction> takeBackJoin(Ref text);
     Ref join(uint32_t slot);
     std::optional<Ref> joinAny(uint32_t slot);
     std::optional<Routine> textRoutine(uint32_t id) const;

@@ -72,14 +72,23 @@ Ref CodegenMIR::compareValues(MirOp outcome, Routine routine, Typed left, Typed 
         const Ref a = toNumber(left);
         return compareNumbers(outcome, a, toNumber(right));
     }
-    if (outcome != MirOp::kEq || isNumber(right)) expectNumber(left);
-    if (outcome != MirOp::kEq || isNumber(left)) expectNumber(right);
-    const bool isPure = isNumber(left) && isNumber(right);
+    const bool isOrder = outcome != MirOp::kEq, isWithLetter = isOrder && (isLetter(left) || isLetter(right));
+    if (isWithLetter) {
+        left = expectText(left);
+        right = expectText(right);
+    } else {
+        if (isOrder || isNumber(right)) expectNumber(left);
+        if (isOrder || isNumber(left)) expectNumber(right);
+    }
+    const auto isSimple = [&](Typed value) { return isNumber(value) || value.rep == Rep::kString; };
+    const bool isPure = isSimple(left) && isSimple(right);
     const Ref a = box(left), b = box(right);
     const MirInstruction& last = b_[b];
     const bool isWithNothing = last.op == MirOp::kImm && outcome == MirOp::kEq &&
                                Value::fromBits(static_cast<uint64_t>(last.number)).isNullOrUndefined();
-    if (!isWithNothing && (isPointerRep(left.rep) || isPointerRep(right.rep))) return call(routine, {a, b});
+    const bool isInLine =
+        isWithNothing || isWithLetter || !(isPointerRep(left.rep) || isPointerRep(right.rep));
+    if (!isInLine) return call(routine, {a, b});
     return append({.op = MirOp::kAnyCompare,
                    .kind = Kind::kWord,
                    .effect = isPure ? Effect::kPure : routineInfo(routine).effect,

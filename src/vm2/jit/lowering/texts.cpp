@@ -104,9 +104,51 @@ Ref CodegenMIR::ownTextFor(uint32_t slot, Ref left) {
     return own == ownTexts_.end() ? b_.word(0) : b_.use(own->second, Kind::kWord);
 }
 
+// Takes back the join that has made a text, if nobody else needs that. Texts never change, so a later one
+// does.
+std::optional<MirInstruction> CodegenMIR::takeBackJoin(Ref text) {
+    const MirInstruction record = b_[text];
+    if (record.routine != Routine::kJoin) return std::nullopt;
+    for (Ref later = text + 1; later < b_.size(); ++later)
+        if (std::ranges::count(b_[later].in, text)) return std::nullopt;
+    b_.forget(text);
+    return record;
+}
+
+// Two parts at a time. `a + (b + c)` makes no text of the second sum.
 Ref CodegenMIR::join(uint32_t slot) {
-    const Ref left = peek(slot), right = box(peekOperand(slot + 1));
-    const Ref joined = call(Routine::kJoin, {left, right, ownTextFor(slot, left)});
+    constexpr size_t kMostTakenBack = 16;
+    Ref joined = peek(slot);
+    Typed right = peekOperand(slot + 1);
+    std::vector<Ref> parts;  // the last one first
+    const auto takeLast = [&](Ref sum) {
+        const std::optional<MirInstruction> record = takeBackJoin(sum);
+        if (record) parts.push_back(record->in[1]);
+        return record;
+    };
+    for (bool isNew = newTexts_.contains(right.ref); isNew && parts.size() < kMostTakenBack;) {
+        const std::optional<MirInstruction> sum = takeLast(right.ref);
+        if (!sum) break;
+        right = {sum->in[0], Rep::kString};
+        isNew = sum->in[2] == sum->in[0];
+    }
+    parts.push_back(box(right));
+    Ref own = ownTextFor(slot, joined);
+    if (const std::optional<MirInstruction> sum = own == joined ? takeLast(joined) : std::nullopt) {
+        joined = sum->in[0];
+        own = sum->in[2];
+    }
+    while (!parts.empty()) {
+        Inputs inputs = {joined, parts.back()};
+        parts.pop_back();
+        const bool isLast = parts.empty();
+        inputs[2] = isLast ? own : parts.back();
+        if (!isLast) {
+            inputs[3] = own;
+            parts.pop_back();
+        }
+        own = joined = call(isLast ? Routine::kJoin : Routine::kJoinBoth, inputs);
+    }
     newTexts_.insert(joined);
     return joined;
 }

@@ -256,7 +256,10 @@ void MirBuilder::jump(LabelId label) {
 // The generator makes one of such a record and the jump behind it.
 Ref MirBuilder::askAgain(Ref condition) {
     const MirInstruction question = mir_[condition];
-    if (question.op != MirOp::kAnyCompare && question.op != MirOp::kValueToBool) return condition;
+    if (question.op != MirOp::kAnyCompare && question.op != MirOp::kTextEqual &&
+        question.op != MirOp::kValueToBool) {
+        return condition;
+    }
     forget(condition);
     return append(question);
 }

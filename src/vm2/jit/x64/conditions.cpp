@@ -136,6 +136,8 @@ void Generator::anyCompare(const MirInstruction& record) {
         Value::fromBits(static_cast<uint64_t>(last.number)).isNullOrUndefined()) {
         return equalsNothing(record);
     }
+    if (outcome != MirOp::kEq && (knownLetter(record.in[0]) || knownLetter(record.in[1])))
+        return compareWithLetter(record);
     const std::optional<int32_t> known = knownInteger(record.in[1]), first = knownInteger(record.in[0]);
     if (first && !known && outcome != MirOp::kEq && jumpAfter(current_))
         return compareWithFirst(record, *first);
@@ -191,6 +193,31 @@ void Generator::compareWithFirst(const MirInstruction& record, int32_t first) {
     as_.jump(answer.slow.done);
 }
 
+std::optional<char16_t> Generator::knownLetter(Ref value) const {
+    const MirInstruction& record = mir_[value];
+    const Value constant = Value::fromBits(static_cast<uint64_t>(record.number));
+    const bool isLetter = record.op == MirOp::kImm && constant.isString() && constant.string()->length() == 1;
+    return isLetter ? std::optional(constant.string()->getCharAt(0)) : std::nullopt;
+}
+
+// In line: with another letter.
+void Generator::compareWithLetter(const MirInstruction& record) {
+    const std::optional<char16_t> first = knownLetter(record.in[0]);
+    const Reg text = general(record.in[first ? 1 : 0]);
+    const Answer answer = answerTo(record);
+    textIn(text, kRcx, answer.slow.start);
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kStringLength));
+    as_.aluImm(Alu::kAnd, Width::k32, kRax, Layout::kStringLengthMask);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, 1);
+    as_.jump(Cond::kNotEqual, answer.slow.start);
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kStringUnits));
+    as_.extend(kMovzx16, Width::k32, kRax, at(kRax));
+    as_.movImm(kRcx, first ? *first : *knownLetter(record.in[1]));
+    as_.alu(Alu::kCmp, Width::k32, first ? kRcx : kRax, first ? kRax : kRcx);
+    give(answer, static_cast<MirOp>(record.variant), MirOp::kCompareUint);
+    as_.bind(answer.slow.done);
+}
+
 // In the main section only. Whole numbers are among them.
 void Generator::compareDoubles(const Answer& answer, Reg a, Reg b) {
     const MirInstruction& record = answer.question;
@@ -215,6 +242,62 @@ void Generator::compareInterned(const Answer& answer, Reg a, Reg b, Label start)
     as_.alu(Alu::kCmp, Width::k32, kRcx, kRdx);
     give(answer, MirOp::kEq, MirOp::kCompareUint);
     as_.jump(answer.slow.done);
+}
+
+// In line: one and the same, or two that are interned.
+void Generator::textEqual(const MirInstruction& record) {
+    const bool areStrings = mir_[record.in[0]].kind == Kind::kWord;
+    const MirInstruction& last = mir_[record.in[1]];
+    const Value known = areStrings ? Value::of(::fromWord<String>(static_cast<uint32_t>(last.number)))
+                                   : Value::fromBits(static_cast<uint64_t>(last.number));
+    if (last.op == MirOp::kImm && known.isString() && known.string()->isInterned())
+        return equalsLiteral(record, *known.string());
+    const Reg a = general(record.in[0]), b = general(record.in[1]);
+    const Answer answer = answerTo(record);
+    const Label yes = wayOf(answer, true);
+    as_.alu(Alu::kCmp, Width::k64, a, b);
+    as_.jump(Cond::kEqual, yes);
+    for (const Reg text : {a, b}) {
+        stringIn(text, areStrings, answer.slow.start);
+        as_.testImm(at(kRcx, Layout::kStringLength), Layout::kStringIsInterned);
+        as_.jump(Cond::kEqual, answer.slow.start);
+    }
+    const Label no = wayOf(answer, false);
+    if (no.id != answer.slow.done.id) as_.jump(no);
+    as_.bind(answer.slow.done);
+}
+
+// Of a Value, or of a string that may be null. Leaves it in rcx.
+void Generator::stringIn(Reg text, bool isString, Label noText) {
+    if (!isString) return textIn(text, kRcx, noText);
+    as_.mov(Width::k32, kRcx, text);
+    as_.test(Width::k32, kRcx, kRcx);
+    as_.jump(Cond::kEqual, noText);
+}
+
+// Other texts are mostly literals and letters too, or shorter, or longer.
+void Generator::equalsLiteral(const MirInstruction& record, const String& literal) {
+    const bool isString = mir_[record.in[0]].kind == Kind::kWord;
+    const Reg text = general(record.in[0]);
+    const Answer answer = answerTo(record);
+    const Label isNew = as_.newLabel(), yes = wayOf(answer, true);
+    isString ? as_.aluImm(Alu::kCmp, Width::k32, text, static_cast<int32_t>(::toWord(&literal)))
+             : compareWith(text, static_cast<uint64_t>(mir_[record.in[1]].number));
+    as_.jump(Cond::kEqual, yes);
+    stringIn(text, isString, answer.slow.start);
+    const Label no = wayOf(answer, false);
+    as_.testImm(at(kRcx, Layout::kStringLength), Layout::kStringIsInterned);
+    as_.jump(Cond::kEqual, isNew);
+    if (no.id != answer.slow.done.id) as_.jump(no);
+    as_.bind(answer.slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(isNew);
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kStringLength));
+    as_.aluImm(Alu::kAnd, Width::k32, kRax, Layout::kStringLengthMask);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(literal.length()));
+    as_.jump(Cond::kNotEqual, no);
+    as_.jump(answer.slow.start);
 }
 
 }  // namespace ork2::jit

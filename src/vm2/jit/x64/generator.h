@@ -160,7 +160,12 @@ class Generator {
     void anyCompare(const MirInstruction& record);
     void compareDoubles(const Answer& answer, Reg a, Reg b);
     void compareWithFirst(const MirInstruction& record, int32_t first);
+    std::optional<char16_t> knownLetter(Ref value) const;
+    void compareWithLetter(const MirInstruction& record);
     void compareInterned(const Answer& answer, Reg a, Reg b, Label start);
+    void textEqual(const MirInstruction& record);
+    void stringIn(Reg text, bool isString, Label noText);
+    void equalsLiteral(const MirInstruction& record, const String& literal);
 
     // --- Elements (elements.cpp)
 
@@ -187,9 +192,6 @@ class Generator {
     void charCode(const MirInstruction& record);
     void letterAt(Reg to, Reg string, Reg index, String* const* letters, Label other);
     void charAt(const MirInstruction& record);
-    void textEqual(const MirInstruction& record);
-    void stringIn(Reg text, bool isString, Label noText);
-    void equalsLiteral(const MirInstruction& record, const String& literal);
     void codeToReal(const MirInstruction& record);
 
     // --- What the library's methods do, in place (library.cpp)
