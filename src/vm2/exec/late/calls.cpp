@@ -137,8 +137,9 @@ bool isFunctionMethod(Site::Access access) {
 }
 
 // The native keeps its place on the call stack.
-Value callThroughFunction(MethodEnv* env, Value* args, const Site& site) {
+Value callThroughFunction(MethodEnv* env, Value* args, Site& site) {
     constexpr uint32_t kMostInPlace = 8;
+    noteFunction(site, args[0]);
     ScriptObject& function = *args[0].object();
     const auto argc = static_cast<int32_t>(site.count);
     MethodEnv* native = function.vtable->method(site.offset);
@@ -402,6 +403,7 @@ static Value applyRow(MethodEnv* env, Value function, Value receiver, std::span<
                       MakeArray makeArray) {
     const VTable* table = function.isObject() ? function.object()->vtable : nullptr;
     if (table && table->isOfFunction && site->access == Site::Access::kFunctionApply) {
+        noteFunction(*site, function);
         const NativeCall call(table->method(site->offset), 2);
         Scratch<Value> args(*env->core, row.size() + 1);
         args.set(0, receiver);

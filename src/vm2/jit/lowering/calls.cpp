@@ -169,7 +169,7 @@ void CodegenMIR::makeInstance(uint32_t slot) {
 void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
     if (isRestInPlace(receiver)) return readRestLength(receiver);
     if (readArrayLength(early, receiver) || changeArray(early, receiver) || chooseNumber(early, receiver) ||
-        applyEarly(early, receiver) || callTextMethod(early, receiver)) {
+        applyEarly(early, receiver) || callEarly(early, receiver) || callTextMethod(early, receiver)) {
         return;
     }
     if (early.kind == EarlyCall::kConstructor) makeInstance(receiver);
@@ -190,55 +190,70 @@ void CodegenMIR::callBound(const EarlyCall& early, uint32_t receiver) {
 // Of a call whose receiver is known to be null, or known not to be.
 std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* site, uint32_t first) {
     const Traits* owner = (*state_)[first].traits;
+    const auto with = [&](Typed function, uint32_t receiver, uint32_t argument) {
+        Called called{.function = function, .receiver = receiver, .constructs = op == LateOp::kConstruct};
+        for (; argument < state_->stackEnd(); ++argument) called.arguments.push_back(operand(argument));
+        return called;
+    };
     if (op == LateOp::kCall) {
         const FrameValue& receiver = (*state_)[first + 1];
         const bool isKnown =
             receiver.traits == core_.traits.null || (receiver.notNull && receiver.rep() == Rep::kObject);
         if (!isKnown) return std::nullopt;
-        return Called{{read(first), repOf(owner)}, first + 1, first + 2};
+        return with({read(first), repOf(owner)}, first + 1, first + 2);
     }
-    if (op == LateOp::kConstruct) return Called{{box(operand(first)), Rep::kAtom}, first, first + 1};
+    if (op == LateOp::kConstruct) return with({box(operand(first)), Rep::kAtom}, first, first + 1);
     if (op != LateOp::kCallProperty) return std::nullopt;
     if (site->method && site->name.isRuntime()) {  // list[i]()
         const Inputs inputs = {box(operand(first)), box(operand(first + 1))};
         const Ref found = element(MirOp::kGetElement, Storage::kUnknown, Routine::kNoElement, inputs, site);
-        return Called{{found, Rep::kAtom}, first, first + 2};
+        return with({found, Rep::kAtom}, first, first + 2);
+    }
+    if (site->method && site->access == Site::Access::kFunctionCall && site->count) {
+        Called called = with({box(operand(first)), Rep::kAtom}, first + 1, first + 2);
+        called.through = site->offset;
+        return called;
     }
     if (site->method && site->access == Site::Access::kTable) {  // object.name()
         const Inputs inputs = {box(operand(first))};
         const Ref found = wayOf(site) == NamedWay::kPlaces
                               ? named(MirOp::kGetNamed, Routine::kFindFunction, inputs, site)
                               : call(Routine::kFindFunction, inputs, ::toWord(site));
-        return Called{{found, Rep::kAtom}, first, first + 1};
+        return with({found, Rep::kAtom}, first, first + 1);
     }
     const Binding binding = repOf(owner) == Rep::kObject ? owner->findBinding(site->name) : Binding();
     if (!binding.isSlot()) return std::nullopt;
     if (!(*state_)[first].notNull) emitNullCheck(first);
     const Typed function = {loadSlot(read(first), owner, binding.index()),
                             owner->slots()[binding.index()].rep};
-    return Called{function, first, first + 1};
+    return with(function, first, first + 1);
 }
 
 // In the forms of the parameters' types; the receiver is a Value.
-std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref callee, const Called& called,
-                                              uint32_t argc) {
+std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref callee, const Called& called) {
     const bool getsGlobal = (*state_)[called.receiver].traits == core_.traits.null;
     std::vector<Ref> arguments = {getsGlobal ? box({toPointer(outerScope(callee, function, 0)), Rep::kObject})
                                              : box(operand(called.receiver))};
-    for (int32_t i = 0; i < static_cast<int32_t>(argc); ++i) {
-        arguments.push_back(coerce(operand(called.arguments + i),
-                                   i < function.paramCount ? function.paramType(i + 1) : nullptr));
+    for (const Typed& argument : called.arguments) {
+        const auto number = static_cast<int32_t>(arguments.size());
+        arguments.push_back(
+            coerce(argument, number <= function.paramCount ? function.paramType(number) : nullptr));
     }
     return arguments;
+}
+
+CodegenMIR::Typed CodegenMIR::callWith(const MethodInfo& method, const std::vector<Ref>& arguments,
+                                       Ref callee) {
+    pass(arguments);
+    return {callMethod(callee, static_cast<uint32_t>(arguments.size() - 1), method.returnRep),
+            method.returnRep};
 }
 
 // The result goes to the variable of the slot `result`.
 void CodegenMIR::callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
                          LabelId done, LabelId other) {
     if (inlineFunction(method, arguments, callee, variableOf(result), done, other)) return;
-    pass(arguments);
-    const auto argc = static_cast<uint32_t>(arguments.size() - 1);
-    b_.def(variableOf(result), box({callMethod(callee, argc, method.returnRep), method.returnRep}));
+    b_.def(variableOf(result), box(callWith(method, arguments, callee)));
     b_.jump(done);
 }
 
@@ -325,50 +340,68 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     if (testType(op, site, first)) return;
     if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
     if (callMethodsMet(op, site, first, count) || callMethodOfText(op, site, first)) return;
-    const bool constructs = op == LateOp::kConstruct;
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
-    const auto likely = called ? likelyFunctions_.find(called->function.ref) : likelyFunctions_.end();
-    MethodInfo* const function = !called                            ? nullptr
-                                 : likely != likelyFunctions_.end() ? likely->second
-                                                                    : site->method.get();
-    if (!function || !function->acceptsCount(static_cast<int32_t>(site->count)) ||
-        !function->declaringTraits->scope || !function->declaringTraits->scope->size || !isKnown(*function) ||
-        !canBranchInCall(count) || (constructs && !canConstruct(*function))) {
-        return write(first, callLate(op, site, first, count));
-    }
-
+    MethodInfo* const function = called ? functionMet(*called, site->method, count) : nullptr;
+    if (!function) return write(first, callLate(op, site, first, count));
     site->votes = late::kHasGuessed;
+    callMostly(*function, *called, first, [&] { return callLate(op, site, first, count); });
+}
+
+// `otherwise` makes the call where it is another function.
+void CodegenMIR::callMostly(MethodInfo& function, const Called& called, uint32_t result,
+                            const std::function<Ref()>& otherwise) {
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
     const Ref start = b_.size();
-    tendToDouble_[first] = false;
+    callIfMet(function, called, result, done, other, kept);
+    startBlock(other, kept, true);
+    b_.def(variableOf(result), otherwise());
+    finishCall(done, kept, result, start);
+}
+
+// What the call most likely reaches, if code can be made for that.
+MethodInfo* CodegenMIR::functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const {
+    const auto likely = likelyFunctions_.find(called.function.ref);
+    MethodInfo* const function = likely != likelyFunctions_.end() ? likely->second : voted;
+    const bool isFit = function && function->acceptsCount(static_cast<int32_t>(called.arguments.size())) &&
+                       function->declaringTraits->scope && function->declaringTraits->scope->size &&
+                       isKnown(*function) && canBranchInCall(operands) &&
+                       (!called.constructs || canConstruct(*function)) &&
+                       !(called.through && nodeArea() == FrameArea::kLastNodeInside);
+    return isFit ? function : nullptr;
+}
+
+// Jumps to `other` if it is not that function.
+void CodegenMIR::callIfMet(MethodInfo& function, const Called& called, uint32_t result, LabelId done,
+                           LabelId other, const Kept& kept) {
+    tendToDouble_[result] = false;
     const Ref object =
-        isPointerRep(called->function.rep) ? called->function.ref : objectIn(box(called->function));
+        isPointerRep(called.function.rep) ? called.function.ref : objectIn(box(called.function));
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
     const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
-    const bool isBound = function->is(MethodInfo::kBound);
-    const auto leaveUnless = [&](Ref found, const void* expected) {
-        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, found, b_.word(::toWord(expected))), false,
-                  other);
-    };
-    leaveUnless(type, isBound ? core_.traits.methodClosure : function->declaringTraits.get());
+    const bool isBound = function.is(MethodInfo::kBound);
+    const Traits* expected = isBound ? core_.traits.methodClosure : function.declaringTraits.get();
+    jumpUnlessEqual(type, b_.word(::toWord(expected)), other);
     const Ref callee = isBound ? b_.loadFixed(object, Layout::kClosureEnv)
                                : b_.pure(MirOp::kAdd, Kind::kWord, object, b_.word(Layout::kFunctionEnv));
-    if (isBound) leaveUnless(b_.loadFixed(callee, Layout::kEnvMethod), function);
+    if (isBound)
+        jumpUnlessEqual(b_.loadFixed(callee, Layout::kEnvMethod), b_.word(::toWord(&function)), other);
     callIfWatched(other);
-    std::vector<Ref> arguments = convertArguments(*function, callee, *called, site->count);
+    if (called.through && !isBound) leaveWithoutReceiver(called, other);
+    std::vector<Ref> arguments = convertArguments(function, callee, called);
     if (isBound) {
         const Ref receiver = toPointer(b_.loadFixed(object, Layout::kClosureReceiver));
-        arguments[0] = isPointerRep(function->paramRep(0)) ? receiver : box({receiver, Rep::kObject});
+        arguments[0] = isPointerRep(function.paramRep(0)) ? receiver : box({receiver, Rep::kObject});
     }
-    const LabelId returned = constructs ? b_.newLabel() : done;
-    const uint32_t instance = constructs ? makeReceiver(*function, object, vtable, arguments) : 0;
-    callMet(*function, arguments, callee, first, returned, other);
-    if (constructs) answerReceiver(instance, first, returned, done, kept);
-
-    startBlock(other, kept, true);
-    b_.def(variableOf(first), callLate(op, site, first, count));
-    finishCall(done, kept, first, start);
+    if (called.through) {
+        const int64_t place = Layout::kVTableMethods + *called.through * kPointerSize;
+        return callThrough(function, arguments, callee, b_.loadFixed(vtable, place), result, done, other,
+                           kept);
+    }
+    const LabelId returned = called.constructs ? b_.newLabel() : done;
+    const uint32_t instance = called.constructs ? makeReceiver(function, object, vtable, arguments) : 0;
+    callMet(function, arguments, callee, result, returned, other);
+    if (called.constructs) answerReceiver(instance, result, returned, done, kept);
 }
 
 // --- Routines with their operands in a row

@@ -76,11 +76,10 @@ bool CodegenMIR::inlineBody(const Inlining& inlining) {
     const Checkpoint start = checkpoint();
     Inlining bare = inlining;
     if (walkBody(bare)) return true;
-    if (isBare() || codeInlined_ > kMaxCodeWithNodes) return false;
+    if (isBare() || inlining.staysBare || codeInlined_ > kMaxCodeWithNodes) return false;
     goBackTo(start);
     Inlining withNode = inlining;
-    withNode.node = static_cast<FrameArea>(inlining_ ? static_cast<int>(nodeArea()) + 1
-                                                     : static_cast<int>(FrameArea::kNodesInside));
+    withNode.node = nodeAreaInside();
     return walkBody(withNode);
 }
 
@@ -247,7 +246,7 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
 // Where the arguments have been converted by now, which may have run scripts, there is no way back to the
 // call.
 bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
-                                LabelId done, LabelId call) {
+                                LabelId done, LabelId call, bool onlyBare) {
     BytecodeMethod* method = isBare() ? nullptr : smallMethod(&function);
     if (!method) return false;
     const Checkpoint start = checkpoint();
@@ -264,6 +263,7 @@ bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments
                       .result = result,
                       .boxesResult = true,
                       .canLeave = !isConverted,
+                      .staysBare = onlyBare,
                       .env = env};
     return inlineBody(inlining) || (goBackTo(start), false);
 }

@@ -15,8 +15,7 @@ void CodegenMIR::jumpUnlessEqual(Ref word, Ref expected, LabelId other) {
 }
 
 Ref CodegenMIR::prototypeOf(int32_t classInToplevel) {
-    const Ref toplevel = b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
-    return b_.load(Kind::kWord, b_.loadFixed(toplevel, classInToplevel), Layout::kClassPrototype);
+    return b_.load(Kind::kWord, b_.loadFixed(ownToplevel(), classInToplevel), Layout::kClassPrototype);
 }
 
 void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
@@ -45,7 +44,7 @@ void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, u
     startBlock(noPlace, kept);
     takeNextOfVector(loop, other);
 
-    startBlock(other, kept);
+    startBlock(other, kept, true);
     const Ref pair = b_.area(FrameArea::kArguments, 2 * sizeof(Value));
     b_.store(pair, 0, read(objectRegister));
     b_.store(pair, sizeof(Value), box(operand(indexRegister)));

@@ -7,6 +7,7 @@
 // never boxed.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -132,6 +133,10 @@ class CodegenMIR final : public CodeSink {
     void attendBeforeLoopingTo(LabelId label);
     Ref env();
     FrameArea nodeArea() const;
+    FrameArea nodeAreaInside() const {
+        return static_cast<FrameArea>(inlining_ ? static_cast<int>(nodeArea()) + 1
+                                                : static_cast<int>(FrameArea::kNodesInside));
+    }
     Ref node();
     void notePosition();
     Ref coreField(Kind kind, const void* field);
@@ -286,7 +291,7 @@ class CodegenMIR final : public CodeSink {
     }
     void takeNextOfRest(const Iteration& loop);
     Ref nextOfRest(Ref object, Ref place);
-    std::optional<Ref> takeLiteral(uint32_t slot);
+    std::optional<Ref> takeLongLiteral(uint32_t slot);
     bool applyRow(Site* site, uint32_t function);
     bool applyEarly(const EarlyCall& early, uint32_t function);
 
@@ -315,7 +320,7 @@ class CodegenMIR final : public CodeSink {
     bool takeIn(Inlining inlining, const EarlyCall& early, uint32_t receiver, const Kept& kept);
     bool inlineCall(const EarlyCall& early, uint32_t receiver);
     bool inlineFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
-                        LabelId done, LabelId call);
+                        LabelId done, LabelId call, bool onlyBare = false);
     void beginInlined();
     void returnInlined(uint32_t slot);
     void leaveIf(Ref condition);
@@ -356,6 +361,7 @@ class CodegenMIR final : public CodeSink {
     Ref callMethod(Ref callee, uint32_t argc, Rep result);
     Ref storeValues(FrameArea area, uint32_t first, uint32_t count);
     Ref callLate(LateOp op, Site* site, uint32_t first, uint32_t count);
+    Typed callWith(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee);
     void callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
                  LabelId done, LabelId other);
     void finishCall(LabelId done, Kept kept, uint32_t result, Ref since);
@@ -363,13 +369,30 @@ class CodegenMIR final : public CodeSink {
     std::vector<const Shortcut*> methodsMet(LateOp op, const Site* site) const;
     bool callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t count);
     bool isKnown(const MethodInfo& function) const;
+    // A call of a function that is found at run time.
     struct Called {
         Typed function;
-        uint32_t receiver, arguments;  // their slots
+        uint32_t receiver;  // its slot
+        std::vector<Typed> arguments = {};
+        bool constructs = false;
+        std::optional<uint32_t> through = {};  // the dispatch id of Function's call or apply
     };
     std::optional<Called> functionCalledBy(LateOp op, Site* site, uint32_t first);
-    std::vector<Ref> convertArguments(const MethodInfo& function, Ref callee, const Called& called,
-                                      uint32_t argc);
+    std::vector<Ref> convertArguments(const MethodInfo& function, Ref callee, const Called& called);
+    MethodInfo* functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const;
+    void callMostly(MethodInfo& function, const Called& called, uint32_t result,
+                    const std::function<Ref()>& otherwise);
+    void callIfMet(MethodInfo& function, const Called& called, uint32_t result, LabelId done, LabelId other,
+                   const Kept& kept);
+
+    // --- function.call and function.apply (through_function.cpp)
+
+    std::optional<std::vector<Typed>> takeElements(uint32_t slot);
+    bool callEarly(const EarlyCall& early, uint32_t function);
+    void applyElements(Site* site, uint32_t function, const std::vector<Typed>& elements);
+    void leaveWithoutReceiver(const Called& called, LabelId other);
+    void callThrough(MethodInfo& function, const std::vector<Ref>& arguments, Ref callee, Ref native,
+                     uint32_t result, LabelId done, LabelId other, const Kept& kept);
 
     MethodInfo& method_;
     Toplevel* const toplevel_;
@@ -421,7 +444,8 @@ struct CodegenMIR::Inlining {
     bool boxesResult = false;
     bool canLeave = true;  // to `call`: nothing has been stored yet
     bool isUnfit = false;
-    bool isInLine = false;  // in the caller's block: then these two are filled
+    bool staysBare = false;  // or is not taken in
+    bool isInLine = false;   // in the caller's block: then these two are filled
     Ref given = 0;
     std::vector<Ref> counted = {};  // the environments of those who have still to count their calls
     Ref env = 0;

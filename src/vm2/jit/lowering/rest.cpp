@@ -238,7 +238,7 @@ void CodegenMIR::takeNextOfRest(const Iteration& loop) {
 
     startBlock(atEnd, loop.kept);
     endUnlessPrototypesShow(loop, prototypeOf(Layout::kToplevelArrayClass), showsMore);
-    startBlock(showsMore, loop.kept);
+    startBlock(showsMore, loop.kept, true);
     write(loop.object, box({prototypeOf(Layout::kToplevelArrayClass), Rep::kObject}));
     write(loop.index, b_.word(0));
     b_.jump(other);
@@ -262,32 +262,19 @@ void CodegenMIR::makeRest(uint32_t slot) {
     write(slot, (*state_)[slot].rep() == Rep::kAtom ? box({array, Rep::kObject}) : array);
 }
 
-// The count of elements of an Array literal that only this operand names: it is not made then, and they lie
-// in the argument area.
-std::optional<Ref> CodegenMIR::takeLiteral(uint32_t slot) {
-    Ref array = held_[slot].ref;
-    const Ref operand = array;
-    if (b_[array].op == MirOp::kBox) array = b_[array].in[0];
-    if (!isNewArray(array)) return std::nullopt;
-    std::vector<Ref> started;
+// The count of elements of a long Array literal that only this operand names: it is not made then, and they
+// lie in the argument area.
+std::optional<Ref> CodegenMIR::takeLongLiteral(uint32_t slot) {
+    const Ref operand = held_[slot].ref, array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
+    if (b_[array].routine != Routine::kNewLongArray) return std::nullopt;
     for (Ref ref = array + 1; ref < b_.size(); ++ref) {
-        const bool starts = b_[ref].op == MirOp::kStartElement && b_[ref].in[0] == array;
-        if (starts) started.push_back(ref);
-        if (!starts && b_[ref].effect > Effect::kCheck) return std::nullopt;
+        if (b_[ref].effect > Effect::kCheck) return std::nullopt;
     }
     for (uint32_t other = 0; other < slot; ++other) {
         if (held_[other].ref == operand || held_[other].ref == array) return std::nullopt;
     }
     const auto count = static_cast<uint32_t>(b_[array].number);
-    if (started.empty()) return b_.forget(array), b_.word(count);
-    b_.mir().records[array] = b_[b_.area(FrameArea::kArguments, count * sizeof(Value))];
-    for (const Ref ref : started) {
-        MirInstruction& record = b_.mir().records[ref];
-        record = {.op = MirOp::kStore,
-                  .effect = Effect::kWrite,
-                  .in = {array, record.in[1]},
-                  .number = record.number * static_cast<int64_t>(sizeof(Value))};
-    }
+    b_.forget(array);
     return b_.word(count);
 }
 
@@ -303,7 +290,8 @@ bool CodegenMIR::applyRow(Site* site, uint32_t function) {
                                b_.use(*restCount_, Kind::kWord)};
         return write(function, call(Routine::kApplyRest, inputs, ::toWord(site))), true;
     }
-    const std::optional<Ref> count = takeLiteral(row);
+    if (const auto elements = takeElements(row)) return applyElements(site, function, *elements), true;
+    const std::optional<Ref> count = takeLongLiteral(row);
     if (!count) return false;
     const Inputs inputs = {callee, receiver, b_.area(FrameArea::kArguments, 0), *count};
     return write(function, call(Routine::kApplyLiteral, inputs, ::toWord(site))), true;
