@@ -240,6 +240,10 @@ ScriptObject* newByFunction(const Toplevel*, ClassClosure* function, const Shape
     return made;
 }
 
+ScriptObject* newActivation(const Traits*, MethodEnv* maker) {
+    return maker->newactivation();
+}
+
 void startPlace(ScriptObject* object, Value value, uint32_t offset) {
     GCLayout::noteHolding(*object);
     fromWord<ValueField>(toWord(object) + offset)->start(value);

@@ -59,6 +59,10 @@ class Spot {
   public function Spot(x:*, y:Number) { this.x = x; if (y > 1) this.y = y; }
   public function sum():* { return x + y; }
 }
+function adder(n) { return function(x) { return x + n; }; }
+function counting(from:Number, by) { var n:*, turns:int; if (by) n = from; return function(x) { n += by; return ++turns * x - n; }; }
+function chain(f, g) { return function(x) { return g(f(x)); }; }
+function twice(f, x) { return f(f(x)); }
 function Made(x:*) { this.x = x; this.y = 0.5; }
 Made.prototype = {m: scale, z: 7};
 var notes:Array;
@@ -312,12 +316,13 @@ class Function:
             self.drift(counter),
             self.writing(counter),
             self.making(counter),
+            self.enclosing(counter),
             f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick([*ROWS, 'r' if self.more() == 'r' else '{x: 6}'])}) "
             f"{{ a2 = {counter}; {body} }}",
             # As other compilers write a loop: the test stands at its end.
             f"var {counter}:int = 0; %jump(; {test}); %label(; {top}); do {body} while (false); "
             f"%inclocal_i(; {counter}); %target(; {test}); %iflt({counter}, {turns}; {top});",
-        ][:7 if self.closures else 8])
+        ][:8 if self.closures else 9])
 
     def drift(self, counter):
         """A loop over untyped variables that hold only numbers, at least for a while."""
@@ -378,6 +383,23 @@ class Function:
         body = " ".join(self.rng.choices(steps, k=self.rng.randint(1, 5)))
         return (f"var {last}:{kind} = null; for (var {counter}:{self.pick(['int', '*'])} = 0; {counter} < {self.rng.randint(3, 7)}; "
                 f"{counter}++) {{ var {p}:{kind} = {made}; {body} }} note({last} ? {last}.y : 0); note({p}.x);")
+
+    def enclosing(self, counter):
+        """A loop whose functions mostly do not outlast a turn."""
+        f, last = self.fresh("f"), self.fresh("f")
+        value = self.pick([counter, f"{counter} * 0.5", "n0", "i0", "a1"])
+        made = self.pick([f"adder({value})", f"counting({value}, {self.pick([counter, '1', '0.5'])})",
+                          f"chain(adder({value}), {self.pick(['note', 'adder(1)', last + ' || note'])})",
+                          f"({counter} & 1 ? adder({value}) : {self.pick(['note', last + ' || scale'])})"])
+        steps = [f"note({f}({value}));", f"note({f}(1) + {f}(2));", f"{last} = {f};", f"if ({counter} == 2) {last} = {f};",
+                 f"note({last} ? {last}({counter}) : 0);", f"note({last} == {f});", f"if ({counter} == 3) handlers[0] = {f};",
+                 f"note(twice({f}, {counter}));", f"note({f}.z); {f}.z = {counter};", f"a2 = {f}.call(null, {value}); note(a2);",
+                 f"if ({counter} == {self.pick('123')}) {f} = {self.pick(['note', last + ' || scale', 'adder(a1)'])};"]
+        if self.handlers:
+            steps.append(f"try {{ note({f}(risky({counter}))); {last} = {f}; }} catch (e:*) {{ note({f}(e)); }}")
+        body = " ".join(self.rng.choices(steps, k=self.rng.randint(1, 5)))
+        return (f"var {last}:* = null; for (var {counter}:{self.pick(['int', '*'])} = 0; {counter} < {self.rng.randint(3, 7)}; "
+                f"{counter}++) {{ var {f}:* = {made}; {body} }} note({last} ? {last}(1) : 0); note({f}(2));")
 
     def sum(self, counter):
         """A loop without calls, as most of a movie's time goes into."""

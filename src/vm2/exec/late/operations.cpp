@@ -16,14 +16,15 @@ namespace {
 // The running method's scope stack as atoms.
 class ScopeAtoms : public Scratch<Atom> {
   public:
-    ScopeAtoms(MethodEnv* env, const Value* scopes, const Site& site) : Scratch(*env->core, site.scopeDepth) {
-        for (uint32_t i = 0; i < site.scopeDepth; ++i) set(i, scopes[i].toAtom(*env->core));
+    ScopeAtoms(const MethodEnv* env, const Value* scopes, uint32_t count) : Scratch(*env->core, count) {
+        for (uint32_t i = 0; i < count; ++i) set(i, scopes[i].toAtom(*env->core));
     }
 };
 
 Value find(MethodEnv* env, const Value* operands, const Value* scopes, const Site& site, bool strict) {
     const Multiname name = completeName(env, site, operands);
-    return Value::of(env->findproperty({ScopeAtoms(env, scopes, site).items(), site.withBase}, name, strict));
+    return Value::of(
+        env->findproperty({ScopeAtoms(env, scopes, site.scopeDepth).items(), site.withBase}, name, strict));
 }
 
 bool isOfType(MethodEnv* env, Value value, const Traits* type) {
@@ -105,12 +106,16 @@ Value newCatch(MethodEnv* env, Value*, const Value*, Site* site) {
 }
 
 Value newFunction(MethodEnv* env, Value*, const Value* scopes, Site* site) {
-    return Value::of(env->newfunction(site->method, ScopeAtoms(env, scopes, *site).items()));
+    return Value::of(makeFunction(site->method, env, scopes, site->scopeDepth));
+}
+
+FunctionObject* makeFunction(MethodInfo* function, MethodEnv* maker, const Value* scopes, uint32_t count) {
+    return maker->newfunction(function, ScopeAtoms(maker, scopes, count).items());
 }
 
 Value newClass(MethodEnv* env, Value* operands, const Value* scopes, Site* site) {
     auto* base = static_cast<ClassClosure*>(operands[0].object());
-    return Value::of(env->newclass(site->method, base, ScopeAtoms(env, scopes, *site).items()));
+    return Value::of(env->newclass(site->method, base, ScopeAtoms(env, scopes, site->scopeDepth).items()));
 }
 
 // --- Types

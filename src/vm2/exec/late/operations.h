@@ -12,7 +12,9 @@
 
 namespace ork2 {
 
+class FunctionObject;
 class MethodEnv;
+class MethodInfo;
 class Shape;
 struct Site;
 
@@ -30,6 +32,9 @@ namespace late {
 // What the names of a literal make of an object. Null when one comes twice, spells an index or is one too
 // many.
 Shape* shapeOfLiteral(OrkCore& core, std::span<String* const> names);
+
+// In the innermost `count` scopes of the method that makes it.
+FunctionObject* makeFunction(MethodInfo* function, MethodEnv* maker, const Value* scopes, uint32_t count);
 
 // Not in the list, because it works on two registers.
 bool hasNext2(MethodEnv* env, Value* object, Value* index);

@@ -337,6 +337,7 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     if (op == LateOp::kNextName) return nextName(first);
     if (op == LateOp::kNewObject && makeLiteral(first, count)) return;
     if (op == LateOp::kNewArray) return makeArray(first, count);
+    if ((op == LateOp::kNewFunction || op == LateOp::kNewActivation) && makeScoped(op, site, first)) return;
     if (testType(op, site, first)) return;
     if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
     if (callMethodsMet(op, site, first, count) || callMethodOfText(op, site, first)) return;

@@ -18,6 +18,22 @@ bool answersNothing(const MethodInfo& function) {
 
 }  // namespace
 
+// A function, or the object with the variables that functions use. There is one environment for it, so its
+// type tells everything else about it.
+bool CodegenMIR::makeScoped(LateOp op, const Site* site, uint32_t slot) {
+    if (!hasOneEnvironment() || method_.is(MethodInfo::kSetDxns)) return false;
+    const bool isFunction = op == LateOp::kNewFunction;
+    const uint32_t count = isFunction ? state_->scopeDepth : 0;
+    const Inputs inputs = {
+        b_.word(isFunction ? ::toWord(site->method.get()) : ::toWord(method_.activationTraits.get())), env(),
+        isFunction ? storeValues(FrameArea::kScopes, state_->localCount, count) : 0};
+    const Ref made = withRoutine(isFunction ? MirOp::kNewFunction : MirOp::kNewActivation,
+                                 isFunction ? Routine::kNewFunction : Routine::kNewActivation, inputs, count);
+    fromVectors_[made] = isFunction ? site->method->declaringTraits.get() : method_.activationTraits.get();
+    write(slot, box({made, Rep::kObject}));
+    return true;
+}
+
 bool CodegenMIR::canConstruct(const MethodInfo& function) const {
     const Shape& shape = *Shape::first(*core_.traits.object, function.instanceRoom);
     const bool isSmall = shape.type->totalSize + shape.extraBytes <= GCLayout::kLargestBlock;

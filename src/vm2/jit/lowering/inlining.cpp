@@ -22,8 +22,12 @@ constexpr uint32_t kMaxFrame = 256;  // slots of a caller or a callee
 constexpr int kMaxDepth = 3;
 
 // Verifying these once more would bind types a second time.
-bool definesCode(Op op) {
-    return op == Op::kNewFunction || op == Op::kNewClass || op == Op::kNewActivation || op == Op::kNewCatch;
+bool definesTypes(Op op) {
+    return op == Op::kNewClass || op == Op::kNewCatch;
+}
+
+bool makesScopes(Op op) {
+    return op == Op::kNewFunction || op == Op::kNewActivation;
 }
 
 }  // namespace
@@ -34,10 +38,10 @@ bool CodegenMIR::isBare() const {
 
 // Null when it is not worth a try.
 BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
-    constexpr uint32_t kUnfit = MethodInfo::kNeedArguments | MethodInfo::kNeedActivation |
-                                MethodInfo::kNeedRest | MethodInfo::kNative | MethodInfo::kSetDxns |
-                                MethodInfo::kNeedsDxns | MethodInfo::kHasExceptions | MethodInfo::kAbstract |
-                                MethodInfo::kBoxedReceiver | MethodInfo::kInterpretOnly;
+    constexpr uint32_t kUnfit = MethodInfo::kNeedArguments | MethodInfo::kNeedRest | MethodInfo::kNative |
+                                MethodInfo::kSetDxns | MethodInfo::kNeedsDxns | MethodInfo::kHasExceptions |
+                                MethodInfo::kAbstract | MethodInfo::kBoxedReceiver |
+                                MethodInfo::kInterpretOnly;
     if (callee->flags & kUnfit || !outlivesCode(callee->pool) || !callee->declaringTraits->scope ||
         held_.size() > kMaxFrame) {
         return nullptr;
@@ -52,7 +56,9 @@ BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
     const uint64_t slots = uint64_t{body.localCount} + body.maxStack + body.maxScopeDepth;
     const bool isSmall =
         length && length <= kMaxCodeOfMethod && codeInlined_ + length <= kMaxCodeInOne && slots <= kMaxFrame;
-    return isSmall && !anyInstruction(*method, definesCode) ? method : nullptr;
+    const bool isFit = isSmall && !anyInstruction(*method, definesTypes) &&
+                       (hasOneEnvironment() || !anyInstruction(*method, makesScopes));
+    return isFit ? method : nullptr;
 }
 
 CodegenMIR::Checkpoint CodegenMIR::checkpoint() const {

@@ -334,9 +334,10 @@ class CodegenMIR final : public CodeSink {
     Ref addDetour(const EarlyCall& early, uint32_t receiver, LabelId call, const MirBuilder::Mark& mark,
                   Ref given);
 
-    // --- `new` on functions (construction.cpp)
+    // --- Functions, and `new` on them (construction.cpp)
 
     bool canConstruct(const MethodInfo& function) const;
+    bool makeScoped(LateOp op, const Site* site, uint32_t slot);
     uint32_t makeReceiver(const MethodInfo& function, Ref object, Ref vtable, std::vector<Ref>& arguments);
     void answerReceiver(uint32_t variable, uint32_t result, LabelId returned, LabelId done, const Kept& kept);
 

@@ -42,12 +42,12 @@ Ref CodegenMIR::vtableOf(Ref object) {
 
 // As ScopeChain::at finds it.
 Ref CodegenMIR::outerScope(Ref env, const MethodInfo& method, uint32_t index) {
-    Ref scopes = b_.loadFixed(env, Layout::kEnvScope);
+    Ref scopes = b_.loadFixed(env, Layout::kEnvScope, true);
     const ScopeTypeChain* types = method.declaringTraits->scope;
     for (; types->outer && index < types->outer->size; types = types->outer)
-        scopes = b_.loadFixed(scopes, Layout::kScopeOuter);
+        scopes = b_.loadFixed(scopes, Layout::kScopeOuter, true);
     if (types->outer) index -= types->outer->size;
-    return b_.loadFixed(scopes, Layout::kScopeValues + index * sizeof(Atom));
+    return b_.loadFixed(scopes, Layout::kScopeValues + index * sizeof(Atom), true);
 }
 
 void CodegenMIR::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) {

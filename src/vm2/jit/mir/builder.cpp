@@ -185,11 +185,15 @@ void MirBuilder::fixAddress(Ref& base, int64_t& displacement) const {
 }
 
 // At a known address it is read at once, unless it has not been set yet.
-Ref MirBuilder::loadFixed(Ref base, int64_t displacement) {
+Ref MirBuilder::loadFixed(Ref base, int64_t displacement, bool leadsToScope) {
     const std::optional<int64_t> known = constantOf(base);
     const uint32_t value =
         known && *known ? *::fromWord<uint32_t>(static_cast<uint32_t>(*known + displacement)) : 0;
-    return value ? word(value) : load(Kind::kWord, base, displacement, Effect::kPure);
+    if (value) return word(value);
+    if (!leadsToScope) return load(Kind::kWord, base, displacement, Effect::kPure);
+    fixAddress(base, displacement);
+    return append(
+        {.op = MirOp::kLoad, .kind = Kind::kWord, .variant = true, .in = {base}, .number = displacement});
 }
 
 Ref MirBuilder::load(Kind kind, Ref base, int64_t displacement, Effect effect) {

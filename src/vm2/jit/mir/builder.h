@@ -51,7 +51,7 @@ class MirBuilder {
     Ref pure(MirOp op, Kind kind, Ref a, Ref b = 0);
     // Without a base, the displacement is the address.
     Ref load(Kind kind, Ref base, int64_t displacement, Effect effect = Effect::kRead);
-    Ref loadFixed(Ref base, int64_t displacement);  // of a word that never changes
+    Ref loadFixed(Ref base, int64_t displacement, bool leadsToScope = false);  // of a word that never changes
     void store(Ref base, int64_t displacement, Ref value);
     void count(Ref base, int64_t displacement);  // no load reads that
     void def(uint32_t variable, Ref value);

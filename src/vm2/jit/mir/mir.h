@@ -11,6 +11,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <vector>
 
 namespace ork2::jit {
@@ -106,6 +107,12 @@ struct Detour {
     Ref result;  // or 0
 };
 
+// What a maker knows of its last object (remaking.h).
+struct LastMade {
+    uint32_t variable;                // for its address. It begins as 0
+    std::map<int64_t, MirOp> stored;  // by place: how the code fills it before it reads it
+};
+
 struct Mir {
     std::vector<MirInstruction> records;       // the first is a placeholder
     std::vector<Ref> labels;                   // the "bb" of each
@@ -113,9 +120,9 @@ struct Mir {
     std::vector<LabelId> handlers;             // in the order of the method's table
     std::vector<Detour> detours;               // in order; they do not overlap
     uint32_t variableCount = 0;
-    uint32_t envVariable = 0;        // its home is the call-stack node's field
-    uint32_t thrownVariable = 0;     // where a handler finds its exception
-    std::vector<uint32_t> lastMade;  // the variables of remaking.h, which begin as 0
+    uint32_t envVariable = 0;     // its home is the call-stack node's field
+    uint32_t thrownVariable = 0;  // where a handler finds its exception
+    std::vector<LastMade> lastMade;
     std::array<uint32_t, static_cast<size_t>(FrameArea::kCount)> areaSizes = {};
 
     const MirInstruction& operator[](Ref ref) const { return records[ref]; }

@@ -1,6 +1,9 @@
 #include "vm2/jit/mir/remaking.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
+#include <utility>
 
 #include "vm2/core/shape.h"
 #include "vm2/exec/late/site.h"
@@ -12,6 +15,10 @@ namespace {
 using Makers = uint32_t;  // a bit for each
 constexpr size_t kMostMakers = 32, kMostStates = 1 << 18;
 
+constexpr bool isMaker(MirOp op) {
+    return op >= MirOp::kNewObject && op <= MirOp::kNewFunction;
+}
+
 // Those that lie in a loop.
 std::vector<Ref> findMakers(const Mir& mir) {
     std::vector<Ref> makers;
@@ -20,7 +27,7 @@ std::vector<Ref> findMakers(const Mir& mir) {
         const MirInstruction& record = mir[ref];
         if (isBranch(record.op) && !record.variant) {
             loop = std::min(loop, mir.labels[record.number]);
-        } else if (record.op >= MirOp::kNewObject && record.op <= MirOp::kNewArray && ref > loop) {
+        } else if (isMaker(record.op) && ref > loop) {
             makers.push_back(ref);
         }
     }
@@ -29,8 +36,9 @@ std::vector<Ref> findMakers(const Mir& mir) {
     return makers;
 }
 
-// Can looking for the name run code that gets the object?
+// Can looking for the name run code that gets the object, or give one that nobody follows?
 bool mayCall(const MirInstruction& maker, const MirInstruction& access) {
+    if (maker.op == MirOp::kNewActivation || maker.op == MirOp::kNewFunction) return true;
     if (maker.op == MirOp::kNewArray) {
         return access.op != MirOp::kGetNamed ||
                static_cast<NamedWay>(access.variant) != NamedWay::kArrayLength;
@@ -47,10 +55,12 @@ bool mayCall(const MirInstruction& maker, const MirInstruction& access) {
 enum class Fate : uint8_t {
     kStays,   // where it is
     kIsKept,  // by the record's result, or by a variable
+    kIsPut,   // into what the first input is, or is the address of
     kLeaves,  // for where it can't be followed
 };
 
 Fate fateOf(const Mir& mir, const MirInstruction& record, size_t input) {
+    const auto isConstant = [&](Ref other) { return mir[other].op == MirOp::kImm; };
     switch (record.op) {
         case MirOp::kDef:
         case MirOp::kBox:
@@ -65,13 +75,25 @@ Fate fateOf(const Mir& mir, const MirInstruction& record, size_t input) {
         case MirOp::kNullCheck:
         case MirOp::kEither:
             return Fate::kIsKept;
-        case MirOp::kCompareInt:
-        case MirOp::kCompareUint:
-        case MirOp::kValueToBool:
         case MirOp::kLoad:
+            return record.variant ? Fate::kIsKept : Fate::kStays;
+        case MirOp::kCompareInt:
+        case MirOp::kCompareUint:  // one and the same function may stand for two
+            return isConstant(record.in[0]) || isConstant(record.in[1]) ? Fate::kStays : Fate::kLeaves;
+        case MirOp::kAnyCompare: {
+            const MirInstruction& other = mir[record.in[1 - input]];
+            const bool isNothing = other.op == MirOp::kImm &&
+                                   Value::fromBits(static_cast<uint64_t>(other.number)).isNullOrUndefined();
+            return isNothing ? Fate::kStays : Fate::kLeaves;
+        }
+        case MirOp::kValueToBool:
         case MirOp::kIncrease:
         case MirOp::kReturn:  // then there is no next one
             return Fate::kStays;
+        case MirOp::kNewActivation:
+            return Fate::kStays;
+        case MirOp::kNewFunction:
+            return Fate::kIsKept;
         case MirOp::kStore:
         case MirOp::kSetAtom:
         case MirOp::kSetPointer:
@@ -79,17 +101,11 @@ Fate fateOf(const Mir& mir, const MirInstruction& record, size_t input) {
         case MirOp::kStartElement:
         case MirOp::kGetNamed:
         case MirOp::kSetNamed:
-            return input == 1 ? Fate::kLeaves : Fate::kStays;
+            return input == 1 ? Fate::kIsPut : Fate::kStays;
         case MirOp::kGetElement:
         case MirOp::kSetElement: {  // a name might be that of a method
             const bool isElement = mir[record.in[1]].kind != Kind::kValue;
             return isElement && (input == 0 || input == 3) ? Fate::kStays : Fate::kLeaves;
-        }
-        case MirOp::kAnyCompare: {
-            const MirInstruction& other = mir[record.in[1 - input]];
-            const bool isNothing = other.op == MirOp::kImm &&
-                                   Value::fromBits(static_cast<uint64_t>(other.number)).isNullOrUndefined();
-            return isNothing ? Fate::kStays : Fate::kLeaves;
         }
         default:
             return Fate::kLeaves;
@@ -102,11 +118,17 @@ class Whereabouts {
     Whereabouts(const Mir& mir, const std::vector<Ref>& makers)
         : mir_(mir),
           makers_(makers),
+          contents_(makers.size()),
+          scopes_(makers.size()),
           ofRecord_(mir.end()),
           state_(mir.variableCount),
           atLabel_(mir.labels.size(), state_) {
         do follow();
         while (changed_ && lost_ != ~Makers{0} >> (kMostMakers - makers.size()));
+        // A function for other scopes is another one.
+        for (size_t i = 0; i < makers.size(); ++i) {
+            if (scopes_[i] & lost_) lost_ |= Makers{1} << i;
+        }
     }
 
     // Whose objects go elsewhere, or are still in use when the next one has been made.
@@ -115,7 +137,7 @@ class Whereabouts {
   private:
     struct Known {
         Makers objects = 0;  // whose it may be
-        Makers old = 0;      // and of whom it may be an earlier one
+        Makers old = 0;      // and of whom it may be, or lead to, an earlier one
 
         Known operator|(Known other) const { return {objects | other.objects, old | other.old}; }
         bool operator==(const Known&) const = default;
@@ -126,6 +148,7 @@ class Whereabouts {
         changed_ = isSeldom_ = false;
         std::ranges::fill(state_, Known());
         holders_.clear();
+        scopesGiven_ = {};
         size_t next = 0;  // of the makers
         for (Ref ref = 1; ref < mir_.end(); ++ref) {
             const MirInstruction& record = mir_[ref];
@@ -137,7 +160,7 @@ class Whereabouts {
             }
             if (record.op == MirOp::kJump || record.op == MirOp::kReturn) std::ranges::fill(state_, Known());
             pass(ref);
-            if (next < makers_.size() && makers_[next] == ref) make(ref, Makers{1} << next++);
+            if (next < makers_.size() && makers_[next] == ref) make(ref, next++);
         }
     }
 
@@ -152,11 +175,13 @@ class Whereabouts {
 
     void merge(int64_t label) {
         State& known = atLabel_[label];
-        for (size_t variable = 0; variable < known.size(); ++variable) {
-            const Known both = known[variable] | state_[variable];
-            changed_ |= both != known[variable];
-            known[variable] = both;
-        }
+        for (size_t variable = 0; variable < known.size(); ++variable) add(known[variable], state_[variable]);
+    }
+
+    template <class T>
+    void add(T& to, T more) {
+        changed_ |= (to | more) != to;
+        to = to | more;
     }
 
     void pass(Ref ref) {
@@ -164,14 +189,14 @@ class Whereabouts {
         Known result = record.op == MirOp::kUse ? state_[record.number] : Known();
         if (record.variant && record.op == MirOp::kUse) result.objects = 0;  // the interpreter's from now on
         for (size_t input = 0; input < record.in.size(); ++input) {
-            Known known = ofRecord_[record.in[input]];
+            const Ref given = record.in[input];
+            const bool isScopes = mir_[given].op == MirOp::kArea &&
+                                  static_cast<FrameArea>(mir_[given].number) == FrameArea::kScopes;
+            Known known =
+                isScopes && record.op != MirOp::kStore ? std::exchange(scopesGiven_, {}) : ofRecord_[given];
             if (known == Known()) continue;
             if (isSeldom_) known.objects = 0;
-            const Fate fate = fateOf(mir_, record, input);
-            if (fate == Fate::kIsKept) result = result | known;
-            if (fate != Fate::kIsKept) lost_ |= known.old;
-            if (fate == Fate::kLeaves) lost_ |= known.objects;
-            if (record.op == MirOp::kGetNamed || record.op == MirOp::kSetNamed) lookUp(record, known.objects);
+            result = result | handOver(record, input, known);
         }
         ofRecord_[ref] = result;
         if (result != Known()) holders_.push_back(ref);
@@ -180,20 +205,85 @@ class Whereabouts {
         if (result != Known()) tellHandlers();
     }
 
-    void lookUp(const MirInstruction& access, Makers objects) {
+    // Answers with what the record's result may be of that.
+    Known handOver(const MirInstruction& record, size_t input, Known known) {
+        const Fate fate = fateOf(mir_, record, input);
+        if (fate == Fate::kIsKept) return record.op == MirOp::kLoad ? known | scopesOf(known) : known;
+        lost_ |= known.old;
+        if (fate == Fate::kLeaves) lose(known.objects);
+        if (fate == Fate::kIsPut) put(record, known.objects);
+        const bool isNamed = record.op == MirOp::kGetNamed || record.op == MirOp::kSetNamed;
+        Known found;
+        forEach(known.objects, [&](size_t i) {
+            if (isNamed && mayCall(mir_[makers_[i]], record)) lose(Makers{1} << i);
+            found.objects |= contents_[i];
+        });
+        return found;
+    }
+
+    Known scopesOf(Known function) const {
+        Known scopes;
+        forEach(function.objects, [&](size_t i) { scopes.objects |= scopes_[i]; });
+        return scopes;
+    }
+
+    template <class Visit>
+    void forEach(Makers makers, Visit visit) const {
         for (size_t i = 0; i < makers_.size(); ++i) {
-            if (objects >> i & 1 && mayCall(mir_[makers_[i]], access)) lost_ |= Makers{1} << i;
+            if (makers >> i & 1) visit(i);
         }
     }
 
-    // Whatever may be an object of that maker is an earlier one now.
-    void make(Ref made, Makers maker) {
-        const auto age = [&](Known& known) { known.old |= known.objects & maker; };
-        for (Ref holder : holders_) age(ofRecord_[holder]);
-        std::ranges::for_each(state_, age);
-        ofRecord_[made].objects = maker;
+    // With all that can be reached from there.
+    Makers reachedFrom(Makers objects) const {
+        Makers all = objects, before;
+        do {
+            before = all;
+            forEach(before, [&](size_t i) { all |= contents_[i] | scopes_[i]; });
+        } while (all != before);
+        return all;
+    }
+
+    void lose(Makers objects) { lost_ |= reachedFrom(objects); }
+
+    // Into another such object, or among the scopes of the next function. A call-stack node is gone with the
+    // method.
+    void put(const MirInstruction& record, Makers objects) {
+        Ref target = record.in[0];
+        const MirInstruction& area = mir_[target];
+        if (area.op == MirOp::kArea) {
+            const auto which = static_cast<FrameArea>(area.number);
+            if (which == FrameArea::kScopes) {
+                scopesGiven_.objects |= objects;
+            } else if (which > FrameArea::kLastNodeInside) {
+                lose(objects);
+            }
+            return;
+        }
+        const auto isPath = [](MirOp op) {
+            return op == MirOp::kAdd || op == MirOp::kCast || op == MirOp::kBox;
+        };
+        while (isPath(mir_[target].op)) target = mir_[target].in[0];
+        const auto found = std::ranges::lower_bound(makers_, target);
+        if (found == makers_.end() || *found != target) return lose(objects);
+        add(contents_[static_cast<size_t>(found - makers_.begin())], objects);
+    }
+
+    // Whatever may lead to an object of that maker leads to an earlier one now. But a function is the same as
+    // the last one as long as it has the same scopes.
+    void make(Ref made, size_t maker) {
+        const Makers objects = Makers{1} << maker;
+        lost_ |= ofRecord_[made].old;
+        if (mir_[made].op == MirOp::kNewFunction) {
+            add(scopes_[maker], ofRecord_[made].objects);
+        } else {
+            const auto age = [&](Known& known) { known.old |= reachedFrom(known.objects) & objects; };
+            for (Ref holder : holders_) age(ofRecord_[holder]);
+            std::ranges::for_each(state_, age);
+            tellHandlers();
+        }
+        ofRecord_[made].objects = objects;
         holders_.push_back(made);
-        tellHandlers();
     }
 
     // A throw can come from anywhere.
@@ -202,12 +292,74 @@ class Whereabouts {
     }
 
     const Mir& mir_;
-    const std::vector<Ref>& makers_;  // in order
+    const std::vector<Ref>& makers_;         // in order
+    std::vector<Makers> contents_, scopes_;  // by maker
     State ofRecord_, state_;
     std::vector<Ref> holders_;  // the records so far that may be an object
+    Known scopesGiven_;         // to the next function
     std::vector<State> atLabel_;
     Makers lost_ = 0;
     bool changed_ = false, isSeldom_ = false;
+};
+
+// Finds which places of a new object are filled first, in the block that makes it. What is put there before
+// something else is left out.
+class FirstStores {
+  public:
+    FirstStores(Mir& mir, Ref made) : mir_(mir), places_{{made, 0}} {
+        for (Ref ref = made + 1; ref < mir.end() && pass(ref); ++ref) continue;
+    }
+
+    std::map<int64_t, MirOp> places() const {
+        std::map<int64_t, MirOp> found;
+        for (const auto& [place, store] : stores_) found[place] = mir_[store].op;
+        return found;
+    }
+
+  private:
+    // False when the object may be read from here on.
+    bool pass(Ref ref) {
+        const MirInstruction& record = mir_[ref];
+        if (record.op == MirOp::kBlock || record.op == MirOp::kJumpTable || record.op == MirOp::kReturn ||
+            (isBranch(record.op) && !mir_[mir_.labels[record.number]].variant)) {
+            return false;
+        }
+        if (record.op == MirOp::kUse) return !variables_.contains(record.number);
+        const auto known = places_.find(record.in[0]);
+        const auto isObject = [&](Ref input) { return places_.contains(input); };
+        if (std::any_of(record.in.begin() + 1, record.in.end(), isObject)) return false;
+        if (known == places_.end()) return true;
+        switch (record.op) {
+            case MirOp::kDef:
+                variables_.insert(record.number);
+                return true;
+            case MirOp::kCast:
+            case MirOp::kBox:
+                places_[ref] = known->second;
+                return true;
+            case MirOp::kAdd:
+                places_[ref] = known->second + mir_[record.in[1]].number;
+                return mir_[record.in[1]].op == MirOp::kImm;
+            case MirOp::kStore:
+            case MirOp::kSetAtom:
+            case MirOp::kSetPointer:
+                store(known->second + (record.op == MirOp::kStore ? record.number : 0), ref);
+                return true;
+            default:
+                return record.op == MirOp::kLoad && record.effect == Effect::kPure;  // of what every one has
+        }
+    }
+
+    void store(int64_t place, Ref ref) {
+        const auto [before, isFirst] = stores_.try_emplace(place, ref);
+        if (!isFirst && mir_[before->second].op == MirOp::kStore)
+            mir_.records[std::exchange(before->second, ref)] = {.op = MirOp::kImm, .kind = Kind::kWord};
+    }
+
+    Mir& mir_;
+    std::map<Ref, int64_t> places_;  // by record: which of the object's it is the address of
+    std::map<int64_t, Ref> stores_;  // the newest into each
+    std::set<int64_t> variables_;    // that hold the object
 };
 
 }  // namespace
@@ -218,7 +370,7 @@ void findRemaking(Mir& mir) {
     const Makers lost = Whereabouts(mir, makers).lost();
     for (size_t i = 0; i < makers.size(); ++i) {
         if (lost >> i & 1) continue;
-        mir.lastMade.push_back(mir.variableCount++);
+        mir.lastMade.push_back({mir.variableCount++, FirstStores(mir, makers[i]).places()});
         mir.records[makers[i]].variant = static_cast<uint8_t>(mir.lastMade.size());
     }
 }

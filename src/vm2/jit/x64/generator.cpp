@@ -268,6 +268,10 @@ void Generator::select(const MirInstruction& record) {
             return newPlain(record);
         case MirOp::kNewArray:
             return newArray(record);
+        case MirOp::kNewActivation:
+            return newActivation(record);
+        case MirOp::kNewFunction:
+            return newFunction(record);
         case MirOp::kStartElement:
             return startElement(record);
         case MirOp::kStartPlace:

@@ -225,7 +225,12 @@ class Generator {
 
     void forgetLastMade();
     void leaveIfWatched(Label other);
-    void checkSlots(Reg object, const Traits& type, Label other);
+    bool isStoredFirst(const MirInstruction& record, int64_t offset, Rep rep) const;
+    void resetSlots(const MirInstruction& record, Reg object, const Traits& type, Label other);
+    void keepLast(const MirInstruction& record, Reg object, const SlowPath& slow);
+    void newActivation(const MirInstruction& record);
+    void newFunction(const MirInstruction& record);
+    Operand lastOf(const MirInstruction& record);
     void makeAgain(const MirInstruction& record, Reg object, const std::function<void()>& make);
     void takeBlock(Reg block, uint32_t size, bool holdsNothing, Label other);
     void clear(Reg object, int32_t end);

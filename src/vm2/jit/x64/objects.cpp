@@ -1,4 +1,6 @@
 // The code that makes instances of classes.
+#include <algorithm>
+
 #include "memory/gc_layout.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/x64/generator.h"
@@ -7,8 +9,12 @@ namespace ork2::jit {
 
 using namespace x64;
 
+Operand Generator::lastOf(const MirInstruction& record) {
+    return frame_.home(mir_.lastMade[record.variant - 1].variable);
+}
+
 void Generator::forgetLastMade() {
-    for (uint32_t variable : mir_.lastMade) as_.storeImm(Width::k32, frame_.home(variable), 0);
+    for (const LastMade& last : mir_.lastMade) as_.storeImm(Width::k32, frame_.home(last.variable), 0);
 }
 
 // A sampler wants to hear of each new object.
@@ -17,16 +23,28 @@ void Generator::leaveIfWatched(Label other) {
     as_.jump(Cond::kNotEqual, other);
 }
 
-// Does an object of the class have nothing to give back? Uses rcx.
-void Generator::checkSlots(Reg object, const Traits& type, Label other) {
+// Does the code fill the slot before it reads it? What the slot still holds is released then.
+bool Generator::isStoredFirst(const MirInstruction& record, int64_t offset, Rep rep) const {
+    const auto& stored = mir_.lastMade[record.variant - 1].stored;
+    const auto found = stored.find(offset);
+    const bool isReleased = rep != Rep::kAtom && !isPointerRep(rep);
+    return found != stored.end() && (isReleased || found->second != MirOp::kStore);
+}
+
+// As they are in a new object, but for those that the code fills first. What has something to release leads
+// to `other`. Uses rcx.
+void Generator::resetSlots(const MirInstruction& record, Reg object, const Traits& type, Label other) {
     for (const Traits::SlotInfo& slot : type.slots()) {
-        const Operand place = at(object, static_cast<int32_t>(slot.offset));
+        const auto offset = static_cast<int32_t>(slot.offset);
+        if (isStoredFirst(record, offset, slot.rep)) continue;
+        const Operand place = at(object, offset);
         if (slot.rep == Rep::kAtom) {
             jumpUnlessPlain(place, kRcx, other);
         } else if (isPointerRep(slot.rep)) {
             as_.aluImm(Alu::kCmp, Width::k32, place, 0);
             as_.jump(Cond::kNotEqual, other);
         }
+        as_.storeImm(slot.rep == Rep::kNumber ? Width::k64 : Width::k32, place, 0);
     }
 }
 
@@ -34,16 +52,14 @@ void Generator::checkSlots(Reg object, const Traits& type, Label other) {
 // (mir/remaking.h), and else what `make` makes.
 void Generator::makeAgain(const MirInstruction& record, Reg object, const std::function<void()>& make) {
     if (!record.variant) return make();
-    const Operand last = frame_.home(mir_.lastMade[record.variant - 1]);
     const Label isFirst = as_.newLabel(), done = as_.newLabel();
-    as_.mov(Width::k32, object, last);
+    as_.mov(Width::k32, object, lastOf(record));
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, isFirst);
     as_.alu(Alu::kCmp, Width::k32, kRax, at(object, Layout::kObjectDelegate));
     as_.jump(Cond::kNotEqual, isFirst);
-    const auto* type = ::fromWord<Traits>(static_cast<uint32_t>(record.number));
-    if (record.op == MirOp::kNewObject && Layout::hasCountedSlots(*type)) {
-        checkSlots(object, *type, isFirst);
+    if (record.op == MirOp::kNewObject) {
+        resetSlots(record, object, *::fromWord<Traits>(static_cast<uint32_t>(record.number)), isFirst);
     } else {
         as_.testImm(at(object, GCLayout::kCountWord), GCRefCounted::kHoldsNothing);
         as_.jump(Cond::kEqual, isFirst);
@@ -58,7 +74,7 @@ void Generator::makeAgain(const MirInstruction& record, Reg object, const std::f
     const ColdSection cold(as_);
     as_.bind(isFirst);
     make();
-    as_.store(Width::k32, last, object);
+    as_.store(Width::k32, lastOf(record), object);
     as_.jump(done);
 }
 
@@ -180,9 +196,70 @@ void Generator::newObject(const MirInstruction& record) {
         as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
         as_.mov(Width::k64, kRax, at(kRax));
         as_.store(Width::k64, at(object), kRax);
+        clear(object, static_cast<int32_t>(size));
     });
-    clear(object, static_cast<int32_t>(size));
     as_.bind(slow.done);
+}
+
+// --- Functions, and the variables that they use
+
+// Behind the slow path, which has made a new one.
+void Generator::keepLast(const MirInstruction& record, Reg object, const SlowPath& slow) {
+    const Label done = as_.newLabel();
+    as_.bind(done);
+    const ColdSection cold(as_);
+    as_.bind(slow.done);
+    as_.store(Width::k32, lastOf(record), object);
+    as_.jump(done);
+}
+
+void Generator::newActivation(const MirInstruction& record) {
+    const auto& type = *::fromWord<Traits>(static_cast<uint32_t>(mir_[record.in[0]].number));
+    const auto isPointer = [](const auto& slot) { return slot.value.get().isPointer(); };
+    if (!record.variant || std::ranges::any_of(Layout::slotDefaults(type), isPointer)) return call(record);
+    const Reg object = generalResult();
+    const SlowPath slow = slowPath(record);
+    leaveIfWatched(slow.start);
+    as_.mov(Width::k32, object, lastOf(record));
+    as_.test(Width::k32, object, object);
+    as_.jump(Cond::kEqual, slow.start);
+    resetSlots(record, object, type, slow.start);
+    for (const auto& slot : Layout::slotDefaults(type)) {
+        if (isStoredFirst(record, slot.offset, slot.rep)) continue;
+        uint64_t bits = 0;
+        storeInSlot(slot.rep, slot.value, &bits);
+        as_.movImm(kRcx, bits);
+        as_.store(slot.rep == Rep::kNumber ? Width::k64 : Width::k32,
+                  at(object, static_cast<int32_t>(slot.offset)), kRcx);
+    }
+    keepLast(record, object, slow);
+}
+
+// In the same scopes it is the same as the last one.
+void Generator::newFunction(const MirInstruction& record) {
+    const auto& type =
+        *::fromWord<MethodInfo>(static_cast<uint32_t>(mir_[record.in[0]].number))->declaringTraits;
+    const auto count = static_cast<uint32_t>(record.number);
+    if (!record.variant || ScopeChain::ownSize(*type.scope) != count) return call(record);
+    const Reg env = general(record.in[1]), function = generalResult();
+    const SlowPath slow = slowPath(record);
+    leaveIfWatched(slow.start);
+    as_.mov(Width::k32, function, lastOf(record));
+    as_.test(Width::k32, function, function);
+    as_.jump(Cond::kEqual, slow.start);
+    const auto scopes = static_cast<int32_t>(type.totalSize);
+    as_.mov(Width::k32, kRax, at(env, Layout::kEnvScope));
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(function, scopes + Layout::kScopeOuter));
+    as_.jump(Cond::kNotEqual, slow.start);
+    for (uint32_t i = 0; i < count; ++i) {
+        const auto index = static_cast<int32_t>(i);
+        as_.mov(Width::k32, kRax,
+                at(kRbp, frame_.offsetOf(FrameArea::kScopes) + index * int32_t{sizeof(Value)}));
+        as_.alu(Alu::kCmp, Width::k32, kRax,
+                at(function, scopes + Layout::kScopeValues + index * int32_t{sizeof(Atom)}));
+        as_.jump(Cond::kNotEqual, slow.start);
+    }
+    keepLast(record, function, slow);
 }
 
 }  // namespace ork2::jit
