@@ -72,7 +72,7 @@ void* place(MethodInfo& method, std::span<const uint8_t> code) {
 class Compilation {
   public:
     Compilation(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env, const InterpretedFrame* running,
-                std::vector<Form> forms = {})
+                std::vector<VariableForm> forms = {})
         : method_(method),
           toplevel_(toplevel),
           core_(*method.pool->core),
@@ -85,7 +85,7 @@ class Compilation {
     }
 
     bool walk();
-    std::vector<Form> findForms(std::span<const Value> registers) {
+    std::vector<VariableForm> findForms(std::span<const Value> registers) {
         return jit::findForms(builder_.mir(), static_cast<uint32_t>(method_.body.localCount), registers);
     }
     bool generate();
@@ -171,7 +171,7 @@ bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env
                       std::span<const Value> registers, const InterpretedFrame* running) {
     if (!isWanted(method) || !isSelectedByEnvironment()) return false;
     Site* const olderSites = method.sites;
-    Unwound<std::vector<Form>> forms;
+    Unwound<std::vector<VariableForm>> forms;
     {
         Unwound<Compilation> compilation(method, toplevel, env, running);
         if (!compilation->walk()) return false;

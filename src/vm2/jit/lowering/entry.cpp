@@ -18,8 +18,8 @@ void CodegenMIR::prologue(const FrameState& state) {
     tendToDouble_.resize(held_.size());
     if (inlining_) return beginInlined();
     mir.envVariable = envVariable_ = static_cast<uint32_t>(held_.size());
-    firstArray_ = mir.envVariable + 1;
-    mir.variableCount = firstArray_ + static_cast<uint32_t>(forms_.size());
+    firstAnswer_ = mir.envVariable + 1;
+    mir.variableCount = firstAnswer_ + static_cast<uint32_t>(forms_.size());
     mir.thrownVariable = state.stackBase;
 
     const LabelId entered = b_.newLabel();

@@ -67,7 +67,6 @@ CodegenMIR::Checkpoint CodegenMIR::checkpoint() const {
 
 void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
     b_.rewind(checkpoint.mark);
-    arraysIn_.erase(arraysIn_.lower_bound(b_.size()), arraysIn_.end());
     numbers_.clear();
     fromVectors_.erase(fromVectors_.lower_bound(b_.size()), fromVectors_.end());
     newTexts_.erase(newTexts_.lower_bound(b_.size()), newTexts_.end());

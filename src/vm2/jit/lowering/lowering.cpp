@@ -54,15 +54,26 @@ Ref CodegenMIR::useOf(uint32_t slot, bool givesBack) {
                                .variant = givesBack,
                                .likelyDouble = form == Form::kMostlyDouble || tendToDouble_[slot],
                                .number = variableOf(slot)});
-    if (form == Form::kArray) arraysIn_[use] = b_.use(firstArray_ + slot, Kind::kWord);
+    if (form == Form::kObject) b_.know(questionOf(slot, use), b_.use(firstAnswer_ + slot, Kind::kWord));
     return use;
+}
+
+MirInstruction CodegenMIR::questionOf(uint32_t slot, Ref value) const {
+    MirInstruction question = forms_[slot].question;
+    question.in[0] = value;
+    return question;
 }
 
 void CodegenMIR::define(uint32_t slot, Ref value) {
     b_.def(variableOf(slot), value);
-    if (formOf(slot) != Form::kArray) return;
-    const bool isConstant = b_[value].op == MirOp::kImm;
-    b_.def(firstArray_ + slot, isConstant ? b_.word(0) : objectOf(value, core_.traits.array));
+    if (formOf(slot) != Form::kObject) return;
+    const MirInstruction question = questionOf(slot, value);
+    const bool isConstant = b_[value].op == MirOp::kImm,  // mostly undefined or null
+        asksForAny = question.op == MirOp::kObjectIn;
+    const auto none = static_cast<uint32_t>(asksForAny ? question.number : 0);
+    b_.def(firstAnswer_ + slot, isConstant   ? b_.word(none)
+                                : asksForAny ? objectIn(value, none)
+                                             : b_.append(question));
 }
 
 CodegenMIR::Typed CodegenMIR::operand(uint32_t slot) {

@@ -41,7 +41,7 @@ class CodegenMIR final : public CodeSink {
     // Also before it: the method can be entered too where this call is (compiler.h).
     void enterAlsoAt(const InterpretedFrame& running);
     // And what an earlier walk has found out about the locals.
-    void layOut(std::vector<Form> forms) { forms_ = std::move(forms); }
+    void layOut(std::vector<VariableForm> forms) { forms_ = std::move(forms); }
 
     // In place of a walk: code that converts a row of Values and calls the method.
     void callWithValues();
@@ -115,8 +115,9 @@ class CodegenMIR final : public CodeSink {
     // --- Slots, records and control (lowering.cpp)
 
     uint32_t variableOf(uint32_t slot) const { return firstVariable_ + slot; }
-    Form formOf(uint32_t slot) const { return slot < forms_.size() ? forms_[slot] : Form::kValue; }
+    Form formOf(uint32_t slot) const { return slot < forms_.size() ? forms_[slot].form : Form::kValue; }
     Ref useOf(uint32_t slot, bool givesBack = false);
+    MirInstruction questionOf(uint32_t slot, Ref value) const;
     void define(uint32_t slot, Ref value);
     Ref read(uint32_t slot);  // by somebody who may keep it
     Ref peek(uint32_t slot);
@@ -407,10 +408,9 @@ class CodegenMIR final : public CodeSink {
     uint32_t& codeInlined_;  // bytes of all that was read to be taken in, in the outermost method
     uint32_t firstVariable_ = 0, envVariable_ = 0;
     std::vector<Held> held_;
-    std::vector<bool> tendToDouble_;  // by slot: what a Value in it was last, other than a whole constant
-    std::vector<Form> forms_;         // of the locals; empty when all are plain
-    uint32_t firstArray_ = 0;         // the variables beside those of Form::kArray
-    std::map<Ref, Ref> arraysIn_;     // by use of the latter
+    std::vector<bool> tendToDouble_;   // by slot: what a Value in it was last, other than a whole constant
+    std::vector<VariableForm> forms_;  // of the locals; empty when all are plain
+    uint32_t firstAnswer_ = 0;         // the variables beside those of Form::kObject
     // What came out of Vectors, with the type of their elements: pointers are surely of that type or null,
     // Values mostly.
     std::map<Ref, const Traits*> fromVectors_;

@@ -138,8 +138,6 @@ Ref CodegenMIR::shapedObjectIn(Ref value) {
 }
 
 Ref CodegenMIR::objectOf(Ref value, const Traits* type) {
-    const auto known = arraysIn_.find(value);
-    if (known != arraysIn_.end() && type == core_.traits.array) return known->second;
     return b_.append({.op = MirOp::kObjectOf, .kind = Kind::kWord, .in = {value}, .number = ::toWord(type)});
 }
 

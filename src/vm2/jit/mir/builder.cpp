@@ -70,6 +70,10 @@ MirBuilder::MirBuilder(bool reuse, PrintWriter* listing) : reuse_(reuse), listin
 }
 
 Ref MirBuilder::findEqual(const MirInstruction& record) const {
+    if (record.op == MirOp::kObjectIn || record.op == MirOp::kObjectOf) {
+        const auto known = answers_.find(record.in[0]);
+        if (known != answers_.end() && known->second.first == record) return known->second.second;
+    }
     const Ref floor = record.effect == Effect::kRead ? std::max(blockStart_, lastWrite_) : blockStart_;
     Ref candidate = newestOf_[static_cast<size_t>(record.op)];
     for (int i = 0; i < kRecordsCompared && candidate > floor; ++i) {
@@ -114,6 +118,7 @@ MirBuilder::Mark MirBuilder::mark() const {
 
 void MirBuilder::rewind(const Mark& mark) {
     mir_.records.resize(mark.records);
+    answers_.erase(answers_.lower_bound(mark.records), answers_.end());
     olderOfSameOp_.resize(mark.records);
     mir_.labels.resize(mark.labels);
     mir_.tables.resize(mark.tables);

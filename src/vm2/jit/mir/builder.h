@@ -4,6 +4,7 @@
 
 #include <bit>
 #include <initializer_list>
+#include <map>
 #include <optional>
 
 #include "vm2/jit/mir/mir.h"
@@ -30,6 +31,8 @@ class MirBuilder {
     struct Mark;
     Mark mark() const;
     void rewind(const Mark& mark);
+    // What such a record would compute is at hand already. For an ObjectIn or ObjectOf, one for each input.
+    void know(const MirInstruction& question, Ref answer) { answers_[question.in[0]] = {question, answer}; }
     // Does memory hold what it held when the record was appended?
     bool isUnchangedSince(Ref ref) const { return ref > lastWrite_; }
     // Of one whose result nobody needs after all.
@@ -85,6 +88,7 @@ class MirBuilder {
     Ref blockStart_ = 0;
     Ref lastWrite_ = 0;  // to memory that loads may read
     uint32_t reuseCount_ = 0;
+    std::map<Ref, std::pair<MirInstruction, Ref>> answers_;  // by input
 };
 
 struct MirBuilder::Mark {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <optional>
 
 #include "vm2/core/traits.h"
 
@@ -205,33 +206,66 @@ class Tendencies {
     bool changed_ = false;
 };
 
-// Those that some loop indexes and does not change.
-std::vector<bool> findArraysOfLoops(const Mir& mir) {
-    std::vector<std::pair<Ref, Ref>> loops;
-    std::vector<std::vector<Ref>> definitions(mir.variableCount);
-    for (Ref ref = 1; ref < mir.end(); ++ref) {
-        const MirInstruction& record = mir[ref];
-        if (record.op == MirOp::kDef) definitions[record.number].push_back(ref);
-        if (isBranch(record.op) && !record.variant && mir.labels[record.number] < ref)
-            loops.emplace_back(mir.labels[record.number], ref);
+// By variable: what loops ask of it more often than it changes, if anything.
+class Questions {
+  public:
+    explicit Questions(const Mir& mir) : asked_(mir.variableCount), changes_(mir.variableCount) {
+        for (Ref ref = 1; ref < mir.end(); ++ref) {
+            const MirInstruction& record = mir[ref];
+            if (record.op == MirOp::kDef) changes_[record.number].push_back(ref);
+            if (isBranch(record.op) && !record.variant && mir.labels[record.number] < ref)
+                loops_.emplace_back(mir.labels[record.number], ref);
+        }
+        for (Ref ref = 1; ref < mir.end(); ++ref) {
+            const MirInstruction& record = mir[ref];
+            const MirInstruction& value = mir[record.in[0]];
+            if ((record.op == MirOp::kObjectOf || record.op == MirOp::kObjectIn) && value.op == MirOp::kUse)
+                count(ref, record, static_cast<uint32_t>(value.number));
+        }
     }
-    std::vector<bool> found(mir.variableCount);
-    for (Ref ref = 1; ref < mir.end(); ++ref) {
-        const bool isElement = mir[ref].op == MirOp::kGetElement || mir[ref].op == MirOp::kSetElement;
-        const MirInstruction& object = mir[isElement && mir[ref].in[3] ? mir[ref].in[0] : 0];
-        if (object.op != MirOp::kUse || found[object.number]) continue;
-        const std::vector<Ref>& changes = definitions[object.number];
-        found[object.number] = std::ranges::any_of(loops, [&](const auto& loop) {
-            const auto next = std::ranges::lower_bound(changes, loop.first);
-            return loop.first < ref && ref < loop.second && (next == changes.end() || *next > loop.second);
-        });
+
+    std::optional<MirInstruction> mostAsked(uint32_t variable) const {
+        const auto most = std::ranges::max_element(asked_[variable], {}, &Asked::times);
+        if (most == asked_[variable].end() || most->times <= changesInLoops(variable)) return std::nullopt;
+        return most->question;
     }
-    return found;
-}
+
+  private:
+    struct Asked {
+        MirInstruction question;
+        size_t times = 0;
+    };
+
+    void count(Ref ref, MirInstruction question, uint32_t variable) {
+        constexpr size_t kInEachTurn = 100;  // while the variable stays as it is
+        size_t times = 0;
+        for (const auto& [first, last] : loops_) {
+            if (ref < first || ref > last) continue;
+            const auto next = std::ranges::lower_bound(changes_[variable], first);
+            times = std::max(times, next == changes_[variable].end() || *next > last ? kInEachTurn : 1);
+        }
+        question.in = {};
+        std::vector<Asked>& all = asked_[variable];
+        auto same = std::ranges::find(all, question, &Asked::question);
+        if (same == all.end()) same = all.insert(same, {question});
+        same->times += times;
+    }
+
+    size_t changesInLoops(uint32_t variable) const {
+        return static_cast<size_t>(std::ranges::count_if(changes_[variable], [&](Ref change) {
+            return std::ranges::any_of(
+                loops_, [&](const auto& loop) { return loop.first < change && change < loop.second; });
+        }));
+    }
+
+    std::vector<std::pair<Ref, Ref>> loops_;
+    std::vector<std::vector<Asked>> asked_;
+    std::vector<std::vector<Ref>> changes_;
+};
 
 }  // namespace
 
-std::vector<Form> findForms(const Mir& mir, uint32_t count, std::span<const Value> held) {
+std::vector<VariableForm> findForms(const Mir& mir, uint32_t count, std::span<const Value> held) {
     const bool loops = hasLoop(mir);
     if (mir.labels.size() * mir.variableCount > (loops ? kMaxStates : kMaxStatesWithoutLoop)) return {};
     const OtherValues others(mir);
@@ -248,20 +282,20 @@ std::vector<Form> findForms(const Mir& mir, uint32_t count, std::span<const Valu
         if (others.isRead(ref) && !record.variant) areNumbers[record.number] = false;
     }
     const Tendencies tendencies(mir, held, areNumbers);
-    const std::vector<bool> arrays = findArraysOfLoops(mir);
-    std::vector<Form> forms(count, Form::kValue);
+    const Questions questions(mir);
+    std::vector<VariableForm> forms(count);
     for (uint32_t variable = 0; variable < count; ++variable) {
         if (!areUntyped[variable]) continue;
         if (tendencies.isMostlyDouble(variable)) {
-            forms[variable] = areNumbers[variable] ? Form::kDouble : Form::kMostlyDouble;
+            forms[variable].form = areNumbers[variable] ? Form::kDouble : Form::kMostlyDouble;
         } else if (loops && areNumbers[variable] && tendencies.isCounter(variable)) {
-            forms[variable] = Form::kCounter;
-        } else if (arrays[variable]) {
-            forms[variable] = Form::kArray;
+            forms[variable].form = Form::kCounter;
+        } else if (const std::optional<MirInstruction> question = questions.mostAsked(variable)) {
+            forms[variable] = {Form::kObject, *question};
         }
     }
-    const bool areAllPlain = std::ranges::count(forms, Form::kValue) == static_cast<ptrdiff_t>(count);
-    return areAllPlain ? std::vector<Form>() : forms;
+    const auto isPlain = [](const VariableForm& variable) { return variable.form == Form::kValue; };
+    return std::ranges::all_of(forms, isPlain) ? std::vector<VariableForm>() : forms;
 }
 
 }  // namespace ork2::jit

@@ -16,13 +16,19 @@ enum class Form : uint8_t {
     kMostlyDouble,  // a Value, for which the test for a double comes first
     kDouble,
     kCounter,  // as a Long: begins as an int, and moves by small steps
-    kArray,    // a Value whose elements a loop uses. A second variable says which Array it is, or 0
+    kObject,   // a Value that loops use as an object. A second variable has the answer to `question`
+};
+
+struct VariableForm {
+    Form form = Form::kValue;
+    // An ObjectOf or ObjectIn, which asks what object it is; still without an input.
+    MirInstruction question = {};
 };
 
 // No loop lasts long enough to bring a counter there.
 constexpr double kCounterLimit = 0x1p44;
 
 // Of the first `count` variables. `held` is what some of them have held, if it is known.
-std::vector<Form> findForms(const Mir& mir, uint32_t count, std::span<const Value> held);
+std::vector<VariableForm> findForms(const Mir& mir, uint32_t count, std::span<const Value> held);
 
 }  // namespace ork2::jit

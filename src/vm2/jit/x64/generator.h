@@ -81,7 +81,7 @@ class Generator {
     void shift(const MirInstruction& record);
     void divide(const MirInstruction& record);
     void reduceInPlace(Reg dividend, Reg divisor, Label done);
-    void divideByConstant(Reg dividend, int64_t divisor, bool wantsRemainder);
+    void divideByConstant(Reg dividend, int64_t divisor, bool wantsRemainder, bool mayBeNegative);
     void chooseReal(MirOp op, Xmm left, Operand right);
     void realArithmetic(const MirInstruction& record);
     void convert(const MirInstruction& record);

@@ -258,10 +258,14 @@ void Generator::shift(const MirInstruction& record) {
 }
 
 // Multiplies by a reciprocal that is a little too large, which is exact for dividends within 2^53. The answer
-// is in rdx; the dividend is in neither rax nor rdx.
-void Generator::divideByConstant(Reg dividend, int64_t divisor, bool wantsRemainder) {
+// is in rdx; the dividend is in neither rax nor rdx, and may be negative only where that is said.
+void Generator::divideByConstant(Reg dividend, int64_t divisor, bool wantsRemainder, bool mayBeNegative) {
     constexpr int kDividendBits = 53,
                   kLeastShift = 62;  // the upper half of a product with four times the dividend
+    if (wantsRemainder && !mayBeNegative && divisor <= INT32_MAX && !(divisor & (divisor - 1))) {
+        as_.mov(Width::k64, kRdx, dividend);
+        return as_.aluImm(Alu::kAnd, Width::k64, kRdx, static_cast<int32_t>(divisor - 1));
+    }
     const int shift = std::max(
         kLeastShift, kDividendBits + 1 + static_cast<int>(std::bit_width(static_cast<uint64_t>(divisor))));
     as_.movImm(kRdx, static_cast<uint64_t>((static_cast<unsigned __int128>(1) << shift) /
@@ -271,9 +275,11 @@ void Generator::divideByConstant(Reg dividend, int64_t divisor, bool wantsRemain
     as_.unary(Unary::kMulSigned, Width::k64, kRdx);
     if (shift > kLeastShift)
         as_.shift(Shift::kRightSigned, Width::k64, kRdx, static_cast<uint8_t>(shift - kLeastShift));
-    as_.mov(Width::k64, kRax, dividend);
-    as_.shift(Shift::kRight, Width::k64, kRax, 63);  // toward zero
-    as_.alu(Alu::kAdd, Width::k64, kRdx, kRax);
+    if (mayBeNegative) {
+        as_.mov(Width::k64, kRax, dividend);
+        as_.shift(Shift::kRight, Width::k64, kRax, 63);  // toward zero
+        as_.alu(Alu::kAdd, Width::k64, kRdx, kRax);
+    }
     if (!wantsRemainder) return;
     as_.imul(Width::k64, kRdx, as_.constant(static_cast<uint64_t>(-divisor)));
     as_.alu(Alu::kAdd, Width::k64, kRdx, dividend);
@@ -284,7 +290,7 @@ void Generator::divide(const MirInstruction& record) {
     const Reg dividend = general(record.in[0]);
     const MirInstruction& right = mir_[record.in[1]];
     if (right.op == MirOp::kImm && right.number > 0) {
-        divideByConstant(dividend, right.number, wantsRemainder);
+        divideByConstant(dividend, right.number, wantsRemainder, true);
         return as_.mov(Width::k64, asGeneral(registers_.forResultAfterInputs()), kRdx);
     }
     const Reg divisor = general(record.in[1]), result = generalResult();

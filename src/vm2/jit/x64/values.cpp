@@ -360,7 +360,7 @@ void Generator::realRemainder(const MirInstruction& record) {
     };
     if (isByConstant) {
         toPositiveInteger(kRcx, dividend);
-        divideByConstant(kRcx, static_cast<int64_t>(known), true);
+        divideByConstant(kRcx, static_cast<int64_t>(known), true, false);
     } else {
         toPositiveInteger(kRax, dividend);
         toPositiveInteger(kRcx, divisor);
@@ -490,7 +490,7 @@ void Generator::anyRemainder(const MirInstruction& record) {
     as_.alu(Alu::kSub, Width::k64, dividend, zero);
     as_.jump(Cond::kBelow, slow.start);
     if (isByKnown) {
-        divideByConstant(kRcx, *known, true);
+        divideByConstant(kRcx, *known, true, false);
     } else {
         as_.mov(Width::k64, kRcx, b);
         as_.alu(Alu::kSub, Width::k64, kRcx, zero);
