@@ -363,7 +363,7 @@ void CodegenMIR::callMostly(MethodInfo& function, const Called& called, uint32_t
 // What the call most likely reaches, if code can be made for that.
 MethodInfo* CodegenMIR::functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const {
     const auto likely = likelyFunctions_.find(called.function.ref);
-    MethodInfo* const function = likely != likelyFunctions_.end() ? likely->second : voted;
+    MethodInfo* const function = voted || likely == likelyFunctions_.end() ? voted : likely->second;
     const bool isFit = function && function->acceptsCount(static_cast<int32_t>(called.arguments.size())) &&
                        function->declaringTraits->scope && function->declaringTraits->scope->size &&
                        isKnown(*function) && canBranchInCall(operands) &&

@@ -66,6 +66,7 @@ Fate fateOf(const Mir& mir, const MirInstruction& record, size_t input) {
         case MirOp::kBox:
         case MirOp::kAdd:
         case MirOp::kAnd:
+        case MirOp::kOr:
         case MirOp::kUintToLong:
         case MirOp::kAtomToValue:
         case MirOp::kObjectOf:
@@ -112,6 +113,26 @@ Fate fateOf(const Mir& mir, const MirInstruction& record, size_t input) {
     }
 }
 
+// Numbers the variables that may hold something of a maker's objects, from 1 on. All others have 0.
+std::vector<uint32_t> numberHolders(const Mir& mir) {
+    std::vector<uint32_t> numbers(mir.variableCount);
+    std::vector<bool> mayBe(mir.end());  // by record
+    uint32_t count = 0, before;
+    do {
+        before = count;
+        for (Ref ref = 1; ref < mir.end(); ++ref) {
+            const MirInstruction& record = mir[ref];
+            bool isHeld = isMaker(record.op) || (record.op == MirOp::kUse && numbers[record.number]);
+            for (size_t input = 0; input < record.in.size(); ++input)
+                isHeld |= mayBe[record.in[input]] && fateOf(mir, record, input) != Fate::kLeaves;
+            mayBe[ref] = isHeld;
+            if (record.op == MirOp::kDef && isHeld && !numbers[record.number])
+                numbers[record.number] = ++count;
+        }
+    } while (count != before);
+    return numbers;
+}
+
 // Follows the objects from block to block until nothing changes.
 class Whereabouts {
   public:
@@ -121,7 +142,8 @@ class Whereabouts {
           contents_(makers.size()),
           scopes_(makers.size()),
           ofRecord_(mir.end()),
-          state_(mir.variableCount),
+          holderNumbers_(numberHolders(mir)),
+          state_(std::ranges::max(holderNumbers_) + 1),
           atLabel_(mir.labels.size(), state_) {
         do follow();
         while (changed_ && lost_ != ~Makers{0} >> (kMostMakers - makers.size()));
@@ -142,7 +164,7 @@ class Whereabouts {
         Known operator|(Known other) const { return {objects | other.objects, old | other.old}; }
         bool operator==(const Known&) const = default;
     };
-    using State = std::vector<Known>;  // by variable
+    using State = std::vector<Known>;
 
     void follow() {
         changed_ = isSeldom_ = false;
@@ -186,7 +208,7 @@ class Whereabouts {
 
     void pass(Ref ref) {
         const MirInstruction& record = mir_[ref];
-        Known result = record.op == MirOp::kUse ? state_[record.number] : Known();
+        Known result = record.op == MirOp::kUse ? state_[holderNumbers_[record.number]] : Known();
         if (record.variant && record.op == MirOp::kUse) result.objects = 0;  // the interpreter's from now on
         for (size_t input = 0; input < record.in.size(); ++input) {
             const Ref given = record.in[input];
@@ -200,8 +222,8 @@ class Whereabouts {
         }
         ofRecord_[ref] = result;
         if (result != Known()) holders_.push_back(ref);
-        if (record.op != MirOp::kDef) return;
-        state_[record.number] = result;
+        if (record.op != MirOp::kDef || !holderNumbers_[record.number]) return;
+        state_[holderNumbers_[record.number]] = result;
         if (result != Known()) tellHandlers();
     }
 
@@ -277,7 +299,13 @@ class Whereabouts {
         if (mir_[made].op == MirOp::kNewFunction) {
             add(scopes_[maker], ofRecord_[made].objects);
         } else {
-            const auto age = [&](Known& known) { known.old |= reachedFrom(known.objects) & objects; };
+            Makers leading = 0;
+            for (size_t i = 0; i < makers_.size(); ++i) {
+                if (reachedFrom(Makers{1} << i) & objects) leading |= Makers{1} << i;
+            }
+            const auto age = [&](Known& known) {
+                if (known.objects & leading) known.old |= objects;
+            };
             for (Ref holder : holders_) age(ofRecord_[holder]);
             std::ranges::for_each(state_, age);
             tellHandlers();
@@ -294,7 +322,9 @@ class Whereabouts {
     const Mir& mir_;
     const std::vector<Ref>& makers_;         // in order
     std::vector<Makers> contents_, scopes_;  // by maker
-    State ofRecord_, state_;
+    State ofRecord_;
+    std::vector<uint32_t> holderNumbers_;  // by variable
+    State state_;
     std::vector<Ref> holders_;  // the records so far that may be an object
     Known scopesGiven_;         // to the next function
     std::vector<State> atLabel_;
