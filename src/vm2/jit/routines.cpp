@@ -206,11 +206,6 @@ Value nextOfRest(MethodEnv* env, Value object, int64_t element) {
     return object.bits() == kRestInLoop ? Value::undefined() : nextValueAt(env, object, element);
 }
 
-Value nextNameAt(MethodEnv* env, Value object, int32_t index) {
-    Value operands[] = {object, Value::integer(index)};
-    return late::nextName(env, operands, nullptr, nullptr);
-}
-
 // Where only an Array's own element will do.
 Value noElement(MethodEnv*, Value, Value, Site*) {
     return Value::undefined();

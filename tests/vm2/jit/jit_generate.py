@@ -112,7 +112,7 @@ OBJECTS = """
   var reals:Vector.<Number> = new <Number>[0.5, -0, NaN, 4]; var things:* = %s; var kit:Kit = new %s(); var loose:* = kit;
 """
 ROWS = ["[4, 5]", "mixed.concat()", "boxes.concat()", "(i1 & 1 ? reals : uints).concat()",
-        "(n0 > 1 ? texts : list).concat()"]
+        "(n0 > 1 ? [n1, i1] : uints).concat()"]
 FAILURES = ["box.next.i", "box.next.measure(%s)", "any.missing", "any.missing(%s)", "(box.reading = %s)", "a0(%s)",
             "new a1(%s)", "Box(%s)", "(%s as Box).i", "(box = %s)", "(boxes[0] = %s)", "boxes[%s].n", "(bomb + %s)",
             "(%s * bomb)", "int(bomb)", "(%s < bomb)", "(bomb == %s)", "(i1 = bomb)", "(n1 = %s + bomb)", "'x'[bomb]",

@@ -204,12 +204,16 @@ bool hasNext2(MethodEnv* env, Value* object, Value* index) {
     return found;
 }
 
-Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
-    const uint32_t place = operands[1].word() - 1;
-    const Shape* shape = shapeIn(operands[0]);
+Value nameAt(MethodEnv* env, Value object, int32_t index) {
+    const auto place = static_cast<uint32_t>(index - 1);
+    const Shape* shape = shapeIn(object);
     if (shape && place < shape->count && !shape->nameAt(place).isNull())
         return Value::of(shape->nameAt(place));
-    return Value::of(env->nextname(operands[0].toAtom(*env->core), operands[1].asInt()));
+    return Value::of(env->nextname(object.toAtom(*env->core), index));
+}
+
+Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
+    return nameAt(env, operands[0], operands[1].asInt());
 }
 
 Value nextValue(MethodEnv* env, Value* operands, const Value*, Site* site) {

@@ -36,6 +36,9 @@ Shape* shapeOfLiteral(OrkCore& core, std::span<String* const> names);
 // In the innermost `count` scopes of the method that makes it.
 FunctionObject* makeFunction(MethodInfo* function, MethodEnv* maker, const Value* scopes, uint32_t count);
 
+// What nextName does.
+Value nameAt(MethodEnv* env, Value object, int32_t index);
+
 // Not in the list, because it works on two registers.
 bool hasNext2(MethodEnv* env, Value* object, Value* index);
 }  // namespace late

@@ -476,6 +476,21 @@ Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index) {
     return Value::of(object.getUintProperty(index));
 }
 
+// Of a text, in a plain object: mostly where the site found the last one or just behind, as in a loop over
+// all names. Shape::kMaxPlaces when it has none.
+static uint32_t placeByText(const ScriptObject& object, Value key, Site& site) {
+    const Shape* shape = object.shape();
+    if (!shape) return Shape::kMaxPlaces;
+    const auto isAt = [&](uint32_t place) {
+        return place < shape->count && shape->nameAt(place) == key.atom();
+    };
+    uint32_t place = site.pairIndex + 1;
+    if (!isAt(place) && !isAt(--place)) place = shape->find(key.atom()).value_or(Shape::kMaxPlaces);
+    if (place == Shape::kMaxPlaces || !namesDynamicProperty(object, key.string(), site))
+        return Shape::kMaxPlaces;
+    return site.pairIndex = place;
+}
+
 Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
@@ -486,6 +501,8 @@ Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
         }
         if (site->indexesVector) throwOutOfRange(target, index);
         if (key.isString()) {
+            const uint32_t place = placeByText(target, key, *site);
+            if (place != Shape::kMaxPlaces) return target.place(place);
             key = Value::of(env->core->internString(key.string()));
             if (namesDynamicProperty(target, key.string(), *site))
                 return getByKey(target, keyOf(key.string()));
@@ -505,6 +522,8 @@ void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site
         }
         if (site->indexesVector) throwOutOfRange(target, index);
         if (key.isString()) {
+            const uint32_t place = placeByText(target, key, *site);
+            if (place != Shape::kMaxPlaces) return target.setPlace(place, value);
             key = Value::of(env->core->internString(key.string()));
             if (namesDynamicProperty(target, key.string(), *site))
                 return setByKey(*env->core, target, keyOf(key.string()), value);

@@ -33,6 +33,7 @@ void Verifier::replace(uint32_t count, Traits* type, bool notNull) {
 void Verifier::pushConstant(Traits* type, Value value) {
     sink_.emitConst(state_.stackEnd(), value, repOf(type));
     push(type, !value.isNullOrUndefined());
+    if (value.isString()) state_[top()].literal = value.string();
 }
 
 void Verifier::pushCopy(uint32_t slot) {

@@ -26,6 +26,8 @@ struct FrameValue {
     bool isProduct = false;
     // Where `traits` says "any": the class that the value is an instance of, or null. Known until paths meet.
     Traits* actual = nullptr;
+    // An operand that is this constant on all ways here.
+    String* literal = nullptr;
 
     Rep rep() const { return repOf(traits); }
     bool isInteger() const { return rep() == Rep::kInt || rep() == Rep::kUint; }

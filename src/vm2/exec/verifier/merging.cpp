@@ -20,11 +20,12 @@ Verifier::Target& Verifier::getTarget(int64_t offset) {
     return entry->second;
 }
 
-// A backward branch may bring a null where the jumps up to here have not.
+// A backward branch may bring a null where the jumps up to here have not, or another text.
 void Verifier::makeLabel(Target& target) {
     target.isLabel = true;
     const uint32_t scopeEnd = state_.localCount + target.scopeDepth;
     for (uint32_t i = 0; i < target.values.size(); ++i) {
+        target.values[i].literal = nullptr;
         if (i < state_.localCount || i >= scopeEnd) target.values[i].notNull = false;
     }
 }
@@ -86,10 +87,11 @@ void Verifier::storeState(Target& target) {
     for (uint32_t i = 0; i < count; ++i) {
         const FrameValue& value = state_[slotOf(state_, i)];
         const bool isScope = i >= state_.localCount && i < state_.scopeEnd();
-        target.values[i] =
-            value.killed
-                ? FrameValue{.killed = true}
-                : FrameValue{value.traits, value.notNull && (isScope || !target.isLabel), value.isWith};
+        target.values[i] = value.killed ? FrameValue{.killed = true}
+                                        : FrameValue{.traits = value.traits,
+                                                     .notNull = value.notNull && (isScope || !target.isLabel),
+                                                     .isWith = value.isWith,
+                                                     .literal = target.isLabel ? nullptr : value.literal};
     }
 }
 
@@ -114,6 +116,7 @@ void Verifier::mergeValue(const Target& target, FrameValue& known, const FrameVa
     }
     known.traits = merged;
     known.notNull &= arriving.notNull;
+    if (known.literal != arriving.literal) known.literal = nullptr;
 }
 
 void Verifier::loadState(const Target& target) {

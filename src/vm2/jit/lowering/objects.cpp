@@ -205,9 +205,9 @@ void CodegenMIR::emitSetProperty(Site* site, uint32_t object) {
 bool CodegenMIR::makeLiteral(uint32_t first, uint32_t count) {
     std::vector<String*> names;
     for (uint32_t slot = first; slot < first + count; slot += 2) {
-        const std::optional<int64_t> name = b_.constantOf(read(slot));
-        if (!name || !*name) return false;
-        names.push_back(::fromWord<String>(static_cast<uint32_t>(*name)));
+        String* name = (*state_)[slot].literal;
+        if (!name) return false;
+        names.push_back(name);
     }
     const Shape* shape = names.size() > Shape::kMaxPlaces ? nullptr : late::shapeOfLiteral(core_, names);
     if (!shape || shape->type->totalSize + shape->extraBytes > GCLayout::kLargestBlock) return false;
