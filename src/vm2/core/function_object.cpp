@@ -56,10 +56,12 @@ FunctionObject* FunctionObject::of(MethodEnv& env) {
     return fromWord<FunctionObject>(toWord(&env) - uint32_t{offsetof(FunctionObject, env)});
 }
 
+// Never less than the first had, so that few properties need only one Shape for all.
 void FunctionObject::learnFrom(const ScriptObject& instance) {
     constexpr uint32_t kMost = 32;
     if (instance.shape())
-        env.method->instanceRoom = static_cast<uint8_t>(std::clamp(instance.shape()->count, 1u, kMost));
+        env.method->instanceRoom =
+            static_cast<uint8_t>(std::clamp(instance.shape()->count, Shape::kUsualRoom, kMost));
 }
 
 ScopeChain& FunctionObject::ownScopes() const {

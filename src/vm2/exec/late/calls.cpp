@@ -85,7 +85,9 @@ void noteFunction(Site& site, Value function) {
         site.votes += site.votes < kMaxVotes;
     } else if (site.votes) {
         --site.votes;
+        if (site.alternate != callee->method) site.alternate = callee->method;
     } else {
+        site.alternate = site.method;
         site.method = callee->method;
         site.votes = 1;
     }

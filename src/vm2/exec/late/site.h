@@ -90,7 +90,8 @@ struct Site : Shortcut {
     uint32_t codeOffset = UINT32_MAX;  // of an instruction that can take over what an older site has met
     bool indexesVector = false;        // by the static types: a negative key is out of range, and no name
     uint8_t votes = 0;
-    Member<MethodInfo> method;  // to make a function of; of a call the one that leads by `votes`
+    Member<MethodInfo> method;     // to make a function of; of a call the one that leads by `votes`
+    Member<MethodInfo> alternate;  // of a call the newest other one
 
     // Of the newest site of a method that is called with Values often: it stands for all those callers.
     ValueEntry valueEntry = nullptr;

@@ -115,6 +115,7 @@ Site* Verifier::newSite(const Multiname& name, uint32_t count) {
         if (older.name.name != name.name) continue;
         static_cast<Shortcut&>(*site) = older;
         site->method = older.method;
+        site->alternate = older.alternate;
         site->earlier = older.earlier;
         site->places = older.places;
     }

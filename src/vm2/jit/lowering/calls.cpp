@@ -344,17 +344,34 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
     MethodInfo* const function = called ? functionMet(*called, site->method, count) : nullptr;
     if (!function) return write(first, callLate(op, site, first, count));
+    MethodInfo* const alternate = site->alternate ? functionMet(*called, site->alternate, count) : nullptr;
     site->votes = late::kHasGuessed;
-    callMostly(*function, *called, first, [&] { return callLate(op, site, first, count); });
+    callMostly(
+        *function, *called, first, [&] { return callLate(op, site, first, count); },
+        alternate == function ? nullptr : alternate);
 }
 
-// `otherwise` makes the call where it is another function.
+// `otherwise` makes the call where it is another function, and not the alternate either, whose arguments are
+// the last operands.
 void CodegenMIR::callMostly(MethodInfo& function, const Called& called, uint32_t result,
-                            const std::function<Ref()>& otherwise) {
+                            const std::function<Ref()>& otherwise, MethodInfo* alternate) {
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
     const Ref start = b_.size();
-    callIfMet(function, called, result, done, other, kept);
+    if (alternate) {
+        Called again = called;
+        const uint32_t variable = b_.mir().variableCount++;
+        b_.def(variable, box(called.function));
+        const LabelId next = b_.newLabel();
+        callIfMet(function, called, result, done, next, kept);
+        startBlock(next, kept);
+        again.function = {b_.use(variable, Kind::kValue), Rep::kAtom};
+        uint32_t slot = state_->stackEnd() - static_cast<uint32_t>(again.arguments.size());
+        for (Typed& argument : again.arguments) argument = operand(slot++);
+        callIfMet(*alternate, again, result, done, other, kept);
+    } else {
+        callIfMet(function, called, result, done, other, kept);
+    }
     startBlock(other, kept, true);
     b_.def(variableOf(result), otherwise());
     finishCall(done, kept, result, start);

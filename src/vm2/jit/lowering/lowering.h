@@ -383,7 +383,7 @@ class CodegenMIR final : public CodeSink {
     std::vector<Ref> convertArguments(const MethodInfo& function, Ref callee, const Called& called);
     MethodInfo* functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const;
     void callMostly(MethodInfo& function, const Called& called, uint32_t result,
-                    const std::function<Ref()>& otherwise);
+                    const std::function<Ref()>& otherwise, MethodInfo* alternate = nullptr);
     void callIfMet(MethodInfo& function, const Called& called, uint32_t result, LabelId done, LabelId other,
                    const Kept& kept);
 

@@ -7,8 +7,6 @@ namespace ork2::jit {
 
 using namespace x64;
 
-static constexpr uint8_t kWordBits = 32;  // above an atom, a Value only tells that it is one
-
 // The key as a 64-bit integer, which may be negative. It is left in its register, or in rcx.
 Reg Generator::indexOf(AnyReg key, Kind kind, Label noIndex) {
     const auto fromDouble = [&](Xmm from) {

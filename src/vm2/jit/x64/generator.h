@@ -40,6 +40,7 @@ class Generator {
     using Xmm = x64::Xmm;
     using Operand = x64::Operand;
 
+    static constexpr uint8_t kWordBits = 32;         // above an atom, a Value only tells that it is one
     static constexpr uint32_t kUncountedTagBit = 4;  // undefined, booleans and numbers have it
 
     // --- The method and its control flow (generator.cpp)
@@ -263,8 +264,10 @@ class Generator {
     void getFromSlots(const MirInstruction& record);
     Operand placeIn(Operand object, const Shape& shape, uint32_t index);
     void findNewestPlace(const MirInstruction& record, Reg object, Label noPlaces, Label other);
+    void findNewestPlace(const MirInstruction& record, Reg object, Label other);
     template <class IsFit, class Access>
-    void forEachPlace(const MirInstruction& record, const SlowPath& slow, IsFit isFit, Access access);
+    void forEachPlace(const MirInstruction& record, const SlowPath& slow, Label other, IsFit isFit,
+                      Access access);
     void jumpUnlessShaped(Operand object, const Shape& shape, Label target);
     void getFromPrototype(const Place& place, Reg object, Reg toplevel, Reg result, Label other);
     void getFromPlaces(const MirInstruction& record);

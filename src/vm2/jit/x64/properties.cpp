@@ -122,21 +122,33 @@ Operand Generator::placeIn(Operand object, const Shape& shape, uint32_t index) {
     return at(kRax, static_cast<int32_t>((index - shape.inside) * kSize));
 }
 
+// The newest place that the site has met, in an object that has it in itself: its offset is left in rdx.
+void Generator::findNewestPlace(const MirInstruction& record, Reg object, Label other) {
+    as_.mov(Width::k32, kRdx, at(kNoReg, static_cast<int32_t>(record.number) + Layout::kSitePlaces));
+    as_.mov(Width::k32, kRax, at(object, Layout::kObjectShape));
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(kRdx, Layout::kPlaceShape));
+    as_.jump(Cond::kNotEqual, other);
+    as_.mov(Width::k32, kRdx, at(kRdx, Layout::kPlaceOffset));
+    as_.test(Width::k32, kRdx, kRdx);
+    as_.jump(Cond::kEqual, other);
+}
+
 // Tests one Shape after the other, and writes with `access` what is to be done for each place. All but the
 // first, which came last, go aside.
 template <class IsFit, class Access>
-void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow, IsFit isFit, Access access) {
+void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow, Label other, IsFit isFit,
+                             Access access) {
     const Reg object = general(record.in[3]);
     std::vector<const Place*> places;
     for (const Place& place : *::fromWord<Site>(static_cast<uint32_t>(record.number))->places.get()) {
         if (place.shape && isFit(place)) places.push_back(&place);
     }
-    if (places.empty()) as_.jump(slow.start);
+    if (places.empty()) as_.jump(other);
     const Assembler::Section section = as_.section();
     const bool canStepAside = section == Assembler::kMain;
     for (const Place* place : places) {
         const bool isFirst = place == places.front(), isLast = place == places.back();
-        const Label next = isLast ? slow.start : as_.newLabel();
+        const Label next = isLast ? other : as_.newLabel();
         jumpUnlessShaped(at(object), *place->shape, next);
         access(object, *place);
         if (isFirst && canStepAside) {
@@ -162,10 +174,18 @@ void Generator::getFromPlaces(const MirInstruction& record) {
               result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(1));
     const auto isFit = [](const Place& place) { return !place.later; };
-    forEachPlace(record, slow, isFit, [&](Reg, const Place& place) {
+    const Label other = as_.newLabel();
+    forEachPlace(record, slow, other, isFit, [&](Reg, const Place& place) {
         if (place.above) return getFromPrototype(place, object, toplevel, result, slow.start);
         as_.mov(Width::k64, result, placeIn(at(object), *place.shape, place.index));
     });
+
+    // Later objects may have a Shape that was not there yet.
+    const ColdSection cold(as_);
+    as_.bind(other);
+    findNewestPlace(record, object, slow.start);
+    as_.mov(Width::k64, result, at(object, kRdx, 0));
+    as_.jump(slow.done);
 }
 
 // Mostly the prototypes are the very objects that the site has met. Once the object names them they live, and
@@ -213,7 +233,8 @@ void Generator::setInPlaces(const MirInstruction& record) {
     const auto isFit = [](const Place& place) {
         return !place.later || place.later->rowLength() == place.shape->rowLength();
     };
-    forEachPlace(record, slow, isFit, [&](Reg, const Place& place) {
+    const Label other = as_.newLabel();
+    forEachPlace(record, slow, other, isFit, [&](Reg, const Place& place) {
         const Shape& shape = place.later ? *place.later : *place.shape;
         const auto to = [&] {
             return placeIn(at(object), shape, place.later ? place.shape->count : place.index);
@@ -236,6 +257,20 @@ void Generator::setInPlaces(const MirInstruction& record) {
         to();  // once more in rax
         as_.jump(store);
     });
+
+    // Of another Shape only a number over a number.
+    const ColdSection cold(as_);
+    constexpr auto kAtoms = static_cast<int32_t>(Value::kAtomBase >> kWordBits);
+    as_.bind(other);
+    findNewestPlace(record, object, slow.start);
+    as_.mov(Width::k64, kRax, value);
+    as_.shift(Shift::kRight, Width::k64, kRax, kWordBits);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, kAtoms);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.aluImm(Alu::kCmp, Width::k32, at(object, kRdx, 0, sizeof(uint32_t)), kAtoms);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.store(Width::k64, at(object, kRdx, 0), value);
+    as_.jump(slow.done);
 }
 
 // --- In the table of the one object that the record is for
@@ -392,12 +427,7 @@ void Generator::findNewestPlace(const MirInstruction& record, Reg object, Label 
     as_.mov(Width::k32, kRdx, at(kNoReg, site + Layout::kSitePlaces));
     as_.test(Width::k32, kRdx, kRdx);
     as_.jump(Cond::kEqual, noPlaces);
-    as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectShape));
-    as_.alu(Alu::kCmp, Width::k32, kRax, at(kRdx, Layout::kPlaceShape));
-    as_.jump(Cond::kNotEqual, other);
-    as_.mov(Width::k32, kRdx, at(kRdx, Layout::kPlaceOffset));
-    as_.test(Width::k32, kRdx, kRdx);
-    as_.jump(Cond::kEqual, other);
+    findNewestPlace(record, kRcx, other);
     as_.alu(Alu::kAdd, Width::k32, kRcx, kRdx);
 }
 
