@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "api/integration/core.h"
-#include "debug/profiler/background_file.h"
+#include "debug/profiler/paged_file.h"
 #include "debug/profiler/script_profiler.h"
 #include "debug/session/debugger_session.h"
 #include "foundation/clock.h"
@@ -55,26 +55,26 @@ void ProfilerOutput::Buffer::makeRoom(size_t count) {
     constexpr size_t kAtFirst = kLarge + 4096;  // most chunks need no more
     const size_t used = kHeader + size();
     bytes_.resize(std::max({kAtFirst, bytes_.size(), 2 * used, used + count + kPiece}));
-    end_ = bytes_.data() + used;
+    *end_ = bytes_.data() + used;
     last_ = bytes_.data() + bytes_.size() - kPiece;
 }
 
 void ProfilerOutput::Buffer::append(const void* data, size_t count) {
-    if (!end_ || count > size_t(last_ - end_)) makeRoom(count);
-    end_ = std::copy_n(static_cast<const uint8_t*>(data), count, end_);
+    makeRoomFor(count);
+    *end_ = std::copy_n(static_cast<const uint8_t*>(data), count, *end_);
 }
 
-std::vector<uint8_t>& ProfilerOutput::Buffer::chunk() {
+std::span<const uint8_t> ProfilerOutput::Buffer::chunk() {
     const uint32_t header[] = {uint32_t(size()), kChunk};
     static_assert(sizeof header == kHeader);
     std::memcpy(bytes_.data(), header, sizeof header);
-    return bytes_;
+    return std::span(bytes_).first(kHeader + size());
 }
 
 void ProfilerOutput::Buffer::clear() {  // what a large movie has needed goes back
     constexpr size_t kUsual = 1 << 20;
-    if (bytes_.size() > kUsual) bytes_ = {};
-    end_ = last_ = nullptr;
+    if (bytes_.size() > kUsual) bytes_ = {}, last_ = nullptr;
+    *end_ = bytes_.empty() ? nullptr : bytes_.data() + kHeader;
 }
 
 void ProfilerOutput::MethodName::add(uint32_t id) {
@@ -149,9 +149,8 @@ void ProfilerOutput::flushIfLarge() {
 }
 
 void ProfilerOutput::flush() {
-    const size_t size = buffer_.size();
-    if (!size) return;
-    std::vector<uint8_t>& chunk = buffer_.chunk();
+    if (!buffer_.size()) return;
+    const std::span<const uint8_t> chunk = buffer_.chunk();
     if (servesDebugger()) {
         DebuggerSession* session = player_.debuggerSession;
         auto send = [session](const void* data, uint32_t count) {
@@ -162,11 +161,11 @@ void ProfilerOutput::flush() {
         // The first message may find the debugger gone, which empties the buffer.
         if (session && session->isAttached()) send(chunk.data(), Buffer::kHeader);
         if (session && session->isAttached() && buffer_.size())
-            send(chunk.data() + Buffer::kHeader, uint32_t(size));
+            send(chunk.data() + Buffer::kHeader, uint32_t(chunk.size() - Buffer::kHeader));
     } else if (writesFile()) {
         if (!file_) beginFile();
         // Half a chunk would spoil all that follows.
-        if (file_ && !file_->write(chunk, Buffer::kHeader + size)) target_ = Target::kNone;
+        if (file_ && !file_->write(chunk)) target_ = Target::kNone;
     }
     buffer_.clear();
 }
@@ -182,7 +181,7 @@ void ProfilerOutput::beginFile() {
         if (!files.exists(path)) break;
     }
     if (PlatformFileWriter* const file = files.openForWrite(path, FileSystem::kReplace))
-        file_ = std::make_unique<BackgroundFile>(file);
+        file_ = std::make_unique<PagedFile>(file);
 }
 
 // --- Records
@@ -195,6 +194,11 @@ uint32_t ProfilerOutput::nameId(std::string_view text) {
     Record(buffer_, Tag::kName, name.id);
     buffer_.append(entry->first.c_str(), entry->first.size() + 1);
     return name.id;
+}
+
+void ProfilerOutput::repeatNames() {
+    for (const auto& [text, name] : names_) nameId(text);
+    allNamesIn_ = stream_;
 }
 
 void ProfilerOutput::writeHeader() {

@@ -12,8 +12,8 @@
 #include "foundation/tick_clock.h"
 #include "player/calls/debug.h"
 
-class BackgroundFile;
 class MovieThread;
+class PagedFile;
 class Player;
 
 namespace ork2 {
@@ -73,6 +73,8 @@ class ProfilerOutput {
             add(methodName);
         }
 
+        std::span<const uint8_t> bytes() const { return {bytes_, length_}; }
+
       private:
         friend class ProfilerOutput;
         void add(uint32_t id);  // as UTF-8 writes a character, carried on to 31 bits
@@ -95,6 +97,17 @@ class ProfilerOutput {
             flush();
     }
     void writeMethodExit() { buffer_.appendUpTo(beginTimed(Tag::kMethodExit) + kTimed); }
+    // Somebody else writes such records too, and moves `end`.
+    void shareEnd(uint8_t*& end) { buffer_.keepEndIn(end); }
+    // Before a few of theirs, which may use all known names. Answers with the time.
+    uint64_t beginRecords(uint32_t count) {
+        if (allNamesIn_ != stream_) [[unlikely]]
+            repeatNames();
+        if (buffer_.size() > kLarge) [[unlikely]]
+            flush();
+        buffer_.makeRoomFor(count * Buffer::kPiece);
+        return clock_.microseconds();
+    }
     void writeFile(uint32_t name);
     void writeLine(uint32_t line);
 
@@ -115,21 +128,30 @@ class ProfilerOutput {
         static constexpr size_t kHeader = 8, kPiece = 32;
 
         uint8_t* room() {  // for a piece
-            if (end_ >= last_) [[unlikely]]
+            if (*end_ >= last_) [[unlikely]]
                 makeRoom(kPiece);
-            return end_;
+            return *end_;
         }
         void append(const void* data, size_t count);
-        void appendUpTo(uint8_t* end) { end_ = end; }  // of what fills the room
-        size_t size() const { return end_ ? size_t(end_ - bytes_.data()) - kHeader : 0; }
-        std::vector<uint8_t>& chunk();  // with its header; whoever changes it calls clear()
+        void appendUpTo(uint8_t* end) { *end_ = end; }  // of what fills the room
+        size_t size() const { return *end_ ? size_t(*end_ - bytes_.data()) - kHeader : 0; }
+        std::span<const uint8_t> chunk();  // with its header
         void clear();
+        void keepEndIn(uint8_t*& place) {
+            place = *end_;
+            end_ = &place;
+        }
+        void makeRoomFor(size_t count) {
+            if (!*end_ || count > size_t(last_ - *end_)) makeRoom(count);
+        }
 
       private:
         void makeRoom(size_t count);
 
-        std::vector<uint8_t> bytes_;                // also the room behind
-        uint8_t *end_ = nullptr, *last_ = nullptr;  // where a piece can begin
+        std::vector<uint8_t> bytes_;  // also the room behind
+        uint8_t* last_ = nullptr;     // where a piece can begin
+        uint8_t* ownEnd_ = nullptr;   // of what is written
+        uint8_t** end_ = &ownEnd_;
     };
 
     static constexpr size_t kLarge = 65536;                 // a chunk ends
@@ -142,6 +164,7 @@ class ProfilerOutput {
         std::memcpy(record + 1, &time, sizeof time);
         return record;
     }
+    void repeatNames();
     bool scriptsControl() const;
     void flushIfLarge();
     void flush();
@@ -149,14 +172,14 @@ class ProfilerOutput {
 
     Player& player_;
     const uint64_t startTime_;
-    TickClock clock_;  // each call of a script reads it twice
+    TickClock clock_;
     Target target_ = Target::kNone;
     bool collecting_ = true;
     bool fileContentControl_ = false, debuggerContentControl_ = false;
     Buffer buffer_;
-    uint32_t stream_ = 1;
+    uint32_t stream_ = 1, allNamesIn_ = 1;  // the last one that has got all known names at once
     std::unordered_map<std::string, Name> names_;
     std::string lastCodeUrl_;
-    std::unique_ptr<BackgroundFile> file_;
+    std::unique_ptr<PagedFile> file_;
     std::unique_ptr<ork2::ScriptProfiler> scripts_;
 };

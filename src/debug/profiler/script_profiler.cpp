@@ -25,6 +25,7 @@ bool isInside(const CallStackNode* node, const CallStackNode* outer) {
 
 ScriptProfiler::ScriptProfiler(OrkCore& core, ProfilerOutput& output)
     : GCObserver(core.gc), core_(core), output_(output) {
+    output.shareEnd(log.end);
     attach(core);
 }
 
@@ -51,23 +52,47 @@ ScriptProfiler::Names& ScriptProfiler::namesOf(MethodInfo& method) {
 }
 
 void ScriptProfiler::entered(CallStackNode& node) {
+    closeLog();
     if (!setUp_ && setsUpLibrary(*node.env)) setUp_ = &node;
     if (isQuiet()) return;
     output_.writeMethod(Tag::kMethodEntry, namesOf(*node.env->method).method);
 }
 
 void ScriptProfiler::leaving(CallStackNode& node) {
+    closeLog();
     if (!isQuiet()) output_.writeMethodExit();
     if (!calls_.empty() && calls_.back().node == &node) calls_.pop_back();
     if (setUp_ == &node) setUp_ = nullptr;
 }
 
 void ScriptProfiler::caught(CallStackNode* innermost) {
+    closeLog();
     while (!calls_.empty() && isInside(calls_.back().node, innermost)) calls_.pop_back();
     if (setUp_ && isInside(setUp_, innermost)) setUp_ = nullptr;
     if (isQuiet() || !innermost || !innermost->method()) return;
     output_.writeMethod(Tag::kCatch, namesOf(*innermost->method()).method);
 }
+
+// --- What compiled code writes
+
+CallRecorder::Record ScriptProfiler::entryRecord(MethodInfo& method) {
+    closeLog();  // names may need its room, and compiling takes time
+    const std::span<const uint8_t> name = namesOf(method).method.bytes();
+    Record record{uint8_t(Tag::kMethodEntry), uint8_t(name.size())};
+    static_assert(sizeof record.following == sizeof(ProfilerOutput::MethodName) - 1);
+    std::memcpy(record.following, name.data(), name.size());
+    return record;
+}
+
+bool ScriptProfiler::openLog() {
+    constexpr int32_t kRecords = 16;  // a microsecond passes meanwhile
+    if (isQuiet()) return false;
+    log.time = output_.beginRecords(kRecords);
+    log.left = {kRecords - 1, kRecords - 1};
+    return true;
+}
+
+// --- Lines
 
 void ScriptProfiler::lineReached(CallStackNode& node) {
     if (isQuiet()) return;

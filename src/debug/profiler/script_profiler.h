@@ -6,16 +6,18 @@
 #include "debug/profiler/profiler_output.h"
 #include "memory/gc.h"
 #include "memory/gc_observer.h"
-#include "vm2/exec/line_observer.h"
+#include "vm2/exec/call_recorder.h"
 
 namespace ork2 {
 
 // Writes the calls and lines of the second machine into a profile. What the class libraries do to set
 // themselves up stays out of it.
-class ScriptProfiler final : LineObserver, GCObserver {
+class ScriptProfiler final : CallRecorder, GCObserver {
   public:
     ScriptProfiler(OrkCore& core, ProfilerOutput& output);
     ~ScriptProfiler() override;
+
+    using CallRecorder::operator new, CallRecorder::operator delete;
 
   private:
     // The numbers that the profile has for a method's names, in one stream.
@@ -35,9 +37,13 @@ class ScriptProfiler final : LineObserver, GCObserver {
     void leaving(CallStackNode& node) override;
     void caught(CallStackNode* innermost) override;
     void lineReached(CallStackNode& node) override;
+    Record entryRecord(MethodInfo& method) override;
+    Record exitRecord() override { return {uint8_t(ProfilerOutput::Tag::kMethodExit)}; }
+    bool openLog() override;
     void presweep() override;
 
     bool isQuiet() const;
+    void closeLog() { log.left = {}, log.callersLeft = 0; }
     Names& namesOf(MethodInfo& method);
 
     OrkCore& core_;

@@ -8,6 +8,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/own_box.h"
+#include "vm2/exec/call_recorder.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/properties.h"
 #include "vm2/exec/late/texts.h"
@@ -31,6 +32,10 @@ void enter(MethodEnv* env) {
 
 void exit(MethodEnv* env) {
     env->debugExit(*env->core->callStack);
+}
+
+bool openLog(CallRecorder* recorder) {
+    return recorder->openLog();
 }
 
 void debugLine(MethodEnv* env) {

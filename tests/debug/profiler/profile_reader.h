@@ -39,6 +39,7 @@ class ProfileReader {
     }
 
     std::vector<std::string> lines;
+    std::vector<uint64_t> times;  // the last one up to each
 
   private:
     uint32_t number(int size) {
@@ -70,7 +71,10 @@ class ProfileReader {
     void record() {
         const uint32_t tag = number(1);
         auto in = [tag](uint32_t first) { return tag >= first && tag < first + 4; };
-        auto add = [this](const std::string& line) { lines.push_back(line); };
+        auto add = [this](const std::string& line) {
+            lines.push_back(line);
+            times.push_back(last_[false]);
+        };
         if (tag >= 0x27 && tag <= 0x2A) {
             static constexpr const char* kNames[] = {"frame", "frame end", "phase", "phase end"};
             time(true);

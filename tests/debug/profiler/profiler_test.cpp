@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -113,6 +114,88 @@ TEST(Profiler, WritesTheCallsAndLinesOfTheSecondMachine) {
         EXPECT_FALSE(has(text.substr(end), "line"));
         EXPECT_TRUE(has(text, "code file://") && has(text, "profiled.zmv VMZ")) << text;
     }
+}
+
+// Small methods that compiled callers take in, with and without errors, and what else calls scripts.
+constexpr const char* kBusy = R"(#movie 10 100x100 20
+package {
+  public class Point2 {
+    private var _x:Number;
+    public function Point2(x:Number = 1) { _x = x; }
+    public function get x():Number { return _x; }
+    public function set x(value:Number):void { _x = value; }
+    public function square():Number { return x * x; }
+    public function checked(n:int):int {
+      if (n % 7 == 0) throw n;
+      return n;
+    }
+    public function sum(count:int):int {
+      var s:int = 0;
+      for (var i:int = 0; i < count; i++) s += i;
+      return s;
+    }
+  }
+  public class Point3 extends Point2 {
+    override public function square():Number { return super.square() + 1; }
+  }
+}
+function order(a:Number, b:Number):Number { return a - b; }
+function turn(n:int):Number {
+  var point:Point2 = n % 3 ? new Point2(n) : new Point3(), all:Number = point.square();
+  point.x += n;
+  try {
+    all += point.checked(n) + point.sum(n % 5);
+  } catch (e:int) {
+    all -= e;
+  }
+  var untyped:* = point;
+  return all + untyped.square() + [3, 1, n].sort(order)[0];
+}
+function run():void { for (var i:int = 0; i < 3000; i++) turn(i); }
+run();
+)";
+
+TEST(Profiler, WritesTheSameOfCompiledAndInterpretedCalls) {
+    const std::string compiled =
+        ProfileReader(profile(kBusy, [](Configuration& config) { config.od3Mir = true; }).at(0)).text();
+    const std::string interpreted =
+        ProfileReader(profile(kBusy, [](Configuration& config) { config.od3Mir = false; }).at(0)).text();
+    EXPECT_EQ(std::ranges::count(compiled, '\n'), std::ranges::count(interpreted, '\n'));
+    const auto [left, right] = std::ranges::mismatch(compiled, interpreted);
+    EXPECT_TRUE(left == compiled.end() && right == interpreted.end())
+        << std::string(left, compiled.end()).substr(0, 300) << "\n-- but interpreted --\n"
+        << std::string(right, interpreted.end()).substr(0, 300);
+}
+
+// Short calls may have the time of those before them.
+TEST(Profiler, TellsWhereCompiledCodeHasSpentItsTime) {
+    host::useRealClock(true);
+    const ProfileReader reader(profile(R"(#movie 10 100x100 20
+function loop(turns:int):int { var s:int = 0; for (var i:int = 0; i < turns; i++) s ^= i; return s; }
+function small():int { return 1; }
+function after(turns:int):int {
+  var s:int = small();
+  for (var i:int = 0; i < turns; i++) s ^= i;
+  return s + small();
+}
+function run(turns:int):void { small(); loop(turns); small(); after(turns); }
+for (var i:int = 0; i < 3000; i++) run(3);
+run(20000000);
+)",
+                                       [](Configuration& config) { config.od3Mir = true; })
+                                   .at(0));
+    host::useRealClock(false);
+    const auto lastOf = [&](const char* name) {
+        for (size_t i = reader.lines.size(); i--;) {
+            if (has(reader.lines[i], name)) return i;
+        }
+        return size_t{0};
+    };
+    constexpr uint64_t kLeast = 1000;  // microseconds that so many turns take anywhere
+    const size_t loop = lastOf("/loop"), small = lastOf("/small");
+    ASSERT_TRUE(loop && small > loop);
+    EXPECT_GE(reader.times[loop + 1] - reader.times[loop], kLeast);
+    EXPECT_GE(reader.times[small] - reader.times[small - 1], kLeast);
 }
 
 TEST(Profiler, WritesFramesAndDrawingOfAnyMovie) {

@@ -6,6 +6,7 @@
 #include "vm2/classes/arrays/array_methods.h"
 #include "vm2/classes/arrays/index_sort.h"
 #include "vm2/classes/scratch.h"
+#include "vm2/exec/call_recorder.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/toplevel.h"
 
@@ -73,7 +74,9 @@ class IndexSorter {
     Atom byFunction(ScriptObject* function) {
         if (!hasRoom()) return target_->atom();
         readDefined(false);
+        CallRecorder* const recorder = CallRecorder::alone(core_);
         return sortWith(options_, [&](uint32_t a, uint32_t b) {
+            if (recorder && core_.hooks == recorder) recorder->reopenLog();
             Value args[] = {Value::of(target_), Value::of(elements_[a]), Value::of(elements_[b])};
             const Value answer = late::callBack(*function, 2, args);
             const double order = answer.isNumber() ? answer.asNumber() : core_.number(answer.atom());

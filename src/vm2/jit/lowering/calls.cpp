@@ -43,7 +43,9 @@ Ref CodegenMIR::callMethod(Ref callee, uint32_t argc, Rep result) {
                                 .effect = Effect::kCall,
                                 .in = {callee},
                                 .number = argc};
-    return append(record);
+    const Ref answer = append(record);
+    reopenLog();
+    return answer;
 }
 
 // --- Bound methods

@@ -26,9 +26,7 @@ void CodegenMIR::prologue(const FrameState& state) {
     receiveArguments(entered);
     if (method_.is(MethodInfo::kSetsSlotDefaults)) applySlotDefaults();
     b_.remark("    debug_enter\n");
-    const Ref attention = b_.pure(MirOp::kUintToLong, Kind::kLong, coreField(Kind::kWord, &core_.attention));
-    callIfSet(b_.pure(MirOp::kOr, Kind::kLong, attention, coreField(Kind::kLong, &core_.hooks)),
-              Routine::kEnter);
+    announceEntry();
     if (loopToEnter_ != kFromStart) startBlock(entered);
     if (!method_.exceptions) return branchIfGoingOn(loopEntry_);
 
@@ -98,6 +96,7 @@ void CodegenMIR::goBack() {
     }
     b_.store(registers, count * sizeof(Value), b_.constant(Kind::kValue, Value::integer(state_->pc).bits()));
     popNode();
+    closeLog();
     b_.control(MirOp::kReturn, b_.word(0));
     startBlock(stay);
 }

@@ -42,6 +42,7 @@ void CodegenMIR::countCallsIn(const Inlining& inlining) {
         return;
     }
     for (Ref env : inlining.counted) countCall(env);
+    record(CallEvent::kWhole, *inlining.method);
     if (isBare()) noteStore();
 }
 

@@ -43,7 +43,7 @@ BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
                                 MethodInfo::kAbstract | MethodInfo::kBoxedReceiver |
                                 MethodInfo::kInterpretOnly;
     if (callee->flags & kUnfit || !outlivesCode(callee->pool) || !callee->declaringTraits->scope ||
-        held_.size() > kMaxFrame) {
+        held_.size() > kMaxFrame || !canTakeIn(*callee)) {
         return nullptr;
     }
     int depth = 0;
@@ -120,11 +120,6 @@ void CodegenMIR::takeOverSites(BytecodeMethod& method, Site* older) {
     if (!last || &method == &method_) return;
     last->next = method_.sites;
     GC::writeBarrier(&method_.sites, method.sites);
-}
-
-void CodegenMIR::callIfWatched(LabelId label) {
-    const Ref hooks = coreField(Kind::kLong, &core_.hooks);
-    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareInt, hooks, b_.constant(Kind::kLong, 0)), false, label);
 }
 
 // Does the receiver's class decide?
@@ -284,6 +279,7 @@ void CodegenMIR::beginInlined() {
     if (inlining_->node) {
         b_.store(node(), 0, b_.pure(MirOp::kUintToLong, Kind::kLong, env_));
         countCall(env_);
+        record(CallEvent::kEntry);
     }
     const auto given = static_cast<int32_t>(inlining_->arguments.size());
     for (int32_t i = 0; i <= method_.paramCount; ++i) {
@@ -304,6 +300,7 @@ void CodegenMIR::returnInlined(uint32_t slot) {
     if (inlining_->result)
         b_.def(*inlining_->result, inlining_->boxesResult ? box(operand(slot)) : read(slot));
     if (!inlining_->node) countCall(env());
+    record(inlining_->node ? CallEvent::kExit : CallEvent::kWhole);
     b_.jump(inlining_->done);
 }
 

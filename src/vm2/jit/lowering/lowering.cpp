@@ -291,7 +291,9 @@ void CodegenMIR::beginInstruction(Op op) {
 }
 
 void CodegenMIR::attendBeforeLoopingTo(LabelId label) {
-    if (b_.mir().labels[label]) callIfSet(coreField(Kind::kWord, &core_.attention), Routine::kAttend);
+    if (!b_.mir().labels[label]) return;
+    noteTurn();
+    callIfSet(coreField(Kind::kWord, &core_.attention), Routine::kAttend);
 }
 
 void CodegenMIR::emitJump(TargetId target) {
@@ -327,7 +329,7 @@ void CodegenMIR::emitSwitch(uint32_t index, std::span<const TargetId> cases, Tar
 void CodegenMIR::emitReturn(uint32_t slot) {
     if (inlining_) return returnInlined(slot);
     const Ref result = read(slot);
-    callIfSet(coreField(Kind::kLong, &core_.hooks), Routine::kExit);
+    announceExit();
     popNode();
     b_.control(MirOp::kReturn, result);
 }

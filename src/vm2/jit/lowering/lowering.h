@@ -161,6 +161,18 @@ class CodegenMIR final : public CodeSink {
     void goOn();
     void goBack();
 
+    // --- Who hears of calls (recording.cpp)
+
+    void record(CallEvent event) { record(event, method_); }
+    void record(CallEvent event, MethodInfo& method);
+    void announceEntry();
+    void announceExit();
+    void closeLog();
+    void reopenLog();
+    void noteTurn();
+    bool canTakeIn(const MethodInfo& callee) const;
+    void callIfWatched(LabelId label);
+
     // --- Conversions (conversions.cpp)
 
     Ref constantOf(Value value, Rep rep);
@@ -314,7 +326,6 @@ class CodegenMIR final : public CodeSink {
     bool inlineBody(const Inlining& inlining);
     bool walkBody(Inlining& inlining);
     void takeOverSites(BytecodeMethod& method, Site* older);
-    void callIfWatched(LabelId label);
     static bool choosesMethod(const EarlyCall& early);
     std::vector<BytecodeMethod*> methodsToTakeIn(const EarlyCall& early, uint32_t receiver) const;
     bool leaveToOthers(Inlining& inlining, const EarlyCall& early, uint32_t receiver, LabelId next);

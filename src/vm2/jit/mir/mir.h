@@ -14,6 +14,10 @@
 #include <map>
 #include <vector>
 
+namespace ork2 {
+class CallRecorder;
+}
+
 namespace ork2::jit {
 
 enum class Routine : uint8_t;  // routines.h; 0 is none
@@ -99,6 +103,9 @@ enum class JumpWay : uint8_t {
     kFromDetour,  // there too, with what stands for the detour's result
 };
 
+// What a "rec" tells of a method: that it begins or ends, or both for one that another has taken in.
+enum class CallEvent : uint8_t { kEntry, kExit, kWhole };
+
 // A block aside that a stretch of code can leave to and that comes back behind it. What was computed before
 // `start` is at hand in it, and again behind `done`; there also `result`, the "both".
 struct Detour {
@@ -119,6 +126,7 @@ struct Mir {
     std::vector<std::vector<LabelId>> tables;  // of "jmpt"
     std::vector<LabelId> handlers;             // in the order of the method's table
     std::vector<Detour> detours;               // in order; they do not overlap
+    CallRecorder* recorder = nullptr;          // who gets a record of each call, or null
     uint32_t variableCount = 0;
     uint32_t envVariable = 0;     // its home is the call-stack node's field
     uint32_t thrownVariable = 0;  // where a handler finds its exception

@@ -1,6 +1,7 @@
 // The code of calls: of routines, of methods, and out of line for records that mostly need none.
 #include <algorithm>
 
+#include "vm2/exec/call_recorder.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/x64/generator.h"
 
@@ -79,6 +80,7 @@ void Generator::callFromNode(Operand target) {
 }
 
 void Generator::callRoutine(Routine routine) {
+    if (mir_.recorder) as_.storeImm(Width::k64, inMemory(&mir_.recorder->log.left), 0);
     const RoutineInfo& info = routineInfo(routine);
     const Label address = as_.constant(reinterpret_cast<uint64_t>(info.address));
     info.effect == Effect::kPure ? as_.call(address) : callFromNode(address);

@@ -296,6 +296,8 @@ void Generator::select(const MirInstruction& record) {
             return arrayShift(record);
         case MirOp::kTextUnit:
             return textUnit(record);
+        case MirOp::kRecordCall:
+            return recordCall(record);
         case MirOp::kIfEqual:
         case MirOp::kIfUnequal:
             return guard(record);

@@ -222,6 +222,14 @@ class Generator {
     void putIntoTable(const GCLayout& places);
     void setPointer(const MirInstruction& record);
 
+    // --- Records of calls (recording.cpp)
+
+    static Operand inMemory(const void* field) {  // of low memory
+        return x64::at(x64::kNoReg, static_cast<int32_t>(::toWord(field)));
+    }
+    Label openingLog(Label opened, Label unwanted);
+    void recordCall(const MirInstruction& record);
+
     // --- New objects (objects.cpp)
 
     void forgetLastMade();

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "memory/gc_layout.h"
+#include "vm2/exec/call_recorder.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/x64/generator.h"
 
@@ -19,7 +20,8 @@ void Generator::forgetLastMade() {
 
 // A sampler wants to hear of each new object.
 void Generator::leaveIfWatched(Label other) {
-    as_.aluImm(Alu::kCmp, Width::k64, at(kNoReg, static_cast<int32_t>(::toWord(&core_.hooks))), 0);
+    const CallObserver* const recorder = mir_.recorder;
+    as_.aluImm(Alu::kCmp, Width::k64, inMemory(&core_.hooks), static_cast<int32_t>(::toWord(recorder)));
     as_.jump(Cond::kNotEqual, other);
 }
 
