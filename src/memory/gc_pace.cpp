@@ -25,6 +25,7 @@ void GC::step() {
     assert(script_thread::isCurrent());
     payForMarking();
     if (!busy() && due()) markStep(kStep);
+    region::trim();
 }
 
 void GC::payForMarking() {

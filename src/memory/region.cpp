@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <bit>
 #include <bitset>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <utility>
 
 #include "memory/sanitizers.h"
 
@@ -31,6 +33,25 @@ constexpr uint32_t kPages = 0x80000000 / kPageSize;
 // What a heap takes beyond its first megabytes the system supplies in pages of 2 MiB: a hundred times faster.
 constexpr uint32_t kHugePage = 2 * kMiB / kPageSize;
 constexpr uint32_t kSmallHeap = 4 * kMiB / kPageSize;
+
+// How many pages have been in use at once within the last second or two.
+class RecentUse {
+  public:
+    void note(uint32_t pages) { most_ = std::max(most_, pages); }
+    uint32_t most(uint32_t now) {
+        const auto time = std::chrono::steady_clock::now();
+        if (time >= end_) {
+            before_ = std::exchange(most_, now);
+            end_ = time + std::chrono::seconds(1);
+        }
+        if (!now) most_ = before_ = 0;  // no movie is left
+        return std::max(most_, before_);
+    }
+
+  private:
+    uint32_t most_ = 0, before_ = 0;
+    std::chrono::steady_clock::time_point end_;
+};
 
 // A set of pages, by page number (address / kPageSize).
 class PageSet {
@@ -94,6 +115,7 @@ Stretch collectedLow, collectedHigh, low;
 PageSet freePages, dirtyPages, accessiblePages;
 PageSet clearPages;  // free ones too, but in no other set: given out last
 bool hasClearPages = false;
+RecentUse recentUse;
 std::bitset<kPages / kHugePage> hugePages;  // that the system has been asked for
 uint32_t collectedPages, collectedTaken, collectedLimit = UINT32_MAX, freeDirty;
 
@@ -332,6 +354,7 @@ uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
 
     if (zone == Zone::kCollected) {
         collectedTaken += count;
+        recentUse.note(collectedTaken);
         if (collectedTaken > kSmallHeap) askForHugePages(page, count);
         touchAhead(page);
     }
@@ -393,9 +416,11 @@ void limitCollectedPages(uint32_t pages) {
 
 void trim() {
     std::lock_guard guard(lock);
-    // A heap grows by half and more between two collections: that much stays.
     constexpr uint32_t kLeast = 8 * kMiB / kPageSize;
-    uint32_t keep = kLeast + collectedTaken;
+    if (freeDirty <= kLeast) return;
+    // A heap grows by half and more between two collections: that much stays. So does what scripts have used
+    // and dropped just now, which they mostly want again at once.
+    const uint32_t keep = std::max(kLeast + collectedTaken, recentUse.most(collectedTaken) - collectedTaken);
     if (freeDirty <= keep + keep / 2) return;  // the system calls shall pay
     dropDownTo(keep, true);
     dropDownTo(keep, false);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -70,11 +71,16 @@ TEST(Region, GivesMemoryBackThatIsNoLongerInUse) {
     std::memset(at(begin), 1, size_t{kCount} * kPage);
     for (uint32_t i = 0; i < kCount; i += kStaysEvery)
         region::givePages(begin + (i + 1) * kPage, kStaysEvery - 1);
-    region::trim();
 
-    std::vector<unsigned char> hasMemory(kCount);
-    mincore(at(begin), size_t{kCount} * kPage, hasMemory.data());
-    EXPECT_LT(std::ranges::count_if(hasMemory, [](unsigned char page) { return page & 1; }), kCount / 4);
+    const auto pagesWithMemory = [&] {
+        std::vector<unsigned char> hasMemory(kCount);
+        mincore(at(begin), size_t{kCount} * kPage, hasMemory.data());
+        return std::ranges::count_if(hasMemory, [](unsigned char page) { return page & 1; });
+    };
+    constexpr int kTries = 600;
+    int tries = 0;
+    for (region::trim(); pagesWithMemory() > kCount / 4 && ++tries < kTries; region::trim()) usleep(100000);
+    EXPECT_LT(tries, kTries);
     for (uint32_t i = 0; i < kCount; i += kStaysEvery) {
         EXPECT_EQ(*at(begin + i * kPage), 1);
         region::givePages(begin + i * kPage, 1);
