@@ -24,6 +24,20 @@ struct PixelSamples {
     [[gnu::always_inline]] uint64_t all() const { return rows[0] & rows[1] & rows[2] & rows[3]; }
 };
 
+// Where an edge crosses the rows of samples in a row of pixels.
+struct EdgeCrossing {
+    int32_t columns[4];  // where it does not, one that lies near
+    int64_t falls;       // -1: it lowers the winding, 0: it raises it
+    uint32_t rows;       // a bit for each that it crosses
+    uint32_t toggles;    // or it switches the fill on or off, as do all edges of the fill
+};
+
+// 16 pixels with some samples in an outline; `word` counts them from the left.
+struct CoveredWord {
+    PixelSamples samples;
+    int32_t word;
+};
+
 // One colour over 16 pixels, or over some of their samples.
 struct PixelLayer {
     ColorQuad color;
@@ -53,6 +67,12 @@ struct SpanKernels {
     void (*pack)(const ColorQuad* colors, uint32_t* pixels, int count, bool opaque);
     void (*unpack)(const uint32_t* pixels, ColorQuad* colors, int count, bool opaque);
 
+    // Finds what an outline covers in each word that its edges cross, from left to right. Returns the number
+    // of words, or -1 when they lie too far apart. Columns count as if they lay between `left` and
+    // `right`.
+    static constexpr int kMostCrossings = 15;
+    int (*coverWords)(const EdgeCrossing* crossings, int count, int32_t left, int32_t right,
+                      CoveredWord* words);
     // Adds the colour to the sums of 16 pixels, once for each of their samples. Returns a bit for each pixel
     // that has any.
     uint16_t (*addSamples)(const PixelSamples& samples, ColorQuad color, ColorQuad* sums);

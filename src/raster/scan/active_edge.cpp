@@ -33,6 +33,30 @@ void CurveWalk::start(const FiledEdge& edge, bool exact) {
     exact_ = exact;
 }
 
+// Steps are about half a row long. How many a row takes cannot be foreseen, so nothing branches on that.
+void CurveWalk::nextRows(int64_t* rows, const int64_t* end) {
+    int64_t x = x_, dx = dx_;
+    int32_t y = y_, dy = dy_, border = rowTop_ + 0x10000, stepsLeft = stepsLeft_;
+    while (rows != end) {
+        if (y >= border || stepsLeft < 0) [[unlikely]] {
+            *rows++ = x;
+            border += 0x10000;
+            continue;
+        }
+        y += dy >> 8;
+        dy += ddy_;
+        x += dx >> 8;
+        dx += ddx_;
+        --stepsLeft;
+        *rows = x;
+        const int isThere = y >= border;
+        rows += isThere;
+        border += isThere << 16;
+    }
+    x_ = x, dx_ = dx;
+    y_ = y, dy_ = dy, rowTop_ = border - 0x10000, stepsLeft_ = stepsLeft;
+}
+
 int64_t CurveWalk::backToBorder(int64_t lastX, int32_t lastY) const {
     if (y_ == lastY) return x_;
     // Along the chord.

@@ -1,10 +1,14 @@
 #pragma once
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <cstdint>
+#include <iterator>
 #include <utility>
 #include <vector>
 
+#include "raster/kernels/span_kernels.h"
 #include "raster/scan/edge_table.h"
 
 // Edges while the rows they cross are painted. Their x is advanced from row to row in integers: that of lines
@@ -23,6 +27,7 @@ class CurveWalk {
         while (stepsLeft_ >= 0 && y_ < rowTop_) step();
         return exact_ ? backToBorder(lastX, lastY) : x_;
     }
+    void nextRows(int64_t* rows, const int64_t* end);  // the same for several rows, unless `exact`
 
   private:
     void step() {
@@ -71,16 +76,16 @@ class ActiveEdges {
     void walk(int32_t row, Cross cross);
 
     // The same for a pixel row of four, by fills: the one with the highest number comes first. For each edge
-    // it calls cross(edge, columns, first, end), with its columns in the rows from `first` up to `end`, and
-    // after the last one of a fill endFill(fill).
-    template <class Cross, class EndFill>
-    void walkFills(int32_t endRow, Cross cross, EndFill endFill);
+    // it fills in addCrossing(), and calls endFill(fill) after the last one of a fill.
+    template <class AddCrossing, class EndFill>
+    void walkFills(int32_t endRow, AddCrossing addCrossing, EndFill endFill);
 
     size_t size() const { return count_ + incoming_.size(); }
 
   private:
     // The order of edges in one place shows nowhere: nothing lies between them.
     static bool isLeft(const ActiveEdge& a, const ActiveEdge& b) { return a.x < b.x; }
+    int64_t findColumns(const ActiveEdge& edge, EdgeCrossing* crossing);
     void sortIncoming();
     void sortByFill();
     void sortByColumn();
@@ -134,9 +139,32 @@ void ActiveEdges::walk(int32_t row, Cross cross) {
     if (moves >= maxMoves) std::sort(begin, end, isLeft);
 }
 
-template <class Cross, class EndFill>
-void ActiveEdges::walkFills(int32_t endRow, Cross cross, EndFill endFill) {
-    constexpr int kRows = 4;
+// Returns the x below the pixel row.
+inline int64_t ActiveEdges::findColumns(const ActiveEdge& edge, EdgeCrossing* crossing) {
+    int64_t nextX;
+    __m128i upper, lower;  // the x of two rows each
+    if (edge.curve) {
+        int64_t x[] = {edge.x, edge.x, edge.x, edge.x, edge.x};
+        curves_[edge.curve - 1].nextRows(x + edge.begin + 1, std::end(x));
+        upper = _mm_set_epi64x(x[1], x[0]);
+        lower = _mm_set_epi64x(x[3], x[2]);
+        nextX = x[4];
+    } else {
+        const int64_t first = edge.x - edge.begin * edge.dx;
+        upper = _mm_set_epi64x(first + edge.dx, first);
+        lower = _mm_add_epi64(upper, _mm_set1_epi64x(2 * edge.dx));
+        nextX = first + 4 * edge.dx;
+    }
+    const __m128i half = _mm_set1_epi64x(0x8000);
+    upper = _mm_srli_epi64(_mm_add_epi64(upper, half), 16);
+    lower = _mm_srli_epi64(_mm_add_epi64(lower, half), 16);
+    const __m128 columns = _mm_shuffle_ps(_mm_castsi128_ps(upper), _mm_castsi128_ps(lower), 0x88);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(crossing->columns), _mm_castps_si128(columns));
+    return nextX;
+}
+
+template <class AddCrossing, class EndFill>
+void ActiveEdges::walkFills(int32_t endRow, AddCrossing addCrossing, EndFill endFill) {
     constexpr ActiveEdge kBelowAll{};
     sortByFill();
     const size_t count = size();
@@ -150,16 +178,15 @@ void ActiveEdges::walkFills(int32_t endRow, Cross cross, EndFill endFill) {
     while (old != oldEnd || added != addedEnd) {
         const uint32_t fill = std::max(old->fill0, added->fill0);
         auto pass = [&](const ActiveEdge& edge) __attribute__((always_inline)) {
-            int32_t columns[kRows] = {};
-            int64_t x = edge.x;
-            for (int row = edge.begin; row < kRows; ++row) {
-                columns[row] = int32_t((x + 0x8000) >> 16);
-                x = edge.curve ? curves_[edge.curve - 1].nextRow() : x + edge.dx;
-            }
-            cross(edge, columns, int(edge.begin), std::min(edge.endRow - endRow + kRows, kRows));
+            EdgeCrossing& crossing = addCrossing();
+            crossing.toggles = edge.effect == FiledEdge::kToggles;
+            crossing.falls = -int64_t(edge.effect == FiledEdge::kWindsDown);
+            crossing.rows = 15u << edge.begin & 15;
+            if (edge.endRow < endRow) crossing.rows &= 15u >> (endRow - edge.endRow);
+            const int64_t nextX = findColumns(edge, &crossing);
             if (edge.endRow <= endRow) return drop(edge);
             *end = edge;
-            end->x = x;
+            end->x = nextX;
             end->begin = 0;
             ++end;
         };

@@ -85,21 +85,16 @@ int32_t BandPainter::paintPixelRows(int32_t row) {
 // Returns whether it is wholly covered.
 bool BandPainter::paintByFills(int32_t row, RowKind kind) {
     const int32_t endRow = row + FillSamples::kScale, pixelRow = row / FillSamples::kScale;
-    auto cross = [&](const ActiveEdge& edge, const int32_t* columns, int first, int end) {
-        const int direction = edge.effect == FiledEdge::kToggles   ? 0
-                              : edge.effect == FiledEdge::kWindsUp ? 1
-                                                                   : -1;
-        samples_.cross(columns, first, end, direction);
-    };
+    auto addCrossing = [&]() -> EdgeCrossing& { return samples_.addCrossing(); };
     activateEdges(row, endRow);
     if (kind == RowKind::kOpaque) {
         opaqueRow_.begin(pixelRow);
-        edges_.walkFills(endRow, cross,
+        edges_.walkFills(endRow, addCrossing,
                          [&](uint32_t fill) { opaqueRow_.paintFill(&samples_, plainColors()[fill]); });
         return opaqueRow_.finish();
     }
     layeredRow_.begin(pixelRow);
-    edges_.walkFills(endRow, cross, [&](uint32_t number) {
+    edges_.walkFills(endRow, addCrossing, [&](uint32_t number) {
         const ListedFill& fill = fills()[number];
         const uint32_t mask = fill.clip < ListedFill::kChainEnd ? fill.clip : LayeredRow::kNone;
         if (fill.kind == kNoFill) {

@@ -4,6 +4,7 @@
 
 #include <bit>
 #include <cstdint>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -26,18 +27,17 @@ class FillSamples {
     int endWord() const { return int(changes_.size()); }
     Word inside(int word) const;  // the clip
 
-    // An edge crosses the rows from `first` up to `end`, each in its column. Direction 0: it toggles.
-    void cross(const int32_t* columns, int first, int end, int direction);
+    // To be filled in: an edge of the fill that is taken next.
+    EdgeCrossing& addCrossing() {
+        if (count_ == crossings_.size()) crossings_.resize(2 * count_ + SpanKernels::kMostCrossings);
+        return crossings_[count_++];
+    }
 
     // Calls take(begin, end, samples) for words that are covered alike, from left to right, and forgets them.
     template <class Take>
     void take(Take take);
 
   private:
-    struct Crossing {
-        int32_t columns[kScale];
-        int direction, first, end;
-    };
     struct Turn {
         int32_t column, direction;
     };
@@ -47,24 +47,30 @@ class FillSamples {
         __m128i digits[kDigits][2];
     };
 
-    void toggle(const int32_t* columns, int first, int end);
+    void toggle(const EdgeCrossing& crossing);
     template <class Change>
-    void splitByWord(const int32_t* columns, int first, int end, Change change);
-    void findWound();
-    void countWinding(const Crossing& crossing);
+    void splitByWord(const EdgeCrossing& crossing, Change change);
+    void findWound(std::span<const EdgeCrossing> crossings);
+    void countWinding(const EdgeCrossing& crossing);
     void addWindings(int word, Word* on);
-    void findBorders();
+    void findBorders(std::span<const EdgeCrossing> crossings);
+    template <class Take>
+    bool takeFew(Take take);
     template <class Pass, class Take>
     void passChanged(Pass pass, Take take);
 
-    int32_t left_ = 0, right_ = 0;  // of the clip
+    const SpanKernels& kernels_ = spanKernels();
+    int32_t left_ = 0, right_ = 0;         // of the clip
+    std::vector<EdgeCrossing> crossings_;  // the first count_, of one fill
+    size_t count_ = 0;
+
+    // Of one with many edges:
 
     // Where the state changes. What is in a sample is the sum of all changes up to there.
     std::vector<Word> changes_;
     std::vector<uint64_t> changed_;  // a bit for each word that has any
 
-    // Of a fill that winds
-    std::vector<Crossing> crossings_;
+    // If it winds
     std::vector<Turn> turns_;
     std::vector<Winding> windings_;  // the changes
     int digits_ = 0;                 // that are used; 0: changes_ tells all
@@ -89,7 +95,8 @@ void FillSamples::passChanged(Pass pass, Take take) {
 
 template <class Take>
 void FillSamples::take(Take take) {
-    if (!crossings_.empty()) findWound();
+    if (takeFew(take)) return;
+    findWound({crossings_.data(), std::exchange(count_, 0)});
     if (digits_) {
         passChanged([this](int word, Word* on) { addWindings(word, on); }, take);
         digits_ = 0;
@@ -104,4 +111,24 @@ void FillSamples::take(Take take) {
             }
         },
         take);
+}
+
+// Most shapes have few edges in a row.
+template <class Take>
+bool FillSamples::takeFew(Take take) {
+    if (count_ > SpanKernels::kMostCrossings) return false;
+    CoveredWord words[SpanKernels::kMostCrossings * kScale];
+    const int count = kernels_.coverWords(crossings_.data(), int(count_), left_, right_, words);
+    if (count < 0) return false;
+    count_ = 0;
+    const CoveredWord* last = nullptr;
+    for (const CoveredWord* covered = words; covered != words + count; last = covered++) {
+        if (last && last->word + 1 < covered->word) {
+            Word between;
+            for (int row = 0; row < kScale; ++row) between.rows[row] = -(last->samples.rows[row] >> 63);
+            if (between.any()) take(last->word + 1, covered->word, between);
+        }
+        take(covered->word, covered->word + 1, covered->samples);
+    }
+    return true;
 }

@@ -141,6 +141,51 @@ TEST(Compositing, SamplesInAllForms) {
     }
 }
 
+TEST(Compositing, CoveredWordsInAllForms) {
+    std::mt19937 random(9);
+    for (int round = 0; round < 500; ++round) {
+        const int left = int(random() % 200), right = left + int(random() % 6000);
+        const int width = round % 50 ? 1500 : 20000;
+        const bool toggles = random() % 2;
+        std::vector<EdgeCrossing> crossings;
+        for (int pairs = 1 + int(random() % 7); pairs > 0; --pairs) {
+            const uint32_t rows = random() % 2 ? 15 : random() % 16;
+            for (const int64_t falls : {0, -1}) {
+                crossings.push_back({{}, falls, rows, toggles});
+                const int x = int(random() % unsigned(width)) - 300;
+                for (int& column : crossings.back().columns) column = x + int(random() % 90);
+            }
+        }
+        auto isCovered = [&](int x, int row) {
+            int winding = 0;
+            for (const EdgeCrossing& c : crossings) {
+                if ((c.rows >> row & 1) && c.columns[row] <= x) winding += toggles || c.falls ? 1 : -1;
+            }
+            return toggles ? winding % 2 != 0 : winding != 0;
+        };
+        for (const SpanKernels* kernels : {&plainKernels, &sse2Kernels, &spanKernels()}) {
+            CoveredWord words[4 * SpanKernels::kMostCrossings];
+            const int count =
+                kernels->coverWords(crossings.data(), int(crossings.size()), left, right, words);
+            if (width > 2000 && count < 0) continue;
+            ASSERT_GT(count, 0);
+            for (int i = 0; i < count; ++i) {
+                ASSERT_TRUE(i == 0 || words[i - 1].word < words[i].word);
+                for (int k = 0; k < 256; ++k) {
+                    const int x = words[i].word * 64 + k % 64;
+                    ASSERT_EQ(words[i].samples.rows[k / 64] >> k % 64 & 1, isCovered(x, k / 64)) << round;
+                }
+            }
+            for (const EdgeCrossing& c : crossings) {  // and nothing changes elsewhere
+                for (const int column : c.columns) {
+                    const int word = std::clamp(column, left, right) / 64;
+                    ASSERT_EQ(std::ranges::count(words, words + count, word, &CoveredWord::word), 1);
+                }
+            }
+        }
+    }
+}
+
 TEST(Compositing, SampledLayersInAllForms) {
     std::mt19937_64 random(8);
     std::mt19937 randomColor(8);
