@@ -1,5 +1,6 @@
 // The rules for calls and construction.
 #include "vm2/exec/late/calls.h"
+#include "vm2/exec/native.h"
 #include "vm2/exec/toplevel.h"
 #include "vm2/exec/verifier/verifier.h"
 
@@ -7,9 +8,12 @@ namespace ork2 {
 
 namespace {
 
-// A native class object may be called and constructed in ways of its own.
+// A class object with a C++ class of its own may be called and constructed in ways of its own.
 bool isPlainClass(const Traits* type, const BuiltinTraits& builtin) {
-    return type && type->itraits && type->base == builtin.classType && !type->nativeInfo;
+    constexpr auto kUsual = nativeClass<ClassClosure, ScriptObject>.createClass;
+    if (!type || !type->itraits || type->base != builtin.classType) return false;
+    return !type->nativeInfo ||
+           (type->nativeInfo->createClass == kUsual && type->itraits->rep == Rep::kObject);
 }
 
 // The library's methods of texts never answer null.
