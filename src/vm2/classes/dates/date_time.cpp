@@ -32,30 +32,23 @@ double timeWithinDay(double time) {
     return time - dayOf(time) * kMsPerDay;
 }
 
-double fieldOf(double time, DateTime::Field field) {
-    const auto part = [time](double unit, int count) { return int(timeWithinDay(time)) / int(unit) % count; };
-    switch (field) {
-        case DateTime::kYear:
-            return yearFromTime(time);
-        case DateTime::kMonth:
-            return monthFromTime(time);
-        case DateTime::kDate:
-            return dateFromTime(time);
-        case DateTime::kHours:
-            return part(kMsPerHour, 24);
-        case DateTime::kMinutes:
-            return part(kMsPerMinute, 60);
-        case DateTime::kSeconds:
-            return part(kMsPerSecond, 60);
-        default:
-            return part(1, 1000);
-    }
+DateTime::Fields fieldsOf(double time) {
+    const int ms = int(timeWithinDay(time));
+    const auto part = [ms](double unit, int count) { return double(ms / int(unit) % count); };
+    return {double(yearFromTime(time)),
+            double(monthFromTime(time)),
+            double(dateFromTime(time)),
+            part(kMsPerHour, 24),
+            part(kMsPerMinute, 60),
+            part(kMsPerSecond, 60),
+            part(1, 1000)};
 }
 
 // Fields from `first` to `last` that are NaN become those of `time`.
 void fillIn(DateTime::Fields& fields, DateTime::Field first, DateTime::Field last, double time) {
+    const DateTime::Fields present = fieldsOf(time);
     for (int field = first; field <= last; ++field) {
-        if (isNaN(fields[field])) fields[field] = fieldOf(time, DateTime::Field(field));
+        if (isNaN(fields[field])) fields[field] = present[field];
     }
 }
 
@@ -70,9 +63,9 @@ double makeTime(const DateTime::Fields& fields) {
            wholeOrNaN(fields[DateTime::kMilliseconds]);
 }
 
-double makeDay(const DateTime::Fields& fields) {
+double makeDay(const DateTime::Fields& fields, double yearGiven) {
     const double months = wholeOrNaN(fields[DateTime::kMonth]), moreYears = std::floor(months / 12);
-    const int32_t year = truncToInt(wholeOrNaN(fields[DateTime::kYear]) + moreYears);
+    const int32_t year = truncToInt(wholeOrNaN(yearGiven) + moreYears);
     const double month = months - moreYears * 12;
     if (year == INT32_MIN || !(month >= 0 && month < 12)) return makeNaN();
     return dayFromYear(year) + daysBeforeMonth(year, int(month)) + wholeOrNaN(fields[DateTime::kDate]) - 1;
@@ -92,17 +85,25 @@ DateTime DateTime::now() {
     return DateTime(getTimeSince1970Ms());
 }
 
-double DateTime::compose(Fields fields, Zone zone) {
-    if (fields[kYear] < 100) fields[kYear] += 1900;
-    return toUtc(makeDate(makeDay(fields), makeTime(fields)), zone);
+double DateTime::compose(const Fields& fields, Zone zone) {
+    const double year = fields[kYear] < 100 ? fields[kYear] + 1900 : fields[kYear];
+    return toUtc(makeDate(makeDay(fields, year), makeTime(fields)), zone);
 }
 
 double DateTime::in(Zone zone) const {
     return zone == Zone::kUtc || !isValid() ? time_ : time_ + standardOffset() + dstOffsetForTime(time_);
 }
 
+// Scripts ask for one field after the other, so those of the last date are kept.
 double DateTime::get(Field field, Zone zone) const {
-    return isValid() ? fieldOf(in(zone), field) : time_;
+    static struct {
+        double time = makeNaN();
+        Zone zone = Zone::kUtc;
+        Fields fields = {};
+    } last;
+    if (!isValid()) return time_;
+    if (time_ != last.time || zone != last.zone) last = {time_, zone, fieldsOf(in(zone))};
+    return last.fields[field];
 }
 
 double DateTime::weekday(Zone zone) const {
@@ -117,7 +118,7 @@ void DateTime::setDatePart(Fields fields, Zone zone) {
     if (!isValid() && isNaN(fields[kYear])) return;
     const double time = isValid() ? in(zone) : 0;
     fillIn(fields, kYear, kDate, time);
-    *this = DateTime(toUtc(makeDate(makeDay(fields), timeWithinDay(time)), zone));
+    *this = DateTime(toUtc(makeDate(makeDay(fields, fields[kYear]), timeWithinDay(time)), zone));
 }
 
 void DateTime::setTimePart(Fields fields, Zone zone) {

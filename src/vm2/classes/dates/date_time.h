@@ -25,7 +25,7 @@ class DateTime {
     static DateTime now();
 
     // Neither is limited. Years below 100 count from 1900; a text that is no date gives NaN.
-    static double compose(Fields fields, Zone zone);
+    static double compose(const Fields& fields, Zone zone);
     static double parse(std::u16string_view text);
 
     double time() const { return time_; }

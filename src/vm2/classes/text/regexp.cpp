@@ -92,6 +92,13 @@ RegExpClass& RegExpClass::of(const Toplevel& toplevel) {
 }
 
 Pattern* RegExpClass::compile(String* source, uint8_t options) {
+    Member<Pattern>& literal = literals_[(toWord(source) / sizeof(String) + options) % kRecentPatterns];
+    if (!literal || literal->options != options || literal->source != source)
+        literal = compileText(source, options);
+    return literal;
+}
+
+Pattern* RegExpClass::compileText(String* source, uint8_t options) {
     Member<Pattern>& entry = recent_[(std::hash<Text>()(source->view()) + options) % kRecentPatterns];
     if (!entry || entry->options != options || !entry->source->equals(source)) {
         entry = gcNew<Pattern>(gc(), 0, source, options);

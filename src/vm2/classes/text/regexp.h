@@ -48,8 +48,10 @@ class RegExpClass final : public ClassClosure {
   private:
     static constexpr size_t kRecentPatterns = 64;
 
-    // A literal makes a new RegExp each time it is reached.
-    std::array<Member<Pattern>, kRecentPatterns> recent_;
+    Pattern* compileText(String* source, uint8_t options);
+
+    // A literal makes a new RegExp each time it is reached, mostly of the same string.
+    std::array<Member<Pattern>, kRecentPatterns> literals_, recent_;
     const Member<String> indexName_, inputName_;
 };
 

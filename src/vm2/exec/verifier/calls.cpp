@@ -16,6 +16,13 @@ bool isPlainClass(const Traits* type, const BuiltinTraits& builtin) {
            (type->nativeInfo->createClass == kUsual && type->itraits->rep == Rep::kObject);
 }
 
+// These do so only when they are called.
+bool isConstructedPlainly(const Traits* type, const BuiltinTraits& builtin) {
+    const Traits* made = type ? type->itraits.get() : nullptr;
+    return isPlainClass(type, builtin) ||
+           (made && (made == builtin.array || made == builtin.date || made == builtin.regExp));
+}
+
 // The library's methods of texts never answer null.
 bool alwaysAnswersText(const MethodInfo& method, const BuiltinTraits& builtin) {
     return method.is(MethodInfo::kNative) && method.declaringTraits == builtin.string &&
@@ -176,7 +183,7 @@ void Verifier::construct(uint32_t argc) {
     const uint32_t constructor = below(argc + 1);
     Traits* classType = state_[constructor].traits;
     Traits* instanceType = classType ? classType->itraits.get() : nullptr;
-    MethodInfo* init = isPlainClass(classType, types_) ? instanceType->init.get() : nullptr;
+    MethodInfo* init = isConstructedPlainly(classType, types_) ? instanceType->init.get() : nullptr;
     if (init && init->acceptsCount(static_cast<int32_t>(argc)) && instruction_.op == Op::kConstructProp) {
         coerceArguments(init, argc, true);
         sink_.emitCall({EarlyCall::kConstructor, init, argc}, constructor);
