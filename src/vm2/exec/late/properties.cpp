@@ -201,13 +201,16 @@ void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value valu
     static_cast<const ObjectVectorObject&>(vector).throwOutOfRange(static_cast<int64_t>(index));
 }
 
+void noteNamed(const ScriptObject& object, Site& site) {
+    if (object.traits() == site.type) return;
+    site.type = object.traits();
+    site.access = isPlainAndDynamic(object) ? Site::Access::kTable : Site::Access::kGeneral;
+}
+
 // Can the text only name a dynamic property of a plain object? The site remembers that about the type.
 bool namesDynamicProperty(const ScriptObject& object, const String* name, Site& site) {
-    Traits* type = object.traits();
-    if (type != site.type) {
-        site.type = type;
-        site.access = isPlainAndDynamic(object) ? Site::Access::kTable : Site::Access::kGeneral;
-    }
+    const Traits* type = object.traits();
+    noteNamed(object, site);
     return site.access == Site::Access::kTable && !type->base && !type->bindings.getName(name);
 }
 
@@ -428,7 +431,7 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
 }
 
 // Scripts mostly use a key several times in a row. By its lowest bits: where some table had such a key last.
-static const Hashtable::Pair* findPairByKey(const Hashtable& table, Atom key) {
+[[gnu::always_inline]] static inline const Hashtable::Pair* findPairByKey(const Hashtable& table, Atom key) {
     static std::array<uint32_t, 64> newest;
     uint32_t& index = newest[(key.w >> Atom::kTagBits) % newest.size()];
     if (const Hashtable::Pair* pair = table.findAt(index, key)) return pair;
@@ -496,6 +499,13 @@ Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
         ScriptObject& target = *object.object();
         const uint64_t index = indexOf(key);
         if (index <= UINT32_MAX) {
+            const bool isTable = target.traits() == env->core->traits.object && !target.shape();
+            if (isTable && Atom::fitsInt(static_cast<int64_t>(index))) {
+                const Atom name = Atom::fromSmallInt(static_cast<int32_t>(index));
+                noteNamed(target, *site);
+                if (const Hashtable::Pair* pair = findPairByKey(target.getTable(), name))
+                    return Value::of(pair->value.get());
+            }
             noteIndexed(*env->core, target, *site);
             return getByIndex(*env->core, target, static_cast<uint32_t>(index));
         }

@@ -314,6 +314,7 @@ Ref CodegenMIR::element(MirOp op, Storage storage, Routine routine, Inputs input
     const RoutineInfo& info = routineInfo(routine);
     const bool stores = op == MirOp::kSetElement;
     if (storage == Storage::kUnknown) inputs[3] = objectOf(inputs[0], core_.traits.array);
+    if (storage == Storage::kTable) inputs[3] = objectOf(inputs[0], core_.traits.object);
     if (storage == Storage::kArray && stores) inputs[3] = b_.word(::toWord(core_.traits.array));
     const bool holdsNumbers = site && site->rep == Rep::kNumber;
     return append(
@@ -350,7 +351,9 @@ void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
         const Ref key = keyOf(operand(object + 1));
         const Routine routine = Routine::kGetAnyByLong + rowForKey(b_[key].kind);
         Inputs inputs = {target, key};
-        const Storage guessed = guessStorage(inputs, *site, false);
+        Storage guessed = guessStorage(inputs, *site, false);
+        const bool metTable = site->access == Site::Access::kTable && site->type == core_.traits.object;
+        if (guessed == Storage::kUnknown && metTable) guessed = Storage::kTable;
         return write(object, element(MirOp::kGetElement, guessed, routine, inputs, site));
     }
     const Ref key = keyOf(operand(object + 1));

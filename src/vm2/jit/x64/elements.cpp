@@ -51,6 +51,7 @@ Operand Generator::elementAt(const MirInstruction& record, Reg object, AnyReg ke
 void Generator::getElement(const MirInstruction& record) {
     const auto elements = static_cast<Storage>(record.variant);
     if (elements == Storage::kRest) return getRestElement(record);
+    if (elements == Storage::kTable) return getTableElement(record);
     if (elements >= Storage::kArray) return getArrayElement(record);
     const Reg object = general(record.in[record.in[3] ? 3 : 0]);
     const AnyReg key = registers_.inRegister(record.in[1]), result = registers_.forResult();
@@ -161,6 +162,34 @@ void Generator::getRestElement(const MirInstruction& record) {
     as_.alu(Alu::kCmp, Width::k64, index, count);
     as_.jump(Cond::kAboveEqual, slow.start);
     as_.mov(Width::k64, result, at(first, index, 3));
+    as_.bind(slow.done);
+}
+
+// Of a plain object with a Hashtable, where the search for an index begins.
+void Generator::getTableElement(const MirInstruction& record) {
+    const auto table = static_cast<int32_t>(core_.traits.object->hashtableOffset);
+    const Reg object = general(record.in[3]);
+    const AnyReg key = registers_.inRegister(record.in[1]);
+    const Reg result = generalResult();
+    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    as_.test(Width::k32, object, object);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.testImm(at(object, Layout::kObjectShape), Layout::kHadShape);
+    as_.jump(Cond::kEqual, slow.start);
+    const Reg index = indexOf(key, mir_[record.in[1]].kind, slow.start);
+    as_.aluImm(Alu::kCmp, Width::k64, index, static_cast<int32_t>(Value::kSmallLimit));
+    as_.jump(Cond::kAboveEqual, slow.start);
+    as_.mov(Width::k32, kRax, at(object, table + Layout::kTablePairs));
+    as_.test(Width::k32, kRax, kRax);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.mov(Width::k32, kRdx, at(object, table + Layout::kTableMask));
+    as_.alu(Alu::kAnd, Width::k32, kRdx, index);
+    as_.lea(Width::k32, kRdx, at(kRax, kRdx, 3));
+    as_.lea(Width::k32, kRax, at(kNoReg, index, Atom::kTagBits, Atom::kInt));
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(kRdx));
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.mov(Width::k32, result, at(kRdx, Layout::kPairValue));
+    atomToValueInPlace(result, record.likelyDouble);
     as_.bind(slow.done);
 }
 

@@ -186,6 +186,7 @@ class Generator {
     void jumpUnlessCounted(Operand value, Label target);
     void getArrayElement(const MirInstruction& record);
     void getRestElement(const MirInstruction& record);
+    void getTableElement(const MirInstruction& record);
     void setElement(const MirInstruction& record);
     void setGuessedElement(const MirInstruction& record);
     void setArrayElement(const MirInstruction& record);
