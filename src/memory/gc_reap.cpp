@@ -18,8 +18,12 @@
 
 namespace {
 
-constexpr uint32_t kPrefetched = 8;  // entries that a reap looks ahead
-constexpr size_t kTableBytes = (size_t{ZeroCountTable::kCapacity} + kPrefetched) * sizeof(uint32_t);
+constexpr int32_t kPrefetched = 8;  // entries that a reap looks ahead, at both ends of the table too
+constexpr size_t kTableBytes = (size_t{ZeroCountTable::kCapacity} + 2 * kPrefetched) * sizeof(uint32_t);
+
+// Which end of the table a reap begins with. What dies before the objects that it names takes these along in
+// the same pass: a list grows at its head, where the newest is, but an Array is older than what it holds.
+bool newestFirst = false;
 
 // Blocks that the stack and the roots point to, through plain records (argument arrays, temporaries) too:
 // their atoms are not counted. The marks go with this object.
@@ -95,11 +99,13 @@ void GC::reapZeroCountTable() {
         const auto giveSlowly = [this, &dead](GCRefCounted* object) {
             stress_ && stress_->reap ? dead.push_back(toWord(object)) : free(object);
         };
+        uint32_t referenced = 0;
         // Answers whether the object stays in the table.
         const auto reap = [&, isSlow = slowFree_ ](uint32_t entry) __attribute__((always_inline)) {
             GCRefCounted* const object = objectOf(entry);
             if (!object->isUnreferenced()) {
                 ZeroCountTable::leave(object);
+                ++referenced;
                 return false;
             }
             GCPage* const page = GCPage::of(object);
@@ -133,12 +139,14 @@ void GC::reapZeroCountTable() {
         // Finalizers release counts: objects that fall to zero meanwhile are stacked above the others and go
         // first. So the blocks of a list or a tree become free, and are used again, one after the other.
         const uint32_t before = zeroCounts.count_;
-        uint32_t kept = 0, keptAbove = before;
-        for (uint32_t i = 0; i < before; ++i) {
-            __builtin_prefetch(objectOf(entries[i + kPrefetched]));
-            if (const uint32_t entry = entries[i]; entry && reap(entry)) moveTo(entry, kept++);
+        uint32_t fallen = 0, keptAbove = before;
+        const int32_t step = newestFirst ? -1 : 1, end = newestFirst ? -1 : static_cast<int32_t>(before);
+        for (int32_t i = newestFirst ? static_cast<int32_t>(before) - 1 : 0; i != end; i += step) {
+            __builtin_prefetch(objectOf(entries[i + kPrefetched * step]));
+            if (const uint32_t entry = std::exchange(entries[i], 0); entry && reap(entry)) entries[i] = entry;
             while (zeroCounts.count_ > keptAbove) {
                 const uint32_t top = --zeroCounts.count_, entry = entries[top];
+                ++fallen;
                 if (!entry || !reap(entry)) continue;
                 // It changes places with the lowest that is still to be seen.
                 zeroCounts.count_ = top + 1;
@@ -149,9 +157,11 @@ void GC::reapZeroCountTable() {
                 moveTo(entry, keptAbove++);
             }
         }
-        for (uint32_t i = before; i < keptAbove; ++i)
+        uint32_t kept = 0;
+        for (uint32_t i = 0; i < keptAbove; ++i)
             if (entries[i]) moveTo(entries[i], kept++);
         zeroCounts.count_ = kept;
+        if (std::min(referenced, fallen) > before / 4) newestFirst = !newestFirst;
     }
     if (!dead.empty()) stress_->findReferences(this, dead.data(), static_cast<uint32_t>(dead.size()));
     for (uint32_t object : dead) free(fromWord(object));
@@ -173,11 +183,11 @@ ZeroCountTable::ZeroCountTable(GC* gc) : gc_(gc) {
     void* memory = mmap(nullptr, kTableBytes, PROT_READ | PROT_WRITE,
                         MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (memory == MAP_FAILED) throw std::bad_alloc();
-    entries_ = static_cast<uint32_t*>(memory);
+    entries_ = static_cast<uint32_t*>(memory) + kPrefetched;
 }
 
 ZeroCountTable::~ZeroCountTable() {
-    munmap(entries_, kTableBytes);
+    munmap(entries_ - kPrefetched, kTableBytes);
 }
 
 // Most objects that become unreferenced do so in a reap.
