@@ -1,5 +1,6 @@
 // Calling a method.
 
+#include "vm2/classes/objects/method_closures.h"
 #include "vm2/core/core.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/env.h"
@@ -57,7 +58,7 @@ void MethodEnv::debugExit(CallStackNode& node) {
 }
 
 WeakKeyHashtable& MethodEnv::getMethodClosureTable() {
-    if (!closures_) closures_ = gcNew<WeakKeyHashtable>(core->gc, 0);
+    if (!closures_) closures_ = gcNew<MethodClosures>(core->gc, 0);
     return *closures_;
 }
 

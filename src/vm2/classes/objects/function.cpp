@@ -2,6 +2,7 @@
 
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/objects/function.natives.h"
+#include "vm2/classes/objects/method_closures.h"
 #include "vm2/classes/objects/object.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/scratch.h"
@@ -97,13 +98,17 @@ MethodClosure* MethodClosureClass::create(MethodEnv* env, Atom receiver) {
     };
     if (receiver.isDouble()) return make();  // a box has no identity
 
-    WeakKeyHashtable& made = env->getMethodClosureTable();
+    auto& made = static_cast<MethodClosures&>(env->getMethodClosureTable());
+    auto* newest = made.newest ? static_cast<MethodClosure*>(made.newest->get()) : nullptr;
+    if (newest && newest->savedThis == receiver) return newest;
     if (const Atom known = made.get(receiver); !known.isUndefined()) {
-        if (GCFinalizable* alive = payload<GCWeakRef>(known.word())->get())
-            return static_cast<MethodClosure*>(alive);
+        made.newest = payload<GCWeakRef>(known.word());
+        if (GCFinalizable* alive = made.newest->get()) return static_cast<MethodClosure*>(alive);
     }
     MethodClosure* closure = make();
-    made.add(receiver, WeakKeyHashtable::getKey(closure->atom()));
+    const Atom weak = WeakKeyHashtable::getKey(closure->atom());
+    made.add(receiver, weak);
+    made.newest = payload<GCWeakRef>(weak.word());
     return closure;
 }
 

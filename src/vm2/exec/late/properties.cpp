@@ -29,6 +29,8 @@ Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multinam
     }
     if (use == Use::kWrite ? binding.kind() == Binding::kVariable : binding.isSlot())
         return Site::Access::kSlot;
+    if (use == Use::kRead && binding.isMethod() && !env->toplevel().childrenHideMethods(object.atom(), name))
+        return Site::Access::kClosure;
     const bool isCall = use == Use::kWrite  ? binding.hasSetter()
                         : use == Use::kRead ? binding.hasGetter()
                                             : binding.isMethod();
@@ -53,6 +55,8 @@ Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, const Site& si
         const Site::Access inPlace = libraryAccess(*type, name, use, site.count);
         const bool isOverridden = !type->methods()[way.offset]->is(MethodInfo::kNative);
         if (inPlace != Site::Access::kGeneral && !isOverridden) way.access = inPlace;
+    } else if (way.access == Site::Access::kClosure) {
+        way.offset = way.binding.index();
     } else if (way.access == Site::Access::kTable) {
         way.offset = static_cast<uint32_t>(type->hashtableOffset);
     }
@@ -322,6 +326,9 @@ ValueField* inheritedPlace(const MethodEnv* env, const ScriptObject& object, con
             Value receiver = object;
             return callChecked(target.vtable->method(site->offset), 0, &receiver);
         }
+        case Site::Access::kClosure:
+            return Value::of(
+                env->toplevel().newMethodClosure(target.vtable->method(site->offset), object.atom()));
         default:
             return Value::of(
                 env->toplevel().getproperty(object.atom(), site->name, target.vtable, site->binding));

@@ -21,6 +21,7 @@ struct Shortcut {
         kGeneral,  // none
         kSlot,     // at `offset`, in the form `rep`
         kMethod,   // the method, getter or setter with the dispatch id `offset`
+        kClosure,  // the method `offset`, bound to the receiver
         kTable,    // among the dynamic properties of a plain object, which lie at `offset`
         kElement,  // of a Vector
         // What the library's own methods do, in place:

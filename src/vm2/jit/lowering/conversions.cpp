@@ -281,7 +281,7 @@ bool CodegenMIR::testType(LateOp op, const Site* site, uint32_t first) {
 // --- The verifier's
 
 void CodegenMIR::emitCoerce(uint32_t slot, Traits* type) {
-    if (isRestInPlace(slot) && repOf(type) != Rep::kAtom) makeRest(slot);
+    if (isRestInPlace(slot) && repOf(type) != Rep::kAtom) makeRest(slot, (*state_)[slot].rep());
     const bool toInteger = repOf(type) == Rep::kInt || repOf(type) == Rep::kUint;
     write(slot,
           toInteger ? toInt(peekOperand(slot), (*state_)[slot].isProduct) : coerce(peekOperand(slot), type));

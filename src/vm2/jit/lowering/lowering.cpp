@@ -122,9 +122,8 @@ void CodegenMIR::emitConst(uint32_t slot, Value value, Rep rep) {
 }
 
 void CodegenMIR::emitCopy(uint32_t from, uint32_t to) {
-    if (to < state_->localCount && isRestInPlace(from))
-        return write(to, constantOf(Value::fromBits(kRestInLoop), Rep::kAtom));
     const Ref value = peek(from);
+    if (isRestInPlace(from)) return copyRest(from, to);
     const bool isNew = newTexts_.contains(textIn(value)), isOperand = to >= state_->stackBase;
     if (isNew == isOperand) share(from, value);  // else a local's goes to an operand, or the other way
     write(to, value);

@@ -298,7 +298,8 @@ class CodegenMIR final : public CodeSink {
     bool isRestInPlace(uint32_t slot) const;
     void readRestLength(uint32_t slot);
     void readRestElement(Site* site, uint32_t slot);
-    void makeRest(uint32_t slot);
+    void makeRest(uint32_t slot, Rep rep);
+    void copyRest(uint32_t from, uint32_t to);
     bool isLoopOverRest(uint32_t local) const {
         return loopsOverRest_.contains(local) && (*state_)[local].rep() == Rep::kAtom;
     }
@@ -429,7 +430,8 @@ class CodegenMIR final : public CodeSink {
     std::set<Ref> newTexts_;  // joined in this block, and known to nobody but one operand or local
     std::map<uint32_t, uint32_t> ownTexts_;  // by local: the variable for the text that only it knows, or 0
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
-    std::set<uint32_t> loopsOverRest_;   // the registers that its loops iterate over
+    std::optional<uint32_t> restEscape_;  // where it becomes one after all
+    std::set<uint32_t> loopsOverRest_;    // the registers that its loops iterate over
     Ref env_ = 0;
     LabelId newestLabel_ = 0;
     uint32_t loopToEnter_ = kFromStart, givenRegisters_ = 0;  // a variable: their address, or 0

@@ -191,6 +191,8 @@ Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site
 }
 
 void CodegenMIR::emitGetProperty(Site* site, uint32_t object) {
+    if (site->access == Site::Access::kClosure)
+        return write(object, call(Routine::kGetProperty, {box(operand(object))}, ::toWord(site)));
     write(object, named(MirOp::kGetNamed, Routine::kGetProperty, {box(operand(object))}, site));
 }
 

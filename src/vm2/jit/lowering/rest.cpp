@@ -1,6 +1,6 @@
 // A `...rest` or `arguments` that code only counts, indexes, iterates over and hands on by `apply` never
 // becomes an Array: its elements are read where the caller has put them. Nor does a literal that `apply`
-// gets.
+// gets. What is handed on otherwise becomes one there, if nobody can tell that it was none before.
 #include <algorithm>
 
 #include "vm2/core/instruction.h"
@@ -28,20 +28,23 @@ class RestUses {
     bool onlyRead() {
         bool areReads = true;
         forEachInstruction([&](const Instruction& instruction, std::string_view operands) {
-            if (operands.starts_with('j')) targets_.push_back(instruction.target());
+            if (operands.starts_with('j')) jumps_.emplace_back(instruction.target(), instruction.offset);
             areReads &= instruction.op != Op::kLookupSwitch;
         });
-        std::ranges::sort(targets_);
+        std::ranges::sort(jumps_);
         forEachInstruction([&](const Instruction& instruction, std::string_view operands) {
             areReads =
                 areReads && !(isReached(instruction) && !operands_.empty()) && follow(instruction, operands);
         });
-        return areReads && operands_.empty() &&
+        return areReads && operands_.empty() && !(escape_ && isInLoop(*escape_)) &&
                std::ranges::all_of(iterated_, [this](uint32_t local) { return isOnlyIterated(local); });
     }
 
     // The registers that loops over the array keep it in.
     const std::set<uint32_t>& iterated() const { return iterated_; }
+
+    // The offset of the one getlocal for which it has to be an Array: the last of all.
+    std::optional<uint32_t> escape() const { return escape_; }
 
   private:
     template <class Visit>
@@ -61,7 +64,14 @@ class RestUses {
     }
 
     bool isReached(const Instruction& instruction) const {
-        return std::ranges::binary_search(targets_, int64_t{instruction.offset});
+        const auto jump =
+            std::ranges::lower_bound(jumps_, std::pair(int64_t{instruction.offset}, uint32_t{0}));
+        return jump != jumps_.end() && jump->first == instruction.offset;
+    }
+
+    bool isInLoop(uint32_t offset) const {
+        return std::ranges::any_of(
+            jumps_, [=](const auto& jump) { return jump.first <= offset && jump.second >= offset; });
     }
 
     // The register of a getlocal; with kSetLocal0 of a setlocal.
@@ -73,13 +83,21 @@ class RestUses {
     }
 
     bool follow(const Instruction& instruction, std::string_view operands) {
-        if (const std::optional<uint32_t> local = registerOf(instruction)) return push(*local == rest_);
+        if (const std::optional<uint32_t> local = registerOf(instruction)) {
+            if (*local == rest_) pushedAt_ = instruction.offset;
+            return push(*local == rest_) && !(*local == rest_ && escape_);
+        }
         const std::optional<uint32_t> changed = registerOf(instruction, Op::kSetLocal0);
         const bool changesRest = changed == rest_ ||
                                  (operands.starts_with('r') && instruction.first == rest_) ||
                                  (operands == "rr" && instruction.second == rest_);
         if (changesRest || operands_.empty()) return !changesRest;
-        return changed ? startLoop(*changed) : use(instruction);
+        if (changed) return startLoop(*changed);
+        const bool isOnlyOne = std::ranges::count(operands_, true) == 1;
+        if (use(instruction)) return true;
+        escape_ = pushedAt_;
+        operands_.clear();
+        return isOnlyOne;
     }
 
     // The register may have other objects for other loops.
@@ -174,10 +192,12 @@ class RestUses {
     const ConstantPool& pool_;
     const uint32_t rest_;  // its register
     const std::span<const uint8_t> code_;
-    std::vector<int64_t> targets_;
-    std::vector<bool> operands_;  // from the lowest that is the array on: which are it
-    bool isUntyped_ = false;      // the last of them
+    std::vector<std::pair<int64_t, uint32_t>> jumps_;  // by target: where they stand
+    std::vector<bool> operands_;                       // from the lowest that is the array on: which are it
+    bool isUntyped_ = false;                           // the last of them
     std::set<uint32_t> iterated_;
+    uint32_t pushedAt_ = 0;
+    std::optional<uint32_t> escape_;
 };
 
 // All of them arrive as Values.
@@ -200,6 +220,7 @@ bool CodegenMIR::leaveRestInPlace(uint32_t local, Ref argc, Ref args) {
     RestUses uses(method);
     if (!uses.onlyRead()) return false;
     loopsOverRest_ = uses.iterated();
+    restEscape_ = uses.escape();
     const uint32_t before = isRest ? static_cast<uint32_t>(method.paramCount) : 0;
     const Ref extra = b_.pure(MirOp::kSub, Kind::kWord, argc, b_.word(before));
     const Ref isNegative = b_.pure(MirOp::kShiftRight, Kind::kWord, extra, b_.word(31));
@@ -255,11 +276,16 @@ Ref CodegenMIR::nextOfRest(Ref object, Ref place) {
                    {object, place, count, read(method_.paramCount + 1)});
 }
 
-// After all.
-void CodegenMIR::makeRest(uint32_t slot) {
-    const Ref rest = held_[method_.paramCount + 1].ref;
+// After all, for a slot of that rep.
+void CodegenMIR::makeRest(uint32_t slot, Rep rep) {
+    const Ref rest = read(method_.paramCount + 1);
     const Ref array = call(Routine::kMakeRest, {rest, b_.use(*restCount_, Kind::kWord)});
-    write(slot, (*state_)[slot].rep() == Rep::kAtom ? box({array, Rep::kObject}) : array);
+    write(slot, rep == Rep::kAtom ? box({array, Rep::kObject}) : array);
+}
+
+void CodegenMIR::copyRest(uint32_t from, uint32_t to) {
+    if (to < state_->localCount) return write(to, constantOf(Value::fromBits(kRestInLoop), Rep::kAtom));
+    state_->pc == restEscape_ ? makeRest(to, (*state_)[from].rep()) : write(to, peek(from));
 }
 
 // The count of elements of a long Array literal that only this operand names: it is not made then, and they
@@ -308,7 +334,7 @@ bool CodegenMIR::applyEarly(const EarlyCall& early, uint32_t function) {
         if (applyRow(site, function)) return true;
     }
     const uint32_t last = function + early.argc;
-    if (early.argc && isRestInPlace(last)) makeRest(last);
+    if (early.argc && isRestInPlace(last)) makeRest(last, (*state_)[last].rep());
     return false;
 }
 

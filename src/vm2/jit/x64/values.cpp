@@ -349,21 +349,22 @@ void Generator::realRemainder(const MirInstruction& record) {
     const Xmm dividend = real(record.in[0]), divisor = isByConstant ? kXmm15 : real(record.in[1]);
     const Xmm result = asXmm(registers_.forResult());
     const SlowPath slow = slowPath(record);
-    const auto toPositiveInteger = [&](Reg to, Xmm from) {
+    const auto toPositiveInteger = [&](Reg to, Xmm from, Ref input) {
         as_.truncate(Width::k64, to, from);
         as_.lea(Width::k64, kRdx, at(to, -1));
         compareWith(kRdx, kExactLimit);
         as_.jump(Cond::kAboveEqual, slow.start);
+        if (mir_[input].op == MirOp::kIntToReal || mir_[input].op == MirOp::kUintToReal) return;
         as_.intToDouble(Width::k64, kXmm15, to);
         as_.sse(kUcomisd, kXmm15, from);
         as_.jump(Cond::kNotEqual, slow.start);
     };
     if (isByConstant) {
-        toPositiveInteger(kRcx, dividend);
+        toPositiveInteger(kRcx, dividend, record.in[0]);
         divideByConstant(kRcx, static_cast<int64_t>(known), true, false);
     } else {
-        toPositiveInteger(kRax, dividend);
-        toPositiveInteger(kRcx, divisor);
+        toPositiveInteger(kRax, dividend, record.in[0]);
+        toPositiveInteger(kRcx, divisor, record.in[1]);
         as_.movImm(kRdx, 0);
         as_.unary(Unary::kDiv, Width::k64, kRcx);
     }
