@@ -77,9 +77,9 @@ void noteFunction(Site& site, Value function) {
     constexpr uint8_t kMaxVotes = 100;
     if (site.votes == kHasGuessed || !function.isObject()) return;
     const ScriptObject& object = *function.object();
-    const bool isBound = object.traits() == object.core().traits.methodClosure;
-    const MethodEnv* callee =
-        isBound ? static_cast<const MethodClosure&>(object).env.get() : object.functionEnv();
+    const MethodEnv* callee = object.functionEnv();
+    if (!callee && object.traits() == object.core().traits.methodClosure)
+        callee = static_cast<const MethodClosure&>(object).env;
     if (!callee) return;
     if (site.method == callee->method) {
         site.votes += site.votes < kMaxVotes;

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint32_t kMaxCodeOfMethod = 160, kMaxCodeInOne = 4000, kMaxCodeWithNodes = 1000;  // bytes
 constexpr uint32_t kMaxFrame = 256;  // slots of a caller or a callee
-constexpr int kMaxDepth = 3;
+constexpr int kMaxDepth = 5;         // the innermost have no node left, and have to be bare
 
 // Verifying these once more would bind types a second time.
 bool definesTypes(Op op) {
@@ -81,7 +81,10 @@ bool CodegenMIR::inlineBody(const Inlining& inlining) {
     const Checkpoint start = checkpoint();
     Inlining bare = inlining;
     if (walkBody(bare)) return true;
-    if (isBare() || inlining.staysBare || codeInlined_ > kMaxCodeWithNodes) return false;
+    if (isBare() || inlining.staysBare || nodeArea() == FrameArea::kLastNodeInside ||
+        codeInlined_ > kMaxCodeWithNodes) {
+        return false;
+    }
     goBackTo(start);
     Inlining withNode = inlining;
     withNode.node = nodeAreaInside();
