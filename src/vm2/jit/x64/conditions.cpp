@@ -72,14 +72,14 @@ void Generator::valueToBool(const MirInstruction& record) {
     constexpr uint64_t kInfinity = 0x7FF0'0000'0000'0000;
     const Reg value = general(record.in[0]);
     const Answer answer = answerTo(record);
-    const Label isNumber = as_.newLabel(), isDouble = as_.newLabel();
+    const Label isText = as_.newLabel(), isNumber = as_.newLabel(), isDouble = as_.newLabel();
     as_.mov(Width::k64, kRcx, value);
     as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kAtomBase));
     compareWith(kRcx, UINT32_MAX);
     as_.jump(Cond::kAbove, isNumber);
     as_.lea(Width::k32, kRax, at(kRcx, -static_cast<int32_t>(Atom::kString)));
     as_.testImm(kRax, Atom::kTagMask);
-    as_.jump(Cond::kEqual, answer.slow.start);
+    as_.jump(Cond::kEqual, isText);
     // The nulls, undefined and false are nothing but a tag.
     as_.movImm(kRax, Atom::kTagMask);
     as_.alu(Alu::kCmp, Width::k32, kRax, kRcx);
@@ -87,6 +87,13 @@ void Generator::valueToBool(const MirInstruction& record) {
     as_.bind(answer.slow.done);
 
     const ColdSection cold(as_);
+    as_.bind(isText);  // null or as long as that word says
+    as_.test(Width::k32, kRax, kRax);
+    as_.jump(Cond::kEqual, wayOf(answer, false));
+    as_.mov(Width::k32, kRcx, at(kRax, Layout::kStringLength));
+    as_.aluImm(Alu::kAnd, Width::k32, kRcx, Layout::kStringLengthMask);
+    give(answer, MirOp::kNe, MirOp::kCompareUint);
+    as_.jump(answer.slow.done);
     as_.bind(isNumber);
     compareWith(value, Value::kLeastInteger);
     as_.jump(Cond::kBelow, isDouble);

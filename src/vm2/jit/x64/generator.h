@@ -118,7 +118,9 @@ class Generator {
     void jumpUnlessIntegers(const MirInstruction& record, Reg a, Reg b, Label target);
     void truncateToWord(Reg to, Xmm from, Label tooLarge);
     void box(const MirInstruction& record);
+    bool isTakenForObject(Ref value) const;
     void atomToValue(const MirInstruction& record);
+    void openBox(Reg atom);
     void atomToValueInPlace(Reg reg, bool likelyDouble = false);
     void plainToValue(Reg reg, std::optional<Label> isBox);
     void realToInt(const MirInstruction& record);

@@ -102,8 +102,41 @@ void Generator::box(const MirInstruction& record) {
     boxInPlace(result, rep);
 }
 
+// Does code ask soon what object that is?
+bool Generator::isTakenForObject(Ref value) const {
+    constexpr Ref kSoon = 16;
+    const Ref end = std::min(liveness_.lastUse(value), value + kSoon);
+    for (Ref ref = value + 1; ref <= end; ++ref) {
+        const MirOp op = mir_[ref].op;
+        const bool asks = op == MirOp::kObjectOf || op == MirOp::kCast || op == MirOp::kInstanceOf;
+        if (asks && mir_[ref].in[0] == value) return true;
+    }
+    return false;
+}
+
 void Generator::atomToValue(const MirInstruction& record) {
-    atomToValueInPlace(asGeneral(registers_.forResultFrom(record.in[0])));
+    const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
+    if (!isTakenForObject(current_)) return atomToValueInPlace(result);
+    const Label other = as_.newLabel(), isBox = as_.newLabel(), done = as_.newLabel();
+    as_.lea(Width::k32, kRax, at(result, -static_cast<int32_t>(Atom::kObject)));
+    as_.testImm(kRax, Atom::kTagMask);
+    as_.jump(Cond::kNotEqual, other);
+    as_.alu(Alu::kOr, Width::k64, result, as_.constant(Value::kAtomBase));
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(other);
+    plainToValue(result, isBox);
+    as_.jump(done);
+    as_.bind(isBox);
+    openBox(result);
+    as_.jump(done);
+}
+
+void Generator::openBox(Reg atom) {
+    as_.mov(Width::k32, kRax, atom);
+    as_.mov(Width::k64, atom, at(kRax, -static_cast<int32_t>(Atom::kDouble)));
+    cleanDouble(atom);
 }
 
 void Generator::plainToValue(Reg result, std::optional<Label> isBox) {
@@ -121,16 +154,11 @@ void Generator::plainToValue(Reg result, std::optional<Label> isBox) {
 // In the main section only. There stands what is likelier: a box, or anything else.
 void Generator::atomToValueInPlace(Reg result, bool likelyDouble) {
     const Label other = as_.newLabel(), done = as_.newLabel();
-    const auto openBox = [&] {
-        as_.mov(Width::k32, kRax, result);
-        as_.mov(Width::k64, result, at(kRax, -static_cast<int32_t>(Atom::kDouble)));
-        cleanDouble(result);
-    };
     if (likelyDouble) {
         as_.lea(Width::k32, kRax, at(result, -static_cast<int32_t>(Atom::kDouble)));
         as_.testImm(kRax, Atom::kTagMask);
         as_.jump(Cond::kNotEqual, other);
-        openBox();
+        openBox(result);
     } else {
         plainToValue(result, other);
     }
@@ -138,7 +166,7 @@ void Generator::atomToValueInPlace(Reg result, bool likelyDouble) {
 
     const ColdSection cold(as_);
     as_.bind(other);
-    likelyDouble ? plainToValue(result, std::nullopt) : openBox();
+    likelyDouble ? plainToValue(result, std::nullopt) : openBox(result);
     as_.jump(done);
 }
 
