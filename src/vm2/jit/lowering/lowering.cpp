@@ -255,6 +255,7 @@ void CodegenMIR::startBlock(LabelId label, const Kept& kept, bool isSeldom) {
     std::fill(held_.begin(), held_.begin() + state_->scopeEnd(), Held());
     std::fill(held_.begin() + state_->stackBase, held_.begin() + state_->stackEnd(), Held());
     env_ = 0;
+    scopesHere_.clear();
     numbers_.clear();
     newTexts_.clear();
     storedStretch_.reset();

@@ -247,6 +247,7 @@ class CodegenMIR final : public CodeSink {
     Ref ownVTable();
     Ref ownToplevel();
     Ref outerScope(Ref env, const MethodInfo& method, uint32_t index);
+    Ref keptScope(uint32_t index);
     Ref vtableOf(Ref object);
     Ref slotBase(Ref object, const Traits* owner);
     Ref loadSlot(Ref object, const Traits* owner, uint32_t index);
@@ -430,8 +431,10 @@ class CodegenMIR final : public CodeSink {
     std::set<Ref> newTexts_;  // joined in this block, and known to nobody but one operand or local
     std::map<uint32_t, uint32_t> ownTexts_;  // by local: the variable for the text that only it knows, or 0
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
-    std::optional<uint32_t> restEscape_;  // where it becomes one after all
-    std::set<uint32_t> loopsOverRest_;    // the registers that its loops iterate over
+    std::optional<uint32_t> restEscape_;       // where it becomes one after all
+    std::set<uint32_t> loopsOverRest_;         // the registers that its loops iterate over
+    std::map<uint32_t, uint32_t> keptScopes_;  // by index: their variables
+    std::map<uint32_t, Ref> scopesHere_;       // what this block has read of these
     Ref env_ = 0;
     LabelId newestLabel_ = 0;
     uint32_t loopToEnter_ = kFromStart, givenRegisters_ = 0;  // a variable: their address, or 0

@@ -41,17 +41,38 @@ Ref CodegenMIR::vtableOf(Ref object) {
 // --- Scopes
 
 // As ScopeChain::at finds it.
-Ref CodegenMIR::outerScope(Ref env, const MethodInfo& method, uint32_t index) {
-    Ref scopes = b_.loadFixed(env, Layout::kEnvScope, true);
+static KeptScope findScope(const MethodInfo& method, uint32_t index) {
+    KeptScope found{};
     const ScopeTypeChain* types = method.declaringTraits->scope;
-    for (; types->outer && index < types->outer->size; types = types->outer)
-        scopes = b_.loadFixed(scopes, Layout::kScopeOuter, true);
+    for (; types->outer && index < types->outer->size; types = types->outer) ++found.chainsOut;
     if (types->outer) index -= types->outer->size;
-    return b_.loadFixed(scopes, Layout::kScopeValues + index * sizeof(Atom), true);
+    found.offset = Layout::kScopeValues + index * static_cast<uint32_t>(sizeof(Atom));
+    return found;
+}
+
+Ref CodegenMIR::outerScope(Ref env, const MethodInfo& method, uint32_t index) {
+    const KeptScope place = findScope(method, index);
+    Ref scopes = b_.loadFixed(env, Layout::kEnvScope, true);
+    for (uint32_t i = 0; i < place.chainsOut; ++i) scopes = b_.loadFixed(scopes, Layout::kScopeOuter, true);
+    return b_.loadFixed(scopes, place.offset, true);
+}
+
+// Of the outermost method, an object. It stays the same for the whole call.
+Ref CodegenMIR::keptScope(uint32_t index) {
+    const auto [variable, isNew] = keptScopes_.try_emplace(index, b_.mir().variableCount);
+    if (isNew) {
+        KeptScope kept = findScope(method_, index);
+        kept.variable = b_.mir().variableCount++;
+        b_.mir().keptScopes.push_back(kept);
+    }
+    Ref& ref = scopesHere_[index];
+    if (!ref) ref = b_.use(variable->second, Kind::kWord);
+    return ref;
 }
 
 void CodegenMIR::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) {
     const std::optional<Ref> only = onlyScope(index);
+    if (!only && !inlining_ && isPointerRep(rep)) return write(slot, keptScope(index));
     const Ref atom = only ? *only : outerScope(env(), method_, index);
     if (isPointerRep(rep)) return write(slot, toPointer(atom));
     const Typed value{fromWord(atom, Rep::kAtom), Rep::kAtom};

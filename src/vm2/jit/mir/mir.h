@@ -120,6 +120,13 @@ struct LastMade {
     std::map<int64_t, MirOp> stored;  // by place: how the code fills it before it reads it
 };
 
+// An object of the method's own scope chain that the prologue puts into a variable.
+struct KeptScope {
+    uint32_t variable;
+    uint32_t chainsOut;  // from the method's to the one that has it
+    uint32_t offset;
+};
+
 struct Mir {
     std::vector<MirInstruction> records;       // the first is a placeholder
     std::vector<Ref> labels;                   // the "bb" of each
@@ -130,6 +137,7 @@ struct Mir {
     uint32_t variableCount = 0;
     uint32_t envVariable = 0;     // its home is the call-stack node's field
     uint32_t thrownVariable = 0;  // where a handler finds its exception
+    std::vector<KeptScope> keptScopes;
     std::vector<LastMade> lastMade;
     std::array<uint32_t, static_cast<size_t>(FrameArea::kCount)> areaSizes = {};
 

@@ -4,6 +4,7 @@
 
 #include "vm2/core/core.h"
 #include "vm2/core/print_writer.h"
+#include "vm2/exec/layout.h"
 #include "vm2/jit/frame_layout.h"
 #include "vm2/jit/mir/listing.h"
 
@@ -68,6 +69,7 @@ void Generator::prologue() {
     as_.alu(Alu::kCmp, Width::k64, kRsp, at(kNoReg, static_cast<int32_t>(toWord(&core_.stackLimit))));
     as_.jump(Cond::kBelow, throwing(Routine::kStackOverflow));
     as_.mov(Width::k64, kIncoming[static_cast<int>(Incoming::kArguments)], kRdx);
+    keepScopes();
     linkNodesInside();
 
     // A throw that lands here has passed by those who would have put the registers back.
@@ -82,6 +84,18 @@ void Generator::prologue() {
     for (size_t i = 0; i < savedRegisterCount_; ++i) {
         as_.store(Width::k64, at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize),
                   kLoopRegisters[i]);
+    }
+}
+
+// The environment is still in rdi.
+void Generator::keepScopes() {
+    for (const KeptScope& kept : mir_.keptScopes) {
+        as_.mov(Width::k32, kRax, at(kRdi, Layout::kEnvScope));
+        for (uint32_t i = 0; i < kept.chainsOut; ++i)
+            as_.mov(Width::k32, kRax, at(kRax, Layout::kScopeOuter));
+        as_.mov(Width::k32, kRax, at(kRax, static_cast<int32_t>(kept.offset)));
+        as_.aluImm(Alu::kAnd, Width::k32, kRax, ~static_cast<int32_t>(Atom::kTagMask));
+        as_.store(Width::k32, frame_.home(kept.variable), kRax);
     }
 }
 

@@ -46,6 +46,7 @@ class Generator {
     // --- The method and its control flow (generator.cpp)
 
     void prologue();
+    void keepScopes();
     void linkNodesInside();
     void forgetLine(FrameArea node);
     void within(FrameArea node);

@@ -318,6 +318,10 @@ void Generator::setWhereMet(const MirInstruction& record) {
     as_.jump(Cond::kEqual, slow.start);
     const Operand place = at(object, static_cast<int32_t>(site.offset));
     if (isPair || site.rep == Rep::kAtom) {
+        if (!isPair && site.slotType) {  // an Object: undefined becomes null
+            compareWith(value, Value::undefined().bits());
+            as_.jump(Cond::kEqual, slow.start);
+        }
         isPair ? findMetPair(record, slow.start) : as_.lea(Width::k64, kRcx, place);
         putInPlace(value, likelyDouble, slow.start);
     } else if (site.rep == Rep::kNumber) {
