@@ -146,8 +146,10 @@ inline int64_t ActiveEdges::findColumns(const ActiveEdge& edge, EdgeCrossing* cr
     if (edge.curve) {
         int64_t x[] = {edge.x, edge.x, edge.x, edge.x, edge.x};
         curves_[edge.curve - 1].nextRows(x + edge.begin + 1, std::end(x));
-        upper = _mm_set_epi64x(x[1], x[0]);
-        lower = _mm_set_epi64x(x[3], x[2]);
+        // One by one, as they were stored: the processor waits for larger pieces.
+        auto load = [&](int row) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(x + row)); };
+        upper = _mm_unpacklo_epi64(load(0), load(1));
+        lower = _mm_unpacklo_epi64(load(2), load(3));
         nextX = x[4];
     } else {
         const int64_t first = edge.x - edge.begin * edge.dx;

@@ -35,6 +35,11 @@ void LayeredRow::begin(int32_t row) {
     masked_.clear();
 }
 
+[[gnu::always_inline]] inline void LayeredRow::addLayer(Layers* layers, ColorQuad color, uint32_t samples) {
+    const uint32_t above = std::exchange(layers->lowest, uint32_t(layers_.size()));
+    layers_.push_back({color, samples, above});
+}
+
 void LayeredRow::addFill(FillSamples* samples, uint32_t fill, ColorQuad color, uint32_t mask) {
     samples->take([&](int begin, int end, const Word& covered) {
         if (mask != kNone) return masked_.push_back({begin, end, covered, color, fill, mask});
@@ -98,11 +103,6 @@ void LayeredRow::show(int word, const Word& covered, ColorQuad color) {
     if (seen.all() == FillSamples::kAll) return addLayer(&layers, color, PixelLayer::kAll);
     samples_.push_back(seen);
     addLayer(&layers, color, uint32_t(samples_.size() - 1));
-}
-
-inline void LayeredRow::addLayer(Layers* layers, ColorQuad color, uint32_t samples) {
-    const uint32_t above = std::exchange(layers->lowest, uint32_t(layers_.size()));
-    layers_.push_back({color, samples, above});
 }
 
 // Takes out the samples that show as many translucent layers as are kept, and counts the others.
