@@ -58,6 +58,7 @@ struct FillKind {
     void (*joinPass)(FillColorRecord& fill) = nullptr;  // a raster has taken the fill for its next paint
 
     bool (*repeatsByRow)(const FillColorRecord& fill) = nullptr;  // its colours are the same in every row
+    bool (*isEvenInRow)(const FillColorRecord& fill) = nullptr;   // it has one colour in a row
 
     PixelColorProc colorAt = nullptr;
     ColorRunProc blendedRun = nullptr;  // the colorRunProc inside blend groups

@@ -154,6 +154,11 @@ bool repeatsByRow(const FillColorRecord& fill) {
     return !isRound(data) && data.inverse.c == 0;
 }
 
+bool isEvenInRow(const FillColorRecord& fill) {
+    const auto& data = fill.data<GradientFillData>();
+    return !isRound(data) && data.inverse.a == 0;
+}
+
 void releaseCache(FillColorRecord& fill) {
     fill.data<GradientFillData>().colors.reset();
 }
@@ -168,6 +173,7 @@ const FillKind gradientFill = {
     .releaseCache = releaseCache,
     .copyForWorker = nullptr,
     .repeatsByRow = repeatsByRow,
+    .isEvenInRow = isEvenInRow,
     .colorAt = gradientColorAt,
     .blendedRun = gradientColorRunBlended,
 };

@@ -34,4 +34,5 @@ bool prepare(FillColorRecord& fill) {
 
 const FillKind solidFill = {.prepare = prepare,
                             .repeatsByRow = [](const FillColorRecord&) { return true; },
+                            .isEvenInRow = [](const FillColorRecord&) { return true; },
                             .blendedRun = solidColorRun};

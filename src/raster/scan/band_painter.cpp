@@ -82,7 +82,7 @@ int32_t BandPainter::paintPixelRows(int32_t row) {
     return row;
 }
 
-// Returns whether it is wholly covered.
+// Returns whether the next row looks the same where its edges are.
 bool BandPainter::paintByFills(int32_t row, RowKind kind) {
     const int32_t endRow = row + FillSamples::kScale, pixelRow = row / FillSamples::kScale;
     auto addCrossing = [&]() -> EdgeCrossing& { return samples_.addCrossing(); };
@@ -94,18 +94,27 @@ bool BandPainter::paintByFills(int32_t row, RowKind kind) {
         return opaqueRow_.finish();
     }
     layeredRow_.begin(pixelRow);
+    bool isCopyable = true;
     edges_.walkFills(endRow, addCrossing, [&](uint32_t number) {
         const ListedFill& fill = fills()[number];
         const uint32_t mask = fill.clip < ListedFill::kChainEnd ? fill.clip : LayeredRow::kNone;
         if (fill.kind == kNoFill) {
             layeredRow_.addMask(&samples_, number, raster.table_.endOfMasked(number), mask);
         } else {
-            const ColorQuad color = fill.blendMode == kBlendOpaque ? plainColors()[number] : fill.color;
-            layeredRow_.addFill(&samples_, number, color, mask);
+            layeredRow_.addFill(&samples_, number, colorInRow(number), mask);
+            isCopyable = isCopyable && fill.repeatsByRow;
         }
     });
     layeredRow_.paint();
-    return true;
+    return isCopyable;
+}
+
+// Of a fill that is even there.
+ColorQuad BandPainter::colorInRow(uint32_t number) {
+    const ListedFill& listed = fills()[number];
+    ColorQuad color = listed.kind == kSolidFill ? listed.color : pixelColor(fill(number), *this, 0);
+    if (listed.blendMode == kBlendOpaque) color.alpha = 255;
+    return color;
 }
 
 // The same without antialiasing.

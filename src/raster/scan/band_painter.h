@@ -62,6 +62,7 @@ class BandPainter {
     int32_t paintPixelRows(int32_t row);
     bool paintByFills(int32_t row, RowKind kind);
     int32_t unchangedUntil(int32_t row) const;
+    ColorQuad colorInRow(uint32_t fill);
     void activateEdges(int32_t row, int32_t endRow);
     void scanRow(int32_t row);
     void switchThin(int32_t fill, bool on);

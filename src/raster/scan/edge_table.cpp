@@ -80,7 +80,8 @@ void EdgeTable::describe(uint32_t number) {
                        fill.kind,
                        fill.blendMode,
                        fill.blendStack != nullptr,
-                       repeatsByRow(fill)};
+                       repeatsByRow(fill),
+                       fillKinds[fill.kind]->isEvenInRow && fillKinds[fill.kind]->isEvenInRow(fill)};
 }
 
 void EdgeTable::prepare(RowKind simplestKind) {
@@ -116,7 +117,7 @@ void EdgeTable::findKinds() {
         const ListedFill& fill = fills()[place];
         const bool isMask = fill.kind == kNoFill && fill.clip != ListedFill::kUnclipped;
         const bool isColor =
-            fill.kind == kSolidFill && fill.clip != ListedFill::kChainEnd && !(traits_[place] & kMasks);
+            fill.isEvenInRow && fill.clip != ListedFill::kChainEnd && !(traits_[place] & kMasks);
         const bool isLayer = !fill.isGrouped && (isMask || isColor);
         if (outline.gaps || (outline.toggles && outline.winds)) continue;
         if (traits_[place] & kPlain) {

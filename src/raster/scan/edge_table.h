@@ -37,6 +37,7 @@ struct ListedFill {
     uint8_t kind, blendMode;
     bool isGrouped;     // it is painted in blend groups
     bool repeatsByRow;  // over the same opaque colours it leaves the same in every row
+    bool isEvenInRow;   // it has one colour there
 
     static constexpr uint32_t kUnclipped = 0xFFFFFFFF, kChainEnd = 0xFFFFFFFE;
 };
@@ -54,7 +55,7 @@ enum FillTrait : uint8_t {
 // What lies between the edges of a pixel row; each kind may hold those before it.
 enum class RowKind : uint8_t {
     kOpaque,   // closed areas of one opaque colour
-    kLayered,  // some are translucent, over an opaque background
+    kLayered,  // some are translucent, or have another colour in the next row; over an opaque background
     kAny,
 };
 

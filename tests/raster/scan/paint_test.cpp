@@ -290,7 +290,22 @@ TEST(Paint, CurvesStayWithinTheirBounds) {
     }
 }
 
-// Rows that hold only single colours are painted in ways of their own. They must look as they do when a
+// A gradient from top to bottom.
+FillColorRecord* uprightGradient(Canvas* c, int height, uint32_t top, uint32_t bottom) {
+    FillColorRecord* fill = c->newFill(kGradientFill);
+    auto& data = fill->data<GradientFillData>();
+    data.record.count = 2;
+    data.record.ratios = {0, 255};
+    data.record.colors = {top, bottom};
+    constexpr int32_t kHalf = 1 << 22;
+    data.inverse.a = data.inverse.d = 0;
+    data.inverse.c = 2 * kHalf / height * 256;
+    data.inverse.tx = -kHalf;
+    fill->blendMode = (top & bottom) >> 24 == 255 ? kBlendOpaque : kBlendNormal;
+    return fill;
+}
+
+// Rows in which each fill has one colour are painted in ways of their own. They must look as they do when a
 // gradient at their right end makes them ordinary ones.
 TEST(Paint, RowsOfAllKindsLookAlike) {
     constexpr int kWidth = 150, kHeight = 40;
@@ -303,8 +318,10 @@ TEST(Paint, RowsOfAllKindsLookAlike) {
                        opaquePercent = std::array{100, 66, 4}[round % 3];
         for (unsigned i = 0; i < count; ++i) {
             const bool isOpaque = random() % 100 < opaquePercent;
-            FillColorRecord* fill =
-                c.solid((random() & 0xFFFFFF) | (isOpaque ? 255 : random() % 255 + 1) << 24);
+            const uint32_t color = random() & 0xFFFFFF, alpha = isOpaque ? 255 : random() % 255 + 1;
+            FillColorRecord* fill = random() % 5 ? c.solid(color | alpha << 24)
+                                                 : uprightGradient(&c, kHeight, color | alpha << 24,
+                                                                   (color ^ 0xFFFFFF) | alpha << 24);
             const double size = random() % 4 ? 12 : 100, x = random() % 120, y = random() % kHeight;
             std::vector<double> points;
             for (int k = random() % 8 ? 3 + random() % 7 : 80; k > 0; --k) {
