@@ -32,7 +32,7 @@ constexpr uint32_t kPages = 0x80000000 / kPageSize;
 
 // What a heap takes beyond its first megabytes the system supplies in pages of 2 MiB: a hundred times faster.
 constexpr uint32_t kHugePage = 2 * kMiB / kPageSize;
-constexpr uint32_t kSmallHeap = 4 * kMiB / kPageSize;
+constexpr uint32_t kSmallHeap = 3 * kMiB / kPageSize;
 
 // How many pages have been in use at once within the last second or two.
 class RecentUse {
