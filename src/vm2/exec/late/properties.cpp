@@ -25,7 +25,10 @@ Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multinam
     if (!binding) {
         const bool isPlainName = name.isBinding() && name.containsNamespace(env->core->publicNamespace) &&
                                  !name.name->hasCachedIndex();
-        return isPlainName && isPlainAndDynamic(object) ? Site::Access::kTable : Site::Access::kGeneral;
+        // An Array has something to say about what is put there.
+        const bool isInTable =
+            isPlainAndDynamic(object) || (use == Use::kRead && object.traits() == env->core->traits.array);
+        return isPlainName && isInTable ? Site::Access::kTable : Site::Access::kGeneral;
     }
     if (use == Use::kWrite ? binding.kind() == Binding::kVariable : binding.isSlot())
         return Site::Access::kSlot;

@@ -284,6 +284,7 @@ void CodegenMIR::beginInlined() {
         countCall(env_);
         record(CallEvent::kEntry);
     }
+    findOwnTexts();
     const auto given = static_cast<int32_t>(inlining_->arguments.size());
     for (int32_t i = 0; i <= method_.paramCount; ++i) {
         write(i, i < given ? inlining_->arguments[i]
