@@ -317,12 +317,15 @@ std::string validText(const std::string& text) {
 
 Window* openWindow(WindowEvents* events, const char* title, int width, int height) {
     assert(script_thread::isCurrent());
-    Window* window = new Window{events,
-                                {width, height},
-                                gtk_window_new(GTK_WINDOW_TOPLEVEL),
-                                gtk_menu_bar_new(),
-                                gtk_drawing_area_new(),
-                                gtk_im_multicontext_new()};
+    GtkWidget* const view = gtk_drawing_area_new();
+    // In memory that the display shares, so that nothing is copied on the way to the screen.
+    const auto makePicture = [view](int w, int h) {
+        return gdk_window_create_similar_image_surface(gtk_widget_get_window(view), CAIRO_FORMAT_RGB24, w, h,
+                                                       1);
+    };
+    Window* window = new Window{
+        events, {width, height, makePicture}, gtk_window_new(GTK_WINDOW_TOPLEVEL), gtk_menu_bar_new(),
+        view,   gtk_im_multicontext_new()};
     windows.push_back(window);
     connectKeys(window);  // before the menu bar, which would take keys for itself
     setTitle(window, title);

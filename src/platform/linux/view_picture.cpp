@@ -1,11 +1,14 @@
 #include "platform/linux/view_picture.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <utility>
 
-#include "memory/plain_blocks.h"
-
 namespace host {
+
+static uint32_t* rowOf(const Pixels& pixels, int y) {
+    return pixels.data + std::ptrdiff_t{y} * (pixels.rowBytes / int{sizeof(uint32_t)});
+}
 
 Box intersection(Box a, Box b) {
     const int64_t x1 = std::max(a.x, b.x), y1 = std::max(a.y, b.y);
@@ -21,25 +24,25 @@ void ViewPicture::resize(int width, int height) {
     if (width == pixels_.width && height == pixels_.height) return;
 
     const Pixels old = std::exchange(pixels_, {nullptr, width, height, width * 4, false});
-    if (!surface_) return;
-    const std::unique_ptr<uint32_t[]> oldData = std::move(data_);
-    cairo_surface_destroy(std::exchange(surface_, nullptr));
+    cairo_surface_t* const oldSurface = std::exchange(surface_, nullptr);
+    if (!oldSurface) return;
     surface();
     for (int y = 0; y < std::min(height, old.height); ++y)
-        std::copy_n(oldData.get() + size_t(y) * old.width, std::min(width, old.width),
-                    data_.get() + size_t(y) * width);
+        std::copy_n(rowOf(old, y), std::min(width, old.width), rowOf(pixels_, y));
+    cairo_surface_mark_dirty(surface_);
+    cairo_surface_destroy(oldSurface);
 }
 
 cairo_surface_t* ViewPicture::surface() {
     if (surface_) return surface_;
-    const size_t count = size_t(pixels_.width) * pixels_.height;
-    data_.reset(new uint32_t[count]);
-    touchPages(data_.get(), count * sizeof(uint32_t));
-    std::fill_n(data_.get(), count, 0xFFFFFF);
-    pixels_.data = data_.get();
-    surface_ =
-        cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(data_.get()), CAIRO_FORMAT_RGB24,
-                                            pixels_.width, pixels_.height, pixels_.rowBytes);
+    if (make_) surface_ = make_(pixels_.width, pixels_.height);
+    if (!surface_ || cairo_surface_status(surface_) != CAIRO_STATUS_SUCCESS) {
+        cairo_surface_destroy(surface_);
+        surface_ = cairo_image_surface_create(CAIRO_FORMAT_RGB24, pixels_.width, pixels_.height);
+    }
+    pixels_.data = reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(surface_));
+    pixels_.rowBytes = cairo_image_surface_get_stride(surface_);
+    fill({0, 0, pixels_.width, pixels_.height}, 0xFFFFFF);
     return surface_;
 }
 
@@ -73,10 +76,10 @@ Box ViewPicture::draw(const Pixels& from, Box source, Box target) {
 }
 
 Box ViewPicture::fill(Box box, uint32_t rgb) {
-    surface();
+    cairo_surface_flush(surface());
     const Box changed = intersection(box, {0, 0, pixels_.width, pixels_.height});
     for (int y = changed.y; y < changed.y + changed.h; ++y) {
-        uint32_t* row = pixels_.data + size_t(y) * pixels_.width + changed.x;
+        uint32_t* row = rowOf(pixels_, y) + changed.x;
         std::fill(row, row + changed.w, rgb);
     }
     cairo_surface_mark_dirty(surface_);

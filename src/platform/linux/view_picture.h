@@ -2,7 +2,8 @@
 
 #include <cairo.h>
 
-#include <memory>
+#include <functional>
+#include <utility>
 
 #include "platform/host/types.h"
 
@@ -15,7 +16,12 @@ class ViewPicture {
   public:
     static constexpr int kMaxSide = 8192;  // a movie may ask for any size
 
-    ViewPicture(int width, int height) { resize(width, height); }
+    // Takes the memory where the window system reads it best; without one it may lie anywhere.
+    using MakeSurface = std::function<cairo_surface_t*(int width, int height)>;
+
+    ViewPicture(int width, int height, MakeSurface make = {}) : make_(std::move(make)) {
+        resize(width, height);
+    }
     ~ViewPicture() { cairo_surface_destroy(surface_); }
     ViewPicture(const ViewPicture&) = delete;
     ViewPicture& operator=(const ViewPicture&) = delete;
@@ -30,7 +36,7 @@ class ViewPicture {
     const Pixels& pixels() const { return pixels_; }  // the data is there when the surface is
 
   private:
-    std::unique_ptr<uint32_t[]> data_;
+    const MakeSurface make_;
     cairo_surface_t* surface_ = nullptr;
     Pixels pixels_;
 };

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <numbers>
 
 #include "media/sound/lanes.h"
@@ -10,9 +9,10 @@ namespace mp3 {
 namespace {
 
 // 2^(-i/4)
-const auto kQuarterPowers = [] {
-    std::array<float, 128> powers;
-    for (size_t i = 0; i < powers.size(); ++i) powers[i] = float(std::exp2(-double(i) / 4));
+constexpr auto kQuarterPowers = [] {
+    constexpr double kFirst[] = {1, 0.84089641525371454, 0.70710678118654752, 0.59460355750136053};
+    std::array<float, 128> powers = {};
+    for (size_t i = 0; i < powers.size(); ++i) powers[i] = float(kFirst[i % 4] / double(1u << i / 4));
     return powers;
 }();
 
@@ -20,17 +20,12 @@ const auto kQuarterPowers = [] {
 // 12).
 constexpr float kLeftShares[7] = {0, 0.211324865f, 0.366025404f, 0.5f, 0.633974596f, 0.788675135f, 1};
 
-const struct Butterflies {
-    Butterflies() {
-        constexpr double kCoefficients[8] = {-0.6, -0.535, -0.33, -0.185, -0.095, -0.041, -0.0142, -0.0037};
-        for (int i = 0; i < 8; ++i) {
-            const double length = std::hypot(1, kCoefficients[i]);
-            straight[i] = float(1 / length);
-            crossed[i] = float(kCoefficients[i] / length);
-        }
-    }
-    float straight[8], crossed[8];
-} kButterflies;
+// Of the coefficients c = -0.6, -0.535, -0.33, -0.185, -0.095, -0.041, -0.0142 and -0.0037: 1 and c, divided
+// by the root of 1 + c^2.
+constexpr float kStraight[8] = {0.8574929257f, 0.8817419973f, 0.9496286491f, 0.9833145925f,
+                                0.9955178161f, 0.9991605582f, 0.9998991952f, 0.9999931551f};
+constexpr float kCrossed[8] = {-0.5144957554f, -0.4717319686f, -0.3133774542f, -0.1819131996f,
+                               -0.0945741925f, -0.0409655829f, -0.0141985686f, -0.0036999747f};
 
 Float4 reversed(Float4 values) {
     return _mm_shuffle_ps(values, values, 0x1B);
@@ -134,8 +129,7 @@ void reduceAliasing(Spectrum& spectrum, int subbands) {
         float* const at = spectrum.lines + boundary * kSubbandLines;
         for (int i = 0; i < 8; i += 4) {
             const Float4 below = reversed(load4(at - 4 - i)), above = load4(at + i);
-            const Float4 straight = load4(kButterflies.straight + i),
-                         crossed = load4(kButterflies.crossed + i);
+            const Float4 straight = load4(kStraight + i), crossed = load4(kCrossed + i);
             store4(at - 4 - i, reversed(below * straight - above * crossed));
             store4(at + i, above * straight + below * crossed);
         }
