@@ -196,8 +196,13 @@ bool hasNext2(MethodEnv* env, Value* object, Value* index) {
         *index = Value::integer(index->asInt() + 1);
         return true;
     }
-    Atom holder = object->toAtom(*env->core);
     int32_t position = index->asInt();
+    const bool isDictionary = object->isObject() && object->object()->traits()->is(Traits::kDictionary);
+    if (const int32_t next = isDictionary && position >= 0 ? object->object()->nextNameIndex(position) : 0) {
+        *index = Value::integer(next);
+        return true;
+    }
+    Atom holder = object->toAtom(*env->core);
     const bool found = env->hasnext2(holder, position);
     *object = Value::of(holder);
     *index = Value::integer(position);
@@ -223,14 +228,15 @@ Value nextValue(MethodEnv* env, Value* operands, const Value*, Site* site) {
     const Shape* shape = shapeIn(operands[0]);
     if (shape && place < shape->count && !shape->nameAt(place).isNull())
         return operands[0].object()->place(place);
-    if (site && operands[0].isObject() && operands[0].object()->traits()->is(Traits::kHoldsRow))
-        noteIndexed(*env->core, *operands[0].object(), *site);
-    if (operands[0].isObject() && operands[0].object()->traits() == env->core->traits.doubleVector) {
-        const auto& numbers = static_cast<const DoubleVectorObject&>(*operands[0].object());
-        if (index > 0 && static_cast<uint32_t>(index) <= numbers.length())
-            return Value::loaded(numbers.get(index - 1));  // not by way of a box
+    if (!operands[0].isObject() || index <= 0)
+        return Value::of(env->nextvalue(operands[0].toAtom(*env->core), index));
+    ScriptObject& object = *operands[0].object();
+    if (site && object.traits()->is(Traits::kHoldsRow)) noteIndexed(*env->core, object, *site);
+    if (object.traits() == env->core->traits.doubleVector) {
+        const auto& numbers = static_cast<const DoubleVectorObject&>(object);
+        if (place < numbers.length()) return Value::loaded(numbers.get(place));  // not by way of a box
     }
-    return Value::of(env->nextvalue(operands[0].toAtom(*env->core), index));
+    return Value::of(object.nextValue(index));
 }
 
 // --- XML

@@ -520,6 +520,8 @@ Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
             return getByIndex(*env->core, target, static_cast<uint32_t>(index));
         }
         if (site->indexesVector) throwOutOfRange(target, index);
+        if (key.isObject() && target.traits()->is(Traits::kDictionary))
+            return Value::of(target.getAtomProperty(key.atom()));
         if (key.isString()) {
             const uint32_t place = placeByText(target, key, *site);
             if (place != Shape::kMaxPlaces) return target.place(place);
@@ -541,6 +543,8 @@ void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site
             return setByIndex(env, target, static_cast<uint32_t>(index), value);
         }
         if (site->indexesVector) throwOutOfRange(target, index);
+        if (key.isObject() && target.traits()->is(Traits::kDictionary))
+            return target.setAtomProperty(key.atom(), value.toAtom(*env->core));
         if (key.isString()) {
             const uint32_t place = placeByText(target, key, *site);
             if (place != Shape::kMaxPlaces) return target.setPlace(place, value);

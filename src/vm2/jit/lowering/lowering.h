@@ -219,6 +219,7 @@ class CodegenMIR final : public CodeSink {
     bool staysWhole(MirOp op, Typed left, Typed right) const;
     Ref arithmetic(MirOp op, Typed left, Typed right);
     Ref anyArithmetic(MirOp op, Typed left, Typed right, bool givesNumber);
+    bool addsAsNumber(Typed value) const;
     Ref add(Typed left, Typed right);
     Ref compareValues(MirOp outcome, Routine routine, Typed left, Typed right);
     Ref compareEqual(uint32_t slot, bool strict);

@@ -54,11 +54,21 @@ Ref CodegenMIR::arithmetic(MirOp op, Typed left, Typed right) {
                              : b_.pure(op, Kind::kDouble, a, b);
 }
 
+// What bytes give for a number is one, or undefined behind their end.
+bool CodegenMIR::addsAsNumber(Typed value) const {
+    const MirInstruction& record = b_[value.ref];
+    const bool isByte = record.op == MirOp::kGetElement && !record.in[3] &&
+                        record.variant == static_cast<uint8_t>(Storage::kBytes) &&
+                        b_[record.in[1]].kind != Kind::kValue;
+    return isByte || isNumber(value);
+}
+
 // The result is a Value.
 Ref CodegenMIR::add(Typed left, Typed right) {
     if (isNumber(left)) expectNumber(right);  // what is added to a number mostly is one
     if (isNumber(right)) expectNumber(left);
-    if (isNumber(left) && isNumber(right)) return box({arithmetic(MirOp::kAdd, left, right), Rep::kNumber});
+    if (addsAsNumber(left) && addsAsNumber(right))
+        return box({arithmetic(MirOp::kAdd, left, right), Rep::kNumber});
     if (!isPointerRep(left.rep) && !isPointerRep(right.rep))
         return anyArithmetic(MirOp::kAdd, left, right, false);
     const Ref a = box(left);

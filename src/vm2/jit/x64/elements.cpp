@@ -1,4 +1,7 @@
 // The code that reads and writes the elements of Vectors, Arrays and strings in place.
+#include <bit>
+#include <cmath>
+
 #include "vm2/exec/layout.h"
 #include "vm2/exec/value.h"
 #include "vm2/jit/x64/generator.h"
@@ -7,10 +10,29 @@ namespace ork2::jit {
 
 using namespace x64;
 
+// Of a double: sums and products of whole numbers, which rounding leaves whole.
+bool Generator::isWhole(Ref real, int depth) const {
+    const MirInstruction& record = mir_[real];
+    switch (record.op) {
+        case MirOp::kIntToReal:
+        case MirOp::kUintToReal:
+            return true;
+        case MirOp::kImm:
+            return std::trunc(std::bit_cast<double>(record.number)) == std::bit_cast<double>(record.number);
+        case MirOp::kAdd:
+        case MirOp::kSub:
+        case MirOp::kMul:
+            return depth && isWhole(record.in[0], depth - 1) && isWhole(record.in[1], depth - 1);
+        default:
+            return false;
+    }
+}
+
 // The key as a 64-bit integer, which may be negative. It is left in its register, or in rcx.
-Reg Generator::indexOf(AnyReg key, Kind kind, Label noIndex) {
+Reg Generator::indexOf(AnyReg key, Kind kind, Label noIndex, bool isWhole) {
     const auto fromDouble = [&](Xmm from) {
-        as_.truncate(Width::k64, kRcx, from);  // a NaN gives a negative number
+        as_.truncate(Width::k64, kRcx, from);  // a NaN gives a negative number, and so does what is too large
+        if (isWhole) return;
         as_.intToDouble(Width::k64, kXmm15, kRcx);
         as_.sse(kUcomisd, kXmm15, from);
         as_.jump(Cond::kNotEqual, noIndex);
@@ -41,7 +63,8 @@ void Generator::checkIndex(Reg index, Reg object, int32_t elements, Label outsid
 // --- Of Vectors
 
 Operand Generator::elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside) {
-    const Reg index = indexOf(key, mir_[record.in[1]].kind, outside);
+    const Kind kind = mir_[record.in[1]].kind;
+    const Reg index = indexOf(key, kind, outside, kind == Kind::kDouble && isWhole(record.in[1]));
     checkIndex(index, object, Layout::kVectorElements, outside);
     as_.mov(Width::k64, kRax, at(object, Layout::kVectorElements + Layout::kElementsData));
     const auto elements = static_cast<Storage>(record.variant);
@@ -137,7 +160,9 @@ Operand Generator::elementOfArray(const MirInstruction& record, Reg array, Label
         as_.test(Width::k32, array, array);
         as_.jump(Cond::kEqual, other);
     }
-    const Reg index = indexOf(registers_.inRegister(record.in[1]), mir_[record.in[1]].kind, other);
+    const Kind kind = mir_[record.in[1]].kind;
+    const Reg index = indexOf(registers_.inRegister(record.in[1]), kind, other,
+                              kind == Kind::kDouble && isWhole(record.in[1]));
     checkIndex(index, array, Layout::kArrayElements, outside);
     as_.mov(Width::k64, kRax, at(array, Layout::kArrayElements + Layout::kElementsData));
     return at(kRax, index, 3);

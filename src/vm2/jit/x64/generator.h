@@ -173,7 +173,8 @@ class Generator {
 
     // --- Elements (elements.cpp)
 
-    Reg indexOf(AnyReg key, Kind kind, Label noIndex);
+    bool isWhole(Ref real, int depth = 8) const;
+    Reg indexOf(AnyReg key, Kind kind, Label noIndex, bool isWhole = false);
     void checkIndex(Reg index, Reg object, int32_t elements, Label outside);
     Operand elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside);
     void getElement(const MirInstruction& record);
