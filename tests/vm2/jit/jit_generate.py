@@ -475,7 +475,8 @@ class Function:
                                    "thing.x = {x: %s, y: thing.y}; thing.y = thing.x.x;", "delete thing['k' + (i0 & 7)];",
                                    "for (a2 in thing) i2 += (a2 + thing[a2]).length; a2 = i2;", "note('x' in thing); note(thing['k' + (i1 & 7)]);", "thing.m = note;", "Made.prototype.z = %s;",
                                    "Made.prototype.m = note;", "Made.prototype.m = scale;"]).replace("%s", e())),
-            (0.2, lambda: self.pick(["delete list[1];", "delete table.x;", "list[i0 & 3] = box;", "boxes[1] = kit;"])),
+            (0.2, lambda: self.pick(["delete list[1];", "delete table.x;", "list[i0 & 3] = box;", "boxes[1] = kit;", "boxes[1] = null;",
+                                          "boxes[i0 & 1] = new Crate(i1);", "boxes[i1 & 1] = boxes[1] || box;"])),
         ]
         if not self.closures and not self.handlers:  # a register takes any type, until paths meet
             forms.append((0.5, lambda: f"%setlocal({e()}; a0); {self.place(1)} = a0 {self.pick('+-*%&')} {e()}; "

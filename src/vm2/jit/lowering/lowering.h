@@ -265,6 +265,7 @@ class CodegenMIR final : public CodeSink {
     std::optional<Storage> storageOf(uint32_t object);
     std::optional<Storage> storageOf(const Traits* type) const;
     Storage guessStorage(Inputs& inputs, const Site& site, bool stores);
+    bool fitsElements(const Traits* vector, uint32_t slot);
     Ref fromElement(Ref atom, const Traits* vector, bool isByNumber);
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);

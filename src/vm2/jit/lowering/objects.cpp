@@ -396,10 +396,25 @@ void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
     write(object, box({get(routine), rep}));
 }
 
+// Is the object in the slot of the type that a Vector's elements have?
+bool CodegenMIR::fitsElements(const Traits* vector, uint32_t slot) {
+    const Typed value = operand(slot);
+    const Traits *wanted = vector->element, *given = (*state_)[slot].traits;
+    if (!wanted || wanted->rep != Rep::kObject || value.rep != Rep::kObject) return false;
+    return given == core_.traits.null || (given && given->isSubtypeOf(wanted)) ||
+           isKnownInstance(value.ref, wanted);
+}
+
 // A Vector's element is stored in place only when converting it runs no script.
 void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
     const std::optional<Storage> storage = storageOf(object);
     const Typed value = operand(object + 2);
+    if (storage == Storage::kAtoms && fitsElements(typeOf(object), object + 2)) {
+        const Ref key = keyOf(operand(object + 1)), stored = box(value);
+        const Routine routine = Routine::kPutValueByLong + rowForKey(b_[key].kind);
+        emitNullCheck(object);
+        return void(element(MirOp::kSetElement, *storage, routine, {operand(object).ref, key, stored}, site));
+    }
     const bool isNumber = value.isNumeric() || isKnownNumber(value.ref);
     const bool inPlace = storage >= Storage::kArray || (storage && storage != Storage::kAtoms && isNumber);
     if (!inPlace || storage == Storage::kUnknown) {

@@ -117,11 +117,28 @@ void Generator::storeElement(Operand element, AnyReg value, Kind kind, Storage e
 void Generator::setElement(const MirInstruction& record) {
     if (static_cast<Storage>(record.variant) >= Storage::kArray) return setArrayElement(record);
     if (record.in[3]) return setGuessedElement(record);
+    if (static_cast<Storage>(record.variant) == Storage::kAtoms) return setAtomElement(record);
     const Reg object = general(record.in[0]);
     const AnyReg key = registers_.inRegister(record.in[1]), value = registers_.inRegister(record.in[2]);
     const SlowPath slow = slowPath(record);
     const Operand element = elementAt(record, object, key, slow.start);
     storeElement(element, value, mir_[record.in[2]].kind, static_cast<Storage>(record.variant));
+    as_.bind(slow.done);
+}
+
+// An object, as a Value.
+void Generator::setAtomElement(const MirInstruction& record) {
+    const Reg object = general(record.in[0]);
+    const AnyReg key = registers_.inRegister(record.in[1]);
+    const Reg value = general(record.in[2]);
+    const SlowPath slow = slowPath(record);
+    as_.lea(Width::k64, kRdx, elementAt(record, object, key, slow.start));
+    as_.movBits(kXmm15, kRdx);
+    as_.mov(Width::k32, kRcx, at(kRdx));
+    as_.mov(Width::k32, kRdx, value);
+    recount(slow.start);
+    as_.movBits(kRax, kXmm15);
+    as_.store(Width::k32, at(kRax), value);
     as_.bind(slow.done);
 }
 

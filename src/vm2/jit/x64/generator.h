@@ -192,6 +192,7 @@ class Generator {
     void getRestElement(const MirInstruction& record);
     void getTableElement(const MirInstruction& record);
     void setElement(const MirInstruction& record);
+    void setAtomElement(const MirInstruction& record);
     void setGuessedElement(const MirInstruction& record);
     void setArrayElement(const MirInstruction& record);
     void unitAt(Reg to, Reg string, Reg index, Label outside);
