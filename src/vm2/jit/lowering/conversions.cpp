@@ -1,4 +1,5 @@
 // Between the forms of values: words, doubles, pointers, Values and atoms.
+#include "vm2/core/pool.h"
 #include "vm2/exec/late/operators.h"
 #include "vm2/jit/lowering/lowering.h"
 
@@ -256,21 +257,49 @@ bool CodegenMIR::isKnownInstance(Ref pointer, const Traits* type) const {
 const Traits* CodegenMIR::testedType(LateOp op, const Site* site, uint32_t first) {
     if (op == LateOp::kIsType || op == LateOp::kAsType) return site->type;
     if (op != LateOp::kIsTypeLate && op != LateOp::kAsTypeLate) return nullptr;
+    // The library's classes are there as soon as their names are found.
+    const Traits* classType = (*state_)[first + 1].traits;
+    if (classType && classType->itraits && classType->pool->isBuiltin) return classType->itraits;
     const std::optional<int64_t> classObject = b_.constantOf(box(operand(first + 1)));
     const Value known = classObject ? Value::fromBits(static_cast<uint64_t>(*classObject)) : Value::null();
     return known.isObject() ? known.object()->traits()->itraits.get() : nullptr;
 }
 
-// For types of objects.
+// Is the Value a number, a Boolean or a text? Its bits tell.
+std::optional<Ref> CodegenMIR::isOfRep(Ref value, Rep rep) {
+    const auto beyond = [&](Value start) {
+        return b_.pure(MirOp::kSub, Kind::kLong, value, b_.constant(Kind::kLong, start.bits()));
+    };
+    const Ref none = b_.constant(Kind::kLong, 0);
+    const auto isWithin = [&](Ref distance, uint64_t bits) {
+        const Ref others = b_.pure(MirOp::kAnd, Kind::kLong, distance, b_.constant(Kind::kLong, ~bits));
+        return b_.compare(MirOp::kEq, MirOp::kCompareInt, others, none);
+    };
+    if (rep == Rep::kNumber) return b_.pure(MirOp::kXor, Kind::kWord, isPlain(value), b_.word(1));
+    if (rep == Rep::kBoolean) return isWithin(beyond(Value::boolean(false)), 1 << Atom::kTagBits);
+    if (rep != Rep::kString) return std::nullopt;
+    const Ref address = beyond(Value::plain(Atom::nullString()));
+    const Ref isString = isWithin(address, UINT32_MAX - Atom::kTagMask);
+    return b_.pure(MirOp::kAnd, Kind::kWord, isString,
+                   b_.compare(MirOp::kNe, MirOp::kCompareInt, address, none));
+}
+
+// For types of objects, and questions for what is none.
 bool CodegenMIR::testType(LateOp op, const Site* site, uint32_t first) {
     const Traits* type = testedType(op, site, first);
-    if (!type || type->rep != Rep::kObject || type == core_.traits.null) return false;
+    if (!type || type == core_.traits.null) return false;
     const Typed value = operand(first);
+    const bool isQuestion = op == LateOp::kIsType || op == LateOp::kIsTypeLate;
+    if (type->rep != Rep::kObject) {
+        const std::optional<Ref> answer =
+            isQuestion && value.rep == Rep::kAtom ? isOfRep(value.ref, type->rep) : std::nullopt;
+        if (answer) write(first, box({*answer, Rep::kBoolean}));
+        return answer.has_value();
+    }
     const bool isPointer = value.rep == Rep::kObject;
     const Ref object =
         withRoutine(MirOp::kInstanceOf, isPointer ? Routine::kInstanceOfType : Routine::kInstanceOf,
                     {isPointer ? value.ref : box(value)}, ::toWord(type));
-    const bool isQuestion = op == LateOp::kIsType || op == LateOp::kIsTypeLate;
     if (!isQuestion) fromVectors_[object] = type;
     write(first, isQuestion
                      ? box({b_.compare(MirOp::kNe, MirOp::kCompareUint, object, b_.word(0)), Rep::kBoolean})

@@ -196,6 +196,7 @@ class CodegenMIR final : public CodeSink {
     Ref coerce(Typed value, Traits* type);
     bool isKnownInstance(Ref pointer, const Traits* type) const;  // or null
     const Traits* testedType(LateOp op, const Site* site, uint32_t first);
+    std::optional<Ref> isOfRep(Ref value, Rep rep);
     bool testType(LateOp op, const Site* site, uint32_t first);
     Ref toPointer(Ref value);
 
