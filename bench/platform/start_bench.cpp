@@ -110,6 +110,6 @@ int main(int argc, char** argv) {
         start({std::filesystem::read_symlink("/proc/self/exe"), "--peer"}, &peer);
     }
     std::filesystem::remove(movie);
-    printRatio("start to first picture, a toolkit window", median(player.wall), median(peer.wall), 1.3);
-    printRatio("the same in CPU time", median(player.cpu), median(peer.cpu), 1.3);
+    printRatio("start to first picture, a toolkit window", median(player.wall), median(peer.wall), 1.2);
+    printRatio("the same in CPU time", median(player.cpu), median(peer.cpu), 1.2);
 }

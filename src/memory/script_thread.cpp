@@ -80,12 +80,23 @@ void keepBlocksClear(const void* inHeap) {
     region::keepClearOf(places);
 }
 
+// In place of the small ones there: the system takes ten times as long for a thousand of those.
+void takeLargePages(const void* start, size_t size) {
+    constexpr int kCollapse = 25;  // MADV_COLLAPSE. Linux has it since 6.1, and the C library since later
+    constexpr uintptr_t kLargePage = 2 << 20;
+    const uintptr_t first = reinterpret_cast<uintptr_t>(start) / kLargePage * kLargePage;
+    madvise(reinterpret_cast<void*>(first), size / kLargePage * kLargePage, kCollapse);
+}
+
 // The C library makes the heap of any thread but the first accessible page by page, with a system call for
-// each. What has been accessible once stays so; it costs no memory until it is used.
+// each. What has been accessible once stays so.
 void prepareHeap() {
     constexpr size_t kPiece = 120 << 10;  // larger ones get a mapping of their own
-    void* pieces[32];                     // together about what an open window needs
+    void* pieces[35];                     // together about what an open window needs
     for (void*& piece : pieces) piece = std::malloc(kPiece);
+    // Stays, or they would go back to the system.
+    [[maybe_unused]] static void* const behind = std::malloc(kPiece);
+    takeLargePages(pieces[0], std::size(pieces) * kPiece);
     keepBlocksClear(pieces[0]);
     for (void* piece : pieces) std::free(piece);
 }
