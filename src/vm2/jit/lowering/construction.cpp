@@ -1,5 +1,5 @@
-// `new` on a function that the site has met: the object is made in line, and the function called like any
-// other, or its body taken in.
+// Functions are made, and with `new` they make objects: where the site has met one the object is made in
+// line, and the function called like any other, or its body taken in.
 #include "memory/gc_layout.h"
 #include "vm2/core/shape.h"
 #include "vm2/exec/layout.h"
@@ -23,6 +23,7 @@ bool answersNothing(const MethodInfo& function) {
 bool CodegenMIR::makeScoped(LateOp op, const Site* site, uint32_t slot) {
     if (!hasOneEnvironment() || method_.is(MethodInfo::kSetDxns)) return false;
     const bool isFunction = op == LateOp::kNewFunction;
+    if (isFunction && site->withBase != LocalScopes::kNoWith) return false;  // such a scope may be a number
     const uint32_t count = isFunction ? state_->scopeDepth : 0;
     const Inputs inputs = {
         b_.word(isFunction ? ::toWord(site->method.get()) : ::toWord(method_.activationTraits.get())), env(),

@@ -14,6 +14,7 @@ namespace {
 
 using Makers = uint32_t;  // a bit for each
 constexpr size_t kMostMakers = 32, kMostStates = 1 << 18;
+constexpr int kMostTurns = 32;  // through all records; most methods take four
 
 constexpr bool isMaker(MirOp op) {
     return op >= MirOp::kNewObject && op <= MirOp::kNewFunction;
@@ -133,7 +134,8 @@ std::vector<uint32_t> numberHolders(const Mir& mir) {
     return numbers;
 }
 
-// Follows the objects from block to block until nothing changes.
+// Follows the objects from block to block until nothing changes. A throw can come from anywhere, so handlers
+// learn of each change.
 class Whereabouts {
   public:
     Whereabouts(const Mir& mir, const std::vector<Ref>& makers)
@@ -145,8 +147,8 @@ class Whereabouts {
           holderNumbers_(numberHolders(mir)),
           state_(std::ranges::max(holderNumbers_) + 1),
           atLabel_(mir.labels.size(), state_) {
-        do follow();
-        while (changed_ && lost_ != ~Makers{0} >> (kMostMakers - makers.size()));
+        const Makers all = ~Makers{0} >> (kMostMakers - makers.size());
+        for (int turn = 0; changed_ && lost_ != all; ++turn) turn < kMostTurns ? follow() : lose(all);
         // A function for other scopes is another one.
         for (size_t i = 0; i < makers.size(); ++i) {
             if (scopes_[i] & lost_) lost_ |= Makers{1} << i;
@@ -224,7 +226,7 @@ class Whereabouts {
         if (result != Known()) holders_.push_back(ref);
         if (record.op != MirOp::kDef || !holderNumbers_[record.number]) return;
         state_[holderNumbers_[record.number]] = result;
-        if (result != Known()) tellHandlers();
+        for (LabelId handler : mir_.handlers) add(atLabel_[handler][holderNumbers_[record.number]], result);
     }
 
     // Answers with what the record's result may be of that.
@@ -308,15 +310,10 @@ class Whereabouts {
             };
             for (Ref holder : holders_) age(ofRecord_[holder]);
             std::ranges::for_each(state_, age);
-            tellHandlers();
+            for (LabelId handler : mir_.handlers) merge(handler);
         }
         ofRecord_[made].objects = objects;
         holders_.push_back(made);
-    }
-
-    // A throw can come from anywhere.
-    void tellHandlers() {
-        for (LabelId handler : mir_.handlers) merge(handler);
     }
 
     const Mir& mir_;
@@ -329,7 +326,7 @@ class Whereabouts {
     Known scopesGiven_;         // to the next function
     std::vector<State> atLabel_;
     Makers lost_ = 0;
-    bool changed_ = false, isSeldom_ = false;
+    bool changed_ = true, isSeldom_ = false;
 };
 
 // Finds which places of a new object are filled first, in the block that makes it. What is put there before

@@ -1,5 +1,6 @@
 // Finds where a loop makes small objects of which nobody knows the last one any more when the next one is
-// due. The next one then takes the last one's place in memory, which spares the collector both of them.
+// due. The next one then takes the last one's place in memory, which spares the collector both of them. So it
+// is with functions, and with the objects that keep the variables which functions use.
 //
 // That asks for an object that only this method's variables and operands name. What it is read or changed by
 // keeps it there; a call, or a store into another object, does not. But blocks that code seldom enters may do

@@ -1,4 +1,4 @@
-// The code that makes instances of classes.
+// The code that makes instances of classes, plain objects and functions.
 #include <algorithm>
 
 #include "memory/gc_layout.h"
