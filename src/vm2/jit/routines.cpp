@@ -249,6 +249,12 @@ void startPlace(ScriptObject* object, Value value, uint32_t offset) {
     fromWord<ValueField>(toWord(object) + offset)->start(value);
 }
 
+// The same of one that an earlier object has left.
+void replacePlace(ScriptObject* object, Value value, uint32_t offset) {
+    GCLayout::noteHolding(*object);
+    *fromWord<ValueField>(toWord(object) + offset) = value;
+}
+
 ArrayObject* newArray(const ClassClosure* type, uint32_t count) {
     return ArrayObject::makeOpen(type->toplevel(), count);
 }

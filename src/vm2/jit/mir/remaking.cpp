@@ -7,6 +7,7 @@
 
 #include "vm2/core/shape.h"
 #include "vm2/exec/late/site.h"
+#include "vm2/jit/routines.h"
 
 namespace ork2::jit {
 
@@ -391,6 +392,19 @@ class FirstStores {
 
 }  // namespace
 
+// A literal gives each of its places a new value.
+static void replacePlaces(Mir& mir, Ref made) {
+    if (mir[made].op != MirOp::kNewPlain) return;
+    const uint32_t count = fromWord<Shape>(static_cast<uint32_t>(mir[made].number))->count;
+    for (Ref ref = made + 1, found = 0; found < count; ++ref) {
+        MirInstruction& record = mir.records[ref];
+        if (record.op != MirOp::kStartPlace || record.in[0] != made) continue;
+        record.variant = true;
+        record.routine = Routine::kReplacePlace;
+        ++found;
+    }
+}
+
 void findRemaking(Mir& mir) {
     const std::vector<Ref> makers = findMakers(mir);
     if (makers.empty() || mir.labels.size() * mir.variableCount > kMostStates) return;
@@ -399,6 +413,7 @@ void findRemaking(Mir& mir) {
         if (lost >> i & 1) continue;
         mir.lastMade.push_back({mir.variableCount++, FirstStores(mir, makers[i]).places()});
         mir.records[makers[i]].variant = static_cast<uint8_t>(mir.lastMade.size());
+        replacePlaces(mir, makers[i]);
     }
 }
 

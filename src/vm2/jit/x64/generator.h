@@ -249,6 +249,7 @@ class Generator {
     void makeAgain(const MirInstruction& record, Reg object, const std::function<void()>& make);
     void takeBlock(Reg block, uint32_t size, bool holdsNothing, Label other);
     void clear(Reg object, int32_t end);
+    void startShape(Reg object, const Shape& shape, int32_t end);
     void newObject(const MirInstruction& record);
     void newPlain(const MirInstruction& record);
     void startPlace(const MirInstruction& record);

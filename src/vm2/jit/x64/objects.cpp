@@ -60,8 +60,11 @@ void Generator::makeAgain(const MirInstruction& record, Reg object, const std::f
     as_.jump(Cond::kEqual, isFirst);
     as_.alu(Alu::kCmp, Width::k32, kRax, at(object, Layout::kObjectDelegate));
     as_.jump(Cond::kNotEqual, isFirst);
+    const auto address = static_cast<uint32_t>(record.number);
     if (record.op == MirOp::kNewObject) {
-        resetSlots(record, object, *::fromWord<Traits>(static_cast<uint32_t>(record.number)), isFirst);
+        resetSlots(record, object, *::fromWord<Traits>(address), isFirst);
+    } else if (record.op == MirOp::kNewPlain && ::fromWord<Shape>(address)->count) {
+        jumpUnlessShaped(at(object), *::fromWord<Shape>(address), isFirst);
     } else {
         as_.testImm(at(object, GCLayout::kCountWord), GCRefCounted::kHoldsNothing);
         as_.jump(Cond::kEqual, isFirst);
@@ -148,11 +151,16 @@ void Generator::newPlain(const MirInstruction& record) {
         as_.store(Width::k64, at(object), kRax);
         as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectTable));
         as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
+        if (shape.count)
+            startShape(object, shape, record.variant ? size : static_cast<int32_t>(shape.firstPlace));
     });
-    as_.storeImm(Width::k32, at(object, Layout::kObjectShape), static_cast<int32_t>(record.number));
-    const int32_t end = shape.count ? static_cast<int32_t>(shape.firstPlace) : size;
-    clear(object, end);
+    if (!shape.count) startShape(object, shape, size);
     as_.bind(slow.done);
+}
+
+void Generator::startShape(Reg object, const Shape& shape, int32_t end) {
+    as_.storeImm(Width::k32, at(object, Layout::kObjectShape), static_cast<int32_t>(::toWord(&shape)));
+    clear(object, end);
 }
 
 // What follows upon the object itself, up to that offset.
@@ -162,7 +170,24 @@ void Generator::clear(Reg object, int32_t end) {
 }
 
 void Generator::startPlace(const MirInstruction& record) {
-    startField(record, static_cast<int32_t>(record.number), [](Reg) {});
+    const auto offset = static_cast<int32_t>(record.number);
+    if (!record.variant) return startField(record, offset, [](Reg) {});
+    const Reg object = general(record.in[0]), value = general(record.in[1]);
+    const SlowPath slow = slowPath(record);
+    const Label counted = as_.newLabel(), store = as_.newLabel();
+    if (!isNumber(record.in[1])) jumpIfCounted(value, counted);
+    jumpIfCounted(at(object, offset), counted);
+    as_.bind(store);
+    as_.store(Width::k64, at(object, offset), value);
+    as_.bind(slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(counted);
+    as_.mov(Width::k64, kRcx, at(object, offset));
+    as_.alu(Alu::kCmp, Width::k64, kRcx, value);
+    as_.jump(Cond::kEqual, slow.done);
+    recountValue(object, value, false, slow.start);
+    as_.jump(store);
 }
 
 // In line, unless there is more to it than slots: one that begins like its prototype, which is a plain object
