@@ -53,6 +53,26 @@ TEST(Sampler, NotesWhereObjectsAreMadeAndWhenTheyDie) {
     EXPECT_TRUE(sampler.getSamples().empty());
 }
 
+// Otherwise each would take the place of the last one.
+TEST(Sampler, HearsOfAllThatCompiledLoopsMake) {
+    TestMachine machine;
+    machine.run(
+        "class Thing { public var n:Number = 1 } function make() { for (var i = 0; i < 3000; i++) new "
+        "Thing().n + "
+        "({x: i}).x + (function() { return i; })() } make(); Object.prototype.make = make");
+    Sampler& sampler = *machine.core().sampler;
+    sampler.startSampling();
+    machine.run("Object.prototype.make()");
+    std::map<std::string, int> made;
+    for (const SampleRecord& record : std::deque(sampler.getSamples())) {
+        if (record.kind == Kind::kAllocation && record.vtable && record.vtable->traits->name)
+            ++made[record.vtable->traits->name->toUTF8()];
+    }
+    EXPECT_EQ(made["Thing"], 3000);
+    EXPECT_EQ(made["Object"], 3000);
+    EXPECT_EQ(made["Function-2"], 3000);
+}
+
 TEST(Sampler, TheTimerCatchesALoopThatCallsNothing) {
     TestMachine machine;
     Sampler& sampler = *machine.core().sampler;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <span>
 #include <utility>
 
 #include "vm2/core/shape.h"
@@ -147,7 +148,7 @@ class Whereabouts {
           ofRecord_(mir.end()),
           holderNumbers_(numberHolders(mir)),
           state_(std::ranges::max(holderNumbers_) + 1),
-          atLabel_(mir.labels.size(), state_) {
+          atLabels_(mir.labels.size() * state_.size()) {
         const Makers all = ~Makers{0} >> (kMostMakers - makers.size());
         for (int turn = 0; changed_ && lost_ != all; ++turn) turn < kMostTurns ? follow() : lose(all);
         // A function for other scopes is another one.
@@ -167,7 +168,7 @@ class Whereabouts {
         Known operator|(Known other) const { return {objects | other.objects, old | other.old}; }
         bool operator==(const Known&) const = default;
     };
-    using State = std::vector<Known>;
+    using State = std::vector<Known>;  // by holder, or by record
 
     void follow() {
         changed_ = isSeldom_ = false;
@@ -192,15 +193,19 @@ class Whereabouts {
     // Where code seldom comes, the makers know of no objects any more.
     void begin(const MirInstruction& block) {
         merge(block.number);
-        state_ = atLabel_[block.number];
+        std::ranges::copy(stateAt(block.number), state_.begin());
         isSeldom_ = block.variant;
         if (!isSeldom_) return;
         for (Known& known : state_) known.objects = 0;
     }
 
     void merge(int64_t label) {
-        State& known = atLabel_[label];
-        for (size_t variable = 0; variable < known.size(); ++variable) add(known[variable], state_[variable]);
+        const std::span<Known> known = stateAt(label);
+        for (size_t holder = 0; holder < known.size(); ++holder) add(known[holder], state_[holder]);
+    }
+
+    std::span<Known> stateAt(int64_t label) {
+        return std::span(atLabels_).subspan(static_cast<size_t>(label) * state_.size(), state_.size());
     }
 
     template <class T>
@@ -227,7 +232,7 @@ class Whereabouts {
         if (result != Known()) holders_.push_back(ref);
         if (record.op != MirOp::kDef || !holderNumbers_[record.number]) return;
         state_[holderNumbers_[record.number]] = result;
-        for (LabelId handler : mir_.handlers) add(atLabel_[handler][holderNumbers_[record.number]], result);
+        for (LabelId handler : mir_.handlers) add(stateAt(handler)[holderNumbers_[record.number]], result);
     }
 
     // Answers with what the record's result may be of that.
@@ -325,7 +330,7 @@ class Whereabouts {
     State state_;
     std::vector<Ref> holders_;  // the records so far that may be an object
     Known scopesGiven_;         // to the next function
-    std::vector<State> atLabel_;
+    State atLabels_;            // one state after the other
     Makers lost_ = 0;
     bool changed_ = true, isSeldom_ = false;
 };
