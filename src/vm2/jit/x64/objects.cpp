@@ -242,7 +242,9 @@ void Generator::keepLast(const MirInstruction& record, Reg object, const SlowPat
 
 void Generator::newActivation(const MirInstruction& record) {
     const auto& type = *::fromWord<Traits>(static_cast<uint32_t>(mir_[record.in[0]].number));
-    const auto isPointer = [](const auto& slot) { return slot.value.get().isPointer(); };
+    const auto isPointer = [](const auto& slot) {
+        return slot.value.get().isPointer() && slot.rep != Rep::kNumber;
+    };
     if (!record.variant || std::ranges::any_of(Layout::slotDefaults(type), isPointer)) return call(record);
     const Reg object = generalResult();
     const SlowPath slow = slowPath(record);
