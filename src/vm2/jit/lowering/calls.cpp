@@ -357,6 +357,7 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
 // the last operands.
 void CodegenMIR::callMostly(MethodInfo& function, const Called& called, uint32_t result,
                             const std::function<Ref()>& otherwise, MethodInfo* alternate) {
+    if (!alternate && callInLine(function, called, result, otherwise)) return;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
     const Ref start = b_.size();
@@ -391,21 +392,32 @@ MethodInfo* CodegenMIR::functionMet(const Called& called, MethodInfo* voted, uin
     return isFit ? function : nullptr;
 }
 
+// Jumps to `other` if it is no object.
+Ref CodegenMIR::functionObject(const Called& called, LabelId other) {
+    const Ref object =
+        isPointerRep(called.function.rep) ? called.function.ref : objectIn(box(called.function));
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
+    return object;
+}
+
+// Likewise if it is another function.
+Ref CodegenMIR::environmentIfMet(const MethodInfo& function, Ref object, Ref vtable, LabelId other) {
+    const bool isBound = function.is(MethodInfo::kBound);
+    const Traits* expected = isBound ? core_.traits.methodClosure : function.declaringTraits.get();
+    jumpUnlessEqual(b_.loadFixed(vtable, Layout::kVTableTraits), b_.word(::toWord(expected)), other);
+    if (!isBound) return b_.pure(MirOp::kAdd, Kind::kWord, object, b_.word(Layout::kFunctionEnv));
+    const Ref callee = b_.loadFixed(object, Layout::kClosureEnv);
+    jumpUnlessEqual(b_.loadFixed(callee, Layout::kEnvMethod), b_.word(::toWord(&function)), other);
+    return callee;
+}
+
 // Jumps to `other` if it is not that function.
 void CodegenMIR::callIfMet(MethodInfo& function, const Called& called, uint32_t result, LabelId done,
                            LabelId other, const Kept& kept) {
     tendToDouble_[result] = false;
-    const Ref object =
-        isPointerRep(called.function.rep) ? called.function.ref : objectIn(box(called.function));
-    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
-    const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
+    const Ref object = functionObject(called, other), vtable = vtableOf(object);
     const bool isBound = function.is(MethodInfo::kBound);
-    const Traits* expected = isBound ? core_.traits.methodClosure : function.declaringTraits.get();
-    jumpUnlessEqual(type, b_.word(::toWord(expected)), other);
-    const Ref callee = isBound ? b_.loadFixed(object, Layout::kClosureEnv)
-                               : b_.pure(MirOp::kAdd, Kind::kWord, object, b_.word(Layout::kFunctionEnv));
-    if (isBound)
-        jumpUnlessEqual(b_.loadFixed(callee, Layout::kEnvMethod), b_.word(::toWord(&function)), other);
+    const Ref callee = environmentIfMet(function, object, vtable, other);
     callIfWatched(other);
     if (called.through && !isBound) leaveWithoutReceiver(called, other);
     std::vector<Ref> arguments = convertArguments(function, callee, called);

@@ -21,14 +21,20 @@ bool branches(const BytecodeMethod& method) {
     return jumps || returns != 1;
 }
 
+bool calls(const BytecodeMethod& method) {
+    return anyInstruction(method, [](Op op) {
+        return op >= Op::kCall && op <= Op::kCallPropVoid && op != Op::kReturnVoid && op != Op::kReturnValue;
+    });
+}
+
 }  // namespace
 
 // Has everything since then stayed in one block, but for jumps to the label?
 bool CodegenMIR::isInOneBlock(Ref since, LabelId left) const {
     for (Ref ref = since; ref < b_.size(); ++ref) {
         const MirInstruction& record = b_[ref];
-        const bool endsBlock = record.op == MirOp::kBlock || record.op == MirOp::kJump ||
-                               record.op == MirOp::kJumpTable || record.op == MirOp::kWithin;
+        const bool endsBlock =
+            record.op == MirOp::kBlock || record.op == MirOp::kJump || record.op == MirOp::kJumpTable;
         if (endsBlock || (isBranch(record.op) && record.number != left)) return false;
     }
     return true;
@@ -68,14 +74,52 @@ bool CodegenMIR::inlineInLine(const EarlyCall& early, uint32_t receiver, Bytecod
     }
     countCallsIn(inlining);
     Ref result = inlining.given;
-    if (!isBare()) result = addDetour(early, receiver, inlining.call, mark, hasResult ? result : 0);
+    if (!isBare()) {
+        result = addDetour(inlining.call, mark, hasResult ? result : 0,
+                           [&] { return callBound(early, receiver), held_[receiver].ref; });
+    }
     if (!constructs) write(receiver, hasResult ? result : constantOf(Value::undefined(), Rep::kAtom));
     return true;
 }
 
+// A function that is found at run time. Its body has a node, for whatever may fail in it.
+bool CodegenMIR::callInLine(MethodInfo& function, const Called& called, uint32_t result,
+                            const std::function<Ref()>& otherwise) {
+    BytecodeMethod* const method = smallMethod(&function);
+    if (!method || function.is(MethodInfo::kBound) || called.constructs || called.through ||
+        !hasRoomForNodes() || branches(*method) || calls(*method)) {
+        return false;
+    }
+    notePosition();  // for both ways
+    const Checkpoint start = checkpoint();
+    const LabelId call = b_.newLabel();
+    const MirBuilder::Mark mark = b_.mark();
+    const Ref object = functionObject(called, call),
+              callee = environmentIfMet(function, object, vtableOf(object), call);
+    callIfWatched(call);
+    Inlining inlining{.outer = inlining_,
+                      .method = method,
+                      .codeInlined = codeInlined_,
+                      .arguments = convertArguments(function, callee, called),
+                      .done = 0,
+                      .call = call,
+                      .node = nodeAreaInside(),
+                      .boxesResult = true,
+                      .canLeave = false,
+                      .isInLine = true,
+                      .env = callee};
+    Ref& receiver = inlining.arguments[0];
+    if (isPointerRep(method->paramRep(0))) receiver = toPointer(receiver);
+    if (!walkBody(inlining) || !isInOneBlock(mark.records, call)) return goBackTo(start), false;
+    held_ = start.held;
+    env_ = start.env;
+    write(result, addDetour(call, mark, inlining.given, otherwise));
+    return true;
+}
+
 // Answers with what the method's body or the call has given.
-Ref CodegenMIR::addDetour(const EarlyCall& early, uint32_t receiver, LabelId call,
-                          const MirBuilder::Mark& mark, Ref given) {
+Ref CodegenMIR::addDetour(LabelId call, const MirBuilder::Mark& mark, Ref given,
+                          const std::function<Ref()>& otherwise) {
     const Ref result = given ? b_.append({.op = MirOp::kEither,
                                           .kind = b_[given].kind,
                                           .likelyDouble = b_[given].likelyDouble,
@@ -94,8 +138,8 @@ Ref CodegenMIR::addDetour(const EarlyCall& early, uint32_t receiver, LabelId cal
     const std::vector<Held> held = held_;
     const Ref env = env_;
     b_.bindAgain(call, mark, true);
-    callBound(early, receiver);
-    jump(JumpWay::kFromDetour, result ? held_[receiver].ref : 0);
+    const Ref called = otherwise();
+    jump(JumpWay::kFromDetour, result ? called : 0);
     b_.bindAgain(done, mark);
     held_ = held;
     env_ = env;

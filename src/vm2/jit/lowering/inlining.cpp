@@ -81,14 +81,15 @@ bool CodegenMIR::inlineBody(const Inlining& inlining) {
     const Checkpoint start = checkpoint();
     Inlining bare = inlining;
     if (walkBody(bare)) return true;
-    if (isBare() || inlining.staysBare || nodeArea() == FrameArea::kLastNodeInside ||
-        codeInlined_ > kMaxCodeWithNodes) {
-        return false;
-    }
+    if (isBare() || inlining.staysBare || !hasRoomForNodes()) return false;
     goBackTo(start);
     Inlining withNode = inlining;
     withNode.node = nodeAreaInside();
     return walkBody(withNode);
+}
+
+bool CodegenMIR::hasRoomForNodes() const {
+    return nodeArea() != FrameArea::kLastNodeInside && codeInlined_ <= kMaxCodeWithNodes;
 }
 
 bool CodegenMIR::walkBody(Inlining& inlining) {
@@ -109,7 +110,7 @@ bool CodegenMIR::walkBody(Inlining& inlining) {
     const bool isItself = &method == &method_;  // one turn of a recursion
     if (inlining.node || isItself) takeOverSites(method, sites);
     if (!isItself) GC::writeBarrier(&method.sites, sites);
-    if (!inlining.isInLine) noteStore();  // the method has counted its call
+    if (!inlining.isInLine || inlining.node) noteStore();  // the method has counted its call
     return !failed && !inlining.isUnfit;
 }
 
@@ -298,8 +299,8 @@ void CodegenMIR::beginInlined() {
 
 void CodegenMIR::returnInlined(uint32_t slot) {
     if (inlining_->isInLine) {
-        inlining_->given = read(slot);
-        return inlining_->counted.push_back(env());
+        inlining_->given = inlining_->boxesResult ? box(operand(slot)) : read(slot);
+        return inlining_->node ? record(CallEvent::kExit) : inlining_->counted.push_back(env());
     }
     if (inlining_->result)
         b_.def(*inlining_->result, inlining_->boxesResult ? box(operand(slot)) : read(slot));

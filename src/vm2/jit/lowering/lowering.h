@@ -329,6 +329,7 @@ class CodegenMIR final : public CodeSink {
     Checkpoint checkpoint() const;
     void goBackTo(const Checkpoint& checkpoint);
     bool inlineBody(const Inlining& inlining);
+    bool hasRoomForNodes() const;
     bool walkBody(Inlining& inlining);
     void takeOverSites(BytecodeMethod& method, Site* older);
     static bool choosesMethod(const EarlyCall& early);
@@ -348,8 +349,11 @@ class CodegenMIR final : public CodeSink {
     bool isInOneBlock(Ref since, LabelId left) const;
     void countCallsIn(const Inlining& inlining);
     bool inlineInLine(const EarlyCall& early, uint32_t receiver, BytecodeMethod& method);
-    Ref addDetour(const EarlyCall& early, uint32_t receiver, LabelId call, const MirBuilder::Mark& mark,
-                  Ref given);
+    struct Called;
+    bool callInLine(MethodInfo& function, const Called& called, uint32_t result,
+                    const std::function<Ref()>& otherwise);
+    Ref addDetour(LabelId call, const MirBuilder::Mark& mark, Ref given,
+                  const std::function<Ref()>& otherwise);
 
     // --- Functions, and `new` on them (construction.cpp)
 
@@ -400,6 +404,8 @@ class CodegenMIR final : public CodeSink {
     MethodInfo* functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const;
     void callMostly(MethodInfo& function, const Called& called, uint32_t result,
                     const std::function<Ref()>& otherwise, MethodInfo* alternate = nullptr);
+    Ref functionObject(const Called& called, LabelId other);
+    Ref environmentIfMet(const MethodInfo& function, Ref object, Ref vtable, LabelId other);
     void callIfMet(MethodInfo& function, const Called& called, uint32_t result, LabelId done, LabelId other,
                    const Kept& kept);
 

@@ -73,6 +73,14 @@ void Generator::valueToBool(const MirInstruction& record) {
     const Reg value = general(record.in[0]);
     const Answer answer = answerTo(record);
     const Label isText = as_.newLabel(), isNumber = as_.newLabel(), isDouble = as_.newLabel();
+    const MirInstruction& question = mir_[record.in[0]];
+    const MirInstruction& mostly = mir_[question.op == MirOp::kEither ? question.in[0] : 0];
+    if (mostly.op == MirOp::kBox && static_cast<Rep>(mostly.variant) == Rep::kBoolean) {
+        for (const bool known : {true, false}) {
+            compareWith(value, Value::boolean(known).bits());
+            as_.jump(Cond::kEqual, wayOf(answer, known));
+        }
+    }
     as_.mov(Width::k64, kRcx, value);
     as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kAtomBase));
     compareWith(kRcx, UINT32_MAX);

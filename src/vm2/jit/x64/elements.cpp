@@ -291,10 +291,21 @@ void Generator::jumpIfCounted(Reg value, Label target) {
     jumpIfPlainAndCounted(kRdx, value, target);
 }
 
-void Generator::jumpIfCounted(Operand value, Label target) {
+// What is there where a Boolean comes mostly is one.
+void Generator::jumpIfCounted(Operand value, Label target, bool isLikelyBoolean) {
     Operand upper = value;
     upper.disp += sizeof(uint32_t);
-    jumpIfPlainAndCounted(upper, value, target);
+    if (!isLikelyBoolean) return jumpIfPlainAndCounted(upper, value, target);
+    const Label noBoolean = as_.newLabel(), done = as_.newLabel();
+    as_.testImm(value, kUncountedTagBit);
+    as_.jump(Cond::kEqual, noBoolean);
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(noBoolean);
+    as_.aluImm(Alu::kCmp, Width::k32, upper, static_cast<int32_t>(Value::kAtomBase >> kWordBits));
+    as_.jump(Cond::kEqual, target);
+    as_.jump(done);
 }
 
 void Generator::jumpIfPlainAndCounted(Operand upperHalf, Operand value, Label target) {

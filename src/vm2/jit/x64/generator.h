@@ -185,7 +185,7 @@ class Generator {
     bool isNumber(Ref value) const;
     bool isUncounted(Ref value) const;
     void jumpIfCounted(Reg value, Label target);
-    void jumpIfCounted(Operand value, Label target);
+    void jumpIfCounted(Operand value, Label target, bool isLikelyBoolean = false);
     void jumpIfPlainAndCounted(Operand upperHalf, Operand value, Label target);
     void jumpUnlessCounted(Operand value, Label target);
     void getArrayElement(const MirInstruction& record);

@@ -242,7 +242,7 @@ void Generator::setInPlaces(const MirInstruction& record) {
         const Label counted = as_.newLabel(), store = as_.newLabel();
         const Operand field = to();
         if (!isUncounted(record.in[1])) jumpIfCounted(value, counted);
-        if (!place.later) jumpIfCounted(field, counted);
+        if (!place.later) jumpIfCounted(field, counted, isUncounted(record.in[1]) && !isNumber(record.in[1]));
         as_.bind(store);
         as_.store(Width::k64, field, value);
         if (place.later) {
