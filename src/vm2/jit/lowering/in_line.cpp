@@ -21,9 +21,13 @@ bool branches(const BytecodeMethod& method) {
     return jumps || returns != 1;
 }
 
-bool calls(const BytecodeMethod& method) {
+// What is made beside a detour may not take the last one's place in memory: the detour could still need that
+// (mir/remaking.h).
+bool callsOrMakes(const BytecodeMethod& method) {
     return anyInstruction(method, [](Op op) {
-        return op >= Op::kCall && op <= Op::kCallPropVoid && op != Op::kReturnVoid && op != Op::kReturnValue;
+        const bool calls =
+            op >= Op::kCall && op <= Op::kCallPropVoid && op != Op::kReturnVoid && op != Op::kReturnValue;
+        return calls || op == Op::kNewObject || op == Op::kNewArray;
     });
 }
 
@@ -87,7 +91,7 @@ bool CodegenMIR::callInLine(MethodInfo& function, const Called& called, uint32_t
                             const std::function<Ref()>& otherwise) {
     BytecodeMethod* const method = smallMethod(&function);
     if (!method || function.is(MethodInfo::kBound) || called.constructs || called.through ||
-        !hasRoomForNodes() || branches(*method) || calls(*method)) {
+        !hasRoomForNodes() || branches(*method) || callsOrMakes(*method)) {
         return false;
     }
     notePosition();  // for both ways
