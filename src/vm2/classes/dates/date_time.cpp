@@ -94,20 +94,26 @@ double DateTime::in(Zone zone) const {
     return zone == Zone::kUtc || !isValid() ? time_ : time_ + standardOffset() + dstOffsetForTime(time_);
 }
 
-// Scripts ask for one field after the other, so those of the last date are kept.
-double DateTime::get(Field field, Zone zone) const {
+// Scripts ask for one part after the other, so those of the last date are kept.
+const DateTime::Parts& DateTime::partsIn(Zone zone) const {
     static struct {
         double time = makeNaN();
         Zone zone = Zone::kUtc;
-        Fields fields = {};
+        Parts parts;
     } last;
-    if (!isValid()) return time_;
-    if (time_ != last.time || zone != last.zone) last = {time_, zone, fieldsOf(in(zone))};
-    return last.fields[field];
+    if (time_ != last.time || zone != last.zone) {
+        const double time = in(zone);
+        last = {time_, zone, {fieldsOf(time), double(weekdayFromTime(time))}};
+    }
+    return last.parts;
+}
+
+double DateTime::get(Field field, Zone zone) const {
+    return isValid() ? partsIn(zone).fields[field] : time_;
 }
 
 double DateTime::weekday(Zone zone) const {
-    return isValid() ? weekdayFromTime(in(zone)) : time_;
+    return isValid() ? partsIn(zone).weekday : time_;
 }
 
 double DateTime::getTimezoneOffset() const {

@@ -43,7 +43,13 @@ class DateTime {
     std::string format(Form form) const;
 
   private:
+    struct Parts {
+        Fields fields = {};
+        double weekday = 0;
+    };
+
     double in(Zone zone) const;
+    const Parts& partsIn(Zone zone) const;  // of a valid date
 
     double time_ = makeNaN();
 };
