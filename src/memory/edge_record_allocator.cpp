@@ -21,12 +21,21 @@ EdgeRecordAllocator::~EdgeRecordAllocator() {
     releaseSlabs();
 }
 
+bool EdgeRecordAllocator::findRecords() {
+    if (!lists_) return addSlab();
+    freeRecords_ = lists_;
+    lists_ = lists_->nextList;
+    isCounted_ = false;
+    return true;
+}
+
 bool EdgeRecordAllocator::addSlab() {
     assert(script_thread::isCurrent());
     auto* memory = slabCount_ < kMostSlabs ? allocBytes(Slab::kSize) : nullptr;
     if (!memory) return false;
     slabs_ = new (memory) Slab{slabs_};
     ++slabCount_;
+    isCounted_ = true;
     // Linked from the end, so that records are taken in the order of their addresses.
     size_t count = (Slab::kSize - Slab::kHeader) / size_;
     for (size_t i = count; i-- > 0;) {
@@ -35,6 +44,24 @@ bool EdgeRecordAllocator::addSlab() {
         freeRecords_ = r;
     }
     return true;
+}
+
+// Makes one list of all that are free, and gives the memory back when that is all there are.
+void EdgeRecordAllocator::countLists() {
+    if (!isCounted_) {
+        for (const Record* r = freeRecords_; r; r = r->next) --out_;
+        isCounted_ = true;
+    }
+    while (Record* list = lists_) {
+        lists_ = list->nextList;
+        while (Record* r = list) {
+            list = r->next;
+            r->next = freeRecords_;
+            freeRecords_ = r;
+            --out_;
+        }
+    }
+    if (out_ == 0) releaseSlabs();
 }
 
 void EdgeRecordAllocator::releaseSlabs() {

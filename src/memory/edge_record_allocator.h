@@ -15,37 +15,49 @@ class EdgeRecordAllocator {
 
     // Not initialised; null when memory is exhausted.
     void* take() {
-        if (!freeRecords_ && !addSlab()) return nullptr;
+        if (!freeRecords_ && !findRecords()) return nullptr;
         Record* r = freeRecords_;
         freeRecords_ = r->next;
-        ++out_;
+        __builtin_prefetch(freeRecords_, 1);  // nobody has touched it since the last picture
+        out_ += isCounted_;
         return r;
     }
 
     void give(void* record) {
-        auto* r = static_cast<Record*>(record);
-        r->next = freeRecords_;
-        freeRecords_ = r;
-        if (--out_ == 0 && slabCount_ > kSlabsKept) releaseSlabs();
+        static_cast<Record*>(record)->next = nullptr;
+        giveList(record);
+    }
+    // Records of which each begins with the address of the next one, or null. They are not touched before
+    // they are taken again.
+    void giveList(void* first) {
+        auto* r = static_cast<Record*>(first);
+        r->nextList = lists_;
+        lists_ = r;
+        if (slabCount_ > kSlabsKept) countLists();
     }
 
-    bool isUsedUp() const { return !freeRecords_ && slabCount_ == kMostSlabs; }
+    bool isUsedUp() const { return !freeRecords_ && !lists_ && slabCount_ == kMostSlabs; }
 
   private:
     struct Record {
-        Record* next;
+        Record *next, *nextList;
     };
     struct Slab;
     static constexpr uint32_t kSlabsKept = 64;
     // A script's drawings may have no end. More edges than these cannot be painted in any reasonable time.
     static constexpr uint32_t kMostSlabs = 4096;
 
+    bool findRecords();
     bool addSlab();
+    void countLists();
     void releaseSlabs();
 
     Record* freeRecords_ = nullptr;
+    Record* lists_ = nullptr;  // that were given back since
     Slab* slabs_ = nullptr;
     uint32_t slabCount_ = 0;
+    // How many are out. Those in lists still count as such, and where they have become the free records.
     size_t out_ = 0;
+    bool isCounted_ = true;  // the free records do not
     const size_t size_;
 };

@@ -207,7 +207,15 @@ TEST(EdgeRecords, AreDistinctAndUsedAgain) {
             std::fill_n(out[i], 11, i);
         }
         for (uint32_t i = 0; i < out.size(); ++i) ASSERT_TRUE(out[i][0] == i && out[i][10] == i);
-        for (uint32_t* r : out) edges.give(r);
+        if (round % 2) {
+            for (uint32_t* r : out) edges.give(r);
+            continue;
+        }
+        for (size_t i = 0; i < out.size(); ++i) {  // in lists of 1,000
+            void* const next = i % 1000 == 999 ? nullptr : out[i + 1];
+            std::memcpy(out[i], &next, sizeof next);
+        }
+        for (size_t i = 0; i < out.size(); i += 1000) edges.giveList(out[i]);
     }
 }
 

@@ -97,8 +97,9 @@ class Canvas : public RasterClient {
     void releaseShapes() {
         raster.reset();
         fills_.clear();
-        for (Shape& s : shapes_)
-            while (s.edges) records_.give(std::exchange(s.edges, s.edges->next));
+        for (const Shape& s : shapes_) {
+            if (s.edges) records_.giveList(s.edges);
+        }
         shapes_.clear();
     }
 

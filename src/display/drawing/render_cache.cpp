@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "display/character_kind.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
@@ -28,13 +30,7 @@ void DisplayObject::draw(const DrawContext& context, const Scale9Grid* grid, boo
 
 void DisplayObject::freeRenderCache() {
     flags &= ~kTransientCache;
-    if (renderEdges) {
-        EdgeRecordAllocator& records = player().edgeRecords();
-        while (RasterEdge* edge = renderEdges) {
-            renderEdges = edge->next;
-            records.give(edge);
-        }
-    }
+    if (renderEdges) player().edgeRecords().giveList(std::exchange(renderEdges, nullptr));
     while (FillColorRecord* fill = fillRecords) {
         fillRecords = fill->nextFill;
         delete fill;

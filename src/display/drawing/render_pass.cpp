@@ -24,10 +24,7 @@ RenderPass::RenderPass(Raster& raster) : raster(raster) {}
 RenderPass::~RenderPass() {
     EdgeRecordAllocator& records = raster.client->edgeRecords();
     for (RasterEdge* list : outlines_) {
-        while (RasterEdge* edge = list) {
-            list = edge->next;
-            records.give(edge);
-        }
+        if (list) records.giveList(list);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "raster/scan/edge_builder.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdlib>
 #include <new>
 
@@ -10,6 +11,8 @@
 #include "raster/fills/fill_color_record.h"
 
 namespace {
+
+static_assert(offsetof(RasterEdge, next) == 0, "EdgeRecordAllocator takes back whole lists");
 
 constexpr int kMaxSplitDepth = 16;
 
