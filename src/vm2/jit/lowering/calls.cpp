@@ -286,13 +286,16 @@ bool CodegenMIR::canBranchInCall(uint32_t count) const {
 // --- Methods that the site has met: each is called behind a test of the receiver's type
 
 std::vector<const Shortcut*> CodegenMIR::methodsMet(LateOp op, const Site* site) const {
-    if ((op != LateOp::kCallProperty && op != LateOp::kCallPropLex) || site->name.isRuntime()) return {};
+    const bool reads = op == LateOp::kGetProperty;  // by getters
+    if ((op != LateOp::kCallProperty && op != LateOp::kCallPropLex && !reads) || site->name.isRuntime())
+        return {};
     auto ways = site->known();
     std::erase_if(ways, [&](const Shortcut* way) {
         if (way->access != Site::Access::kMethod || !outlivesCode(way->type->pool)) return true;
         const MethodInfo& method = *way->type->methods()[way->offset];
         return !method.is(MethodInfo::kResolved) || !method.acceptsCount(static_cast<int32_t>(site->count));
     });
+    if (reads && ways.size() != site->known().size()) return {};  // slots have a shorter way
     return ways;
 }
 
@@ -322,7 +325,9 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
         if (next != other) startBlock(next, kept);
     }
     startBlock(other, kept, true);
-    b_.def(variableOf(first), callLate(op, site, first, count));
+    b_.def(variableOf(first), op == LateOp::kGetProperty
+                                  ? call(Routine::kGetProperty, {box(operand(first))}, ::toWord(site))
+                                  : callLate(op, site, first, count));
     finishCall(done, kept, first, start);
     return true;
 }

@@ -214,6 +214,7 @@ Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site
 void CodegenMIR::emitGetProperty(Site* site, uint32_t object) {
     if (site->access == Site::Access::kClosure)
         return write(object, call(Routine::kGetProperty, {box(operand(object))}, ::toWord(site)));
+    if (callMethodsMet(LateOp::kGetProperty, site, object, 1)) return;
     write(object, named(MirOp::kGetNamed, Routine::kGetProperty, {box(operand(object))}, site));
 }
 
