@@ -11,7 +11,7 @@ void announceLine(CallStackNode& node) {
     if (core.debugger) core.debugger->debugLine(node);
     if (!LineObserver::exist()) return;
     for (CallObserver* observer = core.hooks; observer; observer = observer->next) {
-        if (auto* lines = dynamic_cast<LineObserver*>(observer)) lines->lineReached(node);
+        if (LineObserver* const lines = LineObserver::from(observer)) lines->lineReached(node);
     }
 }
 

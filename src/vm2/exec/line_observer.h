@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "vm2/exec/call_stack.h"
 
 namespace ork2 {
@@ -9,14 +11,24 @@ class LineObserver : public CallObserver {
   public:
     virtual void lineReached(CallStackNode& node) = 0;
 
-    static bool exist() { return count_; }  // if none does, lines need not look for them
+    static bool exist() { return first_; }                     // if none does, lines need not look for them
+    static LineObserver* from(const CallObserver* observer) {  // null for another kind
+        LineObserver* found = first_;
+        while (found && found != observer) found = found->nextOfKind_;
+        return found;
+    }
 
   protected:
-    LineObserver() { ++count_; }
-    ~LineObserver() { --count_; }
+    LineObserver() : nextOfKind_(std::exchange(first_, this)) {}
+    ~LineObserver() {
+        LineObserver** link = &first_;
+        while (*link != this) link = &(*link)->nextOfKind_;
+        *link = nextOfKind_;
+    }
 
   private:
-    static inline int count_ = 0;
+    static inline LineObserver* first_ = nullptr;  // of all players'
+    LineObserver* nextOfKind_;
 };
 
 // Somebody shows the arguments of calls. Methods that are prepared meanwhile are interpreted, since only
