@@ -29,20 +29,26 @@ Ork1AmfReader::Ork1AmfReader(Ork1Machine& machine, std::span<const uint8_t> byte
 
 // --- Texts
 
-Ork1AmfReader::ShortText::ShortText(std::string_view bytes) : size(uint32_t(bytes.size())) {
-    if (size >= 8) {
-        std::memcpy(&first, bytes.data(), 8);
-        std::memcpy(&last, bytes.data() + size - 8, 8);
+// No byte is written to memory and read again with others: the processor would wait.
+Ork1AmfReader::ShortText::ShortText(std::string_view bytes) {
+    const size_t size = bytes.size();
+    const auto read = [bytes]<class Part>(size_t at, Part part) -> uint64_t {
+        std::memcpy(&part, bytes.data() + at, sizeof part);
+        return part;
+    };
+    rest = uint64_t{size} << 56;
+    if (size > 8) {
+        start = read(0, uint64_t());
+        rest |= read(size - 8, uint64_t()) >> 8 * (16 - size);
     } else if (size >= 4) {
-        std::memcpy(&first, bytes.data(), 4);
-        std::memcpy(&last, bytes.data() + size - 4, 4);
+        start = read(0, uint32_t()) | read(size - 4, uint32_t()) << 8 * (size - 4);
     } else if (size) {
-        first = uint64_t(uint8_t(bytes[0])) << 16 | uint8_t(bytes[size / 2]) << 8 | uint8_t(bytes[size - 1]);
+        start = read(0, uint8_t()) << 16 | read(size / 2, uint8_t()) << 8 | read(size - 1, uint8_t());
     }
 }
 
 size_t Ork1AmfReader::ShortText::hash() const {
-    return ((first + size) * 0x9E3779B97F4A7C15 ^ last * 0xC2B2AE3D27D4EB4F) >> 40;
+    return ((start + (rest >> 56)) * 0x9E3779B97F4A7C15 ^ rest * 0xC2B2AE3D27D4EB4F) >> 40;
 }
 
 Ork1Atom Ork1AmfReader::name(std::string_view bytes) {

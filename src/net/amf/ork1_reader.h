@@ -63,14 +63,14 @@ class Ork1AmfReader {
 
     // Names and short texts come again and again. Each has its place here, which later ones take over.
     struct ShortText {
-        static constexpr size_t kLongest = 16;
+        static constexpr size_t kLongest = 15;
         ShortText() = default;
         explicit ShortText(std::string_view bytes);
         bool operator==(const ShortText&) const = default;
         size_t hash() const;
 
-        uint64_t first = 0, last = 0;  // its bytes, which may overlap
-        uint32_t size = 0;
+        uint64_t start = 0;  // its first eight bytes
+        uint64_t rest = 0;   // those behind them, and the length in the highest byte
     };
     struct Name {
         ShortText text;
