@@ -411,6 +411,7 @@ class CodegenMIR final : public CodeSink {
 
     // --- function.call and function.apply (through_function.cpp)
 
+    bool isNamedOnlyBy(uint32_t slot, Ref array) const;
     std::optional<std::vector<Typed>> takeElements(uint32_t slot);
     bool callEarly(const EarlyCall& early, uint32_t function);
     void applyElements(Site* site, uint32_t function, const std::vector<Typed>& elements);

@@ -292,12 +292,9 @@ void CodegenMIR::copyRest(uint32_t from, uint32_t to) {
 // lie in the argument area.
 std::optional<Ref> CodegenMIR::takeLongLiteral(uint32_t slot) {
     const Ref operand = held_[slot].ref, array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
-    if (b_[array].routine != Routine::kNewLongArray) return std::nullopt;
+    if (b_[array].routine != Routine::kNewLongArray || !isNamedOnlyBy(slot, array)) return std::nullopt;
     for (Ref ref = array + 1; ref < b_.size(); ++ref) {
         if (b_[ref].effect > Effect::kCheck) return std::nullopt;
-    }
-    for (uint32_t other = 0; other < slot; ++other) {
-        if (held_[other].ref == operand || held_[other].ref == array) return std::nullopt;
     }
     const auto count = static_cast<uint32_t>(b_[array].number);
     b_.forget(array);

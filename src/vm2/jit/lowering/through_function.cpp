@@ -1,5 +1,7 @@
 // `f.call(receiver, ...)` and `f.apply(receiver, [...])`, where the site has met mostly one function: that is
 // called behind a test like any other, or its body taken in, and no Array is made of the literal.
+#include <algorithm>
+
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/frame_layout.h"
@@ -7,13 +9,25 @@
 
 namespace ork2::jit {
 
+// Does nothing but the operand in the slot know the new Array? It may have been stored since, by way of a
+// register that has been cleared.
+bool CodegenMIR::isNamedOnlyBy(uint32_t slot, Ref array) const {
+    const Ref operand = held_[slot].ref;
+    const auto isIt = [&](Ref ref) { return ref == operand || ref == array; };
+    if (std::any_of(held_.begin(), held_.begin() + slot, [&](const Held& other) { return isIt(other.ref); }))
+        return false;
+    for (Ref ref = array + 1; ref < b_.size(); ++ref) {
+        const MirInstruction& record = b_[ref];
+        const bool isPart = ref == operand || (record.op == MirOp::kStartElement && record.in[0] == array);
+        if (!isPart && std::ranges::any_of(record.in, isIt)) return false;
+    }
+    return true;
+}
+
 // Those of an Array literal that only this operand names: it is not made then.
 std::optional<std::vector<CodegenMIR::Typed>> CodegenMIR::takeElements(uint32_t slot) {
     const Ref operand = held_[slot].ref, array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
-    if (b_[array].op != MirOp::kNewArray) return std::nullopt;
-    for (uint32_t other = 0; other < slot; ++other) {
-        if (held_[other].ref == operand || held_[other].ref == array) return std::nullopt;
-    }
+    if (b_[array].op != MirOp::kNewArray || !isNamedOnlyBy(slot, array)) return std::nullopt;
     std::vector<Typed> elements;
     for (Ref ref = array + 1; elements.size() < static_cast<size_t>(b_[array].number); ++ref) {
         if (b_[ref].op != MirOp::kStartElement || b_[ref].in[0] != array) continue;
