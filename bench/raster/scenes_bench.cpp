@@ -47,6 +47,7 @@ struct Scene {
     std::vector<Path> paths;
     std::function<void(const Scene&, Canvas&)> drawHere;
     std::function<void(const Scene&, cairo_t*)> drawCairo;
+    double goal = 0.6;  // of cairo's time
 };
 
 double randomUpTo(std::mt19937& random, double limit) {
@@ -397,7 +398,8 @@ std::vector<Scene> makeScenes() {
         Path veil = rectangle(0, 0, 1240, 680, (random() & 0xFFFFFF) | 0x33000000);
         const double angle = randomUpTo(random, 0.4) - 0.2;
         for (Vertex& v : veil.points)
-            v = {v.x * std::cos(angle) - v.y * std::sin(angle), v.x * std::sin(angle) + v.y * std::cos(angle)};
+            v = {v.x * std::cos(angle) - v.y * std::sin(angle),
+                 v.x * std::sin(angle) + v.y * std::cos(angle)};
         turned.push_back(veil);
     }
 
@@ -472,6 +474,9 @@ std::vector<Scene> makeScenes() {
             masked.push_back(path);
         }
     }
+
+    for (const char* name : {"turned", "dashes", "rings", "letters"})
+        std::ranges::find(scenes, name, &Scene::name)->goal = 1;
 
     for (const char* name : {"small", "strokes"}) {
         Scene scene = *std::ranges::find(scenes, name, &Scene::name);
@@ -592,7 +597,7 @@ int main(int argc, char** argv) {
         }
         const double here = median(cpuMilliseconds, [&] { paintHere(scene, alone, scale); }),
                      there = median(cpuMilliseconds, [&] { paintCairo(scene, cr); });
-        printRatio(scene.name + ", cairo", here, there, 1);
+        printRatio(scene.name + ", cairo", here, there, scene.goal);
         paintHere(scene, helped, scale);
         constexpr double kLarge = 10;  // milliseconds; smaller scenes are only not to become slower
         const PaintingTimes painting = paintingTimes(helped, alone, scale);
@@ -604,7 +609,7 @@ int main(int argc, char** argv) {
         save(alone, folder + "/" + scene.name + ".png");
         cairo_surface_write_to_png(image, (folder + "/" + scene.name + "_cairo.png").c_str());
     }
-    if (count) printRatio("mean, cairo", std::pow(product, 1.0 / count), 1, 0.7);
+    if (count) printRatio("mean, cairo", std::pow(product, 1.0 / count), 1, 0.4);
     cairo_destroy(cr);
     cairo_surface_destroy(image);
 }
