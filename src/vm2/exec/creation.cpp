@@ -9,6 +9,7 @@
 #include "vm2/core/pool.h"
 #include "vm2/exec/env.h"
 #include "vm2/exec/exception.h"
+#include "vm2/exec/function_image.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -26,13 +27,14 @@ Namespace* defaultXmlNamespaceOf(const MethodEnv& maker) {
                                                   : maker.scope->defaultXmlNamespace.get();
 }
 
-// The table of a function's objects and the model of their environments are one block. The table differs from
-// that of every Function only in its first fields. It names the classes around the function, and none of the
-// scopes that change from one object to the next.
+// The table of a function's objects, the model of their environments and their image are one block. The table
+// differs from that of every Function only in its first fields. It names the classes around the function, and
+// none of the scopes that change from one object to the next.
 MethodEnv* makeModel(const MethodEnv& maker, MethodInfo* function, VTable* every) {
     Traits* const type = function->declaringTraits;
     const uint64_t tableSize = sizeof(VTable) + type->methodCount * sizeof(Member<MethodEnv>);
-    auto* const block = static_cast<char*>(maker.core->allocRecord(tableSize + sizeof(MethodEnv)));
+    auto* const block = static_cast<char*>(
+        maker.core->allocRecord(tableSize + FunctionImage::kInModel + FunctionImage::sizeFor(*type)));
     std::memcpy(block, static_cast<const void*>(every), tableSize);
     auto* const table = reinterpret_cast<VTable*>(block);
     table->traits = type;

@@ -29,7 +29,8 @@ struct Layout {
     static constexpr int32_t kVTableTraits = offsetof(VTable, traits), kVTableBase = offsetof(VTable, base),
                              kVTablePoolEnv = offsetof(VTable, poolEnv), kVTableInit = offsetof(VTable, init),
                              kVTableInstances = offsetof(VTable, ivtable),
-                             kVTableFactory = offsetof(VTable, factory), kVTableMethods = sizeof(VTable);
+                             kVTableFactory = offsetof(VTable, factory), kVTableMethods = sizeof(VTable),
+                             kVTableIsOfFunction = offsetof(VTable, isOfFunction);  // a byte
     static constexpr int32_t kVTableToplevel = offsetof(VTable, toplevel);
     static constexpr int32_t kToplevelObjectTable = offsetof(Toplevel, objectTable),
                              kToplevelClasses = offsetof(Toplevel, builtinClasses_),
@@ -37,7 +38,8 @@ struct Layout {
                                  kToplevelClasses + static_cast<int32_t>(CoreClass::kObject) * 8,
                              kToplevelArrayClass =
                                  kToplevelClasses + static_cast<int32_t>(CoreClass::kArray) * 8;
-    static constexpr int32_t kScopeValues = sizeof(ScopeChain), kScopeOuter = offsetof(ScopeChain, outer);
+    static constexpr int32_t kScopeValues = sizeof(ScopeChain), kScopeOuter = offsetof(ScopeChain, outer),
+                             kScopeTypes = offsetof(ScopeChain, types);
     static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
                              kTraitsFlags = offsetof(Traits, flags),
                              kTraitsInterfaceTable = offsetof(Traits, interfaceTable),
@@ -53,8 +55,11 @@ struct Layout {
 
     static constexpr int32_t kEnvEntry = offsetof(MethodEnv, impl), kEnvMethod = offsetof(MethodEnv, method),
                              kEnvVTable = offsetof(MethodEnv, vtable), kEnvScope = offsetof(MethodEnv, scope),
-                             kEnvInvocations = offsetof(MethodEnv, invocationCount);
-    static constexpr int32_t kPoolEnvDefinitions = offsetof(PoolEnv, definitions);
+                             kEnvInvocations = offsetof(MethodEnv, invocationCount),
+                             kEnvActivation = kEnvInvocations + int32_t{sizeof(uint64_t)};  // the next field
+    static constexpr int32_t kMethodEntry = offsetof(MethodInfo, impl);
+    static constexpr int32_t kPoolEnvDefinitions = offsetof(PoolEnv, definitions),
+                             kPoolEnvMethods = sizeof(PoolEnv);
     static constexpr int32_t kMemoryBase = offsetof(Domain, memoryBase),
                              kMemorySize = offsetof(Domain, memorySize);
 

@@ -9,6 +9,7 @@
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/own_box.h"
 #include "vm2/exec/call_recorder.h"
+#include "vm2/exec/function_image.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/properties.h"
 #include "vm2/exec/late/texts.h"
@@ -240,7 +241,15 @@ ScriptObject* newByFunction(const Toplevel*, ClassClosure* function, const Shape
     return made;
 }
 
+// Compiled code makes the next ones.
+FunctionObject* newFunction(MethodInfo* function, MethodEnv* maker, const Value* scopes, uint32_t count) {
+    FunctionObject* const made = late::makeFunction(function, maker, scopes, count);
+    FunctionImage::take(*made);
+    return made;
+}
+
 ScriptObject* newActivation(const Traits*, MethodEnv* maker) {
+    GCLayout::reapIfDue(maker->core->gc);
     return maker->newactivation();
 }
 

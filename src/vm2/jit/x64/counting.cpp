@@ -48,6 +48,23 @@ void Generator::startField(const MirInstruction& record, int32_t offset,
     as_.bind(slow.done);
 }
 
+// One more names the object, whose address has the tag. As GCRefCounted::incrementRef; uses rcx.
+void Generator::countUp(Reg object, int32_t tag) {
+    const Label becomesPermanent = as_.newLabel(), done = as_.newLabel();
+    const Operand count = at(object, GCLayout::kCountWord - tag);
+    as_.extend(kMovzx8, Width::k32, kRcx, count);
+    as_.aluImm(Alu::kCmp, Width::k32, kRcx, GCRefCounted::kMostCounted);
+    as_.jump(Cond::kEqual, becomesPermanent);
+    as_.aluImm(Alu::kAddCarry, Width::k32, count, 0);
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(becomesPermanent);
+    as_.aluImm(Alu::kOr, Width::k32, count,
+               static_cast<int32_t>(GCRefCounted::kPermanent | GCRefCounted::kCountMask));
+    as_.jump(done);
+}
+
 // Leaves only the address of a counted object.
 void Generator::countedIn(Reg word, Label none) {
     as_.mov(Width::k32, kRax, word);

@@ -221,6 +221,7 @@ class Generator {
     void recountValue(Reg object, Reg value, bool isFirst, Label other);
     void startField(const MirInstruction& record, int32_t offset,
                     const std::function<void(Reg object)>& noteCounted);
+    void countUp(Reg object, int32_t tag = 0);
     void countedIn(Reg word, Label none);
     void writeRecounting();
     void countNew(Label fail);
@@ -245,6 +246,10 @@ class Generator {
     void keepLast(const MirInstruction& record, Reg object, const SlowPath& slow);
     void newActivation(const MirInstruction& record);
     void newFunction(const MirInstruction& record);
+    void startActivation(Reg env, Reg object, const Traits& type, Label other);
+    void copyFunction(const MirInstruction& record, const MethodInfo& method);
+    void copyImage(Reg function, int32_t size, int32_t blockSize);
+    void fillScopes(Reg env, Reg function, int32_t chain, uint32_t count);
     Operand lastOf(const MirInstruction& record);
     void makeAgain(const MirInstruction& record, Reg object, const std::function<void()>& make);
     void takeBlock(Reg block, uint32_t size, bool holdsNothing, Label other);

@@ -3,6 +3,7 @@
 
 #include "memory/gc_layout.h"
 #include "vm2/exec/call_recorder.h"
+#include "vm2/exec/function_image.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/x64/generator.h"
 
@@ -245,31 +246,55 @@ void Generator::newActivation(const MirInstruction& record) {
     const auto isPointer = [](const auto& slot) {
         return slot.value.get().isPointer() && slot.rep != Rep::kNumber;
     };
-    if (!record.variant || std::ranges::any_of(Layout::slotDefaults(type), isPointer)) return call(record);
-    const Reg object = generalResult();
+    const bool isPlain = type.isLinked() && !type.isDynamic() && type.totalSize <= GCLayout::kLargestBlock;
+    if (!(record.variant || isPlain) || std::ranges::any_of(Layout::slotDefaults(type), isPointer))
+        return call(record);
+    const Reg env = general(record.in[1]), object = generalResult();
     const SlowPath slow = slowPath(record);
     leaveIfWatched(slow.start);
-    as_.mov(Width::k32, object, lastOf(record));
-    as_.test(Width::k32, object, object);
-    as_.jump(Cond::kEqual, slow.start);
-    resetSlots(record, object, type, slow.start);
+    if (record.variant) {
+        as_.mov(Width::k32, object, lastOf(record));
+        as_.test(Width::k32, object, object);
+        as_.jump(Cond::kEqual, slow.start);
+        resetSlots(record, object, type, slow.start);
+    } else {
+        startActivation(env, object, type, slow.start);
+    }
     for (const auto& slot : Layout::slotDefaults(type)) {
-        if (isStoredFirst(record, slot.offset, slot.rep)) continue;
+        if (record.variant && isStoredFirst(record, slot.offset, slot.rep)) continue;
         uint64_t bits = 0;
         storeInSlot(slot.rep, slot.value, &bits);
         as_.movImm(kRcx, bits);
         as_.store(slot.rep == Rep::kNumber ? Width::k64 : Width::k32,
                   at(object, static_cast<int32_t>(slot.offset)), kRcx);
     }
-    keepLast(record, object, slow);
+    record.variant ? keepLast(record, object, slow) : as_.bind(slow.done);
+}
+
+// All slots are zero.
+void Generator::startActivation(Reg env, Reg object, const Traits& type, Label other) {
+    const uint32_t size = (type.totalSize + 7) & ~7u;
+    as_.aluImm(Alu::kCmp, Width::k32, at(env, Layout::kEnvActivation), 0);
+    as_.jump(Cond::kEqual, other);
+    takeBlock(object, size, !Layout::hasCountedSlots(type), other);
+    as_.mov(Width::k32, kRax, at(env, Layout::kEnvActivation));
+    as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableToplevel));
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kToplevelObjectClass));
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kClassPrototype));  // which is of the same C++ class
+    as_.mov(Width::k64, kRax, at(kRax));
+    as_.store(Width::k64, at(object), kRax);
+    as_.storeImm(Width::k64, at(object, Layout::kObjectDelegate), 0);
+    clear(object, static_cast<int32_t>(size));
 }
 
 // In the same scopes it is the same as the last one.
 void Generator::newFunction(const MirInstruction& record) {
-    const auto& type =
-        *::fromWord<MethodInfo>(static_cast<uint32_t>(mir_[record.in[0]].number))->declaringTraits;
+    const auto& method = *::fromWord<MethodInfo>(static_cast<uint32_t>(mir_[record.in[0]].number));
+    const Traits& type = *method.declaringTraits;
     const auto count = static_cast<uint32_t>(record.number);
-    if (!record.variant || ScopeChain::ownSize(*type.scope) != count) return call(record);
+    if (ScopeChain::ownSize(*type.scope) != count) return call(record);
+    if (!record.variant) return copyFunction(record, method);
     const Reg env = general(record.in[1]), function = generalResult();
     const SlowPath slow = slowPath(record);
     leaveIfWatched(slow.start);
@@ -289,6 +314,97 @@ void Generator::newFunction(const MirInstruction& record) {
         as_.jump(Cond::kNotEqual, slow.start);
     }
     keepLast(record, function, slow);
+}
+
+// As FunctionObject::make does. Whatever may want another way comes first.
+void Generator::copyFunction(const MirInstruction& record, const MethodInfo& method) {
+    const Traits& type = *method.declaringTraits;
+    const ScopeTypeChain &types = *type.scope, *const outer = types.outer;
+    const auto isObject = [&](uint32_t index) {
+        return types[index].type && isPointerRep(types[index].type->rep);
+    };
+    const uint32_t size = FunctionImage::sizeFor(type);
+    bool isPlain = outer && size <= size_classes::kLargest;
+    for (uint32_t i = outer ? outer->size : 0; i < types.size; ++i) isPlain &= isObject(i);
+    if (!isPlain) return call(record);
+
+    const Reg env = general(record.in[1]), function = generalResult();
+    const SlowPath slow = slowPath(record);
+    const auto loadModel = [&] {
+        as_.mov(Width::k32, kRax, at(env, Layout::kEnvVTable));
+        as_.mov(Width::k32, kRax, at(kRax, Layout::kVTablePoolEnv));
+        as_.mov(Width::k32, kRax,
+                at(kRax, Layout::kPoolEnvMethods + method.id * int32_t{sizeof(Member<MethodEnv>)}));
+    };
+    leaveIfWatched(slow.start);
+    loadModel();
+    as_.test(Width::k32, kRax, kRax);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.mov(Width::k32, kRcx, at(kRax, Layout::kEnvVTable));
+    as_.testImm(at(kRcx, Layout::kVTableIsOfFunction), UINT8_MAX);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.aluImm(Alu::kCmp, Width::k64, at(kRax, FunctionImage::kInModel), 0);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.mov(Width::k32, kRax, at(env, Layout::kEnvScope));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kScopeTypes), static_cast<int32_t>(::toWord(outer)));
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kScopeXmlNamespace), 0);
+    as_.jump(Cond::kEqual, slow.start);
+    const uint32_t blockSize = size_classes::kSizes[size_classes::classOf(size)];
+    takeBlock(function, blockSize, false, slow.start);
+    loadModel();
+    copyImage(function, static_cast<int32_t>(size), static_cast<int32_t>(blockSize));
+    as_.movImm(kRax, ::toWord(&method));
+    as_.mov(Width::k64, kRax, at(kRax, Layout::kMethodEntry));
+    as_.store(Width::k64, at(function, Layout::kFunctionEnv + Layout::kEnvEntry), kRax);
+    fillScopes(env, function, static_cast<int32_t>(type.totalSize), types.size - outer->size);
+    as_.bind(slow.done);
+}
+
+// Of the model in rax, except for the count word.
+void Generator::copyImage(Reg function, int32_t size, int32_t blockSize) {
+    constexpr x64::Opcode kMovups = 0x0F10, kMovupsStore = 0x0F11;
+    constexpr int32_t kPair = 16;
+    const auto copyWord = [&](int32_t offset) {
+        as_.mov(Width::k64, kRcx, at(kRax, FunctionImage::kInModel + offset));
+        as_.store(Width::k64, at(function, offset), kRcx);
+    };
+    copyWord(0);
+    int32_t offset = Layout::kObjectVTable;
+    for (; offset + kPair <= size; offset += kPair) {
+        as_.sse(kMovups, kXmm15, at(kRax, FunctionImage::kInModel + offset));
+        as_.sse(kMovupsStore, kXmm15, at(function, offset));
+    }
+    for (; offset < size; offset += int32_t{sizeof(uint64_t)}) copyWord(offset);
+    for (; offset < blockSize; offset += int32_t{sizeof(uint64_t)})
+        as_.storeImm(Width::k64, at(function, offset), 0);
+}
+
+// Its own ones lie at `chain`.
+void Generator::fillScopes(Reg env, Reg function, int32_t chain, uint32_t count) {
+    as_.lea(Width::k32, kRax, at(function, chain));
+    as_.store(Width::k64, at(function, Layout::kFunctionEnv + Layout::kEnvScope), kRax);
+    as_.mov(Width::k32, kRdx, at(env, Layout::kEnvScope));
+    as_.store(Width::k64, at(function, chain + Layout::kScopeOuter), kRdx);
+    as_.mov(Width::k32, kRax, at(kRdx, Layout::kScopeXmlNamespace));
+    as_.store(Width::k64, at(function, chain + Layout::kScopeXmlNamespace), kRax);
+    countUp(kRax);
+    for (uint32_t i = 0; i < count; ++i) {
+        const auto index = static_cast<int32_t>(i);
+        as_.mov(Width::k32, kRax,
+                at(kRbp, frame_.offsetOf(FrameArea::kScopes) + index * int32_t{sizeof(Value)}));
+        as_.store(Width::k32, at(function, chain + Layout::kScopeValues + index * int32_t{sizeof(Atom)}),
+                  kRax);
+        countUp(kRax, Atom::kObject);
+    }
+    const Label isOfMethod = as_.newLabel();
+    as_.mov(Width::k32, kRax, at(env, Layout::kEnvVTable));
+    as_.testImm(at(kRax, Layout::kVTableIsOfFunction), UINT8_MAX);
+    as_.jump(Cond::kEqual, isOfMethod);
+    as_.lea(Width::k32, kRax, at(env, -Layout::kFunctionEnv));
+    as_.store(Width::k64, at(function, FunctionImage::kMaker), kRax);
+    countUp(kRax);
+    as_.bind(isOfMethod);
 }
 
 }  // namespace ork2::jit
