@@ -48,10 +48,6 @@ FunctionObject::FunctionObject(const MethodEnv& model, MethodEnv& maker, std::sp
     if (env.method->is(MethodInfo::kEntered)) env.impl = env.method->impl;
 }
 
-FunctionObject::~FunctionObject() {
-    ownScopes().~ScopeChain();
-}
-
 FunctionObject* FunctionObject::of(MethodEnv& env) {
     return fromWord<FunctionObject>(toWord(&env) - uint32_t{offsetof(FunctionObject, env)});
 }

@@ -217,6 +217,15 @@ ScriptObject::~ScriptObject() {
     object.delegate = nullptr;
 }
 
+FunctionObject::~FunctionObject() {
+    env.scope->~ScopeChain();  // its own
+}
+
+[[gnu::flatten]] void finalizeFunction(GCRefCounted& dying) {
+    auto& function = static_cast<FunctionObject&>(dying);
+    function.core().hooks ? function.finalize() : function.FunctionObject::~FunctionObject();
+}
+
 String* Traits::getQualifiedName() {
     if (!qualifiedName_) {
         String* text = Multiname(ns, name, true).format(*core);

@@ -126,7 +126,7 @@ ClassClosure* MethodEnv::newclass(MethodInfo* classInit, ClassClosure* base,
 
     ClassClosure* made = newClassObject(classTable);
     registerCoreClass(top, classInit, made);
-    if (instances == core->traits.object) UsualFinalizer::set(*made->prototype, finalizePlain);
+    if (instances == core->traits.object) UsualFinalizer::setFirst(*made->prototype, finalizePlain);
     if (ScriptObject* prototype = made->prototype) {
         if (base) prototype->delegate = base->prototype;
         prototype->defineHiddenProperty(core->names.constructor->atom(), made->atom());

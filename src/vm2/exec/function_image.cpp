@@ -3,6 +3,8 @@
 #include <cstring>
 
 #include "memory/references.h"
+#include "memory/usual_finalizer.h"
+#include "vm2/core/plain_finalizer.h"
 
 namespace ork2 {
 
@@ -20,6 +22,7 @@ void FunctionImage::take(const FunctionObject& made) {
     std::memset(image + scopes + Layout::kScopeOuter, 0, sizeof(Member<ScopeChain>));
     std::memset(image + scopes + Layout::kScopeValues, 0, size - scopes - sizeof(ScopeChain));
     stopCounting(*made.delegate);
+    UsualFinalizer::setSecond(made, finalizeFunction);
 }
 
 }  // namespace ork2
