@@ -291,7 +291,7 @@ std::vector<const Shortcut*> CodegenMIR::methodsMet(LateOp op, const Site* site)
         return {};
     auto ways = site->known();
     std::erase_if(ways, [&](const Shortcut* way) {
-        if (way->access != Site::Access::kMethod || !outlivesCode(way->type->pool)) return true;
+        if (way->access != Site::Access::kMethod || !outlivesCode(way->type)) return true;
         const MethodInfo& method = *way->type->methods()[way->offset];
         return !method.is(MethodInfo::kResolved) || !method.acceptsCount(static_cast<int32_t>(site->count));
     });
@@ -425,16 +425,18 @@ void CodegenMIR::callIfMet(MethodInfo& function, const Called& called, uint32_t 
     const Ref callee = environmentIfMet(function, object, vtable, other);
     callIfWatched(other);
     if (called.through && !isBound) leaveWithoutReceiver(called, other);
-    std::vector<Ref> arguments = convertArguments(function, callee, called);
+    const Ref native = called.through
+                           ? b_.loadFixed(vtable, Layout::kVTableMethods +
+                                                      static_cast<int64_t>(*called.through) * kPointerSize)
+                           : 0;
+    std::vector<Ref> arguments = native && convertsArguments(function)
+                                     ? convertInNative(native, function, callee, called)
+                                     : convertArguments(function, callee, called);
     if (isBound) {
         const Ref receiver = toPointer(b_.loadFixed(object, Layout::kClosureReceiver));
         arguments[0] = isPointerRep(function.paramRep(0)) ? receiver : box({receiver, Rep::kObject});
     }
-    if (called.through) {
-        const int64_t place = Layout::kVTableMethods + *called.through * kPointerSize;
-        return callThrough(function, arguments, callee, b_.loadFixed(vtable, place), result, done, other,
-                           kept);
-    }
+    if (native) return callThrough(function, arguments, callee, native, result, done, other, kept);
     const LabelId returned = called.constructs ? b_.newLabel() : done;
     const uint32_t instance = called.constructs ? makeReceiver(function, object, vtable, arguments) : 0;
     callMet(function, arguments, callee, result, returned, other);

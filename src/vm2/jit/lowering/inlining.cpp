@@ -247,6 +247,12 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
     return true;
 }
 
+bool CodegenMIR::convertsArguments(const MethodInfo& function) {
+    bool converts = false;
+    for (int32_t i = 1; i <= function.paramCount; ++i) converts = converts || function.paramType(i);
+    return converts;
+}
+
 // Where the arguments have been converted by now, which may have run scripts, there is no way back to the
 // call.
 bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
@@ -256,8 +262,6 @@ bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments
     const Checkpoint start = checkpoint();
     const Rep receiver = method->paramRep(0);
     if (isPointerRep(receiver)) arguments[0] = toPointer(arguments[0]);
-    bool isConverted = false;
-    for (int32_t i = 1; i <= method->paramCount; ++i) isConverted = isConverted || method->paramType(i);
     Inlining inlining{.outer = inlining_,
                       .method = method,
                       .codeInlined = codeInlined_,
@@ -266,7 +270,7 @@ bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments
                       .call = call,
                       .result = result,
                       .boxesResult = true,
-                      .canLeave = !isConverted,
+                      .canLeave = !convertsArguments(function),
                       .staysBare = onlyBare,
                       .env = env};
     return inlineBody(inlining) || (goBackTo(start), false);

@@ -254,6 +254,7 @@ class CodegenMIR final : public CodeSink {
     Ref slotBase(Ref object, const Traits* owner);
     Ref loadSlot(Ref object, const Traits* owner, uint32_t index);
     bool outlivesCode(const ConstantPool* pool) const;
+    bool outlivesCode(const Traits* type) const;
     Ref objectIn(Ref value, uint32_t none = 0);
     Ref shapedObjectIn(Ref value);
     Ref objectOf(Ref value, const Traits* type);
@@ -330,6 +331,7 @@ class CodegenMIR final : public CodeSink {
     void goBackTo(const Checkpoint& checkpoint);
     bool inlineBody(const Inlining& inlining);
     bool hasRoomForNodes() const;
+    static bool convertsArguments(const MethodInfo& function);
     bool walkBody(Inlining& inlining);
     void takeOverSites(BytecodeMethod& method, Site* older);
     static bool choosesMethod(const EarlyCall& early);
@@ -416,6 +418,10 @@ class CodegenMIR final : public CodeSink {
     bool callEarly(const EarlyCall& early, uint32_t function);
     void applyElements(Site* site, uint32_t function, const std::vector<Typed>& elements);
     void leaveWithoutReceiver(const Called& called, LabelId other);
+    void enterNative(Ref native);
+    void leaveNative();
+    std::vector<Ref> convertInNative(Ref native, const MethodInfo& function, Ref callee,
+                                     const Called& called);
     void callThrough(MethodInfo& function, const std::vector<Ref>& arguments, Ref callee, Ref native,
                      uint32_t result, LabelId done, LabelId other, const Kept& kept);
 

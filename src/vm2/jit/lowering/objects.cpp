@@ -144,6 +144,12 @@ bool CodegenMIR::outlivesCode(const ConstantPool* pool) const {
            (pool && pool->isBuiltin && !method_.pool->isBuiltin);
 }
 
+// That of a Vector goes with its elements' type.
+bool CodegenMIR::outlivesCode(const Traits* type) const {
+    while (type->element) type = type->element;
+    return outlivesCode(type->pool);
+}
+
 Ref CodegenMIR::objectIn(Ref value, uint32_t none) {
     const MirInstruction record = b_[value];
     return b_.append({.op = MirOp::kObjectIn,
@@ -164,7 +170,7 @@ Ref CodegenMIR::objectOf(Ref value, const Traits* type) {
 
 NamedWay CodegenMIR::wayOf(const Site* site) const {
     if (site->access == Site::Access::kTable && site->places) {
-        const auto staysKnown = [&](const Shape* shape) { return !shape || outlivesCode(shape->type->pool); };
+        const auto staysKnown = [&](const Shape* shape) { return !shape || outlivesCode(shape->type); };
         const auto isFit = [&](const Place& place) {
             return staysKnown(place.shape) && std::ranges::all_of(place.prototypes(), staysKnown);
         };
@@ -173,7 +179,7 @@ NamedWay CodegenMIR::wayOf(const Site* site) const {
     const auto ways = site->known();
     const auto areAll = [&](Site::Access access) {
         return !ways.empty() && std::ranges::all_of(ways, [&](const Shortcut* way) {
-            return way->access == access && outlivesCode(way->type->pool);
+            return way->access == access && outlivesCode(way->type);
         });
     };
     if (areAll(Site::Access::kSlot)) return ways.size() == 1 ? NamedWay::kSlot : NamedWay::kSlots;
@@ -302,10 +308,7 @@ Storage CodegenMIR::guessStorage(Inputs& inputs, const Site& site, bool stores) 
     const Traits* type = known != fromVectors_.end()             ? known->second
                          : site.access == Site::Access::kElement ? site.type.get()
                                                                  : nullptr;
-    const Traits* innermost = type;
-    while (innermost && innermost->element) innermost = innermost->element;
-    const std::optional<Storage> storage =
-        innermost && outlivesCode(innermost->pool) ? storageOf(type) : std::nullopt;
+    const std::optional<Storage> storage = type && outlivesCode(type) ? storageOf(type) : std::nullopt;
     if (!storage || *storage >= Storage::kArray || (stores && storage == Storage::kAtoms))
         return Storage::kUnknown;
     inputs[3] = objectOf(inputs[0], type);

@@ -86,6 +86,25 @@ void CodegenMIR::leaveWithoutReceiver(const Called& called, LabelId other) {
     b_.jumpIf(b_.compare(MirOp::kLe, MirOp::kCompareUint, distance, last), true, other);
 }
 
+// What is called from here on has it as its caller.
+void CodegenMIR::enterNative(Ref native) {
+    const Ref node = b_.area(nodeAreaInside(), sizeof(CompiledFrame));
+    b_.store(node, 0, b_.pure(MirOp::kUintToLong, Kind::kLong, native));
+    b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeAreaInside()));
+}
+
+void CodegenMIR::leaveNative() {
+    b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeArea()));
+}
+
+std::vector<Ref> CodegenMIR::convertInNative(Ref native, const MethodInfo& function, Ref callee,
+                                             const Called& called) {
+    enterNative(native);
+    std::vector<Ref> arguments = convertArguments(function, callee, called);
+    leaveNative();
+    return arguments;
+}
+
 // The native keeps its place on the call stack, unless nothing in the function can look there.
 void CodegenMIR::callThrough(MethodInfo& function, const std::vector<Ref>& arguments, Ref callee, Ref native,
                              uint32_t result, LabelId done, LabelId other, const Kept& kept) {
@@ -99,11 +118,9 @@ void CodegenMIR::callThrough(MethodInfo& function, const std::vector<Ref>& argum
     }
 
     countCall(native);
-    const Ref node = b_.area(nodeAreaInside(), sizeof(CompiledFrame));
-    b_.store(node, 0, b_.pure(MirOp::kUintToLong, Kind::kLong, native));
-    b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeAreaInside()));
+    enterNative(native);
     const Typed answer = callWith(function, arguments, callee);
-    b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeArea()));
+    leaveNative();
     b_.def(variableOf(result), box(answer));
     b_.jump(done);
 }
