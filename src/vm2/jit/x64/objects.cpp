@@ -321,7 +321,7 @@ void Generator::copyFunction(const MirInstruction& record, const MethodInfo& met
     const Traits& type = *method.declaringTraits;
     const ScopeTypeChain &types = *type.scope, *const outer = types.outer;
     const auto isObject = [&](uint32_t index) {
-        return types[index].type && isPointerRep(types[index].type->rep);
+        return types[index].type && types[index].type->rep == Rep::kObject;
     };
     const uint32_t size = FunctionImage::sizeFor(type);
     bool isPlain = outer && size <= size_classes::kLargest;
