@@ -47,7 +47,7 @@ struct Scene {
     std::vector<Path> paths;
     std::function<void(const Scene&, Canvas&)> drawHere;
     std::function<void(const Scene&, cairo_t*)> drawCairo;
-    double goal = 0.6;  // of cairo's time
+    double goal = 0.6;  // of cairo's time, with antialiasing
 };
 
 double randomUpTo(std::mt19937& random, double limit) {
@@ -597,7 +597,7 @@ int main(int argc, char** argv) {
         }
         const double here = median(cpuMilliseconds, [&] { paintHere(scene, alone, scale); }),
                      there = median(cpuMilliseconds, [&] { paintCairo(scene, cr); });
-        printRatio(scene.name + ", cairo", here, there, scene.goal);
+        printRatio(scene.name + ", cairo", here, there, low ? 1 : scene.goal);
         paintHere(scene, helped, scale);
         constexpr double kLarge = 10;  // milliseconds; smaller scenes are only not to become slower
         const PaintingTimes painting = paintingTimes(helped, alone, scale);
@@ -609,7 +609,7 @@ int main(int argc, char** argv) {
         save(alone, folder + "/" + scene.name + ".png");
         cairo_surface_write_to_png(image, (folder + "/" + scene.name + "_cairo.png").c_str());
     }
-    if (count) printRatio("mean, cairo", std::pow(product, 1.0 / count), 1, 0.4);
+    if (count) printRatio("mean, cairo", std::pow(product, 1.0 / count), 1, low ? 0.7 : 0.4);
     cairo_destroy(cr);
     cairo_surface_destroy(image);
 }
