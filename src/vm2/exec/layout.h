@@ -1,12 +1,14 @@
 // Where the machine's objects keep what code reads without calling C++, in bytes from their start.
 #pragma once
 
+#include <bit>
 #include <cstddef>
 
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/bytes.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/objects/function.h"
+#include "vm2/classes/objects/method_closures.h"
 #include "vm2/core/domain.h"
 #include "vm2/exec/late/site.h"
 #include "vm2/exec/toplevel.h"
@@ -56,7 +58,11 @@ struct Layout {
     static constexpr int32_t kEnvEntry = offsetof(MethodEnv, impl), kEnvMethod = offsetof(MethodEnv, method),
                              kEnvVTable = offsetof(MethodEnv, vtable), kEnvScope = offsetof(MethodEnv, scope),
                              kEnvInvocations = offsetof(MethodEnv, invocationCount),
-                             kEnvActivation = kEnvInvocations + int32_t{sizeof(uint64_t)};  // the next field
+                             kEnvActivation = kEnvInvocations + int32_t{sizeof(uint64_t)},  // the next fields
+        kEnvClosures = kEnvActivation + int32_t{sizeof(Member<VTable>)};
+    static constexpr int32_t kClosuresNewest = offsetof(MethodClosures, newest),
+                             kWeakTarget = sizeof(GCFinalizable);  // the only field
+    static constexpr auto kNoWeakTarget = std::bit_cast<int32_t>(HiddenRef<GCFinalizable>());  // and its mask
     static constexpr int32_t kMethodEntry = offsetof(MethodInfo, impl);
     static constexpr int32_t kPoolEnvDefinitions = offsetof(PoolEnv, definitions),
                              kPoolEnvMethods = sizeof(PoolEnv);

@@ -185,6 +185,7 @@ NamedWay CodegenMIR::wayOf(const Site* site) const {
     if (areAll(Site::Access::kSlot)) return ways.size() == 1 ? NamedWay::kSlot : NamedWay::kSlots;
     if (areAll(Site::Access::kArrayLength)) return NamedWay::kArrayLength;
     if (areAll(Site::Access::kTextLength)) return NamedWay::kTextLength;
+    if (ways.size() == 1 && areAll(Site::Access::kClosure)) return NamedWay::kClosure;
     const bool isPair = ways.size() == 1 && site->name.name && areAll(Site::Access::kTable);
     return isPair ? NamedWay::kPair : NamedWay::kAsSiteTells;
 }
@@ -218,8 +219,6 @@ Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site
 }
 
 void CodegenMIR::emitGetProperty(Site* site, uint32_t object) {
-    if (site->access == Site::Access::kClosure)
-        return write(object, call(Routine::kGetProperty, {box(operand(object))}, ::toWord(site)));
     if (callMethodsMet(LateOp::kGetProperty, site, object, 1)) return;
     write(object, named(MirOp::kGetNamed, Routine::kGetProperty, {box(operand(object))}, site));
 }

@@ -93,7 +93,16 @@ enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kBytes, kArray, 
 // Where code looks for a named property: as the site tells while it runs, or where the site has always found
 // it before. Those types outlive the code. If there was only one, the fourth input is the object of that
 // type. With kPlaces it is any object, or a Shape, and the third may be the code's Toplevel.
-enum class NamedWay : uint8_t { kAsSiteTells, kSlots, kTextLength, kPlaces, kSlot, kPair, kArrayLength };
+enum class NamedWay : uint8_t {
+    kAsSiteTells,
+    kSlots,
+    kTextLength,
+    kPlaces,
+    kSlot,
+    kPair,
+    kArrayLength,
+    kClosure
+};
 
 // How a "jmp" differs.
 enum class JumpWay : uint8_t {

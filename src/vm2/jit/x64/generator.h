@@ -292,6 +292,7 @@ class Generator {
     void getFromPrototype(const Place& place, Reg object, Reg toplevel, Reg result, Label other);
     void getFromPlaces(const MirInstruction& record);
     void setInPlaces(const MirInstruction& record);
+    void getClosure(const MirInstruction& record);
     void getWhereMet(const MirInstruction& record);
     void setWhereMet(const MirInstruction& record);
     void getNamed(const MirInstruction& record);

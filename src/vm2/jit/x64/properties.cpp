@@ -292,6 +292,34 @@ void Generator::findMetPair(const MirInstruction& record, Label other) {
     as_.jump(Cond::kNotEqual, other);
 }
 
+// The method remembers the closure that was made last, weakly. Mostly it is this object's.
+void Generator::getClosure(const MirInstruction& record) {
+    const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
+    const size_t method = site.offset * sizeof(Member<MethodEnv>);
+    const Reg object = general(record.in[3]), result = generalResult();
+    const SlowPath slow = slowPath(record, std::span(record.in).first(1));
+    const auto follow = [&](int32_t field) {
+        as_.mov(Width::k32, kRax, at(kRax, field));
+        as_.test(Width::k32, kRax, kRax);
+        as_.jump(Cond::kEqual, slow.start);
+    };
+    as_.test(Width::k32, object, object);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.mov(Width::k32, kRax, at(object, Layout::kObjectVTable));
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableMethods + static_cast<int32_t>(method)));
+    follow(Layout::kEnvClosures);
+    follow(Layout::kClosuresNewest);
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kWeakTarget));
+    as_.aluImm(Alu::kXor, Width::k32, kRax, Layout::kNoWeakTarget);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.lea(Width::k32, kRcx, at(object, Atom::kObject));
+    as_.alu(Alu::kCmp, Width::k32, kRcx, at(kRax, Layout::kClosureReceiver));
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.mov(Width::k32, result, kRax);
+    boxInPlace(result, Rep::kObject);
+    as_.bind(slow.done);
+}
+
 void Generator::getWhereMet(const MirInstruction& record) {
     const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
     const Reg object = general(record.in[3]), result = generalResult();
@@ -440,6 +468,7 @@ void Generator::getNamed(const MirInstruction& record) {
     if (way == NamedWay::kSlots) return getFromSlots(record);
     if (way == NamedWay::kArrayLength || way == NamedWay::kTextLength) return readLength(record);
     if (way == NamedWay::kPlaces) return getFromPlaces(record);
+    if (way == NamedWay::kClosure) return getClosure(record);
     if (way >= NamedWay::kSlot) return getWhereMet(record);
     if (!hasFixedName(record)) return call(record);
     const Reg object = general(record.in[0]), result = generalResult();
