@@ -115,7 +115,8 @@ void BitmapData::invalidateRect(const Rect& pixels) {
     assert(script_thread::isCurrent());
     scaledCopyValid_ = false;
     acceleratedCopy.markChanged(pixels);
-    if (locked) return;
+    const bool isShown = surface_.halfLevel || !holders_.empty();
+    if (locked || !isShown) return;
     Rect changed;
     pixels.intersect(bounds(), &changed);
     if (changed.isEmpty()) return;
