@@ -107,7 +107,7 @@ ProfilerOutput::~ProfilerOutput() = default;
 // --- Where it goes
 
 void ProfilerOutput::startForDebugger() {
-    if (isEnabled()) close();
+    close();  // also what a debugger that was suddenly gone has not read, and names that nobody has asked for
     target_ = Target::kDebugger;
     collecting_ = true;
     frameTimes = renderTimes = heapProfiling = false;

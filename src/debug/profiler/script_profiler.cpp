@@ -86,7 +86,7 @@ CallRecorder::Record ScriptProfiler::entryRecord(MethodInfo& method) {
 
 bool ScriptProfiler::openLog() {
     constexpr int32_t kRecords = 16;  // a microsecond passes meanwhile
-    if (isQuiet()) return false;
+    if (isQuiet()) return closeLog(), false;
     log.time = output_.beginRecords(kRecords);
     log.left = {kRecords - 1, kRecords - 1};
     return true;

@@ -243,24 +243,29 @@ TEST_F(DebuggerTest, AProfileGoesToTheDebuggerWhole) {
     };
     stops("trace(1);\n", 0, [](int) {});
     player->onWait = [this](const std::vector<PeerMessage>&) { peer.send(Command::kContinue); };
-    for (int session = 0; session < 2; ++session) {
+    for (int session = 0; session < 3; ++session) {  // after the second one the debugger is suddenly gone
         stream.clear();
         EXPECT_EQ(answerTo(Command::kProfile, Notice::kProfiling), "1");
         EXPECT_EQ(answerTo(Command::kFrameTimes, Notice::kFrameTimes), "1");
         EXPECT_EQ(answerTo(Command::kContentControl, Notice::kContentControl), "1");
         peer.send(Command::kNextFrame);
         play();
-        peer.send(Command::kExitSeen);  // what it has been sent is read after the end
-        player->debuggerSession->end();
+        if (session != 1) {
+            peer.send(Command::kExitSeen);  // what it has been sent is read after the end
+            player->debuggerSession->end();
+        }
         for (const PeerMessage& message : peer.take()) {
             if (message.kind == Notice::kProfile) stream += message.body.substr(4);
         }
-        const ProfileReader reader(stream);
-        // Who controls the details outlives the session.
-        const std::string header = session ? "header, scripts control\n" : "header\n";
-        EXPECT_TRUE(reader.text().starts_with(header + "movie  VMZ\nframe\n")) << reader.text();
-        EXPECT_FALSE(player->profilerOutput->isEnabled());
+        if (session != 1) {
+            const ProfileReader reader(stream);
+            // Who controls the details outlives the session.
+            const std::string header = session ? "header, scripts control\n" : "header\n";
+            EXPECT_TRUE(reader.text().starts_with(header + "movie  VMZ\nframe\n")) << reader.text();
+        }
         peer.vanish();
+        play();
+        EXPECT_FALSE(player->profilerOutput->isEnabled());
         player->askedHost = "localhost";
         ASSERT_TRUE(player->debuggerSession->connect(true));
         play();  // the player waits for the first command
