@@ -475,7 +475,7 @@ std::vector<Scene> makeScenes() {
         }
     }
 
-    for (const char* name : {"turned", "dashes", "rings", "letters"})
+    for (const char* name : {"turned", "dashes", "rings", "letters", "large"})
         std::ranges::find(scenes, name, &Scene::name)->goal = 1;
 
     for (const char* name : {"small", "strokes"}) {
@@ -609,7 +609,7 @@ int main(int argc, char** argv) {
         save(alone, folder + "/" + scene.name + ".png");
         cairo_surface_write_to_png(image, (folder + "/" + scene.name + "_cairo.png").c_str());
     }
-    if (count) printRatio("mean, cairo", std::pow(product, 1.0 / count), 1, low ? 0.7 : 0.4);
+    if (count) printRatio("mean, cairo", std::pow(product, 1.0 / count), 1, low ? 0.7 : 0.6);
     cairo_destroy(cr);
     cairo_surface_destroy(image);
 }
