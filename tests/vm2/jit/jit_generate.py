@@ -81,6 +81,35 @@ function tally(a, ...rest) { for each (var x in rest) { for each (var y in rest)
 function passing(f, x) { return joined.apply(f, arguments) + arguments.length; }
 function plain(i) { return {i: i, n: 0.5, g: "3", a: i, measure: scale, mix: pick, danger: 1}; }  // has a Box's names
 function Pair(x, y) { this.x = x; this.y = y; if (x === 3) return {x: 4, y: y}; }
+class Seen {
+  public var v:* = 1; public var near:Seen; private var turns:int;
+  public function get w():* { return ++turns; }
+  public function set w(x:*):void { v = x; }
+  public function get far():* { return near.v; }
+  public function m(x:*):* { return v + x; }
+  public function add(x:int):int { return x + turns; }
+}
+class Last extends Seen {
+  override public function get w():* { return "w" + super.w; }
+  override public function m(x:*):* { return super.m(x) + "."; }
+}
+function Root() {}
+Root.prototype = {v: 5, w: "r", far: null, add: half, m: function(x) { return this.v + x; }};
+function Leaf(x) { if (x) this.v = x; }
+Leaf.prototype = new Root();
+function half(x) { return x / 2; }
+function vOf(o) { return o.v; }
+function change(o, x) { o.v = x; return o.v; }
+function met(i) {
+  switch (i % 7) {
+    case 0: return new Seen();
+    case 1: return new Last();
+    case 2: return {v: i, w: 2, m: half, add: vOf};
+    case 3: return new Root();
+    case 4: var seen:Seen = new Last(); seen.near = new Seen(); return seen;
+    default: return new Leaf(i & 1);
+  }
+}
 function run(name:String, f:Function, p:*, q:*):void {
   notes = [];
   try { note(f(p, q)); } catch (e:*) { note(e); }
@@ -317,12 +346,13 @@ class Function:
             self.writing(counter),
             self.making(counter),
             self.enclosing(counter),
+            self.meeting(counter),
             f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick([*ROWS, 'r' if self.more() == 'r' else '{x: 6}'])}) "
             f"{{ a2 = {counter}; {body} }}",
             # As other compilers write a loop: the test stands at its end.
             f"var {counter}:int = 0; %jump(; {test}); %label(; {top}); do {body} while (false); "
             f"%inclocal_i(; {counter}); %target(; {test}); %iflt({counter}, {turns}; {top});",
-        ][:8 if self.closures else 9])
+        ][:9 if self.closures else 10])
 
     def drift(self, counter):
         """A loop over untyped variables that hold only numbers, at least for a while."""
@@ -400,6 +430,22 @@ class Function:
         body = " ".join(self.rng.choices(steps, k=self.rng.randint(1, 5)))
         return (f"var {last}:* = null; for (var {counter}:{self.pick(['int', '*'])} = 0; {counter} < {self.rng.randint(3, 7)}; "
                 f"{counter}++) {{ var {f}:* = {made}; {body} }} note({last} ? {last}(1) : 0); note({f}(2));")
+
+    def meeting(self, counter):
+        """A loop that meets objects of many kinds, while their methods and prototypes change."""
+        o, value = self.fresh("o"), self.pick([counter, "0.5", "'s'", "a1", "i0"])
+        steps = [f"note({o}.m({value}));", f"note({o}.v + {o}.w);", f"note({o}.add({counter}) + {o}.m({o}.v));", f"{o}.v = {value};",
+                 f"{o}.w = {value};", f"note(change({o}, {value}) + vOf({o}));", f"note(half.call({o}, {value}) + {o}.w);",
+                 f"{o} = met({counter} + {self.rng.randint(0, 6)});", f"{o} = met({self.rng.randint(0, 6)});",
+                 f"{self.pick(['Leaf', 'Root'])}.prototype.m = {self.pick(['half', 'note', 'function(x) { return x + this.w; }'])};",
+                 f"{self.pick(['Leaf', 'Root'])}.prototype.v = {value};", "delete Leaf.prototype.v; delete Leaf.prototype.m;",
+                 f"if ({counter} == {self.pick('1234')}) collectGarbage();"]
+        if self.handlers:
+            steps += [f"try {{ note({value} + {o}.far); }} catch (e:*) {{ note({o}.v); }}",
+                      f"try {{ delete {o}.v; {o}.m = {self.pick(['half', 'note'])}; }} catch (e:Error) {{ note(e.errorID + {o}.m(1)); }}"]
+        body = " ".join(self.rng.choices(steps, k=self.rng.randint(2, 6)))
+        return (f"var {o}:* = met({self.pick(['i0 & 7', '0', '1', '2', '5', '6'])}); "
+                f"for (var {counter}:{self.pick(['int', '*'])} = 0; {counter} < {self.rng.randint(3, 9)}; {counter}++) {{ {body} }}")
 
     def sum(self, counter):
         """A loop without calls, as most of a movie's time goes into."""
