@@ -43,8 +43,9 @@ FunctionObject::FunctionObject(const MethodEnv& model, MethodEnv& maker, std::sp
       env(model),
       maker_(maker.vtable->isOfFunction ? of(maker) : nullptr) {
     prototypeIsDue_ = true;
-    env.scope =
-        ::new (&ownScopes()) ScopeChain(core(), traits()->scope, maker.scope, scopes, defaultXmlNamespace);
+    // First: when the memory ends in there, these scopes die with the object, and no others.
+    env.scope = &ownScopes();
+    ::new (env.scope.get()) ScopeChain(core(), traits()->scope, maker.scope, scopes, defaultXmlNamespace);
     if (env.method->is(MethodInfo::kEntered)) env.impl = env.method->impl;
 }
 
