@@ -217,8 +217,13 @@ ScriptObject::~ScriptObject() {
     object.delegate = nullptr;
 }
 
+ScopeChain& FunctionObject::ownScopes() const {
+    return *fromWord<ScopeChain>(toWord(this) + traits()->totalSize);
+}
+
+// Its environment may still have the scopes of the model, where there was no memory for its own.
 FunctionObject::~FunctionObject() {
-    env.scope->~ScopeChain();  // its own
+    ownScopes().~ScopeChain();
 }
 
 [[gnu::flatten]] void finalizeFunction(GCRefCounted& dying) {
