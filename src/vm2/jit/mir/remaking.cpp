@@ -336,7 +336,8 @@ class Whereabouts {
 };
 
 // Finds which places of a new object are filled first, in the block that makes it. What is put there before
-// something else is left out.
+// something else is left out. Nobody sees the object before that, though code may leave for a seldom block:
+// it does so only from a constructor that has not stored anything yet, and which begins anew there.
 class FirstStores {
   public:
     FirstStores(Mir& mir, Ref made) : mir_(mir), places_{{made, 0}} {
