@@ -61,6 +61,10 @@ void FunctionObject::learnFrom(const ScriptObject& instance) {
             static_cast<uint8_t>(std::clamp(instance.shape()->count, Shape::kUsualRoom, kMost));
 }
 
+ScopeChain& FunctionObject::ownScopes() const {
+    return *fromWord<ScopeChain>(toWord(this) + traits()->totalSize);
+}
+
 }  // namespace ork2
 
 #pragma GCC diagnostic pop

@@ -217,13 +217,8 @@ ScriptObject::~ScriptObject() {
     object.delegate = nullptr;
 }
 
-ScopeChain& FunctionObject::ownScopes() const {
-    return *fromWord<ScopeChain>(toWord(this) + traits()->totalSize);
-}
-
-// Its environment may still have the scopes of the model, where there was no memory for its own.
 FunctionObject::~FunctionObject() {
-    ownScopes().~ScopeChain();
+    env.scope->~ScopeChain();  // its own
 }
 
 [[gnu::flatten]] void finalizeFunction(GCRefCounted& dying) {
