@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numeric>
 #include <set>
 #include <span>
 #include <utility>
@@ -116,11 +117,13 @@ Fate fateOf(const Mir& mir, const MirInstruction& record, size_t input) {
     }
 }
 
-// Numbers the variables that may hold something of a maker's objects, from 1 on. All others have 0.
+// Numbers the variables that may hold something of a maker's objects, from 1 on. All others have 0, as
+// long as a few turns find out which these are.
 std::vector<uint32_t> numberHolders(const Mir& mir) {
     std::vector<uint32_t> numbers(mir.variableCount);
     std::vector<bool> mayBe(mir.end());  // by record
     uint32_t count = 0, before;
+    int turn = 0;
     do {
         before = count;
         for (Ref ref = 1; ref < mir.end(); ++ref) {
@@ -132,7 +135,8 @@ std::vector<uint32_t> numberHolders(const Mir& mir) {
             if (record.op == MirOp::kDef && isHeld && !numbers[record.number])
                 numbers[record.number] = ++count;
         }
-    } while (count != before);
+    } while (count != before && ++turn < kMostTurns);
+    if (count != before) std::iota(numbers.begin(), numbers.end(), 1);
     return numbers;
 }
 
