@@ -36,7 +36,9 @@ class RestUses {
             areReads =
                 areReads && !(isReached(instruction) && !operands_.empty()) && follow(instruction, operands);
         });
+        constexpr size_t kMostLoops = 32;  // each needs a look through the whole code
         return areReads && operands_.empty() && !(escape_ && isInLoop(*escape_)) &&
+               iterated_.size() <= kMostLoops &&
                std::ranges::all_of(iterated_, [this](uint32_t local) { return isOnlyIterated(local); });
     }
 
