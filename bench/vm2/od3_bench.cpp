@@ -1,5 +1,6 @@
-// Calls functions of an OD3 text, each in a machine of its own, and prints name, result and the least CPU
-// time in milliseconds. od3_bench.py sets these beside other machines.
+// Calls functions of an OD3 text, each several times in a machine of its own, as its twin is called
+// elsewhere, and prints name, result and the least CPU time in milliseconds. od3_bench.py sets these beside
+// other machines.
 //
 //     od3_bench interpreted|compiled FILE FUNCTION...
 //
@@ -7,6 +8,7 @@
 // each.
 #include <algorithm>
 #include <cstdio>
+#include <span>
 #include <string>
 
 #include "bench/measure.h"
@@ -30,21 +32,41 @@ std::string manyFunctions() {
     return source + "trace(sum);";
 }
 
-void measure(const std::string& name, const std::string& text, bool compiled) {
-    const std::string source = name == "many"   ? manyFunctions()
-                               : name == "boot" ? "trace(0)"
-                                                : text + "\ntrace(" + name + "());";
-    const odc::Bytes kob = odc::buildBytecode(source).files.front();
+void print(const std::string& name, const std::string& result, double milliseconds) {
+    std::printf("%s %s %.1f\n", name.c_str(), result.substr(0, result.find('\n')).c_str(), milliseconds);
+}
+
+odc::Bytes build(const std::string& text) {
+    return odc::buildBytecode(text).files.front();
+}
+
+// Each time in a new machine.
+void measureStart(const std::string& name, bool withMachine, const std::string& text, bool compiled) {
+    const odc::Bytes kob = build(text);
     std::string result;
     double least = 1e9;
     for (int run = 0; run < kRuns; ++run) {
         const double beforeBoot = cpuMilliseconds();
         ork2::TestMachine machine({.enabled = compiled});
-        const double start = name == "boot" ? beforeBoot : cpuMilliseconds();
+        const double start = withMachine ? beforeBoot : cpuMilliseconds();
         result = machine.load(kob);
         least = std::min(least, cpuMilliseconds() - start);
     }
-    std::printf("%s %s %.1f\n", name.c_str(), result.substr(0, result.find('\n')).c_str(), least);
+    print(name, result, least);
+}
+
+void measure(const std::string& function, const std::string& text, bool compiled) {
+    ork2::TestMachine machine({.enabled = compiled});
+    machine.load(build(text + "\nObject.measured = " + function + ";"));
+    const odc::Bytes call = build("trace(Object.measured());");
+    std::string result;
+    double least = 1e9;
+    for (int run = 0; run < kRuns; ++run) {
+        const double start = cpuMilliseconds();
+        result = machine.load(call);
+        least = std::min(least, cpuMilliseconds() - start);
+    }
+    print(function, result, least);
 }
 
 }  // namespace
@@ -53,6 +75,15 @@ int main(int argc, char** argv) {
     const auto text = argc > 3 ? odc::readFile("", argv[2]) : std::nullopt;
     if (!text) return std::fputs("od3_bench interpreted|compiled FILE FUNCTION...\n", stderr), 1;
     runOnScriptThread([&] {
-        for (int i = 3; i < argc; ++i) measure(argv[i], *text, std::string_view(argv[1]) == "compiled");
+        const bool compiled = std::string_view(argv[1]) == "compiled";
+        for (const std::string name : std::span(argv + 3, argc - 3)) {
+            if (name == "boot") {
+                measureStart(name, true, "trace(0)", compiled);
+            } else if (name == "many") {
+                measureStart(name, false, manyFunctions(), compiled);
+            } else {
+                measure(name, *text, compiled);
+            }
+        }
     });
 }
