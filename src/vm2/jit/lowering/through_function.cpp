@@ -12,16 +12,19 @@ namespace ork2::jit {
 // Does nothing but the operand in the slot know the new Array? It may have been stored since, by way of a
 // register that has been cleared.
 bool CodegenMIR::isNamedOnlyBy(uint32_t slot, Ref array) const {
-    const Ref operand = held_[slot].ref;
-    const auto isIt = [&](Ref ref) { return ref == operand || ref == array; };
-    if (std::any_of(held_.begin(), held_.begin() + slot, [&](const Held& other) { return isIt(other.ref); }))
-        return false;
+    std::vector<Ref> names = {array};
+    const auto isIt = [&](Ref ref) { return std::ranges::find(names, ref) != names.end(); };
     for (Ref ref = array + 1; ref < b_.size(); ++ref) {
         const MirInstruction& record = b_[ref];
-        const bool isPart = ref == operand || (record.op == MirOp::kStartElement && record.in[0] == array);
-        if (!isPart && std::ranges::any_of(record.in, isIt)) return false;
+        if (std::ranges::none_of(record.in, isIt)) continue;
+        if (record.op == MirOp::kBox) {
+            names.push_back(ref);
+        } else if (record.op != MirOp::kStartElement || record.in[0] != array) {
+            return false;
+        }
     }
-    return true;
+    return std::none_of(held_.begin(), held_.begin() + slot,
+                        [&](const Held& other) { return isIt(other.ref); });
 }
 
 // Those of an Array literal that only this operand names: it is not made then.
