@@ -97,10 +97,6 @@ void BitmapData::dispose() {
     for (BitmapDataRef* ref : holders_) ref->holder_.invalidate();
 }
 
-uint32_t BitmapData::getPixel32(int32_t x, int32_t y) const {
-    return contains(x, y) ? unmultiplyPixel(*pixelAddress(*target_, x, y)) : 0;
-}
-
 void BitmapData::setPixel32(int32_t x, int32_t y, uint32_t argb) {
     if (!contains(x, y)) return;
     *pixelAddress(*target_, x, y) = storedPixel(*target_, argb);
@@ -111,12 +107,8 @@ void BitmapData::setPixel(int32_t x, int32_t y, uint32_t rgb) {
     if (contains(x, y)) setPixel32(x, y, (*pixelAddress(*target_, x, y) & kOpaque) | (rgb & ~kOpaque));
 }
 
-void BitmapData::invalidateRect(const Rect& pixels) {
+void BitmapData::showChange(const Rect& pixels) {
     assert(script_thread::isCurrent());
-    scaledCopyValid_ = false;
-    acceleratedCopy.markChanged(pixels);
-    const bool isShown = surface_.halfLevel || !holders_.empty();
-    if (locked || !isShown) return;
     Rect changed;
     pixels.intersect(bounds(), &changed);
     if (changed.isEmpty()) return;

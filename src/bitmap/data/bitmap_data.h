@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "bitmap/data/pixel.h"
 #include "foundation/geometry/rect.h"
 #include "raster/bitmap_surface.h"
 #include "raster/gpu_card.h"
@@ -47,11 +48,18 @@ class BitmapData {
     void dispose();
 
     // Straight colours. Outside the bitmap one reads 0 and writes nothing. Writing invalidates.
-    uint32_t getPixel32(int32_t x, int32_t y) const;
+    uint32_t getPixel32(int32_t x, int32_t y) const {
+        return contains(x, y) ? unmultiplyPixel(*pixelAddress(*target_, x, y)) : 0;
+    }
     void setPixel32(int32_t x, int32_t y, uint32_t argb);
     void setPixel(int32_t x, int32_t y, uint32_t rgb);  // the pixel keeps its alpha
 
-    void invalidateRect(const Rect& pixels);
+    void invalidateRect(const Rect& pixels) {
+        scaledCopyValid_ = false;
+        if (acceleratedCopy.surface) acceleratedCopy.markChanged(pixels);  // a new one gets all
+        const bool isShown = surface_.halfLevel || !holders_.empty();
+        if (isShown && !locked) showChange(pixels);
+    }
     bool locked = false;  // objects that show the bitmap are not told of changes meanwhile
     AcceleratedCopy acceleratedCopy;
 
@@ -69,6 +77,8 @@ class BitmapData {
     bool contains(int32_t x, int32_t y) const {
         return uint32_t(x) < uint32_t(width()) && uint32_t(y) < uint32_t(height());
     }
+
+    void showChange(const Rect& pixels);
 
     Player& player_;
     std::unique_ptr<RasterTarget> target_;
