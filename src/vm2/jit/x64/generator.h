@@ -119,7 +119,7 @@ class Generator {
     void jumpUnlessIntegers(const MirInstruction& record, Reg a, Reg b, Label target);
     void truncateToWord(Reg to, Xmm from, Label tooLarge);
     void box(const MirInstruction& record);
-    bool isTakenForObject(Ref value) const;
+    std::optional<int32_t> expectedTag(Ref value) const;
     void atomToValue(const MirInstruction& record);
     void openBox(Reg atom);
     void atomToValueInPlace(Reg reg, bool likelyDouble = false);

@@ -102,31 +102,45 @@ void Generator::box(const MirInstruction& record) {
     boxInPlace(result, rep);
 }
 
-// Does code ask soon what object that is?
-bool Generator::isTakenForObject(Ref value) const {
+// The tag that code expects soon of what an atom holds.
+std::optional<int32_t> Generator::expectedTag(Ref value) const {
     constexpr Ref kSoon = 16;
     const Ref end = std::min(liveness_.lastUse(value), value + kSoon);
     for (Ref ref = value + 1; ref <= end; ++ref) {
         const MirOp op = mir_[ref].op;
+        const auto& in = mir_[ref].in;
         const bool asks = op == MirOp::kObjectOf || op == MirOp::kCast || op == MirOp::kInstanceOf;
-        if (asks && mir_[ref].in[0] == value) return true;
+        if (asks && in[0] == value) return Atom::kObject;
+        const bool computes = op >= MirOp::kAnyAdd && op <= MirOp::kAnyRem;
+        const bool finds = op == MirOp::kGetElement || op == MirOp::kSetElement;
+        if ((computes && in[0] == value) || ((computes || finds) && in[1] == value)) return Atom::kInt;
     }
-    return false;
+    return std::nullopt;
 }
 
 void Generator::atomToValue(const MirInstruction& record) {
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
-    if (!isTakenForObject(current_)) return atomToValueInPlace(result);
+    const std::optional<int32_t> expected = expectedTag(current_);
+    if (!expected) return atomToValueInPlace(result);
     const Label other = as_.newLabel(), isBox = as_.newLabel(), done = as_.newLabel();
-    as_.lea(Width::k32, kRax, at(result, -static_cast<int32_t>(Atom::kObject)));
+    as_.lea(Width::k32, kRax, at(result, -*expected));
     as_.testImm(kRax, Atom::kTagMask);
     as_.jump(Cond::kNotEqual, other);
-    as_.alu(Alu::kOr, Width::k64, result, as_.constant(Value::kAtomBase));
+    if (*expected == Atom::kInt) {
+        as_.extend(kMovsx32, Width::k64, result, result);
+        as_.shift(Shift::kRightSigned, Width::k64, result, Atom::kTagBits);
+        as_.alu(Alu::kAdd, Width::k64, result, as_.constant(Value::kZero));
+    } else {
+        as_.alu(Alu::kOr, Width::k64, result, as_.constant(Value::kAtomBase));
+    }
     as_.bind(done);
 
     const ColdSection cold(as_);
     as_.bind(other);
-    plainToValue(result, isBox);
+    as_.lea(Width::k32, kRax, at(result, -static_cast<int32_t>(Atom::kDouble)));
+    as_.testImm(kRax, Atom::kTagMask);
+    as_.jump(Cond::kEqual, isBox);
+    plainToValue(result, std::nullopt);
     as_.jump(done);
     as_.bind(isBox);
     openBox(result);
