@@ -60,6 +60,7 @@ struct Layout {
                              kEnvInvocations = offsetof(MethodEnv, invocationCount),
                              kEnvActivation = kEnvInvocations + int32_t{sizeof(uint64_t)},  // the next fields
         kEnvClosures = kEnvActivation + int32_t{sizeof(Member<VTable>)};
+    static_assert(sizeof(MethodEnv) == kEnvClosures + sizeof(Member<MethodClosures>), "they are the last");
     static constexpr int32_t kClosuresNewest = offsetof(MethodClosures, newest),
                              kWeakTarget = sizeof(GCFinalizable);  // the only field
     static constexpr auto kNoWeakTarget = std::bit_cast<int32_t>(HiddenRef<GCFinalizable>());  // and its mask
