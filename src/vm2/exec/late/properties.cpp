@@ -74,11 +74,14 @@ Hashtable::Pair* findPair(const ScriptObject& object, Site& site) {
     return pair;
 }
 
+// In place of what the site has known of such an object.
 Place& notePlace(Site& site, const ScriptObject& object, uint32_t index) {
     if (!site.places) site.places = gcNew<std::array<Place, 4>>(object.gc(), 0);
     std::array<Place, 4>& places = *site.places.get();
-    const auto old =
-        std::ranges::find(places, object.shape(), [](const Place& place) { return place.shape.get(); });
+    const auto old = std::ranges::find_if(places, [&](const Place& place) {
+        return place.shape == object.shape() &&
+               (!place.above || place.likelyPrototype(0) == toWord(object.delegate.get()));
+    });
     std::shift_right(places.begin(), old == places.end() ? old : old + 1, 1);
     Place& place = places.front() = Place();
     place.shape = object.shape();

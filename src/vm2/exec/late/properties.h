@@ -62,8 +62,8 @@ ValueField* inheritedPlace(const MethodEnv* env, const ScriptObject& object, con
     if (!shape) return nullptr;
     for (const Place& known : *site.places.get()) {
         if (known.shape != shape) continue;
-        if (known.above) return inheritedPlace(env, object, known);
-        return known.later ? nullptr : &object.place(known.index);
+        if (!known.above) return known.later ? nullptr : &object.place(known.index);
+        if (ValueField* place = inheritedPlace(env, object, known)) return place;
     }
     return nullptr;
 }

@@ -45,7 +45,8 @@ struct Shortcut {
     Member<Traits> slotType;
 };
 
-// Where objects of one Shape have the dynamic property that a site names.
+// Where objects of one Shape have the dynamic property that a site names. Where they inherit it, each
+// prototype has a Place of its own.
 struct Place {
     struct Prototypes {
         std::array<Member<Shape>, 4> shapes = {};

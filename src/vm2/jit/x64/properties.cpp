@@ -133,8 +133,8 @@ void Generator::findNewestPlace(const MirInstruction& record, Reg object, Label 
     as_.jump(Cond::kEqual, other);
 }
 
-// Tests one Shape after the other, and writes with `access` what is to be done for each place. All but the
-// first, which came last, go aside.
+// Tests one Shape after the other, and writes with `access` what is to be done for each place, or where to go
+// if it is none after all. All but the first, which came last, go aside.
 template <class IsFit, class Access>
 void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow, Label other, IsFit isFit,
                              Access access) {
@@ -150,7 +150,7 @@ void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow,
         const bool isFirst = place == places.front(), isLast = place == places.back();
         const Label next = isLast ? other : as_.newLabel();
         jumpUnlessShaped(at(object), *place->shape, next);
-        access(object, *place);
+        access(*place, next);
         if (isFirst && canStepAside) {
             as_.bind(slow.done);
             as_.setSection(Assembler::kAside);
@@ -175,55 +175,67 @@ void Generator::getFromPlaces(const MirInstruction& record) {
     const SlowPath slow = slowPath(record, std::span(record.in).first(1));
     const auto isFit = [](const Place& place) { return !place.later; };
     const Label other = as_.newLabel();
-    forEachPlace(record, slow, other, isFit, [&](Reg, const Place& place) {
-        if (place.above) return getFromPrototype(place, object, toplevel, result, slow.start);
+    std::vector<const Place*> inherited;
+    forEachPlace(record, slow, other, isFit, [&](const Place& place, Label next) {
+        if (place.above) {
+            inherited.push_back(&place);
+            return getFromLikelyPrototype(place, object, toplevel, result, next);
+        }
         as_.mov(Width::k64, result, placeIn(at(object), *place.shape, place.index));
     });
 
-    // Later objects may have a Shape that was not there yet.
+    // Later objects may have other prototypes of these Shapes, or a Shape that was not there yet.
     const ColdSection cold(as_);
     as_.bind(other);
+    for (const Place* place : inherited) {
+        const Label next = as_.newLabel();
+        searchPrototypes(*place, object, toplevel, result, next);
+        as_.jump(slow.done);
+        as_.bind(next);
+    }
     findNewestPlace(record, object, slow.start);
     as_.mov(Width::k64, result, at(object, kRdx, 0));
     as_.jump(slow.done);
 }
 
+// A prototype counts only for code of the object's toplevel.
+void Generator::jumpUnlessOwn(Operand object, Reg toplevel, Label target) {
+    object.disp += Layout::kObjectVTable;
+    as_.mov(Width::k32, kRax, object);
+    as_.alu(Alu::kCmp, Width::k32, toplevel, at(kRax, Layout::kVTableToplevel));
+    as_.jump(Cond::kNotEqual, target);
+}
+
 // Mostly the prototypes are the very objects that the site has met. Once the object names them they live, and
 // what they hold can be read without waiting for the object.
-void Generator::getFromPrototype(const Place& place, Reg object, Reg toplevel, Reg result, Label other) {
-    const Label search = as_.newLabel(), done = as_.newLabel();
-    const auto jumpUnlessOwn =
-        [&](Operand table) {  // a prototype counts only for code of the object's toplevel
-            as_.mov(Width::k32, kRax, table);
-            as_.alu(Alu::kCmp, Width::k32, toplevel, at(kRax, Layout::kVTableToplevel));
-            as_.jump(Cond::kNotEqual, other);
-        };
+void Generator::getFromLikelyPrototype(const Place& place, Reg object, Reg toplevel, Reg result,
+                                       Label other) {
     const auto shapes = place.prototypes();
-    Reg holder = object;
-    int32_t known = 0;
+    Operand holder = at(object);
     for (size_t i = 0; i < shapes.size(); ++i) {
-        jumpUnlessOwn(at(holder, known + Layout::kObjectVTable));
         const auto next = static_cast<int32_t>(place.likelyPrototype(i));
-        as_.aluImm(Alu::kCmp, Width::k32, at(holder, known + Layout::kObjectDelegate), next);
-        as_.jump(Cond::kNotEqual, search);
-        holder = kNoReg;
-        jumpUnlessShaped(at(holder, known = next), *shapes[i], other);
+        jumpUnlessOwn(holder, toplevel, other);
+        holder.disp += Layout::kObjectDelegate;
+        as_.aluImm(Alu::kCmp, Width::k32, holder, next);
+        as_.jump(Cond::kNotEqual, other);
+        holder = at(kNoReg, next);
+        jumpUnlessShaped(holder, *shapes[i], other);
     }
-    as_.mov(Width::k64, result, placeIn(at(holder, known), *shapes.back(), place.index));
-    as_.bind(done);
+    as_.mov(Width::k64, result, placeIn(holder, *shapes.back(), place.index));
+}
 
-    const ColdSection cold(as_);
-    as_.bind(search);
-    holder = object;
-    for (const Shape* shape : shapes) {
-        jumpUnlessOwn(at(holder, Layout::kObjectVTable));
+// Other prototypes do as well if they have the same Shapes.
+void Generator::searchPrototypes(const Place& place, Reg object, Reg toplevel, Reg result, Label other) {
+    Reg holder = object;
+    jumpUnlessShaped(at(object), *place.shape, other);
+    for (const Shape* shape : place.prototypes()) {
+        jumpUnlessOwn(at(holder), toplevel, other);
         as_.mov(Width::k32, kRcx, at(holder, Layout::kObjectDelegate));
         as_.test(Width::k32, kRcx, kRcx);
         as_.jump(Cond::kEqual, other);
         jumpUnlessShaped(at(holder = kRcx), *shape, other);
     }
-    as_.mov(Width::k64, result, placeIn(at(holder), *shapes.back(), place.index));
-    as_.jump(done);
+    as_.mov(Width::k64, result, placeIn(at(holder), *place.prototypes().back(), place.index));
 }
 
 // In line unless a new property finds no room.
@@ -234,7 +246,7 @@ void Generator::setInPlaces(const MirInstruction& record) {
         return !place.later || place.later->rowLength() == place.shape->rowLength();
     };
     const Label other = as_.newLabel();
-    forEachPlace(record, slow, other, isFit, [&](Reg, const Place& place) {
+    forEachPlace(record, slow, other, isFit, [&](const Place& place, Label) {
         const Shape& shape = place.later ? *place.later : *place.shape;
         const auto to = [&] {
             return placeIn(at(object), shape, place.later ? place.shape->count : place.index);
