@@ -71,17 +71,20 @@ class Trace {
     std::vector<uint32_t> queue_;
 };
 
-// The lower half of a pointer into the plain heap can look like an address of ours. The collector then keeps
-// a block too many, which no barrier could know of.
+// The lower half of a pointer into the plain heap, or of a number like Math.LOG10E, can look like an address
+// of ours. The collector then keeps a block too many, which no barrier could know of.
 GC_READS_ALL bool reallyNames(const void* container, const void* target) {
     constexpr uint32_t kLowestHeapHalf = 0x5000, kHighestHeapHalf = 0x7FFF;
+    // Where no block lies.
+    constexpr uint32_t kLowestNumberHalf = 0x3F000000, kHighestNumberHalf = 0x40FFFFFF;
     if (!container) return true;
     auto* words = static_cast<const uint32_t*>(container);
     const uint32_t count = GC::blockSize(container) / 4, size = GC::blockSize(target);
     for (uint32_t i = 0; i < count; ++i) {
         if (words[i] - toWord(target) >= size) continue;
-        const bool isLowerHalf = i % 2 == 0 && i + 1 < count && words[i + 1] >= kLowestHeapHalf &&
-                                 words[i + 1] <= kHighestHeapHalf;
+        const uint32_t upper = i % 2 == 0 && i + 1 < count ? words[i + 1] : 0;
+        const bool isLowerHalf = (upper >= kLowestHeapHalf && upper <= kHighestHeapHalf) ||
+                                 (upper >= kLowestNumberHalf && upper <= kHighestNumberHalf);
         if (!isLowerHalf) return true;
     }
     return false;
