@@ -71,7 +71,13 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
     return callChecked(callee, argc, args);
 }
 
-// The compiler will guess that the site always calls what it has called most: each function takes a vote from
+void noteAlternate(Site& site, MethodInfo* function) {
+    if (site.alternate == function || site.third == function) return;
+    site.third = site.alternate;
+    site.alternate = function;
+}
+
+// The compiler will guess that the site mostly calls what it has called most: each function takes a vote from
 // the one that leads.
 void noteFunction(Site& site, Value function) {
     constexpr uint8_t kMaxVotes = 100;
@@ -81,15 +87,18 @@ void noteFunction(Site& site, Value function) {
     if (!callee && object.traits() == object.core().traits.methodClosure)
         callee = static_cast<const MethodClosure&>(object).env;
     if (!callee) return;
-    if (site.method == callee->method) {
+    MethodInfo *const called = callee->method, *const leader = site.method;
+    if (leader == called) {
         site.votes += site.votes < kMaxVotes;
     } else if (site.votes) {
         --site.votes;
-        if (site.alternate != callee->method) site.alternate = callee->method;
+        noteAlternate(site, called);
     } else {
-        site.alternate = site.method;
-        site.method = callee->method;
+        site.method = called;
         site.votes = 1;
+        if (site.alternate == called) site.alternate = nullptr;
+        if (site.third == called) site.third = nullptr;
+        noteAlternate(site, leader);
     }
 }
 

@@ -95,6 +95,8 @@ struct Site : Shortcut {
     Member<MethodInfo> method;     // to make a function of; of a call the one that leads by `votes`
     Member<MethodInfo> alternate;  // of a call the newest other one
 
+    Member<MethodInfo> third;  // of a call the newest besides these two
+
     // Of the newest site of a method that is called with Values often: it stands for all those callers.
     ValueEntry valueEntry = nullptr;
     Member<Site> next;

@@ -116,6 +116,7 @@ Site* Verifier::newSite(const Multiname& name, uint32_t count) {
         static_cast<Shortcut&>(*site) = older;
         site->method = older.method;
         site->alternate = older.alternate;
+        site->third = older.third;
         site->earlier = older.earlier;
         site->places = older.places;
     }

@@ -351,34 +351,36 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
     MethodInfo* const function = called ? functionMet(*called, site->method, count) : nullptr;
     if (!function) return write(first, callLate(op, site, first, count));
-    MethodInfo* const alternate = site->alternate ? functionMet(*called, site->alternate, count) : nullptr;
+    std::vector<MethodInfo*> alternates;
+    for (MethodInfo* const voted : {site->alternate.get(), site->third.get()}) {
+        MethodInfo* const alternate = voted ? functionMet(*called, voted, count) : nullptr;
+        if (alternate && alternate != function) alternates.push_back(alternate);
+    }
     site->votes = late::kHasGuessed;
     callMostly(
-        *function, *called, first, [&] { return callLate(op, site, first, count); },
-        alternate == function ? nullptr : alternate);
+        *function, *called, first, [&] { return callLate(op, site, first, count); }, alternates);
 }
 
-// `otherwise` makes the call where it is another function, and not the alternate either, whose arguments are
-// the last operands.
+// `otherwise` makes the call where it is another function, and none of the alternates either, whose arguments
+// are the last operands.
 void CodegenMIR::callMostly(MethodInfo& function, const Called& called, uint32_t result,
-                            const std::function<Ref()>& otherwise, MethodInfo* alternate) {
-    if (!alternate && callInLine(function, called, result, otherwise)) return;
+                            const std::function<Ref()>& otherwise, std::span<MethodInfo* const> alternates) {
+    if (alternates.empty() && callInLine(function, called, result, otherwise)) return;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
     const Ref start = b_.size();
-    if (alternate) {
-        Called again = called;
-        const uint32_t variable = b_.mir().variableCount++;
-        b_.def(variable, box(called.function));
-        const LabelId next = b_.newLabel();
-        callIfMet(function, called, result, done, next, kept);
+    Called again = called;
+    const uint32_t variable = b_.mir().variableCount;
+    if (!alternates.empty()) b_.def(b_.mir().variableCount++, box(called.function));
+    LabelId next = alternates.empty() ? other : b_.newLabel();
+    callIfMet(function, called, result, done, next, kept);
+    for (MethodInfo* const alternate : alternates) {
         startBlock(next, kept);
+        next = alternate == alternates.back() ? other : b_.newLabel();
         again.function = {b_.use(variable, Kind::kValue), Rep::kAtom};
         uint32_t slot = state_->stackEnd() - static_cast<uint32_t>(again.arguments.size());
         for (Typed& argument : again.arguments) argument = operand(slot++);
-        callIfMet(*alternate, again, result, done, other, kept);
-    } else {
-        callIfMet(function, called, result, done, other, kept);
+        callIfMet(*alternate, again, result, done, next, kept);
     }
     startBlock(other, kept, true);
     b_.def(variableOf(result), otherwise());

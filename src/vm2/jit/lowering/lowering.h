@@ -405,7 +405,7 @@ class CodegenMIR final : public CodeSink {
     std::vector<Ref> convertArguments(const MethodInfo& function, Ref callee, const Called& called);
     MethodInfo* functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const;
     void callMostly(MethodInfo& function, const Called& called, uint32_t result,
-                    const std::function<Ref()>& otherwise, MethodInfo* alternate = nullptr);
+                    const std::function<Ref()>& otherwise, std::span<MethodInfo* const> alternates = {});
     Ref functionObject(const Called& called, LabelId other);
     Ref environmentIfMet(const MethodInfo& function, Ref object, Ref vtable, LabelId other);
     void callIfMet(MethodInfo& function, const Called& called, uint32_t result, LabelId done, LabelId other,

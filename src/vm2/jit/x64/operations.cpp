@@ -226,13 +226,14 @@ void Generator::integerArithmetic(const MirInstruction& record) {
         return as_.unary(Unary::kNeg, width, asGeneral(registers_.forResultFrom(record.in[0])));
 
     if (const std::optional<int32_t> value = immediate(record.in[1])) {
-        if (record.op != MirOp::kAdd && record.op != MirOp::kMul) {
+        const bool subtracts = record.op == MirOp::kSub && *value != INT32_MIN;
+        if (record.op != MirOp::kAdd && record.op != MirOp::kMul && !subtracts) {
             return as_.aluImm(aluOf(record.op), width, asGeneral(registers_.forResultFrom(record.in[0])),
                               *value);
         }
         const Reg left = general(record.in[0]), result = asGeneral(registers_.forResultAfterInputs());
-        return record.op == MirOp::kAdd ? as_.lea(width, result, at(left, *value))
-                                        : as_.imulImm(width, result, left, *value);
+        return record.op == MirOp::kMul ? as_.imulImm(width, result, left, *value)
+                                        : as_.lea(width, result, at(left, subtracts ? -*value : *value));
     }
     const Operand right = registers_.operand(record.in[1]);
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
