@@ -197,6 +197,16 @@ void setOfAny(MethodEnv* env, Value object, Key key, Element element, Site* site
 }
 
 template <class Key, class Element>
+Element getOfAtom(MethodEnv* env, Atom object, Key key, Site* site) {
+    return getOfAny<Key, Element>(env, Value::of(object), key, site);
+}
+
+template <class Key, class Element>
+void setOfAtom(MethodEnv* env, Atom object, Key key, Element element, Site* site) {
+    setOfAny(env, Value::of(object), key, element, site);
+}
+
+template <class Key, class Element>
 void setKeyed(MethodEnv* env, ScriptObject* object, Key key, Element element, Site* site) {
     late::setElement(env, Value::of(object), toValue(key), toValue(element), site);
 }

@@ -70,10 +70,10 @@ void CodegenMIR::define(uint32_t slot, Ref value) {
     const MirInstruction question = questionOf(slot, value);
     const bool isConstant = b_[value].op == MirOp::kImm,  // mostly undefined or null
         asksForAny = question.op == MirOp::kObjectIn;
-    const auto none = static_cast<uint32_t>(asksForAny ? question.number : 0);
-    b_.def(firstAnswer_ + slot, isConstant   ? b_.word(none)
-                                : asksForAny ? objectIn(value, none)
-                                             : b_.append(question));
+    const auto number = static_cast<uint32_t>(question.number);  // the type, or the answer for no object
+    b_.def(firstAnswer_ + slot, isConstant   ? b_.word(asksForAny ? number : 0)
+                                : asksForAny ? objectIn(value, number)
+                                             : objectOf(value, ::fromWord<Traits>(number)));
 }
 
 CodegenMIR::Typed CodegenMIR::operand(uint32_t slot) {

@@ -258,6 +258,7 @@ class CodegenMIR final : public CodeSink {
     Ref objectIn(Ref value, uint32_t none = 0);
     Ref shapedObjectIn(Ref value);
     Ref objectOf(Ref value, const Traits* type);
+    bool takeAtom(Ref& value) const;
     NamedWay wayOf(const Site* site) const;
     Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);
     bool makeLiteral(uint32_t first, uint32_t count);

@@ -12,9 +12,16 @@ namespace ork2::jit {
 
 namespace {
 
-// Of the three rows of a routine with a key.
+constexpr int kRowsForKeys = 3;  // of a routine with a key
+
 int rowForKey(Kind kind) {
     return kind == Kind::kLong ? 0 : kind == Kind::kDouble ? 1 : 2;
+}
+
+// Are there such rows behind it for an object that is still an atom?
+bool takesAtomToo(Routine routine) {
+    const auto isRowOf = [&](Routine first) { return routine >= first && routine < first + kRowsForKeys; };
+    return isRowOf(Routine::kGetAnyByLong) || isRowOf(Routine::kPutAnyByLong);
 }
 
 Storage storageFor(Rep element) {
@@ -165,7 +172,20 @@ Ref CodegenMIR::shapedObjectIn(Ref value) {
 }
 
 Ref CodegenMIR::objectOf(Ref value, const Traits* type) {
-    return b_.append({.op = MirOp::kObjectOf, .kind = Kind::kWord, .in = {value}, .number = ::toWord(type)});
+    const MirInstruction record = b_[value];
+    const bool isAtom = record.op == MirOp::kAtomToValue;
+    return b_.append({.op = MirOp::kObjectOf,
+                      .kind = Kind::kWord,
+                      .variant = isAtom,
+                      .in = {isAtom ? record.in[0] : value},
+                      .number = ::toWord(type)});
+}
+
+// Where code has the object itself, mostly nobody needs the Value then.
+bool CodegenMIR::takeAtom(Ref& value) const {
+    if (b_[value].op != MirOp::kAtomToValue || !b_.isUnchangedSince(value)) return false;
+    value = b_[value].in[0];
+    return true;
 }
 
 NamedWay CodegenMIR::wayOf(const Site* site) const {
@@ -203,11 +223,8 @@ Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site
         const auto isInherited = [](const Place& place) { return place.above.get(); };
         if (std::ranges::any_of(*site->places.get(), isInherited)) inputs[2] = ownToplevel();
         inputs[3] = shapedObjectIn(inputs[0]);
-        if (b_[inputs[0]].op == MirOp::kAtomToValue && b_.isUnchangedSince(inputs[0])) {
-            inputs[0] = b_[inputs[0]].in[0];  // mostly nobody needs the Value then
-            routine = routine + 1;            // OfAtom
-        }
     }
+    if (inputs[3] && takeAtom(inputs[0])) routine = routine + 1;  // OfAtom
     return append({.op = op,
                    .kind = routineInfo(routine).result,
                    .effect = routineInfo(routine).effect,
@@ -337,11 +354,12 @@ Ref CodegenMIR::keyOf(Typed key) {
 }
 
 Ref CodegenMIR::element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site) {
-    const RoutineInfo& info = routineInfo(routine);
     const bool stores = op == MirOp::kSetElement;
     if (storage == Storage::kUnknown) inputs[3] = objectOf(inputs[0], core_.traits.array);
     if (storage == Storage::kTable) inputs[3] = objectOf(inputs[0], core_.traits.object);
     if (storage == Storage::kArray && stores) inputs[3] = b_.word(::toWord(core_.traits.array));
+    if (takesAtomToo(routine) && takeAtom(inputs[0])) routine = routine + kRowsForKeys;
+    const RoutineInfo& info = routineInfo(routine);
     const bool holdsNumbers = site && site->rep == Rep::kNumber;
     return append(
         {.op = op,

@@ -269,6 +269,7 @@ class Generator {
     // --- Dynamic properties (properties.cpp)
 
     static bool hasFixedName(const MirInstruction& record);
+    void takeTag(Reg value, bool isAtom, std::optional<Label> null, Label noObject);
     void objectOf(const MirInstruction& record);
     void matchSite(const MirInstruction& record, Reg object, Label other);
     void findMetPair(const MirInstruction& record, Label other);

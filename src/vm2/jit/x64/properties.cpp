@@ -42,20 +42,25 @@ Operand Generator::findPair(const MirInstruction& record, Label noTable, Label o
     return at(kRax, kRdx, 3, Layout::kPairValue);
 }
 
+// Leaves the object in place of the Value or atom that names it. Without a way for null that is 0.
+void Generator::takeTag(Reg value, bool isAtom, std::optional<Label> null, Label noObject) {
+    if (isAtom) {
+        as_.aluImm(Alu::kSub, Width::k32, value, Atom::kObject);
+    } else {
+        as_.alu(Alu::kSub, Width::k64, value, as_.constant(Value::null().bits()));
+    }
+    if (null) as_.jump(Cond::kEqual, *null);
+    isAtom ? as_.testImm(value, Atom::kTagMask)
+           : as_.test(Width::k64, value, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
+    as_.jump(Cond::kNotEqual, noObject);
+}
+
 // By a jump, which is foreseen: so nobody waits for the answer.
 void Generator::objectIn(const MirInstruction& record) {
     const bool isAtom = mir_[record.in[0]].kind == Kind::kWord;
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
     const Label none = as_.newLabel(), done = as_.newLabel();
-    if (isAtom) {
-        as_.aluImm(Alu::kSub, Width::k32, result, Atom::kObject);
-    } else {
-        as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
-    }
-    if (record.number) as_.jump(Cond::kEqual, none);  // else null is 0 by now
-    isAtom ? as_.testImm(result, Atom::kTagMask)
-           : as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
-    as_.jump(Cond::kNotEqual, none);
+    takeTag(result, isAtom, record.number ? std::optional(none) : std::nullopt, none);
     as_.bind(done);
 
     const ColdSection cold(as_);
@@ -64,21 +69,21 @@ void Generator::objectIn(const MirInstruction& record) {
     as_.jump(done);
 }
 
+// Likewise.
 void Generator::objectOf(const MirInstruction& record) {
-    const Reg value = general(record.in[0]), result = generalResult();
-    const Label done = as_.newLabel();
-    as_.movImm(result, 0);
-    if (mir_[record.in[0]].kind == Kind::kValue) {
-        objectIn(value, kRcx, done);
-    } else {
-        as_.mov(Width::k32, kRcx, value);
-        as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
-        as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
-    }
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(record.number));
-    as_.jump(Cond::kNotEqual, done);
-    as_.mov(Width::k32, result, kRcx);
+    const bool isPointer = mir_[record.in[0]].kind == Kind::kWord && !record.variant;
+    const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
+    const Label none = as_.newLabel(), done = as_.newLabel();
+    if (!isPointer) takeTag(result, record.variant, done, none);
+    as_.mov(Width::k32, kRax, at(result, Layout::kObjectVTable));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kVTableTraits), static_cast<int32_t>(record.number));
+    as_.jump(Cond::kNotEqual, none);
     as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(none);
+    as_.movImm(result, 0);
+    as_.jump(done);
 }
 
 // --- Where the site has found the property before the method was compiled

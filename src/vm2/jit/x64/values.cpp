@@ -110,7 +110,7 @@ std::optional<int32_t> Generator::expectedTag(Ref value) const {
         const MirOp op = mir_[ref].op;
         const auto& in = mir_[ref].in;
         const bool asks = op == MirOp::kObjectOf || op == MirOp::kCast || op == MirOp::kInstanceOf;
-        if (asks && in[0] == value) return Atom::kObject;
+        if (asks && (in[0] == value || in[0] == mir_[value].in[0])) return Atom::kObject;
         const bool computes = op >= MirOp::kAnyAdd && op <= MirOp::kAnyRem;
         const bool finds = op == MirOp::kGetElement || op == MirOp::kSetElement;
         if ((computes && in[0] == value) || ((computes || finds) && in[1] == value)) return Atom::kInt;
