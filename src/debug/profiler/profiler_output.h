@@ -97,7 +97,7 @@ class ProfilerOutput {
             flush();
     }
     void writeMethodExit() { buffer_.appendUpTo(beginTimed(Tag::kMethodExit) + kTimed); }
-    // Somebody else writes such records too, and moves `end`.
+    // Somebody else writes such records too, and moves `end`. It must outlive all that is written here.
     void shareEnd(uint8_t*& end) { buffer_.keepEndIn(end); }
     // Before a few of theirs, which may use all known names. Answers with the time.
     uint64_t beginRecords(uint32_t count) {
