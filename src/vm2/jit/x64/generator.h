@@ -290,9 +290,9 @@ class Generator {
     void forEachPlace(const MirInstruction& record, const SlowPath& slow, Label other, IsFit isFit,
                       Access access);
     void jumpUnlessShaped(Operand object, const Shape& shape, Label target);
-    void jumpUnlessOwn(Operand object, Reg toplevel, Label target);
-    void getFromLikelyPrototype(const Place& place, Reg object, Reg toplevel, Reg result, Label other);
-    void searchPrototypes(const Place& place, Reg object, Reg toplevel, Reg result, Label other);
+    void jumpUnlessOwn(const MirInstruction& record, Operand object, const Shape& shape, Label target);
+    void getFromLikelyPrototype(const MirInstruction& record, const Place& place, Reg result, Label other);
+    void searchPrototypes(const MirInstruction& record, const Place& place, Reg result, Label other);
     void getFromPlaces(const MirInstruction& record);
     void setInPlaces(const MirInstruction& record);
     void getClosure(const MirInstruction& record);

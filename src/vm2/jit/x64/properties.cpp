@@ -1,6 +1,7 @@
 // The code that reads slots, and reads and writes the dynamic properties of plain objects, where the site
 // found them last.
 #include <bit>
+#include <utility>
 
 #include "vm2/core/own_box.h"
 #include "vm2/exec/layout.h"
@@ -175,8 +176,9 @@ void Generator::jumpUnlessShaped(Operand object, const Shape& shape, Label targe
 }
 
 void Generator::getFromPlaces(const MirInstruction& record) {
-    const Reg object = general(record.in[3]), toplevel = record.in[2] ? general(record.in[2]) : kNoReg,
-              result = generalResult();
+    const Reg object = general(record.in[3]);
+    if (record.in[2] && !immediate(record.in[2])) general(record.in[2]);
+    const Reg result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(1));
     const auto isFit = [](const Place& place) { return !place.later; };
     const Label other = as_.newLabel();
@@ -184,7 +186,7 @@ void Generator::getFromPlaces(const MirInstruction& record) {
     forEachPlace(record, slow, other, isFit, [&](const Place& place, Label next) {
         if (place.above) {
             inherited.push_back(&place);
-            return getFromLikelyPrototype(place, object, toplevel, result, next);
+            return getFromLikelyPrototype(record, place, result, next);
         }
         as_.mov(Width::k64, result, placeIn(at(object), *place.shape, place.index));
     });
@@ -194,7 +196,7 @@ void Generator::getFromPlaces(const MirInstruction& record) {
     as_.bind(other);
     for (const Place* place : inherited) {
         const Label next = as_.newLabel();
-        searchPrototypes(*place, object, toplevel, result, next);
+        searchPrototypes(record, *place, result, next);
         as_.jump(slow.done);
         as_.bind(next);
     }
@@ -203,23 +205,33 @@ void Generator::getFromPlaces(const MirInstruction& record) {
     as_.jump(slow.done);
 }
 
-// A prototype counts only for code of the object's toplevel.
-void Generator::jumpUnlessOwn(Operand object, Reg toplevel, Label target) {
+// A prototype counts only for code of the object's toplevel, the third input. All plain objects of one
+// toplevel have the same VTable, which lives as long as that.
+void Generator::jumpUnlessOwn(const MirInstruction& record, Operand object, const Shape& shape,
+                              Label target) {
     object.disp += Layout::kObjectVTable;
-    as_.mov(Width::k32, kRax, object);
-    as_.alu(Alu::kCmp, Width::k32, toplevel, at(kRax, Layout::kVTableToplevel));
+    const std::optional<int32_t> known = immediate(record.in[2]);
+    if (known && shape.type == core_.traits.object) {
+        const auto& toplevel = *::fromWord<Toplevel>(static_cast<uint32_t>(*known));
+        as_.aluImm(Alu::kCmp, Width::k32, object, static_cast<int32_t>(::toWord(toplevel.objectTable.get())));
+    } else {
+        as_.mov(Width::k32, kRax, object);
+        const Operand toplevel = at(kRax, Layout::kVTableToplevel);
+        known ? as_.aluImm(Alu::kCmp, Width::k32, toplevel, *known)
+              : as_.alu(Alu::kCmp, Width::k32, general(record.in[2]), toplevel);
+    }
     as_.jump(Cond::kNotEqual, target);
 }
 
 // Mostly the prototypes are the very objects that the site has met. Once the object names them they live, and
 // what they hold can be read without waiting for the object.
-void Generator::getFromLikelyPrototype(const Place& place, Reg object, Reg toplevel, Reg result,
+void Generator::getFromLikelyPrototype(const MirInstruction& record, const Place& place, Reg result,
                                        Label other) {
     const auto shapes = place.prototypes();
-    Operand holder = at(object);
+    Operand holder = at(general(record.in[3]));
     for (size_t i = 0; i < shapes.size(); ++i) {
         const auto next = static_cast<int32_t>(place.likelyPrototype(i));
-        jumpUnlessOwn(holder, toplevel, other);
+        jumpUnlessOwn(record, holder, i ? *shapes[i - 1] : *place.shape, other);
         holder.disp += Layout::kObjectDelegate;
         as_.aluImm(Alu::kCmp, Width::k32, holder, next);
         as_.jump(Cond::kNotEqual, other);
@@ -230,17 +242,18 @@ void Generator::getFromLikelyPrototype(const Place& place, Reg object, Reg tople
 }
 
 // Other prototypes do as well if they have the same Shapes.
-void Generator::searchPrototypes(const Place& place, Reg object, Reg toplevel, Reg result, Label other) {
-    Reg holder = object;
-    jumpUnlessShaped(at(object), *place.shape, other);
+void Generator::searchPrototypes(const MirInstruction& record, const Place& place, Reg result, Label other) {
+    Reg holder = general(record.in[3]);
+    const Shape* below = place.shape;
+    jumpUnlessShaped(at(holder), *below, other);
     for (const Shape* shape : place.prototypes()) {
-        jumpUnlessOwn(at(holder), toplevel, other);
+        jumpUnlessOwn(record, at(holder), *std::exchange(below, shape), other);
         as_.mov(Width::k32, kRcx, at(holder, Layout::kObjectDelegate));
         as_.test(Width::k32, kRcx, kRcx);
         as_.jump(Cond::kEqual, other);
         jumpUnlessShaped(at(holder = kRcx), *shape, other);
     }
-    as_.mov(Width::k64, result, placeIn(at(holder), *place.prototypes().back(), place.index));
+    as_.mov(Width::k64, result, placeIn(at(holder), *below, place.index));
 }
 
 // In line unless a new property finds no room.
