@@ -55,9 +55,9 @@ Value findDefinition(MethodEnv* env, Value*, const Value*, Site* site) {
 
 // --- New objects
 
-Shape* shapeOfLiteral(OrkCore& core, std::span<String* const> names) {
+Shape* shapeOfLiteral(OrkCore& core, std::span<String* const> names, uint32_t room) {
     const auto count = static_cast<uint32_t>(names.size());
-    Shape* shape = Shape::first(*core.traits.object, count ? count : Shape::kUsualRoom);
+    Shape* shape = Shape::first(*core.traits.object, std::max(room, count ? count : Shape::kUsualRoom));
     for (String* each : names) {
         String* name = core.internString(each);
         if (name->hasCachedIndex() || shape->find(name->atom())) return nullptr;
@@ -67,11 +67,27 @@ Shape* shapeOfLiteral(OrkCore& core, std::span<String* const> names) {
     return shape;
 }
 
+// All objects of a literal mostly get the same properties later on. So from the third on they have room for
+// what the second has got by then: outside of the object it would cost a block more.
+static void learnRoom(Site& site) {
+    constexpr uint32_t kMost = 8;
+    const auto* sample = static_cast<const ScriptObject*>(site.sample->get());
+    if (sample && sample->shape()) site.room = std::min(sample->shape()->count, kMost);
+    site.sample = nullptr;
+}
+
+static void noteMade(Site& site, ScriptObject* object) {
+    constexpr uint8_t kSecond = 2;
+    if (site.votes < kSecond && ++site.votes == kSecond) site.sample = GC::getWeakRef(object);
+}
+
 // The names lie in every second operand, and are mostly the same each time.
 static Shape* shapeFor(OrkCore& core, const Value* operands, Site& site) {
     const uint32_t count = site.count / 2;
     const auto nameAt = [&](uint32_t i) { return operands[2 * i].string(); };
-    if (site.shape) {
+    if (site.sample) {
+        learnRoom(site);
+    } else if (site.shape) {
         uint32_t same = 0;
         while (same < count && nameAt(same)->atom() == site.shape->nameAt(same)) ++same;
         if (same == count) return site.shape;
@@ -79,7 +95,7 @@ static Shape* shapeFor(OrkCore& core, const Value* operands, Site& site) {
     if (count > Shape::kMaxPlaces) return nullptr;
     String* names[Shape::kMaxPlaces];
     for (uint32_t i = 0; i < count; ++i) names[i] = nameAt(i);
-    return site.shape = shapeOfLiteral(core, {names, count});
+    return site.shape = shapeOfLiteral(core, {names, count}, site.room);
 }
 
 Value newObject(MethodEnv* env, Value* operands, const Value*, Site* site) {
@@ -90,6 +106,7 @@ Value newObject(MethodEnv* env, Value* operands, const Value*, Site* site) {
     const Toplevel& toplevel = env->toplevel();
     ScriptObject* made = newShapedObject(toplevel.objectTable, toplevel.objectPrototype(), *shape);
     for (uint32_t i = 0; i < shape->count; ++i) made->place(i).start(operands[2 * i + 1]);
+    noteMade(*site, made);
     return Value::of(made);
 }
 

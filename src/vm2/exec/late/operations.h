@@ -29,9 +29,9 @@ namespace late {
 #define LATE(Name, function, listingName, usesScopes) LateRoutine function;
 #include "vm2/exec/late/operations.def"
 
-// What the names of a literal make of an object. Null when one comes twice, spells an index or is one too
-// many.
-Shape* shapeOfLiteral(OrkCore& core, std::span<String* const> names);
+// What the names of a literal make of an object, with at least that much room for properties. Null when one
+// comes twice, spells an index or is one too many.
+Shape* shapeOfLiteral(OrkCore& core, std::span<String* const> names, uint32_t room);
 
 // In the innermost `count` scopes of the method that makes it.
 FunctionObject* makeFunction(MethodInfo* function, MethodEnv* maker, const Value* scopes, uint32_t count);

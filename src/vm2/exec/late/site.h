@@ -85,15 +85,17 @@ struct Site : Shortcut {
     Member<std::array<Shortcut, 4>> earlier;  // once it has met a second type
     Member<std::array<Place, 4>> places;      // once it has met a Shape, the newest first
     Member<Shape> shape;                      // of what a literal makes
+    Member<GCWeakRef> sample;                 // the second object that it has made, until the third
 
     Multiname name;
     uint32_t count = 0;  // of arguments or elements; for finddef the multiname's index
     uint32_t scopeDepth = 0, withBase = 0;
+    uint32_t room = 0;                 // of a literal: for how many properties, if for more than it names
     uint32_t codeOffset = UINT32_MAX;  // of an instruction that can take over what an older site has met
     bool indexesVector = false;        // by the static types: a negative key is out of range, and no name
-    uint8_t votes = 0;
-    Member<MethodInfo> method;     // to make a function of; of a call the one that leads by `votes`
-    Member<MethodInfo> alternate;  // of a call the newest other one
+    uint8_t votes = 0;                 // of a literal: how many objects it has made, up to two
+    Member<MethodInfo> method;         // to make a function of; of a call the one that leads by `votes`
+    Member<MethodInfo> alternate;      // of a call the newest other one
 
     Member<MethodInfo> third;  // of a call the newest besides these two
 

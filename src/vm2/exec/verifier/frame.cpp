@@ -119,6 +119,7 @@ Site* Verifier::newSite(const Multiname& name, uint32_t count) {
         site->third = older.third;
         site->earlier = older.earlier;
         site->places = older.places;
+        site->room = older.room;
     }
     return site;
 }
@@ -127,7 +128,7 @@ Site* Verifier::newSite(const Multiname& name, uint32_t count) {
 void Verifier::findOlderSites() {
     for (const Site* site = method_.sites; site; site = site->next) {
         const bool knowsMore = site->access != Site::Access::kGeneral || site->binding || site->method ||
-                               site->rep != Rep::kAtom;
+                               site->room || site->rep != Rep::kAtom;
         if (site->codeOffset != UINT32_MAX && knowsMore) olderSites_.push_back(site);
     }
     std::ranges::stable_sort(olderSites_, std::greater(), &Site::codeOffset);

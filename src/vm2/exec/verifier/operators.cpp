@@ -167,7 +167,7 @@ void Verifier::newObject() {
     const uint32_t pairs = instruction_.first;
     checkStack(uint64_t{pairs} * 2, 1);
     for (uint32_t i = 1; i <= pairs; ++i) checkType(below(2 * i), types_.string);
-    callLate(LateOp::kNewObject, newSite(2 * pairs), 2 * pairs, types_.object, true);
+    callLate(LateOp::kNewObject, newSite(Multiname(), 2 * pairs), 2 * pairs, types_.object, true);
 }
 
 void Verifier::setDefaultNamespace() {

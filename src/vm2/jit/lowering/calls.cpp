@@ -342,7 +342,7 @@ bool CodegenMIR::isKnown(const MethodInfo& function) const {
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
     if (op == LateOp::kNextValue) return nextElement(*site, first);
     if (op == LateOp::kNextName) return nextName(first);
-    if (op == LateOp::kNewObject && makeLiteral(first, count)) return;
+    if (op == LateOp::kNewObject && makeLiteral(*site, first, count)) return;
     if (op == LateOp::kNewArray) return makeArray(first, count);
     if ((op == LateOp::kNewFunction || op == LateOp::kNewActivation) && makeScoped(op, site, first)) return;
     if (testType(op, site, first)) return;

@@ -261,7 +261,7 @@ class CodegenMIR final : public CodeSink {
     bool takeAtom(Ref& value) const;
     NamedWay wayOf(const Site* site) const;
     Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);
-    bool makeLiteral(uint32_t first, uint32_t count);
+    bool makeLiteral(const Site& site, uint32_t first, uint32_t count);
     void makeArray(uint32_t first, uint32_t count);
     bool isNewArray(Ref ref) const;
     const Traits* typeOf(uint32_t slot);

@@ -248,14 +248,15 @@ void CodegenMIR::emitSetProperty(Site* site, uint32_t object) {
 // --- Literals
 
 // Of names, each with its value behind it.
-bool CodegenMIR::makeLiteral(uint32_t first, uint32_t count) {
+bool CodegenMIR::makeLiteral(const Site& site, uint32_t first, uint32_t count) {
     std::vector<String*> names;
     for (uint32_t slot = first; slot < first + count; slot += 2) {
         String* name = (*state_)[slot].literal;
         if (!name) return false;
         names.push_back(name);
     }
-    const Shape* shape = names.size() > Shape::kMaxPlaces ? nullptr : late::shapeOfLiteral(core_, names);
+    if (names.size() > Shape::kMaxPlaces) return false;
+    const Shape* shape = late::shapeOfLiteral(core_, names, site.room);
     if (!shape || shape->type->totalSize + shape->extraBytes > GCLayout::kLargestBlock) return false;
     const Ref made = append({.op = MirOp::kNewPlain,
                              .kind = Kind::kWord,

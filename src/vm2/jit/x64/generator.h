@@ -253,8 +253,8 @@ class Generator {
     Operand lastOf(const MirInstruction& record);
     void makeAgain(const MirInstruction& record, Reg object, const std::function<void()>& make);
     void takeBlock(Reg block, uint32_t size, bool holdsNothing, Label other);
-    void clear(Reg object, int32_t end);
-    void startShape(Reg object, const Shape& shape, int32_t end);
+    void clear(Reg object, uint32_t start, uint32_t end);
+    void startShape(Reg object, const Shape& shape, bool isFilled);
     void newObject(const MirInstruction& record);
     void newPlain(const MirInstruction& record);
     void startPlace(const MirInstruction& record);

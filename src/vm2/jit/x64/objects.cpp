@@ -123,7 +123,7 @@ void Generator::takeBlock(Reg block, uint32_t size, bool holdsNothing, Label oth
 // With room for its properties, which come next.
 void Generator::newPlain(const MirInstruction& record) {
     const Shape& shape = *::fromWord<Shape>(static_cast<uint32_t>(record.number));
-    const auto size = static_cast<int32_t>(shape.type->totalSize + shape.extraBytes);
+    const uint32_t size = shape.type->totalSize + shape.extraBytes;
     const Reg toplevel = general(record.in[0]), function = record.in[1] ? general(record.in[1]) : kNoReg,
               object = generalResult();
     const SlowPath slow = slowPath(record);
@@ -144,7 +144,7 @@ void Generator::newPlain(const MirInstruction& record) {
         }
         as_.testImm(at(kRax, GCLayout::kCountWord), GCRefCounted::kPermanent);
         as_.jump(Cond::kEqual, slow.start);
-        takeBlock(object, static_cast<uint32_t>(size), true, slow.start);
+        takeBlock(object, size, true, slow.start);
         loadPrototype();
         as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
         if (function != kNoReg) loadPlainPrototype(kRax);
@@ -152,22 +152,23 @@ void Generator::newPlain(const MirInstruction& record) {
         as_.store(Width::k64, at(object), kRax);
         as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectTable));
         as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
-        if (shape.count)
-            startShape(object, shape, record.variant ? size : static_cast<int32_t>(shape.firstPlace));
+        if (shape.count) startShape(object, shape, !record.variant);
     });
-    if (!shape.count) startShape(object, shape, size);
+    if (!shape.count) startShape(object, shape, false);
     as_.bind(slow.done);
 }
 
-void Generator::startShape(Reg object, const Shape& shape, int32_t end) {
+// `isFilled`: the code goes on with a store into each place of the Shape, whatever was there.
+void Generator::startShape(Reg object, const Shape& shape, bool isFilled) {
+    const uint32_t filled = isFilled ? shape.count : 0;
     as_.storeImm(Width::k32, at(object, Layout::kObjectShape), static_cast<int32_t>(::toWord(&shape)));
-    clear(object, end);
+    clear(object, sizeof(ScriptObject), shape.firstPlace);
+    clear(object, shape.firstPlace + filled * sizeof(ValueField), shape.type->totalSize + shape.extraBytes);
 }
 
-// What follows upon the object itself, up to that offset.
-void Generator::clear(Reg object, int32_t end) {
-    for (int32_t place = sizeof(ScriptObject); place < end; place += sizeof(uint64_t))
-        as_.storeImm(Width::k64, at(object, place), 0);
+void Generator::clear(Reg object, uint32_t start, uint32_t end) {
+    for (uint32_t place = start; place < end; place += sizeof(uint64_t))
+        as_.storeImm(Width::k64, at(object, static_cast<int32_t>(place)), 0);
 }
 
 void Generator::startPlace(const MirInstruction& record) {
@@ -224,7 +225,7 @@ void Generator::newObject(const MirInstruction& record) {
         as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
         as_.mov(Width::k64, kRax, at(kRax));
         as_.store(Width::k64, at(object), kRax);
-        clear(object, static_cast<int32_t>(size));
+        clear(object, sizeof(ScriptObject), size);
     });
     as_.bind(slow.done);
 }
@@ -285,7 +286,7 @@ void Generator::startActivation(Reg env, Reg object, const Traits& type, Label o
     as_.mov(Width::k64, kRax, at(kRax));
     as_.store(Width::k64, at(object), kRax);
     as_.storeImm(Width::k64, at(object, Layout::kObjectDelegate), 0);
-    clear(object, static_cast<int32_t>(size));
+    clear(object, sizeof(ScriptObject), size);
 }
 
 // In the same scopes it is the same as the last one.
