@@ -90,23 +90,34 @@ class DebuggerTest : public testing::Test {
         return answers.empty() ? PeerMessage() : answers.back();
     }
 
+    // Why the scripts are stopped. On a busy machine an answer can take its time.
+    debugger::StopReason stopReason() {
+        peer.send(Command::kStopState);
+        while (true) {
+            player->debuggerSession->drain();
+            for (const PeerMessage& message : peer.take()) {
+                if (message.kind == Notice::kStopState) return debugger::StopReason(message.word(0) & 0xFFFF);
+            }
+        }
+    }
+
     // Plays the script with a breakpoint in that line (0: none). At each stop `act` answers with commands.
     // The result is the lines in which the script has stopped.
     std::string stops(const std::string& script, uint32_t breakpoint, std::function<void(int stop)> act) {
         std::string lines;
         int count = 0;
-        bool started = false;
+        // Code of the second machine tells of its stop after connecting, and of others when more code comes.
+        bool started = player->form.starts_with("#movie 9");
+        const auto start = [&] {
+            if (breakpoint) peer.send(Command::kSetBreakpoint, bodyOf({0, breakpoint << 16 | 1}));
+            peer.send(Command::kContinue);
+        };
         player->onWait = [&](const std::vector<PeerMessage>& messages) {
-            if (!std::exchange(started, true)) {
-                if (breakpoint) peer.send(Command::kSetBreakpoint, bodyOf({0, breakpoint << 16 | 1}));
-                return peer.send(Command::kContinue);
-            }
+            if (!std::exchange(started, true)) return start();
             for (const PeerMessage& message : messages) {
                 if (message.kind != Notice::kStop) continue;
-                // On a busy machine the stop before the first line is told only after it has been left.
-                const uint32_t line = message.word(0) >> 16;
-                if (!line || (!count && breakpoint && line != breakpoint)) continue;
-                lines += std::to_string(line) + " ";
+                if (stopReason() == debugger::StopReason::kStart) return start();
+                lines += std::to_string(message.word(0) >> 16) + " ";
                 act(count++);
             }
         };
