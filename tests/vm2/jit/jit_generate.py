@@ -347,12 +347,13 @@ class Function:
             self.making(counter),
             self.enclosing(counter),
             self.meeting(counter),
+            self.sending(counter),
             f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick([*ROWS, 'r' if self.more() == 'r' else '{x: 6}'])}) "
             f"{{ a2 = {counter}; {body} }}",
             # As other compilers write a loop: the test stands at its end.
             f"var {counter}:int = 0; %jump(; {test}); %label(; {top}); do {body} while (false); "
             f"%inclocal_i(; {counter}); %target(; {test}); %iflt({counter}, {turns}; {top});",
-        ][:9 if self.closures else 10])
+        ][:10 if self.closures else 11])
 
     def drift(self, counter):
         """A loop over untyped variables that hold only numbers, at least for a while."""
@@ -446,6 +447,21 @@ class Function:
         body = " ".join(self.rng.choices(steps, k=self.rng.randint(2, 6)))
         return (f"var {o}:* = met({self.pick(['i0 & 7', '0', '1', '2', '5', '6'])}); "
                 f"for (var {counter}:{self.pick(['int', '*'])} = 0; {counter} < {self.rng.randint(3, 9)}; {counter}++) {{ {body} }}")
+
+    def sending(self, counter):
+        """A loop that hands literals, which get further properties on their way, to several functions."""
+        o, receivers = self.fresh("o"), self.fresh("f")
+        value = self.pick([counter, f"{counter} * 0.5", "'s' + " + counter, "a1", "box"])
+        functions = self.rng.sample(["vOf", "half", "note", "plain", "box.measure", "function(x) { x.late = this; return x.v; }",
+                                     "function(x, y = 3) { x.w = x.v; return x.w + y; }", "function(x:Number) { return x; }"], k=4)
+        steps = [f"{o}.late = {value};", f"{o}.later = {o}.late;", f"delete {o}.late;", f"{o}.v {self.pick(['=', '+='])} {value};",
+                 f"{o}.w = 'w'; {o}.x = {o}; {o}.y = [{o}.v]; {o}.z = 0.5;", f"thing = {o};", f"note({o}.late); note({o}.w);",
+                 f"for (a2 in {o}) note(a2);", f"note({receivers}[{counter} % 3]({o}));", f"a2 = {receivers}[{counter} % 3]; note(a2({{v: {counter}}}));",
+                 f"note({receivers}[{counter} % 3].call({o}, {o}));", f"{receivers}[2] = {functions[3]};"]
+        body = " ".join(self.rng.choices(steps, k=self.rng.randint(3, 8)))
+        literal = self.pick(["{}", f"{{v: {value}}}", f"{{v: {counter}, late: {value}}}"])
+        return (f"var {receivers}:* = [{', '.join(functions[:3])}]; for (var {counter}:int = 0; {counter} < {self.rng.randint(4, 12)}; "
+                f"{counter}++) {{ var {o}:* = {literal}; {body} }}")
 
     def sum(self, counter):
         """A loop without calls, as most of a movie's time goes into."""

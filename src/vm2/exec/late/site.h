@@ -1,8 +1,8 @@
 // What an instruction that is bound at run time keeps: its operands, decoded, and what it found out last
 // time.
 //
-// Sites belong to a method's code, which all toplevels share: they hold types, offsets and bindings, never an
-// object. The method keeps its sites alive, so code may hold their addresses.
+// Sites belong to a method's code, which all toplevels share: they hold types, offsets and bindings, and keep
+// no object alive. The method keeps its sites alive, so code may hold their addresses.
 #pragma once
 
 #include <array>
