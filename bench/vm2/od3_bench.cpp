@@ -40,19 +40,25 @@ odc::Bytes build(const std::string& text) {
     return odc::buildBytecode(text).files.front();
 }
 
+template <class Run>
+double leastTimeOf(Run run) {
+    double least = 1e9;
+    for (int i = 0; i < kRuns; ++i) least = std::min(least, run());
+    return least;
+}
+
 // Each time in a new machine.
 void measureStart(const std::string& name, bool withMachine, const std::string& text, bool compiled) {
     const odc::Bytes kob = build(text);
     std::string result;
-    double least = 1e9;
-    for (int run = 0; run < kRuns; ++run) {
+    const double time = leastTimeOf([&] {
         const double beforeBoot = cpuMilliseconds();
         ork2::TestMachine machine({.enabled = compiled});
         const double start = withMachine ? beforeBoot : cpuMilliseconds();
         result = machine.load(kob);
-        least = std::min(least, cpuMilliseconds() - start);
-    }
-    print(name, result, least);
+        return cpuMilliseconds() - start;
+    });
+    print(name, result, time);
 }
 
 void measure(const std::string& function, const std::string& text, bool compiled) {
@@ -60,13 +66,12 @@ void measure(const std::string& function, const std::string& text, bool compiled
     machine.load(build(text + "\nObject.measured = " + function + ";"));
     const odc::Bytes call = build("trace(Object.measured());");
     std::string result;
-    double least = 1e9;
-    for (int run = 0; run < kRuns; ++run) {
+    const double time = leastTimeOf([&] {
         const double start = cpuMilliseconds();
         result = machine.load(call);
-        least = std::min(least, cpuMilliseconds() - start);
-    }
-    print(function, result, least);
+        return cpuMilliseconds() - start;
+    });
+    print(function, result, time);
 }
 
 }  // namespace

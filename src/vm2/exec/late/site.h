@@ -96,8 +96,7 @@ struct Site : Shortcut {
     uint8_t votes = 0;                 // of a literal: how many objects it has made, up to two
     Member<MethodInfo> method;         // to make a function of; of a call the one that leads by `votes`
     Member<MethodInfo> alternate;      // of a call the newest other one
-
-    Member<MethodInfo> third;  // of a call the newest besides these two
+    Member<MethodInfo> third;          // of a call the newest besides these two
 
     // Of the newest site of a method that is called with Values often: it stands for all those callers.
     ValueEntry valueEntry = nullptr;

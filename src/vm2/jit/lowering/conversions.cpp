@@ -250,8 +250,8 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
 // --- `is` and `as`
 
 bool CodegenMIR::isKnownInstance(Ref pointer, const Traits* type) const {
-    const auto known = fromVectors_.find(pointer);
-    return known != fromVectors_.end() && known->second->isSubtypeOf(type);
+    const auto known = typesOf_.find(pointer);
+    return known != typesOf_.end() && known->second->isSubtypeOf(type);
 }
 
 const Traits* CodegenMIR::testedType(LateOp op, const Site* site, uint32_t first) {
@@ -300,7 +300,7 @@ bool CodegenMIR::testType(LateOp op, const Site* site, uint32_t first) {
     const Ref object =
         withRoutine(MirOp::kInstanceOf, isPointer ? Routine::kInstanceOfType : Routine::kInstanceOf,
                     {isPointer ? value.ref : box(value)}, ::toWord(type));
-    if (!isQuestion) fromVectors_[object] = type;
+    if (!isQuestion) typesOf_[object] = type;
     write(first, isQuestion
                      ? box({b_.compare(MirOp::kNe, MirOp::kCompareUint, object, b_.word(0)), Rep::kBoolean})
                      : box({object, Rep::kObject}));

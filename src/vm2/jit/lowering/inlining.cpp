@@ -68,7 +68,7 @@ CodegenMIR::Checkpoint CodegenMIR::checkpoint() const {
 void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
     b_.rewind(checkpoint.mark);
     numbers_.clear();
-    fromVectors_.erase(fromVectors_.lower_bound(b_.size()), fromVectors_.end());
+    typesOf_.erase(typesOf_.lower_bound(b_.size()), typesOf_.end());
     newTexts_.erase(newTexts_.lower_bound(b_.size()), newTexts_.end());
     held_ = checkpoint.held;
     env_ = checkpoint.env;

@@ -10,10 +10,6 @@
 
 namespace ork2::jit {
 
-void CodegenMIR::jumpUnlessEqual(Ref word, Ref expected, LabelId other) {
-    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, word, expected), false, other);
-}
-
 Ref CodegenMIR::prototypeOf(int32_t classInToplevel) {
     return b_.load(Kind::kWord, b_.loadFixed(ownToplevel(), classInToplevel), Layout::kClassPrototype);
 }

@@ -290,6 +290,10 @@ void CodegenMIR::beginInstruction(Op op) {
     }
 }
 
+void CodegenMIR::jumpUnlessEqual(Ref word, Ref expected, LabelId other) {
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, word, expected), false, other);
+}
+
 void CodegenMIR::attendBeforeLoopingTo(LabelId label) {
     if (!b_.mir().labels[label]) return;
     noteTurn();

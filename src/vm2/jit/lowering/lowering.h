@@ -131,6 +131,7 @@ class CodegenMIR final : public CodeSink {
     Kept keepOperands();
     void startBlock(LabelId label, const Kept& kept = {}, bool isSeldom = false);
     LabelId labelOf(TargetId target);
+    void jumpUnlessEqual(Ref word, Ref expected, LabelId other);
     void attendBeforeLoopingTo(LabelId label);
     Ref env();
     FrameArea nodeArea() const;
@@ -281,7 +282,6 @@ class CodegenMIR final : public CodeSink {
         LabelId done;
         const Kept& kept;
     };
-    void jumpUnlessEqual(Ref word, Ref expected, LabelId other);
     Ref prototypeOf(int32_t classInToplevel);
     void goOnWith(const Iteration& loop, Ref place);
     void endUnlessPrototypesShow(const Iteration& loop, Ref arrays, LabelId other);
@@ -441,9 +441,9 @@ class CodegenMIR final : public CodeSink {
     std::vector<bool> tendToDouble_;   // by slot: what a Value in it was last, other than a whole constant
     std::vector<VariableForm> forms_;  // of the locals; empty when all are plain
     uint32_t firstAnswer_ = 0;         // the variables beside those of Form::kObject
-    // What came out of Vectors, with the type of their elements: pointers are surely of that type or null,
-    // Values mostly.
-    std::map<Ref, const Traits*> fromVectors_;
+    // What came out of Vectors, was converted with `as` or made here, with its type: pointers are surely of
+    // that type or null, Values mostly.
+    std::map<Ref, const Traits*> typesOf_;
     std::set<Ref> numbers_;   // Values of this block that have been found to be numbers
     std::set<Ref> newTexts_;  // joined in this block, and known to nobody but one operand or local
     std::map<uint32_t, uint32_t> ownTexts_;  // by local: the variable for the text that only it knows, or 0

@@ -298,8 +298,8 @@ void CodegenMIR::makeArray(uint32_t first, uint32_t count) {
 // The static type, or what is known of an element without one.
 const Traits* CodegenMIR::typeOf(uint32_t slot) {
     const Typed value = operand(slot);
-    const auto known = fromVectors_.find(value.ref);
-    return known != fromVectors_.end() && isPointerRep(value.rep) ? known->second : (*state_)[slot].traits;
+    const auto known = typesOf_.find(value.ref);
+    return known != typesOf_.end() && isPointerRep(value.rep) ? known->second : (*state_)[slot].traits;
 }
 
 std::optional<Storage> CodegenMIR::storageOf(const Traits* type) const {
@@ -321,8 +321,8 @@ std::optional<Storage> CodegenMIR::storageOf(uint32_t object) {
 // Of a Value, the first input: an Array, unless it came out of a Vector of Vectors or the site has met
 // another.
 Storage CodegenMIR::guessStorage(Inputs& inputs, const Site& site, bool stores) {
-    const auto known = fromVectors_.find(inputs[0]);
-    const Traits* type = known != fromVectors_.end()             ? known->second
+    const auto known = typesOf_.find(inputs[0]);
+    const Traits* type = known != typesOf_.end()                 ? known->second
                          : site.access == Site::Access::kElement ? site.type.get()
                                                                  : nullptr;
     const std::optional<Storage> storage = type && outlivesCode(type) ? storageOf(type) : std::nullopt;
@@ -337,11 +337,11 @@ Ref CodegenMIR::fromElement(Ref atom, const Traits* vector, bool isByNumber) {
     const Traits* type = vector->element;
     if (isByNumber && type && type->rep == Rep::kObject) {
         const Ref pointer = toPointer(atom);
-        fromVectors_[pointer] = type;
+        typesOf_[pointer] = type;
         return box({pointer, Rep::kObject});
     }
     const Ref value = fromWord(atom, Rep::kAtom);
-    if (type) fromVectors_[value] = type;
+    if (type) typesOf_[value] = type;
     return value;
 }
 
