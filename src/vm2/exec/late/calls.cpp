@@ -336,7 +336,7 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args) {
     for (int32_t i = 0, declared = std::min(argc, method.paramCount); i <= declared; ++i) {
         args[i] = coerce(callee, args[i], method.paramType(i), method.paramRep(i));
     }
-    return interpret(callee, argc, args);
+    return enter(callee, argc, args);  // converting may have called it, and so compiled it
 }
 
 Value callBack(ScriptObject& function, int32_t argc, Value* args) {
