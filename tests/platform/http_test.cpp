@@ -10,7 +10,10 @@
 #include <chrono>
 #include <cstring>
 #include <memory>
+#include <string>
+#include <string_view>
 #include <thread>
+#include <vector>
 
 #include "tests/support/listener.h"
 
@@ -100,6 +103,100 @@ TEST(HttpTest, OnlyWhatTheServerHasGotCountsAsDelivered) {
     while (!host::httpBytesDelivered(transfer.get())) SilentServer::poll(transfer);
     const int64_t delivered = host::httpBytesDelivered(transfer.get());
     EXPECT_LE(delivered, server.bytesHere());
+}
+
+// A server that a test answers for, connection by connection.
+class HandServer {
+  public:
+    ~HandServer() {
+        for (const int connection : connections) close(connection);
+        close(listener_);
+    }
+
+    void ask(const std::string& path, bool isPost = false) {
+        host::HttpRequest request;
+        request.url = "http://127.0.0.1:" + std::to_string(port_) + path;
+        request.post = isPost;
+        transfers.emplace_back(host::startHttp(request), host::closeHttp);
+    }
+    // What happens until nothing has for a while.
+    void settle() {
+        constexpr int kQuietRounds = 50;
+        for (int quiet = 0; quiet < kQuietRounds; ++quiet) {
+            for (const Transfer& transfer : transfers) host::pollHttp(transfer.get());
+            const int connection = accept4(listener_, nullptr, nullptr, SOCK_NONBLOCK);
+            if (connection >= 0) connections.push_back(connection);
+            char text[4096];
+            for (const int each : connections) {
+                const ssize_t count = read(each, text, sizeof text);
+                if (count <= 0) continue;
+                const std::string request(text, size_t(count));
+                asked.push_back(request.substr(0, request.find(" HTTP")));
+                quiet = 0;
+            }
+            if (connection >= 0) quiet = 0;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+    void answer(size_t connection) const {
+        const std::string_view reply = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+        EXPECT_EQ(write(connections[connection], reply.data(), reply.size()), ssize_t(reply.size()));
+    }
+    void hangUp(size_t connection) const { shutdown(connections[connection], SHUT_RDWR); }
+
+    std::vector<Transfer> transfers;
+    std::vector<int> connections;
+    std::vector<std::string> asked;
+
+  private:
+    int port_ = 0;
+    const int listener_ = [this] {
+        const int listener = listenAtFreePort(port_);
+        fcntl(listener, F_SETFL, O_NONBLOCK);
+        return listener;
+    }();
+};
+
+TEST(HttpTest, AServerGetsAFewRequestsAtATimeAndAPageThatHangsLeavesRoom) {
+    HandServer server, other;
+    for (int i = 0; i < 10; ++i) server.ask("/news?" + std::to_string(i));
+    for (int i = 0; i < 5; ++i) server.ask("/photo" + std::to_string(i));
+    server.settle();
+    EXPECT_EQ(server.asked, (std::vector<std::string>{"GET /news?0", "GET /news?1", "GET /news?2",
+                                                      "GET /news?3", "GET /photo0", "GET /photo1"}));
+    server.asked.clear();
+    server.answer(4);
+    server.transfers.erase(server.transfers.begin());  // nobody waits any more
+    server.settle();
+    EXPECT_EQ(server.asked, (std::vector<std::string>{"GET /photo2", "GET /news?4"}));
+    EXPECT_EQ(server.connections.size(), 7u);  // one has served twice
+    other.ask("/");
+    other.settle();
+    EXPECT_EQ(other.asked.size(), 1u);
+}
+
+TEST(HttpTest, WhatChangesSomethingIsSentOnceThoughTheConnectionEnds) {
+    for (const bool isPost : {false, true}) {
+        HandServer server;
+        for (int i = 0; i < 3; ++i) server.ask("/" + std::to_string(i));
+        server.settle();
+        for (size_t i = 0; i < 3; ++i) server.answer(i);
+        server.settle();  // three connections are kept
+        server.asked.clear();
+        server.ask("/order", isPost);
+        for (int i = 0; i < 5; ++i) {
+            server.settle();
+            for (size_t each = 0; each < server.connections.size(); ++each) server.hangUp(each);
+        }
+        EXPECT_EQ(server.asked.size(), isPost ? 1u : 2u);
+        EXPECT_EQ(host::pollHttp(server.transfers.back().get()), host::HttpState::kFailed);
+
+        server.ask("/next", isPost);  // over a new one
+        server.settle();
+        server.answer(server.connections.size() - 1);
+        server.settle();
+        EXPECT_EQ(host::pollHttp(server.transfers.back().get()), host::HttpState::kEnded);
+    }
 }
 
 }  // namespace

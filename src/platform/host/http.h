@@ -5,8 +5,9 @@
 #include <vector>
 
 // Transfers by http, https and ftp. Nothing blocks, and nothing happens but in `pollHttp`. A transfer stays
-// on the thread that started it; those of one thread share their connections. Redirects are the caller's
-// matter: it must check where they lead.
+// on the thread that started it; those of one thread share their connections, of which a server gets a few at
+// a time, and the others wait in their order. What changes something at the server, as a post does, is sent
+// once. Redirects are the caller's matter: it must check where they lead.
 namespace host {
 
 // A body that is read as it goes out, from a file for example.
@@ -26,7 +27,7 @@ struct HttpRequest {
 };
 
 // A body that is cut short has failed. So has a transfer whose server is gone; one that is there may be
-// silent.
+// silent for some minutes.
 enum class HttpState { kRunning, kEnded, kFailed };
 
 enum class HttpFailure { kNone, kUnknownHost, kRefused, kSilent, kUntrusted, kBroken };

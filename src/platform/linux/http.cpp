@@ -1,18 +1,15 @@
 #include "platform/host/http.h"
 
 #include <curl/curl.h>
-#include <linux/sockios.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <sys/ioctl.h>
-#include <sys/socket.h>
-#include <unistd.h>
-#include <cassert>
 
 #include <algorithm>
+#include <cassert>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <limits>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -20,10 +17,13 @@
 #include <utility>
 #include <vector>
 
+#include "platform/linux/http_connections.h"
 #include "platform/linux/packed_body.h"
 #include "platform/linux/proxy_settings.h"
 
 namespace host {
+
+using Clock = std::chrono::steady_clock;
 
 struct HttpTransfer {
     ~HttpTransfer() {
@@ -33,15 +33,19 @@ struct HttpTransfer {
 
     CURL* easy = curl_easy_init();
     curl_slist* fields = nullptr;
+    std::string site, page;  // "http://host:port"; the address without its query
     HttpState state = HttpState::kRunning;
     HttpFailure failure = HttpFailure::kNone;
-    bool isFtp = false, paused = false;
+    bool isFtp = false, isWaiting = true, paused = false;
+    bool changesSomething = false, wasAsked = false;
+    long askedAfter = 0;                     // bytes that had gone out before the request did
+    Clock::time_point heard = Clock::now();  // since then its server has been silent, or it waits
     int status = 0;
     std::string headers, body;
     std::optional<PackedBody> packed;
     size_t bodyRead = 0;
     HttpBody* sent = nullptr;
-    int64_t sentTo = 0, delivered = 0;
+    int64_t sentTo = 0, delivered = 0, deliveredAtLastLook = 0;
     uint32_t round = 0;  // the last one that was seen
     const std::thread::id starter = std::this_thread::get_id();
 };
@@ -49,13 +53,14 @@ struct HttpTransfer {
 namespace {
 
 constexpr size_t kKeptBytes = 65536;
+constexpr auto kLongestSilence = std::chrono::minutes(5);
 
 struct Transfers {
-    ~Transfers() { curl_multi_cleanup(multi); }
-
-    CURLM* const multi = curl_multi_init();
-    uint32_t round = 0;                  // each moves all of them on
-    std::vector<curl_socket_t> sockets;  // also of connections that are kept for later
+    HttpConnections connections;
+    std::map<std::string, std::vector<HttpTransfer*>> sites;  // those that have not ended, oldest first
+    int waiting = 0, underWay = 0;
+    uint32_t round = 0;  // each moves all of them on
+    Clock::time_point nextLook;
 };
 
 Transfers& transfersOfThread() {
@@ -100,6 +105,7 @@ void lookForPacking(HttpTransfer& transfer) {
 }
 
 size_t onHeader(char* data, size_t, size_t count, HttpTransfer* transfer) {
+    transfer->heard = Clock::now();
     if (transfer->status || transfer->isFtp) return count;
     std::string_view line(data, count);
     line = line.substr(0, line.find_last_not_of("\r\n") + 1);
@@ -119,6 +125,7 @@ size_t onHeader(char* data, size_t, size_t count, HttpTransfer* transfer) {
 }
 
 size_t onBody(char* data, size_t, size_t count, HttpTransfer* transfer) {
+    transfer->heard = Clock::now();
     if (transfer->isFtp) transfer->status = 200;
     transfer->body.erase(0, std::exchange(transfer->bodyRead, 0));
     transfer->paused = transfer->body.size() >= kKeptBytes;
@@ -135,11 +142,15 @@ size_t readBody(char* buffer, size_t, size_t size, HttpTransfer* transfer) {
     return size_t(count);
 }
 
-// A connection that was kept open may turn out to be closed: then all begins again on another.
-int seekBody(HttpTransfer* transfer, curl_off_t offset, int origin) {
-    if (origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
-    transfer->sentTo = offset;
-    return CURL_SEEKFUNC_OK;
+// A connection that was kept open may turn out to be closed. Then libcurl asks again on another; but what
+// changes something at the server must not reach it twice.
+int beforeAsking(void* data, char*, char*, int, int) {
+    auto* const transfer = static_cast<HttpTransfer*>(data);
+    long sent = 0;
+    curl_easy_getinfo(transfer->easy, CURLINFO_REQUEST_SIZE, &sent);
+    if (!std::exchange(transfer->wasAsked, true)) transfer->askedAfter = sent;
+    const bool mayHaveArrived = sent > transfer->askedAfter;
+    return transfer->changesSomething && mayHaveArrived ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
 // libcurl itself follows the environment; what the user has set for the desktop comes first.
@@ -156,57 +167,6 @@ void setProxy(CURL* easy, const std::string& url) {
     curl_easy_setopt(easy, CURLOPT_PROXY, proxy->host.c_str());
     curl_easy_setopt(easy, CURLOPT_PROXYPORT, long{proxy->port});
     curl_easy_setopt(easy, CURLOPT_NOPROXY, "");
-}
-
-// A server may be silent for as long as it likes: its system confirms that it is there. One that is gone
-// without a word is given up within two minutes, though libcurl may try a new connection first.
-void watchConnection(CURL* easy, Transfers& all) {
-    constexpr long kConnecting = 55, kIdle = 20, kProbing = 4;  // seconds; nine probes
-    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT, kConnecting);
-    curl_easy_setopt(easy, CURLOPT_TCP_KEEPALIVE, 1L);
-    curl_easy_setopt(easy, CURLOPT_TCP_KEEPIDLE, kIdle);
-    curl_easy_setopt(easy, CURLOPT_TCP_KEEPINTVL, kProbing);
-    const curl_sockopt_callback onOpen = [](void* all, curl_socket_t socket, curlsocktype) {
-        static_cast<Transfers*>(all)->sockets.push_back(socket);
-        return int{CURL_SOCKOPT_OK};
-    };
-    const curl_closesocket_callback onClose = [](void* all, curl_socket_t socket) {
-        std::erase(static_cast<Transfers*>(all)->sockets, socket);
-        return close(socket);
-    };
-    curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, onOpen);
-    curl_easy_setopt(easy, CURLOPT_SOCKOPTDATA, &all);
-    curl_easy_setopt(easy, CURLOPT_CLOSESOCKETFUNCTION, onClose);
-    curl_easy_setopt(easy, CURLOPT_CLOSESOCKETDATA, &all);
-}
-
-// No probes go out while something that was sent is not confirmed, and the system tries that for a quarter of
-// an hour.
-void endLostConnections(const Transfers& all) {
-    constexpr uint32_t kLongestSilence = 57'000;  // milliseconds; probes keep it shorter
-    for (const curl_socket_t socket : all.sockets) {
-        tcp_info info = {};
-        socklen_t size = sizeof info;
-        const bool isKnown = !getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size);
-        if (isKnown && info.tcpi_state == TCP_ESTABLISHED && info.tcpi_unacked &&
-            info.tcpi_last_ack_recv > kLongestSilence)
-            shutdown(socket, SHUT_RDWR);
-    }
-}
-
-// Bytes that were sent, or are to be, and that the other system has not confirmed.
-int bytesUnderWay(const Transfers& all, CURL* easy) {
-    long port = 0;
-    curl_easy_getinfo(easy, CURLINFO_LOCAL_PORT, &port);
-    for (const curl_socket_t socket : all.sockets) {
-        sockaddr_in6 address = {};  // the port of an older one lies in the same place
-        socklen_t size = sizeof address;
-        int count = 0;
-        if (!getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) &&
-            ntohs(address.sin6_port) == port && !ioctl(socket, SIOCOUTQ, &count))
-            return count;
-    }
-    return 0;
 }
 
 HttpFailure failureOf(CURLcode result) {
@@ -226,13 +186,124 @@ HttpFailure failureOf(CURLcode result) {
     }
 }
 
+// --- Who goes and who waits
+
+void leaveSite(Transfers& all, HttpTransfer* transfer) {
+    const auto site = all.sites.find(transfer->site);
+    if (site == all.sites.end() || !std::erase(site->second, transfer)) return;
+    --(transfer->isWaiting ? all.waiting : all.underWay);
+    if (site->second.empty()) all.sites.erase(site);
+}
+
+void end(Transfers& all, HttpTransfer* transfer, HttpFailure failure) {
+    transfer->state = failure == HttpFailure::kNone ? HttpState::kEnded : HttpState::kFailed;
+    transfer->failure = failure;
+    curl_multi_remove_handle(all.connections.multi, transfer->easy);
+    leaveSite(all, transfer);
+}
+
+// A page that answers will come to the other requests, too. From one that does not, those that have waited
+// for long go with the one that has failed: else they would pile up.
+void tellThoseBehind(Transfers& all, const HttpTransfer& ended) {
+    const auto site = all.sites.find(ended.site);
+    if (site == all.sites.end()) return;
+    const Clock::time_point now = Clock::now();
+    for (HttpTransfer* transfer : std::vector(site->second)) {
+        if (!transfer->isWaiting || transfer->page != ended.page) continue;
+        if (ended.state == HttpState::kEnded) {
+            transfer->heard = now;
+        } else if (now - transfer->heard >= kLongestSilence) {
+            end(all, transfer, ended.failure);
+        }
+    }
+}
+
+// As in browsers, a server gets a few connections at a time, and other requests wait in their order. A page
+// that hangs leaves room for its neighbours. What nobody reads, as while a dialog is open, takes no place.
+void letIn(Transfers& all) {
+    constexpr size_t kMostOfSite = 6, kMostOfPage = 4;
+    constexpr int kMostInAll = 256;
+    for (const auto& [name, transfers] : all.sites) {
+        std::vector<std::string_view> busy;  // their pages
+        for (const HttpTransfer* transfer : transfers) {
+            if (!transfer->isWaiting && !transfer->paused) busy.push_back(transfer->page);
+        }
+        for (HttpTransfer* transfer : transfers) {
+            if (busy.size() >= kMostOfSite || all.underWay >= kMostInAll) break;
+            if (!transfer->isWaiting || std::ranges::count(busy, transfer->page) >= long{kMostOfPage})
+                continue;
+            transfer->isWaiting = false;
+            transfer->heard = Clock::now();
+            --all.waiting;
+            ++all.underWay;
+            busy.push_back(transfer->page);
+            curl_multi_add_handle(all.connections.multi, transfer->easy);
+        }
+    }
+}
+
+// Bytes of an upload that are confirmed are a sign of life, too.
+bool isSilent(HttpTransfer* transfer, Clock::time_point now) {
+    if (transfer->paused) transfer->heard = now;
+    if (now - transfer->heard < kLongestSilence) return false;
+    const int64_t delivered = httpBytesDelivered(transfer);
+    if (std::exchange(transfer->deliveredAtLastLook, delivered) == delivered) return true;
+    transfer->heard = now;
+    return false;
+}
+
+// A server that is there may think for a while, but a request does not hold its place for ever.
+void endSilent(Transfers& all) {
+    const Clock::time_point now = Clock::now();
+    std::vector<HttpTransfer*> silent;
+    for (const auto& [name, transfers] : all.sites) {
+        std::ranges::copy_if(transfers, std::back_inserter(silent), [=](HttpTransfer* transfer) {
+            return !transfer->isWaiting && isSilent(transfer, now);
+        });
+    }
+    for (HttpTransfer* transfer : silent) {
+        end(all, transfer, HttpFailure::kSilent);
+        tellThoseBehind(all, *transfer);
+    }
+}
+
+void takeEnded(Transfers& all) {
+    int count;
+    while (const CURLMsg* message = curl_multi_info_read(all.connections.multi, &count)) {
+        HttpTransfer* ended;
+        curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &ended);
+        const CURLcode result = message->data.result;
+        if (result == CURLE_OK && ended->isFtp) ended->status = 200;
+        const bool isWhole =
+            result == CURLE_OK && ended->status && (!ended->packed || ended->packed->isWhole());
+        end(all, ended, isWhole ? HttpFailure::kNone : failureOf(result));
+        tellThoseBehind(all, *ended);
+    }
+}
+
+void moveOn(Transfers& all) {
+    constexpr auto kBetweenLooks = std::chrono::seconds(1);
+    constexpr int kMostTurns = 8;  // in which a place that gets free is taken at once
+    if (const auto now = Clock::now(); now >= all.nextLook) {
+        all.nextLook = now + kBetweenLooks;
+        all.connections.endLost();
+        endSilent(all);
+    }
+    bool hasMoved = true;
+    for (int turn = 0; hasMoved && turn < kMostTurns; ++turn) {
+        if (all.waiting) letIn(all);
+        hasMoved = all.connections.work();
+        takeEnded(all);
+    }
+}
+
 }  // namespace
 
 HttpTransfer* startHttp(const HttpRequest& request) {
     Transfers& all = transfersOfThread();
     auto transfer = std::make_unique<HttpTransfer>();
     CURL* const easy = transfer->easy;
-    if (!all.multi || !easy) return nullptr;
+    if (!all.connections.multi || !easy) return nullptr;
     transfer->round = all.round;
     transfer->isFtp = curl_strnequal(request.url.c_str(), "ftp:", 4);
     for (const std::string& field : request.headers) {
@@ -241,9 +312,11 @@ HttpTransfer* startHttp(const HttpRequest& request) {
     transfer->fields = curl_slist_append(transfer->fields, "Expect:");
 
     const std::string url = escaped(request.url);
+    transfer->page = url.substr(0, url.find('?'));
+    transfer->site = url.substr(0, url.find_first_of("/?", url.find("://") + 3));
     curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
     setProxy(easy, url);
-    watchConnection(easy, all);
+    all.connections.watch(easy);
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https,ftp");
     curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     curl_easy_setopt(easy, CURLOPT_HTTPHEADER, transfer->fields);
@@ -259,6 +332,14 @@ HttpTransfer* startHttp(const HttpRequest& request) {
     curl_easy_setopt(easy, CURLOPT_WRITEDATA, transfer.get());
     if (const char* authorities = std::getenv("SSL_CERT_FILE"))
         curl_easy_setopt(easy, CURLOPT_CAINFO, authorities);
+    transfer->changesSomething = request.longBody || request.post;
+    if (transfer->changesSomething) {
+        // Servers close what was idle for some seconds, perhaps just when a request is under way.
+        constexpr long kLongestIdle = 3;
+        curl_easy_setopt(easy, CURLOPT_MAXAGE_CONN, kLongestIdle);
+        curl_easy_setopt(easy, CURLOPT_PREREQFUNCTION, beforeAsking);
+        curl_easy_setopt(easy, CURLOPT_PREREQDATA, transfer.get());
+    }
     if (request.longBody) {
         constexpr long kPiece = 512 * 1024;
         transfer->sent = request.longBody;
@@ -267,18 +348,20 @@ HttpTransfer* startHttp(const HttpRequest& request) {
         curl_easy_setopt(easy, CURLOPT_UPLOAD_BUFFERSIZE, kPiece);
         curl_easy_setopt(easy, CURLOPT_READFUNCTION, readBody);
         curl_easy_setopt(easy, CURLOPT_READDATA, transfer.get());
-        curl_easy_setopt(easy, CURLOPT_SEEKFUNCTION, seekBody);
-        curl_easy_setopt(easy, CURLOPT_SEEKDATA, transfer.get());
     } else if (request.post) {
         curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
         curl_easy_setopt(easy, CURLOPT_COPYPOSTFIELDS, request.body.data());
     }
-    return curl_multi_add_handle(all.multi, easy) == CURLM_OK ? transfer.release() : nullptr;
+    all.sites[transfer->site].push_back(transfer.get());
+    ++all.waiting;
+    return transfer.release();
 }
 
 void closeHttp(HttpTransfer* transfer) {
     assert(!transfer || transfer->starter == std::this_thread::get_id());
-    curl_multi_remove_handle(transfersOfThread().multi, transfer->easy);
+    Transfers& all = transfersOfThread();
+    curl_multi_remove_handle(all.connections.multi, transfer->easy);
+    leaveSite(all, transfer);
     delete transfer;
 }
 
@@ -289,23 +372,14 @@ HttpState pollHttp(HttpTransfer* transfer) {
     const bool goesOn = transfer->paused && transfer->bodyRead == transfer->body.size();
     if (goesOn) {
         transfer->paused = false;
+        transfer->heard = Clock::now();
         curl_easy_pause(transfer->easy, CURLPAUSE_CONT);
     }
     // What another transfer's round has brought is looked at first: hundreds may wait for their servers.
     const bool hasNews = std::exchange(transfer->round, all.round) != all.round;
     if (hasNews && !goesOn) return transfer->state;
     transfer->round = ++all.round;
-    endLostConnections(all);
-    int count;
-    curl_multi_perform(all.multi, &count);
-    while (const CURLMsg* message = curl_multi_info_read(all.multi, &count)) {
-        HttpTransfer* ended;
-        curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &ended);
-        if (message->data.result == CURLE_OK && ended->isFtp) ended->status = 200;
-        const bool isWhole = message->data.result == CURLE_OK && (!ended->packed || ended->packed->isWhole());
-        ended->state = isWhole && ended->status ? HttpState::kEnded : HttpState::kFailed;
-        if (ended->state == HttpState::kFailed) ended->failure = failureOf(message->data.result);
-    }
+    moveOn(all);
     return transfer->state;
 }
 
@@ -335,7 +409,7 @@ int64_t httpBytesSent(HttpTransfer* transfer) {
 
 int64_t httpBytesDelivered(HttpTransfer* transfer) {
     const bool isRunning = transfer->state == HttpState::kRunning;
-    const int underWay = isRunning ? bytesUnderWay(transfersOfThread(), transfer->easy) : 0;
+    const int underWay = isRunning ? transfersOfThread().connections.bytesUnderWay(transfer->easy) : 0;
     // What TLS adds is under way, too.
     return transfer->delivered = std::max(transfer->delivered, httpBytesSent(transfer) - underWay);
 }
