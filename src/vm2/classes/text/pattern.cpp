@@ -4,9 +4,14 @@
 #include <pcre2.h>
 
 #include <algorithm>
+#include <cstdio>
+#include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "vm2/core/core.h"
+#include "vm2/core/number_text.h"
 #include "vm2/core/unicode_utils.h"
 
 namespace ork2 {
@@ -60,19 +65,7 @@ class Workspace {
     uint32_t room_ = 0;
 };
 
-Text wellFormed(String* text) {
-    constexpr char16_t kReplacement = 0xFFFD;
-    if (text->isWellFormed()) return text->view();
-    String* copy = String::fromChars(text->gc(), text->view());
-    for (uint32_t at = 0; at < copy->length(); ++at) {
-        if (UnicodeUtils::isPairAt(copy->view(), at)) {
-            ++at;
-        } else if (UnicodeUtils::isSurrogate(copy->getCharAt(at))) {
-            copy->getBuffer()[at] = kReplacement;
-        }
-    }
-    return copy->view();
-}
+constexpr char16_t kReplacement = 0xFFFD;  // for half a pair
 
 bool splitsPair(Text units, size_t at) {
     return at < units.size() && UnicodeUtils::isLowSurrogate(units[at]);
@@ -84,6 +77,102 @@ uint32_t libraryOptions(uint8_t options) {
            (options & Pattern::kMultiline ? PCRE2_MULTILINE : 0) |
            (options & Pattern::kDotAll ? PCRE2_DOTALL : 0) |
            (options & Pattern::kExtended ? PCRE2_EXTENDED : 0);
+}
+
+constexpr size_t kEscapeLength = 6;  // of "\uXXXX"
+
+// The unit that such an escape names at this place.
+std::optional<char16_t> escapedUnit(Text source, size_t at) {
+    constexpr int kBase = 16;
+    if (source.size() < at + kEscapeLength || source[at] != '\\' || source[at + 1] != 'u') return {};
+    int unit = 0;
+    for (const char16_t digit : source.substr(at + 2, kEscapeLength - 2)) {
+        if (MathUtils::digitValue(digit) >= kBase) return {};
+        unit = unit * kBase + MathUtils::digitValue(digit);
+    }
+    return char16_t(unit);
+}
+
+// An escaped half of a pair, or a class of nothing else: [\ud800-\udbff].
+struct Halves {
+    static Halves at(Text source, size_t start, bool (*isHalf)(uint32_t)) {
+        Halves found;
+        size_t at = start;
+        const auto take = [&]() -> std::optional<char16_t> {
+            const std::optional<char16_t> unit = escapedUnit(source, at);
+            if (!unit || !isHalf(*unit)) return {};
+            at += kEscapeLength;
+            return unit;
+        };
+        const auto next = [&] { return at < source.size() ? source[at] : u'\0'; };
+        found.isClass = next() == '[';
+        at += found.isClass;
+        while (const std::optional<char16_t> first = take()) {
+            const bool isRange = found.isClass && next() == '-';
+            at += isRange;
+            const std::optional<char16_t> last = isRange ? take() : first;
+            if (!last) return {};
+            found.ranges.emplace_back(*first, *last);
+            if (!found.isClass) break;
+        }
+        if (found.ranges.empty() || (found.isClass && next() != ']')) return {};
+        found.length = at + found.isClass - start;
+        return found;
+    }
+
+    std::vector<std::pair<char16_t, char16_t>> ranges;
+    size_t length = 0;  // 0: there is none
+    bool isClass = false;
+};
+
+void appendCode(std::u16string& pattern, uint32_t code) {
+    char text[sizeof "\\x{10ffff}"];
+    pattern.append(text, text + std::snprintf(text, sizeof text, "\\x{%x}", code));
+}
+
+// What may stand for pairs here is one letter there.
+void appendPairs(std::u16string& pattern, const Halves& high, const Halves& low) {
+    std::vector<std::pair<uint32_t, uint32_t>> codes;
+    for (const auto& [firstHigh, lastHigh] : high.ranges) {
+        for (uint32_t half = firstHigh; half <= lastHigh; ++half) {
+            for (const auto& [firstLow, lastLow] : low.ranges) {
+                const uint32_t first = UnicodeUtils::codeOfPair(char16_t(half), firstLow),
+                               last = UnicodeUtils::codeOfPair(char16_t(half), lastLow);
+                const bool goesOn = !codes.empty() && codes.back().second + 1 == first;
+                goesOn ? void(codes.back().second = last) : void(codes.emplace_back(first, last));
+            }
+        }
+    }
+    const bool isClass = high.isClass || low.isClass;
+    if (isClass) pattern += '[';
+    for (const auto& [first, last] : codes) {
+        appendCode(pattern, first);
+        if (first == last) continue;
+        pattern += '-';
+        appendCode(pattern, last);
+    }
+    if (isClass) pattern += ']';
+}
+
+// Scripts write a letter as \uXXXX, the library as \x{XXXX}. Half a pair is what searched texts have in its
+// place.
+std::u16string withLibraryEscapes(Text source) {
+    std::u16string result;
+    for (size_t at = 0, taken; at < source.size(); at += taken) {
+        const Halves high = Halves::at(source, at, UnicodeUtils::isHighSurrogate),
+                     low = Halves::at(source, at + high.length, UnicodeUtils::isLowSurrogate);
+        if (high.length && low.length) {
+            appendPairs(result, high, low);
+            taken = high.length + low.length;
+        } else if (const std::optional<char16_t> unit = escapedUnit(source, at)) {
+            appendCode(result, UnicodeUtils::isSurrogate(*unit) ? kReplacement : *unit);
+            taken = kEscapeLength;
+        } else {
+            taken = source[at] == '\\' ? 2 : 1;
+            result += source.substr(at, taken);
+        }
+    }
+    return result;
 }
 
 // Scripts write two things that the library refuses: an escaped letter without a meaning, which is that
@@ -99,7 +188,9 @@ pcre2_code* compileLeniently(std::u16string source, uint32_t options) {
         pcre2_code* code =
             pcre2_compile(PCRE2_SPTR(source.data()), source.size(), options, &error, &at, context);
         if (code) return code;
-        if (error == PCRE2_ERROR_UNKNOWN_ESCAPE && !extra) {
+        const bool isUnknown =
+            error == PCRE2_ERROR_UNKNOWN_ESCAPE || error == PCRE2_ERROR_UNSUPPORTED_ESCAPE_SEQUENCE;
+        if (isUnknown && !extra) {
             extra = PCRE2_EXTRA_BAD_ESCAPE_IS_LITERAL;
             continue;
         }
@@ -127,7 +218,18 @@ T patternInfo(const pcre2_code* code, uint32_t what) {
 
 }  // namespace
 
-Subject::Subject(String* original) : text(original), units(wellFormed(original)) {}
+String* wellFormed(String* text) {
+    if (text->isWellFormed()) return text;
+    String* copy = String::fromChars(text->gc(), text->view());
+    for (uint32_t at = 0; at < copy->length(); ++at) {
+        if (UnicodeUtils::isPairAt(copy->view(), at)) {
+            ++at;
+        } else if (UnicodeUtils::isSurrogate(copy->getCharAt(at))) {
+            copy->getBuffer()[at] = kReplacement;
+        }
+    }
+    return copy;
+}
 
 uint32_t Subject::nextCharacter(uint32_t at) const {
     return at + 1 + splitsPair(units, at + 1);
@@ -135,12 +237,12 @@ uint32_t Subject::nextCharacter(uint32_t at) const {
 
 Pattern::Pattern(String* text, uint8_t optionBits) : source(text), options(optionBits) {
     constexpr uint32_t kSearchesBeforeMachineCode = 10;
-    const Text units = wellFormed(text);
+    const Text units = wellFormed(text)->view();
     const auto contains = [units](Text part) { return units.find(part) != Text::npos; };
     // The library looks for a last required character behind the first one, even where that first one was
     // only looked ahead at: (?=a)b?a would not match "a".
     const uint32_t startOptions = contains(u"(?=") ? PCRE2_NO_START_OPTIMIZE : 0;
-    code_ = compileLeniently(std::u16string(units), libraryOptions(options) | startOptions);
+    code_ = compileLeniently(withLibraryEscapes(units), libraryOptions(options) | startOptions);
     if (!code_) return;
 
     groupCount_ = 1 + patternInfo<uint32_t>(code_, PCRE2_INFO_CAPTURECOUNT);

@@ -15,10 +15,13 @@ namespace ork2 {
 
 class OrkCore;
 
-// A text that is being searched. The library needs well-formed UTF-16: a text with lone surrogates is
-// searched in a copy that has U+FFFD in their places, and results are cut from the original.
+// The library needs well-formed UTF-16: the text itself, or a copy with U+FFFD in the place of lone
+// surrogates.
+String* wellFormed(String* text);
+
+// A text that is being searched, in its well-formed copy. Results are cut from the original.
 struct Subject {
-    explicit Subject(String* original);
+    Subject(String* original, const String* wellFormed) : text(original), units(wellFormed->view()) {}
 
     uint32_t nextCharacter(uint32_t at) const;  // behind a whole pair
 

@@ -69,9 +69,10 @@ Match RegExpObject::next(const Subject& subject) {
 }
 
 ArrayObject* RegExpObject::exec(String* text) {
-    const Subject subject(text);
+    RegExpClass& type = RegExpClass::of(toplevel());
+    const Subject subject = type.subjectOf(text);
     const Match match = next(subject);
-    return match ? RegExpClass::of(toplevel()).resultOf(pattern(), subject, match) : nullptr;
+    return match ? type.resultOf(pattern(), subject, match) : nullptr;
 }
 
 Atom RegExpObject::call(int32_t argc, Atom* argv) {
@@ -104,6 +105,18 @@ Pattern* RegExpClass::compileText(String* source, uint8_t options) {
         entry = gcNew<Pattern>(gc(), 0, source, options);
     }
     return entry;
+}
+
+Subject RegExpClass::subjectOf(String* text) {
+    if (malformed_ && malformed_->get() == text) {
+        if (const auto* known = static_cast<const String*>(mended_->get())) return {text, known};
+    }
+    String* const copy = wellFormed(text);
+    if (copy != text) {
+        malformed_ = GC::getWeakRef(text);
+        mended_ = GC::getWeakRef(copy);
+    }
+    return {text, copy};
 }
 
 // A group's name goes straight into the table: one that is called "length" must not cut the result.
@@ -179,7 +192,7 @@ Atom RegExpNatives::exec(NativeCall& call, RegExpObject* self, String* text) {
 }
 
 bool RegExpNatives::test(NativeCall& call, RegExpObject* self, String* text) {
-    return bool(self->next(Subject(orNullText(call.core, text))));
+    return bool(self->next(RegExpClass::of(call.toplevel()).subjectOf(orNullText(call.core, text))));
 }
 
 }  // namespace ork2

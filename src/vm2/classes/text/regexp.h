@@ -41,6 +41,7 @@ class RegExpClass final : public ClassClosure {
     static RegExpClass& of(const Toplevel& toplevel);
 
     Pattern* compile(String* source, uint8_t options);
+    Subject subjectOf(String* text);
     ArrayObject* resultOf(const Pattern& pattern, const Subject& subject, Match match) const;
 
     Atom call(int32_t argc, Atom* argv) override;
@@ -53,6 +54,8 @@ class RegExpClass final : public ClassClosure {
     // A literal makes a new RegExp each time it is reached, mostly of the same string.
     std::array<Member<Pattern>, kRecentPatterns> literals_, recent_;
     const Member<String> indexName_, inputName_;
+    // The last text that is not well-formed, and its copy: scripts search one text from place to place.
+    Member<GCWeakRef> malformed_, mended_;
 };
 
 // Undefined for a group that took no part.

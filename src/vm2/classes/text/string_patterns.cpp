@@ -21,6 +21,10 @@ RegExpObject* toRegExp(NativeCall& call, Atom pattern) {
     return regExp;
 }
 
+Subject subjectOf(NativeCall& call, String* text) {
+    return RegExpClass::of(call.toplevel()).subjectOf(text);
+}
+
 // --- match
 
 // The texts up to the first empty match.
@@ -170,7 +174,7 @@ void splitAtText(Pieces pieces, Text separator) {
 // into characters.
 void splitAtPattern(Pieces pieces, Pattern& pattern) {
     OrkCore& core = pieces.array->core();
-    const Subject subject(pieces.text);
+    const Subject subject = RegExpClass::of(pieces.array->toplevel()).subjectOf(pieces.text);
     const uint32_t length = subject.text->length();
     uint32_t start = 0;
     if (pattern.source->empty()) {
@@ -192,13 +196,14 @@ void splitAtPattern(Pieces pieces, Pattern& pattern) {
 }  // namespace
 
 int32_t StringNatives::search(NativeCall& call, String* self, Atom pattern) {
-    const Match match = toRegExp(call, pattern)->pattern().find(call.core, Subject(self), 0);
+    RegExpObject* regExp = toRegExp(call, pattern);
+    const Match match = regExp->pattern().find(call.core, subjectOf(call, self), 0);
     return match ? int32_t(match.start()) : -1;
 }
 
 ArrayObject* StringNatives::match(NativeCall& call, String* self, Atom pattern) {
     RegExpObject* regExp = toRegExp(call, pattern);
-    return regExp->global ? matchAll(call, regExp, Subject(self)) : regExp->exec(self);
+    return regExp->global ? matchAll(call, regExp, subjectOf(call, self)) : regExp->exec(self);
 }
 
 String* StringNatives::replace(NativeCall& call, String* self, Atom pattern, Atom replacement) {
@@ -207,7 +212,7 @@ String* StringNatives::replace(NativeCall& call, String* self, Atom pattern, Ato
     String* text = function ? nullptr : core.string(replacement);
     RegExpObject* regExp = RegExpObject::from(core, pattern);
     if (!regExp) return replaceFirst(core, self, core.string(pattern), text, function);
-    const Subject subject(self);
+    const Subject subject = subjectOf(call, self);
     return function ? replaceWithFunction(regExp, subject, function)
                     : replaceWithString(regExp, subject, text);
 }
