@@ -121,8 +121,10 @@ class DateParser {
             month_ = int(month - kMonths);
         } else if (isWord("UTC")) {
             offset_ = 0;
+        } else if (isWord("GMT")) {
+            if (!offset_) offset_ = 0;  // unless more follows
         } else {
-            return isWord("GMT") || std::ranges::any_of(kWeekdays, isWord);
+            return std::ranges::any_of(kWeekdays, isWord);
         }
         return true;
     }
