@@ -262,9 +262,14 @@ void XMLEditor::mergeTexts(uint32_t index) const {
 
 void XMLEditor::removeNamespace(Namespace* ns) const {
     guardWalk(toplevel_);
-    if (element_->declarationOf(element_->nameSpace()->uri()) == ns) return;
+    const auto isNamedBy = [&](const E4XNode* node) {
+        if (node->nameSpace()->uri() != ns->uri()) return false;
+        const Namespace* const declared = element_->declarationOf(ns->uri());
+        return declared && (ns->prefix().isUndefined() || ns->prefix() == declared->prefix());
+    };
+    if (isNamedBy(element_)) return;
     for (const E4XNode* attribute : element_->attributes())
-        if (element_->declarationOf(attribute->nameSpace()->uri()) == ns) return;
+        if (isNamedBy(attribute)) return;
 
     AtomArray& declared = element_->namespaces;
     for (uint32_t i = 0; i < declared.size(); ++i) {
