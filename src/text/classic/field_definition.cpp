@@ -18,18 +18,6 @@ TagReader infoBehindName(const FontCharacter& font) {
     return info;
 }
 
-uint32_t styleOf(const FontCharacter& font) {
-    constexpr uint8_t kInfoBold = 0x02, kInfoItalic = 0x04, kInfoEncoding = 0xF0, kInfoShiftJis = 0x20;
-    if (font.tagCode != kTagFont1)
-        return font.flags & (FontCharacter::kBold | FontCharacter::kItalic | FontCharacter::kShiftJis);
-    const uint8_t flags = infoBehindName(font).readU8();
-    uint32_t style = 0;
-    if (flags & kInfoBold) style |= TextFormatRecord::kBold;
-    if (flags & kInfoItalic) style |= TextFormatRecord::kItalic;
-    if ((flags & kInfoEncoding) == kInfoShiftJis) style |= TextFormatRecord::kShiftJis;
-    return style;
-}
-
 }  // namespace
 
 FieldDefinition::FieldDefinition(const Character& character) : character_(character) {
@@ -89,22 +77,38 @@ void defaultFormatFromDefinition(const TextField& field, TextFormatRecord* forma
     const FontCharacter* font = definition.font();
     if (!font || font->tagCode == kTagFont4 || !font->name) return;
     format->setFontName(font->nameText(), version);
-    format->styleFlags = styleOf(*font);
+    format->styleFlags = fontStyle(*font);
     // HTML says for itself what is bold.
     if (field.hasFlag(TextField::kHtml)) format->styleFlags &= TextFormatRecord::kShiftJis;
+}
+
+uint32_t fontStyle(const FontCharacter& font) {
+    constexpr uint8_t kInfoBold = 0x02, kInfoItalic = 0x04, kInfoEncoding = 0xF0, kInfoShiftJis = 0x20;
+    if (font.tagCode != kTagFont1)
+        return font.flags & (FontCharacter::kBold | FontCharacter::kItalic | FontCharacter::kShiftJis);
+    const uint8_t flags = infoBehindName(font).readU8();
+    uint32_t style = 0;
+    if (flags & kInfoBold) style |= TextFormatRecord::kBold;
+    if (flags & kInfoItalic) style |= TextFormatRecord::kItalic;
+    if ((flags & kInfoEncoding) == kInfoShiftJis) style |= TextFormatRecord::kShiftJis;
+    return style;
+}
+
+uint8_t fontLanguageCode(const FontCharacter& font) {
+    if (font.tagCode == kTagFont4) return kLatin;
+    uint8_t flags = font.flags;
+    if (font.tagCode == kTagFont1) {
+        TagReader info = infoBehindName(font);
+        flags = info.readU8();
+        if (font.infoTag == kTagFontInfo2) return info.readU8();
+    } else if (getMovieVersion(font.movie) >= 6) {
+        return font.language;
+    }
+    return flags & FontCharacter::kShiftJis ? kJapanese : kLatin;
 }
 
 uint8_t fontLanguageCode(const TextField& field) {
     const FontCharacter* font =
         field.movie() ? FieldDefinition(*field.displayObject->character).font() : nullptr;
-    if (!font || font->tagCode == kTagFont4) return kLatin;
-    uint8_t flags = font->flags;
-    if (font->tagCode == kTagFont1) {
-        TagReader info = infoBehindName(*font);
-        flags = info.readU8();
-        if (font->infoTag == kTagFontInfo2) return info.readU8();
-    } else if (field.movieVersion() >= 6) {
-        return font->language;
-    }
-    return flags & FontCharacter::kShiftJis ? kJapanese : kLatin;
+    return font ? fontLanguageCode(*font) : kLatin;
 }

@@ -36,6 +36,9 @@ struct FieldDefinition {
 void defaultFormatFromDefinition(const TextField& field, TextFormatRecord* format,
                                  ParagraphFormat* paragraph);
 
-// Of the font that the definition names. 0: none, 1 Latin or unknown, 2 Japanese, 3 Korean, 4 simplified and
-// 5 traditional Chinese.
-uint8_t fontLanguageCode(const TextField& field);
+// Bold, italic and Shift-JIS, as bits of TextFormatRecord::Style.
+uint32_t fontStyle(const FontCharacter& font);
+
+// 0: none, 1 Latin or unknown, 2 Japanese, 3 Korean, 4 simplified and 5 traditional Chinese.
+uint8_t fontLanguageCode(const FontCharacter& font);
+uint8_t fontLanguageCode(const TextField& field);  // of the font that the definition names

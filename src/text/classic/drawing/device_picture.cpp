@@ -101,15 +101,19 @@ void DevicePicture::drawText(const DeviceFont& font, std::u16string_view text, P
                              int32_t letterSpacing, const Rect* part) {
     if (!canvas_ && !outlines_) return;
     const std::vector<host::PlacedGlyph> glyphs = font.layOut(text, letterSpacing);
-    if (outlines_) {
-        const double toBaseline[6] = {1, 0, 0, 1, double(baseline.x), double(baseline.y)};
-        return outlines_->drawGlyphs(glyphs, float(font.size), color, toBaseline);
-    }
-    host::save(canvas_);
-    if (part) host::clip(canvas_, boxOf(*part));
-    host::drawGlyphs(canvas_, glyphs.data(), static_cast<int>(glyphs.size()), float(font.size),
-                     color | kOpaque, float(baseline.x), float(baseline.y));
-    host::restore(canvas_);
+    if (canvas_) host::save(canvas_);
+    if (canvas_ && part) host::clip(canvas_, boxOf(*part));
+    drawGlyphs(glyphs, float(font.size), color | kOpaque, baseline);
+    if (canvas_) host::restore(canvas_);
+}
+
+void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
+                               Point baseline) {
+    if (outlines_)
+        return drawGlyphs(glyphs, size, argb, {1, 0, 0, 1, double(baseline.x), double(baseline.y)});
+    if (!canvas_) return;
+    host::drawGlyphs(canvas_, glyphs.data(), int(glyphs.size()), size, argb, float(baseline.x),
+                     float(baseline.y));
 }
 
 void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,

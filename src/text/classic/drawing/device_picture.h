@@ -43,6 +43,8 @@ class DevicePicture {
     // `part`: all of it that is drawn; null: the whole.
     void drawText(const DeviceFont& font, std::u16string_view text, Point baseline, uint32_t color,
                   int32_t letterSpacing = 0, const Rect* part = nullptr);
+    // On whole pixels, counted from the baseline's start. The colour is 0xAARRGGBB.
+    void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb, Point baseline);
     // `toSurface` leads from the glyphs' places to pixels; the colour is 0xAARRGGBB.
     void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
                     const std::array<double, 6>& toSurface);

@@ -1,5 +1,6 @@
 #include "text/classic/drawing/static_device_text.h"
 
+#include <cmath>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,18 +13,24 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/shape_reader.h"
-#include "player/movie/tags.h"
 #include "raster/raster.h"
 #include "text/classic/drawing/device_picture.h"
+#include "text/classic/field_definition.h"
 #include "text/classic/text_bytes.h"
+#include "text/classic/text_format.h"
 
 namespace {
 
+// Letters that are drawn at once. Where they stand counts from the surface's corner.
 struct Run {
     DeviceFont font;
-    Point baseline;
+    double stretch;  // how much wider they are than their font has them
     uint32_t color;
-    std::u16string text;
+    std::vector<host::PlacedGlyph> glyphs = {};
+
+    bool looksLike(const Run& other) const {
+        return font == other.font && stretch == other.stretch && color == other.color;
+    }
 };
 
 bool hasOutline(const FontCharacter& font, uint32_t glyph) {
@@ -35,34 +42,46 @@ bool hasOutline(const FontCharacter& font, uint32_t glyph) {
     return false;
 }
 
-// Still without a size. Only fonts with Western characters can be replaced.
-std::optional<DeviceFont> installedFont(const FontCharacter& font) {
-    constexpr uint8_t kBold = 0x02, kItalic = 0x04, kEncoding = 0xF0, kWestern = 0x10;
-    TagReader info(font.info, 0, font.infoLength);
-    info.skipBytes(info.readU8());
-    const uint8_t flags = info.readU8();
-    if ((flags & kEncoding) != kWestern) return {};
-    const std::string name = bytesToUtf8(font.nameText(), getMovieVersion(font.movie));
-    const host::FontId id = findDeviceFont(mapGenericFontName(name));
-    if (id == host::kNoFont) return {};
-    return DeviceFont{id, 0, (flags & kBold ? host::kBold : 0) | (flags & kItalic ? host::kItalic : 0)};
+// Still without a size.
+DeviceFont deviceFontOf(const FontCharacter& font) {
+    const int version = getMovieVersion(font.movie);
+    const uint32_t style = fontStyle(font);
+    const bool shiftJis = style & TextFormatRecord::kShiftJis;
+    const std::string name = bytesToUtf8(font.nameText(), version, shiftJis);
+    return {chooseDeviceFont({name, version, fontLanguageCode(font), shiftJis}), 0,
+            (style & TextFormatRecord::kBold ? host::kBold : 0) |
+                (style & TextFormatRecord::kItalic ? host::kItalic : 0)};
+}
+
+double stretchOf(const Matrix& matrix) {
+    constexpr double kTolerance = 0.002;  // what rounding leaves of an even scale
+    const double stretch = matrix.getA() / matrix.getD();
+    return std::abs(stretch - 1) < kTolerance ? 1 : stretch;
 }
 
 // None when the text cannot be drawn in this way.
 std::vector<Run> readRuns(const DisplayObject& object, const Matrix& toPixels) {
     std::vector<Run> runs;
     StaticTextReader text(object, toPixels);
+    const FontCharacter* font = nullptr;
+    DeviceFont deviceFont;
     while (text.next()) {
         if (!text.font || !text.font->info || text.glyph >= text.font->glyphCount ||
-            hasOutline(*text.font, text.glyph))
+            hasOutline(*text.font, text.glyph) || !text.matrix.isPositiveScaleOnly())
             return {};
-        if (text.indexInLine == 0) {
-            std::optional<DeviceFont> font = installedFont(*text.font);
-            if (!font || !text.matrix.isPositiveScaleOnly()) return {};
-            font->size = roundToInt(text.matrix.getD() * unitsPerEm(*text.font));
-            runs.push_back({*font, {text.matrix.tx, text.matrix.ty}, text.color, {}});
+        if (font != text.font) {
+            font = text.font;
+            deviceFont = deviceFontOf(*font);
         }
-        runs.back().text += findGlyphCharacter(*text.font, text.glyph);
+        deviceFont.size = roundToInt(text.matrix.getD() * unitsPerEm(*font));
+        Run run{deviceFont, stretchOf(text.matrix), text.color};
+        if (runs.empty() || !runs.back().looksLike(run)) runs.push_back(std::move(run));
+        const char16_t letter = findGlyphCharacter(*font, text.glyph);
+        for (host::PlacedGlyph glyph : deviceFont.layOut({&letter, 1})) {
+            glyph.x += float(text.matrix.tx / runs.back().stretch);
+            glyph.y += float(text.matrix.ty);
+            runs.back().glyphs.push_back(glyph);
+        }
     }
     if (text.damaged()) runs.clear();
     return runs;
@@ -71,7 +90,6 @@ std::vector<Run> readRuns(const DisplayObject& object, const Matrix& toPixels) {
 }  // namespace
 
 bool drawWithDeviceFonts(DisplayObject& text, const DrawContext& context) {
-    if (text.character->tagCode != kTagStaticText1) return false;
     Matrix toPixels;
     text.targetRaster()->unscaleMatrix(context.matrix, &toPixels);
     const std::vector<Run> runs = readRuns(text, toPixels);
@@ -80,7 +98,14 @@ bool drawWithDeviceFonts(DisplayObject& text, const DrawContext& context) {
     Rect area;
     toPixels.transformRect(text.character->shapeBounds, &area);
     DevicePicture picture(text, area);
-    for (const Run& run : runs) picture.drawText(run.font, run.text, run.baseline, run.color);
+    for (const Run& run : runs) {
+        const auto size = float(run.font.size);
+        if (run.stretch == 1) {
+            picture.drawGlyphs(run.glyphs, size, run.color, Point{0, 0});
+        } else {
+            picture.drawGlyphs(run.glyphs, size, run.color, {run.stretch, 0, 0, 1, 0, 0});
+        }
+    }
     picture.finish(context);
     return true;
 }

@@ -3,7 +3,7 @@
 class DisplayObject;
 struct DrawContext;
 
-// Static texts whose fonts come without outlines, just with a name and their characters: the installed font
-// of that name draws them. False when the text is not of that sort, a font is not installed, or the text is
-// turned or mirrored.
+// Static texts whose fonts come without outlines, just with a name and their characters: an installed font
+// draws them, each letter where the movie has set it. False when the text is not of that sort, or is turned
+// or mirrored.
 bool drawWithDeviceFonts(DisplayObject& text, const DrawContext& context);

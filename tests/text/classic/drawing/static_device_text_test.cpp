@@ -4,13 +4,12 @@
 
 namespace {
 
-// A red "H" of 40 pixels with its baseline at 40, in a font of one glyph.
-std::string movie(const std::string& glyph, const std::string& info, const std::string& options) {
+// In a font of one glyph, red, with the baseline at 40. By default: an "H" of 40 pixels.
+std::string movie(const std::string& glyph, const std::string& info, const std::string& options,
+                  const std::string& letters = "20 03 01 00 01 90") {
     return "#movie 8 80x60 12\n#tag 10 $font 02 00 " + glyph + "\n#tag 13 $font " + info +
-           " 48\n#tag 11 $text 80 00 00 32 00 00 00 25 80 00 08 10 8F $font FF 00 00 00 00 20 03 20 03 01 00 "
-           "01 "
-           "90 00\n#place text - 1 " +
-           options + "\n";
+           " 48\n#tag 11 $text 80 00 00 32 00 00 00 25 80 00 08 10 8F $font FF 00 00 00 00 20 03 " + letters +
+           " 00\n#place text - 1 " + options + "\n";
 }
 
 class StaticDeviceText : public PictureTest {
@@ -35,13 +34,41 @@ TEST_F(StaticDeviceText, StandsOnItsBaselineInItsTransformedColour) {
     EXPECT_EQ(at(24, 42), 0xFFFFFFu);  // between its legs
 }
 
-TEST_F(StaticDeviceText, NeedsAnInstalledWesternFontAndAnUprightText) {
-    for (const std::string& source :
-         {movie(kNoOutline, "02 51 51 10", "0 0"), movie(kNoOutline, "05 5F 73 61 6E 73 20", "0 0"),
-          movie(kNoOutline, kSans, "20 0 rotate=10")}) {
-        show(source);
-        EXPECT_TRUE(ink(0xFF0000).isEmpty()) << source;
+// Whatever font draws them, and however wide the text is drawn.
+TEST_F(StaticDeviceText, LettersStandWhereTheMovieHasSetThem) {
+    constexpr char kTwoOf16Pixels[] = "40 01 02 00 02 58 00 02 58";  // 30 pixels from one to the next
+    const auto columns = [this] {                                    // where something begins
+        std::vector<int> found;
+        bool isBlank = true;
+        for (int x = 0; x < 80; ++x) {
+            bool isInked = false;
+            for (int y = 0; y < 60; ++y) isInked |= at(x, y) != 0xFFFFFF;
+            if (isInked && isBlank) found.push_back(x);
+            isBlank = !isInked;
+        }
+        return found;
+    };
+    show(movie(kNoOutline, kSans, "0 0", kTwoOf16Pixels));
+    std::vector<int> begins = columns();
+    ASSERT_EQ(begins.size(), 2u);
+    EXPECT_EQ(begins[1] - begins[0], 30);
+
+    show(movie(kNoOutline, kSans, "0 0 scale=2,1", kTwoOf16Pixels));
+    begins = columns();
+    ASSERT_EQ(begins.size(), 2u);
+    EXPECT_NEAR(begins[1] - begins[0], 60, 1);
+    const Rect letters = ink(0xFF0000);
+    EXPECT_NEAR(letters.ymax - letters.ymin, 11, 1);
+    EXPECT_GT(letters.xmax, 75);  // the second is 20 pixels wide, and cut off
+}
+
+TEST_F(StaticDeviceText, MissingFontsHaveAStandIn) {
+    for (const char* info : {"02 51 51 10", "02 51 51 20", "02 51 51 00"}) {
+        show(movie(kNoOutline, info, "0 0"));
+        EXPECT_FALSE(ink(0xFF0000).isEmpty()) << info;
     }
+    show(movie(kNoOutline, kSans, "20 0 rotate=10"));  // only an upright text can be drawn
+    EXPECT_TRUE(ink(0xFF0000).isEmpty());
 }
 
 TEST_F(StaticDeviceText, OutlinesOfTheMovieComeFirst) {
