@@ -1,9 +1,11 @@
 #include "api/text/text_format.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "api/integration/toplevel.h"
 #include "api/text/text_format.natives.h"
+#include "foundation/numbers.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/exec/exception.h"
 
@@ -12,24 +14,16 @@ namespace {
 
 using Natives = TextFormatNatives;
 
-int32_t toRounded(OrkCore& core, Atom value) {
-    return roundedForFormat(core.number(value));
+int32_t toMargin(double number) {
+    return std::max(roundedForFormat(number), 0);
 }
 
-int32_t toMargin(OrkCore& core, Atom value) {
-    return std::max(toRounded(core, value), 0);
+uint32_t toColor(double number) {
+    return static_cast<uint32_t>(doubleToInt32(number));
 }
 
-uint32_t toColor(OrkCore& core, Atom value) {
-    return core.toUint32(value);
-}
-
-double toNumber(OrkCore& core, Atom value) {
-    return core.number(value);
-}
-
-bool toSwitch(OrkCore&, Atom value) {
-    return OrkCore::boolean(value);
+double asItIs(double number) {
+    return number;
 }
 
 String* textOrNull(NativeCall& call, const std::optional<std::u16string>& text) {
@@ -46,27 +40,39 @@ TextFormatObject* TextFormatObject::make(PlayerToplevel& top) {
     return static_cast<TextFormatObject*>(top.playerClass(Natives::kClass)->newInstance());
 }
 
-#define PROPERTY(name, convert)                                                                        \
+#define GETTER(name)                                                                                   \
     Atom Natives::get_##name(NativeCall& call, TextFormatObject* self) {                               \
         return self->format.name ? PlayerToplevel::of(call).toAtom(*self->format.name) : Atom::null(); \
-    }                                                                                                  \
-    void Natives::set_##name(NativeCall& call, TextFormatObject* self, Atom value) {                   \
-        self->format.name = value.isNull() ? std::nullopt : std::optional(convert(call.core, value));  \
     }
-PROPERTY(size, toRounded)
-PROPERTY(color, toColor)
-PROPERTY(bold, toSwitch)
-PROPERTY(italic, toSwitch)
-PROPERTY(underline, toSwitch)
-PROPERTY(kerning, toSwitch)
-PROPERTY(bullet, toSwitch)
-PROPERTY(letterSpacing, toNumber)
-PROPERTY(leftMargin, toMargin)
-PROPERTY(rightMargin, toMargin)
-PROPERTY(indent, toRounded)
-PROPERTY(blockIndent, toRounded)
-PROPERTY(leading, toRounded)
-#undef PROPERTY
+#define SWITCH(name)                                                                                      \
+    GETTER(name)                                                                                          \
+    void Natives::set_##name(NativeCall&, TextFormatObject* self, Atom value) {                           \
+        self->format.name = value.isNull() ? std::nullopt : std::optional<bool>(OrkCore::boolean(value)); \
+    }
+// "20px" changes nothing.
+#define NUMBER(name, convert)                                                        \
+    GETTER(name)                                                                     \
+    void Natives::set_##name(NativeCall& call, TextFormatObject* self, Atom value) { \
+        if (value.isNull()) return self->format.name.reset();                        \
+        const double number = call.core.number(value);                               \
+        if (std::isfinite(number)) self->format.name = convert(number);              \
+    }
+NUMBER(size, roundedForFormat)
+NUMBER(color, toColor)
+SWITCH(bold)
+SWITCH(italic)
+SWITCH(underline)
+SWITCH(kerning)
+SWITCH(bullet)
+NUMBER(letterSpacing, asItIs)
+NUMBER(leftMargin, toMargin)
+NUMBER(rightMargin, toMargin)
+NUMBER(indent, roundedForFormat)
+NUMBER(blockIndent, roundedForFormat)
+NUMBER(leading, roundedForFormat)
+#undef NUMBER
+#undef SWITCH
+#undef GETTER
 
 String* Natives::get_font(NativeCall& call, TextFormatObject* self) {
     return textOrNull(call, self->format.font);
@@ -126,7 +132,7 @@ void Natives::set_tabStops(NativeCall& call, TextFormatObject* self, ArrayObject
     if (!value) return self->format.tabStops.reset();
     Unwound<std::vector<int32_t>> stops(std::min<uint32_t>(value->length(), kMostTabStops));
     for (uint32_t i = 0; i < stops->size(); ++i)
-        (*stops)[i] = toRounded(call.core, value->getUintProperty(i));
+        (*stops)[i] = roundedForFormat(call.core.number(value->getUintProperty(i)));
     self->format.tabStops = std::move(*stops);
 }
 

@@ -1,6 +1,7 @@
 #include "vm1/builtins/text/text_format_class.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 #include <type_traits>
 
@@ -25,25 +26,31 @@ std::u16string toText(Machine& m, Ork1Atom value) {
 bool toSwitch(Machine& m, Ork1Atom value) {
     return m.toBoolean(value);
 }
-double toNumber(Machine& m, Ork1Atom value) {
-    return m.toNumber(value);
+double asItIs(Machine&, double number) {
+    return number;
 }
-int32_t toInteger(Machine& m, Ork1Atom value) {
-    return m.toInt32(value);
+int32_t toInteger(Machine&, double number) {
+    return doubleToInt32(number);
 }
-int32_t toRounded(Machine& m, Ork1Atom value) {  // older movies cut the fraction off
-    return m.version() >= 8 ? roundedForFormat(m.toNumber(value)) : m.toInt32(value);
+int32_t toRounded(Machine& m, double number) {  // older movies cut the fraction off
+    return m.version() >= 8 ? roundedForFormat(number) : doubleToInt32(number);
 }
-int32_t toMargin(Machine& m, Ork1Atom value) {
-    return std::max(toRounded(m, value), 0);
+int32_t toMargin(Machine& m, double number) {
+    return std::max(toRounded(m, number), 0);
 }
-int32_t toIndent(Machine& m, Ork1Atom value) {
-    return m.version() >= 8 ? toRounded(m, value) : toMargin(m, value);
+int32_t toIndent(Machine& m, double number) {
+    return m.version() >= 8 ? toRounded(m, number) : toMargin(m, number);
 }
 
 template <auto member, auto convert>
 void take(Machine& m, Format& format, Ork1Atom value) {
     format.*member = convert(m, value);
+}
+// "20px" changes nothing.
+template <auto member, auto convert>
+void takeNumber(Machine& m, Format& format, Ork1Atom value) {
+    const double number = m.toNumber(value);
+    if (std::isfinite(number)) format.*member = convert(m, number);
 }
 void takeFont(Machine& m, Format& format, Ork1Atom value) {
     format.setFontFromChars(toText(m, value));
@@ -57,7 +64,7 @@ void takeTabStops(Machine& m, Format& format, Ork1Atom value) {
     for (size_t i = 0; i < stops.size(); ++i) {
         Ork1Atom element;
         list->getElement(static_cast<int32_t>(i), &element);
-        stops[i] = toRounded(m, element);
+        stops[i] = toRounded(m, m.toNumber(element));
     }
     if (format.tabStops || !stops.empty()) format.tabStops = std::move(stops);
 }
@@ -101,6 +108,10 @@ template <auto member, auto convert>
 constexpr NativeProperty<Format> property(const char* name) {
     return {name, get<member>, set<member, take<member, convert>>};
 }
+template <auto member, auto convert>
+constexpr NativeProperty<Format> numberProperty(const char* name) {
+    return {name, get<member>, set<member, takeNumber<member, convert>>};
+}
 
 Ork1Atom getAlign(Machine& m, Format& format) {
     if (!format.align) return Ork1Atom::null();
@@ -119,24 +130,24 @@ void setDisplay(Machine& m, Format& format, Ork1Atom value) {
 constexpr size_t kPropertiesBefore8 = 17;
 constexpr NativeProperty<Format> kProperties[] = {
     {"font", get<&Format::font>, set<&Format::font, takeFont>},
-    property<&Format::size, toRounded>("size"),
-    property<&Format::color, toInteger>("color"),
+    numberProperty<&Format::size, toRounded>("size"),
+    numberProperty<&Format::color, toInteger>("color"),
     property<&Format::url, toText>("url"),
     property<&Format::target, toText>("target"),
     property<&Format::bold, toSwitch>("bold"),
     property<&Format::italic, toSwitch>("italic"),
     property<&Format::underline, toSwitch>("underline"),
     {"align", getAlign, set<&Format::align, takeAlign>},
-    property<&Format::leftMargin, toMargin>("leftMargin"),
-    property<&Format::rightMargin, toMargin>("rightMargin"),
-    property<&Format::indent, toIndent>("indent"),
-    property<&Format::leading, toIndent>("leading"),
-    property<&Format::blockIndent, toIndent>("blockIndent"),
+    numberProperty<&Format::leftMargin, toMargin>("leftMargin"),
+    numberProperty<&Format::rightMargin, toMargin>("rightMargin"),
+    numberProperty<&Format::indent, toIndent>("indent"),
+    numberProperty<&Format::leading, toIndent>("leading"),
+    numberProperty<&Format::blockIndent, toIndent>("blockIndent"),
     {"tabStops", get<&Format::tabStops>, set<&Format::tabStops, takeTabStops>},
     property<&Format::bullet, toSwitch>("bullet"),
     {"display", getDisplay, setDisplay},
     property<&Format::kerning, toSwitch>("kerning"),
-    property<&Format::letterSpacing, toNumber>("letterSpacing"),
+    numberProperty<&Format::letterSpacing, asItIs>("letterSpacing"),
 };
 
 void access(Ork1NativeCall& call) {
@@ -159,19 +170,19 @@ void makeTextFormat(Machine& m, Ork1Object& object, Format format) {
 void construct(Ork1NativeCall& call) {
     constexpr Take kArguments[] = {
         takeFont,
-        take<&Format::size, toInteger>,
-        take<&Format::color, toInteger>,
+        takeNumber<&Format::size, toInteger>,
+        takeNumber<&Format::color, toInteger>,
         take<&Format::bold, toSwitch>,
         take<&Format::italic, toSwitch>,
         take<&Format::underline, toSwitch>,
         take<&Format::url, toText>,
         take<&Format::target, toText>,
         takeAlign,
-        take<&Format::leftMargin, toInteger>,
-        take<&Format::rightMargin, toInteger>,
-        take<&Format::indent, toInteger>,
-        take<&Format::leading, toInteger>,
-        take<&Format::letterSpacing, toNumber>,
+        takeNumber<&Format::leftMargin, toInteger>,
+        takeNumber<&Format::rightMargin, toInteger>,
+        takeNumber<&Format::indent, toInteger>,
+        takeNumber<&Format::leading, toInteger>,
+        takeNumber<&Format::letterSpacing, asItIs>,
         take<&Format::kerning, toSwitch>,
     };
     Ork1Object* const object = call.construct ? call.thisObject() : nullptr;
