@@ -51,7 +51,9 @@ int32_t TextContent::lineLength(int32_t index) const {
 int32_t TextContent::charIndexAt(int32_t index, int32_t column) const {
     if (index < 0) return 0;
     if (index >= lineCount()) return textLength_ + column;
-    return lineStart(index) + std::min(column, line(index).shownCount());
+    const std::vector<TextCell>& cells = line(index).cells;
+    const bool wrapsAtBlank = index + 1 < lineCount() && !cells.empty() && cells.back().code == u' ';
+    return lineStart(index) + std::min(column, line(index).shownCount() - wrapsAtBlank);
 }
 
 // --- Copies

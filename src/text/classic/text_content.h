@@ -56,8 +56,9 @@ class TextContent {
     int32_t lineOfChar(int32_t index) const;      // -1: there is no such character
     int32_t lineStart(int32_t line) const;        // -1: there is no such line
     int32_t lineLength(int32_t line) const;
-    int32_t charIndexAt(int32_t line, int32_t column) const;  // never behind the line's hard break
-    std::u16string lineText(int32_t line) const;              // a final break reads as one CR
+    // Never behind the hard break of the line, or behind the blank that it wraps at.
+    int32_t charIndexAt(int32_t line, int32_t column) const;
+    std::u16string lineText(int32_t line) const;  // a final break reads as one CR
     std::vector<TextCell> copyCells(int32_t begin, int32_t end) const;
     std::u16string textOfRange(int32_t begin, int32_t end, char16_t lineFeed = u'\n') const;  // without CRs
     std::vector<TextRange> formatRuns(int32_t begin, int32_t end) const;

@@ -128,7 +128,8 @@ class TextField final : public GCFinalizable, public TextContent {
     int32_t imageCharsBefore = 0, imageHeightBefore = 0;  // of the lines that a layout has finished
 
     // --- Selection and caret
-    int32_t selectionStart = 0, selectionEnd = 0;            // the anchor, and where the caret is
+    int32_t selectionStart = 0, selectionEnd = 0;  // the anchor, and where the caret is
+    bool caretEndsLine = false;  // it stands behind a wrapped line, not before what follows in the next one
     int32_t savedSelectionStart = 0, savedSelectionEnd = 0;  // for when the focus comes back
     bool alwaysShowSelection = false;
     bool caretOn = false;  // the phase of its blinking

@@ -7,6 +7,7 @@
 #include "player/core/input.h"
 #include "player/core/player.h"
 #include "text/classic/drawing/field_painter.h"
+#include "text/classic/editing/selection.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
@@ -39,7 +40,7 @@ class LineDrawing {
         if (field.overwriteMode) {
             selection_.begin = selection_.end - 1;
         } else if (field.isEditable()) {
-            caret_ = field.findLineOfChar(field.selectionEnd);
+            caret_ = caretPosition(field);
         }
     }
 

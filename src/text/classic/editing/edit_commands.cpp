@@ -155,7 +155,7 @@ void selectAll(TextField& field) {
 
 void moveToParagraphEnd(TextField& field, bool, bool extend) {
     const int32_t end = field.getParagraphEnd(field.selectionEnd, field.movieVersion());
-    if (end >= 0) moveCaret(field, end, extend);
+    if (end >= 0) moveCaret(field, {end, 0}, extend);
 }
 
 // Towards the start it is the anchor that moves when the selection is extended.

@@ -33,6 +33,8 @@ int32_t linkedCharacterAt(TextField& field, Point point) {
     const std::optional<TextPosition> at =
         field.textRect.containsPoint(point) ? characterPositionAt(field, point) : std::nullopt;
     if (!at) return -1;
+    const TextLine& line = field.line(at->line);
+    if (at->offset >= line.cellCount() && !line.endsWithBreak()) return -1;  // behind it
     const int32_t index = field.charIndexAt(at->line, at->offset);
     const TextCell* cell = field.cellAt(index);
     return cell && !field.formats[cell->format].url.empty() ? index : -1;

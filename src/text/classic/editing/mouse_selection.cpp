@@ -22,26 +22,25 @@ bool isNearLastClick(const TextField& field, Point pixels, int32_t reach) {
            std::abs(int64_t{pixels.y} - field.lastClick.y) <= reach;
 }
 
-int32_t caretIndexAt(TextField& field, Point point) {
-    const TextPosition at = caretPositionAt(field, point);
-    const int32_t index = field.charIndexAt(at.line, at.offset);
-    const TextCell* cell = field.cellAt(index);
-    return cell && isSecondOfPair(field, cell->code) ? index - 1 : index;
+CaretPlace caretAt(TextField& field, Point point) {
+    return caretPlaceAt(field, caretPositionAt(field, point));
 }
 
 void dragTo(TextField& field, Point point) {
     field.lastMouse = point;
-    setSelection(field, field.selectionStart, caretIndexAt(field, point));
+    const CaretPlace to = caretAt(field, point);
+    setSelection(field, field.selectionStart, to.index, kTakeFormat | to.side);
 }
 
 void startSelecting(TextField& field, Point point, bool extends) {
-    const int32_t index = caretIndexAt(field, point), anchor = field.selectionStart;
+    const auto [index, side] = caretAt(field, point);
+    const int32_t anchor = field.selectionStart;
     const bool changesSide =
         (index < anchor && field.selectionEnd > anchor) || (index > anchor && field.selectionEnd < anchor);
     if (field.movieVersion() >= 10 && changesSide) extends = false;
     field.mouseSelecting = true;
     field.lastMouse = point;
-    setSelection(field, extends ? anchor : index, index);
+    setSelection(field, extends ? anchor : index, index, kTakeFormat | side);
 }
 
 // A word at a line's end reaches into the next paragraph. So a further click goes by where it starts; in
@@ -122,7 +121,7 @@ void autoScrollSelection(TextField& field) {
 }
 
 void placeCaret(TextField& field, Point pixels) {
-    const int32_t index = caretIndexAt(field, pointInField(field, pixels));
+    const auto [index, side] = caretAt(field, pointInField(field, pixels));
     const TextRange selected = selectedRange(field);
-    if (index < selected.begin || index > selected.end) setSelection(field, index, index);
+    if (index < selected.begin || index > selected.end) setSelection(field, index, index, kTakeFormat | side);
 }

@@ -10,17 +10,31 @@
 
 namespace {
 
+// At that place, but for the blanks that stand for pictures. Null: there is no other text.
+const TextCell* nearestLetter(const TextField& field, int32_t index) {
+    const auto isLetter = [&](const TextCell* cell) {
+        return field.formats[cell->format].imageMarkup.empty();
+    };
+    const TextCell* const cell = field.cellAt(index);
+    if (!cell || isLetter(cell)) return cell;
+    for (int32_t at = index; const TextCell* before = field.cellAt(--at);)
+        if (isLetter(before)) return before;
+    for (int32_t at = index; const TextCell* behind = field.cellAt(++at);)
+        if (isLetter(behind)) return behind;
+    return nullptr;
+}
+
 // Newer movies go on in the format of what stands before the caret.
 void takeFormatAtCaret(TextField& field) {
     const int version = field.movieVersion();
     int32_t index = field.selectionEnd;
     if (version >= 9) {
         const bool looksBack = field.selectionStart == index || field.mouseSelecting;
-        if (looksBack && field.findLineOfChar(index).offset > 0) --index;
+        if (looksBack && caretPosition(field).offset > 0) --index;
     } else if (version == 8 && field.mouseSelecting) {
         index = std::max(index - 1, 0);
     }
-    const TextCell* cell = field.cellAt(index);
+    const TextCell* cell = nearestLetter(field, index);
     if (!cell) return;
     field.defaultFormat = field.formats[cell->format];
     if (version >= 9) field.defaultParagraphFormat = field.paragraphFormats[cell->paragraphFormat];
@@ -32,9 +46,11 @@ void takeFormatAtCaret(TextField& field) {
 void setSelection(TextField& field, int32_t start, int32_t end, uint32_t options) {
     start = std::clamp(start, 0, field.textLength());
     end = std::clamp(end, 0, field.textLength());
-    if (start == field.selectionStart && end == field.selectionEnd) return;
+    const bool endsLine = options & kEndsLine;
+    if (start == field.selectionStart && end == field.selectionEnd && endsLine == field.caretEndsLine) return;
     field.selectionStart = start;
     field.selectionEnd = end;
+    field.caretEndsLine = endsLine;
     if (start || end) {
         field.savedSelectionStart = start;
         field.savedSelectionEnd = end;
@@ -50,6 +66,12 @@ void setSelection(TextField& field, int32_t start, int32_t end, uint32_t options
 TextRange selectedRange(const TextField& field) {
     return {std::min(field.selectionStart, field.selectionEnd),
             std::max(field.selectionStart, field.selectionEnd)};
+}
+
+TextPosition caretPosition(const TextField& field) {
+    const TextPosition at = field.findLineOfChar(field.selectionEnd);
+    if (!field.caretEndsLine || at.offset > 0 || field.startsParagraph(at.line)) return at;
+    return {at.line - 1, field.lineLength(at.line - 1)};
 }
 
 void restoreSelection(TextField& field) {
@@ -104,6 +126,12 @@ bool isSecondOfPair(const TextField& field, char16_t code) {
     return field.movieVersion() >= kFirstWithUnicode && (code & 0xFC00) == 0xDC00;
 }
 
+CaretPlace caretPlaceAt(const TextField& field, TextPosition at) {
+    const int32_t index = field.charIndexAt(at.line, at.offset);
+    if (isSecondOfPair(field, codeAt(field, index))) return {index - 1, 0};
+    return {index, at.line >= 0 && field.findLineOfChar(index).line > at.line ? kEndsLine : 0u};
+}
+
 int32_t previousCharacter(const TextField& field, int32_t index) {
     return std::max(index - 1 - isSecondOfPair(field, codeAt(field, index - 1)), 0);
 }
@@ -132,10 +160,14 @@ TextRange wordAround(const TextField& field, int32_t index) {
 
 // --- Keys
 
-void moveCaret(TextField& field, int32_t index, bool extend) {
+void moveCaret(TextField& field, CaretPlace to, bool extend) {
     if (field.hasFlag(TextField::kNoSelect)) return;
-    setSelection(field, extend ? field.selectionStart : index, index);
+    setSelection(field, extend ? field.selectionStart : to.index, to.index, kTakeFormat | to.side);
     scrollToCaret(field);
+}
+
+static void moveCaret(TextField& field, int32_t index, bool extend) {
+    moveCaret(field, {index, 0}, extend);
 }
 
 void moveLeft(TextField& field, bool word, bool extend) {
@@ -154,8 +186,8 @@ void moveRight(TextField& field, bool word, bool extend) {
 
 // The column carries over, not the place on the screen.
 static void moveByLines(TextField& field, int32_t lines, bool extend) {
-    const TextPosition caret = field.findLineOfChar(field.selectionEnd);
-    moveCaret(field, field.charIndexAt(caret.line + lines, caret.offset), extend);
+    const TextPosition caret = caretPosition(field);
+    moveCaret(field, caretPlaceAt(field, {caret.line + lines, caret.offset}), extend);
 }
 
 void moveUp(TextField& field, bool word, bool extend) {
@@ -167,13 +199,13 @@ void moveDown(TextField& field, bool word, bool extend) {
 }
 
 void moveToLineStart(TextField& field, bool document, bool extend) {
-    moveCaret(field, document ? 0 : field.charIndexAt(field.findLineOfChar(field.selectionEnd).line, 0),
-              extend);
+    moveCaret(field, document ? 0 : field.charIndexAt(caretPosition(field).line, 0), extend);
 }
 
 void moveToLineEnd(TextField& field, bool document, bool extend) {
-    const int32_t line = field.findLineOfChar(field.selectionEnd).line;
-    moveCaret(field, document ? field.textLength() : field.charIndexAt(line, field.lineLength(line)), extend);
+    if (document) return moveCaret(field, field.textLength(), extend);
+    const int32_t line = caretPosition(field).line;
+    moveCaret(field, caretPlaceAt(field, {line, field.lineLength(line)}), extend);
 }
 
 void pageUp(TextField& field, bool visibleOnly, bool extend) {

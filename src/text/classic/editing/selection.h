@@ -12,14 +12,22 @@ class TextField;
 enum SelectionOption : uint32_t {
     kNoScroll = 1,    // else the caret is scrolled into view
     kTakeFormat = 2,  // new text will look like that at the caret
+    kEndsLine = 4,    // see TextField::caretEndsLine
 };
 void setSelection(TextField& field, int32_t start, int32_t end, uint32_t options = kTakeFormat);  // clamps
 TextRange selectedRange(const TextField& field);
+TextPosition caretPosition(const TextField& field);
 
 void restoreSelection(TextField& field);  // the focus has come back
 void onFocusLost(TextField& field);
 
 // --- Places that the caret goes to
+
+struct CaretPlace {
+    int32_t index;
+    uint32_t side;  // kEndsLine or 0
+};
+CaretPlace caretPlaceAt(const TextField& field, TextPosition at);  // the nearest that there is
 
 bool isSecondOfPair(const TextField& field, char16_t code);  // the caret never stands before such a one
 int32_t previousCharacter(const TextField& field, int32_t index);
@@ -30,7 +38,7 @@ TextRange wordAround(const TextField& field, int32_t index);
 
 // --- Keys. With `extend` the anchor stays. Nothing moves in a field that cannot be selected
 
-void moveCaret(TextField& field, int32_t index, bool extend);
+void moveCaret(TextField& field, CaretPlace to, bool extend);
 void moveLeft(TextField& field, bool word, bool extend);
 void moveRight(TextField& field, bool word, bool extend);
 void moveUp(TextField& field, bool word, bool extend);

@@ -159,6 +159,40 @@ TEST_F(Editing, Commands) {
     }
 }
 
+// A wrapped line ends before its blank; what has none, behind its last letter.
+TEST_F(Editing, TheCaretStaysInItsWrappedLine) {
+    const struct {
+        const char* text;
+        int caret;
+        std::vector<int> commands;
+        const char* after;
+    } cases[] = {
+        {"one two three", 1, {kLineEnd}, "one two| three"},
+        {"one two three", 1, {kLineEnd, kTypeSpace}, "one two | three"},
+        {"one two three", 13, {kMoveUp}, "one t|wo three"},
+        {"longer one abc abcdefghij", 8, {kMoveDown}, "longer one abc| abcdefghij"},
+        {"a to longwords", 13, {kMoveUp}, "a to| longwords"},
+        {"abcdefghijklmnop", 3, {kLineEnd, kMoveDown}, "abcdefghijklmnop|"},
+        {"abcdefghijklmnop", 3, {kLineEnd, kLineStart}, "|abcdefghijklmnop"},
+        {"abcdefghijklmnop", 3, {kLineEnd, kMoveRight}, "abcdefghijk|lmnop"},
+        {"abcdefghijklmnop", 3, {kLineEnd, kTypeSpace}, "abcdefghij |klmnop"},
+    };
+    for (const auto& c : cases) {
+        TextField& f = start(c.text, kWrapped, 10);
+        setSelection(f, c.caret, c.caret);
+        for (const int command : c.commands) doEditCommand(f, command);
+        EXPECT_EQ(state(), c.after) << &c - cases;
+    }
+    start("one two three", kWrapped, 10);
+    click(spot(9));
+    EXPECT_EQ(state(), "one two| three");
+    start("abcdefghijklmnop", kWrapped, 10);
+    click({81, 10});
+    EXPECT_EQ(caretPosition(field()), (TextPosition{0, 10}));
+    press(Key::kEnd);
+    EXPECT_EQ(caretPosition(field()), (TextPosition{0, 10}));
+}
+
 TEST_F(Editing, PagesAndFarMovesOfOlderMovies) {
     TextField& f = start("a\nb\nc\nd\ne\nf\ng\nh");
     press(Key::kPageDown);
@@ -202,6 +236,18 @@ TEST_F(Editing, OldMoviesHoldBytesButTheClipboardUnicode) {
     press(Key::kSelectAllCommand);
     press(Key::kCopyCommand);
     EXPECT_EQ(getClipboardText(), "\u20AC");
+}
+
+TEST_F(Editing, TextBesideAPictureIsAsLargeAsTheTextAround) {
+    for (int version : {8, 9}) {
+        TextField& f = start("a<img src='none'>b<img src='none'>", kSingle | TextField::kHtml, version);
+        for (int caret = 0; caret <= 4; ++caret) {
+            setSelection(f, 0, 0);
+            setSelection(f, caret, caret);
+            EXPECT_EQ(f.defaultFormat.height(), 320) << caret;
+            EXPECT_EQ(f.defaultFormat.imageMarkup, "") << caret;
+        }
+    }
 }
 
 TEST_F(Editing, TypingGoesOnInTheFormatAtTheCaret) {
