@@ -73,7 +73,7 @@ void wrapText() {
                                 setTextRect(field, {0, kWidth, 0, 300});
                             }),
                theirs);
-    printRatio("the same again, Pango; us", microseconds(10, [&] { relayoutFrom(field, 0); }), theirs);
+    printRatio("the same again, Pango; us", microseconds(10, [&] { relayoutText(field); }), theirs);
 }
 
 void renderRing() {

@@ -89,7 +89,7 @@ void TextFieldObject::show() {
 void Natives::constructor(NativeCall&, Self* self) {
     if (!self->field().images) return;
     loadImages(self->field());
-    relayoutFrom(self->laidOutField(), 0);
+    relayoutText(self->laidOutField());
 }
 
 // --- The text

@@ -1,5 +1,6 @@
 #include "fonts/layout/text_analysis.h"
 
+#include "fonts/unicode/atoms.h"
 #include "fonts/unicode/bidi.h"
 #include "foundation/patience.h"
 
@@ -28,30 +29,12 @@ void assignLevels(GlyphRun& run, uint8_t paragraphLevel) {
     for (size_t i = 0; i < leaves.size(); ++i) leaves[i]->embeddingLevel = leaves[i]->lineLevel = levels[i];
 }
 
-bool continuesAtom(GraphemeClass before, GraphemeClass after) {
-    using enum GraphemeClass;
-    const auto isControl = [](GraphemeClass c) { return c == kCR || c == kLF || c == kControl; };
-    if (isControl(before) || isControl(after)) return before == kCR && after == kLF;
-    if (after == kExtend || after == kVirama || before == kPrepend) return true;
-    if (before == kL) return after == kL || after == kV || after == kLV || after == kLVT;
-    if (before == kLV || before == kV) return after == kV || after == kT;
-    return (before == kLVT || before == kT) && after == kT;
-}
-
 void markAtoms(GlyphRun& run) {
-    using enum GraphemeClass;
-    GraphemeClass before = kControl;
-    Script viramaScript = Script::kUnresolved;
+    AtomFinder atoms;
     for (int i = 0; i < run.count(); ++i) {
         patience::keep();
-        const char32_t code = run[i].code;
-        const GraphemeClass current = run[i].isCharacter() ? Unicode::graphemeClass(code) : kControl;
-        const bool conjunct =
-            before == kVirama && current == kConsonant && Unicode::script(code) == viramaScript;
-        run.boundary(i).atom = !conjunct && !continuesAtom(before, current);
-        if (current == kVirama) viramaScript = Unicode::script(code);
-        // A joiner after a virama does not end the syllable.
-        if (before != kVirama || current != kExtend) before = current;
+        run.boundary(i).atom =
+            atoms.beginsWith(run[i].isCharacter() ? std::optional(run[i].code) : std::nullopt);
     }
     run.boundary(run.count()).atom = true;
 }

@@ -169,7 +169,7 @@ void onImageLoaded(TextField& field, DisplayObject& clip, int32_t width, int32_t
 
     image->width = width;
     image->height = height;
-    relayoutFrom(field, 0);
+    relayoutText(field);
     updateLayout(field);
     fitLoadedImage(field, *image, width, height);
     field.reported.maxScroll = getMaxScroll(field);

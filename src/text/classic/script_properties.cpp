@@ -38,7 +38,7 @@ void changeFlag(TextField& field, TextField::Flag flag, bool on) {
     if (flag == TextField::kReadOnly) field.invalidateExtent();  // the caret needs room
     if (flag == TextField::kPassword) {
         field.invalidateMetrics();
-        relayoutFrom(field, 0);
+        relayoutText(field);
     }
     validateLayout(field);
 }
@@ -48,7 +48,7 @@ void changeSmoothing(TextField& field, int32_t TextRenderSettings::*setting, int
         std::exchange(ensureTextRenderSettings(*field.displayObject).*setting, type) == type)
         return;
     field.invalidateMetrics();
-    relayoutFrom(field, 0);
+    relayoutText(field);
 }
 
 void replaceText(TextField& field, int32_t begin, int32_t end, std::u16string_view codes) {

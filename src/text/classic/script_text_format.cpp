@@ -6,6 +6,7 @@
 #include "foundation/numbers.h"
 #include "foundation/strings/byte_text.h"
 #include "text/classic/lines/reflow.h"
+#include "text/classic/lines/scrolling.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 
@@ -166,18 +167,6 @@ class Restyler {
     } old_, new_;
 };
 
-void relayoutLines(TextField& field, int32_t first, int32_t last) {
-    const int32_t linesBefore = field.lineCount();
-    if (field.movieVersion() >= 8) {
-        relayoutFrom(field, first, linesBefore - last);
-        if (field.lineCount() != linesBefore) relayoutFrom(field, first);
-    } else if (field.movieVersion() == 7) {
-        relayoutFrom(field, first);
-    } else {
-        for (int32_t line = first; line <= last && line < field.lineCount(); ++line) rewrapLine(field, line);
-    }
-}
-
 }  // namespace
 
 void setTextFormatOfRange(TextField& field, const ScriptTextFormat& format, int32_t begin, int32_t end) {
@@ -193,8 +182,8 @@ void setTextFormatOfRange(TextField& field, const ScriptTextFormat& format, int3
             restyler.restyle(line.cells[at]);
         line.invalidate();
     }
-    field.invalidateExtent();
-    relayoutLines(field, std::max(first.line - 1, 0), last.line);
+    relayoutLines(field, first.line, last.line);
+    keepTextInView(field);
 }
 
 ScriptTextFormat getNewTextFormat(const TextField& field) {

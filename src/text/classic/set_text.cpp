@@ -8,6 +8,7 @@
 #include "text/classic/html/html_reader.h"
 #include "text/classic/html/html_writer.h"
 #include "text/classic/lines/reflow.h"
+#include "text/classic/lines/scrolling.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_insertion.h"
@@ -55,6 +56,7 @@ void setText(TextField& field, const std::string& text, bool html) {
     }
     field.selectionStart = std::min(start, field.textLength());
     field.selectionEnd = std::min(end, field.textLength());
+    keepTextInView(field);
     field.changed = true;
 }
 

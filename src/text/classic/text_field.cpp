@@ -57,7 +57,7 @@ void TextField::invalidateExtent() {
 }
 
 void TextField::invalidateMetrics() {
-    widthWhenSet.reset();
+    isAsSet = false;
     for (TextFormatRecord& format : formats) format.clearExtras();
     defaultFormat.clearExtras();
     for (int32_t i = 0; i < lineCount(); ++i) line(i).invalidate();

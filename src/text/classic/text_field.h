@@ -99,9 +99,9 @@ class TextField final : public GCFinalizable, public TextContent {
     bool deviceMatrixInvertible = true;
     uint32_t laidOutFlags = 0;  // kWordWrap and kUseOutlines as the lines have them
     float pixelFitScale = 0;    // that the lines have; see aa/fitted_advance.h
-    // When the lines are just those that setting the text has given: the average width of a character that
-    // they were broken with, else nothing. Paragraphs that the next text begins with then keep theirs.
-    std::optional<int32_t> widthWhenSet;
+    // The lines are just those that setting the text has given: paragraphs that the next text begins with
+    // keep theirs.
+    bool isAsSet = false;
     AutoSize autoSize = kFixedSize;
     bool autoSizeValid = false;
     int32_t cachedTextWidth = -1;  // -1: stale

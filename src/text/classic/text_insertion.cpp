@@ -118,7 +118,7 @@ struct KeptText {
 // The whole paragraphs that setting the text would make anew just as they are.
 KeptText textToKeep(TextField& field, std::u16string_view codes) {
     KeptText kept;
-    if (!field.widthWhenSet || !InputFilter(field, TextSource::kScript).passesAll()) return kept;
+    if (!field.isAsSet || !InputFilter(field, TextSource::kScript).passesAll()) return kept;
     const int32_t format = field.internFormat(field.defaultFormat);
     const int32_t paragraph = field.internParagraphFormat(field.defaultParagraphFormat);
     size_t at = 0;
@@ -139,16 +139,6 @@ void shiftImages(TextField& field, int32_t from, int32_t by) {
         if (image->anchor >= from) image->anchor += by;
 }
 
-void rewrap(TextField& field, int32_t firstLine, int32_t lastLine) {
-    if (field.images) field.boundsChanged |= field.autoSize != TextField::kFixedSize;
-    if (field.movieVersion() >= 7) {
-        relayoutFrom(field, std::max(firstLine - 1, 0));
-    } else {
-        relayoutFrom(field, firstLine, field.lineCount() - 1 - lastLine);
-        if (firstLine > 0) rewrapLine(field, firstLine - 1);
-    }
-}
-
 // Without its style sheet a field goes its own way; a later sheet must not bring the old text back.
 void forgetStaleSource(TextField& field) {
     if (!field.styleSheet) field.styledSourceText.reset();
@@ -161,7 +151,7 @@ bool insertText(TextField& field, std::u16string_view codes, TextSource source) 
     const bool deleted = deleteRange(field, field.selectionStart, field.selectionEnd);
     if (deleted) scrollToCaret(field);
 
-    field.widthWhenSet.reset();
+    field.isAsSet = false;
     const int32_t start = std::min(field.selectionEnd, field.textLength()), lengthBefore = field.textLength();
     TextPosition at = field.findLineOfChar(start);
     if (at.line == field.lineCount()) field.insertLine(at.line);
@@ -179,7 +169,10 @@ bool insertText(TextField& field, std::u16string_view codes, TextSource source) 
         return true;
     }
     shiftImages(field, start, field.textLength() - lengthBefore);
-    if (field.hasFlag(TextField::kWordWrap)) rewrap(field, firstLine, at.line);
+    if (field.hasFlag(TextField::kWordWrap)) {
+        if (field.images) field.boundsChanged |= field.autoSize != TextField::kFixedSize;
+        relayoutLines(field, firstLine, at.line);
+    }
     setSelection(field, caret, caret, kNoScroll);
     return true;
 }
@@ -194,8 +187,8 @@ void replaceAllText(TextField& field, std::u16string_view codes) {
     field.insertLine(kept.lines);
     TextPosition at{kept.lines, 0};
     insertLines(field, &at, cells, TextSource::kScript);
-    const std::optional<int32_t> width = kept.lines > 0 ? field.widthWhenSet : std::nullopt;
-    field.widthWhenSet = breakSetText(field, kept.lines, width);
+    relayoutLines(field, kept.lines, at.line);
+    field.isAsSet = true;
     field.changed = true;
 }
 

@@ -89,16 +89,17 @@ class FieldTest : public PictureTest {
         for (char16_t code : text) cells.push_back({code, format, paragraph});
         f.insertCells({f.lineCount() - 1, INT32_MAX}, cells);
         validateLayout(f);
-        relayoutFrom(f, 0);
+        relayoutText(f);
         f.displayObject->invalidate();
     }
 
-    std::u16string lines() {  // with "|" between them
+    static std::u16string linesOf(const TextField& f) {  // with "|" between them
         std::u16string text;
-        for (int32_t i = 0; i < field().lineCount(); ++i) {
+        for (int32_t i = 0; i < f.lineCount(); ++i) {
             if (i > 0) text += u'|';
-            for (const TextCell& cell : field().line(i).cells) text += cell.code;
+            for (const TextCell& cell : f.line(i).cells) text += cell.code;
         }
         return text;
     }
+    std::u16string lines() { return linesOf(field()); }
 };

@@ -59,10 +59,11 @@ void updateLinkStyle(TextField& field, Point mouse) {
 void removeLinkStyle(TextField& field) {
     if (field.linkStyleState == TextField::kNoLinkStyle) return;
     const int32_t firstLine = field.findLineOfChar(field.linkStyleStart).line;
+    const int32_t lastLine = field.findLineOfChar(field.linkStyleEnd).line;
     restoreCells(field);
     forgetLinkStyle(field);
     field.changed = true;
-    relayoutFrom(field, std::max(firstLine - 1, 0));
+    relayoutLines(field, firstLine, lastLine);
 }
 
 void forgetLinkStyle(TextField& field) {

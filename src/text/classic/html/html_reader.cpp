@@ -419,5 +419,5 @@ void readHtml(TextField& field, const char* text) {
     HtmlReader(field).read(text);
     if (!std::exchange(field.insideHtmlReader, false)) return;
     loadImages(field);
-    relayoutFrom(field, 0);
+    relayoutText(field);
 }

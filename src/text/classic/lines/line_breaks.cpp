@@ -5,6 +5,7 @@
 
 #include "foundation/strings/utf.h"
 #include "text/classic/field_definition.h"
+#include "text/classic/lines/text_units.h"
 #include "text/classic/text_field.h"
 
 namespace {
@@ -107,6 +108,7 @@ bool LineBreakTest::operator()(const TextLine& line, int32_t offset) const {
     const TextCell& cell = line.cells[offset];
     const char16_t before = cell.code,
                    after = offset + 1 < line.cellCount() ? line.cells[offset + 1].code : 0;
+    if (!beginsUnit(field_, line.cells, offset + 1)) return false;
     const int version = field_.movieVersion();
     if (version < 6) return isBreakOpportunityMbcs(before, after, isShiftJis(field_, cell));
     if (!hasLanguage_) return separates(before);
@@ -123,7 +125,7 @@ bool isBreakAfter(const TextField& field, int32_t index) {
         return isBreakOpportunityMbcs(cell->code, next ? next->code : 0,
                                       next && (isShiftJis(field, *cell) || isShiftJis(field, *next)));
     }
-    if (!next) return false;
+    if (!next || !beginsUnit(field, index + 1)) return false;
     if (!fontLanguageCode(field)) return separates(cell->code);
     return isBreakOpportunity(cell->code, version < 10 ? next->code : u'a');
 }

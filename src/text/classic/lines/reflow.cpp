@@ -50,20 +50,17 @@ void takeFromNextLines(TextField& field, int32_t index) {
 }
 
 // Makes one line as long as it may be, with cells of those that follow in its paragraph, and passes on what
-// is too much. `fit` answers how many of its cells may stay, and may say that it is full even with all of
-// them.
-template <class Fit>
-void fillLine(TextField& field, int32_t index, Fit fit) {
+// is too much.
+void fillLine(TextField& field, int32_t index, WordWrap& wrap) {
     const TextLine& line = field.line(index);
     halveIfVeryLong(field, index);
     for (;; takeFromNextLines(field, index)) {
         splitAtHardBreak(field, index);
-        bool full = false;
-        const int32_t count = wraps(field, index) ? fit(&full) : line.cellCount();
+        const int32_t count = wraps(field, index) ? wrap.fit(index) : line.cellCount();
         if (count < line.cellCount()) return field.splitLine({index, count});
         const bool isLast = index == field.lineCount() - 1;
         if (isLast && line.endsWithBreak()) field.insertLine(index + 1);  // for the caret
-        if (isLast || full || line.endsWithBreak()) return;
+        if (isLast || line.endsWithBreak()) return;
     }
 }
 
@@ -117,8 +114,7 @@ class UnscaledBreaks {
 int32_t averageCharWidth(TextField& field, int32_t line) {
     constexpr int32_t kSample = 100;
     if (!wraps(field, line)) return 0;
-    int32_t count = field.line(line).cellCount();
-    if (field.movieVersion() >= 8) count = std::min(count, kSample);
+    const int32_t count = std::min(field.line(line).cellCount(), kSample);
     return std::max(toLayoutUnits(std::round(measureCells(field, line, 0, count))) / count, 1);
 }
 
@@ -156,13 +152,20 @@ Matrix matrixToDevice(const TextField& field) {
     return context.matrix;
 }
 
-void breakLines(TextField& field, int32_t first, int32_t keepTail, int32_t averageWidth) {
-    const bool modern = field.movieVersion() >= 8;
-    WordWrap wrap(field, averageWidth);
+// A line takes in what has room on it of the next one; and that may be a piece of a word so long that it goes
+// on in a third.
+int32_t firstLineToFeel(const TextField& field, int32_t changed) {
+    for (int steps = 0; steps < 2 && !field.startsParagraph(changed); ++steps) --changed;
+    return changed;
+}
+
+// All but the last `keptAtEnd` lines, and those of their paragraphs that follow.
+void breakLines(TextField& field, int32_t first, int32_t keptAtEnd) {
+    const UnscaledBreaks unscaled(field);
+    WordWrap wrap(field, averageCharWidth(field, first));
     for (int32_t i = first; i < field.lineCount() && !patience::isLost(); ++i) {
-        const bool inTail = i > field.lineCount() - keepTail;
-        if (inTail && (!modern || field.startsParagraph(i))) break;
-        fillLine(field, i, [&](bool* full) { return modern ? wrap.fitV8(i) : wrap.fitV7(i, full); });
+        if (i >= field.lineCount() - keptAtEnd && field.startsParagraph(i)) break;
+        fillLine(field, i, wrap);
         if (field.images && field.lineLength(i + 1) > 0) flowImages(field, i);
     }
 }
@@ -192,7 +195,7 @@ void validateLayoutAt(TextField& field, const Matrix& toDevice) {
     field.deviceMatrixInvertible = toDevice.invert(&inverse);
     if (field.deviceMatrixInvertible) field.inverseDeviceMatrix = inverse;
 
-    if (!setTextRect(field, textArea(field)) && refitted) relayoutFrom(field, 0);
+    if (!setTextRect(field, textArea(field)) && refitted) relayoutText(field);
 }
 
 bool setTextRect(TextField& field, const Rect& rect) {
@@ -201,12 +204,12 @@ bool setTextRect(TextField& field, const Rect& rect) {
                           (field.flags & kLayoutFlags) != field.laidOutFlags;
     if (!reshaped && rect == field.textRect) return false;
     field.textRect = rect;
-    field.widthWhenSet.reset();
+    field.isAsSet = false;
     field.laidOutFlags = field.flags & kLayoutFlags;
     const bool anew = reshaped || field.movieVersion() < 8;
     if (anew) {
         field.invalidateMetrics();
-        relayoutFrom(field, 0);
+        relayoutText(field);
     }
     setScroll(field, field.scroll);
     setHScroll(field, field.hscroll);
@@ -214,39 +217,20 @@ bool setTextRect(TextField& field, const Rect& rect) {
     return anew;
 }
 
-void relayoutFrom(TextField& field, int32_t first, int32_t keepTail) {
+void relayoutLines(TextField& field, int32_t first, int32_t last) {
+    if (field.images) return relayoutText(field);
     field.invalidateExtent();
-    field.widthWhenSet.reset();
-    const bool withImages = field.images;
-    if (withImages) {
-        first = keepTail = 0;
-        beginImageFlow(field);
-    }
+    field.isAsSet = false;
     if (first >= field.lineCount()) return;
-    {
-        const UnscaledBreaks unscaled(field);
-        breakLines(field, first, keepTail, averageCharWidth(field, first));
-    }
-    if (withImages) layoutImages(field);
+    breakLines(field, firstLineToFeel(field, first), std::max(field.lineCount() - 1 - last, 0));
 }
 
-int32_t breakSetText(TextField& field, int32_t first, std::optional<int32_t> averageWidth) {
+void relayoutText(TextField& field) {
     field.invalidateExtent();
-    const UnscaledBreaks unscaled(field);
-    const int32_t width = averageWidth ? *averageWidth : averageCharWidth(field, first);
-    breakLines(field, first, 0, width);
-    return width;
-}
-
-void rewrapLine(TextField& field, int32_t line) {
-    field.invalidateExtent();
-    field.widthWhenSet.reset();
-    const UnscaledBreaks unscaled(field);
-    WordWrap wrap(field, 0);
-    for (; line < field.lineCount() && !patience::isLost(); ++line) {
-        fillLine(field, line, [&](bool*) { return wrap.fitAfterEdit(line); });
-        if (field.line(line).endsWithBreak()) return;
-    }
+    field.isAsSet = false;
+    if (field.images) beginImageFlow(field);
+    breakLines(field, 0, 0);
+    if (field.images) layoutImages(field);
 }
 
 void deleteText(TextField& field, int32_t start, int32_t end) {
@@ -262,11 +246,6 @@ void deleteText(TextField& field, int32_t start, int32_t end) {
         if (to.line < field.lineCount()) field.removeCells({to.line, 0}, to.offset);
         field.removeLines(from.line + 1, to.line - 1);
     }
-    if (field.movieVersion() >= 7) {
-        relayoutFrom(field, std::max(from.line - 1, 0));
-    } else {
-        if (from.line > 0) rewrapLine(field, from.line - 1);
-        rewrapLine(field, from.line);
-    }
+    relayoutLines(field, from.line, from.line + (to.line > from.line));
     field.changed = true;
 }

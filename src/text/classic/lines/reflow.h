@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 struct Matrix;
 struct Rect;
@@ -15,12 +14,8 @@ void validateLayout(TextField& field);
 void validateLayoutAt(TextField& field, const Matrix& toDevice);
 bool setTextRect(TextField& field, const Rect& rect);  // true: the lines were broken anew
 
-// Breaks the paragraphs anew from that line on, but for the last `keepTail` lines. With inline images all
-// of them, and the images are placed.
-void relayoutFrom(TextField& field, int32_t first, int32_t keepTail = 0);
-// Breaks the text from that line on as the end of one that has been set as a whole. `averageWidth` is that of
-// its characters, or none if the line is the first. Answers it.
-int32_t breakSetText(TextField& field, int32_t first, std::optional<int32_t> averageWidth);
-void rewrapLine(TextField& field, int32_t line);  // and its paragraph; for movies before version 7
-
+// Breaks the text anew where those lines have changed, and as far as that may be felt: up to the end of the
+// last one's paragraph. With inline images it is all of the text, and the images are placed.
+void relayoutLines(TextField& field, int32_t first, int32_t last);
+void relayoutText(TextField& field);
 void deleteText(TextField& field, int32_t start, int32_t end);

@@ -7,6 +7,7 @@
 #include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
+#include "text/classic/editing/selection.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/seen_letters.h"
@@ -94,9 +95,31 @@ void setHScroll(TextField& field, int32_t x) {
     move(field, &TextField::hscroll, !allowed || x <= 0 ? 0 : std::min(x, getMaxHScroll(field)));
 }
 
-void scrollToCaret(TextField& field) {
+// What lies behind it is scrolled to. The caret behind a line that is aligned to the right always stands at
+// the edge.
+static int32_t rightLimit(TextField& field, int32_t line) {
     constexpr int32_t kCaretRoom = 4;
-    const auto [line, offset] = field.findLineOfChar(field.selectionEnd);
+    const bool grows = field.autoSize != TextField::kFixedSize && field.movieVersion() >= 9;
+    const bool endsAtEdge = field.paragraphFormatOfLine(line).align == ParagraphFormat::kRight;
+    return field.textRect.xmax - (grows || endsAtEdge ? 0 : kCaretRoom);
+}
+
+static bool hasRoomAcross(TextField& field) {
+    for (int32_t line = 0; line < field.lineCount(); ++line) {
+        int32_t end;
+        getCharX(field, line, 0, &end);
+        if (end > rightLimit(field, line)) return false;
+    }
+    return true;
+}
+
+void keepTextInView(TextField& field) {
+    setScroll(field, field.scroll);
+    if (field.hscroll > 0) setHScroll(field, hasRoomAcross(field) ? 0 : field.hscroll);
+}
+
+void scrollToCaret(TextField& field) {
+    const auto [line, offset] = caretPosition(field);
     if (line >= field.lineCount()) return;
     if (line < field.scroll) {
         move(field, &TextField::scroll, line);
@@ -105,14 +128,12 @@ void scrollToCaret(TextField& field) {
     }
     if (field.hasFlag(TextField::kWordWrap)) return;
 
+    if (field.hscroll > 0 && hasRoomAcross(field)) return setHScroll(field, 0);
     const int32_t x = toLayoutUnits(getCaretX(field, line, offset)) - field.hscroll;
     const int32_t step = hscrollStep(field);
     auto inSteps = [step](int32_t distance) { return (distance + step - 1) / step * step; };
-    const bool grows = field.autoSize != TextField::kFixedSize && field.movieVersion() >= 9;
-    const int32_t limit = field.textRect.xmax - (grows ? 0 : kCaretRoom);
-    const bool followsRight =
-        field.defaultParagraphFormat.align != ParagraphFormat::kRight || beginsAtRight(field, line);
-    if (followsRight && x >= limit) {
+    const int32_t limit = rightLimit(field, line);
+    if (x >= limit) {
         setHScroll(field, field.hscroll + inSteps(x - limit));
     } else {
         setHScroll(field, field.hscroll - inSteps(std::max(field.textRect.xmin - x, 0)));

@@ -18,5 +18,8 @@ void setHScroll(TextField& field, int32_t x);  // 0 in a field that may not scro
 
 void scrollToCaret(TextField& field);
 
+// After a change that is not the user's: back within the limits, and to the left edge when the text has room.
+void keepTextInView(TextField& field);
+
 // Tells scripts when a position or a limit is not what they were last told. True: it was not.
 bool checkScrollChanged(TextField& field);

@@ -4,26 +4,36 @@
 #include <cmath>
 
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/text_units.h"
 #include "text/classic/text_field.h"
 
-// `end` is always the last cell that would stay on the line, `x` where the line would then reach.
-
 WordWrap::WordWrap(TextField& field, int32_t averageWidth)
-    : field_(field), mayBreak_(field), averageWidth_(averageWidth) {}
+    : field_(field), mayBreak_(field), averageWidth_(averageWidth), isModern_(field.movieVersion() >= 8) {}
+
+int32_t WordWrap::fit(int32_t line) {
+    begin(line);
+    const int32_t guess = guessEnd(), found = lastFittingBreak(guess);
+    int32_t count = (found >= 0 ? found : lastFittingUnit(guess)) + 1;
+    if (!isModern_) return codeAt(count) == u' ' && codeAt(count - 1) != u' ' ? count + 1 : count;
+    while (codeAt(count) == u' ' || codeAt(count) == u'\u00A0') ++count;
+    return isHardBreak(codeAt(count)) ? count + 1 : count;
+}
 
 void WordWrap::begin(int32_t line) {
+    constexpr char16_t kLatinEnd = 0x250;
+    constexpr int32_t kMostInSight = 1000;  // cells, of a long paragraph
     const LineLayout layout = getLineLayout(field_, line);
     const Rect& area = field_.textRect;
     index_ = line;
     last_ = field_.line(line).cellCount() - 1;
     left_ = std::min(area.xmin + layout.leftMarginWidth, area.xmax);
-    right_ = std::max(area.xmax - layout.rightMarginWidth, area.xmin);
-    constexpr char16_t kLatinEnd = 0x250;
-    constexpr int32_t kMostInSight = 1000;  // cells, of a long paragraph
+    right_ = std::max(area.xmax - layout.rightMarginWidth, isModern_ ? left_ : area.xmin);
+    measured_ = -1;
+    firstForeign_ = INT32_MAX;
+    if (field_.hasFlag(TextField::kUseOutlines)) return;
     const TextCells seen = field_.line(line).range(0, std::min(last_ + 1, kMostInSight));
-    hasForeignLetters_ =
-        !field_.hasFlag(TextField::kUseOutlines) &&
-        std::ranges::any_of(seen, [](const TextCell& cell) { return cell.code >= kLatinEnd; });
+    const auto foreign = std::ranges::find_if(seen, [](const TextCell& c) { return c.code >= kLatinEnd; });
+    if (foreign != seen.end()) firstForeign_ = int32_t(foreign - seen.begin());
 }
 
 int32_t WordWrap::guessEnd() const {
@@ -31,6 +41,44 @@ int32_t WordWrap::guessEnd() const {
     if (averageWidth_ <= 0) return last_;
     const int32_t count = (right_ - left_) / averageWidth_;
     return std::min(count <= 0 ? kMoreThanFit : std::max(count - 1, 1), last_);
+}
+
+// --- Where a line may end
+
+int32_t WordWrap::lastFittingBreak(int32_t guess) {
+    const auto fitsUpTo = [this](int32_t end) { return fits(withoutBlanks(end)); };
+    int32_t end = breakAtOrBefore(guess);
+    if (end >= 0 && !fitsUpTo(end)) {
+        do {
+            end = breakAtOrBefore(end - 1);
+        } while (end >= 0 && !fitsUpTo(end));
+        return end;
+    }
+    for (int32_t next = std::max(end, guess);; end = next) {
+        next = breakAfter(next);
+        if (next < 0) return end < last_ && fits(last_) ? last_ : end;
+        if (!fitsUpTo(next)) return end;
+    }
+}
+
+// Those that need no room when the line ends with them. Where no line may end before a blank, newer movies
+// want room for one.
+int32_t WordWrap::withoutBlanks(int32_t end) const {
+    if (!isModern_) return end > 0 && codeAt(end) == u' ' ? end - 1 : end;
+    while (end > 0 && codeAt(end) == u' ' && mayBreak_(field_.line(index_), end - 1)) --end;
+    return end;
+}
+
+int32_t WordWrap::lastFittingUnit(int32_t guess) {
+    int32_t end = endOfUnit(guess);
+    while (end > 0 && !fits(end)) {
+        while (end > 0 && !beginsUnit(field_, field_.line(index_).cells, end)) --end;
+        if (end == 0) return endOfUnit(0);
+        --end;
+    }
+    for (int32_t next; end < last_ && fits(next = endOfUnit(end + 1)); end = next) {
+    }
+    return end;
 }
 
 int32_t WordWrap::breakAtOrBefore(int32_t offset) const {
@@ -47,6 +95,35 @@ int32_t WordWrap::breakAfter(int32_t offset) const {
     return -1;
 }
 
+int32_t WordWrap::endOfUnit(int32_t offset) const {
+    while (offset < last_ && !beginsUnit(field_, field_.line(index_).cells, offset + 1)) ++offset;
+    return offset;
+}
+
+char16_t WordWrap::codeAt(int32_t offset) const {
+    return offset <= last_ ? field_.line(index_).cells[offset].code : 0;
+}
+
+// --- Measuring
+
+// The device takes blanks from the font of the letters beside them, so parts of a text are not as wide alone.
+// Measuring all of it is dear, and counts only near the margin.
+bool WordWrap::fits(int32_t last) {
+    constexpr double kRounding = 1e-3;  // widths are added up in any order
+    constexpr int32_t kNear = 100;      // pixels
+    if (measured_ >= 0) {
+        x_ = last < measured_ ? x_ - width(last + 1, measured_)
+                              : measureLine(field_, index_, measured_ + 1, last + 1, x_);
+        isRough_ |= std::max(last, measured_) >= firstForeign_;
+    }
+    if (measured_ < 0 || (isRough_ && std::abs(x_ - right_) < std::max(kNear, (right_ - left_) / 4))) {
+        x_ = reach(last);
+        isRough_ = false;
+    }
+    measured_ = last;
+    return x_ <= right_ + kRounding;
+}
+
 double WordWrap::reach(int32_t last) const {
     return measureLine(field_, index_, 0, last + 1);
 }
@@ -57,117 +134,4 @@ double WordWrap::width(int32_t first, int32_t last) const {
     if (std::ranges::find(cells, u'\t', &TextCell::code) != cells.end())
         return reach(last) - reach(first - 1);
     return measureCells(field_, index_, first, last + 1);
-}
-
-double WordWrap::behind(int32_t first, int32_t last, double x) const {
-    return inPlace(last, measureLine(field_, index_, first, last + 1, x));
-}
-
-double WordWrap::before(int32_t first, int32_t last, double x) const {
-    return inPlace(first - 1, x - width(first, last));
-}
-
-// The device takes blanks from the font of the letters beside them, so parts of a text are not as wide alone.
-// Measuring all of it is dear, and counts only near the margin.
-double WordWrap::inPlace(int32_t last, double x) const {
-    return hasForeignLetters_ && std::abs(x - right_) < (right_ - left_) / 4 ? reach(last) : x;
-}
-
-char16_t WordWrap::codeAt(int32_t offset) const {
-    return offset <= last_ ? field_.line(index_).cells[offset].code : 0;
-}
-
-// --- From version 8 on
-
-int32_t WordWrap::fitV8(int32_t line) {
-    begin(line);
-    right_ = std::max(right_, left_);
-    const int32_t guess = guessEnd(), found = breakAtOrBefore(guess);
-    int32_t end = found >= 0 ? found : guess;
-    const double x = reach(end);
-    end = x > right_ ? shrinkV8(end, x, found >= 0) : growV8(end, x, found >= 0);
-
-    // Blanks hang over the margin, and so does a hard break behind them.
-    int32_t count = end + 1;
-    while (codeAt(count) == u' ' || codeAt(count) == u'\u00A0') ++count;
-    return isHardBreak(codeAt(count)) ? count + 1 : count;
-}
-
-int32_t WordWrap::shrinkV8(int32_t end, double x, bool atBreak) const {
-    for (int32_t earlier; atBreak && x > right_ && (earlier = breakAtOrBefore(end - 1)) >= 0; end = earlier)
-        x = before(earlier + 1, end, x);
-    for (; x > right_ && end > 0; --end) x = before(end, end, x);
-    return end;
-}
-
-int32_t WordWrap::growV8(int32_t end, double x, bool atBreak) const {
-    int32_t next = -1;
-    while (x < right_ && (next = breakAfter(end)) >= 0) {
-        const double longer = behind(end + 1, next, x);
-        if (longer > right_) break;
-        x = longer;
-        end = next;
-        atBreak = true;
-    }
-    if (next < 0 && end < last_ && behind(end + 1, last_, x) < right_) return last_;
-    if (atBreak || field_.movieVersion() < 9) return end;
-    while (end < last_ && (x = behind(end + 1, end + 1, x)) < right_) ++end;  // a word longer than the line
-    return end;
-}
-
-// --- Up to version 7
-
-int32_t WordWrap::fitV7(int32_t line, bool* full) {
-    begin(line);
-    int32_t end = guessEnd();
-    bool atBreak = isHardBreak(codeAt(end));
-    if (const int32_t found = atBreak ? -1 : breakAtOrBefore(end - 1); found >= 0) {
-        end = found;
-        atBreak = true;
-    }
-    const double x = reach(end);
-    end = x > right_ ? shrinkV7(end, x, atBreak) : growV7(end, x);
-    *full = end < last_;
-    if (!*full) return last_ + 1;
-    if (codeAt(end + 1) == u' ' || codeAt(end + 1) == u'\n') return end + 2;
-    const int32_t found = breakAtOrBefore(end);
-    return (found >= 0 ? found : end) + 1;
-}
-
-// The cell before a break need not fit: it is the blank, as a rule.
-int32_t WordWrap::shrinkV7(int32_t end, double x, bool atBreak) const {
-    for (int32_t measured = end; end > 0; measured = end - 1) {
-        const int32_t found = atBreak ? breakAtOrBefore(end - 1) : -1;
-        atBreak = found >= 0;
-        end = atBreak ? found : end - 1;
-        x = before(end, measured, x);
-        if (x <= right_) break;
-    }
-    return std::max(end - 1, 0);
-}
-
-int32_t WordWrap::growV7(int32_t end, double x) const {
-    bool byCell = false;  // in the last word
-    while (end < last_) {
-        int32_t next = byCell ? -1 : breakAfter(end);
-        byCell = next < 0 || (next == last_ && (codeAt(next) == u' ' || codeAt(next) == u'\n'));
-        if (byCell) next = end + 1;
-        x = behind(end + 1, next, x);
-        if (x > right_) break;
-        end = next;
-    }
-    return end;
-}
-
-int32_t WordWrap::fitAfterEdit(int32_t line) {
-    begin(line);
-    if (reach(last_) < right_) return last_ + 1;
-    int32_t fitting = 0;  // cells
-    for (int32_t tooMany = last_ + 1; tooMany - fitting > 1;) {
-        const int32_t middle = fitting + (tooMany - fitting) / 2;
-        (reach(middle - 1) < right_ ? fitting : tooMany) = middle;
-    }
-    if (isHardBreak(codeAt(fitting))) return last_ + 1;
-    const int32_t found = breakAtOrBefore(fitting - 1);
-    return found >= 1 ? found + 1 : fitting >= 2 ? fitting : last_ + 1;
 }

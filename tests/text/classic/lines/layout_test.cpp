@@ -1,11 +1,14 @@
+#include <functional>
 #include <random>
 
 #include "player/core/playback.h"
 #include "tests/text/classic/field_test.h"
+#include "text/classic/editing/selection.h"
 #include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/line_breaks.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/script_text_format.h"
 #include "text/classic/set_text.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_insertion.h"
@@ -75,11 +78,47 @@ TEST(LineBreakTest, WordsThatBlanksSeparateStayWhole) {
     }
 }
 
+// A letter with its marks, a syllable, an emoji with its colour: in words longer than a line too.
+TEST_F(LayoutTest, LinesBreakBetweenWholeCharacters) {
+    const std::u16string_view units[] = {u"\U0001F602",
+                                         u"e\u0301\u0323",
+                                         u"\u0E40\u0E01\u0E35\u0E48",
+                                         u"\u1780\u17D2\u1780",
+                                         u"\u0915\u094D\u0937\u093F",
+                                         u"\U0001F44D\U0001F3FD",
+                                         u"\U0001F468\u200D\U0001F469\u200D\U0001F467",
+                                         u"\U0001F1E9\U0001F1EA",
+                                         u"\u0BA8\u0BBF"};
+    for (int version = 6; version <= 10; ++version) {
+        for (const std::u16string_view unit : units) {
+            TextField& f = place({.version = version, .flags = TextField::kWordWrap, .width = 44});
+            std::u16string text;
+            for (int i = 0; i < 12; ++i) text += unit;
+            append(text);
+            EXPECT_GT(f.lineCount(), 1);
+            for (int32_t line = 0; line < f.lineCount(); ++line)
+                EXPECT_EQ(f.lineLength(line) % unit.size(), 0) << codesToBytes(unit, 8) << version;
+        }
+    }
+}
+
 TEST(LineBreakTest, NumbersKeepTheirSigns) {
     EXPECT_FALSE(isBreakOpportunity(u'\uFFE5', u'1'));
     EXPECT_TRUE(isBreakOpportunity(u'\uFFE5', u'一'));
     EXPECT_FALSE(isBreakOpportunity(u'1', u'\uFF05'));
     EXPECT_TRUE(isBreakOpportunity(u'一', u'\uFF05'));
+}
+
+// All that a layout says of a field.
+std::vector<double> places(TextField& f) {
+    validateLayout(f);
+    std::vector<double> all{double(getTextWidth(f)), double(getTextHeight(f)), double(getMaxScroll(f)),
+                            double(getMaxHScroll(f))};
+    for (int32_t i = 0; i < f.lineCount(); ++i) {
+        all.push_back(computeLineMetrics(f, i).height);
+        for (int32_t at = 0; at <= f.line(i).cellCount(); ++at) all.push_back(getCharX(f, i, at));
+    }
+    return all;
 }
 
 // Text that begins like the old one keeps lines. It must look as if all had been laid out.
@@ -88,16 +127,6 @@ TEST_F(LayoutTest, TextThatGoesOnIsLaidOutLikeNewText) {
                                               u"\n", u"\t", u"  ",    u"\u4E00"};
     std::minstd_rand random;
     auto pick = [&](int below) { return static_cast<int>(random() % below); };
-    auto places = [&] {
-        TextField& f = field();
-        validateLayout(f);
-        std::vector<double> all{double(getTextWidth(f)), double(getTextHeight(f)), double(getMaxScroll(f))};
-        for (int32_t i = 0; i < f.lineCount(); ++i) {
-            all.push_back(computeLineMetrics(f, i).height);
-            for (int32_t at = 0; at <= f.line(i).cellCount(); ++at) all.push_back(getCharX(f, i, at));
-        }
-        return all;
-    };
     for (int round = 0; round < 120; ++round) {
         const uint32_t flags =
             TextField::kMultiline | !!pick(4) * TextField::kWordWrap | !!pick(3) * TextField::kUseOutlines;
@@ -130,11 +159,57 @@ TEST_F(LayoutTest, TextThatGoesOnIsLaidOutLikeNewText) {
             const std::string bytes = codesToBytes(text, f.movieVersion());
             setText(f, bytes, false);
             const std::u16string broken = lines();
-            const std::vector<double> before = places();
-            f.widthWhenSet.reset();
+            const std::vector<double> before = places(f);
+            f.isAsSet = false;
             setText(f, bytes, false);
             ASSERT_TRUE(broken == lines()) << round << " " << step;
-            ASSERT_EQ(before, places()) << round << " " << step;
+            ASSERT_EQ(before, places(f)) << round << " " << step;
+        }
+    }
+}
+
+// Whatever way a text has come about, it looks as if it had been set afresh.
+TEST_F(LayoutTest, EditedTextIsLaidOutLikeNewText) {
+    constexpr std::u16string_view kUnits[] = {
+        u"a",       u"AV",           u"word ",   u"longer words ", u"-",
+        u"\n",      u"  ",           u"\t",      u"\u4E00",        u"\u3001",
+        u"1234567", u"\U0001F602",   u"e\u0301", u"\u0E01\u0E33",  u"...",
+        u"$5%",     u"\u0915\u093F", u"x y z ",  u"\u05D0\u05D1 "};
+    constexpr int kInOldMovies = 8;
+    std::minstd_rand random;
+    const auto pick = [&](int below) { return static_cast<int>(random() % below); };
+    for (int round = 0; round < 120; ++round) {
+        const int version = 5 + round % 6;
+        const uint32_t flags =
+            TextField::kMultiline | !!pick(6) * TextField::kWordWrap | !!pick(2) * TextField::kUseOutlines;
+        TextField& f = place(
+            {.version = version, .flags = flags, .width = 15 + pick(150), .more = "#place field u 2\n"});
+        TextField& fresh = *TextField::of(*player->child(2));
+        f.defaultParagraphFormat.align = pick(4);
+        f.defaultParagraphFormat.indent = pick(3) * 100 - 100;
+        for (int step = 0; step < 30; ++step) {
+            std::u16string text;
+            for (int n = pick(pick(4) ? 4 : 30); n > 0; --n)
+                text += kUnits[pick(version < 6 ? kInOldMovies : std::size(kUnits))];
+            const int32_t from = nextCharacter(f, pick(f.textLength() + 1) - 1);
+            setSelection(f, from, pick(3) ? from : nextCharacter(f, from + pick(20)), kNoScroll);
+            insertText(f, text);
+            if (pick(3) == 0) {
+                ScriptTextFormat look;
+                look.size = 10 + pick(3) * 6;
+                look.align = pick(4);
+                setTextFormatOfRange(f, look, from, from + pick(30));
+            }
+
+            fresh.defaultParagraphFormat = f.defaultParagraphFormat;
+            fresh.formats = f.formats;
+            fresh.paragraphFormats = f.paragraphFormats;
+            fresh.removeLines(1, fresh.lineCount() - 1);
+            fresh.removeCells({0, 0}, INT32_MAX);
+            fresh.insertCells({0, 0}, f.copyCells(0, f.textLength()));
+            relayoutText(fresh);
+            ASSERT_TRUE(linesOf(f) == linesOf(fresh)) << round << " " << step;
+            ASSERT_EQ(places(f), places(fresh)) << round << " " << step;
         }
     }
 }
@@ -305,6 +380,49 @@ TEST_F(LayoutTest, ScrollsSidewaysByQuarters) {
     f.setFlag(TextField::kNoSelect, true);
     setHScroll(f, 50);
     EXPECT_EQ(f.hscroll, 0);
+}
+
+// What is typed at its edge stays in view, and the text comes back when it has room again.
+TEST_F(LayoutTest, ATextAlignedToTheRightFollowsItsCaret) {
+    for (const bool outlines : {false, true}) {
+        TextField& f = place({.flags = outlines * TextField::kUseOutlines});
+        f.defaultParagraphFormat.align = ParagraphFormat::kRight;
+        for (int step = -60; step < 60; ++step) {
+            if (step < 0) {
+                insertText(f, u"w");
+            } else {
+                deleteRange(f, f.textLength() - 1, f.textLength());
+            }
+            validateLayout(f);
+            scrollToCaret(f);
+            const double caret = getCharX(f, 0, f.textLength()) - f.hscroll;
+            ASSERT_GE(caret, f.textRect.xmin) << step;
+            ASSERT_LE(caret, f.textRect.xmax) << step;
+            ASSERT_EQ(f.hscroll > 0, getTextWidth(f) > f.textRect.width()) << step;
+        }
+    }
+}
+
+TEST_F(LayoutTest, AShorterTextIsNotLeftOutOfView) {
+    const std::string line = "a line that is longer than the field";
+    const std::function<void(TextField&)> changes[] = {
+        [](TextField& f) { setText(f, "thanks", false); },
+        [](TextField& f) { setText(f, "<b>thanks</b>", true); },
+        [](TextField& f) {
+            ScriptTextFormat small;
+            small.size = 1;
+            setTextFormatOfRange(f, small, 0, f.textLength());
+        },
+    };
+    for (const auto& change : changes) {
+        TextField& f = place({.flags = TextField::kUseOutlines | TextField::kHtml});
+        setText(f, line, false);
+        setHScroll(f, INT32_MAX);
+        setText(f, line + '!', false);
+        EXPECT_GT(f.hscroll, 0);
+        change(f);
+        EXPECT_EQ(f.hscroll, 0) << &change - changes;
+    }
 }
 
 TEST_F(LayoutTest, ScriptsHearOnceOfManyScrolls) {

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+
+#include "text/classic/text_line.h"
+
+class TextField;
+
+// What no line and no word may be cut within: a letter with its marks, a syllable, an emoji with all that it
+// is joined from. Most are one cell. In movies that know no Unicode all are.
+
+bool beginsUnit(const TextField& field, TextCells cells, int32_t offset);  // does the cell at `offset`?
+bool beginsUnit(const TextField& field, int32_t index);  // does that character of the field?
