@@ -11,6 +11,7 @@
 #include "display/drawing/scale9_grid.h"
 #include "display/graphics.h"
 #include "display/static_text.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -129,6 +130,14 @@ void addFieldBorder(int scale, Rect* box) {
     if (movesDown) box->ymax += scale;
 }
 
+void addLettersAbove(DisplayObject& field, const Matrix& toDevice, const Rect& box, Rect* bounds) {
+    const int32_t reach = text_calls::reachAbove(field);
+    if (reach == 0 || box.isEmpty()) return;
+    Rect letters{box.xmin, box.xmax, saturateToInt32(int64_t{box.ymin} - reach), box.ymin};
+    toDevice.transformRect(letters, &letters);
+    bounds->unionWith(letters, bounds);
+}
+
 // Advanced anti-aliasing moves glyphs to the pixels, and blurs them.
 bool mayHaveSoftGlyphs(const Character& character) {
     const auto* text = character.as<StaticTextCharacter>();
@@ -186,7 +195,10 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
     }
     if (tips && edges == shape) out->outset(reachWhenStretched(tips->widestLine(), toDevice));
     if (tips) out->outset(tipReach(*tips, toDevice, lines, scale, *out));
-    if (character->kind == kEditTextKind) addFieldBorder(scale, out);
+    if (character->kind == kEditTextKind) {
+        addFieldBorder(scale, out);
+        addLettersAbove(*this, toDevice, shape, out);
+    }
     if (mayHaveSoftGlyphs(*character)) out->outset(2 * scale);
     if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);
 }

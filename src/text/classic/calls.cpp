@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <cmath>
+
 #include "display/character_kind.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
@@ -64,6 +67,13 @@ void text_calls::resize(DisplayObject& object, bool width, double pixels) {
     side = wanted;
     field->boundsChanged = true;
     object.invalidate();
+}
+
+int32_t text_calls::reachAbove(DisplayObject& object) {
+    TextField* field = TextField::of(object);
+    if (!field) return 0;
+    const double reach = toPixels(*field, reachAboveText(*field)) * kTwipsPerPixel;
+    return std::max(toLayoutUnits(std::ceil(reach)) - TextField::kGutter, 0);
 }
 
 // Only what was a static text before the author's tool made a field of it.

@@ -59,9 +59,12 @@ class DevicePainter final : public FieldPainter {
         return shifted(pixels);
     }
     Rect area() const {
-        if (!(field_.flags & (TextField::kBorder | TextField::kBackground))) return shifted(field_.textRect);
+        Rect text = shifted(field_.textRect);
+        text.ymin -= reachAboveText(field_);
+        if (!(field_.flags & (TextField::kBorder | TextField::kBackground))) return text;
         Rect all = box();
         all.outset(DevicePicture::lineWidth(*field_.displayObject));  // the border begins at the corners
+        all.unionWith(text, &all);
         return all;
     }
 

@@ -211,10 +211,13 @@ bool drawTextField(TextField& field, const DrawContext& context) {
         (outlines ? newOutlinePainter : newDevicePainter)(field, context);
     if (!painter) return true;
     setScroll(field, field.scroll);
+    setHScroll(field, field.hscroll);
     field.changed = false;
     painter->drawBox();
     // Glyphs of a text that fits may reach into the gutter.
-    if (!outlines || getMaxHScroll(field) > 0) painter->clip(field.textRect);
+    Rect seen = !outlines || getMaxHScroll(field) > 0 ? field.textRect : field.bounds;
+    seen.ymin = std::min(seen.ymin, field.textRect.ymin - reachAboveText(field));
+    painter->clip(seen);
     LineDrawing(field, *painter).drawVisibleLines();
     return painter->finish();
 }

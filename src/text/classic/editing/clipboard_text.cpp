@@ -29,8 +29,13 @@ void setClipboardText(const std::string& text, const std::optional<std::string>&
     host::offerClipboard(types, copied);
 }
 
+// Some programs answer with plain text whatever they are asked for.
+static bool isOffered(const char* type) {
+    return std::ranges::count(host::clipboardTypes(), type) > 0;
+}
+
 bool clipboardHasText() {
-    return std::ranges::count(host::clipboardTypes(), kPlainText) > 0;
+    return isOffered(kPlainText);
 }
 
 std::string getClipboardText() {
@@ -45,5 +50,5 @@ std::string getClipboardText() {
 
 std::optional<std::string> getClipboardRichText() {
     std::string data;
-    return host::readClipboard(kRichText, &data) ? std::optional(data) : std::nullopt;
+    return isOffered(kRichText) && host::readClipboard(kRichText, &data) ? std::optional(data) : std::nullopt;
 }

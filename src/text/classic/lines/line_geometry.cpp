@@ -29,7 +29,7 @@ double behindTab(TextField& field, const LineLayout& layout, const TextCell& tab
     }
     const double unit = 4 * ensureMetrics(field, field.formats[tab.format]).halfHeight;
     if (!stops.empty() || unit <= 0) return x;
-    const int32_t origin = originX(field);
+    const int32_t origin = field.textRect.xmin - scaleToDevice(field, TextField::kGutter);
     return origin + (std::floor((x - origin) / unit) + 1) * unit;
 }
 
@@ -220,6 +220,22 @@ bool isInView(const TextField& field, double bottom) {
     return bottom < (height + 0.5) * pixel;
 }
 
+int32_t reachAboveText(TextField& field) {
+    constexpr double kTallest = 1.15;  // of the em: a capital with two accents
+    constexpr char16_t kFirstAccented = 0x80;
+    const int32_t index = std::min(field.scroll, field.lineCount() - 1);
+    int32_t tallest = 0, previous = -1;
+    for (const TextCell& cell : field.line(index).cells) {
+        if (cell.code < kFirstAccented || cell.format == previous) continue;
+        previous = cell.format;
+        tallest = std::max(tallest, field.formats[cell.format].height());
+    }
+    const int32_t gutter = scaleToDevice(field, TextField::kGutter, true);
+    if (tallest == 0) return gutter;
+    const double top = kTallest * scaleToDevice(field, tallest, true);
+    return std::max(gutter, toLayoutUnits(std::ceil(top - computeLineMetrics(field, index).ascent)));
+}
+
 int32_t countedLines(const TextField& field) {
     const int32_t count = field.lineCount();
     return count > 0 && !field.isEditable() && field.line(count - 1).cells.empty() ? count - 1 : count;
@@ -301,9 +317,15 @@ int32_t getTextWidth(TextField& field) {
     int32_t widest = 0;
     for (int32_t i = 0; i < field.lineCount(); ++i) {
         int32_t end;
-        const double start = getCharX(field, i, 0, &end);
-        widest =
-            std::max(widest, toLayoutUnits(end - (field.movieVersion() >= 7 ? start : field.textRect.xmin)));
+        double left = getCharX(field, i, 0, &end);
+        if (field.movieVersion() < 7) {
+            // What is before the text counts, too. A field that sizes itself has nothing there but its
+            // indent.
+            const int32_t edge = field.textRect.xmin;
+            left =
+                field.autoSize == TextField::kFixedSize ? edge : left - getLineLayout(field, i).startX + edge;
+        }
+        widest = std::max(widest, toLayoutUnits(end - left));
     }
     return field.cachedTextWidth = widest;
 }

@@ -27,6 +27,10 @@ const LineMetrics& computeLineMetrics(TextField& field, int32_t line);
 int32_t heightOfLines(TextField& field, int32_t count);  // of the first ones, as far as there are any
 bool isInView(const TextField& field, double bottom);    // so far below the upper edge of the text's area
 
+// How far the letters of the first shown line may reach above the text's area: accents on capitals stand
+// higher than many fonts say that they go. At least the gutter, which is free.
+int32_t reachAboveText(TextField& field);
+
 // Lines are also broken as they are when nothing is enlarged. Is that another size than the field has?
 bool breaksUnscaled(const TextField& field);
 // Letters do not grow evenly. Those of a line that would be a little too wide move together.

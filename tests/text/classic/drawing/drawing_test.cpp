@@ -3,6 +3,7 @@
 #include "tests/text/classic/field_test.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/set_text.h"
 
 namespace {
 
@@ -151,6 +152,24 @@ TEST_F(DrawingTest, DeviceFontsAreLaidOutInPixelsAndCannotTurn) {
         f.displayObject->setTransformProperty(DisplayObject::kRotation, 10);
         repaint();
         EXPECT_TRUE(inked().isEmpty());
+    }
+}
+
+// Higher than the font says that its letters go.
+TEST_F(DrawingTest, CapitalsKeepTheirAccentsInTheFirstLine) {
+    for (const int version : {5, 8}) {
+        TextField& f = place({.version = version, .flags = TextField::kMultiline, .height = 79});
+        f.displayObject->matrix.ty = 300;
+        f.defaultFormat.init("_sans", -600, 0, 0xFF000000, version);
+        setText(f, version < 6 ? "\n\xC5" : "\n\u00C5", false);
+        repaint();
+        const int32_t height = inked().height();
+        setText(f, version < 6 ? "\xC5" : "\u00C5", false);
+        repaint();
+        EXPECT_EQ(inked().height(), height) << version;
+        setText(f, "x", false);
+        repaint();
+        EXPECT_GE(inked().ymin, 15) << "something is left of the accent, " << version;
     }
 }
 
