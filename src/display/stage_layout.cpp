@@ -130,7 +130,8 @@ void DisplayList::layoutForPrint(DisplayObject* object, const Rect& frame, const
 
 void DisplayList::applyLayout(Matrix matrix, int antialiasScale) {
     uint32_t quality = 0;
-    if (antialiasScale != 1 && !bitmapSmoothingOff) quality |= Raster::kSmoothBitmaps;
+    const bool isFine = antialiasScale != 1 || vectorOutput;
+    if (isFine && !bitmapSmoothingOff) quality |= Raster::kSmoothBitmaps;
     if (bestBitmapSmoothing) quality |= Raster::kHighQualityReduction;
     if (matrix.isFloat) {
         stageMatrix.toFloat();

@@ -76,9 +76,9 @@ void CachedPicture::drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups,
     view_.initView(&output(), all.width(), all.height());
     FillColorRecord* fill = pass.newFill(kBitmapFill);
     setBitmapFill(*fill, ColorTransform(), &view_, Matrix(), true, false);
-    Matrix& toPicture = fill->data<BitmapFillData>().inverse;
-    toPicture.tx = -all.xmin * 0x10000;
-    toPicture.ty = -all.ymin * 0x10000;
+    SampleMatrix& toPicture = fill->data<BitmapFillData>().inverse;
+    toPicture.tx = -int64_t{all.xmin} << 16;
+    toPicture.ty = -int64_t{all.ymin} << 16;
     pass.addQuad(RenderPass::cornersOf(shownArea), fill, clip, groups);
 }
 

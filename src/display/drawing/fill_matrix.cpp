@@ -12,6 +12,26 @@ namespace {
 
 constexpr int32_t kOne = 1 << 16;
 
+// False for a matrix without extent.
+bool invertFar(const Matrix& toPixels, SampleMatrix* out) {
+    Matrix inverse;
+    if (!toPixels.invert(&inverse)) return false;
+    auto fixed = [](double factor) { return roundToInt64(factor * kOne); };
+    SampleMatrix m;
+    m.a = fixed(inverse.getA());
+    m.b = fixed(inverse.getB());
+    m.c = fixed(inverse.getC());
+    m.d = fixed(inverse.getD());
+    for (const int64_t factor : {m.a, m.b, m.c, m.d})
+        if (factor > SampleMatrix::kMostFactor || factor < -SampleMatrix::kMostFactor) return false;
+    // Rounded as points are that a matrix maps.
+    auto whole = [&](double v) { return roundToInt64(inverse.isFloat ? v : roundHalfUp(v)); };
+    m.tx = -whole(inverse.getA() * toPixels.tx + inverse.getC() * toPixels.ty);
+    m.ty = -whole(inverse.getB() * toPixels.tx + inverse.getD() * toPixels.ty);
+    *out = m;
+    return true;
+}
+
 // Gradients are placed with 8 fractional bits in the translation.
 void placeGradient(GradientFillData& data, const Raster& raster, const Matrix& toDevice) {
     constexpr int64_t kFraction = 256;
@@ -20,16 +40,22 @@ void placeGradient(GradientFillData& data, const Raster& raster, const Matrix& t
         m.ty = saturateToInt32(m.ty * kFraction);
         return m;
     };
-    Matrix square = refine(data.matrix), device = refine(toDevice);
-    square.concat(device, &square);
-    raster.unscaleMatrix(square, &square);
-    square.invert(&data.inverse);
-    data.inverse.toFixed();
+    auto place = [&](Matrix square) {
+        Matrix device = refine(toDevice);
+        square.concat(device, &square);
+        raster.unscaleMatrix(square, &square);
+        return invertFar(square, &data.inverse);
+    };
+    Matrix square = refine(data.matrix);
+    if (place(square)) return;
+    // The shortest ones, which draw a hard border, vanish in 16.16.
+    square.toFloat();
+    if (!place(square)) data.inverse = SampleMatrix();
 }
 
 // From pixels to texels, with fractions in the translation too. A fill without extent shows the bitmap as it
 // is.
-Matrix invertInDoubles(const Matrix& texels, const Matrix& device, int scale) {
+SampleMatrix invertInDoubles(const Matrix& texels, const Matrix& device, int scale) {
     const double a = texels.getA() * device.getA() + texels.getB() * device.getC(),
                  b = texels.getA() * device.getB() + texels.getB() * device.getD(),
                  c = texels.getC() * device.getA() + texels.getD() * device.getC(),
@@ -43,26 +69,28 @@ Matrix invertInDoubles(const Matrix& texels, const Matrix& device, int scale) {
                                a * factor,
                                (c * ty - d * tx) / determinant * kOne,
                                (b * tx - a * ty) / determinant * kOne};
-    Matrix out;
-    int32_t* const fields[6] = {&out.a, &out.b, &out.c, &out.d, &out.tx, &out.ty};
+    SampleMatrix out;
+    int64_t* const fields[6] = {&out.a, &out.b, &out.c, &out.d, &out.tx, &out.ty};
     for (int i = 0; i < 6; ++i) {
-        if (!(std::fabs(inverse[i]) <= INT32_MAX)) return Matrix();
-        *fields[i] = roundToInt(inverse[i]);
+        if (!(std::fabs(inverse[i]) <= double(i < 4 ? INT32_MAX : SampleMatrix::kFarthest)))
+            return SampleMatrix();
+        *fields[i] = roundToInt64(inverse[i]);
     }
     return out;
 }
 
-Matrix invertInFixedPoint(Matrix texels, Matrix device, const Raster& raster) {
+SampleMatrix invertInFixedPoint(Matrix texels, Matrix device, const Raster& raster) {
     texels.toFixed();
     device.toFixed();
     texels.concat(device, &texels);
     raster.unscaleMatrix(texels, &texels);
     const Point origin{texels.tx, texels.ty};
     texels.tx = texels.ty = 0;
-    Matrix out;
-    if (!texels.invert(&out)) return out;
-    out.tx = saturateToInt32(-(int64_t{origin.x} * out.a + int64_t{origin.y} * out.c));
-    out.ty = saturateToInt32(-(int64_t{origin.x} * out.b + int64_t{origin.y} * out.d));
+    Matrix inverse;
+    if (!texels.invert(&inverse)) return SampleMatrix();
+    SampleMatrix out = inverse;
+    out.tx = -(origin.x * out.a + origin.y * out.c);
+    out.ty = -(origin.x * out.b + origin.y * out.d);
     return out;
 }
 

@@ -6,10 +6,8 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <memory>
 #include <span>
-#include <sstream>
 
 #include "memory/script_thread.h"
 #include "platform/desktop/gtk_window.h"
@@ -56,26 +54,6 @@ int resolutionFor(const GtkJob& job) {
     return std::min(named > 0 ? named : kUsual, int(kMostDots / longest));
 }
 
-// The document with the size of its pages, so that turned ones fill the sheet.
-std::string sizedDocument(const PrintJob& job, const char* path) {
-    std::stringstream text;
-    text << std::ifstream(path, std::ios::binary).rdbuf();
-    std::string document = text.str();
-    constexpr std::string_view kSetup = "%%BeginSetup\n";
-    const size_t at = document.find(kSetup);
-    if (at == std::string::npos) return {};
-    document.insert(at + kSetup.size(), "<</PageSize [" + std::to_string(int(job.paperWidth)) + " " +
-                                            std::to_string(int(job.paperHeight)) + "]>> setpagedevice\n");
-    return document;
-}
-
-bool writeFile(const std::string& path, const std::string& bytes) {
-    std::ofstream file(path, std::ios::binary);
-    file.write(bytes.data(), std::streamsize(bytes.size()));
-    file.close();
-    return !file.fail();
-}
-
 bool convertToPdf(const std::string& document, std::string pdf) {
     for (size_t at = 0; (at = pdf.find('%', at)) != pdf.npos; at += 2)
         pdf.insert(at, 1, '%');  // page numbers
@@ -101,6 +79,11 @@ bool wantsPdf(const GtkJob& job, const std::string& output) {
     if (output.empty()) return !gtk_printer_accepts_ps(job.printer);
     const char* const format = gtk_print_settings_get(job.settings, GTK_PRINT_SETTINGS_OUTPUT_FILE_FORMAT);
     return format ? !std::strcmp(format, "pdf") : output.ends_with(".pdf");
+}
+
+bool copyFile(const std::string& from, const std::string& to) {
+    std::error_code error;
+    return std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing, error);
 }
 
 bool moveFile(const std::string& from, const std::string& to) {
@@ -150,16 +133,13 @@ PrintJob* choosePrinter(Window* window, int firstPage, int lastPage) {
 bool printFile(PrintJob* any, const char* path) {
     assert(script_thread::isCurrent());
     const GtkJob& job = *static_cast<GtkJob*>(any);
-    const std::string document = sizedDocument(job, path), output = outputFile(job);
-    if (document.empty()) return false;
+    const std::string document = path, output = outputFile(job);
     // What fails leaves nothing behind, and an older file as it was.
-    const std::string sized = std::string(path) + ".sized",
-                      made = output.empty() ? sized + ".out" : output + ".part";
-    const bool isMade = wantsPdf(job, output) ? writeFile(sized, document) && convertToPdf(sized, made)
-                                              : writeFile(made, document);
+    const std::string made = output.empty() ? document + ".out" : output + ".part";
+    const bool isMade = wantsPdf(job, output) ? convertToPdf(document, made) : copyFile(document, made);
     const bool done = isMade && (output.empty() ? sendToPrinter(job, made) : moveFile(made, output));
     std::error_code ignored;
-    for (const std::string& file : {sized, made}) std::filesystem::remove(file, ignored);
+    std::filesystem::remove(made, ignored);
     return done;
 }
 

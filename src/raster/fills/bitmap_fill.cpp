@@ -195,7 +195,7 @@ void bitmapColorAt(FillColorRecord& fill, const BandPainter& painter, int x) {
 
 // Small drawings read half-size copies: while a pixel covers two texels or more in every direction.
 BitmapSurface* chooseLevel(BitmapSurface* level, BitmapSampling* sampling) {
-    Matrix& m = sampling->inverse;
+    SampleMatrix& m = sampling->inverse;
     const double cover =
         std::min({pixelCover(m.a, m.c), pixelCover(m.b, m.d), pixelCover(m.c, m.d), pixelCover(m.a, m.b)});
     for (int64_t reduction = static_cast<int64_t>(cover); reduction > 2 * kOne - 1; reduction >>= 1) {
@@ -203,22 +203,22 @@ BitmapSurface* chooseLevel(BitmapSurface* level, BitmapSampling* sampling) {
         if (!level->halfLevel) break;
         sampling->level = level->halfLevel;
         level = level->halfLevel.get();
-        for (int32_t* v : {&m.a, &m.b, &m.c, &m.d, &m.tx, &m.ty}) *v /= 2;
+        for (int64_t* v : {&m.a, &m.b, &m.c, &m.d, &m.tx, &m.ty}) *v /= 2;
     }
     return level;
 }
 
 // A bitmap in its own size at whole pixels needs no smoothing; before version 8 fractions of a pixel were cut
 // off.
-bool needsSmoothing(const Matrix& inverse, bool version8Rules) {
-    const int64_t a = std::abs(int64_t{inverse.a});
+bool needsSmoothing(const SampleMatrix& inverse, bool version8Rules) {
+    const int64_t a = std::abs(inverse.a);
     const bool isUnscaled = a >= 65521 && a <= 65552 && inverse.b == 0 && inverse.c == 0;
     return !isUnscaled || (version8Rules && ((inverse.tx | inverse.ty) & 0xFFFF) != 0);
 }
 
 // Where in a pixel the nearest texel is taken, from version 8 on: in the middle.
-int64_t nearestSampleOffset(int32_t alongX, int32_t alongY) {
-    return int64_t{std::min({0, alongX, alongY})} + roundToInt(pixelCover(alongX, alongY) * 0.5);
+int64_t nearestSampleOffset(int64_t alongX, int64_t alongY) {
+    return std::min({int64_t{0}, alongX, alongY}) + roundToInt(pixelCover(alongX, alongY) * 0.5);
 }
 
 bool prepare(FillColorRecord& fill) {
@@ -243,13 +243,11 @@ bool prepare(FillColorRecord& fill) {
     if (version > 8 && hasLevels) surface = chooseLevel(surface, &sampling);
     surface->lock();  // for good: who holds the surface releases it
     sampling.surface = surface;
-    const Matrix& m = sampling.inverse;
-    auto cover = [](int32_t p, int32_t q) {
-        return saturateToInt32(std::max(std::abs(int64_t{p}), std::abs(int64_t{q})));
-    };
+    const SampleMatrix& m = sampling.inverse;
+    auto cover = [](int64_t p, int64_t q) { return saturateToInt32(std::max(std::abs(p), std::abs(q))); };
     sampling.coverU = cover(m.a, m.c);
     sampling.coverV = cover(m.b, m.d);
-    const double area = std::fabs(double(m.a) * m.d - double(m.b) * m.c);
+    const double area = std::fabs(double(m.a) * double(m.d) - double(m.b) * double(m.c));
     const bool isReadOnce = sampling.clipped && double(sampling.coverU) * sampling.coverV <= 4 * area;
     sampling.mostRead = isReadOnce ? Cover::kMostRead : Cover::kFewRead;
     sampling.smooth = surface->format != kSurfaceAttached && (raster.qualityFlags & Raster::kSmoothBitmaps) &&

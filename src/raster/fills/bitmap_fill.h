@@ -10,8 +10,8 @@
 // What bitmap and shader fills share: the drawing code computes `inverse` for both alike, after `matrix` is
 // set.
 struct MappedFillData : FillData {
-    Matrix matrix;   // of the bitmap or shader in the shape
-    Matrix inverse;  // from destination pixels to the fill, in 16.16
+    Matrix matrix;         // of the bitmap or shader in the shape
+    SampleMatrix inverse;  // from destination pixels to the fill
     ColorTransform colorTransform;
 };
 

@@ -17,7 +17,7 @@
 struct BitmapSampling {
     const BitmapSurface* surface = nullptr;      // the bitmap or one of its half-size copies
     std::shared_ptr<const BitmapSurface> level;  // keeps that copy alive
-    Matrix inverse;                              // destination pixel to texel, 16.16
+    SampleMatrix inverse;                        // destination pixel to texel
     int64_t offsetU = 0, offsetV = 0;            // of the sampled place in the pixel
     int32_t coverU = 0, coverV = 0;              // what one destination pixel covers, 16.16
     int32_t mostRead = 1;                        // texels in a row for the average of what it covers

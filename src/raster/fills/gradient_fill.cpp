@@ -5,7 +5,6 @@
 
 #include "foundation/geometry/point.h"
 #include "foundation/numbers.h"
-#include "raster/fills/sample_position.h"
 #include "raster/scan/band_painter.h"
 #include "raster/scan/compositing.h"
 
@@ -35,8 +34,7 @@ GradientSpread spreadOf(const GradientFillData& data) {
 }
 
 SamplePosition positionAt(const FillColorRecord& fill, const BandPainter& painter, int x) {
-    const Matrix& inverse = fill.data<GradientFillData>().inverse;
-    return mapSample(inverse, int64_t{x} * 256, int64_t{painter.destY} * 256);
+    return mapSample(fill.data<GradientFillData>().inverse, int64_t{x} * 256, int64_t{painter.destY} * 256);
 }
 
 int64_t linearPlace(int64_t u) {

@@ -7,6 +7,7 @@
 #include "foundation/geometry/matrix.h"
 #include "raster/fills/fill_color_record.h"
 #include "raster/fills/gradient.h"
+#include "raster/fills/sample_position.h"
 #include "raster/kernels/span_kernels.h"
 
 // Gradients, drawn in a square of -16384 to 16384 that `matrix` places in the shape. The drawing code sets
@@ -26,7 +27,7 @@ struct GradientFillData : FillData {
     int16_t focalRatio = 0;           // 1/256 of the radius, to the right of the centre
     GradientRecord record;
     Matrix matrix;
-    Matrix inverse;  // from destination pixels * 256 to the square * 256, in 16.16
+    SampleMatrix inverse;  // from destination pixels * 256 to the square * 256
 
     std::shared_ptr<const GradientColors> colors;  // while procedures are chosen
 };

@@ -36,7 +36,7 @@ void shaderColorAt(FillColorRecord& fill, const BandPainter& painter, int x) {
 
 bool prepare(FillColorRecord& fill) {
     auto& data = fill.data<ShaderFillData>();
-    const Matrix& m = data.inverse;
+    const SampleMatrix& m = data.inverse;
     data.offsetX = smoothSampleOffset(m.a, m.c);
     data.offsetY = smoothSampleOffset(m.b, m.d);
     data.lut = buildColorTransformLut(fill.owner->movieVersion(), data.colorTransform,

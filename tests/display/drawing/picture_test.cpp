@@ -1,6 +1,10 @@
 // What movies look like: the stage of 80 by 60 pixels as one letter for each cell of 10 pixels.
 #include "tests/display/drawing/picture_test.h"
 
+#include <zlib.h>
+
+#include <algorithm>
+
 #include "display/display_list.h"
 #include "display/drawing/draw_context.h"
 
@@ -265,6 +269,69 @@ TEST_F(PictureTest, stretchedShapesLeaveNothingBehind) {
     mask.invalidate();
     paint();
     EXPECT_EQ(cells(10, kLetters).substr(0, 9), "......RR\n");
+}
+
+// --- Fills far from the corner of the stage
+
+// Its left half is red, the right one blue.
+std::string photoTag() {
+    constexpr int kSide = 200;
+    std::vector<uint8_t> pixels;
+    for (int i = 0; i < kSide * kSide; ++i) {
+        const bool isLeft = i % kSide < kSide / 2;
+        pixels.insert(pixels.end(), {255, uint8_t(isLeft ? 255 : 0), 0, uint8_t(isLeft ? 0 : 255)});
+    }
+    std::vector<uint8_t> packed(compressBound(pixels.size()));
+    uLongf size = packed.size();
+    compress(packed.data(), &size, pixels.data(), pixels.size());
+    std::string tag = "#tag 36 $photo 05 C8 00 C8 00";
+    for (size_t i = 0; i < size; ++i) {
+        char byte[4];
+        std::snprintf(byte, sizeof byte, " %02X", packed[i]);
+        tag += byte;
+    }
+    return tag + "\n";
+}
+
+int largestPart(uint32_t a, uint32_t b) {
+    auto apart = [&](int shift) { return std::abs(int(a >> shift & 255) - int(b >> shift & 255)); };
+    return std::max({apart(0), apart(8), apart(16)});
+}
+
+TEST_F(PictureTest, SmallPicturesAndGradientsLookTheSameEverywhere) {
+    constexpr int kRight = 1180, kDown = 680, kSize = 10;
+    const char* const fills[] = {
+        "linear 0 0 2 0 FF0000 0000FF",      "linear 1 1 4 5 FF0000 0000FF 00FF00 spread=reflect",
+        "linear 5 0 5.05 0 FF0000 0000FF",  // a hard border
+        "radial 5 5 2 FFFFFF FF0000 0000FF", "bitmap photo 0 0 0.02",
+        "bitmap photo 0 0 0.05 clip",        "bitmap photo 0 0 0.05 clip hard",
+    };
+    for (const char* const version : {"7", "8", "10"}) {
+        for (const char* const fill : fills) {
+            if (*version == '7' && std::string(fill).find("spread") != std::string::npos) continue;
+            std::string movie = std::string("#movie ") + version + " 1200x700 12\n" + photoTag() +
+                                "#shape s tag=32\nfill " + fill + "\nM 0 0 L 10 0 10 10 0 10 Z\n#end\n";
+            int depth = 0;
+            for (const int x : {0, kRight})
+                for (const int y : {0, kDown})
+                    movie += "#place s - " + std::to_string(++depth) + " " + std::to_string(x) + " " +
+                             std::to_string(y) + "\n";
+            show(movie, 1200, 700);
+            int most = 0, range = 0;
+            for (int y = 0; y < kSize; ++y) {
+                for (int x = 0; x < kSize; ++x) {
+                    const uint32_t near = at(x, y);
+                    range = std::max(range, largestPart(near, at(0, 0)));
+                    for (const uint32_t far :
+                         {at(kRight + x, y), at(x, kDown + y), at(kRight + x, kDown + y)})
+                        most = std::max(most, largestPart(near, far));
+                }
+            }
+            EXPECT_LE(most, 2) << version << ": " << fill;
+            EXPECT_GE(range, 100) << version << ": " << fill << " shows all its colours";
+            player = std::make_unique<PicturePlayer>(&globals);
+        }
+    }
 }
 
 // --- Masks that scripts set

@@ -5,6 +5,7 @@
 #include <array>
 #include <csignal>
 #include <cstdlib>
+#include <functional>
 
 #include "platform/shell/menus/menus.h"
 #include "player/movie/movie_thread.h"
@@ -34,13 +35,13 @@ Picture ofWindow() {
 
 // The pages of a document with the movie as large as in its window: it lies at the top and is as wide as the
 // page.
-std::vector<Picture> rendered(const std::string& document) {
+std::vector<Picture> rendered(const std::string& document, int zoom = 1) {
     const std::string base = host::folder(host::Folder::kTemporary) + "/page";
     std::ofstream(base + ".ps") << document;
     constexpr int kPaperWidth = 595;
     const std::string command =
         "rm -f " + base + "*.ppm; gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r" +
-        std::to_string(kSide * 72.0 / kPaperWidth) +
+        std::to_string(zoom * kSide * 72.0 / kPaperWidth) +
         " -dDEVICEWIDTHPOINTS=595 -dDEVICEHEIGHTPOINTS=842 -dFIXEDMEDIA -dTextAlphaBits=4"
         " -dGraphicsAlphaBits=4 -o '" +
         base + "%d.ppm' " + base + ".ps";
@@ -248,6 +249,46 @@ edges.filters = [new ConvolutionFilter(9, 1, [1, 0, 0, 0, 0, 0, 0, 0, 1], 2)];
         EXPECT_NE(document.find("\nNP\n"), std::string::npos) << scene.what << ": as paths";
         host::step(100);
         EXPECT_LE(difference(ofWindow(), screen), 0) << scene.what << ": the window afterwards";
+        host::sendClose(host::window(0));
+    }
+}
+
+TEST_F(Print, PicturesKeepEachOfTheirPixels) {
+    constexpr int kZoom = 8;
+    // Black and white bars and squares of two pixels, and the corner of a small photo.
+    const struct {
+        const char *what, *source;
+        std::function<int(int x, int y)> grey;  // of a pixel in the window
+        int tolerance = 0;
+    } scenes[] = {
+        {"a barcode",
+         "var b = new zindo.display.BitmapData(97, 1, false, 0xFFFFFF);\n"
+         "for (var x = 0; x < 97; x++) if (x * x % 7 < 3) b.setPixel(x, 0, 0);\n"
+         "this.createEmptyMovieClip('c', 1); c.attachBitmap(b, 1); c._xscale = 200; c._yscale = 20000;\n",
+         [](int x, int) { return x >= 194 || x / 2 * (x / 2) % 7 >= 3 ? 255 : 0; }},
+        {"a fill that repeats",
+         "var b = new zindo.display.BitmapData(4, 4, false, 0xFFFFFF);\n"
+         "b.fillRect(new zindo.geom.Rectangle(0, 0, 2, 2), 0); b.fillRect(new zindo.geom.Rectangle(2, 2, 2, "
+         "2), 0);\n"
+         "beginBitmapFill(b); lineTo(200, 0); lineTo(200, 200); lineTo(0, 200); endFill();\n",
+         [](int x, int y) { return (x / 2 + y / 2) % 2 * 255; }},
+        {"a photo, enlarged",
+         "var b = new zindo.display.BitmapData(5, 5, false, 0);\n"
+         "for (var x = 0; x < 5; x++) for (var y = 0; y < 5; y++) b.setPixel(x, y, 0x010101 * 60 * x);\n"
+         "this.createEmptyMovieClip('c', 1); c.attachBitmap(b, 1, 'auto', true); c._xscale = c._yscale = "
+         "4000;\n",
+         [](int x, int) { return std::clamp(60 * (x - 20) / 40, 0, 240); }, 8},
+    };
+    for (const auto& scene : scenes) {
+        open("#movie 8 200x200 20\n" + std::string(scene.source));
+        const std::vector<Picture> pages = rendered(printByMenu(), kZoom);
+        ASSERT_EQ(pages.size(), 1u) << scene.what;
+        int wrong = 0;
+        for (int y = 0; y < kSide - 1; ++y)
+            for (int x = 0; x < kSide - 1; ++x)
+                wrong += std::abs(pages[0].at(x * kZoom + kZoom / 2, y * kZoom + kZoom / 2)[0] -
+                                  scene.grey(x, y)) > scene.tolerance;
+        EXPECT_EQ(wrong, 0) << scene.what;
         host::sendClose(host::window(0));
     }
 }

@@ -27,12 +27,11 @@ uint32_t rgbOf(const ColorQuad& color) {
     return uint32_t{color.red} << 16 | uint32_t{color.green} << 8 | color.blue;
 }
 
-// A fill as it must be for a picture of its own, whose pixels are 2^shift dots wide and begin at `corner`.
-void placeInPicture(FillColorRecord& fill, Point corner, int shift) {
-    auto place = [&](Matrix& m, int fractionBits) {
-        m.tx = saturateToInt32(m.tx + ((int64_t{m.a} * corner.x + int64_t{m.c} * corner.y) >> fractionBits));
-        m.ty = saturateToInt32(m.ty + ((int64_t{m.b} * corner.x + int64_t{m.d} * corner.y) >> fractionBits));
-        for (int32_t* factor : {&m.a, &m.b, &m.c, &m.d}) *factor = saturateToInt32(int64_t{*factor} << shift);
+// A fill as it must be for a picture of its own that begins at `corner`.
+void placeInPicture(FillColorRecord& fill, Point corner) {
+    auto place = [&](SampleMatrix& m, int fractionBits) {
+        m.tx += (m.a * corner.x + m.c * corner.y) >> fractionBits;
+        m.ty += (m.b * corner.x + m.d * corner.y) >> fractionBits;
     };
     if (fill.kind == kGradientFill) {
         place(fill.data<GradientFillData>().inverse, 8);  // both sides are counted in 1/256
@@ -256,47 +255,45 @@ void ObjectPrinter::paint(Player& player, const FillColorRecord& fill, const Rec
     }
     Rect painted = area;
     painted.outset(lineWidth);
+    painted.intersect(page_, &painted);
+    if (painted.width() <= 0 || painted.height() <= 0) return;
     out_.save();
     lineWidth ? out_.clipToStroke(lineWidth) : out_.clip();
     printPicture(player, fill, painted);
     out_.restore();
 }
 
-// With a quarter of the printer's resolution, or that of the bitmap when it is finer.
+// As the window shows it, a pixel for each dot.
 void ObjectPrinter::printPicture(Player& player, const FillColorRecord& fill, const Rect& area) {
-    constexpr int kCoarse = 2, kCoarsest = 6;
-    int shift = kCoarse;
-    if (fill.kind == kBitmapFill) {
-        const BitmapSurface* const bitmap = fill.data<BitmapFillData>().surface;
-        while (bitmap && shift > 0 &&
-               (bitmap->width > area.width() >> shift || bitmap->height > area.height() >> shift))
-            --shift;
+    constexpr int32_t kPixelsAtOnce = 1 << 22;
+    const int32_t rows = std::max(kPixelsAtOnce / std::max(area.width(), 1), 1);
+    for (Rect part = area; part.ymin < area.ymax; part.ymin = part.ymax) {
+        part.ymax = std::min(part.ymin + rows, area.ymax);
+        SoftwareSurface pixels(part.width(), part.height(), kPixels32Alpha);
+        if (!pixels.allocate()) return;
+        paintPicture(player, fill, {part.xmin, part.ymin}, pixels);
+        out_.save();
+        out_.image(part, pixels, hasHoles(pixels));
+        out_.restore();
     }
-    std::unique_ptr<SoftwareSurface> pixels;
-    for (bool isMade = false; !isMade; ++shift) {
-        if (shift > kCoarsest) return;
-        pixels = std::make_unique<SoftwareSurface>(std::max(area.width() >> shift, 1),
-                                                   std::max(area.height() >> shift, 1), kPixels32Alpha);
-        isMade = pixels->allocate();
-        if (isMade) break;
-    }
+}
 
-    // The picture itself is for a screen.
+void ObjectPrinter::paintPicture(Player& player, const FillColorRecord& fill, Point corner,
+                                 SoftwareSurface& pixels) {
     const bool wasVector = std::exchange(player.displayList.vectorOutput, false);
     {
         Raster raster;
         raster.client = &player;
-        raster.setTarget(pixels.get(), nullptr, 1);
+        raster.qualityFlags = fill.owner->qualityFlags;
+        raster.setTarget(&pixels, nullptr, 1);
         raster.reset();
         raster.destinationPainted = true;
         RenderPass pass(raster);
         FillColorRecord* const copy = pass.newFill(fill.kind);
         copy->copyPaint(fill);
-        placeInPicture(*copy, {area.xmin, area.ymin}, shift);
-        pass.addQuad(RenderPass::cornersOf({0, pixels->width(), 0, pixels->height()}), copy, nullptr,
-                     nullptr);
+        placeInPicture(*copy, corner);
+        pass.addQuad(RenderPass::cornersOf({0, pixels.width(), 0, pixels.height()}), copy, nullptr, nullptr);
         raster.flush();
     }
     player.displayList.vectorOutput = wasVector;
-    out_.image(area, *pixels, hasHoles(*pixels));
 }

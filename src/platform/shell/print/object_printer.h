@@ -7,11 +7,12 @@ class BlendedParts;
 class DisplayObject;
 class Player;
 class PostScript;
+class SoftwareSurface;
 struct FillColorRecord;
 struct Scale9Grid;
 
 // Writes display objects as paths. They draw their outlines as for the screen, with curves left whole; what
-// is not of one colour is painted into a small picture and shows through its outline. Where objects show what
+// is not of one colour is painted into a picture and shows through its outline. Where objects show what
 // lies below them, the page gets a picture of everything (BlendedParts).
 class ObjectPrinter {
   public:
@@ -29,6 +30,8 @@ class ObjectPrinter {
     void clipTo(DisplayObject& mask, const DrawContext& context);
     void paint(Player& player, const FillColorRecord& fill, const Rect& area, int lineWidth);
     void printPicture(Player& player, const FillColorRecord& fill, const Rect& area);
+    static void paintPicture(Player& player, const FillColorRecord& fill, Point corner,
+                             SoftwareSurface& pixels);
 
     PostScript& out_;
     BlendedParts& blended_;

@@ -1,10 +1,13 @@
 #include "platform/shell/print/postscript.h"
 
+#include <zlib.h>
+
+#include <array>
 #include <charconv>
 #include <cmath>
 #include <limits>
-#include <vector>
 
+#include "foundation/numbers.h"
 #include "raster/raster_target.h"
 
 namespace {
@@ -26,12 +29,56 @@ constexpr std::string_view kProlog = R"(%%BeginProlog
   b_x1 b_y2 LT
   CP
 } def
+/TEXT { % the encoded bytes behind the next IMAGE
+  /b_text currentfile /ASCII85Decode filter def
+  b_text /FlateDecode filter
+} def
+/IMAGE { image b_text flushfile } def
 %%EndProlog
-%%BeginSetup
-%%EndSetup
 )";
 
 constexpr double kPointsPerInch = 72;
+
+// Bytes as letters: five for each four. Lines begin with a blank, as those with a "%%" would mean something.
+class LetterWriter {
+  public:
+    explicit LetterWriter(std::string& out) : out_(out) { out_ += ' '; }
+
+    void put(uint8_t byte) {
+        word_ = word_ << 8 | byte;
+        if (++count_ == kBytes) encode();
+    }
+    void end() {
+        if (const int last = count_) {
+            word_ <<= 8 * (kBytes - last);
+            const size_t begin = out_.size();
+            encode(false);
+            out_.resize(begin + size_t(last) + 1);
+        }
+        out_ += "~>\n";
+    }
+
+  private:
+    static constexpr int kBytes = 4, kLetters = 5, kBase = 85;
+
+    void encode(bool isWhole = true) {
+        constexpr int kWordsInLine = 15;
+        if (isWhole && word_ == 0) {
+            out_ += 'z';
+        } else {
+            std::array<char, kLetters> letters;
+            for (int i = kLetters; i-- > 0; word_ /= kBase) letters[size_t(i)] = char('!' + word_ % kBase);
+            out_.append(letters.data(), letters.size());
+        }
+        word_ = 0;
+        count_ = 0;
+        if (isWhole && ++words_ % kWordsInLine == 0) out_ += "\n ";
+    }
+
+    std::string& out_;
+    uint32_t word_ = 0;
+    int count_ = 0, words_ = 0;
+};
 
 }  // namespace
 
@@ -41,10 +88,17 @@ bool PostScript::open(const std::string& path) {
     file_.reset(std::fopen(path.c_str(), "w"));
     if (!file_) return false;
     write("%!PS-Vorel-3.0\n%%Pages: (atend)\n%%LanguageLevel: 3\n%%BoundingBox: 0 0 ");
-    auto points = [this](int32_t dots) { return int(dots * kPointsPerInch / paper_.dotsPerInch); };
-    write(std::to_string(points(paper_.width)) + " " + std::to_string(points(paper_.height)));
+    auto points = [this](int32_t dots) { return dots * kPointsPerInch / paper_.dotsPerInch; };
+    const double width = points(paper_.width), height = points(paper_.height);
+    writeNumbers({int(std::ceil(width)), int(std::ceil(height))});
     write("\n%%EndComments\n");
     write(kProlog);
+    // With the size, so that turned pages fill the sheet.
+    write("%%BeginSetup\n<</PageSize [");
+    writeFixed(roundToInt64(width * 0x10000));
+    write(" ");
+    writeFixed(roundToInt64(height * 0x10000));
+    write("]>> setpagedevice\n%%EndSetup\n");
     return !failed_;
 }
 
@@ -182,33 +236,41 @@ void PostScript::image(const Rect& place, const RasterTarget& pixels, bool hasHo
     writeFixed(std::min<int64_t>(int64_t{place.height()} << 16, std::numeric_limits<int32_t>::max()));
     write(" ");
     writeNumbers({place.xmin, place.ymin});
-    write("] concat\n/picstr " + std::to_string(pixels.width() * (hasHoles ? 4 : 3)) + " string def\n");
+    write("] concat\n/DeviceRGB setcolorspace\n");
+    const std::string size = "/Width " + width + " /Height " + height +
+                             " /BitsPerComponent 8 /ImageMatrix [" + width + " 0 0 " + height + " 0 0] ",
+                      colors = "<< /ImageType 1 " + size + "/Decode [0 1 0 1 0 1] /DataSource TEXT >>";
     if (hasHoles) {
-        const std::string matrix = "/ImageMatrix [" + width + " 0 0 " + height + " 0 0]",
-                          size = " /Width " + width + " /Height " + height + " /BitsPerComponent 8 ";
-        write("/DeviceRGB setcolorspace << /ImageType 3 /InterleaveType 1\n/MaskDict << /ImageType 1" + size +
-              "/Decode [0 1] " + matrix + " >>\n/DataDict << /ImageType 1" + size + "/Decode [0 1 0 1 0 1] " +
-              matrix + "\n/DataSource {currentfile picstr readhexstring pop} >> >> image\n");
+        write("<< /ImageType 3 /InterleaveType 1\n/MaskDict << /ImageType 1 " + size +
+              "/Decode [0 1] >>\n/DataDict " + colors + " >>");
     } else {
-        write(width + " " + height + " 8 [" + width + " 0 0 " + height +
-              " 0 0]\n{currentfile picstr readhexstring pop}\nfalse 3\ncolorimage\n");
+        write(colors);
     }
+    write(" IMAGE\n");
     writePixels(pixels, hasHoles);
 }
 
 void PostScript::writePixels(const RasterTarget& pixels, bool withMask) {
-    constexpr size_t kBytesInLine = 64;
     constexpr uint32_t kHalfSeen = 128;
-    constexpr char kDigits[] = "0123456789abcdef";
-    std::string row;
-    size_t inLine = 0;
-    auto put = [&](uint32_t byte) {
-        row += kDigits[byte >> 4];
-        row += kDigits[byte & 15];
-        if (++inLine == kBytesInLine) {
-            row += '\n';
-            inLine = 0;
-        }
+    z_stream packer{};
+    if (deflateInit(&packer, Z_BEST_SPEED) != Z_OK) {
+        failed_ = true;
+        return;
+    }
+    std::string row, text;
+    LetterWriter letters(text);
+    std::array<uint8_t, 1 << 14> packed;
+    auto pack = [&](int flush) {
+        packer.next_in = reinterpret_cast<uint8_t*>(row.data());
+        packer.avail_in = uInt(row.size());
+        do {
+            packer.next_out = packed.data();
+            packer.avail_out = uInt(packed.size());
+            deflate(&packer, flush);
+            for (const uint8_t* byte = packed.data(); byte != packer.next_out; ++byte) letters.put(*byte);
+        } while (packer.avail_out == 0);
+        write(text);
+        text.clear();
     };
     for (int32_t y = 0; y < pixels.height(); ++y) {
         const auto* const argb =
@@ -216,13 +278,17 @@ void PostScript::writePixels(const RasterTarget& pixels, bool withMask) {
         row.clear();
         for (int32_t x = 0; x < pixels.width(); ++x) {
             const uint32_t alpha = argb[x] >> 24;
-            if (withMask) put(alpha < kHalfSeen ? 255 : 0);
+            if (withMask) row += char(alpha < kHalfSeen ? 255 : 0);
             for (const int shift : {16, 8, 0}) {
                 const uint32_t part = argb[x] >> shift & 255;
-                put(withMask && alpha ? std::min(part * 255 / alpha, 255u) : part);
+                row += char(withMask && alpha ? std::min(part * 255 / alpha, 255u) : part);
             }
         }
-        write(row);
+        pack(Z_NO_FLUSH);
     }
-    write("\n");
+    row.clear();
+    pack(Z_FINISH);
+    deflateEnd(&packer);
+    letters.end();
+    write(text);
 }
