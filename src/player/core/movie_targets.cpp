@@ -69,7 +69,7 @@ bool MovieTarget::onOpen() {
     movie->url = movie->initialUrl = initialUrl;
     movie->loaderUrl = loader;
     movie->securityContext = requester_;  // until its header has arrived
-    movie->startsWithStep = !movie->isRoot();
+    movie->startsWithStep = !movie->isRoot() || url.scheme == Url::kLocal;
     movie->setTotalBytes(-1);
     return true;
 }

@@ -105,9 +105,12 @@ void MovieThread::endData() {
 }
 
 void MovieThread::loadComplete(bool success) {
-    if (success) endData();
-    failed_ |= !success;
-    ended_ = true;
+    // The main movie starts at once, but one from the disk only now: its first scripts must find all of it.
+    const bool hasWaited = isRoot() && startsWithStep;
+    if (hasWaited) startsWithStep = debug_calls::holdsBack(*this);
+    if (success) return endData();
+    failed_ = ended_ = true;
+    if (hasWaited) onDataAvailable();  // what there is of it plays
 }
 
 // --- Bytes of the movie format
