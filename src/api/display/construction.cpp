@@ -279,10 +279,11 @@ void queueFrameScript(DisplayObject& clip) {
 void executeQueued(PlayerVmCore& core) {
     if (core.player.playback.paused || core.player.scriptRun.scriptDepth > 0) return;
     Queues& queues = core.service<Queues>();
-    if (core.stopScripts) {
+    if (core.stopScripts) {  // only lets their timelines go on
         ObjectList none(core.gc);
+        for (DisplayObject* object : queues.construction) object->flags &= ~DisplayObject::kAwaitsOrk2Object;
         queues.construction.clear();
-        return runFrameScripts(core, queues, none);  // only lets their timelines go on
+        return runFrameScripts(core, queues, none);
     }
     enterScripts(core, "[execute-queued]", nullptr, [&] {
         ObjectList newRoots(core.gc);

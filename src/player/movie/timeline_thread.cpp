@@ -113,9 +113,20 @@ TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
     return kDamaged;
 }
 
+// In the second machine: its constructor, or that of a clip around it, has yet to run. Frames that pass until
+// then would have no scripts.
+static bool awaitsConstruction(const TimelineThread& timeline) {
+    if (!timeline.movie->usesOrk2()) return false;
+    for (const DisplayObject* o = timeline.displayObject; o && !o->ork2Object(); o = o->parent) {
+        if (o->hasFlag(DisplayObject::kAwaitsOrk2Object)) return true;
+    }
+    return false;
+}
+
 void TimelineThread::step() {
     // Whoever shows a timeline runs its first frame.
     if (!(state & kPlaying) || (state & kAwaitsScript) || currentFrame < 0 || status) return;
+    if (awaitsConstruction(*this)) return;
     Running running(this);
     int32_t next = currentFrame + 1;
     if (next < frameCount) {
