@@ -78,8 +78,8 @@ void DebuggerSession::readTag(MovieThread& movie, int tagCode, TagReader& body) 
         // A movie of the second machine may be but the loader of the one that is being worked on.
         const bool decides = movie.isRoot() || (player_.rootMovie->usesOrk2() && !hasTried_);
         if (decides && !isAttached()) {
-            const char* password = body.readString();
-            password_ = password ? password : "";
+            const auto* const password = reinterpret_cast<const char*>(body.here());
+            password_ = std::string(password, strnlen(password, body.remaining()));
             hasTried_ = false;
         }
     }

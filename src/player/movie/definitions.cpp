@@ -143,7 +143,7 @@ void defineFont2(MovieThread& movie, int code, TagReader& body) {
     font->name = body.here();
     body.skipBytes(body.readU8());
     if (body.truncated) font->name = nullptr;
-    uint32_t count = body.readU16();
+    uint32_t count = body.atEnd() ? 0 : body.readU16();
     keepRest(*font, body);
     // A font without glyphs only names one of the device's.
     if (count == 0 || body.truncated) return;
@@ -221,7 +221,7 @@ void defineSound(MovieThread& movie, int code, TagReader& body) {
     constexpr uint8_t kMp3 = 2;
     sound->format = body.readU8();
     sound->sampleCount = body.readI32();
-    if (sound->format >> 4 == kMp3) sound->seekSamples = body.readI16();
+    if (sound->format >> 4 == kMp3 && !body.atEnd()) sound->seekSamples = body.readI16();
     keepRest(*sound, body);
 }
 
@@ -300,7 +300,7 @@ void setScriptLimits(MovieThread& movie, int, TagReader& body) {
 }
 
 void readNamedFrames(std::vector<MovieThread::NamedFrame>& out, TagReader& body) {
-    uint32_t count = body.readV32();
+    uint32_t count = body.atEnd() ? 0 : body.readV32();
     for (uint32_t i = 0; i < count && !body.truncated; ++i) {
         uint32_t frame = body.readV32();
         const char* name = body.readString();
@@ -314,9 +314,11 @@ void readScenesAndLabels(MovieThread& movie, int, TagReader& body) {
     readNamedFrames(movie.frameLabels, body);
 }
 
+// A movie that was published without a password may have nothing in them.
 void passDebugTag(MovieThread& movie, int code, TagReader& body) {
     bool tooLate = code != kTagEnableDebugging1 && movie.framesLoaded() > 0;
     if (!tooLate) debug_calls::readTag(movie, code, body);
+    body.truncated = false;
 }
 
 using Handler = void (*)(MovieThread& movie, int code, TagReader& body);
