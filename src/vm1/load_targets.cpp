@@ -135,6 +135,7 @@ bool ObjectTextTarget::onProgress(const uint8_t* data, uint32_t count) {
 
 void ObjectTextTarget::onEnd(bool success) {
     if (!object_) return;
+    if (success) onContentLength(int64_t(bytes_.size()));  // which not every server tells before
     Ork1Machine& machine = *asker_.player.ork1;
     const bool hearsStatus = object_->kind == kXmlObject || object_->kind == kLoadVarsObject;
     if (hearsStatus && getMovieVersion(asker_.movie) >= 8 && url.scheme != Url::kLocal) {

@@ -54,7 +54,7 @@ TEST_F(Loading, PackedBodiesAreUnpacked) {
             });
         }
         size("whole"); size("round"); size("twice"); size("empty"); size("cut"); size("damaged"); size("misnamed");)"),
-              "whole,100000,undefined\nround,65536,undefined\ntwice,200000,undefined\nempty,0,undefined\n"
+              "whole,100000,100000\nround,65536,65536\ntwice,200000,200000\nempty,0,0\n"
               "cut,undefined,undefined\ndamaged,undefined,undefined\nmisnamed,10,10\n");
 }
 
@@ -208,14 +208,18 @@ TEST_F(Loading, MoviesArriveOrFail) {
     EXPECT_EQ(playUrl("$a/start"), "data: of b 200\n");
 }
 
-TEST_F(Loading, AServerMayNameNoLength) {
-    const std::string child = movie("");
+std::string inChunks(const std::string& body) {
     std::ostringstream reply;
     reply << "HTTP/1.1 200 OK\r\nConnection: close\r\nTransfer-Encoding: chunked\r\n\r\n"
-          << std::hex << child.size() << "\r\n"
-          << child << "\r\n0\r\n\r\n";
-    server.set("a.localhost/chunks.zmv", reply.str());
-    server.set("a.localhost/cut.zmv", reply.str().substr(0, reply.str().size() - child.size() / 2));
+          << std::hex << body.size() << "\r\n"
+          << body << "\r\n0\r\n\r\n";
+    return reply.str();
+}
+
+TEST_F(Loading, AServerMayNameNoLength) {
+    const std::string child = movie(""), reply = inChunks(child);
+    server.set("a.localhost/chunks.zmv", reply);
+    server.set("a.localhost/cut.zmv", reply.substr(0, reply.size() - child.size() / 2));
     application.globals.config.errorReportingEnable = true;
     EXPECT_EQ(play(std::string(kLoader) + R"(
         loader.addListener({onLoadStart: function(clip) { trace("start " + clip._name); }});
@@ -225,6 +229,39 @@ TEST_F(Loading, AServerMayNameNoLength) {
                         "has broken off.\n"
                         "LoadNeverCompleted 200\n[3 100] \"$a/missing.zmv\" cannot be loaded: the server has "
                         "no such file.\nURLNotFound 404\n"));
+}
+
+// Preloaders wait until everything is there.
+TEST_F(Loading, TheLengthIsKnownWhenAllHasCome) {
+    const std::string gif("GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+    server.set("a.localhost/picture.gif", inChunks(gif));
+    server.set("a.localhost/text", inChunks("x=1"));
+    EXPECT_EQ(play(std::string(kLoader) + R"(
+        function counts(o) { trace(o.getBytesLoaded() + " of " + o.getBytesTotal()); }
+        load("picture.gif", counts);
+        then(function() {
+            var v = new LoadVars();
+            v.onLoad = function() { counts(this); next(); };
+            v.load("text");
+        });)"),
+              "35 of 35\n3 of 3\n");
+
+    const odc::Bytes second = odc::buildMovie(R"(#movie 9 100x100 50 od3
+        var last:ProgressEvent;
+        addEventListener("enterFrame", function(e:Event):void {
+            if (!loaderInfo.bytesTotal || loaderInfo.bytesLoaded < loaderInfo.bytesTotal) return;
+            removeEventListener("enterFrame", arguments.callee);
+            var loader:Loader = new Loader();
+            loader.contentLoaderInfo.addEventListener("progress", function(e:ProgressEvent):void { last = e; });
+            loader.contentLoaderInfo.addEventListener("complete", function(e:Event):void {
+                trace(e.target.bytesLoaded, e.target.bytesTotal, last.bytesLoaded, last.bytesTotal);
+                trace("end");
+            });
+            loader.load(new URLRequest("picture.gif"));
+        });)")
+                                  .bytes;
+    server.set("a.localhost/second.zmv", inChunks({second.begin(), second.end()}));
+    EXPECT_EQ(playUrl("$a/second.zmv"), "35 35 35 35\n");
 }
 
 TEST_F(Loading, MoviesOfTwoSitesAreClosedToEachOther) {

@@ -110,6 +110,7 @@ class FileReference::Download final : public LoadTarget {
     }
     void onEnd(bool success) override {
         if (!isWanted()) return;
+        if (success) (*transfer_)->total_ = received_;  // which not every server tells before
         (*transfer_)->finish(success && received_ && file_.commit(url.text.text(), origin_));
     }
 

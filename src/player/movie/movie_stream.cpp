@@ -94,6 +94,7 @@ void MovieThread::endData() {
         image_ = {};
     }
     ended_ = true;
+    if (bytesReceived) totalBytes = int32_t(bytesReceived);  // which not every server tells before
     if (bytes) setKnownEnd(bytes->size());
     onDataAvailable();
     if (contentKind != kNothing && !opened_ && !failed_) {

@@ -78,7 +78,9 @@ class LoaderTarget final : public MovieTarget {
         if (!isWanted()) return;
         loader_.httpStatus = statusCode;
         loader_.transferFailed = !success;
+        const bool hadTotal = target_.totalBytes > 0;
         MovieTarget::onEnd(success);
+        if (success && !hadTotal && isWanted()) loader_.reportProgress();
     }
 
     bool sendsHeaders = false;

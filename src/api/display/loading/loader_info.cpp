@@ -78,7 +78,8 @@ void LoaderInfoObject::opened(MovieThread& from) {
 
 // A Loader tells of its own progress, also before there is a movie.
 void LoaderInfoObject::dataArrived(MovieThread& from) {
-    if (loader || std::exchange(bytesReported_, from.bytesReceived) == from.bytesReceived) return;
+    const std::pair<uint32_t, int32_t> counts(from.bytesReceived, from.totalBytes);
+    if (loader || std::exchange(reported_, counts) == counts) return;
     dispatchProgressEvent(*this, PlayerVmCore::of(core()).name<"progress">(), from.bytesReceived,
                           from.totalBytes);
 }

@@ -4,6 +4,8 @@
 // still names its Loader's, which has forgotten it, so everything that a movie reports names the movie.
 #pragma once
 
+#include <utility>
+
 #include "api/events/dispatcher.h"
 
 class MovieThread;
@@ -53,7 +55,7 @@ class LoaderInfoObject final : public EventDispatcherObject {
 
     bool hasStarted_ = false, hasAllData_ = false;  // of the load; unlike the others they outlast an unload
     bool completeIsDue_ = false;
-    uint32_t bytesReported_ = 0;
+    std::pair<uint32_t, int32_t> reported_;  // of the bytes, and how many there are
 };
 
 }  // namespace ork2
