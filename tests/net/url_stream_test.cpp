@@ -264,6 +264,39 @@ TEST_F(Loading, TheLengthIsKnownWhenAllHasCome) {
     EXPECT_EQ(playUrl("$a/second.zmv"), "35 35 35 35\n");
 }
 
+TEST_F(Loading, APictureThatCannotBeShownIsAnError) {
+    const std::string png("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\0\2\0\0\0\1\x08\2\0\0\0{@\xE8\xDD", 33);
+    serve("a/nothing.png", png);
+    serve("a/header.jpg", "\xFF\xD8\xFF\xE0 JFIF");
+    serve("a/header.gif", "GIF89a");
+    application.globals.config.errorReportingEnable = true;
+    const std::string log =
+        "[3 28] The movie $a/nothing.png is damaged: its pixels.\n"
+        "LoadNeverCompleted 200\n"
+        "[3 28] The movie $a/header.jpg is damaged: its header.\n"
+        "LoadNeverCompleted 200\n"
+        "[3 28] The movie $a/header.gif is damaged: its header.\n"
+        "LoadNeverCompleted 200\n";
+    EXPECT_EQ(play(std::string(kLoader) + "load('nothing.png'); load('header.jpg'); load('header.gif');"),
+              withSites(log));
+
+    const odc::Bytes second = odc::buildMovie(R"(#movie 9 100x100 50 od3
+        var names:Array = ["nothing.png", "header.jpg", "header.gif"];
+        function next(e:Event = null):void {
+            if (e) trace(e.type);
+            if (!names.length) return trace("end");
+            var loader:Loader = new Loader();
+            for each (var type:String in ["init", "complete", "ioError"])
+                loader.contentLoaderInfo.addEventListener(type, next);
+            loader.load(new URLRequest(names.shift()));
+        }
+        next();)")
+                                  .bytes;
+    application.globals.config.errorReportingEnable = false;
+    serve("a/second.zmv", {second.begin(), second.end()});
+    EXPECT_EQ(playUrl("$a/second.zmv"), "ioError\nioError\nioError\n");
+}
+
 TEST_F(Loading, MoviesOfTwoSitesAreClosedToEachOther) {
     const std::string script = R"(
         var secret = "child's";

@@ -21,7 +21,7 @@ struct Damage {
     const MovieThread* movie;  // takes its record out when it goes
     std::string what;          // the first of all
     enum { kPlaysOn, kEnds, kEnded } state = kPlaysOn;
-    bool isTooDeep = false;
+    bool breaksOff = false, isTooDeep = false;
 };
 std::vector<Damage> all;
 
@@ -113,7 +113,9 @@ void reportDamagedTag(MovieThread& movie, int code, uint32_t position) {
 }
 
 void reportBreakOff(MovieThread& movie, uint32_t position) {
-    const std::string what = note(movie, "it breaks off at byte " + std::to_string(position)).what;
+    Damage& damage = note(movie, "it breaks off at byte " + std::to_string(position));
+    damage.breaksOff = true;
+    const std::string what = damage.what;
     if (!movie.framesLoaded()) return reportDamage(movie, what);
     if (!movie.isRoot()) movie.loadComplete(false);
 }
@@ -149,6 +151,11 @@ void reportTooSlow(Player& player) {
         findGuest(player, [all](const DisplayObject& content) { return weightOf(content) > all / 2; });
     reportDamage(guest ? *guest : *player.rootMovie, "it takes too long to draw");
     if (guest) player.displayList.invalidateAll();  // what has not been painted, once it is gone
+}
+
+bool breaksOff(const MovieThread& movie) {
+    const Damage* const damage = find(movie);
+    return damage && damage->breaksOff;
 }
 
 std::string damageThatEnds(const MovieThread& movie) {

@@ -17,6 +17,7 @@ void reportDamagedTag(MovieThread& movie, int code, uint32_t position);
 
 // The movie ends within a tag. The frames before that still play, and then it ends.
 void reportBreakOff(MovieThread& movie, uint32_t position);
+bool breaksOff(const MovieThread& movie);
 void frameMissing(MovieThread& movie);  // the next one may still arrive
 
 // The stack is used up, because somebody's clips lie too deep in each other. All work stops, as for bad

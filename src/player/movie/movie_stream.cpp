@@ -97,12 +97,11 @@ void MovieThread::endData() {
     if (bytesReceived) totalBytes = int32_t(bytesReceived);  // which not every server tells before
     if (bytes) setKnownEnd(bytes->size());
     onDataAvailable();
-    if (contentKind != kNothing && !opened_ && !failed_) {
-        failed_ = true;
-        ::reportDamage(*this, "its header");
-    } else if (isRoot() && opened_ && contentKind > kMovie && !hasPicture(*this)) {
-        ::reportDamage(*this, "its pixels");
-    }
+    if (contentKind == kNothing || failed_) return;
+    const bool isBrokenPicture = opened_ && contentKind > kMovie && !hasPicture(*this);
+    if (opened_ && !isBrokenPicture) return;
+    failed_ = true;  // whoever loads it hears of an error
+    ::reportDamage(*this, opened_ ? "its pixels" : "its header");
 }
 
 void MovieThread::loadComplete(bool success) {
@@ -254,7 +253,7 @@ bool MovieThread::openMovie() {
     uint16_t rate = header.readU16();
     uint16_t count = header.readU16();
     const bool isBrokenPicture = contentKind > kMovie && (!rect.width() || !rect.height());
-    if (header.truncated || (isRoot() && isBrokenPicture)) return false;
+    if (header.truncated || isBrokenPicture) return false;
     if (!readFileAttributes(TagReader(header.data, header.position, definitions_.end))) return false;
     SecurityContext* const own = ownRights();
     const bool isRefused = own && !mayStart(*this, *own);

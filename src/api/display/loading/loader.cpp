@@ -21,6 +21,7 @@
 #include "player/core/lifetime.h"
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "security/storage/storage_state.h"
 
@@ -117,6 +118,11 @@ void closeStoredObjectsSoon(Player& player, const DisplayObject& root) {
     const bool hasCode = root.timeline && root.timeline->movie->contentKind == MovieThread::kMovie;
     if (hasCode && player.storage && !player.storage->objects.all().empty())
         player.lifetime.collectionRequested = true;
+}
+
+// Of a file that has come as it is.
+ErrorId errorOf(const MovieThread& movie) {
+    return breaksOff(movie) ? ErrorId::kLoadNeverCompleted : ErrorId::kUnknownFileType;
 }
 
 // Objects that it has borrowed from the movie that unloads it stand still too, but that movie goes on.
@@ -256,7 +262,7 @@ void LoaderObject::contentDamaged(MovieThread& movie) {
         contentLoaderInfo->reset();
         removeContent(Stop::kYes);
     });
-    if (isContent && !isTold) reportError(movie, ErrorId::kUnknownFileType);
+    if (isContent && !isTold) reportError(movie, errorOf(movie));
 }
 
 // --- The end of a load
@@ -269,7 +275,7 @@ void LoaderObject::finish() {
 void LoaderObject::fail() {
     const MovieThread& movie = *targetMovie;
     const bool hasBegun = movie.bytesReceived && httpStatus < 400;  // an error's page is not the file
-    const ErrorId why = !transferFailed ? ErrorId::kUnknownFileType
+    const ErrorId why = !transferFailed ? errorOf(movie)
                         : hasBegun      ? ErrorId::kLoadNeverCompleted
                                         : ErrorId::kUrlNotFound;
     finish();
