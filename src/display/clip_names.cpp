@@ -39,14 +39,18 @@ void add(ChildNames& names, DisplayObject& child) {
     if (isName(child.name)) names.emplace(keyOf(child.name), &child);
 }
 
+void dropReferences(const DisplayObject& leaving) {
+    Ork1Object* const object = leaving.timeline->scriptObject;
+    if (object && object->getDisplayObject()) static_cast<Ork1ClipObject*>(object)->timeline = nullptr;
+}
+
 // References to a clip that waits for its handlers to see it go lead to the next one of its name, as they do
 // once it has gone. Its own code gets it back when that runs.
 void takeOverReferences(const DisplayObject& next) {
     for (DisplayObject* old = next.parent->firstChild; old && old->depth < 0; old = old->nextSibling) {
         if (old == &next || !isLeaving(*old) || !isName(old->name) || keyOf(old->name) != keyOf(next.name))
             continue;
-        Ork1Object* const object = old->timeline->scriptObject;
-        if (object && object->getDisplayObject()) static_cast<Ork1ClipObject*>(object)->timeline = nullptr;
+        dropReferences(*old);
     }
 }
 
@@ -72,6 +76,15 @@ void forgetFirstName(const DisplayObject& object) {
 
 bool isLeaving(const DisplayObject& clip) {
     return clip.hasOwnTimeline() && (clip.timeline->state & TimelineThread::kUnloadSent);
+}
+
+void returnReferences(const DisplayObject& leaving) {
+    if (!leaving.parent || !isName(leaving.name) || childrenNamed(*leaving.parent, leaving.name).count < 2)
+        return;
+    for (const DisplayObject* next = leaving.parent->firstChild; next; next = next->nextSibling) {
+        if (isName(next->name) && keyOf(next->name) == keyOf(leaving.name) && !isLeaving(*next))
+            return dropReferences(leaving);
+    }
 }
 
 void setClipName(DisplayObject& object, Ork1Atom name) {

@@ -1,6 +1,7 @@
 #include <iterator>
 
 #include "display/action_queue.h"
+#include "display/clip_names.h"
 #include "display/display_list.h"
 #include "memory/script_thread.h"
 #include "player/calls/debug.h"
@@ -185,6 +186,8 @@ class ActionRun {
         context.scopeChain = nullptr;
         context.tryBlocks = nullptr;  // a list that loses its clip ends inside them
         if (context.queue->head == &entry) context.queue->popFront();
+        if (clip && (clip->state & TimelineThread::kUnloadSent) && clip->displayObject)
+            returnReferences(*clip->displayObject);
         if (context.kind == Ork1ActionContext::kFrame) {
             if (machine_.unwindState == Ork1Machine::kThrowing) machine_.reportUncaughtException();
             context.releaseFrameState();
