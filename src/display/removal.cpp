@@ -34,6 +34,10 @@ static void notifyRemoved(DisplayObject& object) {
 void DisplayList::removeNow(Member<DisplayObject>* link) {
     DisplayObject* child = *link;
     DisplayObject* container = child->parent;
+    // What scripts of the first machine have loaded ends with its place: they cannot bring it back.
+    const bool isMovie =
+        child->hasFlag(DisplayObject::kLoadedMovieRoot) || child->hasFlag(DisplayObject::kLevelRoot);
+    const bool isGuestOfFirstMachine = isMovie && container && !container->isOrk2Content();
     notifyRemoved(*child);
     if (container) invalidateBehind(*child);
     child->invalidateDrawnArea();
@@ -50,7 +54,7 @@ void DisplayList::removeNow(Member<DisplayObject>* link) {
         }
     }
 
-    if (!child->isOrk2Content()) {
+    if (!child->isOrk2Content() || isGuestOfFirstMachine) {
         child->destroyChildren();
         return child->dispose();
     }
