@@ -47,7 +47,15 @@ void MovieThread::finishImport(MovieThread* source) {
             if (getMovieVersion(this) >= 6 && !findExport(alias->importName))
                 addExport(alias->importName, id);
         }
-        if (displayList && !source->usesOrk2()) queueInitActions(*this, *source);
+        // A library may need the classes of others, or only pass their symbols on. Those others come first.
+        std::vector<MovieThread*> libraries{source};
+        for (size_t i = 0; i < libraries.size(); ++i) {
+            for (const ImportedMovie* one = libraries[i]->importedMovies_; one; one = one->next)
+                libraries.push_back(one->source);
+        }
+        for (auto library = libraries.rbegin(); displayList && library != libraries.rend(); ++library) {
+            if (!(*library)->usesOrk2()) queueInitActions(*this, **library);
+        }
     }
     importUrl_ = nullptr;
     importedIds_.clear();
