@@ -31,6 +31,8 @@ const CharacterKindOps& characterKind(CharacterKind kind) {
 
 const CharacterKindOps& contentOf(const DisplayObject& object) {
     if (!object.character) return characterKind(kStageKind);
-    const CharacterKind kind = object.character->kind;
-    return characterKind(kind == kShapeKind && object.ext->graphics ? kSpriteKind : kind);
+    const Character& character = *object.character;
+    // A shape that a script has made holds nothing else, drawn in or not.
+    const bool isDrawing = character.kind == kShapeKind && (object.ext->graphics || !character.data);
+    return characterKind(isDrawing ? kSpriteKind : character.kind);
 }
