@@ -95,6 +95,7 @@ bool RenderPass::fillRectFast(const DisplayObject& object, const BlendGroupStack
         a->fill0->kind != kSolidFill || a->x0 != a->x1 || b->x0 != b->x1 || a->y0 != b->y0 ||
         a->y1 != b->y1 || a->fill0->nextFill)
         return false;
+    if (object.firstChild && !groups.groups.empty()) return false;  // the two are blended as one
     const std::optional<BlendGroup> group = groupOnCard(groups, clip);
     if (!group || !raster.isEmpty()) return false;
     Rect area{std::min(a->x0, b->x0), std::max(a->x0, b->x0), a->y0, a->y1};

@@ -9,7 +9,8 @@ namespace {
 constexpr int kWidth = 80, kHeight = 60, kCell = 10, kModes = 14;
 
 // Triangles that share their sides, each a shape of its own, below ellipses and boxes; some objects are clips
-// with several of them. Any may be turned, faded, blended, kept as a picture, filtered, or mask those above.
+// with several of them, perhaps on a rectangle that is the clip's own drawing. Any may be turned, faded,
+// blended, kept as a picture, filtered, or mask those above.
 class RandomScene {
   public:
     explicit RandomScene(unsigned seed) : random_(seed) {
@@ -30,7 +31,7 @@ class RandomScene {
         }
         for (int i = 0; i < 3; ++i) {
             std::ostringstream clip;
-            clip << "#clip c" << i << "\n" << objects(2 + pick(4), i) << "#end\n";
+            clip << "#clip c" << i << "\n" << (pick(3) ? panel() : "") << objects(2 + pick(4), i) << "#end\n";
             text_ << clip.str();
         }
         text_ << objects(6 + pick(8), 3);
@@ -47,6 +48,14 @@ class RandomScene {
     }
     void shape(const std::string& drawing) {
         text_ << "#shape s" << shapes_++ << "\n" << drawing << "#end\n";
+    }
+    std::string panel() {
+        std::ostringstream out;
+        const int left = pick(20), top = pick(20), right = left + 5 + pick(40), bottom = top + 5 + pick(30);
+        out << "beginFill(" << pick(1 << 24) << ", " << (pick(2) ? 100 : 20 + pick(80)) << ");\nmoveTo("
+            << left << ", " << top << ");\nlineTo(" << right << ", " << top << ");\nlineTo(" << right << ", "
+            << bottom << ");\nlineTo(" << left << ", " << bottom << ");\nendFill();\n";
+        return out.str();
     }
     std::string objects(int count, int clips) {
         std::ostringstream out;
