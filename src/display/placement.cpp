@@ -171,7 +171,8 @@ void DisplayList::fillNewObject(DisplayObject& object, const PlacementRecord& re
     Character& character = *record.character;
     object.character = &character;
     object.matrix = record.matrix;
-    object.xScale = object.yScale = 100;
+    object.decomposeMatrix();
+    object.matrix = record.matrix;  // keeps its form, and what is drawn its pixels
     object.flags = Object::kVisible;
     if (record.flags & PlacementRecord::kByScript) object.flags |= Object::kPlacedByScript;
     if (record.scriptControlled) object.flags |= Object::kScriptControlled;
@@ -353,8 +354,6 @@ static bool mayBecome(const DisplayObject& object, const Character& character) {
     const Character* old = object.character;
     if (!old || old == &character || object.hasFlag(DisplayObject::kOwnsCharacter)) return false;
     if (old->kind == character.kind) return true;
-    // A script object keeps its class.
-    if (character.kind == kEditTextKind && object.ork2Object()) return false;
     auto hasContent = [](const Character& c) {
         return c.kind == kSpriteKind || c.kind == kButtonKind || c.kind == kLoadedMovieKind;
     };
@@ -374,6 +373,38 @@ static void replaceCharacter(DisplayList& list, DisplayObject& object, Character
     list.showButtonState(&object, state);
 }
 
+// A script object keeps its class, so a text field in the place of a drawing is a new object. It has all that
+// the tag does not change.
+static DisplayObject* placeFieldInstead(DisplayList& list, DisplayObject& old, PlacementRecord record) {
+    using Record = PlacementRecord;
+    const uint32_t given = std::exchange(record.flags, record.flags & ~Record::kMove);
+    if (!(given & Record::kMatrix)) record.matrix = old.matrix;
+    if (!(given & Record::kColorTransform)) record.colorTransform = old.ext->colorTransform;
+    if (!(given & Record::kRatio)) record.ratio = old.ext->ratio;
+    if (!(given & Record::kBlendMode)) record.blendMode = old.ext->blendMode;
+    if (!old.hasFlag(DisplayObject::kGeneratedName)) record.name = old.name;
+    record.clipDepth = old.ext->clipDepth;
+    record.flags |= Record::kClipDepth;
+    BitmapCache* const cache = old.ext->bitmapCache;
+    if (cache) {
+        cache->retain();  // handlers may take it from the old object
+        const uint32_t uses = cache->state.uses;
+        if (!(given & Record::kFilters) && (uses & BitmapCache::kFilters)) {
+            record.flags |= Record::kFilters;
+            record.filters = cache->filters();
+        }
+        if (!(given & Record::kCacheAsBitmap) && (uses & BitmapCache::kCacheAsBitmap)) {
+            record.flags |= Record::kCacheAsBitmap;
+            record.cacheAsBitmap = true;
+        }
+    }
+    DisplayObject* const parent = old.parent;
+    parent->removeChildAtDepth(record.depth);
+    DisplayObject* const field = list.placeCharacter(parent, record);
+    if (cache) cache->release();
+    return field;
+}
+
 DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const PlacementRecord& record) {
     DisplayObject* object = *findDepth(parent, record.depth);
     if (!object || object->depth != record.depth || object->hasFlag(DisplayObject::kScriptControlled)) {
@@ -383,6 +414,8 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
     if ((record.flags & PlacementRecord::kCharacter) && record.character &&
         mayBecome(*object, *record.character)) {
         const bool wasField = object->ext->textField;
+        if (!wasField && record.character->kind == kEditTextKind && object->ork2Object())
+            return placeFieldInstead(*this, *object, record);
         replaceCharacter(*this, *object, record.character);
         const bool isField = object->character && object->character->kind == kEditTextKind;
         if (wasField != isField && !object->ork2Object()) {

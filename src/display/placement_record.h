@@ -48,7 +48,7 @@ struct PlacementRecord {
     uint8_t blendMode = kBlendNormal;
     Ork1Atom name = Ork1Atom::undefined();  // an interned one
     Ork1Object* initObject = nullptr;       // its members go to the new clip's script object
-    DisplayObjectFilterList* filters = nullptr;
+    const DisplayObjectFilterList* filters = nullptr;
     GCRefCounted* ork2Object = nullptr;  // the second machine's object for it
 
     // The clip-action records: from their leading 16 bits on, in the movie's own bytes.
