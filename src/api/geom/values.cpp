@@ -1,6 +1,8 @@
 #include "api/geom/values.h"
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 
 #include "api/geom/values.natives.h"
@@ -73,10 +75,16 @@ ScriptObject* newRectangle(PlayerToplevel& top, const Rect& pixels) {
     return newRectangle(top, pixels.xmin, pixels.ymin, pixels.width(), pixels.height());
 }
 
+// Further than points may lie: what is seen of a large object may be far from its origin.
+static int32_t translationInTwips(double pixels) {
+    return std::isnan(pixels) ? 0
+                              : saturateToInt32(int64_t(std::clamp(pixels, -1e15, 1e15) * kTwipsPerPixel));
+}
+
 Matrix readMatrix(const ScriptObject* matrix, double scale) {
     const auto [a, b, c, d, tx, ty] = read<MatrixValue>(matrix);
     Matrix out;
-    out.set(a * scale, b * scale, c * scale, d * scale, pixelsToTwips(tx), pixelsToTwips(ty), true);
+    out.set(a * scale, b * scale, c * scale, d * scale, translationInTwips(tx), translationInTwips(ty), true);
     return out;
 }
 
