@@ -33,7 +33,7 @@ bool isMainClip(const DisplayObject& object) {
     return !object.character || object.character->kind == kStageKind || isGuest(object);
 }
 
-// Movies up to version 4 compute scales and angles from the matrix, in 16.16, instead of keeping them.
+// Movies up to version 4 are told scales and angles as the matrix has them, in 16.16.
 bool usesLegacyNumbers(Player& player) {
     const Ork1ActionContext* context = player.displayList.actions.currentContext;
     return context && context->legacyRules;
@@ -45,9 +45,22 @@ Matrix fixedMatrix(const DisplayObject& object) {
     return matrix;
 }
 
-double legacyScale(int32_t x, int32_t y) {
+double angleIn180(double degrees) {
+    degrees = std::fmod(degrees, 360);
+    if (degrees > 180) return degrees - 360;
+    return degrees < -180 ? degrees + 360 : degrees;
+}
+
+// The length of a column, with the sign that the scale was set with: the column alone does not tell it.
+double legacyScale(int32_t x, int32_t y, double scale) {
     const int32_t length = Point{x, y}.length();
-    return (length >= 21474836 ? 2147483600 : length * 100) / 65536.0;
+    return std::copysign((length >= 21474836 ? 2147483600 : length * 100) / 65536.0, scale);
+}
+
+// A column without a length has no direction either.
+double legacyRotation(const DisplayObject& object) {
+    const Matrix m = fixedMatrix(object);
+    return m.a || m.b ? fixedAtan2(m.b, m.a) / 65536.0 : angleIn180(object.rotation);
 }
 
 // Where scripts see the object: a text by the corner of its box.
@@ -57,12 +70,6 @@ Point shownPosition(DisplayObject& object) {
     if (isEditText(object)) object.getShownBounds(true, &box);
     if (!box.isEmpty()) object.matrix.transformPoint({box.xmin, box.ymin}, &position);
     return position;
-}
-
-double angleIn180(double degrees) {
-    degrees = std::fmod(degrees, 360);
-    if (degrees > 180) return degrees - 360;
-    return degrees < -180 ? degrees + 360 : degrees;
 }
 
 const char* qualityText(const Player& player) {
@@ -87,11 +94,11 @@ double Ork1Machine::getClipPropertyNumber(DisplayObject* object, uint32_t index)
             return twipsToPixels(shownPosition(*object).y);
         case kXScale: {
             const Matrix m = fixedMatrix(*object);
-            return legacy ? legacyScale(m.a, m.b) : object->xScale;
+            return legacy ? legacyScale(m.a, m.b, object->xScale) : object->xScale;
         }
         case kYScale: {
             const Matrix m = fixedMatrix(*object);
-            return legacy ? legacyScale(m.c, m.d) : object->yScale;
+            return legacy ? legacyScale(m.c, m.d, object->yScale) : object->yScale;
         }
         case kAlpha:
             return object->ext->colorTransform.alphaMultiplier * 100 * 0.00390625;
@@ -103,10 +110,8 @@ double Ork1Machine::getClipPropertyNumber(DisplayObject* object, uint32_t index)
         case kHeight:
             object->boundsInParent(&bounds, false, false);
             return twipsToPixels(bounds.height());
-        case kRotation: {
-            const Matrix m = fixedMatrix(*object);
-            return legacy ? fixedAtan2(m.b, m.a) / 65536.0 : angleIn180(object->rotation);
-        }
+        case kRotation:
+            return legacy ? legacyRotation(*object) : angleIn180(object->rotation);
         case kXMouse:
             return twipsToPixels(mouseIn(*object).x);
         case kYMouse:
@@ -219,31 +224,16 @@ void setVisible(DisplayObject& object, bool visible, Player& player) {
     if (object.character) object.invalidate();
 }
 
-// One column of the matrix gets a new length or direction, the other stays.
-void setLegacyTransform(DisplayObject& object, uint32_t index, double value) {
-    Matrix m = fixedMatrix(object);
-    const int32_t xAngle = fixedAtan2(m.b, m.a), yAngle = fixedAtan2(-m.c, m.d);
-    const int32_t xLength = Point{m.a, m.b}.length(), yLength = Point{m.c, m.d}.length();
-    auto product = [](int32_t a, int32_t b) { return int32_t((int64_t(a) * b + 0x8000) >> 16); };
-    auto setX = [&](int32_t length, int32_t angle) {
-        m.a = product(length, fixedCos(angle));
-        m.b = product(length, fixedSin(angle));
-    };
-    auto setY = [&](int32_t length, int32_t angle) {
-        m.c = -product(length, fixedSin(angle));
-        m.d = product(length, fixedCos(angle));
-    };
-    constexpr int32_t kNoticed = 16;
-    const int32_t fixed = truncToInt(index == kRotation ? value * 65536 : value / 100 * 65536);
-    if (index == kXScale && std::abs(int64_t(fixed) - xLength) > kNoticed) setX(fixed, xAngle);
-    if (index == kYScale && std::abs(int64_t(fixed) - yLength) > kNoticed) setY(fixed, yAngle);
-    if (index == kRotation) {
-        setX(xLength, fixed);
-        setY(yLength, fixed + yAngle - xAngle);
-    }
-    if (m.nearlyEqualFloat(object.matrix, 1.0 / 4096)) return;
-    if (object.matrix.isFloat) m.toFloat();
-    object.setMatrix(m);
+// What these movies read is a little off. A scale that they only write back stays, or the clip would shrink
+// step by step.
+void setLegacyTransform(DisplayObject& object, DisplayObject::TransformProperty property, double value) {
+    constexpr double kSame = 1e-6;
+    const Matrix m = fixedMatrix(object);
+    const bool isWrittenBack = (property == DisplayObject::kXScale &&
+                                std::abs(value - legacyScale(m.a, m.b, object.xScale)) < kSame) ||
+                               (property == DisplayObject::kYScale &&
+                                std::abs(value - legacyScale(m.c, m.d, object.yScale)) < kSame);
+    if (!isWrittenBack) object.setTransformProperty(property, value);
 }
 
 }  // namespace
@@ -265,7 +255,7 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
         case kYScale:
         case kRotation:
             if (usesLegacyNumbers(player)) {
-                setLegacyTransform(*object, index, value);
+                setLegacyTransform(*object, DisplayObject::TransformProperty(index), value);
             } else {
                 object->setTransformProperty(DisplayObject::TransformProperty(index), value);
             }
