@@ -8,6 +8,7 @@
 
 struct BlendGroupStack;
 class DisplayObject;
+enum class ScrollFrames : uint8_t;
 class DisplayObjectFilterList;
 struct DrawContext;
 struct FillColorRecord;
@@ -20,7 +21,8 @@ class PlaceInSpace {
 
     virtual void setPlace(DisplayObject& object, const Matrix& matrix) = 0;  // back into that plane
     // Bounds with all that is in the object, in its parent's space.
-    virtual void boundsAround(DisplayObject& object, bool excludeStrokes, Rect* out) const = 0;
+    virtual void boundsAround(DisplayObject& object, bool excludeStrokes, ScrollFrames frames,
+                              Rect* out) const = 0;
     virtual void projectToStage(DisplayObject& object, Rect* rect) const = 0;  // from its plane
     virtual void mapIntoPlane(DisplayObject& object, Point* point) const = 0;  // from the stage
     // Between twips of the object, at a depth z, and twips of the stage.
@@ -29,7 +31,12 @@ class PlaceInSpace {
     virtual Point position() const = 0;  // in the parent's plane; twips
     virtual void moveTo(Point position) = 0;
     // As DisplayObject::stageWalk(), for the object itself.
-    virtual bool leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const = 0;
+    virtual void leaveSpace(DisplayObject& object, DrawContext* context) const = 0;
+    // Where it is now, whatever was last drawn: from its own drawing, or from what is in it, to sub-pixels of
+    // a plane, and the point there that is seen at that one of the window. False: the object has no plane for
+    // its own drawing, which lies flat in the window.
+    enum Part { kDrawing, kChildren };
+    virtual bool lookInto(DisplayObject& object, Part part, Matrix* toPlane, Point* point) const = 0;
 
     bool childrenStandApart = false;  // they draw into the surface around the object, not into its own
     // A scale-9 grid needs the object's size in space, so its picture is drawn in that size. Else (1, 1).
@@ -85,15 +92,19 @@ class BitmapCache : public RenderContext {
     virtual FillColorRecord* drawWithoutSurface(RenderPass& pass, BlendGroupStack* groups,
                                                 FillColorRecord* clip) = 0;
 
-    // Whether the picture covers a point of the surface around it, with the object at `matrix` there.
-    virtual bool hitTestPoint(const Matrix& matrix, Point point) const = 0;
-
     bool hasSurface() const { return trackingEnabled; }
 
+    // How far the scroll rectangle has now moved over the content of the object, which lies so in the window
+    // or a surface there. Whole pixels.
+    Point scrolledBy(const Matrix& matrix) const;
+
     // Turns a matrix into the surface around the object into one that places what is in it.
+    Point contentOffset() const {
+        return {scrollOffset.x + surfaceOffset.x, scrollOffset.y + surfaceOffset.y};
+    }
     void moveContent(Matrix* matrix) const {
-        matrix->tx -= scrollOffset.x + surfaceOffset.x;
-        matrix->ty -= scrollOffset.y + surfaceOffset.y;
+        matrix->tx -= contentOffset().x;
+        matrix->ty -= contentOffset().y;
     }
 
     State state, drawnState;  // now, and when the object was last drawn
@@ -104,3 +115,6 @@ class BitmapCache : public RenderContext {
     bool maskChanged = false;
     std::unique_ptr<PlaceInSpace> place;  // null: in the plane
 };
+
+// With the scroll rectangle that cuts an object. Null: there is none.
+const BitmapCache::State* scrollFrameOf(const DisplayObject& object, ScrollFrames frames);

@@ -164,6 +164,11 @@ void DisplayObject::getShownBounds(bool withStrokes, Rect* out) const {
     Rect::interpolate(*out, end, ext->ratio, out);
 }
 
+void DisplayObject::contentBounds(bool withStrokes, Rect* out) const {
+    if (character && character->kind == kTextLineKind) return ownBounds(out);
+    getCharacterBounds(withStrokes, out);
+}
+
 void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
     out->setEmpty();
     if (!character) return;
@@ -205,30 +210,32 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
 
 // --- With all that is in it
 
+const BitmapCache::State* scrollFrameOf(const DisplayObject& object, ScrollFrames frames) {
+    const BitmapCache* const cache = object.ext->clipDepth ? nullptr : object.ext->bitmapCache;
+    if (!cache) return nullptr;
+    const BitmapCache::State& state = frames == ScrollFrames::kNow ? cache->state : cache->drawnState;
+    return state.uses & BitmapCache::kScrollRect ? &state : nullptr;
+}
+
 // `outer` maps from the parent; with `ownSpace` the result is in the object's own space instead.
-void DisplayObject::computeBounds(const Matrix& outer, Rect* out, bool ownSpace, bool excludeStrokes) {
+void DisplayObject::computeBounds(const Matrix& outer, Rect* out, bool ownSpace, bool excludeStrokes,
+                                  ScrollFrames frames) {
     Matrix toOut;
     toOut.setIdentity(player().version8RulesApply());
     if (!ownSpace) toOut = concat(matrix, outer);
-    if (wasRenderedThroughCache() && (ext->bitmapCache->drawnState.uses & BitmapCache::kScrollRect)) {
-        const BitmapCache::State& state = ext->bitmapCache->drawnState;
-        return toOut.transformRect({0, state.scrollWidth, 0, state.scrollHeight}, out);
-    }
+    if (const BitmapCache::State* const frame = scrollFrameOf(*this, frames))
+        return toOut.transformRect({0, frame->scrollWidth, 0, frame->scrollHeight}, out);
     Rect own;
-    if (character && character->kind == kTextLineKind) {
-        ownBounds(&own);
-    } else {
-        getCharacterBounds(!excludeStrokes, &own);
-    }
+    contentBounds(!excludeStrokes, &own);
     toOut.transformRect(own, out);
     if (player().stackExhausted()) return;
     for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
         Rect bounds;
         if (child->has3DTransform()) {
-            child->ext->bitmapCache->place->boundsAround(*child, excludeStrokes, &bounds);
+            child->ext->bitmapCache->place->boundsAround(*child, excludeStrokes, frames, &bounds);
             toOut.transformRect(bounds, &bounds);
         } else {
-            child->computeBounds(toOut, &bounds, false, excludeStrokes);
+            child->computeBounds(toOut, &bounds, false, excludeStrokes, frames);
         }
         out->unionWith(bounds, out);
     }
@@ -252,7 +259,7 @@ void DisplayObject::boundsInParent(Rect* out, bool onStage, bool excludeStrokes)
         toOut = concat(toOut, above->matrix);
     }
     if (has3DTransform()) {
-        ext->bitmapCache->place->boundsAround(*this, excludeStrokes, out);
+        ext->bitmapCache->place->boundsAround(*this, excludeStrokes, ScrollFrames::kAsDrawn, out);
         toOut.transformRect(*out, out);
     } else {
         computeBounds(toOut, out, false, excludeStrokes);

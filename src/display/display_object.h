@@ -33,6 +33,10 @@ struct TextSelection;
 class TimelineThread;
 class VideoView;
 
+// Which scroll rectangles count: those of the last picture, by which scripts know the size of an object, or
+// those of the next one.
+enum class ScrollFrames : uint8_t { kAsDrawn, kNow };
+
 // What most display objects never change. One block with these defaults serves all of them.
 struct DisplayObjectExtension {
     ~DisplayObjectExtension();
@@ -205,12 +209,11 @@ class DisplayObject : public GCFinalizable {
     void setMatrix(const Matrix& matrix);
     void decomposeMatrix();
     void setTransformProperty(TransformProperty property, double value);
-    // From the parent's space to sub-pixels of the stage. `point`, or null, is mapped the other way through
-    // the pictures of ancestors; false when it lies outside of one of them.
-    bool parentTransformToStage(DrawContext* out, Point* point);
-    bool stageWalk(DrawContext* context, Point* point);  // the same from the object's own space
+    // From the parent's space to sub-pixels of the surface that the object was last drawn into.
+    void parentTransformToStage(DrawContext* out);
+    bool stageWalk(DrawContext* context);  // the same from the object's own space. False: it is on no stage
     // The last step of both: from the parent's space into the object's, and into its picture if it has one.
-    bool enterPicture(DrawContext* context, Point* point) const;
+    void enterPicture(DrawContext* context) const;
     // From the parent's space of a script's mask to the surface that the masked object is drawn into.
     void maskTransform(const DisplayObject& mask, DrawContext* out) const;
     // From the parent's space to the surface that the object is drawn into.
@@ -223,9 +226,11 @@ class DisplayObject : public GCFinalizable {
 
     // --- bounds.cpp
     void getShownBounds(bool withStrokes, Rect* out) const;  // as getCharacterBounds(), a morph at its ratio
+    void contentBounds(bool withStrokes, Rect* out) const;   // the same, a text line as scripts measure it
     // Of the object with all that is in it. `outer` maps from the parent; with `ownSpace` the result is in
     // the object's own space instead.
-    void computeBounds(const Matrix& outer, Rect* out, bool ownSpace, bool excludeStrokes);
+    void computeBounds(const Matrix& outer, Rect* out, bool ownSpace, bool excludeStrokes,
+                       ScrollFrames frames = ScrollFrames::kAsDrawn);
     void boundsInParent(Rect* out, bool onStage, bool excludeStrokes);
     void pixelBounds(Rect* out);
 

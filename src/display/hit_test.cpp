@@ -13,22 +13,26 @@
 
 namespace {
 
-bool hasChangedSincePicture(const DisplayObject& object) {
-    constexpr uint32_t kChanges = DisplayObject::kChanged | DisplayObject::kMoved;
-    for (const DisplayObject* above = &object; above; above = above->parent) {
-        if (above->flags & kChanges) return true;
-    }
-    return false;
-}
-
 // The outlines of an object for one test. Those of its last picture serve while they are up to date.
 class Outlines {
   public:
     Outlines(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid, bool asMask)
         : object_(object) {
-        if (asMask || object.hasFlag(DisplayObject::kTransientCache) || hasChangedSincePicture(object))
-            object.freeRenderCache();
+        object.freeRenderCache();
         object.draw(context, grid, true, asMask);
+    }
+    // `drawnAt`: the corner of the surface that they were drawn into; none: they are not up to date.
+    Outlines(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid,
+             const std::optional<Point>& drawnAt)
+        : object_(object) {
+        const FillColorRecord* const fills = object.fillRecords;
+        const bool isKept = fills && fills->owner == object.targetRaster();
+        if (drawnAt && isKept && !object.hasFlag(DisplayObject::kTransientCache)) {
+            corner_ = *drawnAt;
+            return;
+        }
+        object.freeRenderCache();
+        object.draw(context, grid, true, false);
     }
     ~Outlines() {
         if (object_.hasFlag(DisplayObject::kTransientCache)) object_.freeRenderCache();
@@ -71,6 +75,7 @@ class Outlines {
   private:
     template <class Use>
     void forCrossed(Point p, Use use) const {
+        p = {p.x - corner_.x, p.y - corner_.y};
         for (const RasterEdge* edge = object_.renderEdges; edge; edge = edge->next) {
             if (p.y < edge->y0 || p.y >= edge->y1) continue;
             const QuadCurve curve{edge->x0, edge->y0, edge->cx, edge->cy, edge->x1, edge->y1, edge->straight};
@@ -79,16 +84,33 @@ class Outlines {
     }
 
     DisplayObject& object_;
+    Point corner_;
 };
+
+// Whether the scroll rectangle of an object that lies so leaves the point open.
+bool isInFrame(const BitmapCache::State& state, const Matrix& matrix, Point point) {
+    const Rect frame{0, state.scrollWidth, 0, state.scrollHeight};
+    int left = 0, right = 0;
+    for (int i = 0; i < 4; ++i) {
+        Point a = frame.getCorner(i), b = frame.getCorner((i + 1) & 3);
+        matrix.transformPoint(a, &a);
+        matrix.transformPoint(b, &b);
+        const double side =
+            (double(b.x) - a.x) * (double(point.y) - a.y) - (double(b.y) - a.y) * (double(point.x) - a.x);
+        left += side < 0;
+        right += side > 0;
+    }
+    return !left || !right;
+}
 
 bool masksSiblings(const DisplayObject& object) {
     return object.ext->clipDepth && !object.hasFlag(DisplayObject::kIsMask);
 }
 
-DisplayObject* behindMasked(const DisplayObject& mask) {
-    DisplayObject* next = mask.nextSibling;
-    while (next && next->depth <= mask.ext->clipDepth) next = next->nextSibling;
-    return next;
+void scroll(const DisplayObject& object, Matrix* toPlane, Point* by) {
+    *by = object.ext->bitmapCache->scrolledBy(*toPlane);
+    toPlane->tx -= by->x;
+    toPlane->ty -= by->y;
 }
 
 }  // namespace
@@ -109,11 +131,12 @@ DisplayObject* HitTest::findMouseTarget(DisplayObject& root, bool anyClip) {
     return placeAround(root, &grid, &around) ? search(root, around).target : nullptr;
 }
 
-// False: the point lies outside the picture of an object around it.
+// False: a scroll rectangle around the object hides the point.
 bool HitTest::placeAround(DisplayObject& object, Scale9Grid* grid, Place* out) {
     out->point = point_;
     out->context.matrix = list_.stageMatrix;
     out->context.colorTransform = list_.stageColorTransform;
+    if (object.isSelfOrDescendantOf(list_.stageRoot)) out->drawnAt = Point();
     if (&object == list_.stageRoot) return true;
     return object.parent ? enterFromStage(*object.parent, grid, out) : offStageToo;
 }
@@ -126,24 +149,60 @@ bool HitTest::enterFromStage(DisplayObject& object, Scale9Grid* grid, Place* pla
         (!object.parent || object.player().stackExhausted() || !enterFromStage(*object.parent, grid, place)))
         return false;
     const Place around = *place;
-    return enter(object, around, grid, place);
+    if (!enter(object, around, grid, place)) return false;
+    leaveDrawing(object, place);
+    return true;
 }
 
 bool HitTest::enter(DisplayObject& object, const Place& around, Scale9Grid* grid, Place* inside) {
+    constexpr uint32_t kChanges = DisplayObject::kChanged | DisplayObject::kMoved;
     *inside = around;
-    // Buttons react on all their area, which may reach beyond the pictures around it.
-    const BitmapCache* const cache = object.ext->bitmapCache;
-    const bool isOpen =
-        (wantsTarget_ || isArea_) && cache && !(cache->drawnState.uses & BitmapCache::kScrollRect);
-    if (!object.has3DTransform()) {
-        inside->grid = prepareScale9Grid(object, around.context.matrix, grid, around.grid);
-        return object.enterPicture(&inside->context, &inside->point) || isOpen;
+    inside->isFlat = true;
+    if (object.flags & kChanges) inside->drawnAt.reset();
+    const bool isInSpace = object.has3DTransform();
+    if (isInSpace) {
+        enterPlane(object, PlaceInSpace::kDrawing, inside);
+    } else {
+        inside->context.enter(object);
     }
+
+    Point scrolled;
+    Matrix& toPlane = inside->context.matrix;
+    if (const BitmapCache::State* const frame = scrollFrameOf(object, ScrollFrames::kNow)) {
+        if (!isInFrame(*frame, toPlane, inside->point)) return false;
+        scroll(object, &toPlane, &scrolled);
+    }
+    const BitmapCache* const cache = object.isRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
+    if (inside->drawnAt && cache) {
+        const Point corner = cache->surfaceOffset;
+        inside->drawnAt = {inside->drawnAt->x + corner.x, inside->drawnAt->y + corner.y};
+    }
+    if (isInSpace) {
+        inside->grid = scale9GridInside(object, toPlane, grid) ? grid : nullptr;
+    } else {
+        inside->grid = prepareScale9Grid(object, around.context.matrix, scrolled, grid, around.grid);
+    }
+    // What a grid holds decides how it stretches.
+    if (inside->grid && object.hasFlag(DisplayObject::kDescendantChanged)) inside->drawnAt.reset();
+    return true;
+}
+
+void HitTest::enterPlane(DisplayObject& object, PlaceInSpace::Part part, Place* inside) {
     inside->context = DrawContext();
     inside->point = point_;
-    const bool isInside = object.stageWalk(&inside->context, &inside->point);
-    inside->grid = scale9GridInside(object, inside->context.matrix, grid) ? grid : nullptr;
-    return isInside || isOpen;
+    const BitmapCache& cache = *object.ext->bitmapCache;
+    inside->isFlat = cache.place->lookInto(object, part, &inside->context.matrix, &inside->point);
+    if (!inside->isFlat || !cache.hasSurface()) {
+        inside->drawnAt.reset();
+    } else if (inside->drawnAt) {
+        inside->drawnAt = Point();
+    }
+}
+
+void HitTest::leaveDrawing(DisplayObject& object, Place* inside) {
+    if (inside->isFlat) return;
+    enterPlane(object, PlaceInSpace::kChildren, inside);
+    if (Point by; scrollFrameOf(object, ScrollFrames::kNow)) scroll(object, &inside->context.matrix, &by);
 }
 
 void HitTest::Found::add(const Found& nearer) {
@@ -174,6 +233,7 @@ HitTest::Found HitTest::search(DisplayObject& object, const Place& around) {
     };
     found.covered = covers(object, inside);
     if (found.covered && !inside.inMask) report();
+    leaveDrawing(object, &inside);
     searchChildren(object, inside, &found);
     if (inside.inMask && found.covered && !found.shape && object.hasButtonHandlers()) report();
     if (wantsTarget_) chooseTarget(object, inside, &found);
@@ -193,7 +253,7 @@ void HitTest::searchChildren(DisplayObject& object, const Place& inside, Found* 
         if (masksSiblings(*child)) {
             anyMasks = true;
             const bool open = masksPoint(*child, inside.context, inside.point, true);
-            child = open ? child->nextSibling.get() : behindMasked(*child);
+            child = open ? child->nextSibling.get() : behindMasked(*child, inside.context);
             continue;
         }
         if (child->hasFlag(DisplayObject::kIsMask)) {
@@ -207,8 +267,26 @@ void HitTest::searchChildren(DisplayObject& object, const Place& inside, Found* 
     for (DisplayObject* child = object.firstChild; child;) {
         const bool masks = masksSiblings(*child);
         if (masks) searchMask(*child);
-        child = masks ? behindMasked(*child) : child->nextSibling.get();
+        child = masks ? behindMasked(*child, inside.context) : child->nextSibling.get();
     }
+}
+
+// The next one after all that the mask covers: masks among that reach on with what they cover themselves.
+DisplayObject* HitTest::behindMasked(DisplayObject& mask, const DrawContext& around) {
+    auto masksMore = [&](DisplayObject& inner) {
+        if (inner.has3DTransform()) return false;
+        DrawContext context = around;
+        context.enter(inner);
+        const Outlines outlines(inner, context, nullptr, true);
+        return inner.firstChild || inner.fillRecords;
+    };
+    int32_t last = mask.ext->clipDepth;
+    DisplayObject* next = mask.nextSibling;
+    for (; next && next->depth <= last; next = next->nextSibling) {
+        if (next->ext->clipDepth > last && masksSiblings(*next) && masksMore(*next))
+            last = next->ext->clipDepth;
+    }
+    return next;
 }
 
 // --- One object
@@ -233,7 +311,7 @@ bool HitTest::covers(DisplayObject& object, const Place& inside) {
     }
     object.boundsThroughMatrix(toSurface, &bounds);
     return bounds.containsPoint(inside.point) &&
-           Outlines(object, inside.context, inside.grid, false).cover(inside.point);
+           Outlines(object, inside.context, inside.grid, inside.drawnAt).cover(inside.point);
 }
 
 // --- Masks, as they are painted

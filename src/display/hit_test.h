@@ -1,7 +1,9 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
+#include "display/bitmap_cache.h"
 #include "display/drawing/draw_context.h"
 #include "foundation/geometry/point.h"
 
@@ -9,7 +11,8 @@ class DisplayList;
 class DisplayObject;
 struct Scale9Grid;
 
-// Finds what lies at a point of the stage, by what can be seen there: holes, strokes and masks count.
+// Finds what lies at a point of the stage, by what the next picture will show there: holes, strokes and masks
+// count, what was last drawn does not.
 //
 // One object serves one search. It leaves no trace in the objects that it visits. Masks can be hit only where
 // they are clips with mouse handlers.
@@ -32,10 +35,13 @@ class HitTest {
   private:
     // Where the search stands: around an object or, once it has been entered, in it.
     struct Place {
-        DrawContext context;               // to sub-pixels of the surface that is drawn into there
-        Point point;                       // on that surface
+        DrawContext context;               // to sub-pixels of the window, or of the plane in space around
+        Point point;                       // there
         const Scale9Grid* grid = nullptr;  // or none
+        // The corner of the surface that was last drawn into there. None: something has changed since.
+        std::optional<Point> drawnAt;
         bool inMask = false;
+        bool isFlat = true;  // what is in the object lies in the same plane
     };
     struct Found {
         bool covered = false;  // something is seen there
@@ -50,6 +56,9 @@ class HitTest {
     bool placeAround(DisplayObject& object, Scale9Grid* grid, Place* out);
     bool enterFromStage(DisplayObject& object, Scale9Grid* grid, Place* place);
     bool enter(DisplayObject& object, const Place& around, Scale9Grid* grid, Place* inside);
+    void enterPlane(DisplayObject& object, PlaceInSpace::Part part, Place* inside);
+    void leaveDrawing(DisplayObject& object, Place* inside);  // for what is in the object
+    DisplayObject* behindMasked(DisplayObject& mask, const DrawContext& around);
     Found search(DisplayObject& object, const Place& around);
     void searchChildren(DisplayObject& object, const Place& inside, Found* found);
     bool covers(DisplayObject& object, const Place& inside);
@@ -65,5 +74,4 @@ class HitTest {
     DisplayList& list_;
     const Point point_;
     bool wantsTarget_ = false, anyClip_ = false;
-    bool isArea_ = false;  // the search is for a button's area, which need not be seen
 };

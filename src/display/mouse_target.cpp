@@ -74,8 +74,10 @@ bool HitTest::isOnButton(DisplayObject& button, const Place& inside) {
 // The area may be anywhere on the stage, or belong to its owner alone.
 bool HitTest::isOnArea(DisplayObject& owner, DisplayObject& area, const Place& inside) {
     HitTest test(list_, point_);
-    test.ignoreVisibility = test.isArea_ = true;
+    test.ignoreVisibility = true;
     if (area.parent) return test.findShape(area);
     area.setRenderContext(owner.cacheOwner());
-    return test.search(area, inside).shape;
+    Place around = inside;
+    around.drawnAt.reset();  // it is not seen there
+    return test.search(area, around).shape;
 }

@@ -120,6 +120,14 @@ BitmapCache* BitmapCache::ensure(DisplayObject& object) {
     return object.ext->bitmapCache;
 }
 
+Point BitmapCache::scrolledBy(const Matrix& matrix) const {
+    if (!(state.uses & kScrollRect)) return {};
+    const int pixel = displayList->raster->scale();
+    Point by;
+    matrix.deltaTransformPoint({state.scrollX, state.scrollY}, &by);
+    return {by.x / pixel * pixel, by.y / pixel * pixel};
+}
+
 // --- Masks
 
 // The object shows, and masks, something else from now on.

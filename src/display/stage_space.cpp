@@ -40,9 +40,8 @@ struct FlatWay {
 };
 
 // Whether something in the object may stand out of the object's plane and still be seen.
-bool reachesOutOfPlane(const DisplayObject& object) {
-    if (!object.has3DTransform() || (object.ext->bitmapCache->drawnState.uses & BitmapCache::kScrollRect))
-        return false;
+bool reachesOutOfPlane(const DisplayObject& object, ScrollFrames frames) {
+    if (!object.has3DTransform() || scrollFrameOf(object, frames)) return false;
     const DisplayObject* child = object.firstChild;
     while (child && !child->has3DTransform()) child = child->nextSibling;
     return child;
@@ -89,14 +88,16 @@ void spaceAroundToLocal(DisplayObject& object, DisplayObject& around, Point* poi
     }
 }
 
-void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStrokes, Rect* out) {
+void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStrokes, Rect* out,
+                   ScrollFrames frames) {
     if (object.player().stackExhausted()) return;
-    const bool inParts = reachesOutOfPlane(object);
+    const bool inParts =
+        frames == ScrollFrames::kNow ? !scrollFrameOf(object, frames) : reachesOutOfPlane(object, frames);
     Rect own;
     if (inParts) {
-        object.getCharacterBounds(!excludeStrokes, &own);
+        object.contentBounds(!excludeStrokes, &own);
     } else {
-        object.computeBounds(Matrix(), &own, true, excludeStrokes);
+        object.computeBounds(Matrix(), &own, true, excludeStrokes, frames);
     }
     for (int i = 0; i < 4 && !own.isEmpty(); ++i) {
         Point corner = own.getCorner(i);
@@ -105,7 +106,7 @@ void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStro
         out->includePoint(corner);
     }
     for (DisplayObject* child = object.firstChild; child && inParts; child = child->nextSibling)
-        includeBounds(*child, space, excludeStrokes, out);
+        includeBounds(*child, space, excludeStrokes, out, frames);
 }
 
 Rect boundsOnStage(DisplayObject& object) {
@@ -116,10 +117,10 @@ Rect boundsOnStage(DisplayObject& object) {
         toStage.tx = -scrolled.x;
         toStage.ty = -scrolled.y;
         toStage.concat(around.matrix, &toStage);
-        object.computeBounds(toStage, &bounds, false, false);
+        object.computeBounds(toStage, &bounds, false, false, ScrollFrames::kNow);
         return bounds;
     }
-    includeBounds(object, nullptr, false, &bounds);
+    includeBounds(object, nullptr, false, &bounds, ScrollFrames::kNow);
     return bounds;
 }
 

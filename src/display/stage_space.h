@@ -5,6 +5,7 @@
 #include "foundation/geometry/rect.h"
 
 class DisplayObject;
+enum class ScrollFrames : uint8_t;
 
 // Between an object's own space and the stage, in twips: what scripts know as global coordinates. How the
 // stage lies in its window does not count.
@@ -13,9 +14,10 @@ void stageToLocal(DisplayObject& object, Point* point);  // unchanged when the o
 // The same up to an object around it, as if that were the stage.
 void localToSpaceAround(DisplayObject& object, DisplayObject& around, Point* point);
 void spaceAroundToLocal(DisplayObject& object, DisplayObject& around, Point* point);
-Rect boundsOnStage(DisplayObject& object);  // with all that is in it, strokes included
+Rect boundsOnStage(DisplayObject& object);  // with all that is in it, strokes included; as it is now
 // Adds them as they are seen in the space of another object; null: on the stage.
-void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStrokes, Rect* out);
+void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStrokes, Rect* out,
+                   ScrollFrames frames);
 Matrix flatMatrixToStage(DisplayObject& object);  // only as far as the nearest object in space
 Point mouseIn(DisplayObject& object);             // in its own space
 

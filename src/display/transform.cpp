@@ -146,33 +146,31 @@ void DisplayObject::setSize(TransformProperty side, double value) {
 
 // --- From an object up to the stage
 
-bool DisplayObject::parentTransformToStage(DrawContext* out, Point* point) {
+void DisplayObject::parentTransformToStage(DrawContext* out) {
     *out = DrawContext();
     out->matrix.setIdentity(player().version8RulesApply());
     // Above the stage there is only the window.
     DisplayObject* const above = this == player().displayList.stageRoot ? this : parent.get();
-    return above && above->stageWalk(out, point);
+    if (above) above->stageWalk(out);
 }
 
-bool DisplayObject::stageWalk(DrawContext* context, Point* point) {
+bool DisplayObject::stageWalk(DrawContext* context) {
     DisplayList& list = player().displayList;
-    if (has3DTransform()) return ext->bitmapCache->place->leaveSpace(*this, context, point);
-    if (this == list.stageRoot) {
+    if (has3DTransform()) {
+        ext->bitmapCache->place->leaveSpace(*this, context);
+    } else if (this == list.stageRoot) {
         context->precede(list.stageMatrix);
-        return true;
+    } else if (parent && !player().stackExhausted() && parent->stageWalk(context)) {
+        enterPicture(context);
+    } else {
+        return false;
     }
-    return parent && !player().stackExhausted() && parent->stageWalk(context, point) &&
-           enterPicture(context, point);
+    return true;
 }
 
-bool DisplayObject::enterPicture(DrawContext* context, Point* point) const {
+void DisplayObject::enterPicture(DrawContext* context) const {
     context->enter(*this);
-    if (!wasRenderedThroughCache()) return true;
-    const BitmapCache& cache = *ext->bitmapCache;
-    const bool isInside = !point || cache.hitTestPoint(context->matrix, *point);
-    cache.moveContent(&context->matrix);
-    if (point) *point = {point->x - cache.surfaceOffset.x, point->y - cache.surfaceOffset.y};
-    return isInside;
+    if (wasRenderedThroughCache()) ext->bitmapCache->moveContent(&context->matrix);
 }
 
 void DisplayObject::concatenatedTransform(DrawContext* out) const {
@@ -204,7 +202,7 @@ void DisplayObject::concatenatedTransform(DrawContext* out) const {
 
 Matrix DisplayObject::matrixToWindow() {
     DrawContext context;
-    parentTransformToStage(&context, nullptr);
+    parentTransformToStage(&context);
     context.precede(matrix);
     const Point pictures = cacheOffsetToAncestor();
     context.matrix.tx += pictures.x;
@@ -214,7 +212,7 @@ Matrix DisplayObject::matrixToWindow() {
 
 void DisplayObject::concatenatedColorTransform(ColorTransform* out) {
     DrawContext context;
-    parentTransformToStage(&context, nullptr);
+    parentTransformToStage(&context);
     *out = context.colorTransform;
     out->concat(ext->colorTransform);
 }

@@ -227,7 +227,7 @@ TextureMapping mapParallelogram(const Vector4& origin, const Vector4& edgeU, con
     return m;
 }
 
-Vector4 projectToPlane(const Matrix4& matrix, Vector4 direction) {
+std::optional<FloatPoint> projectToPlane(const Matrix4& matrix, Vector4 direction) {
     const Vector4 origin = matrix.row(3);
     auto axis = [&](float x, float y) {
         const Vector4 p = matrix.transformPoint(x, y, 0);
@@ -238,7 +238,8 @@ Vector4 projectToPlane(const Matrix4& matrix, Vector4 direction) {
     direction.normalize3();
     const float t = dot3(origin, normal) / dot3(direction, normal);
     Matrix4 back = matrix;
-    back.invert();
+    if (!back.invert()) return {};
     const Vector4 local = back.transformPoint(t * direction.x, t * direction.y, t * direction.z);
-    return {local.x / kTwipsPerPixel, local.y / kTwipsPerPixel, local.z / kTwipsPerPixel, local.w};
+    if (!std::isfinite(local.x) || !std::isfinite(local.y)) return {};
+    return FloatPoint{local.x, local.y};
 }

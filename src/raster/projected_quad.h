@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "foundation/geometry/rect.h"
@@ -73,6 +74,7 @@ class ProjectedQuad {
 TextureMapping mapParallelogram(const Vector4& origin, const Vector4& edgeU, const Vector4& edgeV, float f,
                                 int width, int height, const float screenToRay[4]);
 
-// The place on an object's plane, in pixels, that is seen at a point of the stage: the ray from the eye along
-// `direction` meets the plane there. `matrix` is from the object (in twips) to the eye's space.
-Vector4 projectToPlane(const Matrix4& matrix, Vector4 direction);
+// The place on an object's plane, in twips, that is seen at a point of the stage: the ray from the eye along
+// `direction` meets the plane there. `matrix` is from the object to the eye's space. None: the object is
+// folded, or seen from the side.
+std::optional<FloatPoint> projectToPlane(const Matrix4& matrix, Vector4 direction);

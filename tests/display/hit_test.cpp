@@ -84,43 +84,55 @@ TEST_P(Hits, FollowThePicture) {
 
 INSTANTIATE_TEST_SUITE_P(
     Display, Hits,
-    testing::Values(HitCase{"holesAndLines", "#place ring - 1\n#place line - 2 40 0\n", R"(
+    testing::Values(
+        HitCase{"holesAndLines", "#place ring - 1\n#place line - 2 40 0\n", R"(
 1..1....2222....
 1..1....2..2....
 1111....2222....
 ................
 )",
-                            kNothing},
-                    HitCase{"masks", "#place ring - 1 clip=3\n#place wide - 2\n#place wide - 4 40 0\n", R"(
+                kNothing},
+        HitCase{"masks", "#place ring - 1 clip=3\n#place wide - 2\n#place wide - 4 40 0\n", R"(
 2..2....44444444
 2..2....44444444
 2222....44444444
 ................
 )",
-                            kNothing},
-                    HitCase{"buttons", "#place button - 1\n#place clipArea - 2 30 0\n", R"(
+                kNothing},
+        // A mask that another one covers lies in that, with all that it covers itself.
+        HitCase{"masksInMasks",
+                "#place ring - 1 clip=3\n#place wide - 3 clip=5\n#place wide - 4\n#place red - 5 30 0\n"
+                "#place wide - 6 40 0\n",
+                R"(
+4..4....66666666
+4..4....66666666
+4444....66666666
+................
+)",
+                kNothing},
+        HitCase{"buttons", "#place button - 1\n#place clipArea - 2 30 0\n", R"(
 1111..2222......
 1111..2222......
 1111..2222......
 ................
 )",
-                            R"(
+                R"(
 1..1..22222..2..
 1..1..22222..2..
 1111..22222222..
 ................
 )"},
-                    // All that is seen of a clip with handlers counts. What has none lets the mouse through.
-                    HitCase{"clips",
-                            "#place masked a 1\n#on press\n#end\n#place boxes b 2 40 0\n#on "
-                            "rollOver\n#end\n#place red - 3 50 0\n",
-                            R"(
+        // All that is seen of a clip with handlers counts. What has none lets the mouse through.
+        HitCase{"clips",
+                "#place masked a 1\n#on press\n#end\n#place boxes b 2 40 0\n#on "
+                "rollOver\n#end\n#place red - 3 50 0\n",
+                R"(
 1..1....223333.2
 1..1....223333.2
 1111....22333322
 ................
 )",
-                            R"(
+                R"(
 1..1....22222..2
 1..1....22222..2
 1111....22222222

@@ -130,10 +130,13 @@ TEST(ProjectedQuad, FindsThePlaceBehindAPoint) {
     m.axisRotation(1, 0.7);
     m.appendTranslation(30, 40, 500);
     const Vector4 seen = m.transformPoint(100, 60, 0);
-    const Vector4 local = projectToPlane(m, {seen.x / seen.z, seen.y / seen.z, 1, 1});
-    EXPECT_NEAR(local.x, 5, 1e-3);
-    EXPECT_NEAR(local.y, 3, 1e-3);
-    EXPECT_NEAR(local.z, 0, 1e-3);
+    const Vector4 ray{seen.x / seen.z, seen.y / seen.z, 1, 1};
+    const std::optional<FloatPoint> local = projectToPlane(m, ray);
+    ASSERT_TRUE(local);
+    EXPECT_NEAR(local->x, 100, 0.02);
+    EXPECT_NEAR(local->y, 60, 0.02);
+    m.prependScale(1, 0, 1);
+    EXPECT_FALSE(projectToPlane(m, ray));
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ ScriptObject* boundsIn(PlayerToplevel& top, DisplayObject* object, const Display
     if (!object) return nullptr;
     Rect bounds;
     if (DisplayObject* space = target ? target->nativeObject.get() : nullptr; space && space != object) {
-        includeBounds(*object, space, excludeStrokes, &bounds);
+        includeBounds(*object, space, excludeStrokes, &bounds, ScrollFrames::kAsDrawn);
     } else {
         object->computeBounds(Matrix(), &bounds, true, excludeStrokes);
     }

@@ -16,7 +16,7 @@ namespace {
 
 constexpr double kRadiansPerDegree = std::numbers::pi / 180;
 constexpr int kTranslationRow = 3;
-constexpr Point kNowhere = {INT32_MIN / 2, INT32_MIN / 2};  // on a surface
+constexpr Point kNowhere = {INT32_MIN / 2, INT32_MIN / 2};  // in a plane
 
 int32_t scaleOf(const DisplayObject& object) {
     return object.player().displayList.raster->scale();
@@ -50,27 +50,24 @@ DisplayObject* find3DAncestor(const DisplayObject& object) {
     return above;
 }
 
-// Of an object and all that is in it: as seen, or without a perspective just moved by `view.toEye`.
-Rect bounds3D(DisplayObject& object, const Cache3DState::View& view, bool projected, bool excludeStrokes) {
+// Of an object in space and all that is in it: as seen, or without a perspective just moved by `view.toEye`.
+Rect bounds3D(DisplayObject& object, const Cache3DState::View& view, bool projected, bool excludeStrokes,
+              ScrollFrames frames) {
     Rect all, own;
     if (object.player().stackExhausted()) return all;
-    const BitmapCache::State& state = object.ext->bitmapCache->drawnState;
-    const bool isFramed = state.uses & BitmapCache::kScrollRect;
-    if (isFramed) {
-        own = {0, state.scrollWidth, 0, state.scrollHeight};
+    const BitmapCache::State* const frame = scrollFrameOf(object, frames);
+    if (frame) {
+        own = {0, frame->scrollWidth, 0, frame->scrollHeight};
     } else {
-        object.getCharacterBounds(!excludeStrokes, &own);
+        object.contentBounds(!excludeStrokes, &own);
     }
-    for (DisplayObject* child = isFramed ? nullptr : object.firstChild; child; child = child->nextSibling) {
-        if (child->has3DTransform()) {
-            Cache3DState::View inner = view;
-            inner.toEye.prepend(Cache3DState::of(*child).matrix);
-            all.unionWith(bounds3D(*child, inner, projected, excludeStrokes), &all);
-        } else {
-            Rect bounds;
-            child->computeBounds(Matrix(), &bounds, false, excludeStrokes);
-            own.unionWith(bounds, &own);
-        }
+    // Each by itself: what only follows another object into space is as large there as before.
+    for (DisplayObject* child = frame ? nullptr : object.firstChild; child; child = child->nextSibling) {
+        Cache3DState::View inner = view;
+        Matrix4 place;
+        place.fromMatrix2DUnitZ(child->matrix);
+        inner.toEye.prepend(child->has3DTransform() ? Cache3DState::of(*child).matrix : place);
+        all.unionWith(bounds3D(*child, inner, projected, excludeStrokes, frames), &all);
     }
     if (projected) all.unionWith(view.project(own), &all);
     for (int i = 0; i < 4 && !projected && !own.isEmpty(); ++i) {
@@ -78,6 +75,38 @@ Rect bounds3D(DisplayObject& object, const Cache3DState::View& view, bool projec
         all.includePoint({roundToInt(p.x), roundToInt(p.y)});
     }
     return all;
+}
+
+// As its next picture will be.
+Cache3DState::Mode modeOf(const DisplayObject& object) {
+    const bool isWhole =
+        (object.ext->bitmapCache->state.uses & BitmapCache::kFilters) || object.ext->blendMode > kBlendNormal;
+    if (!hasChildInSpace(object)) return Cache3DState::kFlat;
+    return isWhole ? Cache3DState::kComposited : Cache3DState::kLayers;
+}
+
+// Without what scrolls on the way.
+Matrix unscrolledToWindow(const DisplayObject& object) {
+    Matrix out, stage = object.player().displayList.stageMatrix;
+    out.setIdentity(true);
+    for (const DisplayObject* above = &object; above; above = above->parent) {
+        Matrix next = above->matrix;
+        out.concat(next, &out);
+    }
+    out.concat(stage, &out);
+    return out;
+}
+
+// Its own drawing is not seen in perspective; it only stands where the object's origin is seen.
+Matrix compositedMatrix(DisplayObject& object, Point corner) {
+    const Cache3DState::View view = Cache3DState::viewOf(object, corner);
+    const int32_t origin[2] = {};
+    int32_t seen[2];
+    view.toEye.projectPoint2D(origin, seen, &view.perspective.projection);
+    Matrix out = flatMatrixToWindow(object);
+    out.tx = seen[0];
+    out.ty = seen[1];
+    return out;
 }
 
 }  // namespace
@@ -162,9 +191,7 @@ void Cache3DState::setRotationAndScale(const Pose& pose) {
 }
 
 void Cache3DState::chooseMode(DisplayObject& object) {
-    const bool isWhole =
-        (object.ext->bitmapCache->state.uses & BitmapCache::kFilters) || object.ext->blendMode > kBlendNormal;
-    mode_ = !hasChildInSpace(object) ? kFlat : isWhole ? kComposited : kLayers;
+    mode_ = modeOf(object);
     childrenStandApart = mode_ == kLayers;
     for (DisplayObject* child = object.firstChild; child && mode_ != kFlat; child = child->nextSibling) {
         if (!child->hasFlag(DisplayObject::kIsMask)) make3D(*child);  // in space it would hide everything
@@ -189,20 +216,14 @@ Matrix4 concatenatedMatrix3D(const DisplayObject& object) {
 }
 
 Matrix flatMatrixToWindow(const DisplayObject& object) {
-    Matrix out, stage = object.player().displayList.stageMatrix;
-    out.setIdentity(true);
-    Point scrolled;
+    Matrix out = unscrolledToWindow(object);
     for (const DisplayObject* above = &object; above; above = above->parent) {
-        Matrix next = above->matrix;
-        out.concat(next, &out);
         // One in space stays in its place, and its content scrolls in its plane.
-        if (!above->wasRenderedThroughCache() || above->has3DTransform()) continue;
-        const Point by = above->ext->bitmapCache->scrollOffset;
-        scrolled = {scrolled.x + by.x, scrolled.y + by.y};
+        if (above->has3DTransform() || !scrollFrameOf(*above, ScrollFrames::kNow)) continue;
+        const Point by = above->ext->bitmapCache->scrolledBy(unscrolledToWindow(*above));
+        out.tx -= by.x;
+        out.ty -= by.y;
     }
-    out.concat(stage, &out);
-    out.tx -= scrolled.x;
-    out.ty -= scrolled.y;
     return out;
 }
 
@@ -261,20 +282,13 @@ Rect Cache3DState::View::project(const Rect& twips) const {
 }
 
 Matrix Cache3DState::contentMatrix(DisplayObject& object, Point corner) const {
+    return mode_ == kComposited ? compositedMatrix(object, corner) : planeMatrix(object);
+}
+
+Matrix Cache3DState::planeMatrix(const DisplayObject& object) const {
     Matrix out;
-    if (mode_ != kComposited) {
-        const float pixel = float(scaleOf(object)) / kTwipsPerPixel;
-        out.setScaleFloat(pixel * gridScale.x, pixel * gridScale.y);
-        return out;
-    }
-    // Its own drawing is not seen in perspective; it only stands where the object's origin is seen.
-    const View view = viewOf(object, corner);
-    const int32_t origin[2] = {};
-    int32_t seen[2];
-    view.toEye.projectPoint2D(origin, seen, &view.perspective.projection);
-    out = flatMatrixToWindow(object);
-    out.tx = seen[0];
-    out.ty = seen[1];
+    const float pixel = float(scaleOf(object)) / kTwipsPerPixel;
+    out.setScaleFloat(pixel * gridScale.x, pixel * gridScale.y);
     return out;
 }
 
@@ -290,63 +304,63 @@ FloatPoint Cache3DState::pointToStage(DisplayObject& object, FloatPoint point, f
     return {(view.eye.x + seen.x * nearness) * twips, (view.eye.y + seen.y * nearness) * twips};
 }
 
-void Cache3DState::boundsAround(DisplayObject& object, bool excludeStrokes, Rect* out) const {
+void Cache3DState::boundsAround(DisplayObject& object, bool excludeStrokes, ScrollFrames frames,
+                                Rect* out) const {
     const bool projected = object.parent && !object.parent->has3DTransform();
-    *out = bounds3D(object, projected ? viewOf(object) : View{matrix, {}, {}}, projected, excludeStrokes);
+    *out = bounds3D(object, projected ? viewOf(object) : View{matrix, {}, {}}, projected, excludeStrokes,
+                    frames);
     Matrix back;
     if (projected && flatMatrixToWindow(*object.parent).invert(&back)) back.transformRect(*out, out);
 }
 
 // --- And back
 
-// From the window into the object's own surface.
-Point Cache3DState::mapStagePoint(DisplayObject& object, Point point) const {
-    if (mode_ == kComposited) {
-        const Point corner = surfaceCornerOf(object);
-        point = {point.x - corner.x, point.y - corner.y};
-    } else {
-        Matrix toStage;
-        rootScaledMatrix(object).invert(&toStage);
-        FloatPoint at{float(point.x), float(point.y)};
-        toStage.transformPointFloat(at, &at);
-        const View view = pictureView(object);
-        const Vector4 pixels = projectToPlane(
-            view.toEye, {at.x - view.eye.x, at.y - view.eye.y, view.perspective.focalLength, 0});
-        const Vector4 inSight =
-            view.toEye.transformPoint(pixels.x * kTwipsPerPixel, pixels.y * kTwipsPerPixel, 0);
-        if (inSight.z <= 0) return kNowhere;  // behind the viewer
-        point = {roundToInt(pixels.x * view.perspective.scale),
-                 roundToInt(pixels.y * view.perspective.scale)};
+// To sub-pixels of the plane, as far as they are seen in the window.
+Point Cache3DState::pointInPlane(DisplayObject& object, Point point) const {
+    Matrix toStage;
+    rootScaledMatrix(object).invert(&toStage);
+    FloatPoint at{float(point.x), float(point.y)};
+    toStage.transformPointFloat(at, &at);
+    const View view = pictureView(object);
+    const std::optional<FloatPoint> twips =
+        projectToPlane(view.toEye, {at.x - view.eye.x, at.y - view.eye.y, view.perspective.focalLength, 0});
+    if (!twips) return kNowhere;
+    const Vector4 inSight = view.toEye.transformPoint(twips->x, twips->y, 0);
+    if (inSight.z <= 0) return kNowhere;  // behind the viewer
+    const float subpixels = view.perspective.scale / kTwipsPerPixel;
+    return {roundToInt(twips->x * subpixels), roundToInt(twips->y * subpixels)};
+}
+
+bool Cache3DState::lookInto(DisplayObject& object, Part part, Matrix* toPlane, Point* point) const {
+    if (part == kDrawing && modeOf(object) == kComposited) {
+        *toPlane = compositedMatrix(object, {});
+        return false;
     }
-    const Point offset = object.ext->bitmapCache->surfaceOffset;
-    return {point.x - offset.x, point.y - offset.y};
+    *toPlane = planeMatrix(object);
+    *point = pointInPlane(object, *point);
+    return true;
 }
 
 FloatPoint Cache3DState::pointFromStage(DisplayObject& object, FloatPoint point) const {
     const View view = viewOf(object);
     const float subpixels = float(scaleOf(object)) / kTwipsPerPixel;
-    const Vector4 pixels =
-        projectToPlane(view.toEye, {point.x * subpixels - view.eye.x, point.y * subpixels - view.eye.y,
-                                    view.perspective.focalLength, 0});
-    return {pixels.x * kTwipsPerPixel, pixels.y * kTwipsPerPixel};
+    const FloatPoint fromEye{point.x * subpixels - view.eye.x, point.y * subpixels - view.eye.y};
+    return projectToPlane(view.toEye, {fromEye.x, fromEye.y, view.perspective.focalLength, 0})
+        .value_or(point);
 }
 
 void Cache3DState::mapIntoPlane(DisplayObject& object, Point* point) const {
     const Raster& raster = *object.player().displayList.raster;
     raster.scalePointToSubpixels(point);
-    *point = mapStagePoint(object, *point);
+    const Point corner = mode_ == kComposited ? surfaceCornerOf(object) : Point();
+    if (mode_ != kComposited) *point = pointInPlane(object, *point);
+    const Point offset = object.ext->bitmapCache->surfaceOffset;
+    *point = {point->x - corner.x - offset.x, point->y - corner.y - offset.y};
     raster.scalePointToPixels(point);
 }
 
-bool Cache3DState::leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const {
-    const BitmapCache& cache = *object.ext->bitmapCache;
-    const Point corner = surfaceCornerOf(object);
-    Matrix inside = contentMatrix(object, corner);
-    cache.moveContent(&inside);
+void Cache3DState::leaveSpace(DisplayObject& object, DrawContext* context) const {
+    Matrix inside = contentMatrix(object, surfaceCornerOf(object));
+    object.ext->bitmapCache->moveContent(&inside);
     context->precede(inside);
-    if (!point) return true;
-    const bool isSeen = cache.shownArea.containsPoint({point->x - corner.x, point->y - corner.y});
-    *point = mapStagePoint(object, *point);
-    const bool isOpen = mode_ == kLayers && !(cache.drawnState.uses & BitmapCache::kScrollRect);
-    return isOpen || (isSeen && cache.bounds.containsPoint(*point));
 }

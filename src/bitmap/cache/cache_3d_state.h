@@ -34,10 +34,12 @@ class Cache3DState final : public PlaceInSpace {
     static Cache3DState& of(const DisplayObject& object);  // which is in space
 
     void setPlace(DisplayObject& object, const Matrix& matrix) override;
-    void boundsAround(DisplayObject& object, bool excludeStrokes, Rect* out) const override;
+    void boundsAround(DisplayObject& object, bool excludeStrokes, ScrollFrames frames,
+                      Rect* out) const override;
     void projectToStage(DisplayObject& object, Rect* rect) const override;
     void mapIntoPlane(DisplayObject& object, Point* point) const override;
-    bool leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const override;
+    void leaveSpace(DisplayObject& object, DrawContext* context) const override;
+    bool lookInto(DisplayObject& object, Part part, Matrix* toPlane, Point* point) const override;
     FloatPoint pointToStage(DisplayObject& object, FloatPoint point, float z) const override;
     FloatPoint pointFromStage(DisplayObject& object, FloatPoint point) const override;
     Point position() const override;
@@ -59,7 +61,8 @@ class Cache3DState final : public PlaceInSpace {
     bool byScript = false;  // a script has put the object here, not just what is around it or in it
 
   private:
-    Point mapStagePoint(DisplayObject& object, Point subpixels) const;
+    Matrix planeMatrix(const DisplayObject& object) const;
+    Point pointInPlane(DisplayObject& object, Point subpixels) const;
 
     Mode mode_ = kFlat;
     Pose pose_;

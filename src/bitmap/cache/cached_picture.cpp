@@ -153,8 +153,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     setScale(look.units.pixel);
     raster.qualityFlags = look.quality;
 
-    const Point scrolled =
-        has(kScrollRect) ? look.units.scrollOffsetOf(matrix_, {state.scrollX, state.scrollY}) : Point();
+    const Point scrolled = scrolledBy(matrix_);
     const Point scrollStep{scrollOffset.x - scrolled.x, scrollOffset.y - scrolled.y};
     scrollOffset = scrolled;
     if (scrollStep != Point()) ++scrolls_;
@@ -384,23 +383,6 @@ Rect CachedPicture::filteredPart(const Rect& changedPixels) const {
                 (layout_.picture.ymin - layout_.filtered.ymin) / pixel);
     part.intersect(wholePicture(layout_.filtered), &part);
     return part;
-}
-
-bool CachedPicture::hitTestPoint(const Matrix& matrix, Point point) const {
-    // Scripts may have moved the object since it was drawn.
-    const Point asDrawn{point.x - matrix.tx + matrix_.tx, point.y - matrix.ty + matrix_.ty};
-    if (!shownArea.containsPoint(asDrawn)) return false;
-    if (!has(kScrollRect) || (hasSurface() && !matrix_.isNotAxisAligned())) return true;
-    const RenderPass::Quad corners = frameCorners();
-    int left = 0, right = 0;
-    for (int i = 0; i < 4; ++i) {
-        const Point a = corners[i], b = corners[(i + 1) & 3];
-        const double side =
-            (double(b.x) - a.x) * (double(asDrawn.y) - a.y) - (double(b.y) - a.y) * (double(asDrawn.x) - a.x);
-        left += side < 0;
-        right += side > 0;
-    }
-    return !left || !right;
 }
 
 // In the surface around the object.

@@ -34,7 +34,6 @@ class CachedPicture final : public BitmapCache {
                 bool shown) override;
     DrawContext contextInside() const override;
     void endUpdate(DisplayObject& object) override;
-    bool hitTestPoint(const Matrix& matrix, Point point) const override;
 
     // For the picture around this one, which is measured first. Null: this one must be measured too.
     const PictureLayout* layoutIfUnchanged(const DisplayObject& object, const Matrix& matrix,

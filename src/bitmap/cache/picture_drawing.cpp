@@ -151,7 +151,7 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, bool 
 
     DrawContext context = contextInside();
     Scale9Grid ownGrid;
-    const Scale9Grid* grid = prepareScale9Grid(object, around_, &ownGrid, nullptr);
+    const Scale9Grid* grid = prepareScale9Grid(object, around_, contentOffset(), &ownGrid, nullptr);
     if (object.cacheOwner() == this) {
         object.renderContent(pass, context, clip, grid);
     } else {

@@ -22,7 +22,7 @@ Matrix concat(Matrix first, Matrix next) {
 
 // How far an object will move once the scroll rectangles around it are updated: a picture is measured before
 // those in it.
-Point pendingScroll(const DisplayObject& object, const PictureLayout::Units& units) {
+Point pendingScroll(const DisplayObject& object) {
     Point step;
     for (const DisplayObject* above = object.parent; above && !above->has3DTransform();
          above = above->parent) {
@@ -33,7 +33,7 @@ Point pendingScroll(const DisplayObject& object, const PictureLayout::Units& uni
             DrawContext context;
             above->concatenatedTransform(&context);
             context.precede(above->matrix);
-            to = units.scrollOffsetOf(context.matrix, {cache->state.scrollX, cache->state.scrollY});
+            to = cache->scrolledBy(context.matrix);
         }
         step = {step.x + from.x - to.x, step.y + from.y - to.y};
     }
@@ -170,7 +170,7 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* b
     DrawContext aroundMask, aroundObject;
     object.maskTransform(mask, &aroundMask);
     object.maskTransform(object, &aroundObject);
-    const Point maskStep = pendingScroll(mask, units_), objectStep = pendingScroll(object, units_);
+    const Point maskStep = pendingScroll(mask), objectStep = pendingScroll(object);
     aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx + maskStep.x - objectStep.x;
     aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty + maskStep.y - objectStep.y;
     Matrix4 place;
@@ -259,11 +259,6 @@ Rect PictureLayout::Units::snapOutward(const Rect& r) const {
     if (r.isEmpty()) return r;
     auto up = [this](int64_t side) { return saturateToInt32(side + pixel - 1) & -pixel; };
     return {r.xmin & -pixel, up(r.xmax), r.ymin & -pixel, up(r.ymax)};
-}
-
-Point PictureLayout::Units::scrollOffsetOf(Matrix matrix, Point position) const {
-    matrix.deltaTransformPoint(position, &position);
-    return {position.x / pixel * pixel, position.y / pixel * pixel};
 }
 
 PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, Point phase,

@@ -26,7 +26,6 @@ struct PictureLayout {
             return {matrix.tx & (pixel - 1), matrix.ty & (pixel - 1)};
         }
         Rect snapOutward(const Rect& rect) const;
-        Point scrollOffsetOf(Matrix matrix, Point position) const;  // twips to whole pixels
     };
 
     // `around` maps from the object's parent to sub-pixels.

@@ -133,7 +133,8 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
         cache->moveContent(&context.matrix);
     }
     Scale9Grid ownGrid;
-    const Scale9Grid* grid = prepareScale9Grid(object, parentContext.matrix, &ownGrid, inheritedGrid);
+    const Scale9Grid* grid = prepareScale9Grid(
+        object, parentContext.matrix, cache ? cache->contentOffset() : Point(), &ownGrid, inheritedGrid);
     openGroup(object, &context);
     const std::optional<BlendGroup> group = groupOnCard(context.groups, clip);
     if (group && group->mode >= kBlendLayer && holdsVideo(object))

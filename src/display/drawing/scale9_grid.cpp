@@ -159,17 +159,17 @@ int32_t Scale9Grid::mapDistance(int32_t distance) const {
     return all.transformDistance(distance);
 }
 
-const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevice, Scale9Grid* out,
-                                    const Scale9Grid* inherited) {
+const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevice, Point contentOffset,
+                                    Scale9Grid* out, const Scale9Grid* inherited) {
     if (!takesPartInGridAround(object)) inherited = nullptr;
-    const BitmapCache* cache = object.wasRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
     if (!object.ext->scale9Grid.isEmpty()) {
         Scale9Grid own;
         own.toDevice = toDevice;
         Matrix unstretched;
         if (object.has3DTransform() && stretchOf(object).invert(&unstretched))
             unstretched.concat(own.toDevice, &own.toDevice);
-        if (cache) cache->moveContent(&own.toDevice);
+        own.toDevice.tx -= contentOffset.x;
+        own.toDevice.ty -= contentOffset.y;
         own.toGridObject.setIdentity(object.player().version8RulesApply());
         if (build(&own, object, object.ext->scale9Grid)) {
             *out = own;

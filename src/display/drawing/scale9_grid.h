@@ -27,10 +27,10 @@ struct Scale9Grid {
 bool takesPartInGridAround(const DisplayObject& object);
 
 // The grid to draw `object` with, or null: its own one, built in `out`, or the one around it. `toDevice` maps
-// from the object's parent to sub-pixels. A grid that leaves no border, or an object that is turned, is
-// stretched plainly.
-const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevice, Scale9Grid* out,
-                                    const Scale9Grid* inherited);
+// from the object's parent to sub-pixels, `contentOffset` tells how far the object's content has moved back
+// there. A grid that leaves no border, or an object that is turned, is stretched plainly.
+const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevice, Point contentOffset,
+                                    Scale9Grid* out, const Scale9Grid* inherited);
 
 // The same for what is in `owner`, whose own grid it is. Here and below `toDevice` maps from the object
 // itself. False: there is no grid that counts.

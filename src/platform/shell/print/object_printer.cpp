@@ -141,7 +141,9 @@ void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContex
     if (hasFrame) printFrame(object, &context);
 
     Scale9Grid ownGrid;
-    const Scale9Grid* const grid = prepareScale9Grid(object, parentContext.matrix, &ownGrid, inheritedGrid);
+    const Point offset = hasFrame ? object.ext->bitmapCache->contentOffset() : Point();
+    const Scale9Grid* const grid =
+        prepareScale9Grid(object, parentContext.matrix, offset, &ownGrid, inheritedGrid);
     if (object.isSelfOrDescendantOf(&target_) && object.drawnBounds.intersects(page_))
         printContent(object, context, grid);
     for (DisplayObject* child = object.firstChild; child;) {

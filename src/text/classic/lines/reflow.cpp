@@ -133,10 +133,10 @@ Matrix matrixToDevice(const TextField& field) {
     const Raster* raster = object.targetRaster();
     DrawContext context;
     if (object.has3DTransform()) {
-        object.stageWalk(&context, nullptr);
+        object.stageWalk(&context);
     } else {
         object.concatenatedTransform(&context);
-        object.enterPicture(&context, nullptr);
+        object.enterPicture(&context);
         // A script may measure a text before it is shown anywhere.
         const DisplayObject& ground = groundOf(object);
         const DisplayList& list = object.player().displayList;
