@@ -78,9 +78,10 @@ bool TextTarget::onProgress(const uint8_t* data, uint32_t count) {
     return true;
 }
 
-std::string TextTarget::decodedText() const {
-    return getMovieVersion(asker_.movie) < 6 ? bytes_
-                                             : decodeLoadedText(bytes_, asker_.player.scriptRun.useCodepage);
+std::string TextTarget::decodedText(bool isVariables) const {
+    if (getMovieVersion(asker_.movie) < 6) return bytes_;
+    return decodeLoadedText(
+        bytes_, asker_.player.scriptRun.useCodepage || (isVariables && asksForCodePage(bytes_.c_str())));
 }
 
 bool ClipVariablesTarget::onOpen() {
@@ -98,7 +99,7 @@ void ClipVariablesTarget::onEnd(bool success) {
     if (!success || !clip_->displayObject || !clip_->scriptObject) return;
     {
         LoadRequester::Scope scope(asker_);
-        asker_.player.ork1->decodeVariables(clip_->scriptObject, decodedText().c_str(),
+        asker_.player.ork1->decodeVariables(clip_->scriptObject, decodedText(true).c_str(),
                                             getMovieVersion(asker_.movie));
     }
     clip_->dispatchClipEvent(kDataEvent);
@@ -146,5 +147,5 @@ void ObjectTextTarget::onEnd(bool success) {
             machine.callMethod(object_, "onHTTPStatus", &status, 1);
         }
     }
-    asker_.callOnData(*object_, success ? decodedText().c_str() : nullptr);
+    asker_.callOnData(*object_, success ? decodedText(object_->kind != kXmlObject).c_str() : nullptr);
 }

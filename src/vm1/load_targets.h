@@ -61,7 +61,8 @@ class TextTarget : public LoadTarget {
     bool onProgress(const uint8_t* data, uint32_t count) override;
 
   protected:
-    std::string decodedText() const;  // in the encoding of the requester's texts
+    // In the encoding of the requester's texts. Variables may name their own.
+    std::string decodedText(bool isVariables) const;
 
     const LoadRequester asker_;
     std::string bytes_;

@@ -1,9 +1,9 @@
-#include <cstring>
 #include <memory>
 
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
 #include "foundation/strings/url_text.h"
+#include "net/io/loaded_text.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "vm1/ork1_machine.h"
@@ -26,35 +26,13 @@ void Ork1Machine::appendUrlVariables(Ork1Object* object, int32_t movieVersion, b
     }
 }
 
-namespace {
-
-// A text may say of itself that it is in the system's code page.
-bool asksForCodePage(const char* text) {
-    for (; *text; ++text) {
-        const char* rest = matchPrefixNoCase(text, "useCodepage");
-        if (rest && *rest && matchPrefixNoCase(rest + 1, "true")) return true;
-    }
-    return false;
-}
-
-// Up to one of the characters `ends`.
-CharBuffer decodePart(const char*& at, const char* ends, const UrlDecodeOptions& options) {
-    CharBuffer part;
-    while (!std::strchr(ends, *at)) at = urlDecodeStep(at, &part, options);
-    return part;
-}
-
-}  // namespace
-
 void Ork1Machine::decodeVariables(Ork1Object* object, const char* text, int32_t movieVersion) {
     UrlDecodeOptions options;
     options.movieVersion = movieVersion;
     options.convertEscapes = movieVersion > 5 && (player.scriptRun.useCodepage || asksForCodePage(text));
-    for (const char* at = text; *at && !player.scriptRun.abortScripts; at += *at == '&') {
-        const CharBuffer name = decodePart(at, "&=", options);
-        at += *at == '=';
-        const CharBuffer value = decodePart(at, "&", options);
-        if (name.isEmpty()) continue;
-        object->putMember(makeName(name.text(), movieVersion), this->text(value.text(), movieVersion));
+    for (const auto& [name, value] : decodeUrlVariables(text, options)) {
+        if (player.scriptRun.abortScripts) return;
+        if (name.empty()) continue;
+        object->putMember(makeName(name.c_str(), movieVersion), this->text(value.c_str(), movieVersion));
     }
 }

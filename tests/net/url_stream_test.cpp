@@ -82,6 +82,34 @@ TEST_F(Loading, DocumentsAndVariablesOfClips) {
     EXPECT_TRUE(has(requestsFor("a/values").at(0), "sent=x+y"));
 }
 
+TEST_F(Loading, VariablesOfOldServersKeepTheirNeighbours) {
+    serve("a/child.zmv", movie("trace([off, x]);"));
+    serve("a/old", "discount=10%&name=Jos\xE9&age=5");
+    serve("a/own", "useCodepage=true&name=Jos\xE9+M%FCller&age=6");
+    serve("a/text.xml", "<a b='useCodepage=true'>\u00E9</a>");
+    EXPECT_EQ(play(R"(
+        function load(url) {
+            then(function() {
+                var v = new LoadVars();
+                v.onLoad = function() { trace([this.discount, this.name, this.age]); next(); };
+                v.load(url);
+            });
+        }
+        load("old"); load("own");
+        then(function() {
+            var clip = _root.createEmptyMovieClip("clip", 1);
+            clip.onData = function() { trace([this.name, this.age]); next(); };
+            clip.loadVariables("own");
+        });
+        then(function() {
+            var doc = new XML();
+            doc.onLoad = function() { trace(this.firstChild.firstChild); next(); };
+            doc.load("text.xml");
+        });
+        then(function() { createEmptyMovieClip("child", 2).loadMovie("child.zmv?off=10%&x=1"); setTimeout(next, 300); });)"),
+              "10,Jos\uFFFD,5\nundefined,Jos\u00E9 M\u00FCller,6\nJos\u00E9 M\u00FCller,6\n\u00E9\n10,1\n");
+}
+
 TEST_F(Loading, WhatIsSent) {
     serve("a/form", "ok");
     serve("a/photo.JPG", "");

@@ -1,6 +1,6 @@
 #include "foundation/strings/url_text.h"
 
-#include <bit>
+#include <algorithm>
 #include <cstring>
 #include <memory>
 
@@ -15,12 +15,6 @@ int escapedByte(const char* s) {
     int high = hexDigitValue(s[1]);
     int low = high < 0 ? -1 : hexDigitValue(s[2]);
     return low < 0 ? -1 : high << 4 | low;
-}
-
-// Length by the lead byte, the old forms of five and six bytes included.
-int longSequenceLength(uint8_t lead) {
-    int ones = std::countl_one(lead);
-    return ones >= 2 && ones <= 6 ? ones : 1;
 }
 
 // Does the escape of this byte stay as it is?
@@ -98,11 +92,8 @@ const char* urlDecodeStep(const char* position, CharBuffer* out, const UrlDecode
         return position + 1;
     }
     if (*position != '%') {
-        bool wholeSequence = options.movieVersion >= 6 && !options.useCodePage;
-        int length = wholeSequence ? longSequenceLength(uint8_t(*position)) : 1;
-        uint32_t there = uint32_t(strnlen(position, size_t(length)));
-        out->appendN(position, there);
-        return position + there;
+        out->appendChar(*position);
+        return position + 1;
     }
     if (!position[1] || !position[2]) return position + strlen(position);  // cut short: the rest is dropped
     int byte = escapedByte(position);
@@ -114,4 +105,22 @@ const char* urlDecodeStep(const char* position, CharBuffer* out, const UrlDecode
     if (byte && options.convertEscapes) return appendConvertedRun(position, out, options);
     out->appendChar(char(byte));
     return position + 3;
+}
+
+std::vector<std::pair<std::string, std::string>> decodeUrlVariables(std::string_view text,
+                                                                    const UrlDecodeOptions& options) {
+    const auto decoded = [&](std::string_view part) {
+        const std::string piece(part);
+        CharBuffer plain;
+        for (const char* at = piece.c_str(); *at;) at = urlDecodeStep(at, &plain, options);
+        return std::string(plain.text());
+    };
+    std::vector<std::pair<std::string, std::string>> variables;
+    while (!text.empty()) {
+        const std::string_view pair = text.substr(0, text.find('&'));
+        const std::string_view name = pair.substr(0, pair.find('='));
+        variables.emplace_back(decoded(name), decoded(pair.substr(std::min(name.size() + 1, pair.size()))));
+        text.remove_prefix(std::min(pair.size() + 1, text.size()));
+    }
+    return variables;
 }

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
 
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
@@ -17,7 +20,6 @@ OwnedText escapeNonAsciiCopy(const char* s);
 
 struct UrlDecodeOptions {
     int movieVersion = 0;
-    bool useCodePage = false;     // the text is in the system's code page, not in UTF-8
     bool keepNul = false;         // "%00" stays as it is, as it always does from version 9 on
     bool keepSeparators = false;  // so do the escapes of & + = %, and "+" is no space
     bool convertEscapes = false;  // a run of escapes is in the system's code page: convert it to UTF-8
@@ -25,3 +27,7 @@ struct UrlDecodeOptions {
 
 // Decodes one character or escape into the buffer; returns the position after it.
 const char* urlDecodeStep(const char* position, CharBuffer* out, const UrlDecodeOptions& options);
+
+// The names and values of "name=value&name=value". What is damaged in one does not reach the next.
+std::vector<std::pair<std::string, std::string>> decodeUrlVariables(std::string_view text,
+                                                                    const UrlDecodeOptions& options);

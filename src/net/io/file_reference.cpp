@@ -17,25 +17,6 @@ namespace {
 
 constexpr int64_t kLargestFile = 0xFFFFFFFF;  // scripts count with 32 bits
 
-// Pairs without a name or a value are left out.
-std::vector<UploadBody::Variable> decodeVariables(const std::string& text, const UrlDecodeOptions& options) {
-    std::vector<UploadBody::Variable> variables;
-    auto decode = [&](std::string part) {
-        CharBuffer decoded;
-        for (const char* at = part.c_str(); *at;) at = urlDecodeStep(at, &decoded, options);
-        return std::string(decoded.text());
-    };
-    for (size_t at = 0; at < text.size();) {
-        const size_t end = std::min(text.find('&', at), text.size()),
-                     sign = std::min(text.find('=', at), end);
-        const std::string name = decode(text.substr(at, sign - at));
-        const std::string value = sign < end ? decode(text.substr(sign + 1, end - sign - 1)) : "";
-        if (!name.empty() && !value.empty()) variables.emplace_back(name, value);
-        at = end + 1;
-    }
-    return variables;
-}
-
 }  // namespace
 
 // --- Names and rules
@@ -243,10 +224,11 @@ void FileReference::upload(SecurityContext& asking, const Url& url, const std::s
         player_.globals->files().openForRead(PlatformPath(path_.c_str())));
     if (!file || !file->getSize(total_) || !total_ || total_ > kLargestFile)
         return void(failure_ = Failure::kFailed);
-    const UrlDecodeOptions options{.movieVersion = player_.movieVersion(),
-                                   .useCodePage = player_.scriptRun.useCodepage};
-    auto body = std::make_unique<Upload>(transfer_, std::move(file), total_, name(), field,
-                                         decodeVariables(variables, options));
+    std::vector<UploadBody::Variable> fields =
+        decodeUrlVariables(variables, {.movieVersion = player_.movieVersion()});
+    std::erase_if(fields, [](const auto& field) { return field.first.empty() || field.second.empty(); });
+    auto body =
+        std::make_unique<Upload>(transfer_, std::move(file), total_, name(), field, std::move(fields));
     auto request = std::make_unique<UrlRequest>(&player_);
     request->url = url.text;
     request->securityContext = &asking;

@@ -18,3 +18,11 @@ std::string decodeLoadedText(const std::string& bytes, bool useCodePage) {
     const OwnedText text = convertToUtf8(bytes.c_str() + skipped, found.encoding, bytes.size() - skipped);
     return text ? text.get() : "";
 }
+
+bool asksForCodePage(const char* variables) {
+    for (; *variables; ++variables) {
+        const char* rest = matchPrefixNoCase(variables, "useCodepage");
+        if (rest && *rest && matchPrefixNoCase(rest + 1, "true")) return true;
+    }
+    return false;
+}

@@ -4,6 +4,8 @@
 
 #include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -35,14 +37,24 @@ TEST(UrlText, Decodes) {
     EXPECT_EQ(decode("a%00b", {.movieVersion = 9}), "a%00b");
     EXPECT_EQ(decode("a%00b", {.movieVersion = 8, .keepNul = true}), "a%00b");
     EXPECT_EQ(decode("a+%26%2B%3d%25%41", {.movieVersion = 8, .keepSeparators = true}), "a+%26%2B%3d%25A");
-    EXPECT_EQ(decode("%E9%80 %E9", {.movieVersion = 8, .useCodePage = true, .convertEscapes = true}),
-              "\u00E9\u20AC \u00E9");
-    // A UTF-8 character is taken as a whole, so a damaged one takes what follows with it; other texts are
-    // bytes.
-    EXPECT_EQ(decode("\xE2%41", {.movieVersion = 6}), "\xE2%41");
-    EXPECT_EQ(decode("\xE2%41", {.movieVersion = 5}),
-              "\xE2"
-              "A");
+    EXPECT_EQ(decode("%E9%80 %E9", {.movieVersion = 8, .convertEscapes = true}), "\u00E9\u20AC \u00E9");
+}
+
+TEST(UrlText, DamageInOneVariableDoesNotReachTheNext) {
+    const std::vector<std::pair<std::string, std::string>> variables = decodeUrlVariables(
+        "discount=10%&price=5&%=1&a=b=c&&city=K\xF6ln+S%FCd&zip=5%30&flag&x=%4", {.movieVersion = 8});
+    const std::vector<std::pair<std::string, std::string>> expected = {{"discount", "10"},
+                                                                       {"price", "5"},
+                                                                       {"", "1"},
+                                                                       {"a", "b=c"},
+                                                                       {"", ""},
+                                                                       {"city",
+                                                                        "K\xF6ln S\xFC"
+                                                                        "d"},
+                                                                       {"zip", "50"},
+                                                                       {"flag", ""},
+                                                                       {"x", ""}};
+    EXPECT_EQ(variables, expected);
 }
 
 TEST(UrlText, Encodes) {

@@ -167,13 +167,6 @@ bool hasReachableContent(const LoaderInfoObject& info) {
     return content && (content->usesOrk2 || content->dataOnly);
 }
 
-String* decoded(OrkCore& core, const char*& position, const char* ends) {
-    Unwound<CharBuffer> text;
-    while (*position && !std::strchr(ends, *position))
-        position = urlDecodeStep(position, &*text, {.movieVersion = 9});
-    return core.newString(text->text());
-}
-
 }  // namespace
 
 LoaderInfoObject* Natives::getLoaderInfoByDefinition(NativeCall& call, ClassClosure*, Atom object) {
@@ -214,11 +207,15 @@ ByteArrayObject* Natives::get_bytes(NativeCall& call, LoaderInfoObject* self) {
 
 Atom Natives::get_parameters(NativeCall& call, LoaderInfoObject* self) {
     ScriptObject* parameters = callersToplevel(call.toplevel()).newObject();
-    const char* position = self->movie ? std::strchr(self->movie->url.text.text(), '?') : nullptr;
-    while (position && *position && *position != '#') {
-        String* name = decoded(call.core, ++position, "=&#");
-        String* value = *position == '=' ? decoded(call.core, ++position, "&#") : call.core.names.empty;
-        if (!name->empty()) parameters->setAtomProperty(name->atom(), value->atom());
+    const char* query = self->movie ? std::strchr(self->movie->url.text.text(), '?') : nullptr;
+    if (!query) return parameters->atom();
+    ++query;
+    Unwound<std::vector<std::pair<std::string, std::string>>> variables(
+        decodeUrlVariables({query, std::strcspn(query, "#")}, {.movieVersion = 9}));
+    for (const auto& [name, value] : *variables) {
+        if (name.empty()) continue;
+        parameters->setAtomProperty(call.core.newString(name.c_str())->atom(),
+                                    call.core.newString(value.c_str())->atom());
     }
     return parameters->atom();
 }

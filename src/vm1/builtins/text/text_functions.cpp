@@ -36,12 +36,10 @@ void escape(Ork1NativeCall& call) {
 void unescape(Ork1NativeCall& call) {
     const auto text = textArgument(call);
     if (!text) return;
-    UrlDecodeOptions options;
-    options.movieVersion = call.machine().version();
-    options.useCodePage = usesCodePage(call);
+    const UrlDecodeOptions options{.movieVersion = call.machine().version()};
     CharBuffer decoded;
     for (const char* at = text.get(); *at;) at = urlDecodeStep(at, &decoded, options);
-    if (options.useCodePage) {
+    if (usesCodePage(call)) {
         if (OwnedText utf8 = convertToUtf8(decoded.text(), kEncodingSystemScript); utf8) {
             decoded.assign(utf8.get());
         }
