@@ -245,10 +245,9 @@ void NetConnectionNatives::call(NativeCall& call, NetConnectionObject* self, Str
     top.checkNullArgument(name, "name");
     Unwound<std::vector<uint8_t>> values;
     if (self->record->isRemoting()) {
-        ArrayObject* const all = ArrayObject::make(top);
-        for (const Atom argument : arguments) all->push(argument);
         Unwound<AmfWriter> writer(top, self->objectEncoding, AmfWriter::Arrays::kStrictWherePossible);
-        writer->beginWithin(all);
+        // The list is AMF0, whose references count it. Those of AMF3 begin with the first argument's objects.
+        if (self->objectEncoding < DataFormat::kAmf3) writer->beginWithin(ArrayObject::make(top));
         writer->stream.writeMarker(Amf0Marker::kStrictArray);
         writer->stream.writeU32(uint32_t(arguments.size()));
         for (const Atom argument : arguments) writer->writeMessageValue(argument);

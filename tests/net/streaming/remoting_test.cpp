@@ -105,4 +105,22 @@ TEST_F(RemotingTest, tellsWhatIsWrongWithAReply) {
     }
 }
 
+// The list of arguments is AMF0, and no object of AMF3.
+TEST_F(RemotingTest, referencesOfAmf3CountTheObjectsOfAmf3) {
+    serve("a/gateway", packet({}, {}));
+    const odc::Bytes second = odc::buildMovie(withSites(R"(#movie 10 100x100 50 od3
+        var nc:NetConnection = new NetConnection(), city:Object = {name: "x"};
+        nc.connect("$a/gateway");
+        nc.call("echo", null, {from: city, to: city});
+        setTimeout(function():void { trace("end"); }, 300);
+    )"))
+                                  .bytes;
+    serve("a/main.zmv", {second.begin(), second.end()});
+    playUrl("$a/main.zmv");
+    ASSERT_EQ(requestsFor("a/gateway").size(), 1u);
+    const std::string request = requestsFor("a/gateway")[0];
+    const std::string secondObjectAndEnd = {0x0A, 1 << 1, 1};
+    EXPECT_TRUE(request.ends_with(secondObjectAndEnd)) << toHex(asBytes(request));
+}
+
 }  // namespace
