@@ -142,6 +142,7 @@ NetEndpoint::CallResult NetEndpointObject::callClient(const ClientCall& call) {
         uint32_t argc = 0;
         const Exception* const unreadable = tryScript(core(), Catch::kSwallow, [&] {
             Unwound<AmfReader> reader(top, call.values);
+            if (call.isNameAmongValues) reader->readAmf0();
             method = top.getPublicProperty(argv[0], core().internStringUTF8(call.name));
             while (reader->bytesAvailable() && argc < kMostArguments) argv[++argc] = reader->readAmf0();
         });

@@ -390,11 +390,15 @@ void Natives::connect(NativeCall& call, SharedObjectObject* self, NetConnectionO
     }
 }
 
+// The first argument is the handler's name, which is AMF0 as in all messages.
 void Natives::send(NativeCall& call, SharedObjectObject* self, Rest arguments) {
     Ork2SharedObject& record = self->record();
     if (!record.link || arguments.empty()) return;
-    record.link->send(*Unwound<std::vector<uint8_t>>(
-        writeMessageValues(PlayerToplevel::of(call), record.messageEncoding(), arguments)));
+    Unwound<AmfDataWriter> data;
+    data->writeStringValue(call.core.string(arguments[0])->toUTF8());
+    data->writeBytes(*Unwound<std::vector<uint8_t>>(
+        writeMessageValues(PlayerToplevel::of(call), record.messageEncoding(), arguments.subspan(1))));
+    record.link->send(data->bytes);
 }
 
 void Natives::setFps(NativeCall&, SharedObjectObject* self, double fps) {

@@ -33,6 +33,7 @@ struct NetStatus {
 struct ClientCall {
     std::string_view name;
     std::span<const uint8_t> values;  // the arguments, AMF0
+    bool isNameAmongValues = false;   // as the first: references in AMF3 may count it
 };
 
 // What connections and streams have in common: they are served once a frame while they have something to do,

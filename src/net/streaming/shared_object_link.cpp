@@ -5,6 +5,7 @@
 
 #include "foundation/clock.h"
 #include "foundation/strings/byte_text.h"
+#include "net/amf/ork2_markers.h"
 #include "net/rtmp/rtmp_channel.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -202,9 +203,16 @@ void SharedObjectLink::takeCall(AmfDataReader& content) {
     constexpr std::string_view kOwnMethods[] = {"connect", "send",      "flush",       "close",
                                                 "getsize", "setfps",    "onsync",      "onstatus",
                                                 "data",    "deleteall", "getdiskusage"};
-    if (content.readMarker() != Amf0Marker::kString) return;
-    const std::string_view name = content.readString();
-    if (mayCallFromOutside(name, kOwnMethods)) object_.callHandler({name, content.readRest()});
+    const std::span<const uint8_t> all = AmfDataReader(content).readRest();
+    const Amf0Marker marker = content.readMarker();
+    // Some players of the second machine write the name as they write the arguments.
+    const bool isAmf3 = marker == Amf0Marker::kSwitchToAmf3 && connection_->objectEncoding() >= 3 &&
+                        content.readU8() == uint8_t(ork2::Amf3Marker::kString);
+    if (marker != Amf0Marker::kString && !isAmf3) return;
+    const std::string_view name =
+        isAmf3 ? asText(content.readBytes(content.readU29() >> 1)) : content.readString();
+    if (mayCallFromOutside(name, kOwnMethods))
+        object_.callHandler({name, isAmf3 ? all : content.readRest(), isAmf3});
 }
 
 // A change of this side that it comes upon is overruled.

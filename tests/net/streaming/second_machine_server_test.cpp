@@ -135,6 +135,37 @@ TEST_F(SecondMachineServerTest, asksForEachChangeOfASharedObjectOnce) {
     EXPECT_EQ(requests.text(), "10a 37 3b 3c; 10a; 3b 3c; 10b 10c; 3b 3e; 10e; 3e; ");
 }
 
+// Some servers pass the message on as it came; some players write the handler's name in AMF3, too.
+TEST_F(SecondMachineServerTest, aSharedObjectHearsWhatItsPeersSend) {
+    enum : uint8_t { kUse = 1, kCall = 6, kUseAccepted = 11 };
+    rtmp.objectEncoding = 3;
+    rtmp.onSharedObject = [&](const MediaMessage& message) {
+        constexpr size_t kHeader = 1 + 2 + 6 + 12;  // nothing, "scores", version and flags
+        const std::vector<uint8_t>& sent = message.payload;
+        std::vector<uint8_t> answer(sent.begin(), sent.begin() + kHeader);
+        const auto tell = [&](std::initializer_list<uint8_t> event) {
+            answer.insert(answer.end(), event);
+            rtmp.send({.type = message.type, .payload = answer});
+        };
+        if (sent[kHeader] == kUse) return tell({kUseAccepted, 0, 0, 0, 0});
+        if (sent[kHeader] != kCall) return;
+        rtmp.send({.type = message.type, .payload = sent});
+        // hear("hear"), whose argument is a reference to the name
+        tell({kCall, 0, 0, 0, 10, 0x11, 6, 9, 'h', 'e', 'a', 'r', 0x11, 6, 0});
+    };
+    EXPECT_EQ(playOd3(R"(
+        var so, heard = 0;
+        on["NetConnection.Connect.Success"] = function() {
+            so = SharedObject.getRemote("scores", nc.uri);
+            so.client = {hear: function(...all) { trace(all.length, all[0], all[1] && all[1].from == all[1].to); if (++heard == 2) nc.close(); }};
+            var place = {name: "x"};
+            so.addEventListener("sync", function(event) { so.send("hear", "hear", {from: place, to: place}); });
+            so.connect(nc);
+        };)"),
+              "NetConnection.Connect.Success status\n2 hear true\n1 hear undefined\n"
+              "NetConnection.Connect.Closed status\n");
+}
+
 TEST_F(SecondMachineServerTest, aSharedObjectDoesNotKeepItsMovieInMemory) {
     const odc::Movie child = odc::buildMovie(withSites(R"(#movie 10 160x100 50 od3
 #class . Child
