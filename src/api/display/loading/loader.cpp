@@ -282,13 +282,20 @@ void LoaderObject::fail() {
     reportError(movie, why);
 }
 
+// Mostly no script knows the loader of a text's picture. That one is missing stands in the log.
+bool LoaderObject::mustTell(const String* event) const {
+    return !onInit || contentLoaderInfo->hasListenersFor(event);
+}
+
 void LoaderObject::reportError(const MovieThread& movie, ErrorId why) {
+    if (!mustTell(PlayerVmCore::of(core()).name<"ioError">())) return;
     const bool hasUrl = movie.rights != MovieThread::Rights::kFromBytes;
     dispatchIOErrorEvent(*contentLoaderInfo, why, hasUrl ? movie.initialUrl.text.text() : nullptr);
 }
 
 void LoaderObject::refuse(ErrorId why, const char* first, const char* second) {
     finish();
+    if (!mustTell(PlayerVmCore::of(core()).name<"securityError">())) return;
     dispatchSecurityErrorEvent(*contentLoaderInfo, why, first, second ? second : "");
 }
 

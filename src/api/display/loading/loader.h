@@ -44,6 +44,7 @@ class LoaderObject final : public DisplayObjectContainerObject {
     void (*onInit)(LoaderObject&) = nullptr;  // for a text that shows the content between its words
 
   private:
+    bool mustTell(const String* event) const;
     void reportError(const MovieThread& movie, ErrorId why);
 
     Member<ApplicationDomainObject> applicationDomain_;
