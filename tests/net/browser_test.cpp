@@ -71,26 +71,61 @@ TEST_F(Browser, FindsFilesThatOldMoviesNameInTheirOwnLetters) {
     EXPECT_EQ(host::browsed(), Lines{"file://" + host::folder(host::Folder::kTemporary) + "/gr%C3%BCn.html"});
 }
 
-TEST_F(Browser, PostsAFormFromAPageThatTheMovieCannotScript) {
+// Browsers send each letter of the page as its byte in Windows-1252.
+TEST_F(Browser, PostsWhatAMovieSendsFromAPageThatItCannotScript) {
     host::browsed();
-    play(R"(
+    serve("a/main.zmv", movie(R"(
         onMouseDown = function() {
             var v = new LoadVars();
             v['a"b'] = "x y&<script>";
             v.send("get", "_self", "GET");
             v.send('post?"><i>', "_blank");
-        };)");
+            v = new LoadVars();
+            v.name = "J\u00FCrgen";
+            v.send("post", "_blank");
+            System.useCodepage = true;
+            v.send("post", "_blank");
+            new XML("<a b='c=d'>e</a>").send("post", "_blank");
+            new XML("<a>&amp;</a>").send("post", "_blank");
+        };
+        next();)"));
+    playUrl("$a/main.zmv");
     click();
     const Lines addresses = host::browsed();
-    ASSERT_EQ(addresses.size(), 2u);
+    ASSERT_EQ(addresses.size(), 6u);
     EXPECT_EQ(addresses[0], withSites("$a/get?a%22b=x%20y%26%3Cscript%3E"));
-    std::ostringstream page;
-    page << std::ifstream(addresses[1].substr(std::string("file://").size())).rdbuf();
-    EXPECT_NE(page.str().find(withSites(R"(action="$a/post?&quot;&gt;&lt;i&gt;">
+    const char* const kForms[] = {
+        R"( action="$a/post?&quot;&gt;&lt;i&gt;">
 <input type="hidden" name="a&quot;b" value="x y&amp;&lt;script&gt;">
-</form>)")),
-              std::string::npos)
-        << page.str();
+</form>)",
+        "name=\"name\" value=\"J\u00C3\u00BCrgen\">\n</form>",
+        "name=\"name\" value=\"J\u00FCrgen\">\n</form>",
+        R"(enctype="text/plain" action="$a/post">
+<input type="hidden" name="&lt;a b" value="&quot;c=d&quot;&gt;e&lt;/a&gt;">
+</form>)",
+        R"(name="&lt;a&gt;&amp;amp;&lt;/a&gt;&lt;!--" value="--&gt;">
+</form>)"};
+    for (size_t i = 1; i < addresses.size(); ++i) {
+        std::ostringstream page;
+        page << std::ifstream(addresses[i].substr(std::string("file://").size())).rdbuf();
+        EXPECT_NE(page.str().find(withSites(kForms[i - 1])), std::string::npos) << page.str();
+    }
+}
+
+TEST_F(Browser, IsNotGivenWhatNoPageCanPost) {
+    application.globals.config.errorReportingEnable = true;
+    for (const char* const data : {"String.fromCharCode(1) + '=&'", "'{\"a\": \"b=c\"}'", "'plain'"}) {
+        host::browsed();
+        serve("a/main.zmv",
+              movie(std::string("onMouseDown = function() { var v = new LoadVars(); v.toString = "
+                                "function() { return ") +
+                    data + "; }; v.send('post', '_blank'); };\nnext();"));
+        playUrl("$a/main.zmv");
+        trace.clear();
+        click();
+        EXPECT_EQ(host::browsed(), Lines{}) << data;
+        EXPECT_NE(trace.find("cannot be loaded in a browser"), trace.npos) << data;
+    }
 }
 
 }  // namespace

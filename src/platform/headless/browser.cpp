@@ -22,8 +22,8 @@ struct Pages {
 
 }  // namespace
 
-bool openUrl(const char* url, const char* form) {
-    std::string folder, address = browserAddress(url, form, &folder);
+bool openUrl(const char* url, const std::string& body) {
+    std::string folder, address = browserAddress(url, body, &folder);
     std::lock_guard lock(mutex);
     if (!folder.empty()) pages.folders.push_back(folder);
     if (address.empty()) return false;

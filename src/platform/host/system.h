@@ -12,9 +12,10 @@ std::string language();  // of the user: "en", "de", "zh-CN", "zh-TW" and so on
 // taken. What is no UTF-8 stays as it is.
 std::string normalizeUnicodeString(const std::string& text);
 
-// In the user's browser and in no other program, whatever the scheme. `form`: null, or URL-encoded fields
-// that the browser posts. False for a text without a scheme, and when there is no browser.
-bool openUrl(const char* url, const char* form);
+// In the user's browser and in no other program, whatever the scheme. `body` is posted if it is not empty:
+// URL-encoded fields or an XML document, which goes as plain text. False for other bodies and a text without
+// a scheme, and when there is no browser.
+bool openUrl(const char* url, const std::string& body);
 
 void keepAwake();  // counts as a touch of the user: the screen does not go dark for a while
 

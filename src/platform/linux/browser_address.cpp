@@ -3,49 +3,84 @@
 #include <glib.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <sstream>
+#include <string_view>
+
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/url_text.h"
+#include "foundation/strings/utf.h"
 
 namespace host {
 namespace {
 
-// The page runs as a local file: nothing of a movie's may become markup in it.
-std::string quoted(const char* text) {
-    g_autofree char* valid = g_utf8_make_valid(text, -1);
-    g_autofree char* escaped = g_markup_escape_text(valid, -1);
+// The page runs as a local file: nothing of a movie's may become markup in it. It posts as Windows-1252,
+// which has a letter for every byte: so these arrive as they are, whatever their encoding.
+std::string quoted(const std::string& bytes) {
+    const OwnedText letters = convertToUtf8(bytes.c_str(), kEncodingWindows1252);
+    g_autofree char* escaped = g_markup_escape_text(letters.get(), -1);
     return std::string("\"") + escaped + '"';
 }
 
-std::string quotedFormText(std::string text) {
-    std::ranges::replace(text, '+', ' ');
-    g_autofree char* decoded = g_uri_unescape_string(text.c_str(), nullptr);
-    return quoted(decoded ? decoded : text.c_str());
+std::string field(const std::string& name, const std::string& value) {
+    return "<input type=\"hidden\" name=" + quoted(name) + " value=" + quoted(value) + ">\n";
 }
 
-std::string submittingPage(const char* url, const char* form) {
-    std::string page =
-        "<!DOCTYPE html><meta charset=\"utf-8\"><form method=\"post\" action=" + quoted(url) + ">\n";
-    std::istringstream pairs(form);
+std::string formFields(const std::string& form) {
+    std::string plain = form, fields;
+    std::ranges::replace(plain, '+', ' ');
+    std::istringstream pairs(plain);
     for (std::string pair; std::getline(pairs, pair, '&');) {
-        const size_t equals = pair.find('=');
-        page += "<input type=\"hidden\" name=" + quotedFormText(pair.substr(0, equals)) +
-                " value=" + quotedFormText(equals == pair.npos ? "" : pair.substr(equals + 1)) + ">\n";
+        const size_t equals = std::min(pair.find('='), pair.size());
+        fields += field(decodeEscapes(pair.substr(0, equals)),
+                        decodeEscapes(pair.substr(std::min(equals + 1, pair.size()))));
     }
-    // A field may be named "submit".
-    return page + "</form><script>HTMLFormElement.prototype.submit.call(document.forms[0])</script>\n";
+    return fields;
+}
+
+// A page puts a "=" between name and value. Where a document has none, a comment takes it in.
+std::string documentField(std::string document) {
+    if (document.find('=') == document.npos) document += "<!--=-->";
+    const size_t equals = document.find('=');
+    return field(document.substr(0, equals), document.substr(equals + 1));
+}
+
+bool isDocument(const std::string& body) {
+    return body.starts_with('<');
+}
+
+// What is neither fields nor a document arrives as something else, if at all: pictures, JSON, parts of mail.
+bool canBePosted(const std::string& body) {
+    constexpr std::string_view kBlanks = "\t\r\n", kStartsOfOthers = "{[-";
+    const bool isText = std::ranges::none_of(
+        body, [=](char c) { return uint8_t(c) < ' ' && kBlanks.find(c) == kBlanks.npos; });
+    const bool isForm = body.find('=') != body.npos && body.find("%00") == body.npos &&
+                        kStartsOfOthers.find(body[0]) == kStartsOfOthers.npos;
+    return isText && (isDocument(body) || isForm);
+}
+
+std::string submittingPage(const char* url, const std::string& body) {
+    const bool isText = isDocument(body);
+    return "<!DOCTYPE html><meta charset=\"utf-8\"><form method=\"post\" accept-charset=\"windows-1252\"" +
+           std::string(isText ? " enctype=\"text/plain\"" : "") + " action=" + quoted(url) + ">\n" +
+           (isText ? documentField(body) : formFields(body)) +
+           // A field may be named "submit".
+           "</form><script>HTMLFormElement.prototype.submit.call(document.forms[0])</script>\n";
 }
 
 }  // namespace
 
-std::string browserAddress(const char* url, const char* form, std::string* folder) {
+std::string browserAddress(const char* url, const std::string& body, std::string* folder) {
     const char* scheme = g_uri_peek_scheme(url);
     if (!scheme) return "";
-    if (!form || !*form || !(g_str_equal(scheme, "http") || g_str_equal(scheme, "https"))) return url;
+    if (body.empty() || !(g_str_equal(scheme, "http") || g_str_equal(scheme, "https"))) return url;
+    if (!canBePosted(body)) return "";
 
     g_autofree char* made = g_dir_make_tmp("zindo-form-XXXXXX", nullptr);
     if (!made) return "";
     *folder = made;
     const std::string path = *folder + "/form.html";
-    if (!g_file_set_contents(path.c_str(), submittingPage(url, form).c_str(), -1, nullptr)) return "";
+    if (!g_file_set_contents(path.c_str(), submittingPage(url, body).c_str(), -1, nullptr)) return "";
     g_autofree char* address = g_filename_to_uri(path.c_str(), nullptr, nullptr);
     return address ? address : "";
 }

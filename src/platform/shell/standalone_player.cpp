@@ -538,8 +538,9 @@ CharBuffer StandalonePlayer::browseForPath(bool folder, const char* start) {
 void StandalonePlayer::openUrlInBrowser(const UrlRequest& request) {
     const OwnedText address(
         escapeNonAsciiCopy(addressInUtf8(request.url.text(), request.securityContext).get()));
-    const std::string form(request.postData.get(), request.postData.get() + request.postLength);
-    if (address) host::openUrl(address.get(), form.c_str());
+    const std::string body(request.postData.get(), request.postData.get() + request.postLength);
+    if (!address || !host::openUrl(address.get(), body))
+        logMessage(kError, Message::kLoadFailed, request.url.text(), " in a browser", nullptr);
 }
 
 std::unique_ptr<PrintSession> StandalonePlayer::choosePrinter(PageRange* pages) {
