@@ -292,7 +292,7 @@ TEST_F(Loading, TheLengthIsKnownWhenAllHasCome) {
     EXPECT_EQ(playUrl("$a/second.zmv"), "35 35 35 35\n");
 }
 
-TEST_F(Loading, APictureThatCannotBeShownIsAnError) {
+TEST_F(Loading, WhatCannotBeShownIsAnErrorOnce) {
     const std::string png("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\0\2\0\0\0\1\x08\2\0\0\0{@\xE8\xDD", 33);
     serve("a/nothing.png", png);
     serve("a/header.jpg", "\xFF\xD8\xFF\xE0 JFIF");
@@ -309,7 +309,7 @@ TEST_F(Loading, APictureThatCannotBeShownIsAnError) {
               withSites(log));
 
     const odc::Bytes second = odc::buildMovie(R"(#movie 9 100x100 50 od3
-        var names:Array = ["nothing.png", "header.jpg", "header.gif"];
+        var names:Array = ["nothing.png", "header.jpg", "header.gif", "cut.zmv"];
         function next(e:Event = null):void {
             if (e) trace(e.type);
             if (!names.length) return trace("end");
@@ -322,7 +322,8 @@ TEST_F(Loading, APictureThatCannotBeShownIsAnError) {
                                   .bytes;
     application.globals.config.errorReportingEnable = false;
     serve("a/second.zmv", {second.begin(), second.end()});
-    EXPECT_EQ(playUrl("$a/second.zmv"), "ioError\nioError\nioError\n");
+    serve("a/cut.zmv", {second.begin(), second.begin() + 100});
+    EXPECT_EQ(playUrl("$a/second.zmv"), "ioError\nioError\nioError\nioError\n");
 }
 
 TEST_F(Loading, MoviesOfTwoSitesAreClosedToEachOther) {

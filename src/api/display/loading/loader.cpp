@@ -255,7 +255,7 @@ void LoaderObject::removeContent(Stop stop) {
 void LoaderObject::contentDamaged(MovieThread& movie) {
     PlayerVmCore& vm = PlayerVmCore::of(core());
     const bool isLoading = targetMovie == &movie, isContent = contentLoaderInfo->movie == &movie;
-    const bool isTold = movie.hasFailed() && !isLoading;
+    const bool isTold = !isLoading && (movie.hasFailed() || !movie.framesLoaded());  // by fail()
     enterScripts(vm, nullptr, PlayerCodeContext::of(*movie.parentMovie), [&] {
         if (!isContent) return stopContent(vm, *movie.displayObject, *movie.parentMovie);
         abandonLoad();
