@@ -90,9 +90,6 @@ ConstantPool& PlayerVmCore::playerPool() {
         playerPool_ = parseLibrary(*this, nullptr, gcNew<Domain>(gc, 0, builtinDomain), kPlayerLibrary,
                                    std::span(kVersion10, version10 ? 1 : 0));
         playerPoolIsVersion10_ = contentIsVersion10 = version10;
-        // Ending a script needs a class of its error, which must not be half made.
-        for (auto* starts : {&playerPool_->scripts, &playerPool_->classInits})
-            for (MethodInfo* method : *starts) method->flags |= MethodInfo::kBuiltin;
     }
     return *playerPool_;
 }

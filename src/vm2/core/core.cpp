@@ -141,17 +141,23 @@ void OrkCore::text(const char* message) {
 
 void OrkCore::attend(MethodEnv* env) {
     if (attention & kSampleDue) sampler->sample();
-    if (!(attention & kInterruptDue) || env->method->is(MethodInfo::kBuiltin)) return;
-    attention &= ~kInterruptDue;
-    interrupt(env);
+    if (!env->method->is(MethodInfo::kBuiltin)) checkInterrupt();
 }
 
-void OrkCore::interruptNative() {
-    const CallStackNode* node = callStack;
-    while (node && !node->env) node = node->next;
-    if (!node) return;
+// For the first caller outside of the libraries, or for whoever runs if there is none. While a library starts
+// the interrupt waits: its classes would stay half made, and the error needs one of them.
+void OrkCore::interruptScript() {
+    MethodEnv* caller = nullptr;
+    for (const CallStackNode* node = callStack; node; node = node->next) {
+        if (!node->env) continue;
+        if (node->env->method->is(MethodInfo::kStartsLibrary)) return;
+        const bool isOutside = !node->env->method->pool->isBuiltin;
+        if (!caller || isOutside) caller = node->env;
+        if (isOutside) break;
+    }
+    if (!caller) return;
     attention &= ~kInterruptDue;
-    interrupt(node->env);
+    interrupt(caller);
 }
 
 void* OrkCore::allocRecord(uint64_t size) {

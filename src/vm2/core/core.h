@@ -200,7 +200,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
     // For natives whose work a script can make endless.
     void checkInterrupt() {
         if (attention.load(std::memory_order_relaxed) & kInterruptDue) [[unlikely]]
-            interruptNative();
+            interruptScript();
     }
 
     // --- Shared by all code
@@ -234,7 +234,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
 
     void text(const char* message) override;
     void makeConstants();
-    void interruptNative();
+    void interruptScript();
     void initBuiltinTraits(ConstantPool& pool);
     void initBuiltinClassTraits(ConstantPool& pool);
     String* internFresh(String* s);

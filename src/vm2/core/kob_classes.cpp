@@ -117,8 +117,10 @@ void KobParser::bindInitializer(MethodInfo* init, Traits* type, Naming naming) {
     if (init->declaringTraits) in_.fail(ErrorId::kAlreadyBound, init, init->declaringTraits.get());
     init->makeMethodOf(type);
     init->setNaming(naming);
-    if (naming != Naming::kInstanceInit && !core_.compileInitializers)
-        init->flags |= MethodInfo::kInterpretOnly;
+    if (naming != Naming::kInstanceInit) {
+        if (!core_.compileInitializers) init->flags |= MethodInfo::kInterpretOnly;
+        if (pool_.isBuiltin) init->flags |= MethodInfo::kStartsLibrary;
+    }
     type->init = init;
 }
 

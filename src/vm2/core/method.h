@@ -50,6 +50,7 @@ class MethodInfo : public GCFinalizable {
         kOverride = 0x10000,
         kBuiltin = 0x20000,        // of the core library
         kBoxedReceiver = 0x40000,  // overrides a method of Object, whose callers pass the receiver as a Value
+        kStartsLibrary = 0x80000,  // the initializer of a script or class of one
         kHasExceptions = 0x100000,
         kVerboseVerify = 0x200000,
         kNeedsDxns = 0x400000,

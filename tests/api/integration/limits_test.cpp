@@ -178,6 +178,50 @@ TEST_F(Limits, ASingleCallEndsWithItsScript) {
     }
 }
 
+// The time is up somewhere in the middle: while a line is broken, or another is confirmed.
+TEST_F(Limits, ATextBlockIsOfUseAgainAfterLinesThatTookTooLong) {
+    start(R"(
+        import zindo.text.engine.*;
+        var text:String = "letters ", frames:int = 0;
+        while (text.length < 1500) text += text;
+        var block:TextBlock = new TextBlock(new TextElement(text, new ElementFormat()));
+        function layOut(width:Number):int {
+            var count:int = 0;
+            for (var line:TextLine = null; line = block.createTextLine(line, width); ) count++;
+            return count;
+        }
+        var lines:int = layOut(500);
+        addEventListener("enterFrame", function(e:Event):void {
+            if (++frames > 20) return trace("end");
+            var answer:String = "whole";
+            try {
+                for (;;) { layOut(500); block.createTextLine(null, 300 + Math.random() * 500); }
+            } catch (error:Error) { answer = error.errorID + (layOut(500) == lines ? " and whole" : ""); }
+            trace(answer);
+        });)");
+    player->scriptRun.scriptTimeout = 100;
+    host::useRealClock(true);
+    while (!has(trace, "end\n")) host::step(20);
+    host::useRealClock(false);
+    size_t ended = 0;
+    for (size_t at = 0; (at = trace.find("1502 and whole\n", at)) != trace.npos; ++at) ++ended;
+    EXPECT_EQ(ended, 20u) << trace;
+}
+
+// Each security domain has a library of its own, which starts with its first movie.
+TEST_F(Limits, ALibraryStartsWholeThoughTheTimeIsUp) {
+    serve("b/child.zmv", od3("trace('child');"));
+    serve("a/main.zmv", od3("load('$b/child.zmv', function(loader:Loader):void {}); next();"));
+    player = application.open(withSites("$a/main.zmv").c_str());
+    while (requestsFor("b/child.zmv").empty()) host::step(1);
+    player->scriptRun.scriptTimeout = 0;
+    host::useRealClock(true);
+    // The first script behind it hears of the limit, unless it is done before the alarm.
+    while (!has(trace, "ScriptTimeoutError: Error #150") && !has(trace, "child")) host::step(1);
+    host::useRealClock(false);
+    host::shown();
+}
+
 TEST_F(Limits, ListenersThatMultiplyAreEndedAtOnce) {
     start(R"(
         var frames:int = 0, own:EventDispatcher = new EventDispatcher();
