@@ -66,13 +66,15 @@ std::optional<TextAnalysis::CaseMapping> mappingOf(TypographicCase typographicCa
     }
 }
 
-// A text may be as long as a script likes.
+// What `work` gives, or an empty value: a text may be as long as a script likes. The caller's locals would
+// not do for the result: GCC takes one that a call is to fill for filled, even when the call throws.
 template <class Work>
-void tryInTime(FontError& error, Work work) {
+auto tryInTime(FontError& error, Work work) {
     try {
-        work();
+        return work();
     } catch (const patience::Lost&) {
         fail(error, FontError::kUnsupported);
+        return decltype(work())();
     }
 }
 
@@ -247,8 +249,8 @@ std::optional<Line> Paragraph::breakLine(LineRequest request) {
     assert(isShaped_);
     request.baseLevel = settings_.level;
     if (hasSoftHyphens_) request.hyphenator = this;
-    std::optional<BrokenLine> broken;
-    tryInTime(run.error, [&] { broken = LineBreaker::breakLine(run, *settings_.rules, request); });
+    const std::optional<BrokenLine> broken =
+        tryInTime(run.error, [&] { return LineBreaker::breakLine(run, *settings_.rules, request); });
     if (!broken) return {};
     Line line{request.start, broken->trailingStart, broken->end, broken->naturalWidth, broken->width, {}};
     line.baselines = baselinesOf(run, line.start, line.end,

@@ -8,7 +8,6 @@
 #include "api/text/engine/text_block.natives.h"
 #include "api/text/engine/text_line.h"
 #include "api/text/engine/text_line.natives.h"
-#include "foundation/patience.h"
 #include "text/layout/dump.h"
 #include "vm2/exec/exception.h"
 
@@ -28,7 +27,8 @@ void TextBlockObject::setBaselines(layout::BaselineSettings& baselines) {
 }
 
 LineLayoutContext& TextBlockObject::builtContext() {
-    if (context) return *context;
+    // What took too long is begun anew.
+    if (context && !fonts::failed(context->paragraph.run.error)) return *context;
     PlayerToplevel& top = PlayerToplevel::of(this);
     if (!content) top.throwRangeError(ErrorId::kIndexOutOfBounds);
     constexpr int32_t kMaxLevel = 61;
@@ -213,13 +213,10 @@ void TextBlockObject::confirmLines(TextLineObject* next, int start, Validity dou
     }
 }
 
-// A paragraph that took too long is begun anew for the next line.
 void TextBlockObject::throwIfUseless() {
     PlayerToplevel& top = PlayerToplevel::of(this);
-    const fonts::FontError error = context->paragraph.run.error;
-    if (patience::lost) context = nullptr;
     top.vm().checkPatience();
-    throwIfFailed(top, error);
+    throwIfFailed(top, context->paragraph.run.error);
 }
 
 TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* previous, double width,
@@ -232,6 +229,7 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
     setBaselines(paragraph.baselines);
 
     const int start = previous ? positionBehind(previous) : 0;
+    throwIfUseless();
     if (start >= paragraph.run.count()) {
         creationResult = call.core.internStringUTF8("complete");
         return nullptr;
