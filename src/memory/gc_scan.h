@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "memory/gc.h"
-#include "memory/script_thread.h"
 
 // How the collector reads memory that may hold addresses of blocks. Only its own sources and tests include
 // this.
@@ -24,15 +23,12 @@ extern uint32_t lowest, highest;
 constexpr uint32_t kLongText = 1 << 20;
 
 // Does the word at `p` mean the large block that it is an address in? Nearly every number is one inside some
-// long text. So a block without pointers of its own is meant only by its start and by whole pointers, of 64
-// bits. On the stack each address counts: compilers put the lower half of a pointer there, if the rest is 0.
+// long text, and the stack is full of numbers. So a block without pointers of its own is meant only by its
+// start and by whole pointers, of 64 bits.
 [[gnu::noinline, gnu::cold]] GC_READS_ALL inline bool means(const GCPage* block, const uint32_t* p,
                                                             const uint32_t* end) {
-    const auto place = reinterpret_cast<uintptr_t>(p);
-    const bool isWholePointer = place % sizeof(void*) == 0 && p + 1 < end && !p[1],
-               isOnStack = place >= reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) &&
-                           place < script_thread::stackTop();
-    return isWholePointer || isOnStack || (block->flags & GC::kPointers) || *p == block->start();
+    const bool isWholePointer = reinterpret_cast<uintptr_t>(p) % sizeof(void*) == 0 && p + 1 < end && !p[1];
+    return isWholePointer || (block->flags & GC::kPointers) || *p == block->start();
 }
 
 // Calls found(page, index) for each word that is an address inside a live block of `gc`.

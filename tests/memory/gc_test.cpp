@@ -148,17 +148,6 @@ TEST(Collector, PointersKeepALongTextAndNumbersDoNot) {
     EXPECT_LE(countKept(kInside + kHighHalfOfANumber), kFewOfThem);
 }
 
-// Compilers know that the upper half is 0, and put something else beside the lower one.
-TEST(Collector, HalfAPointerOnTheStackKeepsALongText) {
-    GC gc;
-    alignas(8) volatile uint32_t spilled[2] = {0, 77};
-    away([&] { spilled[0] = toWord(gc.alloc(8 << 20, 0)) + 5'000'002; });
-    gc.collect();
-    gc.collect();
-    EXPECT_GT(gc.pagesInUse(), 2000u);
-    EXPECT_EQ(spilled[1], 77u);
-}
-
 // Every address of a block leads back to its start, whatever its size.
 TEST(Collector, FindsTheBlockAroundAnyAddress) {
     GC gc;

@@ -51,7 +51,7 @@ class String final : public ScriptableObject {
     static String* fromDouble(GC* gc, double value);
     // The caller writes all units through getBuffer before anybody else sees the string.
     static String* withLength(GC* gc, uint64_t length);
-    char16_t* getBuffer() { return fromWord<char16_t>(units_); }
+    char16_t* getBuffer() { return const_cast<char16_t*>(getData()); }
 
     // An empty operand gives the other one itself.
     static String* concat(String* left, String* right);
@@ -67,7 +67,13 @@ class String final : public ScriptableObject {
     Atom atom() const override { return Atom::fromWord(toWord(this) | 2); }
     uint32_t length() const { return length_; }
     bool empty() const { return length_ == 0; }
-    const char16_t* getData() const { return fromWord<const char16_t>(units_); }
+    // Compilers that know the upper half of an address to be 0 put only the lower one on the stack. There the
+    // collector would take it for a number (memory/gc_scan.h).
+    const char16_t* getData() const {
+        auto* units = fromWord<const char16_t>(units_);
+        asm("" : "+r"(units));
+        return units;
+    }
     Text view() const { return {getData(), length_}; }
     char16_t getCharAt(uint32_t index) const { return getData()[index]; }  // not checked
 

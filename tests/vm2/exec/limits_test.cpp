@@ -49,6 +49,16 @@ TEST(Limits, EveryKindOfLoopCanBeInterrupted) {
     }
 }
 
+TEST(Limits, AnInterruptWaitsForALibraryThatStarts) {
+    for (const bool compiled : {false, true}) {
+        TestMachine machine({.enabled = compiled});
+        machine.core().attention = OrkCore::kInterruptDue;
+        machine.newToplevel();
+        EXPECT_TRUE(machine.core().attention & OrkCore::kInterruptDue);
+        EXPECT_TRUE(machine.run("trace('in'); for (;;) {}").starts_with("uncaught "));
+    }
+}
+
 TEST(Limits, AMethodOfManyRegistersAndLabelsIsRefusedBeforeItsStatesFillTheMemory) {
     TestMachine machine;
     const std::string labels = repeated(400, "%raw(; " + repeated(99, "9, ") + "9);");
@@ -144,6 +154,24 @@ int countReapsBeside(uint32_t bytes) {
 // Each reap looks through all of it: that of a large array takes as long as a collection.
 TEST(Limits, ObjectsAreReapedLessOftenWhenThatTakesLong) {
     EXPECT_LT(2 * countReapsBeside(8 << 20), countReapsBeside(8));
+}
+
+// Each is an address inside some long text.
+TEST(Limits, NumbersOnTheStackKeepNoLongTexts) {
+    constexpr uint32_t kStep = 1 << 18, kLowMemory = 1u << 31;
+    volatile uint32_t numbers[2 * (kLowMemory / kStep)];
+    for (uint32_t i = 0; i < std::size(numbers); i += 2) {
+        numbers[i] = i / 2 * kStep + 12;
+        numbers[i + 1] = 77;
+    }
+    TestMachine machine;
+    EXPECT_EQ(machine.run("var lines:Array = [], line:String = new Array(100).join('x');"
+                          "while (lines.length < 200000) lines.push(line);"
+                          "function joined():int { var text:String = lines.join('\\n'); return text.length; }"
+                          "for (var i:int = 0; i < 60; i++) var length:int = joined();"
+                          "trace(length);"),
+              "19999999\n");
+    EXPECT_EQ(numbers[1], 77u);
 }
 
 TEST(Libraries, EveryMethodOfTheCoreLibraryPassesAndCompiles) {
