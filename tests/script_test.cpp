@@ -1,5 +1,6 @@
 // Plays script texts in the real player and compares what they trace with the lines that they expect. OD3 is
-// played twice: compiled and interpreted.
+// played twice: compiled and interpreted. What od3_test runs without a player (no "#movie") is played as the
+// code of a movie.
 //
 //     script_test FILE...     exit code 1 when a file fails; its first difference is printed
 #include <unistd.h>
@@ -127,6 +128,26 @@ std::string forVersion(const std::string& source, int version) {
     return text.append(rest, source.data() + source.size());
 }
 
+bool isBytecode(const fs::path& path, const std::string& source) {
+    return odc::languageOf(path.string()) == odc::Language::kOd3 && source.find("#movie ") == source.npos;
+}
+
+odc::Movie movieOfBytecode(const std::string& source, const fs::path& path, const fs::path& folder) {
+    const odc::Bytecode code = odc::buildBytecode(source, path.parent_path(), path.filename());
+    std::vector<odc::Bytes> files =
+        odc::buildBytecode("package { public function collectGarbage():void {} }").files;
+    files.insert(files.end(), code.files.begin(), code.files.end());
+    std::string tags = "#movie 9\n";
+    for (size_t i = 0; i < files.size(); ++i) {
+        const std::string name = std::to_string(i) + ".kob";
+        write(folder / name, files[i]);
+        tags += "#tag 72 @" + name + "\n";
+    }
+    odc::Movie movie = odc::buildMovie(tags, folder, odc::Language::kOd3);
+    movie.expected = code.expected;
+    return movie;
+}
+
 bool passes(const char* path, bool print) {
     const fs::path folder = fs::temp_directory_path() / ("script_test" + std::to_string(getpid()));
     fs::create_directories(folder);
@@ -138,8 +159,11 @@ bool passes(const char* path, bool print) {
         const std::string source(std::istreambuf_iterator<char>(in), {});
         if (std::sscanf(source.c_str(), "#movie %1d-%1d", &first, &last) != 2) first = last = 0;
         for (; first <= last; ++first) {
-            const odc::Movie movie = odc::buildMovie(forVersion(source, first), fs::path(path).parent_path(),
-                                                     odc::languageOf(path), fs::path(path).filename());
+            const odc::Movie movie =
+                isBytecode(path, source)
+                    ? movieOfBytecode(source, path, folder)
+                    : odc::buildMovie(forVersion(source, first), fs::path(path).parent_path(),
+                                      odc::languageOf(path), fs::path(path).filename());
             const std::string trace = play(movie, folder, true);
             if (print) std::fputs(trace.c_str(), stdout);
             odc::checkTrace(movie.expected, trace);

@@ -49,10 +49,14 @@ class Odd {  // has what a Box has, but in other places, types and ways
   public function get danger():* { return i; }
   public function set danger(value:*):void { i = value; }
 }
-class Counter {
-  public var box:Box;
+class Counter {  // its conversion may call what it is an argument of
+  public var box:Box; private var asked:int;
   public function Counter(box:Box) { this.box = box; }
-  public function valueOf():* { return ++box.i; }
+  public function valueOf():* {
+    var again:* = [scale, half, blend, smooth][++asked % 4];
+    if (asked % 3) again(asked, 0.5, null);
+    return ++box.i;
+  }
 }
 class Spot {
   public var x:*; public var y:Number;
