@@ -71,8 +71,12 @@ DisplayObject* objectOf(const TrackedButton& tracked) {
 
 bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboard) {
     if (target && target->isOrk2Content() && !target->isSelfOrDescendantOf(stageRoot)) return false;
+    const bool focusIsLost = keyboard && !target;
     // By the main movie, whichever code moves the focus: what the keys have entered they must also leave.
     if (keyboard && getMovieVersion(player->rootMovie) <= 8) {
+        // What the mouse holds down is the mouse's until it lets go, also when it takes the focus.
+        const bool isHeld = mouseButton.state == kButtonDown || mouseButton.state == kButtonDownOutside;
+        if (!keysHaveMouseButton && isHeld && objectOf(mouseButton)) return false;
         // The keys move the mouse's button; one that they press they must have come to.
         if (mouseDown && !keysHaveMouseButton) trackButton(target, false, true);
         keyboard = false;
@@ -81,7 +85,8 @@ bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboa
         keysHaveMouseButton = false;
     }
     TrackedButton& tracked = keyboard ? keyButton : mouseButton;
-    // Having left one button, the mouse can come to another one in the same step.
+    // Having left one button, the mouse can come to another one in the same step. The keys leave theirs for
+    // good: nothing would let go of one that they have pressed.
     bool moved = false;
     for (int pass = 0; pass < 2; ++pass) {
         player->input.trackedTarget.set(target);
@@ -89,6 +94,7 @@ bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboa
         const bool stillThere = target && player->input.trackedTarget.get() == target;
         player->input.trackedTarget = HiddenRef<DisplayObject>();
         moved |= movedNow;
+        if (movedNow && focusIsLost) continue;
         if (!movedNow || objectOf(tracked) || !stillThere || !target->boolMember("enabled", true)) break;
     }
     return moved;
@@ -120,6 +126,14 @@ bool DisplayList::followTarget(TrackedButton& tracked, DisplayObject* target, bo
         default:
             return false;
     }
+}
+
+void DisplayList::dropKeyButton() {
+    TrackedButton& tracked = keysHaveMouseButton ? mouseButton : keyButton;
+    DisplayObject* const button = objectOf(tracked);
+    tracked.clear();
+    keysHaveMouseButton = false;
+    if (button) showButtonState(button, kButtonUp);
 }
 
 void DisplayList::buttonTransition(DisplayObject* object, int transition, bool keyboard) {

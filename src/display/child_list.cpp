@@ -228,9 +228,10 @@ void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
         child->flags &= ~kRemovalByScript;
     }
     if (child->parent != this) return;
-    if (DisplayObject* focused = player().input.focus.object;
-        focused && focused->isSelfOrDescendantOf(child)) {
-        DisplayList& list = player().displayList;
+    DisplayList& list = player().displayList;
+    DisplayObject* const focused = player().input.focus.object;
+    const bool hadFocus = focused && focused->isSelfOrDescendantOf(child);
+    if (hadFocus) {
         list.invalidateFocusRect(focused);
         list.focusRect.setEmpty();
         player().input.focus.rectShown = false;
@@ -239,6 +240,7 @@ void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
     child->freeRenderCacheTree();  // drawn for this place
     child->flags |= kScriptControlled;
     child->depth = kScriptListDepth;
+    if (hadFocus) list.dropKeyButton();
 }
 
 void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {

@@ -124,6 +124,8 @@ class DisplayList : public GCRootRegion {
     // The mouse, or the focus, is on that object now, or on none; the mouse button is down or not. True: a
     // button, or a clip that acts as one, has changed its state.
     bool trackButton(DisplayObject* target, bool mouseDown, bool keyboard);
+    // The object with the focus has left the stage: its button is up when it comes back.
+    void dropKeyButton();
     void showButtonState(DisplayObject* button, int state, bool force = false);  // a ButtonState
     // Queues the button's code blocks whose conditions, as far as the mask goes, are these: a bit for each
     // change of its state, and from bit 9 on a key.

@@ -89,12 +89,30 @@ struct TabStop {
     DisplayObject* object;
     uint32_t index;  // objects without one come last
     Rect place;
-    bool operator<(const TabStop& other) const {
-        if (index != other.index) return index < other.index;
-        if (place.ymin != other.place.ymin) return place.ymin < other.place.ymin;
-        return place.xmin < other.place.xmin;
-    }
 };
+
+// Most of their heights lie side by side.
+bool areInOneRow(const Rect& a, const Rect& b) {
+    const int64_t shared = int64_t{std::min(a.ymax, b.ymax)} - std::max(a.ymin, b.ymin);
+    return shared * 2 >= std::max(int64_t{a.ymax} - a.ymin, int64_t{b.ymax} - b.ymin);
+}
+
+// By index, then row by row, each from left to right. A row begins with the object that reaches highest.
+void sortStops(std::vector<TabStop>& stops) {
+    std::ranges::stable_sort(stops, {},
+                             [](const TabStop& stop) { return std::pair(stop.index, stop.place.ymin); });
+    for (auto row = stops.begin(); row != stops.end();) {
+        const TabStop first = *row;
+        const auto below = std::partition_point(row + 1, stops.end(), [&](const TabStop& stop) {
+            return stop.index == first.index && stop.place.ymin <= first.place.ymax;
+        });
+        const auto next = std::stable_partition(
+            row + 1, below, [&](const TabStop& stop) { return areInOneRow(first.place, stop.place); });
+        std::stable_sort(row, next,
+                         [](const TabStop& a, const TabStop& b) { return a.place.xmin < b.place.xmin; });
+        row = next;
+    }
+}
 
 }  // namespace
 
@@ -115,7 +133,7 @@ void Player::moveFocus(bool backward) {
         const bool visible = o->hasFlag(DisplayObject::kVisible);
         if (visible && isTabStop(*o)) {
             TabStop stop{o, static_cast<uint32_t>(o->ext->tabIndex), {}};
-            o->pixelBounds(&stop.place);
+            o->focusBounds(&stop.place);
             stops.push_back(stop);
         }
         const bool enter = visible && o->character && o->character->kind != kButtonKind &&
@@ -123,7 +141,7 @@ void Player::moveFocus(bool backward) {
         o = o->nextInTree(root, !enter);
     }
     if (stops.empty()) return;
-    std::stable_sort(stops.begin(), stops.end());
+    sortStops(stops);
     auto now = std::find_if(stops.begin(), stops.end(),
                             [&](const TabStop& stop) { return stop.object == input.focus.object; });
     const size_t count = stops.size();

@@ -221,7 +221,10 @@ void Player::forgetObject(DisplayObject* object) {
     if (input.drag.object == object) input.drag = Input::Drag();
     if (input.focus.saved == object) input.focus.saved = nullptr;
     if (input.focus.object == object) {
-        if (input.focus.rectShown) displayList.invalidateFocusRect(object);
+        if (input.focus.rectShown) {
+            displayList.invalidateFocusRect(object);
+            displayList.dropKeyButton();
+        }
         displayList.focusRect.setEmpty();
         input.focus.object = nullptr;
         input.focus.rectShown = false;

@@ -1,5 +1,6 @@
 // Mouse, keys, focus and dragging.
 #include "player/core/input.h"
+#include "display/display_list.h"
 #include "player/core/devices.h"
 #include "tests/player/core/test_player.h"
 #include "text/classic/text_field.h"
@@ -103,6 +104,71 @@ Key.addListener({onKeyDown: function() { Selection.setFocus("third"); }});
     EXPECT_FALSE(player->input.focus.rectShown);
     player->forgetObject(focused);
     EXPECT_FALSE(player->input.focus.object);
+}
+
+TEST_F(InputTest, TabGoesThroughRowsOfUnequalHeights) {
+    player->show(R"(#movie 8 300x200
+#box field 60 20 FF0000
+#box taller 40 26 FF0000
+#button f field field field field
+#end
+#button b taller taller taller taller
+#end
+#place b - 1 150 37
+#place f - 2 10 11
+#place f - 3 80 40
+#place f - 4 80 10
+#place b - 5 10 39
+)");
+    std::string order;
+    for (int i = 0; i < 5; ++i) {
+        player->keyDown(key(KeyEvent::kTab, true));
+        order += std::to_string(player->input.focus.object->depth);
+    }
+    EXPECT_EQ(order, "24531");
+}
+
+TEST_F(InputTest, APressedPieceThatTakesTheFocusStaysPressed) {
+    player->show(R"(#movie 8 200x100
+#box a 20 20 FF0000
+#clip piece
+#place a - 1
+#end
+#place piece piece 1 10 10
+piece.onPress = function() { trace("press"); Selection.setFocus(this); };
+piece.onRelease = function() { trace("release"); };
+)");
+    player->mouseMove(15, 15);
+    player->mouseDown(15, 15);
+    player->mouseMove(16, 16);
+    player->keyUp(key(KeyEvent::kShiftKey, true));
+    EXPECT_EQ(traces.taken(), "press ");
+    player->mouseUp(16, 16);
+    EXPECT_EQ(traces.taken(), "release ");
+}
+
+TEST_F(InputTest, AButtonPressedByKeyIsUpWhenItsPictureComesBack) {
+    for (const char* version : {"8", "9"}) {
+        SCOPED_TRACE(version);
+        player->show("#movie " + std::string(version) + R"( 200x100
+#box a 20 20 FF0000
+#button b a a a a
+#end
+stop();
+#place b next 1 10 10
+next.onPress = function() { gotoAndStop(2); };
+#frame
+#remove 1
+stop();
+)");
+        player->keyDown(key(KeyEvent::kTab, true));
+        player->keyDown(key(KeyEvent::kEnter, true));
+        player->keyUp(key(KeyEvent::kEnter, true));
+        ASSERT_FALSE(player->child(1));
+        player->gotoFrameAndRun(0);
+        ASSERT_TRUE(player->child(1));
+        EXPECT_EQ(shownButtonState(*player->child(1)), kButtonUp);
+    }
 }
 
 TEST_F(InputTest, KeysRunTheCodeOfButtons) {
