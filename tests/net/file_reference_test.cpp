@@ -287,6 +287,19 @@ TEST_F(Files, TheMovieGoes) {
     EXPECT_EQ(std::filesystem::file_size(large), 1200000u);
 }
 
+TEST_F(Files, ASuggestedNameHidesNothing) {
+    for (const char* name : {".bashrc", "a\\u202Egnp.desktop", "a\\u0085b", "a/b"}) {
+        const std::string given = std::string("'") + name + "'";
+        EXPECT_EQ(run(second("trace(id(function() { f.save('x', " + given + "); })); trace('end');"), {}),
+                  "2087\nend\n")
+            << name;
+        EXPECT_EQ(run(first("trace(f.download('/a/main.zmv', " + given + ")); trace('end');"), {}),
+                  "false\nend\n")
+            << name;
+    }
+    EXPECT_TRUE(host::shown().empty());
+}
+
 // From version 10 on a dialog needs a click or a key.
 TEST_F(Files, DialogsOpenOnlyForTheUser) {
     EXPECT_EQ(run(second("trace(id(function() { f.browse(); }), id(function() { f.save('x'); }),"

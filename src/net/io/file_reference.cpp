@@ -7,6 +7,7 @@
 #include "foundation/file_system.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/url_text.h"
+#include "foundation/strings/utf.h"
 #include "net/io/file_job.h"
 #include "net/io/save_file.h"
 #include "net/io/upload_body.h"
@@ -21,10 +22,19 @@ constexpr int64_t kLargestFile = 0xFFFFFFFF;  // scripts count with 32 bits
 
 // --- Names and rules
 
+// Hidden files steer programs, and marks of direction make a name look as if it ended in another way.
+static bool isHarmless(char16_t sign) {
+    constexpr std::pair<char16_t, char16_t> kUnseen[] = {
+        {0, 0x1F}, {0x7F, 0x9F}, {0x61C, 0x61C}, {0x200E, 0x200F}, {0x2028, 0x202E}, {0x2066, 0x2069}};
+    return std::u16string_view(u"/\\:*?\"<>%|").find(sign) == std::u16string_view::npos &&
+           std::ranges::none_of(kUnseen,
+                                [sign](auto range) { return sign >= range.first && sign <= range.second; });
+}
+
 bool FileReference::isValidName(const std::string& name) {
-    return std::ranges::none_of(name, [](unsigned char c) {
-        return c < ' ' || std::string_view("/\\:*?\"<>%|").find(char(c)) != std::string_view::npos;
-    });
+    std::u16string signs(name.size(), 0);
+    signs.resize(utf8ToUtf16(name.data(), name.size(), signs.data(), signs.size()));
+    return !signs.starts_with(u'.') && std::ranges::all_of(signs, isHarmless);
 }
 
 std::string FileReference::nameFromUrl(const char* url) {
