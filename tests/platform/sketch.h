@@ -43,6 +43,8 @@ class Sketch : public host::WindowEvents {
         paint({0, 0, width_, 24}, 0xFFFFFFFF, true);
     }
 
+    bool takesText() const override { return writes; }
+
     void mouse(const host::MouseInput& input) override {
         if (input.kind != host::MouseInput::kMove || host::buttons()) {
             constexpr const char* kKinds[] = {"drag", "press", "release", "wheel", "leave"};
@@ -74,6 +76,7 @@ class Sketch : public host::WindowEvents {
     host::Window* window;
     std::vector<std::string> heard;
     std::string typed;
+    bool writes = true;
 
   private:
     static constexpr uint8_t kCapsLockKey = 0x39;

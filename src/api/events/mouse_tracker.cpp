@@ -99,7 +99,7 @@ void MouseTracker::release(InteractiveObjectObject& target) {
     dispatchMouseEvent(target, core_.name<"mouseUp">(), Flow::kBubbles);
     if (!isClick) return;
 
-    const Moment now = Moment::now();
+    const Moment now = core_.player.devices.mouseTime;
     GCWeakRef* const clicked = GC::getWeakRef(&target);
     const bool isDouble = target.doubleClickEnabled && clicked_ == clicked &&
                           isNear(pressedAt_, clickedAt_, kDoubleClickReach) &&

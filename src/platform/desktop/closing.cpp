@@ -8,12 +8,16 @@
 
 namespace host {
 
-static bool asksToClose(GdkEvent* event, Window* window, bool keysClose) {
+// `keys`: as they are down before the event.
+static bool asksToClose(GdkEvent* event, Window* window, bool keysClose, KeysAhead& keys) {
+    const bool isAlone =
+        (event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE) && keys.follow(event->key);
     GtkWidget* const widget = gtk_get_event_widget(event);
     if (!widget || gtk_widget_get_toplevel(widget) != window->frame) return false;
     if (event->type != GDK_KEY_PRESS) return event->type == GDK_DELETE;
     const guint key = gdk_keyval_to_lower(event->key.keyval);
-    return keysClose && (event->key.state & GDK_CONTROL_MASK) && (key == GDK_KEY_w || key == GDK_KEY_q);
+    return keysClose && isAlone && (event->key.state & GDK_CONTROL_MASK) &&
+           (key == GDK_KEY_w || key == GDK_KEY_q);
 }
 
 bool isCloseAsked() {
@@ -29,8 +33,9 @@ bool isCloseAsked() {
     std::vector<GdkEvent*> waiting;
     while (GdkEvent* event = gdk_event_get()) waiting.push_back(event);
     bool isAsked = false;
+    KeysAhead keys;
     for (GdkEvent* event : waiting) {
-        isAsked |= asksToClose(event, working->window_, working->keysClose_);
+        isAsked |= asksToClose(event, working->window_, working->keysClose_, keys);
         gdk_event_put(event);
         gdk_event_free(event);
     }

@@ -14,6 +14,7 @@ namespace {
 struct Shown {
     GObject* dialog;
     Window* window;  // that it belongs to, or null
+    Asker asker;
 };
 std::vector<Shown> openDialogs;
 
@@ -135,11 +136,14 @@ std::string patternFor(const std::string& ending) {
 
 }  // namespace
 
-OpenDialog::OpenDialog(gpointer dialog, Window* window) {
-    openDialogs.push_back({G_OBJECT(dialog), window});
+OpenDialog::OpenDialog(gpointer dialog, Window* window, Asker asker) {
+    openDialogs.push_back({G_OBJECT(dialog), window, asker});
+    watchQuestions(asker == Asker::kMovie);
 }
 OpenDialog::~OpenDialog() {
     openDialogs.pop_back();
+    watchQuestions(!openDialogs.empty() && openDialogs.back().asker == Asker::kMovie);
+    for (Window* window : openWindows()) watchKeyboard(window);
 }
 
 Window* ownerOf(Window* window) {
@@ -169,7 +173,7 @@ void cancelDialogs(Window* of) {
 }
 
 int runForm(Window* window, const char* title, std::vector<Field>& fields,
-            const std::vector<std::string>& buttons) {
+            const std::vector<std::string>& buttons, Asker asker) {
     assert(script_thread::isCurrent());
     if (isQuitting()) return -1;
     window = ownerOf(window);
@@ -207,7 +211,7 @@ int runForm(Window* window, const char* title, std::vector<Field>& fields,
     gtk_window_set_resizable(GTK_WINDOW(dialog), grows);
     gtk_widget_show_all(dialog);
 
-    OpenDialog open(dialog, window);
+    OpenDialog open(dialog, window, asker);
     const int answer = gtk_dialog_run(form.dialog);
     form.takeValues();
     gtk_widget_destroy(dialog);
@@ -239,7 +243,7 @@ std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog)
     }
 
     std::vector<std::string> paths;
-    OpenDialog open(native, window);
+    OpenDialog open(native, window, dialog.asker);
     if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(native)) == GTK_RESPONSE_ACCEPT) {
         GSList* names = gtk_file_chooser_get_filenames(chooser);
         for (GSList* name = names; name; name = name->next) paths.push_back(static_cast<char*>(name->data));

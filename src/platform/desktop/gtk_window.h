@@ -2,14 +2,23 @@
 
 #include <gtk/gtk.h>
 
+#include <bitset>
 #include <string>
 #include <vector>
 
+#include "platform/host/dialog.h"
 #include "platform/host/loop.h"
 #include "platform/host/window.h"
 #include "platform/linux/view_picture.h"
 
 namespace host {
+
+// A key that the player has heard going down, and not yet coming up.
+struct HeardKey {
+    unsigned code;  // Linux event code
+    uint8_t key;
+    std::string text;
+};
 
 struct Window {
     WindowEvents* events;  // null once the player has closed the window
@@ -30,9 +39,11 @@ struct Window {
     GtkWidget* popUp = nullptr;    // the menu opened last
     bool resizing = false;         // the player has heard of a size that may not be the last
     bool active = false;           // what the player knows
-    Timer* activeTimer = nullptr;  // runs while a menu has the keyboard
-    bool menuWasOpen = false;      // when that was looked at last
-    bool shown = false;  // until then the sizes below wait: measuring the menu bar earlier costs time twice
+    Timer* activeTimer = nullptr;  // runs while the keyboard is lent
+    bool wasLent = false;          // when that was looked at last
+    std::vector<HeardKey> heardKeys = {};
+    bool writing = false;  // keys go through the input method
+    bool shown = false;    // until then the sizes below wait: measuring the menu bar earlier costs time twice
     Box wanted = {}, smallest = {}, largest = {};  // of the view
     int visits = 0;
 };
@@ -54,17 +65,29 @@ class Visit {
 
 // keys.cpp: connects the keyboard and input method to the window.
 void connectKeys(Window* window);
-void forgetKeys();
-// While a menu is open it hears all keys. Those that were down before count as released when it closes: one
-// that is still down repeats.
-void menuTakesKeys();
-void menuReturnsKeys(Window* window);
+// When the keyboard comes back to a window: brings up to date which keys are down, and tells the player of
+// those that have come up elsewhere.
+void askForHeldKeys(GtkWidget* window);
+void tellMissedReleases(Window* window);
+std::bitset<128> keysDown();  // by Linux event code
+// Whether keys go through the input method: only while the user writes, as it would eat those of games. To be
+// asked whenever the window, or a text in it, may have gained or lost the keyboard.
+bool isWriting(Window* window);
 uint32_t modifiersOf(guint state);
+// Which keys but modifiers will be down once events that still wait have been handled.
+class KeysAhead {
+  public:
+    KeysAhead();
+    bool follow(const GdkEventKey& event);  // true: this key goes down, and no other is
+
+  private:
+    std::bitset<128> down_;  // by Linux event code
+};
 
 // dialog.cpp. A dialog that can be cancelled from outside while this lives; all kinds end their own loop when
 // they hear of a response.
 struct OpenDialog {
-    OpenDialog(gpointer dialog, Window* window);
+    OpenDialog(gpointer dialog, Window* window, Asker asker = Asker::kMovie);
     ~OpenDialog();
     OpenDialog(const OpenDialog&) = delete;
     OpenDialog& operator=(const OpenDialog&) = delete;
@@ -73,8 +96,13 @@ struct OpenDialog {
 Window* ownerOf(Window* window);
 GtkWindow* parentOf(Window* window);
 
-// window.cpp: watches the keyboard until the menu is gone.
-void menuOpened(Window* window);
+// questions.cpp: while a movie asks, keys and clicks may come before the user has seen the question. Those
+// are dropped.
+void watchQuestions(bool on);
+bool isAnswerTooEarly(const GdkEvent* event);
+
+// window.cpp: a menu or dialog takes the keyboard, or gives it back. Looks after it until it is settled.
+void watchKeyboard(Window* window);
 
 // menu_bar.cpp
 void fillMenuBar(Window* window);

@@ -1,3 +1,5 @@
+#include <gdk/gdkx.h>
+
 #include <algorithm>
 #include <optional>
 #include <string>
@@ -7,6 +9,10 @@
 #include "platform/host/input_method.h"
 #include "platform/linux/keyboard.h"
 
+// Three things about a key, each known in one place: whether it is down (`heldKeys`), whether the player has
+// heard that it went down and must hear of the end (Window::heardKeys), and who hears the keyboard now
+// (checkActive, window.cpp).
+
 namespace host {
 namespace {
 
@@ -15,9 +21,7 @@ constexpr uint8_t kCapsLockKey = 0x39, kNumLockKey = 0x47;
 struct HeldKey {
     bool down = false;
     uint8_t key = kNoKey;  // as it was when the key went down
-    guint32 since = 0;
-    std::string text = {};  // that it has typed
-    bool inDoubt = false;   // a menu may have had its release
+    guint32 since = 0;     // the display's time
 };
 
 HeldKey heldKeys[128];  // by Linux event code
@@ -27,23 +31,38 @@ std::string committed;
 bool lookingAtKey = false;
 bool methodWanted = true;
 
-struct KeypadKey {
+struct NamedKey {
     guint symbol;
     uint8_t key;
 };
 
-// What the keypad's keys stand for with Num Lock off.
-constexpr KeypadKey kKeypad[] = {
-    {GDK_KEY_KP_Home, 0x73},   {GDK_KEY_KP_Up, 0x7E},        {GDK_KEY_KP_Page_Up, 0x74},
-    {GDK_KEY_KP_Left, 0x7B},   {GDK_KEY_KP_Right, 0x7C},     {GDK_KEY_KP_End, 0x77},
-    {GDK_KEY_KP_Down, 0x7D},   {GDK_KEY_KP_Page_Down, 0x79}, {GDK_KEY_KP_Insert, 0x72},
-    {GDK_KEY_KP_Delete, 0x75},
+// Keys that write are known by their place; these by their meaning, which depends on Num Lock and which users
+// move to other places.
+constexpr NamedKey kNamedKeys[] = {
+    {GDK_KEY_KP_Home, 0x73},      {GDK_KEY_KP_Up, 0x7E},
+    {GDK_KEY_KP_Page_Up, 0x74},   {GDK_KEY_KP_Left, 0x7B},
+    {GDK_KEY_KP_Right, 0x7C},     {GDK_KEY_KP_End, 0x77},
+    {GDK_KEY_KP_Down, 0x7D},      {GDK_KEY_KP_Page_Down, 0x79},
+    {GDK_KEY_KP_Insert, 0x72},    {GDK_KEY_KP_Delete, 0x75},
+    {GDK_KEY_Home, 0x73},         {GDK_KEY_Up, 0x7E},
+    {GDK_KEY_Page_Up, 0x74},      {GDK_KEY_Left, 0x7B},
+    {GDK_KEY_Right, 0x7C},        {GDK_KEY_End, 0x77},
+    {GDK_KEY_Down, 0x7D},         {GDK_KEY_Page_Down, 0x79},
+    {GDK_KEY_Insert, 0x72},       {GDK_KEY_Delete, 0x75},
+    {GDK_KEY_Escape, 0x35},       {GDK_KEY_Tab, 0x30},
+    {GDK_KEY_ISO_Left_Tab, 0x30}, {GDK_KEY_BackSpace, 0x33},
+    {GDK_KEY_Return, 0x24},       {GDK_KEY_Caps_Lock, kCapsLockKey},
+    {GDK_KEY_Control_L, 0x37},    {GDK_KEY_Control_R, 0x37},
+    {GDK_KEY_Shift_L, 0x38},      {GDK_KEY_Shift_R, 0x3C},
+    {GDK_KEY_Alt_L, 0x3A},        {GDK_KEY_Alt_R, 0x3D},
+    {GDK_KEY_Super_L, kNoKey},    {GDK_KEY_Super_R, kNoKey},
 };
 
-uint8_t keyOf(const GdkEventKey* event, unsigned code) {
-    for (const KeypadKey& k : kKeypad)
-        if (event->keyval == k.symbol) return k.key;
-    return keyFromLinuxCode(code);
+uint8_t keyOf(guint symbol, unsigned code) {
+    for (const NamedKey& k : kNamedKeys)
+        if (symbol == k.symbol) return k.key;
+    const uint8_t key = keyFromLinuxCode(code);
+    return key == kCapsLockKey ? kNoKey : key;  // it locks nothing now
 }
 
 bool isHeld(uint8_t key) {
@@ -101,6 +120,23 @@ std::string typedText(const GdkEventKey* event) {
     return std::string(text, size_t(g_unichar_to_utf8(sign, text)));
 }
 
+// Whoever waits for a key to come up knows it by what it has typed, also when Shift has gone first.
+void tellPress(Window* window, unsigned code, const KeyInput& input) {
+    if (input.key == kNoKey && input.text.empty()) return;
+    std::erase_if(window->heardKeys, [code](const HeardKey& heard) { return heard.code == code; });
+    window->heardKeys.push_back({code, input.key, input.text});
+    window->events->key(input);
+}
+
+// Of a press that the player has not heard, it does not hear the end either.
+void tellRelease(Window* window, unsigned code, guint state) {
+    const auto heard = std::ranges::find(window->heardKeys, code, &HeardKey::code);
+    if (heard == window->heardKeys.end() || !window->events) return;
+    const HeardKey key = *heard;
+    window->heardKeys.erase(heard);
+    window->events->key({key.key, modifiersAfter(state, key.key), key.text, false});
+}
+
 gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
@@ -110,26 +146,26 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     HeldKey& held = heldKeys[code];
     KeyInput input;
     input.down = event->type == GDK_KEY_PRESS;
-    input.repeat = input.down && held.down && held.since != event->time;
-    input.key = held.down ? held.key : keyOf(event, code);
-    const std::string typedBefore = std::exchange(held, {input.down, input.key, event->time}).text;
+    input.repeat = input.down && held.down && int32_t(event->time - held.since) > 0;
+    input.key = held.down ? held.key : keyOf(event->keyval, code);
+    if (!input.repeat) held = {input.down, input.key, event->time};
     followLocks(input);
     input.modifiers = modifiersAfter(event->state, input.key);
 
     committed.clear();
     lookingAtKey = true;
-    const bool taken = methodWanted && gtk_im_context_filter_keypress(window->inputMethod, event);
+    const bool taken = isWriting(window) && gtk_im_context_filter_keypress(window->inputMethod, event);
     lookingAtKey = false;
+    if (!input.down) {
+        // A character that was composed while the key was held.
+        if (taken && !committed.empty()) visit.events()->key({.text = committed});
+        tellRelease(window, code, event->state);
+        return TRUE;
+    }
     // Part of a character that is still being composed; or the method will hand the same event back later.
     if (taken && committed.empty()) return TRUE;
     input.text = taken ? committed : typedText(event);
-    // Whoever waits for a key to come up knows it by that, also when Shift has gone first.
-    if (input.down) {
-        held.text = input.text;
-    } else if (!typedBefore.empty()) {
-        input.text = typedBefore;
-    }
-    if (input.key != kNoKey || !input.text.empty()) visit.events()->key(input);
+    tellPress(window, code, input);
     return TRUE;
 }
 
@@ -167,31 +203,76 @@ bool hasInputMethod() {
 
 void useInputMethod(bool on) {
     methodWanted = on;
-    for (Window* window : openWindows())
-        if (!on) gtk_im_context_reset(window->inputMethod);
+    for (Window* window : openWindows()) isWriting(window);
+}
+
+bool isWriting(Window* window) {
+    if (!window->events) return false;
+    const bool on = methodWanted && window->active && window->events->takesText();
+    if (std::exchange(window->writing, on) == on) return on;
+    if (on) {
+        gtk_im_context_focus_in(window->inputMethod);
+    } else {
+        gtk_im_context_reset(window->inputMethod);
+        gtk_im_context_focus_out(window->inputMethod);
+    }
+    return on;
 }
 
 bool usesInputMethod() {
     return methodWanted && hasInputMethod();
 }
 
-void forgetKeys() {
-    std::fill(std::begin(heldKeys), std::end(heldKeys), HeldKey());
+void askForHeldKeys(GtkWidget* window) {
+    char map[32] = {};
+    guint32 now = 0;
+    GdkDisplay* const display = gdk_display_get_default();
+    if (GDK_IS_X11_DISPLAY(display)) {  // others do not tell: there all count as up
+        now = gdk_x11_get_server_time(gtk_widget_get_window(window));
+        XQueryKeymap(gdk_x11_display_get_xdisplay(display), map);
+    }
+    const auto state = GdkModifierType(gdk_keymap_get_modifier_state(keymap()));
+    for (unsigned code = 0; code < std::size(heldKeys); ++code) {
+        const unsigned hardware = code + 8;
+        HeldKey& held = heldKeys[code];
+        if (!(map[hardware >> 3] >> (hardware & 7) & 1)) {
+            held = {};
+        } else if (!held.down) {
+            guint symbol = 0;
+            gdk_keymap_translate_keyboard_state(keymap(), hardware, state, 0, &symbol, nullptr, nullptr,
+                                                nullptr);
+            held = {true, keyOf(symbol, code), now};
+        }
+    }
     for (Lock& lock : locks) lock.chosen = {};
 }
 
-void menuTakesKeys() {
-    for (HeldKey& held : heldKeys) held.inDoubt = held.down;
+void tellMissedReleases(Window* window) {
+    Visit visit(window);
+    const std::vector<HeardKey> heard = window->heardKeys;
+    const guint state = gdk_keymap_get_modifier_state(keymap());
+    for (const HeardKey& key : heard)
+        if (!heldKeys[key.code].down) tellRelease(window, key.code, state);
 }
 
-void menuReturnsKeys(Window* window) {
-    Visit visit(window);
-    for (HeldKey& held : heldKeys) {
-        if (!held.inDoubt || !visit.events()) continue;
-        const HeldKey before = std::exchange(held, {});
-        const guint state = gdk_keymap_get_modifier_state(keymap());
-        visit.events()->key({before.key, modifiersAfter(state, before.key), before.text, false});
-    }
+std::bitset<128> keysDown() {
+    std::bitset<128> down;
+    for (size_t code = 0; code < down.size(); ++code) down[code] = heldKeys[code].down;
+    return down;
+}
+
+KeysAhead::KeysAhead() : down_(keysDown()) {
+    constexpr uint8_t kFirstModifier = 0x37, kLastModifier = 0x3E;
+    for (size_t code = 0; code < down_.size(); ++code)
+        if (heldKeys[code].key >= kFirstModifier && heldKeys[code].key <= kLastModifier) down_.reset(code);
+}
+
+bool KeysAhead::follow(const GdkEventKey& event) {
+    const unsigned code = event.hardware_keycode - 8u;
+    if (code >= down_.size() || event.is_modifier) return false;
+    const bool wasNone = down_.none();
+    down_[code] = event.type == GDK_KEY_PRESS;
+    return wasNone && down_[code];
 }
 
 void keyMap(uint8_t map[16]) {

@@ -78,7 +78,7 @@ void menuShown(GtkWidget* widget, gpointer data) {
     Visit visit(window);
     if (visit.events()) visit.events()->menuOpening(id);
     if (!visit.events()) return;
-    menuOpened(window);
+    watchKeyboard(window);
     forEachItem(widget, gtk_widget_destroy);
     for (const Menu& menu : menuBar())
         if (menu.id == id) addItems(widget, window, menu);
@@ -128,7 +128,7 @@ void popUpMenu(Window* window, int x, int y, const Menu& menu) {
     gtk_menu_popup_at_rect(GTK_MENU(window->popUp), view, &place, GDK_GRAVITY_SOUTH_EAST,
                            GDK_GRAVITY_NORTH_WEST, trigger);
     gdk_event_free(trigger);
-    menuOpened(window);
+    watchKeyboard(window);
 }
 
 void openMenuBar(Window* window) {

@@ -39,23 +39,33 @@ gboolean paint(GtkWidget*, cairo_t* cr, gpointer data) {
     return TRUE;
 }
 
-void tell(Window* window, MouseInput::Kind kind, int button, int wheel, guint state) {
+void tell(Window* window, MouseInput::Kind kind, int button, int wheel, guint state, int age = 0) {
     Visit visit(window);
     if (visit.events())
-        visit.events()->mouse({kind, window->x, window->y, button, wheel, modifiersOf(state)});
+        visit.events()->mouse({kind, window->x, window->y, button, wheel, modifiersOf(state), age});
 }
 
-// Also tells of a release that a dialog or the desktop has had in the window's place.
+int ageOf(const GdkEventButton* event, Window* window) {
+    constexpr int kLongest = 60000;  // beyond that the display's clock is another one
+    GdkWindow* const frame = gtk_widget_get_window(window->frame);
+    const guint32 now =
+        GDK_IS_X11_WINDOW(frame) ? gdk_x11_get_server_time(frame) : guint32(g_get_monotonic_time() / 1000);
+    const int age = int(now - event->time);
+    return age > 0 && age < kLongest ? age : 0;
+}
+
+// First tells of a release that a menu, a dialog or the desktop has had in the window's place. What was
+// dragged stays where the player saw it last.
 void movePointer(Window* window, double x, double y, guint state) {
+    heldButtons = buttonsOf(state);
+    if (!(heldButtons & 1) && std::exchange(window->pressed, false))
+        tell(window, MouseInput::kUp, 1, 0, state);
     window->x = int(std::floor(x));
     window->y = int(std::floor(y));
     const Pixels& view = window->picture.pixels();
     window->pointerOver =
         window->x >= 0 && window->y >= 0 && window->x < view.width && window->y < view.height;
     window->pointerCame |= window->pointerOver;
-    heldButtons = buttonsOf(state);
-    if (!(heldButtons & 1) && std::exchange(window->pressed, false))
-        tell(window, MouseInput::kUp, 1, 0, state);
 }
 
 // The mouse left the view; during a drag that is kept back until the buttons are up.
@@ -83,7 +93,8 @@ gboolean buttonPressed(GtkWidget*, GdkEventButton* event, gpointer data) {
     window->pressed |= button == 1;
     const GdkRectangle place = {window->x, window->y, 1, 16};
     gtk_im_context_set_cursor_location(window->inputMethod, &place);
-    tell(window, MouseInput::kDown, button, 0, event->state);
+    tell(window, MouseInput::kDown, button, 0, event->state, ageOf(event, window));
+    isWriting(window);
     return TRUE;
 }
 
@@ -94,8 +105,9 @@ gboolean buttonReleased(GtkWidget*, GdkEventButton* event, gpointer data) {
     Visit visit(window);
     if (button == 1) window->pressed = false;
     movePointer(window, event->x, event->y, event->state);
+    if (!visit.events()) return TRUE;
     heldButtons &= ~(1u << (button - 1));
-    tell(window, MouseInput::kUp, button, 0, event->state);
+    tell(window, MouseInput::kUp, button, 0, event->state, ageOf(event, window));
     if (!window->pointerOver) leave(window, event->state);
     return TRUE;
 }
@@ -169,26 +181,47 @@ void viewAllocated(GtkWidget*, GdkRectangle* size, gpointer data) {
         delayTimer(window->sizeTimer, 0);
 }
 
-// The toolkit takes the keyboard from the window while one of its menus is open. For the player the window
-// stays what it was; what it is afterwards shows when the menu is gone.
+// The display's answer, which no other program's hold on the keyboard changes.
+bool hasFocus(Window* window) {
+    GdkDisplay* const display = gtk_widget_get_display(window->frame);
+    GdkWindow* const frame = gtk_widget_get_window(window->frame);
+    if (!frame || !GDK_IS_X11_DISPLAY(display)) return false;
+    Display* const xDisplay = gdk_x11_display_get_xdisplay(display);
+    ::Window focused = None, root = None, parent = None, *children = nullptr;
+    int revert = 0;
+    unsigned count = 0;
+    XGetInputFocus(xDisplay, &focused, &revert);
+    if (focused == GDK_WINDOW_XID(frame)) return true;
+    if (focused == None || focused == PointerRoot) return false;
+    gdk_x11_display_error_trap_push(display);  // the window may be gone
+    if (XQueryTree(xDisplay, focused, &root, &parent, &children, &count) && children) XFree(children);
+    gdk_x11_display_error_trap_pop_ignored(display);
+    return parent == GDK_WINDOW_XID(frame);  // the toolkit keeps a window in it for the keyboard
+}
+
+// To a menu, or to the desktop for a key of its own, such as that for the volume. For the player the window
+// stays what it was meanwhile.
+bool isKeyboardLent(Window* window) {
+    if (GTK_IS_MENU_SHELL(gtk_grab_get_current())) return true;
+    return window->active && !gtk_window_is_active(GTK_WINDOW(window->frame)) && hasFocus(window);
+}
+
 void checkActive(void* data) {
     Window* window = static_cast<Window*>(data);
-    if (GTK_IS_MENU_SHELL(gtk_grab_get_current())) return menuOpened(window);
+    if (isKeyboardLent(window)) return watchKeyboard(window);
     const bool on = gtk_window_is_active(GTK_WINDOW(window->frame));
-    // The display may have yet to hear that the menu leaves the keyboard to the window. Its answer is there
+    // The display may have yet to hear that a menu leaves the keyboard to the window. Its answer is there
     // when the timer looks again.
-    if (std::exchange(window->menuWasOpen, false) && !on)
+    if (std::exchange(window->wasLent, false) && !on)
         return gdk_display_sync(gtk_widget_get_display(window->frame));
-    const bool hadMenu = window->activeTimer;
     stopTimer(std::exchange(window->activeTimer, nullptr));
-    if (std::exchange(window->active, on) == on) {
-        if (hadMenu) menuReturnsKeys(window);
-        return;
-    }
-    forgetKeys();
-    on ? gtk_im_context_focus_in(window->inputMethod) : gtk_im_context_focus_out(window->inputMethod);
     Visit visit(window);
-    if (visit.events()) visit.events()->activated(on);
+    if (on) askForHeldKeys(window->frame);
+    if (std::exchange(window->active, on) != on) {
+        isWriting(window);
+        if (visit.events()) visit.events()->activated(on);
+    }
+    if (on) tellMissedReleases(window);
 }
 
 void activeChanged(GObject*, GParamSpec*, gpointer data) {
@@ -221,9 +254,16 @@ void viewRealized(GtkWidget* view, gpointer data) {
     gtk_im_context_set_client_window(static_cast<Window*>(data)->inputMethod, gtk_widget_get_window(view));
 }
 
-// Reading the theme of the cursors can wait until one is seen.
-gboolean mouseEntered(GtkWidget*, GdkEventCrossing*, gpointer data) {
-    showCursor(static_cast<Window*>(data));
+// The pointer may jump into the view and stand still there.
+gboolean mouseEntered(GtkWidget*, GdkEventCrossing* event, gpointer data) {
+    Window* window = static_cast<Window*>(data);
+    Visit visit(window);
+    showCursor(window);  // reading the theme of the cursors can wait until one is seen
+    // What the toolkit makes up after a menu or dialog does not know the buttons.
+    const bool isMadeUp = event->mode == GDK_CROSSING_GTK_GRAB || event->mode == GDK_CROSSING_GTK_UNGRAB;
+    const guint state = isMadeUp && window->pressed ? event->state | GDK_BUTTON1_MASK : event->state;
+    movePointer(window, event->x, event->y, state);
+    tell(window, MouseInput::kMove, 0, 0, state);
     return FALSE;
 }
 
@@ -298,10 +338,9 @@ Visit::~Visit() {
     if (--window_->visits == 0 && !window_->events) delete window_;
 }
 
-void menuOpened(Window* window) {
+void watchKeyboard(Window* window) {
     if (!window->activeTimer) window->activeTimer = startTimer(50, 50, checkActive, window);
-    window->menuWasOpen = true;
-    menuTakesKeys();
+    window->wasLent = true;
 }
 
 const std::vector<Window*>& openWindows() {

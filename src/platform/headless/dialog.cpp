@@ -58,7 +58,8 @@ std::vector<std::string> shown() {
     return std::exchange(texts, {});
 }
 
-int runForm(Window*, const char* title, std::vector<Field>& fields, const std::vector<std::string>& buttons) {
+int runForm(Window*, const char* title, std::vector<Field>& fields, const std::vector<std::string>& buttons,
+            Asker) {
     assert(script_thread::isCurrent());
     show(title, fields, buttons);
     const Answer answer = takeAnswer();

@@ -37,11 +37,14 @@ struct MouseInput {
     int button = 0;  // 1 primary, 2 secondary, 3 middle
     int wheel = 0;   // in steps, positive away from the user
     uint32_t modifiers = 0;
+    int age = 0;  // milliseconds since a button was used: a busy program hears of it late
 };
 
 // What the player hears of a window. Any of these may close the window.
 struct WindowEvents {
+    // Each press is followed by its release, late if the key came up while something else had the keyboard.
     virtual void key(const KeyInput& input) = 0;
+    virtual bool takesText() const = 0;                 // else input methods stay out of the way
     virtual void mouse(const MouseInput& input) = 0;    // a drag that leaves the view goes on reporting
     virtual void resized(int w, int h, bool live) = 0;  // `live`: more sizes are on their way
     virtual void activated(bool on) = 0;                // keyboard gained or lost

@@ -1,5 +1,6 @@
 #include "platform/shell/key_codes.h"
 
+#include <cctype>
 #include <utility>
 
 #include "platform/host/window.h"
@@ -122,17 +123,30 @@ KeyClass classOf(uint8_t key) {
 
 KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers, int movieVersion) {
     constexpr int kFirstWithKeyPlaces = 10;
+    constexpr uint32_t kLastWithCode = 0xFF;  // other characters tell scripts nothing about their key
     const KeyClass found = classOf(key);
     KeyEvent event;
     event.key = found.code && found.kind != kFixedCode ? found.code : character;
-    if (found.kind == kFixedCode) {
-        event.knownScriptKeyCode = found.code;
-    } else if (key < kKeys - 1 && movieVersion >= kFirstWithKeyPlaces) {
-        event.knownScriptKeyCode = kScriptCodes[key];
-    }
     event.isSpecialKey = found.kind == kSpecial;
     event.keypad = found.kind == kKeypad;
     event.location = event.keypad ? 3 : 0;
+    if (found.kind == kFixedCode) {
+        event.knownScriptKeyCode = found.code;
+    } else if (key == host::kNoKey) {
+        // Signs have the numbers of arrows and other keys.
+        const bool isSign = character < 0x80 && !std::isalnum(int(character));
+        event.knownScriptKeyCode = isSign ? 0 : -1;
+    } else if (movieVersion >= kFirstWithKeyPlaces || character > kLastWithCode) {
+        event.knownScriptKeyCode = kScriptCodes[key];
+    }
+    if (character && character != event.key) {
+        // The space bar ends accents, and keypads differ by country. Any other special key has only ended the
+        // work of an input method: no form is to be sent for that.
+        event.knownScriptKeyCode =
+            event.isSpecialKey && event.key != KeyEvent::kSpace ? 0 : event.scriptKeyCode();
+        event.key = character;
+        event.isSpecialKey = false;
+    }
     event.shift = modifiers & host::kShift;
     event.command = event.controlOrCommand = modifiers & host::kCtrl;
     event.option = modifiers & host::kAlt;
@@ -152,12 +166,28 @@ KeyEvent asEditKey(const KeyEvent& event) {
     return event;
 }
 
-bool isKeyHeld(int32_t scriptKeyCode) {
+static HeldKeys heldKeys() {
     uint8_t map[kKeys / 8];
     host::keyMap(map);
+    HeldKeys held;
+    for (int key = 0; key < kKeys; ++key) held[key] = map[key >> 3] >> (key & 7) & 1;
+    return held;
+}
+
+bool isKeyHeld(int32_t scriptKeyCode) {
+    const HeldKeys held = heldKeys();
     for (int key = 0; key < kKeys; ++key) {
-        if (scriptKeyCode && kScriptCodes[key] == scriptKeyCode && (map[key >> 3] >> (key & 7) & 1))
-            return true;
+        if (scriptKeyCode && kScriptCodes[key] == scriptKeyCode && held[key]) return true;
     }
     return false;
+}
+
+HeldKeys heldGameKeys() {
+    HeldKeys held = heldKeys();
+    for (const KeyClass& c : kClasses) {
+        const bool isArrow = c.code == KeyEvent::kLeft || c.code == KeyEvent::kRight ||
+                             c.code == KeyEvent::kUp || c.code == KeyEvent::kDown;
+        if (c.kind == kSpecial && !isArrow && c.code != KeyEvent::kSpace) held.reset(c.key);
+    }
+    return held;
 }

@@ -13,7 +13,6 @@
 #include "platform/host/dialog.h"
 #include "platform/host/system.h"
 #include "platform/shell/application.h"
-#include "platform/shell/key_codes.h"
 #include "platform/shell/menus/menus.h"
 #include "platform/shell/print/print_document.h"
 #include "platform/shell/window_surface.h"
@@ -21,6 +20,7 @@
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
 #include "player/calls/storage.h"
+#include "player/calls/text.h"
 #include "player/core/debugging.h"
 #include "player/core/input.h"
 #include "player/core/lifetime.h"
@@ -291,6 +291,7 @@ void StandalonePlayer::mouse(const host::MouseInput& input) {
                                             input.kind == host::MouseInput::kUp));
     if (input.kind == host::MouseInput::kDown) windowWanted_ = false;
     mouseHasLeft_ = input.kind == host::MouseInput::kLeave;
+    devices.mouseDelay = input.age;
     const Point at = moviePoint(input.x, input.y);
     switch (input.kind) {
         case host::MouseInput::kMove:
@@ -358,14 +359,17 @@ static void insertWord(Player& player, const std::string& utf8) {
 }
 
 void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) {
-    const KeyEvent event = buildKeyEvent(character, input.key, input.modifiers, movieVersion());
+    // A word comes from an input method, for which the key has done its work.
+    const bool isWord = !character && !input.text.empty();
+    const KeyEvent event =
+        buildKeyEvent(character, isWord ? host::kNoKey : input.key, input.modifiers, movieVersion());
     if (!input.down) return keyUp(event);
     if (input.repeat && event.controlOrCommand) return;
     keyDown(event);
-    if (character || input.text.empty()) {
-        deliverKeyToFocus(asEditKey(event));
-    } else {
+    if (isWord) {
         insertWord(*this, input.text);
+    } else {
+        deliverKeyToFocus(asEditKey(event));
     }
     const bool isMoviesOwn = trapsAllKeys && application_.playsOwnMovie();
     if (event.isSpecialKey && event.key == KeyEvent::kEscape && fullScreen_ && !isMoviesOwn) {
@@ -374,18 +378,34 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
     }
 }
 
+// Whoever holds letters, arrows or the space bar is playing, and Ctrl is a key of the game. Those that have
+// run a command do not count: people press Ctrl+C before they have let go of the A.
+bool StandalonePlayer::runCommand(const host::KeyInput& input) {
+    HeldKeys others = heldGameKeys() & ~commandKeys_;
+    if (input.key < others.size()) others.reset(input.key);
+    return (others.none() && runShortcut(input, *this)) || openMenuByKey(input, *this);
+}
+
 void StandalonePlayer::key(const host::KeyInput& input) {
     Handler handler(*this, movieHears());
-    if (input.down && !input.repeat) windowWanted_ = false;
-    if (input.down && !trapsAllKeys && (runShortcut(input, *this) || openMenuByKey(input, *this))) {
-        shortcutKey_ = input.key;
+    const bool isPress = input.down && !input.repeat;
+    if (isPress) {
+        windowWanted_ = false;
+        commandKeys_.reset(input.key);
+        if (!trapsAllKeys && runCommand(input)) {
+            if (input.key != host::kNoKey) commandKeys_.set(input.key);
+            return;
+        }
+    } else if (commandKeys_[input.key]) {
+        commandKeys_.set(input.key, input.down);
         return;
     }
-    if (input.key != host::kNoKey && input.key == shortcutKey_) {
-        if (!input.repeat) shortcutKey_ = host::kNoKey;  // a dialog may have got its coming up
-        if (!input.down || input.repeat) return;
-    }
     if (!sendModifier(input)) sendKey(onlyCharacter(input.text), input);
+}
+
+bool StandalonePlayer::takesText() const {
+    DisplayObject* const field = focusedTextField();
+    return field && text_calls::isInput(*field);
 }
 
 // --- Menus

@@ -7,6 +7,7 @@
 #include "platform/host/closing.h"
 #include "platform/host/loop.h"
 #include "platform/host/window.h"
+#include "platform/shell/key_codes.h"
 #include "platform/shell/presentation.h"
 #include "player/calls/events.h"
 #include "player/core/context_menu.h"
@@ -105,6 +106,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     };
 
     void key(const host::KeyInput& input) override;
+    bool takesText() const override;
     void mouse(const host::MouseInput& input) override;
     void resized(int width, int height, bool live) override;
     void activated(bool on) override;
@@ -113,6 +115,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void menuOpening(int menu) override;
     void menuChosen(int menu, int item, int command) override;
 
+    bool runCommand(const host::KeyInput& input);
     void sendKey(uint32_t character, const host::KeyInput& input);
     bool sendModifier(const host::KeyInput& input);
     Point moviePoint(int x, int y) const;
@@ -139,7 +142,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool fullScreen_ = false;
     bool windowWanted_ = false;  // by the user, who has left full screen
     bool mouseHasLeft_ = false;
-    uint8_t shortcutKey_ = host::kNoKey;  // held down; the movie hears nothing of it
+    HeldKeys commandKeys_;  // held down since they ran a command; the movie hears nothing of them
     bool endReported_ = false;
     std::string loadProblem_;  // of the last load that has failed: the end of a sentence
 };

@@ -1,12 +1,15 @@
 #pragma once
 
+#include "foundation/clock.h"
 #include "foundation/geometry/point.h"
 #include "foundation/key_event.h"
 
 // Where the mouse is and what the user holds down or has switched on, whatever movie is played.
 struct Devices {
-    Point mousePixels;    // in the window
-    Point mousePosition;  // the same with 20 units to a pixel, as scripts' coordinates have them
+    Point mousePixels;       // in the window
+    Point mousePosition;     // the same with 20 units to a pixel, as scripts' coordinates have them
+    Moment mouseTime;        // when the user made the mouse's latest event, however late it is heard
+    int64_t mouseDelay = 0;  // milliseconds from there until the player hears of it
     bool mouseInside = false;
     bool mouseIsDown = false;
     bool overwritesText = false;  // the Insert key has switched typing to that

@@ -37,6 +37,7 @@ void Player::finishEvent() {
 // What is dragged has moved on before anybody hears of the event: listeners read its place and what lies
 // below.
 void Player::setMousePosition(int32_t x, int32_t y) {
+    devices.mouseTime = Moment::now() + -devices.mouseDelay;
     devices.mousePixels = {x, y};
     devices.mousePosition = {wholePixelsToTwips(x), wholePixelsToTwips(y)};
     updateDrag(devices.mousePosition);

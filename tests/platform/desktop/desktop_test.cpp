@@ -19,6 +19,8 @@
 #include "platform/host/file.h"
 #include "tests/platform/sketch.h"
 
+#include <X11/Xlib.h>
+
 // Runs on an X server of its own, mostly without a window manager. xdotool and xclip play the user and other
 // programs.
 namespace {
@@ -62,10 +64,24 @@ std::string turnTo(const std::string& title) {
            "$' windowfocus --sync; do sleep 0.1; done; ";
 }
 
-// For a thread of its own, while the dialog runs.
+// For a thread of its own, while the dialog runs. Its user reads it first.
 void answer(const std::string& title, const std::string& actions) {
-    EXPECT_EQ(system((turnTo(title) + "xdotool " + actions).c_str()), 0);
+    EXPECT_EQ(system((turnTo(title) + "sleep 1; xdotool " + actions).c_str()), 0);
 }
+
+// Another program that takes the keyboard for a key of its own, as the desktop does for the volume.
+class KeyboardTaker {
+  public:
+    KeyboardTaker() {
+        XGrabKeyboard(display_, DefaultRootWindow(display_), False, GrabModeAsync, GrabModeAsync,
+                      CurrentTime);
+        XSync(display_, False);
+    }
+    ~KeyboardTaker() { XCloseDisplay(display_); }
+
+  private:
+    Display* const display_ = XOpenDisplay(nullptr);
+};
 
 uint32_t screenPixel(int x, int y) {
     GdkPixbuf* pixels = gdk_pixbuf_get_from_window(gdk_get_default_root_window(), x, y, 1, 1);
@@ -120,7 +136,8 @@ TEST_F(Desktop, AReleaseThatADialogHadIsToldWithTheNextMove) {
     user.join();
     act("xdotool mousemove " + at(80, 61) + "click 4");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("wheel 80,61 1"); }));
-    EXPECT_EQ(std::count(sketch.heard.begin(), sketch.heard.end(), "release 80,61 1"), 1);
+    EXPECT_EQ(std::count(sketch.heard.begin(), sketch.heard.end(), "release 50,60 1"), 1)
+        << "where it was seen last: " << testing::PrintToString(sketch.heard);
 }
 
 TEST_F(Desktop, KeysComeWithTheirPlaceAndText) {
@@ -160,6 +177,60 @@ TEST_F(Desktop, KeysComeWithTheirPlaceAndText) {
     EXPECT_EQ(keys[0] | keys[7], 0);
     EXPECT_TRUE(sketch.hasHeard("down 39 0400 on") && sketch.hasHeard("down 39 0000 off"))
         << "whoever hears of the key sees its lock changed: " << testing::PrintToString(sketch.heard);
+}
+
+TEST_F(Desktop, HeldKeysOutlastAMomentWithoutTheKeyboard) {
+    const auto isLeftHeld = [] {
+        uint8_t keys[16];
+        host::keyMap(keys);
+        return (keys[0x7B >> 3] >> (0x7B & 7) & 1) != 0;
+    };
+    act("xdotool keydown Left keydown a");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("down 00 0000 a"); }));
+    {
+        const KeyboardTaker volume;
+        act("xdotool keyup a; sleep 0.2");
+    }
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("up 00 0000 a"); }));
+    EXPECT_TRUE(isLeftHeld());
+    EXPECT_FALSE(sketch.hasHeard("up 7B 0000 ") || sketch.hasHeard("inactive"))
+        << testing::PrintToString(sketch.heard);
+
+    std::vector<host::Field> fields(1);
+    std::thread user(answer, "Form", "keyup Left key Return");
+    EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"OK"}), 0);
+    user.join();
+    act(turnTo("Sketch"));
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("up 7B 0000 "); }));
+    EXPECT_FALSE(isLeftHeld() || sketch.hasHeard("up 24 0000 "));
+}
+
+TEST_F(Desktop, OnlyWhoWritesGetsComposedCharacters) {
+    sketch.writes = false;
+    act("xdotool key dead_acute e");
+    EXPECT_TRUE(sketch.hasHeard("down 0E 0000 e")) << testing::PrintToString(sketch.heard);
+}
+
+TEST_F(Desktop, AQuestionTakesNoAnswerBeforeItWasSeen) {
+    for (const char* hasty : {"key Return key Return", "keydown Return sleep 1.5 keyup Return"}) {
+        std::vector<host::Field> fields = {{host::Field::kInput, "Name", ""}};
+        std::thread user([hasty] {
+            EXPECT_EQ(
+                system(
+                    (turnTo("Form") + "xdotool " + hasty + " sleep 1 type a && xdotool key Return").c_str()),
+                0);
+        });
+        EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"OK"}), 0);
+        user.join();
+        EXPECT_EQ(fields[0].value, "a") << hasty;
+    }
+    // One that the user has asked for takes what he types at once.
+    std::vector<host::Field> fields = {{host::Field::kInput, "Name", ""}};
+    std::thread user(
+        [] { EXPECT_EQ(system((turnTo("Form") + "xdotool type b && xdotool key Return").c_str()), 0); });
+    EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"OK"}, host::Asker::kUser), 0);
+    user.join();
+    EXPECT_EQ(fields[0].value, "b");
 }
 
 TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {

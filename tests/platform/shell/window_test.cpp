@@ -351,6 +351,35 @@ TEST_F(WindowTest, AWordOfAnInputMethodArrivesInOnePiece) {
     }
 }
 
+// Signs that the system has made with keys of another meaning: accents, keypads, input methods.
+TEST_F(WindowTest, AFieldGetsTheSignThatTheSystemHasMade) {
+    Application application;
+    Traces traces(application);
+    ASSERT_TRUE(application.open(makeMovie("signs.zmv", R"(#movie 8 100x100
+createTextField("t", 1, 0, 0, 90, 20);
+t.type = "input";
+Selection.setFocus(t);
+Key.addListener({onKeyDown: function() { trace(Key.getCode()); },
+                 onKeyUp: function() { trace(t.text); t.text = ""; }});
+)")
+                                     .c_str()));
+    constexpr uint8_t kSpace = 0x31, kReturn = 0x24, kKeypadPoint = 0x41;
+    const struct {
+        uint8_t key;
+        const char *text, *heard;
+    } cases[] = {
+        {kSpace, " ", "32   "},           {kSpace, "'", "32 ' "},
+        {kSpace, "\u00A0", "32 \u00A0 "}, {kKeypadPoint, ",", "46 , "},
+        {kReturn, "\u263A", "0 \u263A "}, {kReturn, "\u597D\u3044", "0 \u597D\u3044 "},
+        {0x0D, "\u0446", "87 \u0446 "},   {host::kNoKey, "%", "0 % "},
+    };
+    for (const auto& c : cases) {
+        host::sendKey(host::window(0), {.key = c.key, .text = c.text});
+        host::sendKey(host::window(0), {.key = c.key, .text = c.text, .down = false});
+        EXPECT_EQ(traces.take(), c.heard);
+    }
+}
+
 TEST_F(WindowTest, ADraggedClipStaysUnderTheMouseWhenTheWindowGrows) {
     Application application;
     Traces traces(application);

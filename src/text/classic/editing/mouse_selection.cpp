@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "foundation/clock.h"
+#include "player/core/devices.h"
 #include "player/core/player.h"
 #include "text/classic/editing/links.h"
 #include "text/classic/editing/selection.h"
@@ -78,10 +79,11 @@ void scrollSideways(TextField& field) {
 void onMousePress(TextField& field, Point pixels) {
     constexpr int32_t kShiftKey = 16, kMostCounted = 4;
     field.player.restartCaretBlink();
+    const Moment now = field.player.devices.mouseTime;
     const bool repeats = field.clickCount > 0 && isNearLastClick(field, pixels, kDoubleClickReach) &&
-                         millisecondsSince(field.lastClickTime) < field.player.doubleClickTime();
+                         now - field.lastClickTime < field.player.doubleClickTime();
     field.clickCount = repeats ? std::min(field.clickCount + 1, kMostCounted) : 1;
-    field.lastClickTime = Moment::now();
+    field.lastClickTime = now;
     field.lastClick = pixels;
     if (field.hasFlag(TextField::kNoSelect)) return;
 

@@ -85,6 +85,43 @@ TEST_F(MenuTest, EveryCommandActsFromItsMenuAndByItsShortcut) {
     EXPECT_FALSE(host::window(0));
 }
 
+TEST_F(MenuTest, KeysOfAGameAreNoCommands) {
+    host::Window* window = open("game.zmv", R"(#movie 8 100x100 20
+Key.addListener({onKeyDown: function() { trace("+" + Key.getCode()); },
+                 onKeyUp: function() { trace("-" + Key.getCode()); }});
+)");
+    const host::KeyInput w{.key = 0x0D, .text = "w"}, f{.key = 0x03, .text = "f"}, left{.key = 0x7B};
+    const auto send = [&](host::KeyInput input, bool down, bool ctrl = true, bool repeat = false) {
+        input.down = down;
+        input.repeat = repeat;
+        if (ctrl) input.modifiers = host::kCtrl;
+        host::sendKey(window, input);
+    };
+    send(w, true, false);
+    send(w, true, true, true);  // Ctrl shoots while the player walks
+    send(f, true);
+    send(f, false);
+    send(w, false);
+    ASSERT_TRUE(host::window(0));
+    EXPECT_FALSE(player->isFullScreen());
+    EXPECT_EQ(traces.take(), "+87 +70 -70 -87 ");
+
+    send(left, true);  // of another player at the same keyboard
+    send(w, true);
+    send(w, false);
+    send(left, false);
+    EXPECT_EQ(traces.take(), "+37 +87 -87 -37 ");
+
+    send(f, true);  // a command, though the next one comes before this key is up
+    send({.key = 0x0F, .text = "r"}, true);
+    send(f, false);
+    EXPECT_TRUE(player->isFullScreen());
+    EXPECT_EQ(traces.take(), "+82 ");  // there is nothing to rewind
+    send({.key = 0x0F, .text = "r"}, false);
+    send(w, true);
+    EXPECT_FALSE(host::window(0));
+}
+
 TEST_F(MenuTest, KeysOpenTheMenusUnlessTheMovieWantsThem) {
     host::Window* window = open("keys.zmv", R"(#movie 8 100x100 20
 createTextField("field", 1, 50, 0, 50, 20);
