@@ -1,4 +1,5 @@
 #include <map>
+#include <random>
 
 #include "foundation/key_event.h"
 #include "platform/headless/headless.h"
@@ -191,6 +192,43 @@ TEST_F(Editing, TheCaretStaysInItsWrappedLine) {
     EXPECT_EQ(caretPosition(field()), (TextPosition{0, 10}));
     press(Key::kEnd);
     EXPECT_EQ(caretPosition(field()), (TextPosition{0, 10}));
+}
+
+TEST_F(Editing, MovementsGoWhereTheUserSeesThem) {
+    constexpr const char* kUnits[] = {"a",  "word ",        "longer-words ", "\n",
+                                      "  ", "\xE4\xB8\x80", "1234567",       "\xF0\x9F\x98\x82"};
+    std::minstd_rand random;
+    for (int round = 0; round < 200; ++round) {
+        std::string text;
+        for (int n = 0; n < 25; ++n) text += kUnits[random() % std::size(kUnits)];
+        TextField& f = start(text, TextField::kMultiline | TextField::kWordWrap, 6 + round % 5);
+        const int32_t last = f.lineCount() - 1;
+        for (int step = 0; step < 60; ++step) {
+            const int32_t line = caretPosition(f).line;
+            switch (random() % 5) {
+                case 0:
+                    moveToLineEnd(f, false, false);
+                    EXPECT_EQ(caretPosition(f).line, line);
+                    break;
+                case 1:
+                    moveToLineStart(f, false, false);
+                    EXPECT_EQ(caretPosition(f), (TextPosition{line, 0}));
+                    break;
+                case 2:
+                    moveDown(f, false, false);
+                    EXPECT_EQ(caretPosition(f).line, std::min(line + 1, last)) << text << "|" << step;
+                    break;
+                case 3:
+                    moveUp(f, false, false);
+                    EXPECT_EQ(caretPosition(f).line, std::max(line - 1, 0));
+                    break;
+                case 4:
+                    setSelection(f, 0, 0);
+                    for (int n = random() % f.textLength(); n > 0; --n) moveRight(f, false, false);
+                    break;
+            }
+        }
+    }
 }
 
 TEST_F(Editing, PagesAndFarMovesOfOlderMovies) {

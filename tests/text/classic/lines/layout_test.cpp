@@ -187,6 +187,12 @@ TEST_F(LayoutTest, EditedTextIsLaidOutLikeNewText) {
         TextField& fresh = *TextField::of(*player->child(2));
         f.defaultParagraphFormat.align = pick(4);
         f.defaultParagraphFormat.indent = pick(3) * 100 - 100;
+        const double scale = 0.5 + pick(30) / 10.0;
+        for (TextField* each : {&f, &fresh}) {
+            each->displayObject->setTransformProperty(DisplayObject::kXScale, scale * 100);
+            each->displayObject->setTransformProperty(DisplayObject::kYScale, scale * 100);
+            validateLayout(*each);
+        }
         for (int step = 0; step < 30; ++step) {
             std::u16string text;
             for (int n = pick(pick(4) ? 4 : 30); n > 0; --n)
