@@ -312,21 +312,26 @@ double measureCells(TextField& field, int32_t line, int32_t from, int32_t to) {
     return measureLine(field, line, from, to) - getLineLayout(field, line).startX;
 }
 
+// In older movies the space before a line counts, too.
+static double widthOfLine(TextField& field, int32_t index) {
+    const bool withSpace = field.movieVersion() < 7;
+    if (field.autoSize != TextField::kFixedSize && !field.hasFlag(TextField::kWordWrap)) {
+        // Without what comes of the field's own size: that will follow.
+        const LineLayout layout = getLineLayout(field, index);
+        const std::vector<TextRun>& runs = runsOf(field, layout, field.line(index));
+        return (runs.empty() ? 0 : runs.back().endX) - overhangOf(field, layout, field.line(index)).width +
+               (withSpace ? layout.startX - field.textRect.xmin : 0);
+    }
+    int32_t end;
+    const double start = getCharX(field, index, 0, &end);
+    return end - (withSpace ? field.textRect.xmin : start);
+}
+
 int32_t getTextWidth(TextField& field) {
     if (field.cachedTextWidth != -1) return field.cachedTextWidth;
     int32_t widest = 0;
-    for (int32_t i = 0; i < field.lineCount(); ++i) {
-        int32_t end;
-        double left = getCharX(field, i, 0, &end);
-        if (field.movieVersion() < 7) {
-            // What is before the text counts, too. A field that sizes itself has nothing there but its
-            // indent.
-            const int32_t edge = field.textRect.xmin;
-            left =
-                field.autoSize == TextField::kFixedSize ? edge : left - getLineLayout(field, i).startX + edge;
-        }
-        widest = std::max(widest, toLayoutUnits(end - left));
-    }
+    for (int32_t i = 0; i < field.lineCount(); ++i)
+        widest = std::max(widest, toLayoutUnits(widthOfLine(field, i)));
     return field.cachedTextWidth = widest;
 }
 

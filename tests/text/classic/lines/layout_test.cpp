@@ -188,9 +188,11 @@ TEST_F(LayoutTest, EditedTextIsLaidOutLikeNewText) {
         f.defaultParagraphFormat.align = pick(4);
         f.defaultParagraphFormat.indent = pick(3) * 100 - 100;
         const double scale = 0.5 + pick(30) / 10.0;
+        const auto autoSize = TextField::AutoSize(pick(4));
         for (TextField* each : {&f, &fresh}) {
             each->displayObject->setTransformProperty(DisplayObject::kXScale, scale * 100);
             each->displayObject->setTransformProperty(DisplayObject::kYScale, scale * 100);
+            each->setAutoSize(autoSize);
             validateLayout(*each);
         }
         for (int step = 0; step < 30; ++step) {
@@ -216,6 +218,11 @@ TEST_F(LayoutTest, EditedTextIsLaidOutLikeNewText) {
             relayoutText(fresh);
             ASSERT_TRUE(linesOf(f) == linesOf(fresh)) << round << " " << step;
             ASSERT_EQ(places(f), places(fresh)) << round << " " << step;
+
+            const Rect size = updateLayout(f);
+            ASSERT_EQ(size, updateLayout(fresh)) << round << " " << step;
+            validateLayout(f);
+            ASSERT_EQ(size, updateLayout(f)) << round << " " << step;
         }
     }
 }
