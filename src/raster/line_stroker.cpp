@@ -35,6 +35,10 @@ QuadCurve moved(const QuadCurve& curve, Point by) {
     return out;
 }
 
+double dot(Point a, Point b) {
+    return double(a.x) * b.x + double(a.y) * b.y;
+}
+
 Point startTangent(const QuadCurve& c) {
     const Point t = c.control() - c.start();
     return t == Point() ? c.end() - c.start() : t;
@@ -43,6 +47,19 @@ Point startTangent(const QuadCurve& c) {
 Point endTangent(const QuadCurve& c) {
     const Point t = c.end() - c.control();
     return t == Point() ? c.end() - c.start() : t;
+}
+
+Point middleOf(const QuadCurve& c) {
+    return middle(middle(c.start(), c.control()), middle(c.control(), c.end()));
+}
+
+// A control point a sub-pixel or two from an end bends the way there, but only because it has been rounded.
+bool isBentByRounding(const QuadCurve& c) {
+    constexpr double kShort = 4, kMuchLonger = 16;  // squares of lengths
+    const Point in = c.control() - c.start(), out = c.end() - c.control();
+    const double a = dot(in, in), b = dot(out, out), along = dot(in, out);
+    const bool bends = along * std::fabs(along) < a * b / 2;
+    return bends && std::min(a, b) <= kShort && std::max(a, b) > std::min(a, b) * kMuchLonger;
 }
 
 // To the left of the direction, with that length.
@@ -200,6 +217,9 @@ QuadCurve LineStroker::snapToPixels(const QuadCurve& curve) const {
 }
 
 void LineStroker::strokePiece(const QuadCurve& piece, int depth) {
+    const bool isBroad = width_ > 2 * scale_;  // else its ends may be turned: nobody sees it
+    if (isBroad && !piece.isLine && isBentByRounding(piece))
+        return strokePiece(lineFrom(piece.start(), piece.end()), depth);
     if (depth < kMaxHalvings && piece.isStronglyCurved()) {
         QuadCurve first, second;
         piece.splitHalf(&first, &second);
@@ -207,9 +227,10 @@ void LineStroker::strokePiece(const QuadCurve& piece, int depth) {
         strokePiece(second, depth + 1);
         return;
     }
+    const Point startWay = startTangent(piece), endWay = endTangent(piece);
     const int half = width_ / 2;
-    const Point n0 = normal(startTangent(piece), half);
-    const Point n1 = piece.isLine ? n0 : normal(endTangent(piece), half);
+    const Point n0 = normal(startWay, half);
+    const Point n1 = piece.isLine ? n0 : normal(endWay, half);
     const Point start = piece.start(), end = piece.end();
     Sides sides{{}, {}, start, end};
     if (piece.isLine) {
@@ -218,8 +239,30 @@ void LineStroker::strokePiece(const QuadCurve& piece, int depth) {
     } else {
         sides.left.follow(piece, start + n0, end + n1);
         sides.right.follow(piece, start - n0, end - n1);
+        // Where the way turns back, the sides can run on far beyond it.
+        auto runsOn = [&](const QuadCurve& side) {
+            return approxDistance(middleOf(side), middleOf(piece)) > half + scale_ / 2;
+        };
+        if (dot(startWay, endWay) < 0 && (runsOn(sides.left) || runsOn(sides.right)))
+            return strokeTurn(piece, startWay, endWay);
     }
-    addSides(sides);
+    addSides(sides, join());
+}
+
+// A hairpin bend narrower than a pixel: one way there, one way back, and the pen's own roundness between
+// them.
+void LineStroker::strokeTurn(const QuadCurve& piece, Point startWay, Point endWay) {
+    const Point start = piece.start(), end = piece.end();
+    const Point farthest = middleOf(piece);
+    auto add = [&](Point from, Point to, Point way, LineJoin style) {
+        const Point n = normal(way, width_ / 2);
+        Sides sides{{}, {}, from, to};
+        sides.left.setLine(from + n, to + n);
+        sides.right.setLine(from - n, to - n);
+        addSides(sides, style);
+    };
+    add(start, farthest, startWay, join());
+    add(farthest, end, endWay, kRoundJoin);
 }
 
 // Two copies of the piece, moved by whole sub-pixels across its longer axis, bound a band of the exact width.
@@ -240,17 +283,18 @@ void LineStroker::strokeThinPiece(const QuadCurve& piece, int depth) {
     const Point farMove = steep ? Point{far, 0} : Point{0, far};
     // Left of a way down lies the larger x, left of a way to the right the smaller y.
     addSides({moved(piece, steep ? farMove : nearMove), moved(piece, steep ? nearMove : farMove),
-              piece.start(), piece.end()});
+              piece.start(), piece.end()},
+             kBevelJoin);
 }
 
 // The outline runs back along the left side and forth along the right one.
-void LineStroker::addSides(const Sides& sides) {
+void LineStroker::addSides(const Sides& sides, LineJoin style) {
     QuadCurve back = sides.left;
     back.reverse();
     addCurve(back);
     addCurve(sides.right);
     if (hasPieces_) {
-        joinSides(last_, sides);
+        joinSides(last_, sides, style);
     } else {
         first_ = sides;
         hasPieces_ = true;
@@ -258,10 +302,9 @@ void LineStroker::addSides(const Sides& sides) {
     last_ = sides;
 }
 
-void LineStroker::joinSides(const Sides& before, const Sides& after) {
+void LineStroker::joinSides(const Sides& before, const Sides& after, LineJoin style) {
     const Point leftFrom = after.left.start(), leftTo = before.left.end();
     const Point rightFrom = before.right.end(), rightTo = after.right.start();
-    LineJoin style = isThin() ? kBevelJoin : join();
     // Snapping can pull the pieces apart; only an arc bridges such a gap well.
     const bool apart = !isThin() && !(after.start == before.end);
     if (apart && (style == kBevelJoin || style == kMiterJoin)) style = kRoundJoin;
@@ -290,7 +333,7 @@ void LineStroker::finish() {
     if (drawsCentreLines()) return;
     if (hasPieces_) {
         if (last_.end == first_.start && !(styleFlags & kNeverClose)) {
-            joinSides(last_, first_);
+            joinSides(last_, first_, isThin() ? kBevelJoin : join());
         } else {
             addCap(isThin() ? kNoCap : endCapOf(styleFlags), last_.right.end(), last_.left.end(), last_.end);
             addCap(isThin() ? kNoCap : startCapOf(styleFlags), first_.left.start(), first_.right.start(),
@@ -358,10 +401,22 @@ void LineStroker::addArc(Point from, Point to, Point centre) {
 void LineStroker::addMiter(const QuadCurve& before, const QuadCurve& after, Point centre, bool backward) {
     auto add = [&](Point from, Point to) { backward ? addLine(to, from) : addLine(from, to); };
 
-    // Short ends stand for the tangents of curves.
+    // Short ends stand for the tangents of curves. Where rounding has turned one so far that the corner would
+    // move by a pixel, the arm does.
+    constexpr int kLeastArm = 5;
+    const double leastTurn = 2.0 * scale_ / width_;  // sine
+    auto isTurned = [leastTurn](const QuadCurve& end, Point arm) {
+        const Point way = end.end() - end.start();
+        if (approxDistance(arm, {}) < kLeastArm) return false;
+        const double across = double(way.x) * arm.y - double(way.y) * arm.x;
+        return dot(way, arm) <= 0 || across * across > leastTurn * leastTurn * dot(way, way) * dot(arm, arm);
+    };
     QuadCurve tail = before, head = after, rest;
     if (!before.isLine) before.splitAt(0xF000, &rest, &tail);
     if (!after.isLine) after.splitAt(0x1000, &head, &rest);
+    const Point in = endTangent(before), out = startTangent(after);
+    if (!before.isLine && isTurned(tail, in)) tail.setLine(before.end() - in, before.end());
+    if (!after.isLine && isTurned(head, out)) head.setLine(after.start(), after.start() + out);
     const FloatPoint a = toFloat(tail.start()), b = toFloat(head.start());
     const FloatPoint aWay = toFloat(tail.end() - tail.start()), bWay = toFloat(head.end() - head.start());
 

@@ -77,9 +77,10 @@ class LineStroker : public EdgeBuilder {
 
     QuadCurve snapToPixels(const QuadCurve& curve) const;
     void strokePiece(const QuadCurve& piece, int depth);
+    void strokeTurn(const QuadCurve& piece, Point startWay, Point endWay);
     void strokeThinPiece(const QuadCurve& piece, int depth);
-    void addSides(const Sides& sides);
-    void joinSides(const Sides& before, const Sides& after);
+    void addSides(const Sides& sides, LineJoin style);  // joined to what is there in that way
+    void joinSides(const Sides& before, const Sides& after, LineJoin style);
     void addCap(LineCap cap, Point from, Point to, Point centre);
     void addDot();
 

@@ -160,12 +160,12 @@ TEST(LineStroker, CoversItsPathAndNothingElse) {
         std::vector<QuadCurve> curves(pick(1, 4));
         Point at = point();
         for (QuadCurve& c : curves) {
-            const Point end = pick(0, 3) ? point() : Point{at.x, pick(30, 90) * scale};
+            Point end = pick(0, 3) ? point() : Point{at.x, pick(30, 90) * scale};
+            if (pick(0, 3) == 0) end = {at.x + pick(-3, 3), at.y + pick(-3, 3)};  // a hook
             if (pick(0, 1)) {
                 c.setLine(at, end);
             } else {
-                // Where a curve turns back sharply its sides overshoot.
-                const int bend = approxDistance(at, end) / 4;
+                const int bend = approxDistance(at, end) / (1 << pick(0, 6)) + 2;
                 const Point middle{(at.x + end.x) / 2, (at.y + end.y) / 2};
                 c.set(at, {middle.x + pick(-bend, bend), middle.y + pick(-bend, bend)}, end);
             }
@@ -201,6 +201,36 @@ TEST(LineStroker, CoversItsPathAndNothingElse) {
         }
         for (Point p : inner)
             ASSERT_NE(canvas.at(p.x, p.y), 0xFFFFFFFFu) << "round " << round << " at " << p.x << ", " << p.y;
+    }
+}
+
+TEST(LineStroker, HooksAtTheEndKeepTheLinesShape) {
+    struct Case {
+        const char* what;
+        Point control, end;  // of the curve behind a line straight down
+    };
+    const Case cases[] = {
+        {"back within a pixel", {200, 204}, {200, 201}},
+        {"to the side within a pixel", {199, 203}, {202, 202}},
+        {"an arm of a sub-pixel", {200, 260}, {201, 260}},
+        {"the same, backward", {200, 260}, {200, 259}},
+    };
+    for (const Case& c : cases) {
+        for (const LineJoin join : {kRoundJoin, kBevelJoin, kMiterJoin}) {
+            Canvas canvas(100, 100, 4);
+            Stroke s(&canvas, 40, style(join, kNoCap));
+            QuadCurve line, hook;
+            line.setLine({200, 80}, {200, 200});
+            hook.set({200, 200}, c.control, c.end);
+            s.stroker.setWidth(40, s.fill);
+            s.stroker.addSegment(line);
+            s.stroker.addSegment(hook);
+            s.stroker.finish();
+            const Rect extent = s.extent();
+            EXPECT_NEAR(extent.xmin, 180, 2) << c.what << ", join " << join;
+            EXPECT_NEAR(extent.xmax, 220, 2) << c.what << ", join " << join;
+            EXPECT_LE(extent.ymax, std::max(c.control.y, 200 + 20) + 4) << c.what << ", join " << join;
+        }
     }
 }
 
