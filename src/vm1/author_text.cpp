@@ -8,9 +8,11 @@
 
 OwnedText authorText(Ork1Machine& machine, Ork1Atom value) {
     constexpr int kFirstWithUnicode = 6;
-    const bool isUtf8 = value.isText() ? !value.text()->isLegacy() : machine.version() >= kFirstWithUnicode;
+    if (value.isText() && !value.text()->isLegacy()) return copyString(value.text()->utf8());
     OwnedText text = machine.toCString(value);
-    return isUtf8 || !text ? std::move(text) : OwnedText(convertToUtf8(text.get(), kEncodingSystemScript));
+    return machine.version() >= kFirstWithUnicode || !text
+               ? std::move(text)
+               : OwnedText(convertToUtf8(text.get(), kEncodingSystemScript));
 }
 
 void trace(Ork1Machine& machine, Ork1Atom value) {

@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string_view>
 
 #include "foundation/strings/char_buffer.h"
 #include "player/core/player.h"
@@ -18,6 +20,18 @@ bool Ork1Machine::isSameClip(Ork1Atom a, Ork1Atom b) {
     return !std::strcmp(paths[0].text(), paths[1].text());
 }
 
+// Texts of old and of new movies have their letters by different numbers.
+static int32_t compareTexts(Ork1Machine& machine, Ork1Atom a, Ork1Atom b) {
+    const int32_t order = Ork1String::compare(a.text(), b.text());
+    if (!order || a.text()->isLegacy() == b.text()->isLegacy()) return order;
+    const auto isPlain = [](Ork1Atom text) {
+        return std::ranges::all_of(std::u16string_view(text.text()->chars()),
+                                   [](char16_t c) { return c < 128; });
+    };
+    if (isPlain(a) && isPlain(b)) return order;
+    return Ork1String::compare(machine.toString(a), machine.toString(b));
+}
+
 // Values of one type.
 bool Ork1Machine::strictEquals(Ork1Atom a, Ork1Atom b) {
     a = a.plain();
@@ -26,7 +40,7 @@ bool Ork1Machine::strictEquals(Ork1Atom a, Ork1Atom b) {
     if (a == b) return true;
     // Only texts of one length need their characters, which a text that grows by and by would have to gather.
     if (a.isText() && b.isText())
-        return a.text()->length() == b.text()->length() && Ork1String::compare(a.text(), b.text()) == 0;
+        return a.text()->length() == b.text()->length() && compareTexts(*this, a, b) == 0;
     return a.isClip() && b.isClip() && isSameClip(a, b);
 }
 
@@ -55,7 +69,7 @@ bool Ork1Machine::equals(Ork1Atom a, Ork1Atom b) {
 int Ork1Machine::lessThan(Ork1Atom a, Ork1Atom b) {
     if (!a.isNumber() || !b.isNumber()) {
         if (!toPrimitive(a, &a, kNumberHint) || !toPrimitive(b, &b, kNumberHint)) return 0;
-        if (a.isText() && b.isText()) return Ork1String::compare(a.text(), b.text()) < 0;
+        if (a.isText() && b.isText()) return compareTexts(*this, a, b) < 0;
     }
     const double first = toNumber(a), second = toNumber(b);
     return std::isunordered(first, second) ? -1 : first < second;

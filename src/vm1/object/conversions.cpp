@@ -1,6 +1,9 @@
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <string_view>
+#include <utility>
 
 #include "display/action_queue.h"
 #include "display/display_list.h"
@@ -8,12 +11,15 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
 #include "foundation/strings/number_text.h"
+#include "foundation/strings/utf.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
+
+constexpr int32_t kFirstWithUnicode = 6;
 
 // Code of movies up to version 4 knows no NaN and no words for booleans.
 bool isLegacyCode(Player& player) {
@@ -57,6 +63,17 @@ bool parsePrefixedInteger(const char* text, double* out) {
     return true;
 }
 
+// Movies up to version 5 have their texts in the system's code page, later ones in UTF-8.
+OwnedText bytesFor(bool legacyCode, Ork1String& text) {
+    OwnedText bytes = text.toCStringCopy();
+    if (!bytes) return copyString("");
+    if (text.isLegacy() == legacyCode) return bytes;
+    if (std::ranges::all_of(std::string_view(bytes.get()), [](char c) { return c > 0; })) return bytes;
+    OwnedText converted = legacyCode ? convertFromUtf8(bytes.get(), kEncodingSystemScript)
+                                     : convertToUtf8(bytes.get(), kEncodingSystemScript);
+    return converted ? std::move(converted) : std::move(bytes);
+}
+
 }  // namespace
 
 // --- Texts
@@ -75,10 +92,8 @@ OwnedText Ork1Machine::toCString(Ork1Atom value) {
             if (isLegacyCode(player)) return copyString(value.isTrue() ? "1" : "0");
             return copyString(value.isTrue() ? "true" : "false");
         case Ork1Atom::kString:
-        case Ork1Atom::kName: {
-            OwnedText text = value.text()->toCStringCopy();
-            return text ? std::move(text) : copyString("");
-        }
+        case Ork1Atom::kName:
+            return bytesFor(version() < kFirstWithUnicode, *value.text());
         case Ork1Atom::kClip: {
             CharBuffer path;
             if (TimelineThread* clip = clipOf(value)) getTargetPath(clip, '.', &path);
@@ -107,8 +122,8 @@ Ork1String* Ork1Machine::toString(Ork1Atom value) {
     } else if (value.isObject() && value.object()->kind == kStringObject) {
         existing = value.object()->nativeString();
     }
-    if (existing &&
-        (existing == emptyString || (existing->length() && existing->isLegacy() == (version < 6))))
+    if (existing && (existing == emptyString ||
+                     (existing->length() && existing->isLegacy() == (version < kFirstWithUnicode))))
         return existing;
     OwnedText text = toCString(value);
     return Ork1String::fromCString(player, text.get(), version);

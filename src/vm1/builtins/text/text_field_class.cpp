@@ -26,6 +26,13 @@ std::string bytesOf(Ork1Machine& machine, Ork1Atom value) {
     return text ? text.get() : "";
 }
 
+std::string bytesFor(const TextField& field, Ork1Machine& machine, Ork1Atom value) {
+    const int32_t own = field.movieVersion(), codes = machine.version();
+    const std::string text = bytesOf(machine, value);
+    const bool isSame = (own < kFirstWithUnicode) == (codes < kFirstWithUnicode);
+    return isSame ? text : utf8ToBytes(bytesToUtf8(text, codes), own);
+}
+
 TextField* thisField(Ork1NativeCall& call) {
     const DisplayObject* object = call.thisClip();
     TextField* field = object ? TextField::of(*object) : nullptr;
@@ -113,8 +120,9 @@ TextField* unstyledField(Ork1NativeCall& call, uint32_t fewestArguments) {
 }
 
 void replaceSel(Ork1NativeCall& call) {
-    const std::string text = bytesOf(call.machine(), call.argument(0));
-    TextField* field = unstyledField(call, 1);
+    TextField* field = thisField(call);
+    const std::string text = field ? bytesFor(*field, call.machine(), call.argument(0)) : "";
+    field = unstyledField(call, 1);  // unless a script has removed it
     if (!field) return;
     insertBytes(*field, text);
     showChange(*field);
@@ -122,8 +130,9 @@ void replaceSel(Ork1NativeCall& call) {
 
 void replaceText(Ork1NativeCall& call) {
     const int32_t begin = integer(call, 0), end = integer(call, 1);
-    const std::string text = bytesOf(call.machine(), call.argument(2));
-    TextField* field = unstyledField(call, 3);
+    TextField* field = thisField(call);
+    const std::string text = field ? bytesFor(*field, call.machine(), call.argument(2)) : "";
+    field = unstyledField(call, 3);  // unless a script has removed it
     if (!field) return;
     ::replaceText(*field, begin, end, bytesToCodes(text, field->movieVersion()));
     showChange(*field);

@@ -39,7 +39,7 @@ Ork1Atom getHtml(Machine& m, TextField& field) {
 }
 template <bool html>
 void setAllText(Machine& m, TextField& field, Ork1Atom value) {
-    setText(field, bytesOf(m, value), html);
+    setText(field, bytesFor(field, m, value), html);
     storeToVariable(field);
 }
 
@@ -103,7 +103,7 @@ Ork1Atom getRestrictText(Machine& m, TextField& field) {
     return field.restrict ? m.text(field.restrict->c_str(), field.movieVersion()) : Ork1Atom::null();
 }
 void setRestrictText(Machine& m, TextField& field, Ork1Atom value) {
-    setRestrict(field, isNothing(value) ? std::nullopt : std::optional(bytesOf(m, value)));
+    setRestrict(field, isNothing(value) ? std::nullopt : std::optional(bytesFor(field, m, value)));
 }
 
 Ork1Atom getTabIndex(Machine& m, TextField& field) {
