@@ -39,8 +39,7 @@ bool DomainRecord::matches(const DomainName& other) const {
 }
 
 bool DomainRecord::matchesUrl(const Url& other) const {
-    const bool internal = manager && manager->isInternalPrefix(other.text.text());
-    if (internal || trusted) return internal && trusted;
+    if (trusted) return false;
     return url.scheme == Url::kLocal ? other.scheme == Url::kLocal : matches(DomainName::ofUrl(other));
 }
 

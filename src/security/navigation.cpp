@@ -65,8 +65,6 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
     const bool isLocal = target.scheme == Url::kLocal;
     // Another program might find a host where we see none, or another one.
     if (!isLocal && target.host.isEmpty()) return refuse(kForbiddenProtocol);
-    // What came from there would have the player's own rights.
-    if (!context.isTrusted() && player.securityManager->isInternal(target)) return refuse(kForbiddenProtocol);
     if (!target.isLoadable() && !matchPrefixNoCase(target.text.text(), "file:")) {
         // The player loads none of these, but a browser does: "view-source:http:", "data:". A mail waits for
         // the user.

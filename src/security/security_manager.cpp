@@ -1,5 +1,6 @@
 #include "security/security_manager.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -69,22 +70,16 @@ DomainRecord::SandboxType SecurityManager::sandboxTypeForUrl(const Url& url, int
     return version <= 7 && legacyDecision() == Configuration::kAllow ? kLocalTrusted : kLocalWithFile;
 }
 
-bool SecurityManager::isInternalPrefix(const char* url) const {
-    return player.globals->internalUrlPrefix == url;
-}
-
-// ".." must not lead out of the player's own folder.
-bool SecurityManager::isInternal(const Url& url) const {
-    UrlParts parts;
-    return splitUrl(url.text.text(), parts) && parts.joined().starts_with(player.globals->internalUrlPrefix);
-}
-
 DomainRecord* SecurityManager::findOrCreateDomainRecord(const Url& url, DomainRecord::SandboxType type,
                                                         bool exact) {
     for (DomainRecord* record : records_) {
         if (record->sandboxType != type || record->exact != exact || !record->matchesUrl(url)) continue;
         if (!exact || record->secure == isHttps(url.text.text())) return record;
     }
+    return addRecord(url, type, exact);
+}
+
+DomainRecord* SecurityManager::addRecord(const Url& url, DomainRecord::SandboxType type, bool exact) {
     auto* record = gcNew<DomainRecord>(player.gc, 0, this, url, type, exact);
     if (record) records_.push_back(record);
     return record;
@@ -102,7 +97,7 @@ DomainRecord* SecurityManager::domainRecordForHost(const char* hostOrUrl) {
 
 SecurityContext* SecurityManager::find(const Url& url, bool skipData) const {
     for (SecurityContext* context : contexts_) {
-        if (context->isClone || (skipData && context->dataOnly)) continue;
+        if (context->isClone || context->isTrusted() || (skipData && context->dataOnly)) continue;
         if (context->url_.text.equalsBuffer(url.text)) return context;
     }
     return nullptr;
@@ -134,17 +129,24 @@ void SecurityManager::noteScripts(const SecurityContext& context) {
 SecurityContext* SecurityManager::builtinContext() {
     if (builtin_) return builtin_;
     const Url url = urlOf(player.globals->internalUrlPrefix);
-    DomainRecord* record = findOrCreateDomainRecord(url, kRemote, true);
+    const auto known = std::ranges::find_if(records_, &DomainRecord::trusted);
+    DomainRecord* record = known == records_.end() ? addRecord(url, kRemote, true) : *known;
     if (record) record->trusted = true;
     return builtin_ = add(url, 7, false, record, nullptr);
 }
 
+SecurityContext* SecurityManager::contextForOwnMovie() {
+    SecurityContext* const context = builtinContext();
+    if (context) noteScripts(*context);
+    return context;
+}
+
 SecurityContext* SecurityManager::contextForMovie(const Url& url, int32_t version, bool usesOrk2,
                                                   Requested requested) {
-    SecurityContext* context = isInternal(url) ? builtinContext() : find(url, true);
+    SecurityContext* context = find(url, true);
     if (!context) {
         context = create(url, version, usesOrk2, requested);
-    } else if (context != builtin_) {
+    } else {
         const DomainRecord::SandboxType other =
             requested == kFileSandbox ? kLocalWithNetwork : kLocalWithFile;
         if (context->version != version || context->usesOrk2 != usesOrk2 || context->sandboxType() == other) {
@@ -156,7 +158,6 @@ SecurityContext* SecurityManager::contextForMovie(const Url& url, int32_t versio
 }
 
 SecurityContext* SecurityManager::contextForData(const Url& url, int32_t version) {
-    if (isInternal(url)) return builtinContext();
     if (SecurityContext* known = find(url, false)) return known;
     SecurityContext* context = create(url, version ? version : kUnknownVersion, false, kFileSandbox);
     if (context) context->dataOnly = true;

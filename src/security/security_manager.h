@@ -21,7 +21,9 @@ class SecurityManager {
     ~SecurityManager();
 
     // --- security_manager.cpp
-    SecurityContext* builtinContext();  // of the player's own content
+    // Of the player's own content. No address leads to it: what was loaded is never the player's own.
+    SecurityContext* builtinContext();
+    SecurityContext* contextForOwnMovie();
     SecurityContext* contextForMovie(const Url& url, int32_t version, bool usesOrk2, Requested requested);
     SecurityContext* contextForData(const Url& url, int32_t version = 0);  // of an image or a sound
     // For what joins the domain of its loader: from another site, or from bytes.
@@ -31,8 +33,6 @@ class SecurityManager {
 
     DomainRecord::SandboxType sandboxTypeForUrl(const Url& url, int32_t version, Requested requested);
     bool isUrlTrusted(const char* url);
-    bool isInternalPrefix(const char* url) const;
-    bool isInternal(const Url& url) const;  // of the player's own content
     DomainRecord* findOrCreateDomainRecord(const Url& url, DomainRecord::SandboxType type, bool exact);
     DomainRecord* domainRecordForHost(const char* hostOrUrl);  // exact and remote; null: it is no site
 
@@ -55,6 +55,7 @@ class SecurityManager {
     SecurityContext* create(const Url& url, int32_t version, bool usesOrk2, Requested requested);
     SecurityContext* add(const Url& url, int32_t version, bool usesOrk2, DomainRecord* exact,
                          DomainRecord* legacy);
+    DomainRecord* addRecord(const Url& url, DomainRecord::SandboxType type, bool exact);
     void noteScripts(const SecurityContext& context);
     int32_t legacyDecision() const;
     void storeLocalTrustPath(const char* path);

@@ -35,6 +35,7 @@ class Security : public testing::Test {
     }
 
     SecurityContext* open(const Movie& movie) {
+        if (!movie.url) return manager.contextForOwnMovie();
         return manager.contextForMovie(urlOf(movie.url), movie.version, false,
                                        movie.usesNetwork ? manager.kNetworkSandbox : manager.kFileSandbox);
     }
@@ -46,7 +47,7 @@ class Security : public testing::Test {
 };
 
 TEST_F(Security, WhoMayAccessWhom) {
-    const Movie own{"https://settings.zindo.invalid/support/vovadidevid/sys/panel.zmv"};
+    const Movie own{nullptr};  // the player's
     const struct {
         Movie a, b;
         const char* allowedByB;  // with "!" in front: insecure callers too
@@ -76,14 +77,16 @@ TEST_F(Security, WhoMayAccessWhom) {
         {kNetworked, kRemote, "*", true, false},
         {kNetworked, kRemote, "localhost", false, false},
         {kRemote, own, "*", false, true},
-        {{"https://settings.zindo.invalid/support/vovadidevid/sys/../m.zmv"}, kRemote, nullptr, false, false},
+        // Whoever answers for the host of the settings is not the player.
+        {{"https://settings.zindo.invalid/support/vovadidevid/sys/"}, kRemote, nullptr, false, false},
+        {{"https://settings.zindo.invalid/support/vovadidevid/sys/"}, own, "*", false, true},
     };
     for (const auto& [a, b, allowed, there, back] : cases) {
         player->reset();
         SecurityContext *first = open(a), *second = open(b);
         if (allowed) second->allowDomain(allowed + (*allowed == '!'), *allowed == '!');
-        EXPECT_EQ(first->canAccess(second), there) << a.url << " " << b.url;
-        EXPECT_EQ(second->canAccess(first), back) << a.url << " " << b.url;
+        EXPECT_EQ(first->canAccess(second), there) << a.url << " " << (b.url ? b.url : "own");
+        EXPECT_EQ(second->canAccess(first), back) << a.url << " " << (b.url ? b.url : "own");
     }
 }
 
@@ -154,7 +157,6 @@ TEST_F(Security, WhereRequestsMayGo) {
         {kRemote, "ftp://b.test:21/", kMovie, kAllowed},
         {kRemote, "file:///etc/passwd", kMovie, kLocalTargetRefused},
         {kRemote, "file:/etc/passwd", kWindow, kLocalTargetRefused},
-        {kRemote, "https://settings.zindo.invalid/support/vovadidevid/sys/x.zmv", kMovie, kForbiddenProtocol},
         {kNetworked, "image.png", kMovie, kAllowed},
         {kNetworked, "data.txt", kData, kLocalTargetRefused},
     };

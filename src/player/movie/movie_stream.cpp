@@ -229,6 +229,7 @@ bool MovieThread::readFileAttributes(TagReader tags) {
 SecurityContext* MovieThread::ownRights() const {
     SecurityManager& security = *player->securityManager;
     const bool isImage = contentKind > kMovie;
+    if (rights == Rights::kPlayers) return security.contextForOwnMovie();
     if (rights == Rights::kFromBytes)
         return security.contextForDynamicMovie(*securityContext, isImage, usesOrk2());
     if (rights == Rights::kImported) return security.contextForImportedMovie(*securityContext, url, isImage);

@@ -110,9 +110,9 @@ class MovieThread : public TimelineThread {
 
     Url url, initialUrl, loaderUrl;
     Member<SecurityContext> securityContext;
-    // Whose rights it gets with its header: those of its address, or those of the loader that has lent it its
-    // own.
-    enum class Rights : uint8_t { kOwn, kImported, kFromBytes } rights = Rights::kOwn;
+    // Whose rights it gets with its header: those of its address, those of the loader that has lent it its
+    // own, or the player's.
+    enum class Rights : uint8_t { kOwn, kImported, kFromBytes, kPlayers } rights = Rights::kOwn;
     uint16_t deblocking = 0;        // 8.8; for a JPEG file
     Member<Ork1Object> clipLoader;  // that waits for its first frame, or null
 

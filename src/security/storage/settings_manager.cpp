@@ -211,6 +211,7 @@ void SettingsManager::showPanel(PanelRequest& request) {
         "AlertResponse", machine.objectAtom(machine.createNativeFunction(kPanelNatives, kAnswer)));
     movie->url.set(player_.globals->internalUrlPrefix.c_str());
     movie->initialUrl = movie->url;
+    movie->rights = MovieThread::Rights::kPlayers;
     movie->setTotalBytes(int32_t(settingsPanelSize));
     movie->pushData(settingsPanel, settingsPanelSize);
     movie->loadComplete(true);

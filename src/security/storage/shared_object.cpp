@@ -118,14 +118,14 @@ SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
 }
 
 bool SharedObject::write(const Image& image) {
-    if (image.hasData ? !writeStoredFile(target(), image.bytes)
-                      : !removeStoredFile(target()) || !removeStoredFile(file.olderPath)) {
+    if (image.hasData ? !writeStoredFile(file.path, image.bytes)
+                      : !removeStoredFile(file.path) || !removeStoredFile(file.olderPath)) {
         return false;
     }
     if (std::exchange(file.mustMove, false)) removeStoredFile(file.existing);
-    file.existing = image.hasData ? target() : "";
+    file.existing = image.hasData ? file.path : "";
     saved_->bytes = image.bytes;
-    saved_->time = storedFileTime(target());
+    saved_->time = storedFileTime(file.path);
     mustWrite_ = false;
     return true;
 }
@@ -140,8 +140,8 @@ void SharedObject::clear() {
 }
 
 void SharedObject::reloadIfReplaced() {
-    if (mustWrite_ || storedFileTime(target()) == saved_->time) return;
-    file.existing = target();
+    if (mustWrite_ || storedFileTime(file.path) == saved_->time) return;
+    file.existing = file.path;
     file.mustMove = false;
     createData();
     load();
@@ -152,7 +152,7 @@ void SharedObject::reopen() {
 }
 
 void SharedObject::load() {
-    saved_->time = storedFileTime(target());
+    saved_->time = storedFileTime(file.path);
     const std::vector<uint8_t> bytes = readStoredFile(file.existing);
     const std::optional<ObjectFile> found = parseObjectFile(bytes);
     if (found && equalsNoCase(withoutIdleParts(std::string(found->name)), withoutIdleParts(request.name))) {
@@ -217,14 +217,6 @@ static std::string serverPathOf(const std::string& uri) {
     return isStorageName(path.substr(1)) ? path : "";
 }
 
-// The player's own settings belong to no movie.
-static bool isSettingsSite(const PlayerGlobals& globals, const StorageSite& site) {
-    UrlParts own;
-    splitUrl(globals.internalUrlPrefix.c_str(), own);
-    return equalsNoCase(site.folder, domainOfHost(own.host, false)) &&
-           matchPrefixNoCase(site.moviePath.c_str(), own.path.c_str());
-}
-
 static std::optional<StoragePlace> placeFor(Player& player, SecurityContext& context,
                                             const SharedObjectRequest& request) {
     const bool isOffline = player.permissions.allowNetworkingMode == Permissions::kNoNetworking;
@@ -232,10 +224,15 @@ static std::optional<StoragePlace> placeFor(Player& player, SecurityContext& con
     const bool isSecure = isHttps(context.url().text.text()) && isHttps(context.rootUrl().text.text());
     if (request.isSecure && !isSecure) return std::nullopt;
     const StorageSite site = siteOf(context);
-    if (!context.isTrusted() && isSettingsSite(*player.globals, site)) return std::nullopt;
     const std::string serverPath = serverPathOf(request.serverUri.value_or(""));
     if (!request.isLocal() && serverPath.empty()) return std::nullopt;
-    return storagePlace(site, {request.name, request.localPath, serverPath, request.isSecure});
+    std::optional<StoragePlace> place =
+        storagePlace(site, {request.name, request.localPath, serverPath, request.isSecure});
+    // The player's own settings belong to no movie, whatever its address.
+    const auto isOfPlayer = [&](const std::string& path) { return isInSettings(*player.globals, path); };
+    const bool isRefused = !context.isTrusted() && (isOfPlayer(joinPath(site.folder, site.moviePath)) ||
+                                                    (place && isOfPlayer(place->olderFile)));
+    return isRefused ? std::nullopt : std::move(place);
 }
 
 // --- The list
@@ -308,7 +305,8 @@ bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& reques
     if (!place && !isPlayersOwn) return refuse();
     if (place) opened.key = place->key;
     if (place && (request.isLocal() || request.localPath)) {
-        std::optional<StoredFile> file = findStoredFile(*player_.globals, *place);
+        std::optional<StoredFile> file = isPlayersOwn ? findSettingsFile(*player_.globals, *place)
+                                                      : findStoredFile(*player_.globals, *place);
         if (!file && !isPlayersOwn) return refuse();
         if (file) opened.file = std::move(*file);
     }

@@ -133,7 +133,6 @@ class SharedObject : public GCFinalizable {
     }
     bool isLost() const;
     std::optional<Image> encodeWhole();
-    const std::string& target() const { return owner->isTrusted() ? file.olderPath : file.path; }
     void load();
     bool write(const Image& image);
 

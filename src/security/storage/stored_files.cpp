@@ -106,10 +106,14 @@ std::string rootFolder(const std::string& base) {
     return makeRoot(all);
 }
 
+// From the root.
+std::string settingsFolder(const PlayerGlobals& globals) {
+    return joinPath(domainOfUrl(globals.internalUrlPrefix.c_str(), false), "support/vovadidevid");
+}
+
 // The player's own settings are no site's data.
 bool isProtected(PlayerGlobals& globals, const std::string& folder) {
-    const std::string site = domainOfUrl(globals.internalUrlPrefix.c_str(), false);
-    return folder == joinPath(joinPath(baseFolder(globals), site), "support/vovadidevid");
+    return folder == joinPath(baseFolder(globals), settingsFolder(globals));
 }
 
 // --- Single files
@@ -184,6 +188,22 @@ std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePl
         file.mustMove = true;
     }
     return file;
+}
+
+std::optional<StoredFile> findSettingsFile(PlayerGlobals& globals, const StoragePlace& place) {
+    const std::string base = baseFolder(globals);
+    if (base.empty()) return std::nullopt;
+    StoredFile file;
+    file.siteFolder = asItStands(joinPath(base, storedPath(place.site)));
+    file.path = file.olderPath = asItStands(joinPath(base, place.file));
+    if (exists(file.path)) file.existing = file.path;
+    return file;
+}
+
+// As the file system reads it: "//" and "/./" are one "/", and the case of letters may not count.
+bool isInSettings(const PlayerGlobals& globals, const std::string& path) {
+    const std::string plain = fs::path(path).lexically_normal().string() + "/";
+    return matchPrefixNoCase(plain.c_str(), (settingsFolder(globals) + "/").c_str());
 }
 
 bool writeStoredFile(const std::string& path, std::span<const uint8_t> bytes) {

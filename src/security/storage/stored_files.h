@@ -17,7 +17,7 @@ class PlayerGlobals;
 struct StoredFile {
     std::string path;        // to be written
     std::string existing;    // to be read; empty: there is none
-    std::string olderPath;   // where players once kept it, and where their own settings lie
+    std::string olderPath;   // where players once kept it
     std::string siteFolder;  // holds all files of its site
     std::string shortened;   // what the path stands for when it had to be made up
     bool mustMove = false;   // the existing file has a name that only older players look for
@@ -25,6 +25,11 @@ struct StoredFile {
 
 // Nothing: there is no folder for them.
 std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePlace& place);
+
+// The same for the player's own settings: nothing that movies write is ever taken for them.
+std::optional<StoredFile> findSettingsFile(PlayerGlobals& globals, const StoragePlace& place);
+// Does that path, from a root, lead into the folder of the settings?
+bool isInSettings(const PlayerGlobals& globals, const std::string& path);
 
 // Replaces the object's file, and makes its folders. False: the file is as it was.
 bool writeStoredFile(const std::string& path, std::span<const uint8_t> bytes);

@@ -346,6 +346,59 @@ TEST_F(Storage, NoHostHasWhatIsAllowedToMoviesOnTheComputer) {
         EXPECT_FALSE(settings.site(siteOf(url)).allowsDevices) << url;
 }
 
+// Whoever answers for the host of the settings can serve movies there, and older players have let them write.
+TEST_F(Storage, NoMovieReachesTheSettingsWhateverItsAddress) {
+    constexpr const char* kAddresses[] = {"https://settings.zindo.invalid/support/vovadidevid/sys/",
+                                          "https://settings.zindo.invalid/support/vovadidevid/sys/x.zmv",
+                                          "http://settings.zindo.invalid/support//vovadidevid/sys/x.zmv",
+                                          "http://other.zindo.invalid//Support/vovadidevid/.//sys//x.zmv",
+                                          "http://other.zindo.invalid/support/vovadidevid/sys;/../sys/x.zmv"};
+    const std::string attack = R"(
+        for each (var path in [null, '/support/vovadidevid/sys', '/support//vovadidevid/sys', '/']) {
+            for each (var name in ['settings', 'a.test/settings', '/settings']) {
+                try {
+                    var so = SharedObject.getLocal(name, path);
+                    so.data.gain = so.data.allow = so.data.always = 1;
+                    so.flush();
+                } catch (error) {}
+            }
+        }
+        trace(Security.sandboxType);)";
+    const std::string attack1 = R"(
+        var paths = [undefined, '/support/vovadidevid/sys', '/support//vovadidevid/sys', '/'];
+        for (var i = 0; i < 4; ++i) {
+            var so = SharedObject.getLocal('settings', paths[i]);
+            so.data.gain = so.data.allow = so.data.always = 1;
+            so.flush();
+        }
+        trace(System.security.sandboxType);)";
+    const auto gain = [] {
+        return StorageState::of(*Stage("#movie 8").player).settings.store.number("gain");
+    };
+    EXPECT_EQ(gain(), 50);
+    for (const std::string& source : {"#movie 6" + attack1, "#movie 8" + attack1, "#movie 10 od3" + attack}) {
+        const odc::Bytes bytes = odc::buildMovie(source).bytes;
+        const std::string file = kData.parent_path() / "attack.zmv";
+        std::ofstream(file, std::ios::binary).write((const char*)bytes.data(), long(bytes.size()));
+        for (const char* const address : kAddresses) {
+            Stage stage("#movie 8");
+            const std::unique_ptr<PlatformFileStream> stream(
+                stage.application.files.openForRead(PlatformPath(file.c_str())));
+            ASSERT_TRUE(stage.player->playFile(*stream, uint32_t(bytes.size()), address));
+            stage.play(200);
+            EXPECT_EQ(stage.trace(), "remote ") << address;
+        }
+        EXPECT_EQ(gain(), 50) << source.substr(0, 10);
+    }
+    // What an older player has let in.
+    StorageState::of(*Stage("#movie 8").player).settings.store.put("gain", Ork1Atom::smallInteger(99));
+    const fs::path settings = kData / "zindo.invalid/support/vovadidevid/sys/settings.sol";
+    const fs::path root = *fs::directory_iterator(kData / "#SharedObjects");
+    fs::create_directories((root / fs::relative(settings, kData)).parent_path());
+    fs::rename(settings, root / fs::relative(settings, kData));
+    EXPECT_EQ(gain(), 50);
+}
+
 // Making these would take a good part of the player's start.
 TEST_F(Storage, SettingsAreReadWithoutMakingTheClassesOfScripts) {
     Stage stage("#movie 8");
