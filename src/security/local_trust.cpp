@@ -29,7 +29,7 @@ void SecurityManager::askLocalTrust(const char* url, const char* other, bool oth
     const bool areOld = version <= 7 && otherVersion <= 7;
     if (!areOld && !player.globals->hasTrustEntries()) return;
     localTrustSettled_ = true;
-    if (areOld && legacyDecision() == Configuration::kDeny) return;
+    if (areOld && player.globals->config.localFileLegacyAction == Configuration::kDeny) return;
 
     const std::string path = shownPath(url);
     CharBuffer target = CharBuffer::fromCString(otherIsLocal ? shownPath(other).c_str() : other);

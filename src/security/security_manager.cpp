@@ -55,19 +55,16 @@ bool SecurityManager::isUrlTrusted(const char* url) {
            (globals.config.allowUserLocalTrust && !player.lifetime.closing && isTrustedPath(player, url));
 }
 
-// What becomes of local movies that are older than the sandboxes.
-int32_t SecurityManager::legacyDecision() const {
-    const Configuration::Answer answer = player.globals->config.localFileLegacyAction;
-    return answer != Configuration::kAsk ? answer : localCrossDomainDecision(player);
-}
-
 DomainRecord::SandboxType SecurityManager::sandboxTypeForUrl(const Url& url, int32_t version,
                                                              Requested requested) {
     const bool enforced = player.globals->getOptionFlags().lock();
     if (url.scheme != Url::kLocal) return kRemote;
     if (!enforced || isUrlTrusted(url.text.text())) return kLocalTrusted;
     if (requested == kNetworkSandbox) return kLocalWithNetwork;
-    return version <= 7 && legacyDecision() == Configuration::kAllow ? kLocalTrusted : kLocalWithFile;
+    // Only the administrator lets all local movies that are older than the sandboxes do everything.
+    const bool isOldAndFree =
+        version <= 7 && player.globals->config.localFileLegacyAction == Configuration::kAllow;
+    return isOldAndFree ? kLocalTrusted : kLocalWithFile;
 }
 
 DomainRecord* SecurityManager::findOrCreateDomainRecord(const Url& url, DomainRecord::SandboxType type,

@@ -57,7 +57,6 @@ class SecurityManager {
                          DomainRecord* legacy);
     DomainRecord* addRecord(const Url& url, DomainRecord::SandboxType type, bool exact);
     void noteScripts(const SecurityContext& context);
-    int32_t legacyDecision() const;
     void storeLocalTrustPath(const char* path);
 
     std::vector<SecurityContext*> contexts_;

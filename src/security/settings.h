@@ -2,8 +2,6 @@
 
 #include <string>
 
-#include "foundation/configuration.h"
-
 class Player;
 class SecurityContext;
 
@@ -12,9 +10,6 @@ class SecurityContext;
 
 bool isTrustedPath(Player& player, const char* url);
 void proposeTrustedPath(Player& player, const char* path);  // the settings page offers it
-
-// May local movies that are older than the sandboxes do everything?
-Configuration::Answer localCrossDomainDecision(Player& player);
 
 // Answers through DomainRecord::decide() of the context's record, now or later.
 void askLegacyDomainMatch(Player& player, SecurityContext& context, const char* source, const char* target);

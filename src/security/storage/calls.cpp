@@ -65,11 +65,6 @@ bool isTrustedPath(Player& player, const char* url) {
     return settings && settings->isTrustedPath(url);
 }
 
-Configuration::Answer localCrossDomainDecision(Player& player) {
-    SettingsManager* const settings = settingsOf(player);
-    return settings ? settings->localCrossDomainDecision() : Configuration::kAsk;
-}
-
 void proposeTrustedPath(Player& player, const char* path) {
     SettingsManager* const settings = settingsOf(player);
     if (!settings) return;

@@ -206,33 +206,26 @@ void SettingsManager::askLegacyDomainMatch(SecurityContext& context, const char*
     add(std::make_unique<DomainRequest>(player_, context, source, target), false);
 }
 
-const SettingsManager::Trust& SettingsManager::trust() {
-    if (trust_) return *trust_;
-    trust_ = Trust{{}, Configuration::kAsk};
+const std::vector<std::string>& SettingsManager::trustedPaths() {
+    if (trustedPaths_) return *trustedPaths_;
+    trustedPaths_.emplace();
     const Ork1Atom paths = store.get("trustedPaths");
     for (uint32_t i = 0; paths.isObject() && i < paths.object()->count; ++i) {
         const Ork1Property& record = paths.object()->records[i];
         PlatformPath path;
         if (!record.isEmpty() && !(record.attributes() & kDontEnumerate) &&
             Url::fileUrlToPath(record.name()->utf8(), path)) {
-            trust_->paths.push_back(path.utf8());
+            trustedPaths_->push_back(path.utf8());
         }
     }
-    if (store.isOn("crossdomainAlways"))
-        trust_->localCrossDomain =
-            store.isOn("crossdomainAllow") ? Configuration::kAllow : Configuration::kDeny;
-    return *trust_;
+    return *trustedPaths_;
 }
 
 bool SettingsManager::isTrustedPath(const char* url) {
     PlatformPath path;
     if (!Url::fileUrlToPath(url, path)) return false;
     const std::string file = path.utf8();
-    return std::ranges::any_of(trust().paths, [&](const std::string& trusted) {
+    return std::ranges::any_of(trustedPaths(), [&](const std::string& trusted) {
         return file == trusted || (file.starts_with(trusted) && file[trusted.size()] == '/');
     });
-}
-
-Configuration::Answer SettingsManager::localCrossDomainDecision() {
-    return trust().localCrossDomain;
 }

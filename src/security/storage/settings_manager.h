@@ -8,7 +8,6 @@
 #include <utility>
 #include <vector>
 
-#include "foundation/configuration.h"
 #include "security/storage/panel_request.h"
 #include "security/storage/settings_store.h"
 
@@ -65,22 +64,16 @@ class SettingsManager {
     void askLegacyDomainMatch(SecurityContext& context, const char* source, const char* target);
 
     bool isTrustedPath(const char* url);
-    Configuration::Answer localCrossDomainDecision();
 
     SettingsStore store;
 
   private:
     enum class Devices { kUndecided, kAsking, kDenied, kAllowed };
-    struct Trust {
-        std::vector<std::string> paths;
-        Configuration::Answer localCrossDomain;
-    };
-
     std::optional<Point> panelPlace() const;  // nothing: it does not fit into the window
     void showPanel(PanelRequest& request);
     void closePanel();
     void letSee();
-    const Trust& trust();
+    const std::vector<std::string>& trustedPaths();
 
     Player& player_;
     std::deque<std::unique_ptr<PanelRequest>> requests_;
@@ -89,5 +82,5 @@ class SettingsManager {
     std::optional<Point> place_;  // in the window
     double seenMs_ = 0, lastTick_ = 0;
     Devices devices_ = Devices::kUndecided;
-    std::optional<Trust> trust_;
+    std::optional<std::vector<std::string>> trustedPaths_;
 };

@@ -399,6 +399,16 @@ TEST_F(Storage, NoMovieReachesTheSettingsWhateverItsAddress) {
     EXPECT_EQ(gain(), 50);
 }
 
+// What the user allows sites to read of each other says nothing about the files on his disk.
+TEST_F(Storage, AnAnswerAboutSitesTrustsNoLocalMovie) {
+    const std::string tells = "#movie 7\ntrace(System.security.sandboxType);";
+    Stage stage(tells);
+    EXPECT_EQ(stage.trace(), "localWithFile ");
+    for (const char* key : {"crossdomainAlways", "crossdomainAllow"})
+        StorageState::of(*stage.player).settings.store.put(key, Ork1Atom::boolean(true));
+    EXPECT_EQ(Stage(tells).trace(), "localWithFile ");
+}
+
 // Making these would take a good part of the player's start.
 TEST_F(Storage, SettingsAreReadWithoutMakingTheClassesOfScripts) {
     Stage stage("#movie 8");
