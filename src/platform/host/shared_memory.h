@@ -8,7 +8,8 @@
 namespace host {
 
 // Memory that all programs of one user share, and its lock. It begins as zeros and lasts as long as somebody
-// has it open. What a program holds when it dies, the system gives up for it. Script thread.
+// has it open. What a program holds when it dies, the system gives up for it. Memory that another user has
+// made or can read is not taken. Script thread.
 class SharedMemory {
   public:
     static std::unique_ptr<SharedMemory> open(uint32_t key, size_t size);  // null: there is none to be had

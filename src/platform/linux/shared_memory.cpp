@@ -22,6 +22,25 @@ namespace {
 constexpr int kOwnerOnly = 0600;
 constexpr int kMostWaiting = 1000;  // milliseconds
 
+// Another user can make what has our key before us. He must not hear what the programs of this one say.
+bool isOursAlone(const ipc_perm& rights) {
+    constexpr int kOthers = 0077;
+    return rights.uid == geteuid() && rights.cuid == geteuid() && !(rights.mode & kOthers);
+}
+
+bool isOursAlone(int segment) {
+    shmid_ds state{};
+    return shmctl(segment, IPC_STAT, &state) == 0 && isOursAlone(state.shm_perm);
+}
+
+bool isLockOursAlone(int semaphore) {
+    semid_ds state{};
+    union {  // as semctl() wants it
+        semid_ds* state;
+    } const argument{&state};
+    return semctl(semaphore, 0, IPC_STAT, argument) == 0 && isOursAlone(state.sem_perm);
+}
+
 bool isUnused(int segment) {
     shmid_ds state{};
     return shmctl(segment, IPC_STAT, &state) == 0 && state.shm_nattch == 0;
@@ -36,14 +55,15 @@ std::unique_ptr<SharedMemory> SharedMemory::open(uint32_t key, size_t size) {
     const auto usersKey = key_t(key + getuid());
     std::unique_ptr<SharedMemory> memory(new SharedMemory);
     memory->semaphore_ = semget(usersKey, 1, IPC_CREAT | kOwnerOnly);
-    if (memory->semaphore_ < 0 || !memory->lock(kMostWaiting)) return nullptr;
+    if (memory->semaphore_ < 0 || !isLockOursAlone(memory->semaphore_) || !memory->lock(kMostWaiting))
+        return nullptr;
     memory->segment_ = shmget(usersKey, size, IPC_CREAT | kOwnerOnly);
     if (memory->segment_ >= 0 && isUnused(memory->segment_)) {  // what the dead have left
         shmctl(memory->segment_, IPC_RMID, nullptr);
         memory->segment_ = shmget(usersKey, size, IPC_CREAT | kOwnerOnly);
     }
     void* const address =
-        memory->segment_ < 0 ? reinterpret_cast<void*>(-1) : shmat(memory->segment_, nullptr, 0);
+        isOursAlone(memory->segment_) ? shmat(memory->segment_, nullptr, 0) : reinterpret_cast<void*>(-1);
     if (address != reinterpret_cast<void*>(-1)) memory->bytes = {static_cast<uint8_t*>(address), size};
     memory->unlock();
     return memory->bytes.empty() ? nullptr : std::move(memory);

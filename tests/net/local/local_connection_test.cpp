@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/sem.h>
+#include <sys/shm.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -270,6 +271,31 @@ TEST_F(Players, TwoThatAnswerEachOtherKeepUp) {
         for (StandalonePlayer* player : players) application_.close(*player);
         host::step(100);
     }
+}
+
+TEST_F(Players, MemoryThatOthersCanReadIsNotTaken) {
+    constexpr int kNobody = 65534;
+    const auto key = key_t(LocalConnections::memoryKey + getuid());
+    const auto isTaken = [] {
+        return host::SharedMemory::open(LocalConnections::memoryKey, LocalExchange::kSize) != nullptr;
+    };
+    ASSERT_TRUE(isTaken());
+    for (const int mode : {0666, 0660, 0600}) {
+        const int segment = shmget(key, LocalExchange::kSize, IPC_CREAT | IPC_EXCL | mode);
+        ASSERT_GE(segment, 0);
+        void* const listener = shmat(segment, nullptr, 0);
+        EXPECT_EQ(isTaken(), mode == 0600) << mode;
+        if (mode == 0600 && getuid() == 0) {  // only root can give it away
+            shmid_ds state{};
+            shmctl(segment, IPC_STAT, &state);
+            state.shm_perm.uid = kNobody;
+            shmctl(segment, IPC_SET, &state);
+            EXPECT_FALSE(isTaken());
+        }
+        shmdt(listener);
+        shmctl(segment, IPC_RMID, nullptr);
+    }
+    EXPECT_TRUE(isTaken());
 }
 
 TEST_F(Players, OneThatIsKilledKeepsNobodyWaiting) {
