@@ -7,6 +7,7 @@
 #include "debug/vm2/player_debugger.h"
 #include "foundation/clock.h"
 #include "platform/host/clock.h"
+#include "platform/host/net.h"
 #include "player/core/debugging.h"
 #include "player/core/player.h"
 #include "security/storage/storage_state.h"
@@ -128,7 +129,9 @@ bool DebuggerSession::connectTo(const std::string& host) {
         connection->poll();
         if (connection->state() != SocketBase::kConnected) host::sleepMs(kPause);
     }
-    if (connection->state() != SocketBase::kConnected) {
+    // Another user of this machine may have been the first to wait there, and would see all that movies hold.
+    const bool isStrangers = connection->isPeerThisMachine() && !host::isOwnListener(debugger::port);
+    if (connection->state() != SocketBase::kConnected || isStrangers) {
         connection->leave();
         return false;
     }

@@ -14,4 +14,7 @@ Proxy proxyFor(const std::string& host, bool secure);  // the desktop's, else th
 
 std::vector<std::string> localAddresses(int family);  // of this machine, without the loopback; no brackets
 
+// Do programs of this user, and of no other, wait for connections at that port of this machine?
+bool isOwnListener(int port);
+
 }  // namespace host

@@ -5,8 +5,11 @@
 #include <ifaddrs.h>
 #include <net/if.h>
 #include <strings.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -118,6 +121,24 @@ std::vector<std::string> localAddresses(int family) {
     }
     freeifaddrs(first);
     return result;
+}
+
+// The system lists all sockets, each with its owner: "0: 0100007F:1EFF 00000000:0000 0A ... uid".
+bool isOwnListener(int port) {
+    constexpr unsigned kListens = 0x0A;
+    bool isOwn = false;
+    for (const char* const list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+        std::ifstream sockets(list);
+        for (std::string line; std::getline(sockets, line);) {
+            unsigned itsPort, state, owner;
+            const int found =
+                std::sscanf(line.c_str(), "%*d: %*[^:]:%x %*s %x %*s %*s %*s %u", &itsPort, &state, &owner);
+            if (found != 3 || itsPort != unsigned(port) || state != kListens) continue;
+            if (owner != geteuid()) return false;
+            isOwn = true;
+        }
+    }
+    return isOwn;
 }
 
 }  // namespace host

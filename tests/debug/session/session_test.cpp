@@ -35,6 +35,23 @@ TEST_F(DebuggerTest, StepsLeadOverIntoAndOutOfFunctions) {
     expectSteps(kCalls, kCases);
 }
 
+TEST_F(DebuggerTest, AListenerOfAnotherUserIsNoDebugger) {
+    constexpr uid_t kNobody = 65534;
+    if (getuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+    const int port = debugger::port;
+    ASSERT_EQ(seteuid(kNobody), 0);
+    const int listener = listenAtFreePort(debugger::port);
+    ASSERT_EQ(seteuid(0), 0);
+    player->show("trace(1);");
+    play();
+    EXPECT_FALSE(player->debuggerSession->isAttached());
+    EXPECT_EQ(trace, "1\n");
+    close(listener);
+    debugger::port = port;
+    player->askedHost = "localhost";
+    EXPECT_TRUE(player->debuggerSession->connect(true));
+}
+
 TEST_F(DebuggerTest, AnEndlessLoopCanBePausedAndLeft) {
     host::useRealClock(true);
     std::thread pause;
