@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <iterator>
+
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -15,12 +18,15 @@ bool SecurityContext::refuse(Message reason, const SecurityContext& target) cons
     return false;
 }
 
+// Old movies compare superdomains among themselves.
+const DomainRecord& SecurityContext::recordBeside(const SecurityContext& other) const {
+    return usesExactDomain() || other.usesExactDomain() ? *exactRecord : *record_;
+}
+
 bool SecurityContext::canAccessOther(SecurityContext* target) {
     if (!target) return false;
     if (target->forcedAccess != AccessStatus::kNone) return target->forcedAccess == AccessStatus::kAllowed;
-    const bool legacy = !usesExactDomain() && !target->usesExactDomain();
-    const DomainRecord& own = legacy ? *record_ : *exactRecord;
-    const DomainRecord& other = legacy ? *target->record_ : *target->exactRecord;
+    const DomainRecord &own = recordBeside(*target), &other = target->recordBeside(*this);
     // The user may want to trust the local one of the two.
     auto refuseLocal = [](SecurityContext& local, SecurityContext& second) {
         local.refuse(Message::kMovieNotAllowed, second);
@@ -61,6 +67,16 @@ bool SecurityContext::canAccessStageOwnerStrict() {
 // Where two movies play, one sees what the other does, by its size alone. An address can hand over a text.
 bool SecurityContext::mayStart(const SecurityContext& loaded) const {
     return !areKeptApart(*this, loaded) || refuse(Message::kMovieNotAllowed, loaded);
+}
+
+// Whoever lets in "*", or is as old as the asker, has named nobody.
+bool SecurityContext::isTrustedBy(const SecurityContext& owner) const {
+    const DomainRecord &own = recordBeside(owner), &other = owner.recordBeside(*this);
+    if (&own == &other || isTrusted() || own.sandboxType == kLocalTrusted) return true;
+    AllowList named;
+    for (const AllowList* list : {&owner.allowList, &other.allowList})
+        std::ranges::remove_copy_if(*list, std::back_inserter(named), &AllowListEntry::wildcard);
+    return !areKeptApart(own.sandboxType, other.sandboxType) && own.isAllowedBy(other, {&named});
 }
 
 AccessStatus SecurityContext::checkAccess(SecurityContext* target) {

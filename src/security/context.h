@@ -67,7 +67,8 @@ class SecurityContext : public GCFinalizable {
         SecurityContext* target);  // always, among the first machine's movies up to version 8
     bool canAccessStageOwner();    // the same with the root movie
     bool canAccessStageOwnerStrict();
-    bool mayStart(const SecurityContext& loaded) const;  // a movie that it has asked for
+    bool mayStart(const SecurityContext& loaded) const;    // a movie that it has asked for
+    bool isTrustedBy(const SecurityContext& owner) const;  // not merely let in: it may speak for it
     AccessStatus checkAccess(SecurityContext* target);  // to read pixels and samples: policy files count, too
 
     Member<DomainRecord> exactRecord;
@@ -87,6 +88,7 @@ class SecurityContext : public GCFinalizable {
     friend class SecurityManager;
 
     const SecurityContext& root() const;
+    const DomainRecord& recordBeside(const SecurityContext& other) const;
     bool canAccessOther(SecurityContext* target);
     bool refuse(Message reason, const SecurityContext& target) const;
 

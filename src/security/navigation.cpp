@@ -10,6 +10,7 @@
 #include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
+#include "security/asker.h"
 #include "security/security_manager.h"
 
 using enum DomainRecord::SandboxType;
@@ -42,6 +43,13 @@ bool hasBlockedPort(const Url& url) {
     return usesNetwork && std::ranges::binary_search(kPorts, url.port);
 }
 
+// Pages open no others either: behind other schemes lie files, the browser's own pages and programs of the
+// user.
+bool isForPages(const Url& target) {
+    return target.scheme == Url::kWeb || target.scheme == Url::kFtp || target.scheme == Url::kBareAddress ||
+           matchPrefixNoCase(target.text.text(), "mailto:");
+}
+
 }  // namespace
 
 AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Player& player,
@@ -65,7 +73,10 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
     const bool isLocal = target.scheme == Url::kLocal;
     // Another program might find a host where we see none, or another one.
     if (!isLocal && target.host.isEmpty()) return refuse(kForbiddenProtocol);
-    if (!target.isLoadable() && !matchPrefixNoCase(target.text.text(), "file:")) {
+    const bool isFile = isLocal && (target.isLoadable() || matchPrefixNoCase(target.text.text(), "file:"));
+    const bool opensPage = kind == NavigationKind::kWindow && !isFile && !isCommandTarget(url);
+    if (opensPage && isFromNetwork(&context) && !isForPages(target)) return refuse(kForbiddenProtocol);
+    if (!target.isLoadable() && !isFile) {
         // The player loads none of these, but a browser does: "view-source:http:", "data:". A mail waits for
         // the user.
         const bool mayLeave =
@@ -85,10 +96,6 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
     if (sandbox == kRemote) return refuse(kLocalTargetRefused, Message::kNoFilesForSites);
     if (kind == NavigationKind::kMovie || kind == NavigationKind::kMedia) return kAllowed;
     return kind == NavigationKind::kOther ? kNone : refuse(kLocalTargetRefused);
-}
-
-bool needsUserAction(const SecurityContext* context) {
-    return context && !context->isTrusted() && context->sandboxType() == kRemote;
 }
 
 bool checkScriptAccess(Player& player, SecurityContext* context) {

@@ -16,9 +16,5 @@ enum class NavigationKind {
 AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Player& player,
                                 NavigationKind kind);
 
-// Movies from the web open pages in the browser, and replace what the user has copied, only while they handle
-// a click or key.
-bool needsUserAction(const SecurityContext* context);
-
 // May the code call out to what surrounds the player?
 bool checkScriptAccess(Player& player, SecurityContext* context);

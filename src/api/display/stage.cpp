@@ -196,7 +196,8 @@ void Natives::set_displayState(NativeCall& call, StageObject*, String* value) {
     const bool fullScreen = top.enumValue(kDisplayStates, "displayState", value);
     if (fullScreen && player.input.focus.savedForPanel)
         top.throwSecurityError(ErrorId::kFullScreenWithSettings);
-    if (!player.requestFullScreen(fullScreen)) top.throwSecurityError(ErrorId::kFullScreenNotAllowed);
+    if (!player.requestFullScreen(fullScreen, &top.currentSecurityContext()))
+        top.throwSecurityError(ErrorId::kFullScreenNotAllowed);
 }
 
 ScriptObject* Natives::get_fullScreenSourceRect(NativeCall& call, StageObject*) {

@@ -8,6 +8,7 @@
 #include "net/io/request_headers.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
+#include "security/asker.h"
 #include "security/load_request.h"
 #include "security/navigation.h"
 #include "vm2/exec/exception.h"
@@ -43,10 +44,15 @@ bool namesHostPage(const char* window) {
                                [&](const char* own) { return equalsNoCase(window, own); });
 }
 
+void refuseLinkFunction(PlayerToplevel& top, const URLRequestObject& request) {
+    Unwound<std::string> url(request.url ? request.url->toUTF8() : "");
+    if (matchPrefixNoCase(url->c_str(), "asfunction:"))
+        top.throwSecurityError(ErrorId::kAsFunctionUrl, url->c_str());
+}
+
 void checkPageAccess(PlayerToplevel& top, const UrlRequest& request) {
     const char *url = request.url.text(), *window = request.target.text(),
                *caller = urlOf(*request.securityContext);
-    if (matchPrefixNoCase(url, "asfunction:")) top.throwSecurityError(ErrorId::kAsFunctionUrl, url);
     const bool scripts = isCommandTarget(url);
     if ((!scripts && !namesHostPage(window)) || checkScriptAccess(top.player(), request.securityContext))
         return;
@@ -71,12 +77,13 @@ void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLReques
                                urlOf(top.currentSecurityContext()), "");
     }
     request->refuseDigest();
+    refuseLinkFunction(top, *request);
 
     Unwound<std::unique_ptr<UrlRequest>> made(request->makeRequest(NavigationKind::kWindow, "navigateToURL"));
     (*made)->target.assign(window ? window->toUTF8().c_str() : "_blank");
     checkPageAccess(top, **made);
     const SecurityContext& caller = *(*made)->securityContext;
-    if (!(*made)->byUser && !isCommandTarget((*made)->url.text()) && needsUserAction(&caller))
+    if (!isCommandTarget((*made)->url.text()) && !mayActNow(&caller, (*made)->byUser))
         top.throwSecurityError(AccessStatus::kNeedsUserAction, "navigateToURL", urlOf(caller), "");
     // A window is never a level: that would load the page's address in the place of a movie.
     if (player.levelNumber((*made)->target.text(), true) >= 0) (*made)->target.assign("_blank");

@@ -2,7 +2,8 @@
 #include "api/system/fs_command.natives.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
-#include "security/navigation.h"
+#include "security/asker.h"
+#include "vm2/exec/exception.h"
 
 namespace ork2 {
 
@@ -12,11 +13,11 @@ void FsCommandNatives::fscommand(NativeCall& call, ScriptObject*, String* comman
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(command, "command");
     SecurityContext& caller = top.currentSecurityContext();
-    if (!checkScriptAccess(top.player(), &caller)) {
+    Unwound<std::string> name(command->toUTF8());
+    if (!mayCommand(top.player(), &caller, name->c_str()))
         top.throwSecurityError(ErrorId::kSandboxFsCommand, urlOf(caller), "<unknown>", "never");
-    }
     auto* request = new UrlRequest(&top.player());
-    request->url.assign(("FSCommand:" + command->toUTF8()).c_str());
+    request->url.assign(("FSCommand:" + *name).c_str());
     request->target.assign(args ? args->toUTF8().c_str() : "");
     request->securityContext = &caller;
     top.player().submitRequest(request);

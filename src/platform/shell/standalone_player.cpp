@@ -27,11 +27,13 @@
 #include "player/core/messages.h"
 #include "player/core/playback.h"
 #include "player/core/rendering.h"
+#include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/core/stage_view.h"
 #include "player/core/url_request.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
+#include "security/asker.h"
 #include "security/asset_cache.h"
 #include "security/storage/storage_state.h"
 #include "text/classic/editing/edit_commands.h"
@@ -41,6 +43,15 @@ namespace {
 
 constexpr int kDefaultWidth = 550, kDefaultHeight = 400;  // without a movie
 constexpr int kSmallest = 60, kLargest = 4096;            // sides the user may give a window
+
+// What fills the screen could look like anything: the user learns which site's it is.
+std::string fullScreenNotice(const SecurityContext* asker) {
+    constexpr size_t kMostShown = 60;  // the end of a host's name tells whose it is
+    std::string text = "Press Escape to leave full screen";
+    if (!isFromNetwork(asker)) return text;
+    const std::string host = asker->url().host.text();
+    return text + "\n" + (host.size() > kMostShown ? "…" + host.substr(host.size() - kMostShown) : host);
+}
 
 }  // namespace
 
@@ -112,17 +123,21 @@ void StandalonePlayer::setFullScreen(bool on) {
     const host::Box size = on ? host::screenBox(window_) : windowed_;
     host::setFullScreen(window_, on);
     resized(size.w, size.h, false);  // the layer tells only when the desktop decides otherwise
-    // Who starts a projector has chosen to, and it may keep Escape for itself.
-    if (on && !application_.playsOwnMovie())
-        host::showNotice(window_, "Press Escape to leave full screen", kNoticeMs);
+    if (on && !isUsersProgram())
+        host::showNotice(window_, fullScreenNotice(rights.securityContext).c_str(), kNoticeMs);
     event_calls::fullScreenChanged(*this);
     const Ork1Atom argument = Ork1Atom::boolean(on);
     ork1_calls::broadcast(*this, "Stage", "onFullScreen", {&argument, 1});
 }
 
 void StandalonePlayer::setFullScreenForMovie(bool on) {
-    if (on && globals->config.fullScreenDisable) return;
-    if (!on || !windowWanted_) setFullScreen(on);
+    if (!on || (!windowWanted_ && mayFillScreen(rights.securityContext))) setFullScreen(on);
+}
+
+// Who starts a projector has chosen to, and it may keep Escape for itself. A site's movie is no program of
+// his.
+bool StandalonePlayer::isUsersProgram() const {
+    return application_.playsOwnMovie() && !isFromNetwork(securityContextOfRoot());
 }
 
 Rect StandalonePlayer::windowRect() const {
@@ -371,7 +386,7 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
     } else {
         deliverKeyToFocus(asEditKey(event));
     }
-    const bool isMoviesOwn = trapsAllKeys && application_.playsOwnMovie();
+    const bool isMoviesOwn = trapsAllKeys && isUsersProgram();
     if (event.isSpecialKey && event.key == KeyEvent::kEscape && fullScreen_ && !isMoviesOwn) {
         windowWanted_ = true;
         setFullScreen(false);

@@ -120,6 +120,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool sendModifier(const host::KeyInput& input);
     Point moviePoint(int x, int y) const;
     bool movieHears() const;
+    bool isUsersProgram() const;
 
     void reportEnd(const std::string& movie, const std::string& reason);
     std::string whyItEnds() const;  // empty: it does not, or has done so itself

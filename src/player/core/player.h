@@ -210,7 +210,8 @@ class Player : public GCRootRegion, public RasterClient {
     void recalcLayout();
     void setStageMode(StageMode mode);
     void setShowMenu(bool shows);
-    bool requestFullScreen(bool on);       // for a script; false: it is not allowed
+    bool mayFillScreen(const SecurityContext* asker) const;
+    bool requestFullScreen(bool on, SecurityContext* asker);  // false: it is not allowed
     bool showsPartFullScreen() const;      // a part of the stage, chosen by a script, fills the screen
     Point stagePoint(Point pixels) const;  // twips
     void notifyStageResize();

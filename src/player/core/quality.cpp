@@ -8,12 +8,15 @@
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
 #include "player/calls/storage.h"
+#include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/core/rendering.h"
 #include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
+#include "security/asker.h"
+#include "security/scoped_context.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -106,8 +109,13 @@ void Player::setShowMenu(bool shows) {
     handleFSCommand("FSCommand:showmenu", shows ? "true" : "false");
 }
 
-bool Player::requestFullScreen(bool on) {
-    if (on && globals->config.fullScreenDisable) return false;
+bool Player::mayFillScreen(const SecurityContext* asker) const {
+    return !globals->config.fullScreenDisable && mayActNow(asker, devices.inUserAction);
+}
+
+bool Player::requestFullScreen(bool on, SecurityContext* asker) {
+    if (on && !isFullScreen() && !mayFillScreen(asker)) return false;
+    const ScopedSecurityContext rights(*this, asker);
     handleFSCommand("FSCommand:fullscreen", on ? "true" : "false");
     return true;
 }

@@ -19,6 +19,7 @@
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
+#include "security/asker.h"
 #include "security/navigation.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
@@ -85,11 +86,17 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     SecurityContext* const context = request->securityContext;
     // Commands are told by their URL alone, whatever their arguments look like; but they bring no data, and
     // only the actions of scripts give them.
-    const bool mayCommand = !request->loadTarget || (request->fromScript && !request->loadTarget->readsData);
-    if (mayCommand && (prints || isCommandTarget(url))) {
+    const bool isForCommands =
+        !request->loadTarget || (request->fromScript && !request->loadTarget->readsData);
+    if (isForCommands && (prints || isCommandTarget(url))) {
         ScopedSecurityContext rights(*this, context);
         if (prints) ork1_calls::printClip(*this, *request);
-        if (matchPrefixNoCase(url, kCommand)) handleFSCommand(url, request->target.text());
+        if (const char* const name = matchPrefixNoCase(url, kCommand)) {
+            if (!mayCommand(*this, context, name))
+                return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
+            const ScopedFlag asThen(devices.inUserAction, request->byUser);
+            handleFSCommand(url, request->target.text());
+        }
         return;  // there is no page around this player whose scripts could run
     }
     const int32_t level = levelNumber(request->target.text(), true);
@@ -105,7 +112,7 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         if (target) target->onRefused(LoadTarget::kBySandbox);
     } else if (!target) {
         if (request->flags & UrlRequest::kIntoPlayer) return;
-        if (!request->byUser && needsUserAction(context))
+        if (!mayActNow(context, request->byUser))
             return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
         const Url page = resolveMovieUrl(url);
         request->url = page.text;

@@ -13,7 +13,7 @@
 #include "player/core/devices.h"
 #include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
-#include "security/navigation.h"
+#include "security/asker.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 #include "security/storage/product_request.h"
@@ -94,7 +94,7 @@ bool SettingsManager::showSettings(int32_t page, const SecurityContext* asker) {
     assert(script_thread::isCurrent());
     SecurityContext* const root = player_.securityContextOfRoot();
     if (page == kSettingsSite) {
-        if (!player_.devices.inUserAction && needsUserAction(asker)) return false;
+        if (!mayActNow(asker, player_.devices.inUserAction)) return false;
         const std::string address =
             player_.globals->settingsSiteUrl + "/go/player_settings_" + player_.globals->language;
         const ScopedSecurityContext playersOwn(player_);

@@ -4,6 +4,7 @@
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
 #include "player/core/rendering.h"
+#include "player/core/rights.h"
 #include "player/core/stage_view.h"
 #include "vm1/builtins/geometry_objects.h"
 #include "vm1/ork1_machine.h"
@@ -72,7 +73,8 @@ void setDisplayState(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     const OwnedText text = call.machine().toCString(call.arguments[0]);
     const bool fullScreen = equalsNoCase(text.get(), "fullScreen");
-    if (fullScreen || equalsNoCase(text.get(), "normal")) call.player.requestFullScreen(fullScreen);
+    if (fullScreen || equalsNoCase(text.get(), "normal"))
+        call.player.requestFullScreen(fullScreen, call.player.rights.currentGlobalContext());
 }
 
 void getSourceRect(Ork1NativeCall& call) {

@@ -3,7 +3,7 @@
 #include "player/core/devices.h"
 #include "player/core/playback.h"
 #include "player/core/rights.h"
-#include "security/navigation.h"
+#include "security/asker.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -25,7 +25,7 @@ void showRedrawRegions(Ork1NativeCall& call) {
 }
 
 void setClipboard(Ork1NativeCall& call) {
-    if (!call.player.devices.inUserAction && needsUserAction(call.player.rights.securityContext)) return;
+    if (!mayActNow(call.player.rights.securityContext, call.player.devices.inUserAction)) return;
     if (call.argumentCount == 1) setClipboardText(call.machine().toString(call.arguments[0])->utf8());
 }
 

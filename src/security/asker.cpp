@@ -1,0 +1,24 @@
+#include "security/asker.h"
+
+#include <algorithm>
+
+#include "foundation/strings/byte_text.h"
+#include "player/core/player.h"
+#include "security/context.h"
+
+bool isFromNetwork(const SecurityContext* asker) {
+    return asker && !asker->isTrusted() && asker->sandboxType() == DomainRecord::kRemote;
+}
+
+bool mayActNow(const SecurityContext* asker, bool inUserAction) {
+    return inUserAction || !isFromNetwork(asker);
+}
+
+bool mayCommand(const Player& player, SecurityContext* asker, const char* command) {
+    constexpr const char* kOfWindow[] = {"quit", "fullscreen", "allowscale", "showmenu"};
+    if (!asker) return true;
+    SecurityContext* const window = player.securityContextOfRoot();
+    if (!window || !asker->isTrustedBy(*window)) return false;
+    return !isFromNetwork(window) ||
+           std::ranges::any_of(kOfWindow, [&](const char* known) { return equalsNoCase(known, command); });
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+class Player;
+class SecurityContext;
+
+// Who is asking? Some wishes are not granted to every movie, whatever its sandbox lets it reach: they are for
+// movies of the user's own disk, or only while he acts, or only for the movie that he has opened. Null stands
+// for the player itself, which needs no leave.
+
+// A server has sent it.
+bool isFromNetwork(const SecurityContext* asker);
+
+// Movies from the network open pages, fill the screen, start programs and replace what the user has copied
+// only while they handle a click or key of his.
+bool mayActNow(const SecurityContext* asker, bool inUserAction);
+
+// Commands to the program around the player, as "fscommand" gives them. They are for the movie in the window
+// and whom it trusts. One from the network may only close the window or change how it shows in it.
+bool mayCommand(const Player& player, SecurityContext* asker, const char* command);

@@ -1,0 +1,114 @@
+#include <filesystem>
+#include <thread>
+
+#include "platform/shell/projector.h"
+#include "player/core/stage_view.h"
+#include "player/movie/movie_thread.h"
+#include "tests/api/integration/od3_movies.h"
+
+// What depends on who asks: the movie that the user has opened or a guest in it, one from his disk or from a
+// server, in his click or without it. Everything in both machines.
+namespace {
+
+namespace fs = std::filesystem;
+
+class Askers : public Od3Movies {
+  protected:
+    Askers() {
+        fs::create_directories(program_.parent_path());
+        std::ofstream(program_) << "#!/bin/sh\n: > \"$0.ran\"\n";
+        fs::permissions(program_, fs::perms::owner_all);
+    }
+    ~Askers() override {
+        fs::remove(program_);
+        fs::remove(ran_);
+    }
+
+    std::string movieOf(int machine, const std::string& script) const {
+        return machine == 3 ? od3(script) : movie(script);
+    }
+
+    // Since the movie was opened.
+    std::string obeyed() {
+        for (int i = 0; i < 50 && !fs::exists(ran_); ++i) {
+            host::step(10);
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        std::string all;
+        if (player->stageView.stageMode.scale == StageMode::kNoScale) all += "allowscale ";
+        if (player->trapsAllKeys) all += "trapallkeys ";
+        if (fs::remove(ran_)) all += "exec ";
+        if (application.isQuitting()) all += "quit ";
+        return all;
+    }
+
+    const fs::path program_ = fs::path(host::folder(host::Folder::kApplication)) / "fscommand/asker.sh";
+    const fs::path ran_ = program_.native() + ".ran";
+};
+
+const std::string kCommands = R"(
+    function give(name, argument) { try { fscommand(name, argument); } catch (e) { trace(e.errorID); } }
+    give("allowscale", "false"); give("trapallkeys", "true"); give("exec", "asker.sh");)";
+
+TEST_F(Askers, OnlyTheMovieInTheWindowCommandsTheProgram) {
+    const std::string quits = kCommands + " give('quit', '');";
+    const std::string loads2 = "createEmptyMovieClip('ad', 1).loadMovie('$b/ad.zmv'); setTimeout(next, 300);";
+    const std::string loads3 = "load('$b/ad.zmv', function(loader:Loader):void {}); next();";
+    const std::string refused = "2149\n2149\n2149\n2149\n";
+    for (const int machine : {2, 3}) {
+        SCOPED_TRACE(machine);
+        const std::string loads = machine == 3 ? loads3 : loads2;
+        serve("b/ad.zmv", movieOf(machine, quits));
+        for (const char* lets : {"", "*"}) {  // whom everybody may reach has given nobody this right
+            const std::string opens =
+                std::string(machine == 3 ? "Security" : "System.security") + ".allowDomain('" + lets + "');";
+            serve("a/page.zmv", movieOf(machine, (*lets ? opens : "") + loads));
+            EXPECT_EQ(playUrl("$a/page.zmv"), machine == 3 ? refused : "");
+            EXPECT_EQ(obeyed(), "");
+        }
+        const std::string named = writeFile("named.zmv", movieOf(machine, loads));
+        application.globals.getOptionFlags().set(1);
+        EXPECT_NE(playUrl(named), "not opened");
+        EXPECT_EQ(obeyed(), "");
+
+        EXPECT_EQ(playUrl(writeFile("own.zmv", movieOf(machine, kCommands + "trace('end');"))), "");
+        EXPECT_EQ(obeyed(), "allowscale trapallkeys exec ");
+        serve("a/page.zmv", movieOf(machine, kCommands + "trace('end');"));
+        EXPECT_EQ(playUrl("$a/page.zmv"), machine == 3 ? "2149\n2149\n" : "");
+        EXPECT_EQ(obeyed(), "allowscale ");
+    }
+    serve("a/page.zmv", movieOf(3, quits + "trace('end');"));
+    playUrl("$a/page.zmv");
+    EXPECT_EQ(obeyed(), "allowscale quit ");
+}
+
+TEST_F(Askers, SitesFillTheScreenOnlyWhenTheUserActs) {
+    const struct {
+        int machine;
+        const char *now, *refusal;
+    } cases[] = {{2, "fscommand('fullscreen', 'true');", ""},
+                 {2, "Stage.displayState = 'fullScreen';", ""},
+                 {3, "fscommand('fullscreen', 'true');", ""},
+                 {3, "ids(function():void { stage.displayState = 'fullScreen'; });", "2152\n"}};
+    for (const auto& [machine, now, refusal] : cases) {
+        SCOPED_TRACE(now);
+        const std::string clicked = machine == 3
+                                        ? "stage.addEventListener('mouseDown', function(e:Event):void { "
+                                        : "onMouseDown = function() { ";
+        const std::string script =
+            std::string(now) + clicked + now + (machine == 3 ? " });" : " };") + "setTimeout(next, 100);";
+        serve("a/film.zmv", movieOf(machine, script));
+        host::shown();
+        EXPECT_EQ(playUrl("$a/film.zmv"), refusal);
+        EXPECT_FALSE(player->isFullScreen());
+        click();
+        EXPECT_TRUE(player->isFullScreen());
+        EXPECT_EQ(host::shown(), std::vector<std::string>{"Press Escape to leave full screen\na.localhost"});
+
+        playUrl(writeFile("film.zmv", movieOf(machine, script)));
+        EXPECT_TRUE(player->isFullScreen());
+        EXPECT_EQ(host::shown(), std::vector<std::string>{"Press Escape to leave full screen"});
+    }
+}
+
+}  // namespace
