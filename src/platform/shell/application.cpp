@@ -139,11 +139,14 @@ bool Application::playOwnMovie() {
     const std::optional<ProjectorMovie> movie = findOwnMovie();
     int64_t start;
     if (!file || !movie || !file->seek(int64_t(movie->start), PlatformFile::kFromStart, start)) return false;
-    globals.getOptionFlags().set(0);
+    const bool isUsersOwn = movie->origin.empty();
+    globals.getOptionFlags().set(!isUsersOwn);
     StandalonePlayer& player = addPlayer();
     player.address = program;
     player.createWindow();
-    if (player.playFile(*file, movie->length, fileUrl(program.c_str()).text())) return true;
+    const CharBuffer address =
+        isUsersOwn ? fileUrl(program.c_str()) : CharBuffer::fromCString(movie->origin.c_str());
+    if (player.playFile(*file, movie->length, address.text())) return true;
     close(player);
     return false;
 }

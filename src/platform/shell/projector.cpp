@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 struct Trailer {
     char mark[8];
-    uint64_t length;
+    uint64_t length, originLength;
 };
 constexpr char kMark[] = "ZMVmovie", kEnding[] = ".app";
 
@@ -34,13 +34,16 @@ std::optional<ProjectorMovie> findOwnMovie() {
                                                                   std::fclose);
     Trailer trailer;
     if (!program || std::fseek(program.get(), -long{sizeof trailer}, SEEK_END) != 0) return {};
-    const auto end = static_cast<uint64_t>(std::ftell(program.get()));
+    auto end = static_cast<uint64_t>(std::ftell(program.get()));
     if (std::fread(&trailer, sizeof trailer, 1, program.get()) != 1 ||
-        std::memcmp(trailer.mark, kMark, sizeof trailer.mark) != 0 || trailer.length > end ||
-        trailer.length > INT32_MAX) {
+        std::memcmp(trailer.mark, kMark, sizeof trailer.mark) != 0 || trailer.originLength > end ||
+        trailer.length > (end -= trailer.originLength) || trailer.length > INT32_MAX) {
         return {};
     }
-    return ProjectorMovie{end - trailer.length, uint32_t(trailer.length)};
+    std::string origin(trailer.originLength, '\0');
+    std::fseek(program.get(), long(end), SEEK_SET);
+    if (std::fread(origin.data(), 1, origin.size(), program.get()) != origin.size()) return {};
+    return ProjectorMovie{end - trailer.length, uint32_t(trailer.length), std::move(origin)};
 }
 
 std::string projectorPath(const std::string& path) {
@@ -56,7 +59,8 @@ std::string projectorPath(const std::string& path) {
 }
 
 // The program is copied and completed under another name: a projector that is there works.
-std::string writeProjector(const std::string& path, std::span<const uint8_t> movie) {
+std::string writeProjector(const std::string& path, std::span<const uint8_t> movie,
+                           const std::string& origin) {
     std::error_code error;
     const fs::path folder = fs::absolute(path, error).parent_path();
     fs::path unfinished;
@@ -68,9 +72,10 @@ std::string writeProjector(const std::string& path, std::span<const uint8_t> mov
     if (own) fs::resize_file(unfinished, own->start, error);
     if (!error) {
         std::ofstream file(unfinished, std::ios::binary | std::ios::app);
-        Trailer trailer{{}, movie.size()};
+        Trailer trailer{{}, movie.size(), origin.size()};
         std::memcpy(trailer.mark, kMark, sizeof trailer.mark);
         file.write(reinterpret_cast<const char*>(movie.data()), std::streamsize(movie.size()));
+        file << origin;
         file.write(reinterpret_cast<const char*>(&trailer), sizeof trailer);
         file.close();
         if (!file) error = std::make_error_code(std::errc::no_space_on_device);
@@ -91,5 +96,5 @@ std::string writeProjectorOf(const std::string& moviePath, std::string* projecto
     std::ifstream file(moviePath, std::ios::binary);
     const std::vector<char> movie{std::istreambuf_iterator<char>(file), {}};
     *projector = projectorPath(moviePath + ".prj");
-    return writeProjector(*projector, {reinterpret_cast<const uint8_t*>(movie.data()), movie.size()});
+    return writeProjector(*projector, {reinterpret_cast<const uint8_t*>(movie.data()), movie.size()}, "");
 }

@@ -5,11 +5,14 @@
 #include <span>
 #include <string>
 
-// A projector is one file that plays its own movie: the program, the movie's bytes behind it, and a trailer
-// that tells their length.
+// A projector is one file that plays its own movie: the program, and behind it the movie's bytes, the address
+// that a server sent them from, and a trailer that tells how long these are.
+//
+// The user's own movies may do everything in it. Those of a server have the same rights as in the player.
 struct ProjectorMovie {
     uint64_t start;  // in the program's file; before it lies the plain program
     uint32_t length;
+    std::string origin;  // empty: the movie is the user's own
 };
 
 std::string programPath();
@@ -18,6 +21,7 @@ std::optional<ProjectorMovie> findOwnMovie();  // of the running program; none: 
 // The name with ".app" behind it, as long as a file system takes.
 std::string projectorPath(const std::string& path);
 // Answers why it cannot be written; empty: it is there. What was there before stays until then.
-std::string writeProjector(const std::string& path, std::span<const uint8_t> movie);
+std::string writeProjector(const std::string& path, std::span<const uint8_t> movie,
+                           const std::string& origin);
 // The same beside a movie's file, for scripts of the command line: "m" becomes "m.prj.app".
 std::string writeProjectorOf(const std::string& moviePath, std::string* projector);

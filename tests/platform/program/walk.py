@@ -3,7 +3,7 @@
 
 Needs an X server. xdotool is the user and xclip another program. The movies answer F2 by putting what they know of
 themselves on the clipboard. With FOLDER, it keeps a picture of the screen after each step there."""
-import os, signal, subprocess, sys, tempfile, time
+import functools, http.server, os, signal, subprocess, sys, tempfile, threading, time
 from pathlib import Path
 
 player, odc = sys.argv[1:3]
@@ -26,7 +26,8 @@ menu = new ContextMenu();
 menu.customItems.push(new ContextMenuItem("Own Item", function() { chosen = "own"; }));
 Key.addListener({onKeyDown: function() {
   if (Key.getCode() == 113) System.setClipboard([_quality, Stage.displayState, Stage.scaleMode,
-                                                 Math.round(_root._xmouse), t.text, chosen, _currentframe].join(" "));
+                                                 Math.round(_root._xmouse), t.text, chosen, _currentframe,
+                                                 System.security.sandboxType].join(" "));
 }});
 stop();
 """
@@ -42,6 +43,11 @@ stage.addEventListener("keyDown", function(e:KeyboardEvent):void {
   if (e.keyCode == 113) Clipboard.generalClipboard.putData("tav:text", chosen + " " + stage.displayState);
 });
 """
+
+
+class Quiet(http.server.SimpleHTTPRequestHandler):
+    def log_message(self, *_):
+        pass
 
 
 def run(*command, **options):
@@ -216,20 +222,34 @@ def text_with_others(main):
     expect("copy and paste", field(4), "outside")
 
 
-def projector(main):
+def projector(main, name):
     click(main, 15, 10)
     keys("Down", "Down", "Down", "Down", "Return")
     window("Create Projector")
     picture("projector")
-    target = home / "made.app"
+    target = home / f"{name}.app"
     keys("ctrl+a")
     run("xdotool", "type", "--delay", "5", str(target))
     keys("Return")
     until("projector", target.exists)
     other = home / "other"
-    other.mkdir()
-    moved = target.rename(other / "moved")
+    other.mkdir(exist_ok=True)
+    moved = target.rename(other / name)
     return start("/ignored.zmv", folder="/", program=moved)
+
+
+def projector_of_site():
+    """What a server has sent gets no more rights by being kept."""
+    server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), functools.partial(Quiet, directory=home))
+    threading.Thread(target=server.serve_forever, daemon=True).start()
+    process = start(f"http://localhost:{server.server_port}/first.zmv")
+    made = projector(window("localhost.*first.zmv"), "kept")
+    end(process, "the site's movie ends")
+    window("localhost.*first.zmv")
+    expect("sandbox of a site's projector", field(7), "remote")
+    keys("ctrl+w")
+    same("the site's projector ends", made.wait(PATIENCE), 0)
+    server.shutdown()
 
 
 def display_goes():
@@ -260,9 +280,10 @@ def main():
         display_goes()
         process = menus_and_keys(first)
         text_with_others(window("first.zmv"))
-        made = projector(window("first.zmv"))
+        made = projector(window("first.zmv"), "moved")
         window("moved")
         expect("projector", field(4), "hello")
+        expect("sandbox of the user's own projector", field(7), "localTrusted")
         keys("ctrl+w")
         same("the projector ends with its window", made.wait(PATIENCE), 0)
 
@@ -270,6 +291,8 @@ def main():
         keys("ctrl+o")
         window("Open Movie")
         end(process, "signal while a dialog is open")
+
+        projector_of_site()
 
         # GTK's file dialog may have work under way when the program ends; its memory is no leak of the player's.
         environment["ASAN_OPTIONS"] = "detect_leaks=0"

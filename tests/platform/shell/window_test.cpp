@@ -239,7 +239,7 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
     std::string problem;
     EXPECT_FALSE(application.open("x.zmv", &problem));
     EXPECT_EQ(problem, "There is no such file.");
-    EXPECT_NE(writeProjector("x.app", {}), "");
+    EXPECT_NE(writeProjector("x.app", {}, ""), "");
     std::filesystem::current_path(start);
     EXPECT_FALSE(host::window(0));
 }

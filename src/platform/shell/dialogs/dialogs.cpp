@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "foundation/host_name.h"
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
 #include "platform/host/file.h"
@@ -10,6 +11,7 @@
 #include "platform/shell/standalone_player.h"
 #include "player/core/capabilities.h"
 #include "player/movie/movie_thread.h"
+#include "security/asker.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -82,6 +84,16 @@ std::string nameOfMovie(const StandalonePlayer& player) {
     return fs::path(path.utf8()).stem();
 }
 
+// The server's address, without the user's name and password there; empty: the movie is his own.
+std::string originOfMovie(const StandalonePlayer& player) {
+    if (!isFromNetwork(player.securityContextOfRoot())) return "";
+    const char* const address = player.rootMovie->url.text.text();
+    UrlParts parts;
+    if (!splitUrl(address, parts)) return address;
+    parts.user.clear();
+    return parts.joined();
+}
+
 bool mayReplace(StandalonePlayer& player, const std::string& path) {
     std::vector<host::Field> fields = {{.value = "There is a file of this name already:"},
                                        {.kind = host::Field::kAddress, .value = path}};
@@ -119,12 +131,13 @@ void askForProjector(StandalonePlayer& player) {
     dialog.name = projectorPath(nameOfMovie(player));
     const std::vector<std::string> chosen = host::runFileDialog(player.window(), dialog);
     const std::shared_ptr<MovieBytes> movie = player.rootMovie->bytes;  // the movie may end in a dialog
+    const std::string origin = originOfMovie(player);
     if (chosen.empty() || !movie) return;
     const std::string path = projectorPath(chosen[0]);
     // The file dialog has asked only about the name that it was given.
     std::error_code error;
     if (path != chosen[0] && fs::exists(path, error) && !mayReplace(player, path)) return;
-    const std::string problem = writeProjector(path, {movie->data(), movie->size()});
+    const std::string problem = writeProjector(path, {movie->data(), movie->size()}, origin);
     if (!problem.empty()) tell(player, problemWith("The projector cannot be written:", path, problem));
 }
 
