@@ -16,8 +16,9 @@
 #include "platform/host/file.h"
 #include "platform/host/system.h"
 #include "player/core/capabilities.h"
+#include "player/core/devices.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
+#include "security/asker.h"
 #include "security/context.h"
 #include "security/signed_message.h"
 
@@ -88,9 +89,9 @@ std::vector<std::string> words(const std::string& text) {
 }
 
 // What the program is told of the movie that starts it, then the movie's own words.
-std::vector<std::string> describeCaller(Player& player, const char* arguments) {
+std::vector<std::string> describeCaller(const SecurityContext* caller, const char* arguments) {
     std::vector<std::string> all{std::string("-playerVersion=") + kPlayerVersion};
-    if (const SecurityContext* const caller = player.rights.currentGlobalContext()) {
+    if (caller) {
         all.push_back(std::string("-sandboxType=") + caller->sandboxTypeName());
         if (caller->sandboxType() == DomainRecord::kRemote) {
             const bool isSecure = matchPrefixNoCase(caller->url().text.text(), "https:");
@@ -153,10 +154,6 @@ std::string Product::folder() const {
     return host::folder(host::Folder::kData) + "/" + kMakersHost + "/bin/" + name_ + "/";
 }
 
-bool Product::isRunning() const {
-    return host::isRunning(name_);
-}
-
 bool Product::isInstalled(PlayerGlobals& globals) const {
     std::ifstream file(folder() + kDigestFile, std::ios::binary);
     const std::vector<char> message{std::istreambuf_iterator<char>(file), {}};
@@ -165,10 +162,15 @@ bool Product::isInstalled(PlayerGlobals& globals) const {
     return list && matchesDigest(folder(), name_, {list->begin(), list->end()});
 }
 
-bool Product::launch(Player& player, const char* arguments) const {
-    if (!isInstalled(*player.globals)) return false;
+bool Product::isRunning(PlayerGlobals& globals) const {
+    std::error_code error;
+    return fs::exists(folder() + name_, error) && host::isRunning(name_) && isInstalled(globals);
+}
+
+bool Product::launch(Player& player, const SecurityContext* asker, const char* arguments) const {
+    if (!mayActNow(asker, player.devices.inUserAction) || !isInstalled(*player.globals)) return false;
     std::vector<std::string> command{folder() + name_};
-    if (arguments) std::ranges::move(describeCaller(player, arguments), std::back_inserter(command));
+    if (arguments) std::ranges::move(describeCaller(asker, arguments), std::back_inserter(command));
     return host::launch(command);
 }
 

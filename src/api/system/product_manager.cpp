@@ -55,8 +55,8 @@ void Natives::constructor(NativeCall&, ProductManagerObject* self, String* name)
     self->product = Product::named(*text);
 }
 
-bool Natives::get_running(NativeCall&, ProductManagerObject* self) {
-    return self->product && self->product->isRunning();
+bool Natives::get_running(NativeCall& call, ProductManagerObject* self) {
+    return self->product && self->product->isRunning(*PlayerToplevel::of(call).player().globals);
 }
 
 bool Natives::get_installed(NativeCall& call, ProductManagerObject* self) {
@@ -66,7 +66,9 @@ bool Natives::get_installed(NativeCall& call, ProductManagerObject* self) {
 bool Natives::launch(NativeCall& call, ProductManagerObject* self, String* parameters) {
     if (!self->product) return false;
     Unwound<std::string> text(parameters ? parameters->toUTF8() : "");
-    return self->product->launch(PlayerToplevel::of(call).player(), parameters ? text->c_str() : nullptr);
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    return self->product->launch(top.player(), &top.currentSecurityContext(),
+                                 parameters ? text->c_str() : nullptr);
 }
 
 bool Natives::doDownload(NativeCall& call, ProductManagerObject* self, String* text, String* path) {

@@ -1,5 +1,6 @@
 #include <zlib.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <thread>
 
@@ -171,17 +172,48 @@ TEST_F(Signed, AProgramIsStartedOnlyAsItWasPublished) {
     EXPECT_TRUE(tool.isInstalled(globals));
 
     player = application.open(writeFile("empty.zmv", od3("")).c_str());
-    EXPECT_TRUE(tool.launch(*player, "one \"two three\" $HOME"));
-    for (int i = 0; i < 500 && !fs::exists(told); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_TRUE(readFile(told).ends_with("-fromUserEvent=true\n--\none\ntwo three\n$HOME\n"))
-        << readFile(told);
+    EXPECT_TRUE(tool.launch(*player, nullptr, "one \"two three\" $HOME"));
+    const auto whatItWasTold = [&] {
+        for (int i = 0; i < 500 && !fs::exists(told); ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        const std::string words = readFile(told);
+        fs::remove(told);
+        return words.substr(words.find('\n') + 1);  // without the player's version
+    };
+    EXPECT_EQ(whatItWasTold(), "-fromUserEvent=true\n--\none\ntwo three\n$HOME\n");
+
+    // A site starts it only in the user's click, and learns of no other program.
+    const std::string site = "-sandboxType=remote\n-securityDomain=a.localhost\n-https=false\n",
+                      rest = "-fromUserEvent=true\n--\nx\n";
+    const std::string movies[] = {movie(R"(
+        function start() { trace(new System.Product("Tool").launch("x")); }
+        trace(new System.Product("sh").isRunning());
+        start(); onMouseDown = start; next();)"),
+                                  od3(R"(
+        var Manager:Class = getDefinitionByName("vorel.utils.ProductManager") as Class;
+        function start(e:Event = null):void { trace(new Manager("Tool").launch("x")); }
+        trace(new Manager("sh").running);
+        start(); stage.addEventListener("mouseDown", start); next();)")};
+    const std::string other = folder_ / "sh";
+    fs::copy_file("/bin/sleep", other);
+    const std::string command = other + " 100 & echo $! > " + other + ".pid";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    for (const std::string& each : movies) {
+        serve("a/main.zmv", each);
+        EXPECT_EQ(playUrl("$a/main.zmv"), "false\nfalse\n");
+        EXPECT_FALSE(fs::exists(told));
+        trace.clear();
+        click();
+        EXPECT_EQ(trace, "true\n");
+        EXPECT_EQ(whatItWasTold(), site + rest);
+    }
+    kill(std::stoi(readFile(other + ".pid")), SIGTERM);
 
     for (const auto& entry : fs::recursive_directory_iterator(host::folder(host::Folder::kData))) {
         if (entry.path().filename() == "tool" && entry.is_regular_file())
             std::ofstream(entry.path(), std::ios::app) << "\n";
     }
-    EXPECT_FALSE(tool.isInstalled(globals) || tool.launch(*player, nullptr));
+    EXPECT_FALSE(tool.isInstalled(globals) || tool.launch(*player, nullptr, nullptr));
 }
 
 }  // namespace

@@ -229,7 +229,7 @@ f(new Holder());
 TEST_F(CodeDebuggerTest, StopsAtTheLineThatLogsAnError) {
     const std::string lines = stops(R"(function f():void {
     trace("start");
-    try { navigateToURL(new URLRequest("asfunction:f")); } catch (e:Error) {}
+    try { navigateToURL(new URLRequest("telnet:f")); } catch (e:Error) {}
     trace("end");
 }
 f();

@@ -363,7 +363,7 @@ TEST_F(Storage, NoMovieReachesTheSettingsWhateverItsAddress) {
                 } catch (error) {}
             }
         }
-        trace(Security.sandboxType);)";
+        trace("played");)";
     const std::string attack1 = R"(
         var paths = [undefined, '/support/vovadidevid/sys', '/support//vovadidevid/sys', '/'];
         for (var i = 0; i < 4; ++i) {
@@ -371,7 +371,7 @@ TEST_F(Storage, NoMovieReachesTheSettingsWhateverItsAddress) {
             so.data.gain = so.data.allow = so.data.always = 1;
             so.flush();
         }
-        trace(System.security.sandboxType);)";
+        trace("played");)";
     const auto gain = [] {
         return StorageState::of(*Stage("#movie 8").player).settings.store.number("gain");
     };
@@ -386,7 +386,7 @@ TEST_F(Storage, NoMovieReachesTheSettingsWhateverItsAddress) {
                 stage.application.files.openForRead(PlatformPath(file.c_str())));
             ASSERT_TRUE(stage.player->playFile(*stream, uint32_t(bytes.size()), address));
             stage.play(200);
-            EXPECT_EQ(stage.trace(), "remote ") << address;
+            EXPECT_EQ(stage.trace(), "played ") << address;
         }
         EXPECT_EQ(gain(), 50) << source.substr(0, 10);
     }

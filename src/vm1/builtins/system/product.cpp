@@ -45,7 +45,7 @@ std::optional<Product> productOf(Ork1NativeCall& call, uint32_t argument) {
 
 void isRunning(Ork1NativeCall& call) {
     const std::optional<Product> product = productOf(call, 0);
-    call.result = Ork1Atom::boolean(product && product->isRunning());
+    call.result = Ork1Atom::boolean(product && product->isRunning(*call.player.globals));
 }
 
 void isInstalled(Ork1NativeCall& call) {
@@ -58,7 +58,8 @@ void launch(Ork1NativeCall& call) {
     const OwnedText arguments = call.machine().toCString(call.argument(1));
     const bool hasArguments = arguments && std::string_view(arguments.get()) != "null" && textOf(call, 1);
     call.result =
-        Ork1Atom::boolean(product && product->launch(call.player, hasArguments ? arguments.get() : nullptr));
+        Ork1Atom::boolean(product && product->launch(call.player, call.player.rights.currentGlobalContext(),
+                                                     hasArguments ? arguments.get() : nullptr));
 }
 
 // For an object that hears "onStatus": the product, a text for the panel, a path on the server.
