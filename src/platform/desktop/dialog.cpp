@@ -211,7 +211,8 @@ int runForm(Window* window, const char* title, std::vector<Field>& fields,
     gtk_window_set_resizable(GTK_WINDOW(dialog), grows);
     gtk_widget_show_all(dialog);
 
-    OpenDialog open(dialog, window, asker);
+    const bool isQuestion = buttons.size() > 1;  // else there is nothing to accept by mistake
+    OpenDialog open(dialog, window, isQuestion ? asker : Asker::kUser);
     const int answer = gtk_dialog_run(form.dialog);
     form.takeValues();
     gtk_widget_destroy(dialog);

@@ -10,8 +10,8 @@
 // an open dialog.
 namespace host {
 
-// A movie may bring up a dialog under the user's fingers: it takes no key and no click before there was time
-// to see it. One that the user has asked for takes them at once.
+// A movie may bring up a question under the user's fingers: it takes no key and no click before there was
+// time to see it. One that the user has asked for takes them at once.
 enum class Asker { kMovie, kUser };
 
 struct Field {

@@ -220,7 +220,7 @@ TEST_F(Desktop, AQuestionTakesNoAnswerBeforeItWasSeen) {
                     (turnTo("Form") + "xdotool " + hasty + " sleep 1 type a && xdotool key Return").c_str()),
                 0);
         });
-        EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"OK"}), 0);
+        EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"Cancel", "OK"}), 1);
         user.join();
         EXPECT_EQ(fields[0].value, "a") << hasty;
     }
@@ -228,9 +228,14 @@ TEST_F(Desktop, AQuestionTakesNoAnswerBeforeItWasSeen) {
     std::vector<host::Field> fields = {{host::Field::kInput, "Name", ""}};
     std::thread user(
         [] { EXPECT_EQ(system((turnTo("Form") + "xdotool type b && xdotool key Return").c_str()), 0); });
-    EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"OK"}, host::Asker::kUser), 0);
+    EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"Cancel", "OK"}, host::Asker::kUser), 1);
     user.join();
     EXPECT_EQ(fields[0].value, "b");
+    // So does a message, which asks nothing.
+    std::thread reader([] { EXPECT_EQ(system((turnTo("Message") + "xdotool key Return").c_str()), 0); });
+    std::vector<host::Field> message(1);
+    EXPECT_EQ(host::runForm(sketch.window, "Message", message, {"OK"}), 0);
+    reader.join();
 }
 
 TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {
