@@ -57,10 +57,11 @@ double legacyScale(int32_t x, int32_t y, double scale) {
     return std::copysign((length >= 21474836 ? 2147483600 : length * 100) / 65536.0, scale);
 }
 
-// A column without a length has no direction either.
+// The direction of the first column, which a negative scale turns round. Without a length it has none.
 double legacyRotation(const DisplayObject& object) {
     const Matrix m = fixedMatrix(object);
-    return m.a || m.b ? fixedAtan2(m.b, m.a) / 65536.0 : angleIn180(object.rotation);
+    const int32_t sign = object.xScale < 0 ? -1 : 1;
+    return m.a || m.b ? fixedAtan2(sign * m.b, sign * m.a) / 65536.0 : angleIn180(object.rotation);
 }
 
 // Where scripts see the object: a text by the corner of its box.
