@@ -9,6 +9,7 @@
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/numbers.h"
+#include "foundation/patience.h"
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/lifetime.h"
@@ -21,14 +22,19 @@ std::unique_ptr<PrintSession> Player::choosePrinter(PageRange*) {
 
 namespace {
 
-// While it lives, movies stand still and the user cannot touch them.
+// While it lives, movies stand still and the user cannot touch them. Scripts are not asked for the time that
+// it takes: each page has as much as a picture in the window.
 class Printing {
   public:
     explicit Printing(Player& player)
         : player_(player),
           wasPrinting_(std::exchange(player.lifetime.printing, true)),
-          wasBlocked_(std::exchange(player.input.inputBlocked, true)) {}
+          wasBlocked_(std::exchange(player.input.inputBlocked, true)) {
+        player.beginModal();
+        patience::renew();
+    }
     ~Printing() {
+        player_.endModal();
         player_.lifetime.printing = wasPrinting_;
         player_.input.inputBlocked = wasBlocked_;
     }
@@ -206,8 +212,10 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
     auto dots = [&job](int32_t twips) {
         return roundToInt(twips / kTwipsPerPixel * job.session->paper().dotsPerInch / kPointsPerInch);
     };
-    if (!printShown(*job.session, object, printed, {dots(printed.width()), dots(printed.height())}, asBitmap))
-        return end(player), false;
+    const bool isWhole = printShown(*job.session, object, printed,
+                                    {dots(printed.width()), dots(printed.height())}, asBitmap) &&
+                         !patience::isLost();
+    if (!isWhole) return end(player), false;
     job.lastActivity = Moment::now();
     return true;
 }
@@ -215,7 +223,10 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
 void print_jobs::end(Player& player) {
     const std::unique_ptr<PrintState> job(std::exchange(player.print, nullptr));
     if (!job) return;
-    if (job->session) job->session->send();
+    if (job->session) {
+        const Printing printing(player);
+        job->session->send();
+    }
     if (player.lifetime.closing || player.lifetime.resetting) return;
     if (TimelineThread* clip = job->clip;
         clip && clip->displayObject && clip->currentFrame != job->shownFrame) {

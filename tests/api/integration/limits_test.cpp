@@ -107,6 +107,35 @@ TEST_F(Limits, TimersThatNeverEndShareTheirTimeUntilAllScriptsStopForGood) {
     host::shown();
 }
 
+TEST_F(Limits, PrintingTakesNoneOfTheScriptsTime) {
+    constexpr int kPages = 12;
+    host::answer(0, {});
+    host::useRealClock(true);
+    start(R"(
+        import zindo.printing.*;
+        addEventListener("enterFrame", function(e:Event):void {
+            removeEventListener("enterFrame", arguments.callee);
+            var noise:BitmapData = new BitmapData(600, 600, false);
+            noise.noise(1);
+            var job:PrintJob = new PrintJob(), page:Sprite = new Sprite();
+            page.addChild(new Bitmap(noise));
+            job.start();
+            try {
+                for (var i:int = 0; i < 12; i++) job.addPage(page);
+                job.send();
+                trace("sent");
+            } catch (error:Error) { trace(error); }
+        });)");
+    player->scriptRun.scriptTimeout = 300;
+    while (trace.empty()) host::step(20);
+    host::useRealClock(false);
+    EXPECT_EQ(trace, "sent\n");
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u);
+    EXPECT_NE(documents[0].find("%%Pages: " + std::to_string(kPages)), std::string::npos);
+    host::shown();
+}
+
 TEST_F(Limits, TheUserClosesAWindowWhoseScriptNeverEnds) {
     for (const char* script : {"for (;;) {}", "for (;;) try { for (;;) {} } catch (e) {}",
                                "addEventListener('enterFrame', function(e) { for (;;) {} });"}) {
