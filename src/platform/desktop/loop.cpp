@@ -108,6 +108,7 @@ void run() {
     };
     g_timeout_add(kIconAfterMs, showIcon, nullptr);
     if (!quitAsked) gtk_main();
+    finishPrinting();
     quitAsked = false;
 }
 

@@ -54,19 +54,6 @@ int resolutionFor(const GtkJob& job) {
     return std::min(named > 0 ? named : kUsual, int(kMostDots / longest));
 }
 
-bool convertToPdf(const std::string& document, std::string pdf) {
-    for (size_t at = 0; (at = pdf.find('%', at)) != pdf.npos; at += 2)
-        pdf.insert(at, 1, '%');  // page numbers
-    std::string words[] = {
-        "gs", "-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sDEVICE=pdfwrite", "-sOutputFile=" + pdf, document};
-    char* command[std::size(words) + 1] = {};
-    std::ranges::transform(words, command, [](std::string& word) { return word.data(); });
-    int status = 0;
-    return g_spawn_sync(nullptr, command, nullptr, G_SPAWN_SEARCH_PATH, nullptr, nullptr, nullptr, nullptr,
-                        &status, nullptr) &&
-           g_spawn_check_wait_status(status, nullptr);
-}
-
 // What the user has chosen in the place of a printer; empty: a printer.
 std::string outputFile(const GtkJob& job) {
     const char* const uri = gtk_print_settings_get(job.settings, GTK_PRINT_SETTINGS_OUTPUT_URI);
@@ -92,12 +79,77 @@ bool moveFile(const std::string& from, const std::string& to) {
     return !error;
 }
 
-bool sendToPrinter(const GtkJob& job, const std::string& document) {
+int underWay = 0;
+
+// A document that goes to a printer or into a file beside the movie. What fails leaves nothing behind, and an
+// older file as it was.
+struct Delivery {
+    Delivery(GtkJob* job, const char* path, void (*whenFailed)())
+        : job(job),
+          output(outputFile(*job)),
+          document(std::string(path) + ".sent"),
+          made(output.empty() ? document + ".pdf" : output + ".part"),
+          whenFailed(whenFailed) {
+        ++underWay;
+    }
+    ~Delivery() {
+        --underWay;
+        std::error_code ignored;
+        for (const std::string& file : {document, made}) std::filesystem::remove(file, ignored);
+    }
+
+    const std::unique_ptr<GtkJob> job;
+    const std::string output;  // empty: to the printer
+    const std::string document, made;
+    void (*const whenFailed)();
+};
+
+void end(Delivery* delivery, bool isDone) {
+    void (*const whenFailed)() = delivery->whenFailed;
+    delete delivery;
+    if (!isDone) whenFailed();
+}
+
+bool sendToPrinter(Delivery* delivery, const std::string& file) {
+    const GtkJob& job = *delivery->job;
     GtkPrintJob* const print = gtk_print_job_new("Zindo Player", job.printer, job.settings, job.setup);
-    const bool readable = gtk_print_job_set_source_file(print, document.c_str(), nullptr);
-    if (readable) gtk_print_job_send(print, nullptr, nullptr, nullptr);
+    const bool isReadable = gtk_print_job_set_source_file(print, file.c_str(), nullptr);
+    auto whenSent = [](GtkPrintJob*, gpointer sent, const GError* error) {
+        end(static_cast<Delivery*>(sent), !error);
+    };
+    if (isReadable) gtk_print_job_send(print, whenSent, delivery, nullptr);
     g_object_unref(print);
-    return readable;
+    return isReadable;
+}
+
+void whenConverted(GPid process, int status, gpointer converted) {
+    g_spawn_close_pid(process);
+    auto* const delivery = static_cast<Delivery*>(converted);
+    const bool isMade = g_spawn_check_wait_status(status, nullptr);
+    if (!isMade || !delivery->output.empty())
+        return end(delivery, isMade && moveFile(delivery->made, delivery->output));
+    if (!sendToPrinter(delivery, delivery->made)) end(delivery, false);
+}
+
+bool startConversion(Delivery* delivery) {
+    std::string pdf = delivery->made;
+    for (size_t at = 0; (at = pdf.find('%', at)) != pdf.npos; at += 2)
+        pdf.insert(at, 1, '%');  // page numbers
+    std::string words[] = {"gs",
+                           "-q",
+                           "-dSAFER",
+                           "-dBATCH",
+                           "-dNOPAUSE",
+                           "-sDEVICE=pdfwrite",
+                           "-sOutputFile=" + pdf,
+                           delivery->document};
+    char* command[std::size(words) + 1] = {};
+    std::ranges::transform(words, command, [](std::string& word) { return word.data(); });
+    constexpr auto kFlags = GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_DO_NOT_REAP_CHILD);
+    GPid process;
+    if (!g_spawn_async(nullptr, command, nullptr, kFlags, nullptr, nullptr, &process, nullptr)) return false;
+    g_child_watch_add(process, whenConverted, delivery);
+    return true;
 }
 
 }  // namespace
@@ -130,17 +182,24 @@ PrintJob* choosePrinter(Window* window, int firstPage, int lastPage) {
     return job.release();
 }
 
-bool printFile(PrintJob* any, const char* path) {
+bool printFile(PrintJob* job, const char* path, void (*whenFailed)()) {
     assert(script_thread::isCurrent());
-    const GtkJob& job = *static_cast<GtkJob*>(any);
-    const std::string document = path, output = outputFile(job);
-    // What fails leaves nothing behind, and an older file as it was.
-    const std::string made = output.empty() ? document + ".out" : output + ".part";
-    const bool isMade = wantsPdf(job, output) ? convertToPdf(document, made) : copyFile(document, made);
-    const bool done = isMade && (output.empty() ? sendToPrinter(job, made) : moveFile(made, output));
-    std::error_code ignored;
-    std::filesystem::remove(made, ignored);
-    return done;
+    auto delivery = std::make_unique<Delivery>(static_cast<GtkJob*>(job), path, whenFailed);
+    if (!moveFile(path, delivery->document)) return false;
+    const bool isFile = !delivery->output.empty();
+    if (!wantsPdf(*delivery->job, delivery->output) && isFile)
+        return copyFile(delivery->document, delivery->made) && moveFile(delivery->made, delivery->output);
+    const bool isOnItsWay = wantsPdf(*delivery->job, delivery->output)
+                                ? startConversion(delivery.get())
+                                : sendToPrinter(delivery.get(), delivery->document);
+    if (isOnItsWay) delivery.release();  // it ends by itself
+    return isOnItsWay;
+}
+
+void finishPrinting() {
+    if (!underWay) return;
+    const QuietLoop quiet;
+    while (underWay) g_main_context_iteration(nullptr, TRUE);
 }
 
 void freePrintJob(PrintJob* job) {

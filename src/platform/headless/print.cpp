@@ -34,8 +34,9 @@ PrintJob* choosePrinter(Window*, int firstPage, int lastPage) {
     return job;
 }
 
-bool printFile(PrintJob*, const char* path) {
+bool printFile(PrintJob* job, const char* path, void (*)()) {
     assert(script_thread::isCurrent());
+    freePrintJob(job);
     std::stringstream text;
     text << std::ifstream(path, std::ios::binary).rdbuf();
     documents.push_back(text.str());

@@ -20,8 +20,9 @@ struct PrintJob {
 
 // Asks for printer, paper and pages in one dialog. Null when it is cancelled.
 PrintJob* choosePrinter(Window* window, int firstPage, int lastPage);
-// Prints a PostScript file, or writes it to the file that was chosen; the caller may delete it right after.
-bool printFile(PrintJob* job, const char* path);
+// Prints a PostScript file, or writes it to the file that was chosen. Takes over the job and the file, and
+// goes on beside the movie: what fails later is told by `whenFailed`.
+bool printFile(PrintJob* job, const char* path, void (*whenFailed)());
 void freePrintJob(PrintJob* job);
 
 }  // namespace host

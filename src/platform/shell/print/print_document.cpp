@@ -145,6 +145,12 @@ class PlacedOnStage {
     DisplayObject* top_;  // null: it stands there already
 };
 
+void showFailure() {
+    std::vector<host::Field> fields(1);
+    fields[0].value = "The document could not be printed.";
+    host::runForm(nullptr, "Zindo Player", fields, {"OK"});
+}
+
 }  // namespace
 
 PrintDocument::PrintDocument(Player& player, host::PrintJob* job)
@@ -168,14 +174,12 @@ PrintDocument::~PrintDocument() {
 
 bool PrintDocument::send() {
     if (out_.pageCount() == 0) return true;  // the user wanted none of them
-    return (out_.finish() && host::printFile(job_.get(), path_.c_str())) || tellFailure();
+    return (out_.finish() && host::printFile(job_.release(), path_.c_str(), showFailure)) || tellFailure();
 }
 
 bool PrintDocument::tellFailure() const {
-    std::vector<host::Field> fields(1);
-    fields[0].value = "The document could not be printed.";
     player_.beginModal();
-    host::runForm(nullptr, "Zindo Player", fields, {"OK"});
+    showFailure();
     player_.endModal();
     return false;
 }

@@ -37,7 +37,7 @@ class PrintDocument final : public PrintSession {
     void drawPicture(const View& view, const Rect& part);  // of the page
 
     Player& player_;
-    const std::unique_ptr<host::PrintJob, Free> job_;
+    std::unique_ptr<host::PrintJob, Free> job_;  // until it is sent
     const Paper paper_;
     std::string path_;
     PostScript out_;
