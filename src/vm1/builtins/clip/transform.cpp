@@ -37,12 +37,18 @@ void getMatrix(Ork1NativeCall& call) {
     if (const DisplayObject* clip = clipBehind(call.thisValue)) call.result = newMatrix(call, clip->matrix);
 }
 
+// Movies before version 9, too, go on from there with _xscale and its like.
+void place(DisplayObject& clip, const Matrix& matrix) {
+    clip.setMatrix(matrix);
+    if (clip.movieVersion() <= 8) clip.decomposeMatrix();
+}
+
 void setMatrix(Ork1NativeCall& call) {
     Matrix matrix;
     if (!call.argumentCount || !readMatrixObject(call.machine(), call.arguments[0], &matrix)) return;
     DisplayObject* const clip = clipBehind(call.thisValue);
     if (!clip) return;
-    clip->setMatrix(matrix);
+    place(*clip, matrix);
     scriptChanged(*clip);
 }
 
@@ -97,7 +103,7 @@ void setTransform(Ork1NativeCall& call) {
     const DisplayObject* from = clipBehind(call.argument(0));
     DisplayObject* const clip = call.thisClip();
     if (!from || !clip) return;
-    clip->setMatrix(from->matrix);
+    place(*clip, from->matrix);
     clip->setColorTransform(from->ext->colorTransform);
     scriptChanged(*clip);
 }
