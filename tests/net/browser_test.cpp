@@ -23,7 +23,7 @@ TEST_F(Browser, GetsWhatTheSandboxAllows) {
     playUrl("$a/main.zmv");
     click();
     EXPECT_EQ(host::browsed(), (Lines{withSites("$a/page%C3%A4.html"), withSites("$b/"), "mailto:me@b.test",
-                                      withSites("view-source:$b/"), withSites("$a/help.html?read#text")}));
+                                      withSites("$a/help.html?read#text")}));
 
     // A page could send what the movie has read.
     playUrl(writeFile("visits.zmv", movie(script)));

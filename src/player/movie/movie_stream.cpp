@@ -86,6 +86,11 @@ void MovieThread::takeContent(const uint8_t* data, uint32_t count) {
     }
 }
 
+// A loaded sound plays as a movie without a picture.
+static bool isPicture(MovieThread::ContentKind kind) {
+    return kind > MovieThread::kMovie && kind != MovieThread::kMp3;
+}
+
 void MovieThread::endData() {
     if (ended_) return;
     if (contentKind == kNothing && !failed_) recognize();
@@ -98,7 +103,7 @@ void MovieThread::endData() {
     if (bytes) setKnownEnd(bytes->size());
     onDataAvailable();
     if (contentKind == kNothing || failed_) return;
-    const bool isBrokenPicture = opened_ && contentKind > kMovie && !hasPicture(*this);
+    const bool isBrokenPicture = opened_ && isPicture(contentKind) && !hasPicture(*this);
     if (opened_ && !isBrokenPicture) return;
     failed_ = true;  // whoever loads it hears of an error
     ::reportDamage(*this, opened_ ? "its pixels" : "its header");
@@ -253,7 +258,7 @@ bool MovieThread::openMovie() {
     header.readRect(&rect);
     uint16_t rate = header.readU16();
     uint16_t count = header.readU16();
-    const bool isBrokenPicture = contentKind > kMovie && (!rect.width() || !rect.height());
+    const bool isBrokenPicture = isPicture(contentKind) && (!rect.width() || !rect.height());
     if (header.truncated || isBrokenPicture) return false;
     if (!readFileAttributes(TagReader(header.data, header.position, definitions_.end))) return false;
     SecurityContext* const own = ownRights();
