@@ -19,6 +19,7 @@ std::unique_ptr<SfntFont> openSystemFont(FontError& error, const SystemFontCache
     auto font = SfntFont::loadTables(error, loadTable);
     if (!font) return nullptr;
     font->platformFont = id;
+    font->style = request.style;
     for (auto& [name, bytes] : tables) font->ownedTables.push_back(std::move(bytes));
     return font;
 }
@@ -42,18 +43,18 @@ void FallbackFontTable::add(Script script, const Locale& locale, std::string nam
     names_[{script, &locale}].push_back(std::move(name));
 }
 
-const SfntFont* FallbackFontTable::find(Script script, const Locale& locale,
+const SfntFont* FallbackFontTable::find(Script script, const Locale& locale, int style,
                                         const std::function<bool(const SfntFont&)>& accepts) const {
     for (const Locale* step = &locale; step; step = step->parent()) {
         const auto names = names_.find({script, step});
         if (names == names_.end()) continue;
         for (const std::string& name : names->second) {
             FontError ignored = FontError::kNone;
-            const SfntFont* font = cache_.findOrOpen(ignored, name, 0);
+            const SfntFont* font = cache_.findOrOpen(ignored, name, style);
             if (font && accepts(*font)) return font;
         }
     }
-    return script == Script::kCommon ? nullptr : find(Script::kCommon, Locale::root(), accepts);
+    return script == Script::kCommon ? nullptr : find(Script::kCommon, Locale::root(), style, accepts);
 }
 
 // The platform layer has stand-ins for these names.

@@ -34,8 +34,9 @@ class FallbackFontTable {
     void add(Script script, const Locale& locale, std::string name);
 
     // The first font that `accepts`, from the locale's own to those of the root, then those for signs that
-    // all scripts use. Fonts are opened as they are reached; those that do not open are passed over.
-    const SfntFont* find(Script script, const Locale& locale,
+    // all scripts use. Fonts are opened as they are reached; those that do not open are passed over. `style`
+    // is that of the text's own font.
+    const SfntFont* find(Script script, const Locale& locale, int style,
                          const std::function<bool(const SfntFont&)>& accepts) const;
 
   private:

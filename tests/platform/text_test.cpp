@@ -1,12 +1,57 @@
+#include <fontconfig/fontconfig.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
 
 #include "platform/host/canvas.h"
 #include "platform/host/font.h"
+#include "platform/host/font_file.h"
 
 namespace {
+
+// Liberation Sans once more, of the same family and style, in letters of half the size. Its PostScript name
+// is its full name too.
+void installSmallTwin() {
+    FcPattern* const wanted = FcNameParse(reinterpret_cast<const FcChar8*>("Liberation Sans:style=Regular"));
+    FcConfigSubstitute(nullptr, wanted, FcMatchPattern);
+    FcDefaultSubstitute(wanted);
+    FcResult result;
+    FcPattern* const match = FcFontMatch(nullptr, wanted, &result);
+    FcChar8* file = nullptr;
+    FcPatternGetString(match, FC_FILE, 0, &file);
+    std::ifstream in(reinterpret_cast<char*>(file), std::ios::binary);
+    std::string bytes(std::istreambuf_iterator<char>(in), {});
+    FcPatternDestroy(match);
+    FcPatternDestroy(wanted);
+
+    const auto u16 = [&](size_t at) { return uint8_t(bytes[at]) << 8 | uint8_t(bytes[at + 1]); };
+    const auto table = [&](std::string_view tag) {
+        for (int i = 0; i < u16(4); ++i)
+            if (bytes.compare(12 + 16 * i, 4, tag) == 0)
+                return size_t(u16(20 + 16 * i) << 16 | u16(22 + 16 * i));
+        return size_t{0};
+    };
+    bytes[table("head") + 18] *= 2;  // units of the em
+    constexpr int kFullName = 4, kPostScriptName = 6, kRecord = 12;
+    const size_t names = table("name") + 6;
+    const int count = u16(names - 4);
+    for (int i = 0; i < count; ++i)
+        for (int j = 0; j < count; ++j) {
+            const size_t full = names + kRecord * i, other = names + kRecord * j;
+            if (u16(full + 6) == kFullName && u16(other + 6) == kPostScriptName && u16(full) == u16(other))
+                bytes.replace(full + 8, 4, bytes.substr(other + 8, 4));
+        }
+    const std::filesystem::path path = std::filesystem::temp_directory_path() / "zindo-small-twin.ttf";
+    std::ofstream(path, std::ios::binary) << bytes;
+    FcConfigAppFontAddFile(nullptr, reinterpret_cast<const FcChar8*>(path.c_str()));
+}
+
+// Installed fonts are listed once in a process.
+const bool hasTwin = (installSmallTwin(), true);
 
 host::TextLine lay(const char* font, int size, int style, const std::u16string& text) {
     return host::layoutText(host::findFont(font), size, style, text.data(), int(text.size()));
@@ -36,6 +81,38 @@ TEST(Font, NamesAreFoundWithoutCaseAndThroughStandIns) {
     EXPECT_NEAR(ascent, 0.905, 0.001);
     EXPECT_NEAR(descent, 0.212, 0.001);
     EXPECT_FALSE(host::fontHeight(host::kNoFont, &ascent, &descent));
+}
+
+struct Height final : host::GlyphPath {
+    float value = 0;
+    void move(float, float y) override { value = std::max(value, -y); }
+    void line(float x, float y) override { move(x, y); }
+    void curve(const float p[6]) override { move(p[4], p[5]); }
+    void close() override {}
+};
+
+// Whatever is asked of a font comes from the file that was found.
+TEST(Font, FilesOfOneFamilyAndStyleStayApart) {
+    const auto unitsPerEm = [](host::FontId font) {
+        const std::vector<uint8_t> head = host::fontTable(font, 'h' << 24 | 'e' << 16 | 'a' << 8 | 'd');
+        return head.size() > 19 ? head[18] << 8 | head[19] : 0;
+    };
+    const struct {
+        const char* name;
+        int unitsPerEm, width, height;
+    } fonts[] = {{"LiberationSans", 4096, 33, 34}, {"Liberation Sans", 2048, 67, 69}};
+    for (const auto& [name, units, width, height] : fonts) {
+        const host::FontId font = host::findFont(name);
+        EXPECT_EQ(unitsPerEm(font), units) << name;
+        EXPECT_EQ(host::styledFont(font, 0), font);
+        const host::TextLine line = lay(name, 100, 0, u"E");
+        ASSERT_EQ(line.glyphs.size(), 1u);
+        EXPECT_NEAR(line.width, width, 1) << name;
+        EXPECT_EQ(line.glyphs[0].font, font) << name;
+        Height outline;
+        ASSERT_TRUE(host::glyphOutline(line.glyphs[0].font, 100, line.glyphs[0].glyph, &outline));
+        EXPECT_NEAR(outline.value, height, 1) << name;
+    }
 }
 
 TEST(Font, LinesHaveWholePixelAdvancesAndNoKerning) {

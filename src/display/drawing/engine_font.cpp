@@ -12,6 +12,8 @@ EngineFont* EngineFont::of(FontCharacter& font) {
         known->sfnt_ = fonts::SfntFont::open(error, {font.data, font.dataLength});
         if (known->sfnt_) {
             known->sfnt_->owner = &font;
+            known->sfnt_->style = (font.flags & FontCharacter::kBold ? host::kBold : 0) |
+                                  (font.flags & FontCharacter::kItalic ? host::kItalic : 0);
             known->scaler_ = fonts::cff::CffGlyphScaler::createForFont(error, *known->sfnt_,
                                                                        {.hinting = true, .quadratic = true});
         }

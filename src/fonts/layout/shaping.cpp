@@ -91,7 +91,8 @@ void mapAtoms(GlyphRun& run, int start, const MovingEnd& end, const FallbackFont
         const MovingEnd atomEnd(run, run.nextAtom(i, end));
         const SfntFont& own = *run[i].font;
         const auto shows = [&](const SfntFont& font) { return mapCluster(run, i, atomEnd, font); };
-        if (!shows(own) && !(fallbackFonts && fallbackFonts->find(run[i].script, *run[i].locale, shows))) {
+        if (!shows(own) &&
+            !(fallbackFonts && fallbackFonts->find(run[i].script, *run[i].locale, own.style, shows))) {
             for (int k = i; k < atomEnd; ++k) setGlyph(run[k], own, own.glyphFor(run.error, run[k].code));
         }
         i = atomEnd;

@@ -84,6 +84,8 @@ class SfntFont {
 
     void* owner = nullptr;  // whatever the font's user wants to find again
     host::FontId platformFont = host::kNoFont;
+    int style =
+        0;  // host::kBold, host::kItalic: as asked for; fonts that supply missing characters follow it
     std::vector<std::vector<uint8_t>> ownedTables;  // where there is no file
 
   private:

@@ -19,6 +19,8 @@
 #include "platform/host/font_file.h"
 #include "platform/linux/font_map.h"
 #include FT_FREETYPE_H
+#include FT_ADVANCES_H
+#include FT_MULTIPLE_MASTERS_H
 #include FT_TRUETYPE_TABLES_H
 
 namespace host {
@@ -91,11 +93,13 @@ constexpr StandIn kStandIns[] = {
 };
 
 // One font file as it is drawn: `request` (without a size) makes Pango load it again, slanted or thickened
-// where the style has no file of its own.
+// where the style has no file of its own. Several files may share a family and a style, so FontMap::ask tells
+// Pango which one is meant.
 struct Font {
     PangoFontDescription* request;
     std::string file;
     int index;
+    std::string variations;         // of a variable font that has no name for this style, as "wght=650"
     float ascent = 0, descent = 0;  // both 0 until asked for
 };
 
@@ -132,6 +136,7 @@ class FontMap {
   public:
     FontMap() {
         pango_cairo_font_map_set_resolution(PANGO_CAIRO_FONT_MAP(map_), 72);
+        pango_fc_font_map_set_default_substitute(PANGO_FC_FONT_MAP(map_), &FontMap::nameFile, this, nullptr);
         cairo_font_options_t* options = cairo_font_options_create();
         cairo_font_options_set_hint_metrics(options, CAIRO_HINT_METRICS_ON);
         cairo_font_options_set_hint_style(options, CAIRO_HINT_STYLE_SLIGHT);
@@ -153,7 +158,7 @@ class FontMap {
 
     FontId add(FcPattern* pattern) {
         PangoFontDescription* request = pango_fc_font_description_from_pattern(pattern, FALSE);
-        return add(request, text(pattern, FC_FILE), number(pattern, FC_INDEX, 0));
+        return add(request, pattern);
     }
 
     // The font of a piece of laid out text. `style` is what the piece was asked to look like.
@@ -167,16 +172,14 @@ class FontMap {
         FcPattern* pattern = pango_fc_font_get_pattern(PANGO_FC_FONT(font));
         PangoFontDescription* request = pango_fc_font_description_from_pattern(pattern, FALSE);
         applyStyle(request, style);
-        const FontId id = add(request, text(pattern, FC_FILE), number(pattern, FC_INDEX, 0));
+        const FontId id = add(request, pattern);
         if (known == byFont_.end()) g_object_ref(font);
         byFont_[font] = {id, style};
         return id;
     }
 
     PangoLayoutLine* layOut(FontId id, int size, int style, const std::string& text) {
-        PangoFontDescription* request = pango_font_description_copy(fonts_[id].request);
-        applyStyle(request, style);
-        pango_font_description_set_absolute_size(request, double(size) * PANGO_SCALE);
+        PangoFontDescription* request = ask(id, size, style);
         pango_layout_set_font_description(layout_, request);
         pango_font_description_free(request);
         pango_layout_set_text(layout_, text.data(), int(text.size()));
@@ -184,9 +187,7 @@ class FontMap {
     }
 
     PangoFont* load(FontId id, double size, int style = 0) {
-        PangoFontDescription* request = pango_font_description_copy(fonts_[id].request);
-        applyStyle(request, style);
-        pango_font_description_set_absolute_size(request, size * PANGO_SCALE);
+        PangoFontDescription* request = ask(id, size, style);
         PangoFont* font = pango_font_map_load_font(map_, context_, request);
         pango_font_description_free(request);
         return font;
@@ -203,8 +204,37 @@ class FontMap {
         if (style & kItalic) pango_font_description_set_style(request, PANGO_STYLE_ITALIC);
     }
 
+    // Names the font's file, unless the style may have another one. A description has no room for that but
+    // among its families, from where nameFile() takes it.
+    PangoFontDescription* ask(FontId id, double size, int style) const {
+        PangoFontDescription* request = pango_font_description_copy(fonts_[id].request);
+        applyStyle(request, style);
+        if (pango_font_description_equal(request, fonts_[id].request)) {
+            const char* family = pango_font_description_get_family(request);
+            const std::string families = (family ? family : "") + ("," + (kFileOf + std::to_string(id)));
+            pango_font_description_set_family(request, families.c_str());
+        }
+        pango_font_description_set_absolute_size(request, size * PANGO_SCALE);
+        return request;
+    }
+
+    static void nameFile(FcPattern* wanted, void* self) {
+        const char* family;
+        for (int n = 0; (family = text(wanted, FC_FAMILY, n)); ++n) {
+            if (!std::string_view(family).starts_with(kFileOf)) continue;
+            const Font* font = static_cast<FontMap*>(self)->get(FontId(std::atoi(family + kFileOf.size())));
+            FcPatternRemove(wanted, FC_FAMILY, n);
+            if (font)
+                FcPatternAddString(wanted, FC_FILE, reinterpret_cast<const FcChar8*>(font->file.c_str()));
+            return;
+        }
+    }
+
     // Takes over `request`.
-    FontId add(PangoFontDescription* request, const char* file, int index) {
+    FontId add(PangoFontDescription* request, FcPattern* pattern) {
+        const char* const file = text(pattern, FC_FILE);
+        const char* const variations = text(pattern, FC_FONT_VARIATIONS);
+        const int index = number(pattern, FC_INDEX, 0);
         pango_font_description_unset_fields(request, PANGO_FONT_MASK_SIZE);
         for (size_t id = 0; id < fonts_.size(); ++id)
             if (fonts_[id].index == index && fonts_[id].file == file &&
@@ -212,7 +242,7 @@ class FontMap {
                 pango_font_description_free(request);
                 return FontId(id);
             }
-        fonts_.push_back({request, file, index});
+        fonts_.push_back({request, file, index, variations ? variations : ""});
         return FontId(fonts_.size() - 1);
     }
 
@@ -244,6 +274,8 @@ class FontMap {
         FcObjectSetDestroy(wanted);
         FcPatternDestroy(all);
     }
+
+    static inline const std::string kFileOf = "zindo-file-of-";
 
     PangoFontMap* map_ = pango_cairo_font_map_new();
     PangoContext* context_ = pango_font_map_create_context(map_);
@@ -363,14 +395,47 @@ std::vector<PlacedLetter> placeLetters(const PangoLayoutLine& line, const Utf8Te
     return letters;
 }
 
+void setVariations(FT_Face face, std::string_view variations) {
+    FT_MM_Var* axes = nullptr;
+    if (variations.empty() || FT_Get_MM_Var(face, &axes) != 0) return;
+    std::vector<FT_Fixed> places;
+    for (FT_UInt i = 0; i < axes->num_axis; ++i) {
+        const FT_Var_Axis& axis = axes->axis[i];
+        const std::string name = {char(axis.tag >> 24), char(axis.tag >> 16), char(axis.tag >> 8),
+                                  char(axis.tag), '='};
+        const size_t at = variations.find(name);
+        places.push_back(at == variations.npos
+                             ? axis.def
+                             : FT_Fixed(g_ascii_strtod(&variations[at + name.size()], nullptr) * 0x10000));
+    }
+    FT_Set_Var_Design_Coordinates(face, axes->num_axis, places.data());
+    FT_Done_MM_Var(face->glyph->library, axes);
+}
+
 // Does nothing when the file cannot be read.
 template <typename Use>
 void withFace(const Font& font, Use use) {
     FT_Library library;
     FT_Face face;
     if (FT_Init_FreeType(&library) != 0) return;
-    if (FT_New_Face(library, font.file.c_str(), font.index, &face) == 0) use(face);
+    if (FT_New_Face(library, font.file.c_str(), font.index, &face) == 0) {
+        setVariations(face, font.variations);
+        use(face);
+    }
     FT_Done_FreeType(library);
+}
+
+// The table of a variable font has the widths of its plain style.
+void setAdvances(FT_Face face, std::vector<uint8_t>& hmtx) {
+    constexpr size_t kLongMetric = 4;
+    const auto* const header = static_cast<TT_HoriHeader*>(FT_Get_Sfnt_Table(face, FT_SFNT_HHEA));
+    std::vector<FT_Fixed> advances(
+        header ? std::min<size_t>(header->number_Of_HMetrics, hmtx.size() / kLongMetric) : 0);
+    if (FT_Get_Advances(face, 0, FT_UInt(advances.size()), FT_LOAD_NO_SCALE, advances.data()) != 0) return;
+    for (size_t i = 0; i < advances.size(); ++i) {
+        hmtx[kLongMetric * i] = uint8_t(advances[i] >> 8);
+        hmtx[kLongMetric * i + 1] = uint8_t(advances[i]);
+    }
 }
 
 }  // namespace
@@ -433,6 +498,8 @@ std::vector<uint8_t> fontTable(FontId id, uint32_t tag) {
             if (FT_Load_Sfnt_Table(face, tag, 0, nullptr, &size) != 0) return;
             bytes.resize(size);
             if (FT_Load_Sfnt_Table(face, tag, 0, bytes.data(), &size) != 0) bytes.clear();
+            if (tag == FT_MAKE_TAG('h', 'm', 't', 'x') && FT_HAS_MULTIPLE_MASTERS(face))
+                setAdvances(face, bytes);
         });
     }
     return bytes;

@@ -47,21 +47,24 @@ EngineFonts& EngineFonts::get() {
 EngineFonts::EngineFonts() {
     registerFallbackFonts(fallbacks);
     const fonts::FontBytes file = fonts::fallbackFontFile();
-    boxes_.tagCode = kTagFont4;
-    boxes_.fontName = "";
-    boxes_.data = file.data();
-    boxes_.dataLength = uint32_t(file.size());
+    for (size_t style = 0; style < boxes_.size(); ++style) {
+        boxes_[style].tagCode = kTagFont4;
+        boxes_[style].flags = uint8_t(style);
+        boxes_[style].fontName = "";
+        boxes_[style].data = file.data();
+        boxes_[style].dataLength = uint32_t(file.size());
+    }
 }
 
 const fonts::SfntFont& EngineFonts::resolve(const FontDescriptionRecord& description,
                                             const FindEmbedded& findEmbedded) {
+    const int embeddedStyle =
+        (description.bold ? FontCharacter::kBold : 0) | (description.italic ? FontCharacter::kItalic : 0);
     std::string_view names = description.names;
     for (std::string_view name = takeName(&names); !name.empty(); name = takeName(&names)) {
         const std::string family(genericFontFamily(name));
         if (description.embedded) {
-            const int style = (description.bold ? FontCharacter::kBold : 0) |
-                              (description.italic ? FontCharacter::kItalic : 0);
-            FontCharacter* const found = findEmbedded(family, uint8_t(style));
+            FontCharacter* const found = findEmbedded(family, uint8_t(embeddedStyle));
             if (EngineFont* const font = found ? EngineFont::of(*found) : nullptr) return font->sfnt();
         } else {
             const int style = (description.bold ? host::kBold : 0) | (description.italic ? host::kItalic : 0);
@@ -70,7 +73,7 @@ const fonts::SfntFont& EngineFonts::resolve(const FontDescriptionRecord& descrip
                 return *font;
         }
     }
-    return EngineFont::of(boxes_)->sfnt();
+    return EngineFont::of(boxes_[size_t(embeddedStyle)])->sfnt();
 }
 
 }  // namespace layout

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <functional>
 
 #include "fonts/system_fonts.h"
@@ -15,7 +16,8 @@ class EngineFonts {
 
     // Finds a font of tag 91 by its name and exactly this style (FontCharacter::Flag); null for none.
     using FindEmbedded = std::function<FontCharacter*(const std::string& name, uint8_t style)>;
-    // The first that is found of the names; when there is none, a font that shows boxes.
+    // The first that is found of the names; when there is none, a font that shows boxes
+    // and leaves all characters to the fallback fonts.
     const fonts::SfntFont& resolve(const FontDescriptionRecord& description,
                                    const FindEmbedded& findEmbedded);
 
@@ -25,7 +27,10 @@ class EngineFonts {
   private:
     EngineFonts();
 
-    FontCharacter boxes_{nullptr, 0, 0};
+    struct Boxes : FontCharacter {
+        Boxes() : FontCharacter(nullptr, 0, 0) {}
+    };
+    std::array<Boxes, 4> boxes_;  // by style: letters that other fonts supply have it too
 };
 
 // The family for "_sans", "_serif" and "_typewriter"; any other name stays.
