@@ -157,6 +157,7 @@ TEST(Shaping, IndicReordering) {
         {u"\u0930\u094D\u200D\u0915", u"\u0930\u094D\u0915"},
         {u"\u0995\u09CB", u"\u09C7\u0995\u09BE"},
         {u"\u0D15\u0D4D\u0D30\u0D47", u"\u0D15\u0D4D\u0D47\u0D30"},  // the font has no form before the base
+        {u"\u0B15\u0B4D\u0B24", u"\u0B15\u0B4D\u0B24"},              // nor below it
         {u"\u1780\u17C4", u"\u17C1\u1780\u17C4"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(glyphsOf(text, *identity.font), expected);
 }
@@ -174,6 +175,13 @@ TEST(Shaping, IndicLigatures) {
         // A reph does not slip onto the syllable before.
         {"rphf", u"\u0930\u094D", u"\u0935\u0930\u094D\u0921\u094D\u0938", u"\u0935\u0921\u094D*\u0938"},
         {"pref", u"\u0D30\u0D4D", u"\u0D15\u0D4D\u0D30\u0D47", u"\u0D47*\u0D15"},
+        // Fonts of the first convention spell forms with the virama behind, but whole letters as they are
+        // read.
+        {"akhn", u"\u0B15\u0B4D\u0B37", u"\u0B15\u0B4D\u0B37", u"*"},
+        {"blwf", u"\u0B21\u0B4D", u"\u0B1C\u0B4D\u0B21", u"\u0B1C*"},
+        {"blwf", u"\u0B21\u0B4D", u"\u0B1C\u0B4D\u0B21\u0B4D\u0B22", u"\u0B1C\u0B4D\u0B21\u0B4D\u0B22"},
+        // Malayalam has no half letters: one that shows its virama stands by itself, also as a single glyph.
+        {"half", u"\u0D1B\u0D4D", u"\u0D1B\u0D4D\u0D17\u0D47", u"*\u0D47\u0D17"},
         // A Khmer register shifter leaves the consonant before it below the base.
         {"blwf", u"\u179B\u17D2", u"\u179F\u17D2\u179B\u17CA\u17BB", u"\u179F*\u17CA\u17BB"}};
     for (const auto& [feature, spelling, text, expected] : cases) {
@@ -225,17 +233,17 @@ TEST(OpenType, CursiveChainsHangOnTheGlyphThatTheLookupNames) {
     }
 }
 
-TEST(OpenType, HostileLookupsEndWithAnError) {
-    const std::tuple<int, Words, FontError> cases[] = {
-        {5, {3, 1, 2, 16, 0, 0, 0, 0, 1, 1, 1}, FontError::kMalformed},  // calls itself, twice
-        {2, Words{1, 8, 1, 14, 1, 1, 1, 2000} + Words(2000, 1),
-         FontError::kMalformed},  // multiplies the text
-        {8, {1, 4, 1, 1, 1}, FontError::kUnsupported},
-        {4, {1, 8, 1, 900, 1, 1, 1}, FontError::kOutsideData}};
-    for (const auto& [type, subtable, expected] : cases) {
+// The text shows without them.
+TEST(OpenType, DamagedLookupsArePassedOver) {
+    const std::pair<int, Words> cases[] = {
+        {5, {3, 1, 2, 16, 0, 0, 0, 0, 1, 1, 1}},                  // calls itself, twice
+        {2, Words{1, 8, 1, 14, 1, 1, 1, 2000} + Words(2000, 1)},  // multiplies the text
+        {8, {1, 4, 1, 1, 1}},                                     // has a type of its own
+        {4, {1, 8, 1, 900, 1, 1, 1}}};                            // leads out of the table
+    for (const auto& [type, subtable] : cases) {
         const SmallFont small({{tag("GSUB"), layoutTable("ccmp", type, subtable)}});
         const GlyphRun run = shaped(characters(u"aab", *small.font));
-        EXPECT_EQ(run.error, expected) << type;
+        EXPECT_FALSE(failed(run.error)) << type;
         EXPECT_EQ(run.count(), 3);
     }
 }
@@ -257,7 +265,7 @@ TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     table.add(Script::kLatin, Locale::parse("zh"), "No Such Font");
     table.add(Script::kLatin, Locale::parse("zh"), "DejaVu Sans");
     const auto empty = SfntFont::open(error, fallbackFontFile());
-    GlyphRun run = characters(u"abกب", *empty);
+    GlyphRun run = characters(u"abකب", *empty);
     run[0].locale = &Locale::parse("zh_TW");
     TextAnalysis::analyse(run, 0);
     Shaping::shapeRun(run, &table);

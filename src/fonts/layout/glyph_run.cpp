@@ -70,11 +70,14 @@ void GlyphRun::appendText(std::u16string_view text, uint32_t textIndex) {
     boundary(i) = {{textIndex + uint32_t(text.size())}};
 }
 
+bool GlyphRun::canGrow(size_t added) const {
+    return count() + added <= size_t(characters_) * kMaxRecordsPerCharacter + kSpareRecords;
+}
+
 void GlyphRun::expandRecord(int i, std::u32string_view codes) {
     if (codes.empty()) return removeRecord(i);
     const int added = int(codes.size()) - 1;
-    if (count() + added > characters_ * kMaxRecordsPerCharacter + kSpareRecords)
-        return fail(error, FontError::kMalformed);
+    if (!canGrow(size_t(added))) return fail(error, FontError::kMalformed);
     (*this)[i].code = codes[0];
     if (added == 0) return;
     insertSlots(i + 1, added);

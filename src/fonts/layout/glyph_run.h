@@ -153,6 +153,7 @@ class GlyphRun {
     // Malformed text is an error and appends nothing. `textIndex` is that of its first unit.
     void appendText(std::u16string_view text, uint32_t textIndex);
     // No codes remove the record. Whatever a font asks for, a run stays within a multiple of its text.
+    bool canGrow(size_t added) const;
     void expandRecord(int i, std::u32string_view codes);
     // The boundary before it goes too; a line that may end there may end behind the record.
     void removeRecord(int i);

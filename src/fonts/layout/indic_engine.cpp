@@ -32,14 +32,17 @@ bool isAboveBase(const GlyphRecord& record) {
     return Category::of(record).is(Type::kMatra, Side::kAbove);
 }
 
+// Fonts do not agree on where a consonant hangs, so each feature may form those of the others.
+bool hangs(const GlyphRecord& record) {
+    return Category::of(record).form() != Form::kNone && !isReph(record);
+}
+
 bool isBelowBase(const GlyphRecord& record) {
-    return Category::of(record).form() == Form::kBelowBase ||
-           Category::of(record).is(Type::kNukta, Side::kBelow);
+    return hangs(record) || Category::of(record).is(Type::kNukta, Side::kBelow);
 }
 
 bool isPostBase(const GlyphRecord& record) {
-    return Category::of(record).form() == Form::kPostBase ||
-           Category::of(record).is(Type::kMatra, Side::kRight);
+    return hangs(record) || Category::of(record).is(Type::kMatra, Side::kRight);
 }
 
 bool isConsonantOrVirama(const GlyphRecord& record) {
@@ -138,6 +141,9 @@ class Reordering {
     // A virama that is still visible divides the syllable: nothing moves across it. The reph stops there, or
     // stays in front as a letter if the font has no sign for it.
     void addToBase(int i) {
+        // Where there are no half letters, the one before has its virama, perhaps as a single glyph.
+        const bool hasHalfLetters = run_[i].script != Script::kMalayalam && run_[i].script != Script::kTamil;
+        if (!hasHalfLetters && sizes_[kBase] && category(i).type() == Type::kConsonant) afterVirama_ = i;
         ++sizes_[kBase];
         if (!isVisibleVirama(run_[i]) && !isChillu(i)) return;
         afterVirama_ = i + 1;
@@ -157,46 +163,61 @@ class Reordering {
     int afterVirama_ = 0;  // 0: there is none
 };
 
-void swapFormPairs(GlyphRun& run, int start, int end) {
-    for (int i = start; i + 1 < end; ++i) {
-        if (Category::of(run[i]).form() == Form::kNone || isReph(run[i])) continue;
-        std::swap(run[i].code, run[i + 1].code);
-        ++i;
-    }
-}
-
-// Only a font's own form stands before the base. Where it has none, the letters stay as they are.
-void keepUnformedPairs(GlyphRun& run, int start, int end, bool swapped) {
-    for (int i = start; i + 1 < end; ++i) {
-        if (!isPreBase(run[i]) || !isPreBase(run[i + 1]) || run[i].isLigature || run[i + 1].isLigature)
-            continue;
-        if (swapped) std::swap(run[i].code, run[i + 1].code);
-        run[i].engineScratch = Category::of(Type::kVirama).bits;
-        run[i + 1].engineScratch = Category::of(Type::kConsonant).bits;
-    }
-}
-
 int substituteEach(GlyphRun& run, int start, int end, Tag script, std::span<const Feature> features) {
     for (const Feature& feature : features)
         end = applyLayoutFeatures(run, start, end, LayoutTable::kSubstitution, script, {&feature, 1});
     return end;
 }
 
+constexpr Feature kForms[] = {{tag("rphf"), everyGlyph<isReph>},      {tag("rkrf"), isPlain},
+                              {tag("pref"), everyGlyph<isPreBase>},   {tag("blwf"), everyGlyph<isBelowBase>},
+                              {tag("abvf"), everyGlyph<isAboveBase>}, {tag("pstf"), everyGlyph<isPostBase>}};
+
+// A virama and its consonant, which the font may show as one form before, below or behind the base.
+bool isFormPair(const GlyphRun& run, int i) {
+    return hangs(run[i]) && hangs(run[i + 1]);
+}
+
+void putIntoBase(GlyphRun& run, int pair) {
+    run[pair].engineScratch = Category::of(Type::kVirama).bits;
+    run[pair + 1].engineScratch = Category::of(Type::kConsonant).bits;
+}
+
+// For fonts of the first convention. What the font has no form for is the syllable's base, with all before
+// it.
+void swapFormPairs(GlyphRun& run, int start, int end, Tag script) {
+    const auto hasForm = [&](int pair) {
+        GlyphRun alone = run.copy(pair, pair + 2);
+        std::swap(alone[0].code, alone[1].code);
+        return substituteEach(alone, 0, 2, script, kForms) == 1;
+    };
+    for (int next; start < end; start = next) {
+        next = run.nextAtom(start, end);
+        bool hangs = true;
+        for (int i = next - 2; i >= start; --i) {
+            if (!isFormPair(run, i)) continue;
+            hangs = hangs && hasForm(i);
+            if (hangs) {
+                std::swap(run[i].code, run[i + 1].code);
+            } else {
+                putIntoBase(run, i);
+            }
+            --i;
+        }
+    }
+}
+
+// Only a font's own form stands before the base. Where it has none, the letters stay as they are.
+void keepUnformedPairs(GlyphRun& run, int start, int end) {
+    for (int i = start; i + 1 < end; ++i)
+        if (isPreBase(run[i]) && isPreBase(run[i + 1]) && !run[i].isLigature && !run[i + 1].isLigature)
+            putIntoBase(run, i);
+}
+
 int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
-    const Feature basic[] = {{tag("ccmp")},
-                             {tag("locl")},
-                             kVertical,
-                             {tag("nukt")},
-                             {tag("akhn"), isCluster},
-                             {tag("rphf"), everyGlyph<isReph>},
-                             {tag("rkrf"), isPlain},
-                             {tag("pref"), everyGlyph<isPreBase>},
-                             {tag("blwf"), everyGlyph<isBelowBase>},
-                             {tag("abvf"), everyGlyph<isAboveBase>},
-                             {tag("pstf"), everyGlyph<isPostBase>},
-                             {tag("half"), isNotParted},
-                             {tag("vatu")},
-                             {tag("cjct"), isPlain}};
+    const Feature letters[] = {
+        {tag("ccmp")}, {tag("locl")}, kVertical, {tag("nukt")}, {tag("akhn"), isCluster}};
+    const Feature conjuncts[] = {{tag("half"), isNotParted}, {tag("vatu")}, {tag("cjct"), isPlain}};
     std::vector<Feature> presentation = {{tag("init"), startsWords},
                                          {tag("pres"), isPlain},
                                          {tag("clig"), isPlain},
@@ -206,9 +227,11 @@ int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
                                          {tag("haln")}};
     addDigitFeatures(presentation, run, start, end);
 
-    if (earlier) swapFormPairs(run, start, end);
-    end = substituteEach(run, start, end, script, basic);
-    keepUnformedPairs(run, start, end, earlier);
+    end = substituteEach(run, start, end, script, letters);
+    if (earlier) swapFormPairs(run, start, end, script);
+    end = substituteEach(run, start, end, script, kForms);
+    keepUnformedPairs(run, start, end);
+    end = substituteEach(run, start, end, script, conjuncts);
     for (int i = start; i < end; i = run.nextAtom(i, end)) Reordering(run, i, run.nextAtom(i, end)).reorder();
     return substituteEach(run, start, end, script, presentation);
 }

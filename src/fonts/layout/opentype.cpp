@@ -35,9 +35,10 @@ int applyLayoutFeatures(GlyphRun& run, int start, int end, LayoutTable table, Ta
         job.glyphClasses = gdef.linked(4);
         job.markClasses = gdef.linked(10);
     }
-    for (const Lookup& lookup : font.lookups(error, query))
+    for (const Lookup& lookup : font.lookups(error, query)) {
+        error = FontError::kNone;
         LookupRunner(job, lookup.index, run.count() - job.recordsAfter).runOverRange(lookup);
-    fail(run.error, error);
+    }
     return run.count() - job.recordsAfter;
 }
 

@@ -11,7 +11,8 @@ struct Feature {
 };
 
 // Runs the 'GSUB' or 'GPOS' lookups of the features over a range of glyphs, in the font and language of its
-// first record; gives the range's new end. A font that nests lookups or works without end is malformed.
+// first record; gives the range's new end. A damaged lookup ends where it cannot go on, as does one that
+// nests or works without end; the others run, and the text shows.
 int applyLayoutFeatures(GlyphRun& run, int start, int end, LayoutTable table, Tag script,
                         std::span<const Feature> features);
 

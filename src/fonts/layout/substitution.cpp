@@ -18,6 +18,7 @@ LookupRunner::Next LookupRunner::substitute(const Subtable& subtable, uint32_t i
         if (record.alternateIndex < 1 || record.alternateIndex > list.readU16(0)) return {};
         glyphs += list.readU16(2 * record.alternateIndex);
     }
+    if (!run_.canGrow(glyphs.size())) data.fail(FontError::kMalformed);
     if (data.failed()) return {};
     const int rest = run_.count() - position - 1;
     run_.expandRecord(position, glyphs);
