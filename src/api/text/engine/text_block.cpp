@@ -130,19 +130,23 @@ TextLineObject* TextBlockObject::firstInvalidLine() {
     return firstInvalidLine_;
 }
 
-// With all lines that a long word runs through, and the one before these, which may have room for what the
-// word has become.
 void TextBlockObject::invalidateLines(TextLineObject* from) {
-    while (from && from->previousLine && from->previousLine->cutsWord) from = from->previousLine;
-    if (from && from->previousLine) from = from->previousLine;
     for (; from; from = from->nextLine) from->setValidity(Validity::kInvalid);
     linesChanged();
     context = nullptr;
     creationResult = nullptr;
 }
 
+// With all lines that a long word runs through, and the one before these, which may have room for what the
+// word has become. Text that is added behind the last line goes on in it.
 void TextBlockObject::invalidateFrom(int32_t charIndex) {
-    invalidateLines(lineAt(charIndex));
+    TextLineObject* line = lineAt(charIndex);
+    const bool appends =
+        !line && lastLine && charIndex == lastLine->textBlockBeginIndex + lastLine->rawTextLength;
+    if (appends) line = lastLine;
+    while (line && line->previousLine && line->previousLine->cutsWord) line = line->previousLine;
+    if (line && line->previousLine && !appends) line = line->previousLine;
+    invalidateLines(line);
 }
 
 void TextBlockObject::invalidate() {
