@@ -146,26 +146,25 @@ void keep(Regions& list, Region& region, bool pointerOver) {
 }
 
 // For a region that the mouse comes to or leaves: the player knows only of the line.
-void sendMouse(Regions& regions, TextLineObject& line, const char* type, const MouseEventObject& cause) {
+void sendMouse(Regions& regions, TextLineObject& line, const char* type, PointValue at) {
     String* const name = line.core().internStringUTF8(type);
     for (Region* region : regions) {
         if (!region->mirror->hasListenersFor(name)) continue;
-        EventObject* const event =
-            constructMouseEvent(line, name, Flow::kAtTarget, cause.localX, cause.localY, &line);
+        EventObject* const event = constructMouseEvent(line, name, Flow::kAtTarget, at.x, at.y, &line);
         event->target = event->currentTarget = &line;
         region->mirror->invokeListeners(*event);
     }
 }
 
-FloatPoint placeOnLine(const TextLineObject& line, const MouseEventObject& event) {
-    if (event.target == &line) return {float(event.localX), float(event.localY)};
+PointValue placeOnLine(const TextLineObject& line, const MouseEventObject& event) {
+    if (event.target == &line) return {event.localX, event.localY};
     Point at{pixelsToTwips(event.localX), pixelsToTwips(event.localY)};
     localToStage(*static_cast<EventDispatcherObject&>(*event.target).nativeObject, &at);
     stageToLocal(*line.nativeObject, &at);
-    return {float(twipsToPixels(at.x)), float(twipsToPixels(at.y))};
+    return {twipsToPixels(at.x), twipsToPixels(at.y)};
 }
 
-bool isInside(const Region& region, FloatPoint at) {
+bool isInside(const Region& region, PointValue at) {
     const RectangleValue b = readRectangle(region.bounds);
     return at.x >= b.x && at.x < b.x + b.width && at.y >= b.y && at.y < b.y + b.height;
 }
@@ -192,7 +191,7 @@ void routeToMirrors(TextLineObject& line, EventObject& event) {
     for (const std::string_view own : {"mouseOver", "mouseOut", "rollOver"})
         if (mouse && event.type->equalsLatin1(own)) return;
     if (isRollOut && event.target != &line) return;
-    const FloatPoint at = mouse ? placeOnLine(line, *mouse) : FloatPoint();
+    const PointValue at = mouse ? placeOnLine(line, *mouse) : PointValue();
     for (const Atom entry : line.mirrorRegions->elements.view()) {
         auto& region = static_cast<Region&>(*entry.object());
         const bool hit = !mouse || (!isRollOut && isInside(region, at));
@@ -205,8 +204,8 @@ void routeToMirrors(TextLineObject& line, EventObject& event) {
         if (event.immediatePropagationStopped) break;
     }
     if (!mouse) return;
-    sendMouse(left, line, "mouseOut", *mouse);
-    sendMouse(entered, line, "mouseOver", *mouse);
+    sendMouse(left, line, "mouseOut", at);
+    sendMouse(entered, line, "mouseOver", at);
 }
 
 // --- Natives
