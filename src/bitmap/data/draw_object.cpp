@@ -1,5 +1,6 @@
 #include "bitmap/data/draw_object.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -189,17 +190,28 @@ void scaleToSubpixels(const Player& player, Matrix* m) {
 }
 
 SecurityContext* checkDrawAccess(SecurityContext* reader, DisplayObject& root) {
+    if (!reader) return nullptr;
     SecurityContext* allowed = reader;
-    for (DisplayObject* object = &root; reader && object; object = object->nextInTree(&root)) {
-        const MovieThread* movie = object->timeline ? object->timeline->movie.get() : nullptr;
-        // Scripts of the second machine can take shapes and pictures out of their movie's clips.
-        if (!movie && object->ork2Object() && object->character) movie = object->character->movie;
-        const VideoView* video = object->ext->video.get();
-        for (SecurityContext* owner :
-             {movie ? movie->securityContext.get() : nullptr, video ? video->pictureOwner() : nullptr}) {
-            if (!owner || owner == allowed || owner == reader) continue;
-            if (reader->checkAccess(owner) != AccessStatus::kAllowed) return owner;
-            allowed = owner;
+    // A mask's pixels show in those of what it masks, wherever it stands, and it may be masked itself.
+    std::vector<DisplayObject*> trees{&root};
+    for (size_t i = 0; i < trees.size(); ++i) {
+        for (DisplayObject* object = trees[i]; object; object = object->nextInTree(trees[i])) {
+            const MovieThread* movie = object->timeline ? object->timeline->movie.get() : nullptr;
+            // Scripts of the second machine can take shapes and pictures out of their movie's clips.
+            if (!movie && object->ork2Object() && object->character) movie = object->character->movie;
+            const VideoView* video = object->ext->video.get();
+            for (SecurityContext* owner :
+                 {movie ? movie->securityContext.get() : nullptr, video ? video->pictureOwner() : nullptr}) {
+                if (!owner || owner == allowed || owner == reader) continue;
+                if (reader->checkAccess(owner) != AccessStatus::kAllowed) return owner;
+                allowed = owner;
+            }
+            DisplayObject* const mask =
+                object->hasFlag(DisplayObject::kIsMask) ? nullptr : object->ext->maskLink.get();
+            const bool isAround = mask && i == 0 && root.isSelfOrDescendantOf(mask);  // so it does not count
+            if (mask && !isAround && !mask->isSelfOrDescendantOf(&root) &&
+                std::ranges::find(trees, mask) == trees.end())
+                trees.push_back(mask);
         }
     }
     return nullptr;

@@ -15,7 +15,8 @@ class SecurityContext;
 // sub-pixels.
 void scaleToSubpixels(const Player& player, Matrix* matrix);
 
-// The rights of the first movie in the object whose pixels `reader` may not see. Null: it may see all.
+// The rights of the first movie in the object, or in what masks it, whose pixels `reader` may not see. Null:
+// it may see all.
 SecurityContext* checkDrawAccess(SecurityContext* reader, DisplayObject& object);
 
 // Draws the object with all that is in it, from its own space: where it stands, also in 3D, its colour
