@@ -14,6 +14,11 @@ bool mayActNow(const SecurityContext* asker, bool inUserAction) {
     return inUserAction || !isFromNetwork(asker);
 }
 
+bool mayOpenPage(const SecurityContext* asker, bool inUserAction) {
+    return mayActNow(asker, inUserAction) &&
+           (inUserAction || !asker || asker->sandboxType() != DomainRecord::kLocalWithFile);
+}
+
 bool mayCommand(const Player& player, SecurityContext* asker, const char* command) {
     constexpr const char* kOfWindow[] = {"quit", "fullscreen", "allowscale", "showmenu"};
     if (!asker) return true;

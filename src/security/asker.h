@@ -10,9 +10,13 @@ class SecurityContext;
 // A server has sent it.
 bool isFromNetwork(const SecurityContext* asker);
 
-// Movies from the network open pages, fill the screen, start programs and replace what the user has copied
-// only while they handle a click or key of his.
+// Movies from the network fill the screen, start programs and replace what the user has copied only while
+// they handle a click or key of his.
 bool mayActNow(const SecurityContext* asker, bool inUserAction);
+
+// Pages in the browser, too. As which of them is opened can tell the network what a movie has read, this also
+// holds for movies that read the user's files.
+bool mayOpenPage(const SecurityContext* asker, bool inUserAction);
 
 // Commands to the program around the player, as "fscommand" gives them. They are for the movie in the window
 // and whom it trusts. One from the network may only close the window or change how it shows in it.

@@ -1,11 +1,11 @@
 #include <sstream>
 
-#include "tests/net/network_test.h"
+#include "tests/api/integration/od3_movies.h"
 #include "text/classic/editing/clipboard_text.h"
 
 namespace {
 
-using Browser = NetworkTest;
+using Browser = Od3Movies;
 using Lines = std::vector<std::string>;
 
 std::string visits(std::initializer_list<std::string> urls) {
@@ -26,6 +26,7 @@ TEST_F(Browser, GetsWhatTheSandboxAllows) {
                                       withSites("$a/help.html?read#text")}));
 
     // A page could send what the movie has read.
+    for (const char* page : {"page\xC3\xA4.html", "help.html"}) writeFile(page, "");
     playUrl(writeFile("visits.zmv", movie(script)));
     click();
     const std::string folder = "file://" + host::folder(host::Folder::kTemporary);
@@ -57,17 +58,51 @@ TEST_F(Browser, AndTheClipboardAreLeftAloneByMoviesFromTheWebUntilTheUserActs) {
     EXPECT_EQ(host::browsed().size(), 2u);
     EXPECT_EQ(getClipboardText(), "user");
 
+    for (const char* page : {"movie", "user"}) writeFile(page, "");
     playUrl(writeFile("own.zmv", movie(script)));
-    EXPECT_EQ(host::browsed().size(), 2u);
+    EXPECT_EQ(host::browsed(), Lines{});
     EXPECT_EQ(getClipboardText(), "movie");
+    click();
+    EXPECT_EQ(host::browsed().size(), 2u);
+}
+
+// In the links of an unpacked archive the way to a page could spell what a movie has read.
+TEST_F(Browser, OpensLocalPagesByTheirRealPath) {
+    namespace fs = std::filesystem;
+    const std::string page = writeFile("archive/page.html", "");
+    const fs::path folder = fs::path(page).parent_path();
+    for (const char* digit : {"1", "2"}) fs::create_directory_symlink(".", folder / digit);
+    host::browsed();
+    const char* const ways = "'1/2/2/1/page.html', '2/missing.html', 'page.html'";
+    const std::string movies[] = {
+        movie(std::string("onMouseDown = function() { var ways = [") + ways +
+              "]; for (var i = 0; i < 3; ++i) getURL(ways[i], '_blank'); }; getURL('page.html', '_blank'); "
+              "next();"),
+        od3(std::string("stage.addEventListener('mouseDown', function(e:Event):void { for each (var "
+                        "way:String in [") +
+            ways +
+            "]) navigateToURL(new URLRequest(way)); });"
+            "ids(function():void { navigateToURL(new URLRequest('page.html')); }); next();")};
+    for (const std::string& each : movies) {
+        playUrl(writeFile("archive/main.zmv", each));
+        host::step(100);
+        EXPECT_EQ(host::browsed(), Lines{});
+        click();
+        EXPECT_EQ(host::browsed(), (Lines{"file://" + page, "file://" + page}));
+    }
+    fs::remove_all(folder);
 }
 
 TEST_F(Browser, FindsFilesThatOldMoviesNameInTheirOwnLetters) {
     host::browsed();
-    const odc::Bytes old =
-        odc::buildMovie("#movie 5 10x10 12\ngetURL('gr\xC3\xBCn.html', '_blank');\n").bytes;
+    writeFile("gr\xC3\xBCn.html", "");
+    const odc::Bytes old = odc::buildMovie(
+                               "#movie 5 10x10 12\n#clip c\n#end\n#place c c 1\n#on mouseDown\n"
+                               "getURL('gr\xC3\xBCn.html', '_blank');\n#end\n")
+                               .bytes;
     player = application.open(writeFile("old.zmv", {old.begin(), old.end()}).c_str());
     host::step(300);
+    click();
     EXPECT_EQ(host::browsed(), Lines{"file://" + host::folder(host::Folder::kTemporary) + "/gr%C3%BCn.html"});
 }
 

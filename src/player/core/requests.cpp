@@ -1,12 +1,15 @@
 #include <algorithm>
 #include <cassert>
 #include <cstring>
+#include <filesystem>
 
 #include "display/display_object.h"
+#include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "memory/script_thread.h"
 #include "memory/work_scope.h"
+#include "net/io/url_stream.h"
 #include "player/calls/load.h"
 #include "player/calls/ork1.h"
 #include "player/core/devices.h"
@@ -74,10 +77,18 @@ void Player::processLoadRequests() {
     }
 }
 
-// A page on the disk can use the network. Its address must not tell it what a movie has read from files.
-static void dropMessage(const SecurityContext* sender, const Url& page, CharBuffer& address) {
-    const bool readsFiles = sender && sender->sandboxType() == DomainRecord::kLocalWithFile;
-    if (readsFiles && page.scheme == Url::kLocal) address.truncate(std::strcspn(address.text(), "?#"));
+// A page on the disk can use the network. Its address must not tell it what a movie has read from files:
+// neither by a query nor by one of many ways to the same page, as links make them. False: there is no such
+// page.
+static bool dropMessage(const SecurityContext* sender, const Url& page, CharBuffer& address) {
+    if (!sender || sender->sandboxType() != DomainRecord::kLocalWithFile || page.scheme != Url::kLocal)
+        return true;
+    PlatformPath path;
+    if (!Url::fileUrlToPath(addressInUtf8(address.text(), sender).get(), path)) return !page.isLoadable();
+    std::error_code error;
+    const std::filesystem::path real = std::filesystem::canonical(path.native(), error);
+    address = fileUrl(real.c_str());
+    return !error;
 }
 
 void Player::startRequest(std::unique_ptr<UrlRequest> request) {
@@ -112,12 +123,12 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         if (target) target->onRefused(LoadTarget::kBySandbox);
     } else if (!target) {
         if (request->flags & UrlRequest::kIntoPlayer) return;
-        if (!mayActNow(context, request->byUser))
+        if (!mayOpenPage(context, request->byUser))
             return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
         const Url page = resolveMovieUrl(url);
         request->url = page.text;
-        dropMessage(context, page, request->url);
-        openUrlInBrowser(*request);
+        if (dropMessage(context, page, request->url)) return openUrlInBrowser(*request);
+        logMessage(kError, Message::kLoadFailed, page.text.text(), ": there is no such file");
     } else {
         load_calls::start(*this, std::move(request));
     }
