@@ -105,6 +105,15 @@ TEST_F(Askers, SitesFillTheScreenOnlyWhenTheUserActs) {
         EXPECT_TRUE(player->isFullScreen());
         EXPECT_EQ(host::shown(), std::vector<std::string>{"Press Escape to leave full screen\na.localhost"});
 
+        if (machine == 2) {  // guests hear of clicks that were meant for the page
+            serve("b/film.zmv", movie(script));
+            serve("a/page.zmv",
+                  movie("createEmptyMovieClip('ad', 1).loadMovie('$b/film.zmv'); setTimeout(next, 400);"));
+            playUrl("$a/page.zmv");
+            click();
+            EXPECT_FALSE(player->isFullScreen());
+        }
+
         playUrl(writeFile("film.zmv", movieOf(machine, script)));
         EXPECT_TRUE(player->isFullScreen());
         EXPECT_EQ(host::shown(), std::vector<std::string>{"Press Escape to leave full screen"});

@@ -6,6 +6,7 @@
 #include "player/core/rendering.h"
 #include "player/core/rights.h"
 #include "player/core/stage_view.h"
+#include "security/asker.h"
 #include "vm1/builtins/geometry_objects.h"
 #include "vm1/ork1_machine.h"
 
@@ -73,8 +74,9 @@ void setDisplayState(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     const OwnedText text = call.machine().toCString(call.arguments[0]);
     const bool fullScreen = equalsNoCase(text.get(), "fullScreen");
-    if (fullScreen || equalsNoCase(text.get(), "normal"))
-        call.player.requestFullScreen(fullScreen, call.player.rights.currentGlobalContext());
+    SecurityContext* const asker = call.player.rights.currentGlobalContext();
+    if (fullScreen && !mayCommand(call.player, asker, "fullscreen")) return;
+    if (fullScreen || equalsNoCase(text.get(), "normal")) call.player.requestFullScreen(fullScreen, asker);
 }
 
 void getSourceRect(Ork1NativeCall& call) {
