@@ -10,6 +10,7 @@
 
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
+#include "platform/host/site_name.h"
 
 namespace {
 
@@ -379,7 +380,12 @@ std::string domainOfHost(const std::string& host, bool exact) {
         return host;
     }
     auto dots = std::count(host.begin(), host.begin() + nameEnd, '.');
-    return dots >= 2 ? host.substr(firstDot + 1) : host;
+    if (dots < 2) {
+        return host;
+    }
+    // What "chat.co.uk" shares with "evil.co.uk" is nobody's site.
+    std::string above = host.substr(firstDot + 1);
+    return host::isPublicSuffix(lower(above.substr(0, nameEnd - firstDot))) ? host : above;
 }
 
 std::string domainOfUrl(const char* url, bool exact) {

@@ -66,8 +66,8 @@ bool canonicalHost(CharBuffer& url);
 // A bare host that a script allows becomes a URL; texts with a scheme or a port stay.
 void normalizeAllowedDomain(CharBuffer& text);
 
-// The text by which domains are compared, without case: the host, or unless `exact` its superdomain, which is
-// a host of three or more labels without the first. What is no network URL is its own domain.
+// The text by which domains are compared, without case: the host, or unless `exact` its superdomain, without
+// the first of three or more labels, if that leaves no "co.uk". What is no network URL is its own domain.
 std::string domainOfHost(const std::string& host, bool exact);
 std::string domainOfUrl(const char* url, bool exact);
 bool sameDomain(const char* urlA, const char* urlB, bool exact);

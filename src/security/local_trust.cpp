@@ -3,6 +3,7 @@
 
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
+#include "platform/host/site_name.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "security/scoped_context.h"
@@ -32,7 +33,8 @@ void SecurityManager::askLocalTrust(const char* url, const char* other, bool oth
     if (areOld && player.globals->config.localFileLegacyAction == Configuration::kDeny) return;
 
     const std::string path = shownPath(url);
-    CharBuffer target = CharBuffer::fromCString(otherIsLocal ? shownPath(other).c_str() : other);
+    CharBuffer target =
+        CharBuffer::fromCString((otherIsLocal ? shownPath(other) : host::shownSiteName(other)).c_str());
     if (!otherIsLocal && std::strcmp(other, "<unknown>") != 0) target.escape();
     player.beginModal();
     const bool wantsSettings = player.showLocalSecurityDialog(path.c_str(), target.text(), otherIsLocal);

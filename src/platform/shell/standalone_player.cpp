@@ -11,8 +11,10 @@
 #include "foundation/strings/utf.h"
 #include "net/io/url_stream.h"
 #include "platform/host/dialog.h"
+#include "platform/host/site_name.h"
 #include "platform/host/system.h"
 #include "platform/shell/application.h"
+#include "platform/shell/dialogs/dialogs.h"
 #include "platform/shell/menus/menus.h"
 #include "platform/shell/print/print_document.h"
 #include "platform/shell/window_surface.h"
@@ -49,7 +51,7 @@ std::string fullScreenNotice(const SecurityContext* asker) {
     constexpr size_t kMostShown = 60;  // the end of a host's name tells whose it is
     std::string text = "Press Escape to leave full screen";
     if (!isFromNetwork(asker)) return text;
-    const std::string host = asker->url().host.text();
+    const std::string host = host::shownSiteName(asker->url().host.text());
     return text + "\n" + (host.size() > kMostShown ? "…" + host.substr(host.size() - kMostShown) : host);
 }
 
@@ -102,7 +104,7 @@ void StandalonePlayer::closeWindow() {
 std::string StandalonePlayer::title() const {
     PlatformPath path;
     if (Url::fileUrlToPath(url.text.text(), path)) return path.utf8();
-    return url.hasText() ? url.text.text() : !address.empty() ? address : "Zindo Player";
+    return url.hasText() ? shownAddress(url.text.text()) : !address.empty() ? address : "Zindo Player";
 }
 
 void StandalonePlayer::setWindowTitleAndSize(int32_t width, int32_t height) {

@@ -5,6 +5,7 @@
 #include "foundation/url.h"
 #include "platform/host/dialog.h"
 #include "platform/host/font.h"
+#include "platform/host/site_name.h"
 #include "platform/host/system.h"
 #include "security/context.h"
 
@@ -45,7 +46,7 @@ std::string siteLabel(const SecurityContext& asking) {
     constexpr int kWidth = 245;  // pixels
     CharBuffer domain;
     asking.url().getDomain(domain, true);
-    std::string label = domain.text();
+    std::string label = host::shownSiteName(domain.text());
     if (label == "local" || label.empty()) return "localhost";
     const std::string whole = label;
     while (widthOf(label) > kWidth) {

@@ -10,6 +10,7 @@
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/media_state.h"
 #include "memory/script_thread.h"
+#include "platform/host/site_name.h"
 #include "player/core/devices.h"
 #include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
@@ -205,6 +206,7 @@ void SettingsManager::showPanel(PanelRequest& request) {
 
     constexpr uint32_t kPanelNatives = 2107, kAnswer = 98;
     input->setStringMemberByName("domain", site.c_str());
+    input->setStringMemberByName("site", host::shownSiteName(site).c_str());
     request.describe(*input);
     movie->scriptObject->setMemberByName("inputState", Ork1Atom::rawObject(input));
     movie->scriptObject->setMemberByName(

@@ -6,6 +6,7 @@
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
 #include "platform/host/file.h"
+#include "platform/host/site_name.h"
 #include "platform/shell/application.h"
 #include "platform/shell/projector.h"
 #include "platform/shell/standalone_player.h"
@@ -84,14 +85,10 @@ std::string nameOfMovie(const StandalonePlayer& player) {
     return fs::path(path.utf8()).stem();
 }
 
-// The server's address, without the user's name and password there; empty: the movie is his own.
+// Empty: the movie is the user's own.
 std::string originOfMovie(const StandalonePlayer& player) {
-    if (!isFromNetwork(player.securityContextOfRoot())) return "";
-    const char* const address = player.rootMovie->url.text.text();
-    UrlParts parts;
-    if (!splitUrl(address, parts)) return address;
-    parts.user.clear();
-    return parts.joined();
+    const bool isSites = isFromNetwork(player.securityContextOfRoot());
+    return isSites ? shownAddress(player.rootMovie->url.text.text()) : "";
 }
 
 bool mayReplace(StandalonePlayer& player, const std::string& path) {
@@ -101,6 +98,14 @@ bool mayReplace(StandalonePlayer& player, const std::string& path) {
 }
 
 }  // namespace
+
+std::string shownAddress(const char* address) {
+    UrlParts parts;
+    if (!splitUrl(address, parts)) return address;
+    parts.user.clear();
+    parts.host = host::shownSiteName(parts.host);
+    return parts.joined();
+}
 
 bool isDialogOpen() {
     return dialogOpen;
