@@ -5,10 +5,12 @@
 
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "platform/host/site_name.h"
 #include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "security/policy_file_manager.h"
+#include "security/security_manager.h"
 #include "security/settings.h"
 
 using enum DomainRecord::SandboxType;
@@ -23,6 +25,8 @@ class MediaRequest final : public LoadRequest {
         : LoadRequest(player, context, url), result_(result) {
         domainMode = kExactDomain;
         synchronous = true;
+        targetAddress =
+            player.securityManager->sites.nearbyAddressOf(player.resolveMovieUrl(url).host.text());
     }
     void onResolved(bool allowed) override {
         result_ = allowed ? AccessStatus::kAllowed : AccessStatus::kPolicyRefuses;
@@ -32,10 +36,16 @@ class MediaRequest final : public LoadRequest {
     AccessStatus& result_;
 };
 
+std::string hostOf(const CharBuffer& url) {
+    UrlParts parts;
+    return splitUrl(url.text(), parts) ? parts.host : "";
+}
+
 bool isOwnSite(const LoadRequest& request) {
     const char *source = request.sourceUrl.text(), *target = request.targetUrl.text();
     const bool exact = request.domainMode != LoadRequest::kSuperdomain;
-    return !(exact && isHttps(target) && !isHttps(source)) && sameDomain(source, target, exact);
+    return !(exact && isHttps(target) && !isHttps(source)) && sameDomain(source, target, exact) &&
+           request.player.securityManager->sites.isAt(hostOf(request.targetUrl), request.targetAddress);
 }
 
 void askPolicyFiles(Request request) {
@@ -115,7 +125,10 @@ bool checkLegacyDomainMatch(Request request) {
         finishCheck(std::move(request), allowed);
         return allowed;
     };
-    if (player.lifetime.closing || context.sandboxType() == kLocalWithNetwork ||
+    const KnownSites& sites = player.securityManager->sites;
+    const bool leadsInside = isNearby(request->targetAddress) &&
+                             sites.nearbyAddressOf(hostOf(request->sourceUrl)).kind == IpAddress::kNone;
+    if (player.lifetime.closing || leadsInside || context.sandboxType() == kLocalWithNetwork ||
         request->domainMode != LoadRequest::kExactOrAsk || !sameDomain(source, target, false)) {
         return finish(false);
     }
@@ -130,7 +143,8 @@ bool checkLegacyDomainMatch(Request request) {
     }
 
     // Where only the scheme differs, the user must see it.
-    std::string shownSource = domainOfUrl(source, true), shownTarget = domainOfUrl(target, true);
+    std::string shownSource = host::shownSiteName(domainOfUrl(source, true)),
+                shownTarget = host::shownSiteName(domainOfUrl(target, true));
     if (isHttps(target) && !isHttps(source)) {
         shownSource.insert(0, source, std::strcspn(source, ":") + 1);
         shownTarget.insert(0, "https:");

@@ -38,8 +38,10 @@ class LoadRequest : public GCRootRegion {
     bool quiet = false;                // a second check of one load: only a refusal is logged
     bool synchronous = false;          // it cannot wait: it is dropped when the answer is not known
     bool firstCheck = true;
+    // Once it is known who answers: only a policy file from there counts. For what is loaded, none means any
+    // public address; the answer holds for what the field says then.
+    IpAddress targetAddress;
     // Of a socket's host
-    IpAddress targetAddress;        // once it is known
     bool usesKnownAddress = false;  // from an earlier look-up; the host may have moved
     bool looksUpAgain = false;      // for one that has
 };

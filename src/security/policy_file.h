@@ -71,10 +71,11 @@ class PolicyFile : public GCRootRegion {
     bool fromLoadPolicyFile = false;  // a movie has named it
     Moment since;                     // when it began to load, or failed
 
+    IpAddress address;  // that it came from
+
     // Of a socket's.
     std::string host;
     int32_t port = 0;
-    IpAddress address;
     bool isFromThisMachine = false;
     int32_t connection = 0;  // the socket's id while it loads
 

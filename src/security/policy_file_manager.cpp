@@ -30,6 +30,7 @@ bool covers(const PolicyFile& file, const LoadRequest& request, const UrlParts& 
         return file.host == target.host &&
                (file.address.kind == IpAddress::kNone || file.address == request.targetAddress);
     }
+    if (request.targetAddress.kind != IpAddress::kNone && file.address != request.targetAddress) return false;
     UrlParts place = target, folder;
     if (!splitUrl(policyDirectoryOf(file.finalUrl).c_str(), folder)) return false;
     place.query.clear();
@@ -147,6 +148,7 @@ void PolicyFileManager::checkRequest(Request request) {
     }
     if (!record || (request->sendsHeaders && request->headers.empty()))
         return finishCheck(std::move(request), false);
+    if (!isSocket(target) && first && !request->synchronous) forgetOtherPlaces(*request, *record, target);
     if (isSocket(target)) {
         const File master = prepareSocketFiles(*request, *record, target.host, first);
         if (master->isPending()) {
@@ -155,6 +157,17 @@ void PolicyFileManager::checkRequest(Request request) {
         }
     }
     decide(std::move(request), *record, target);
+}
+
+// What a host has said from another address is nothing about the machine that answers to its name now.
+void PolicyFileManager::forgetOtherPlaces(const LoadRequest& request, const DomainRecord& record,
+                                          const UrlParts& target) {
+    if (request.targetAddress.kind == IpAddress::kNone) return;
+    const auto isOther = [&](const File& file) {
+        return &file->record == &record && file->schemeKind() != PolicyFile::kSocket && !file->isPending() &&
+               file->address != request.targetAddress;
+    };
+    if (std::erase_if(policies_, isOther)) httpMetaPolicies.erase(masterPolicyUrl(target));
 }
 
 // One file may grant the data and another the headers.
@@ -172,6 +185,7 @@ void PolicyFileManager::decide(Request request, DomainRecord& record, const UrlP
             needsAccess = false;
         if (file->grantsAccess(PolicyFile::kHeaders, requester, request->headers, 0)) needsHeaders = false;
         if (!needsAccess && !needsHeaders) {
+            if (!socket) request->targetAddress = file->address;
             if (!request->quiet)
                 log(*request, Player::kInformation, Message::kPolicyGranted, file->finalUrl.c_str());
             return finishCheck(std::move(request), true);

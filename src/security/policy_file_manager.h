@@ -38,6 +38,7 @@ class PolicyFileManager {
 
     File add(DomainRecord& record, const std::string& url, bool named);
     File findByUrl(const std::string& url) const;
+    void forgetOtherPlaces(const LoadRequest& request, const DomainRecord& record, const UrlParts& target);
     void decide(Request request, DomainRecord& record, const UrlParts& target);
     void refuse(Request request, const UrlParts& target, bool byLoadedFile);
     void checkWaiting(File file);

@@ -93,6 +93,7 @@ void PolicyFileManager::onHttpPolicyLoaded(const File& file, const LoadTarget& l
     if (player_.lifetime.closing) return;
     const bool wasMaster = file->isMaster;
     if (body) {
+        file->address = load.peerAddress;
         file->state = judgeResponse(*file, load, *body);
     } else {
         if (!file->waitingRequests.empty())

@@ -217,6 +217,7 @@ DomainRecord* SecurityManager::domainWithGlobal(size_t index) const {
 void SecurityManager::forgetMovies() {
     for (SecurityContext* context : contexts_) context->manager = nullptr;
     contexts_.clear();
+    sites.clear();
     builtin_ = nullptr;
     firstScriptDomain_ = nullptr;
     ork1_calls::domainsDiffer(player, false);

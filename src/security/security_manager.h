@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "security/context.h"
+#include "security/known_sites.h"
 
 class Player;
 
@@ -49,6 +50,7 @@ class SecurityManager {
                        int32_t otherVersion);
 
     Player& player;
+    KnownSites sites;
 
   private:
     SecurityContext* find(const Url& url, bool skipData) const;

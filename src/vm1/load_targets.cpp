@@ -120,7 +120,7 @@ void ObjectTextTarget::setCount(const char* name, Ork1Atom value) {
 }
 
 void ObjectTextTarget::onRefused(Refusal refusal) {
-    const bool isTold = refusal == kByPolicy || (asker_.context && asker_.context->version >= 7);
+    const bool isTold = refusal != kBySandbox || (asker_.context && asker_.context->version >= 7);
     if (object_ && isTold) asker_.callOnData(*object_, nullptr);
 }
 

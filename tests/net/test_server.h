@@ -16,14 +16,15 @@
 
 #include "tests/support/listener.h"
 
-// Answers on 127.0.0.1, at a free port, with the very bytes that a test has set for "host/path"; 404 without
-// some. Every name that ends in ".localhost" leads here. A request for a socket's policy counts as "socket".
+// Answers on 127.0.0.1 or another address, at a free port, with the very bytes that a test has set for
+// "host/path"; 404 without some. Every name that ends in ".localhost" leads here. A request for a socket's
+// policy counts as "socket".
 class TestServer {
   public:
     static constexpr const char* kSilence =
         "silence";  // as a reply: the connection stays open, and that is all
 
-    TestServer() : listener_(listenAtFreePort(port)) {
+    explicit TestServer(in_addr_t host = INADDR_LOOPBACK) : listener_(listenAtFreePort(port, host)) {
         thread_ = std::thread([this] { serve(); });
     }
     ~TestServer() {

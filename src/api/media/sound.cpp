@@ -42,11 +42,11 @@ class SoundTarget final : public LoadTarget {
         movie = caller.movie;
     }
 
-    void onRefused(Refusal) override {
+    void onRefused(Refusal refusal) override {
         if (!sound_.isLoading) return;
         sound_.endLoad();
-        dispatchSecurityErrorEvent(sound_, ErrorId::kSandboxLoadData, urlOf(requester_),
-                                   sound_.requestedUrl.c_str());
+        const ErrorId why = refusal == kOfHeaders ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
+        dispatchSecurityErrorEvent(sound_, why, urlOf(requester_), sound_.requestedUrl.c_str());
     }
     bool onOpen() override { return sound_.isLoading; }
     void onContentLength(int64_t length) override { sound_.bytesTotal = length; }

@@ -5,11 +5,10 @@
 #include "api/integration/toplevel.h"
 #include "api/net/url_request.h"
 #include "foundation/strings/byte_text.h"
-#include "net/io/request_headers.h"
+#include "net/io/content_request.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "security/asker.h"
-#include "security/load_request.h"
 #include "security/navigation.h"
 #include "vm2/exec/exception.h"
 
@@ -22,21 +21,6 @@ class IgnoredAnswer final : public LoadTarget {
 
     bool onProgress(const uint8_t*, uint32_t) override { return true; }
     void onEnd(bool) override {}
-};
-
-// A browser is not asked by the player's streams, so what a form could not send needs its own question.
-class PageWithHeaders final : public LoadRequest {
-  public:
-    PageWithHeaders(Player& player, std::unique_ptr<UrlRequest> request)
-        : LoadRequest(player, *request->securityContext, request->url.text()), request_(std::move(request)) {
-        askForWhatIsSent(*this, *request_);
-    }
-    void onResolved(bool allowed) override {
-        if (allowed) player.submitRequest(request_.release());
-    }
-
-  private:
-    std::unique_ptr<UrlRequest> request_;
 };
 
 bool namesHostPage(const char* window) {
@@ -83,13 +67,12 @@ void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLReques
     (*made)->target.assign(window ? window->toUTF8().c_str() : "_blank");
     checkPageAccess(top, **made);
     const SecurityContext& caller = *(*made)->securityContext;
-    if (!isCommandTarget((*made)->url.text()) && !mayActNow(&caller, (*made)->byUser))
+    if (!isCommandTarget((*made)->url.text()) && !mayOpenPage(&caller, (*made)->byUser))
         top.throwSecurityError(AccessStatus::kNeedsUserAction, "navigateToURL", urlOf(caller), "");
     // A window is never a level: that would load the page's address in the place of a movie.
     if (player.levelNumber((*made)->target.text(), true) >= 0) (*made)->target.assign("_blank");
-    if (needsServersPermission(**made))
-        return checkLoadRequest(std::make_unique<PageWithHeaders>(player, std::move(*made)));
-    if (!player.submitRequest(made->release())) top.throwIOError(ErrorId::kNavigationFailed, request->url);
+    if (!submitPageRequest(player, std::move(*made)))
+        top.throwIOError(ErrorId::kNavigationFailed, request->url);
 }
 
 void NavigationNatives::sendToURL(NativeCall& call, ScriptObject*, URLRequestObject* request) {

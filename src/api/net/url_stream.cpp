@@ -42,10 +42,11 @@ class StreamTarget final : public LoadTarget {
         movie = caller.movie;
     }
 
-    void onRefused(Refusal) override {
+    void onRefused(Refusal refusal) override {
         if (!isWanted()) return;
         stream_.close();
-        dispatchSecurityErrorEvent(stream_, ErrorId::kSandboxLoadData, urlOf(requester_), address_.c_str());
+        const ErrorId why = refusal == kOfHeaders ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
+        dispatchSecurityErrorEvent(stream_, why, urlOf(requester_), address_.c_str());
     }
     bool onOpen() override { return isWanted(); }
     void onContentLength(int64_t length) override { total_ = length; }

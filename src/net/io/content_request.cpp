@@ -1,5 +1,6 @@
 #include "net/io/content_request.h"
 
+#include "net/io/request_headers.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "security/load_request.h"
@@ -19,6 +20,20 @@ class PolicyWait final : public LoadRequest {
     std::unique_ptr<UrlRequest> request_;
 };
 
+class PageWait final : public LoadRequest {
+  public:
+    PageWait(Player& player, std::unique_ptr<UrlRequest> request)
+        : LoadRequest(player, *request->securityContext, request->url.text()), request_(std::move(request)) {
+        askForWhatIsSent(*this, *request_);
+    }
+    void onResolved(bool allowed) override {
+        if (allowed) player.submitRequest(request_.release());
+    }
+
+  private:
+    std::unique_ptr<UrlRequest> request_;
+};
+
 }  // namespace
 
 void submitContentRequest(Player& player, std::unique_ptr<UrlRequest> request, bool checkPolicyFile) {
@@ -27,4 +42,11 @@ void submitContentRequest(Player& player, std::unique_ptr<UrlRequest> request, b
     } else {
         player.submitRequest(request.release());
     }
+}
+
+bool submitPageRequest(Player& player, std::unique_ptr<UrlRequest> request) {
+    if (!request->securityContext || !needsServersPermission(*request))
+        return player.submitRequest(request.release());
+    checkLoadRequest(std::make_unique<PageWait>(player, std::move(request)));
+    return true;
 }

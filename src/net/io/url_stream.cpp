@@ -36,6 +36,21 @@ bool isRedirect(int status) {
     return (status >= 301 && status <= 303) || status == 307 || status == 308;
 }
 
+std::string takeUser(Url& url) {
+    UrlParts parts;
+    if (url.scheme == Url::kLocal || !splitUrl(url.text.text(), parts) || parts.user.empty()) return "";
+    const std::string user = std::exchange(parts.user, "");
+    url.set(parts.joined().c_str());
+    return user;
+}
+
+std::string serverOf(const Url& url) {
+    UrlParts parts;
+    if (!splitUrl(url.text.text(), parts)) return "";
+    lowercaseAscii(parts.host.data());
+    return parts.scheme + "://" + parts.host + ':' + std::to_string(parts.port);
+}
+
 }  // namespace
 
 // Around everything that calls the target. Its scripts may end this very load: the request stays until the
@@ -68,6 +83,7 @@ class UrlStream::Check final : public LoadRequest {
         UrlStream& stream = *found->asUrlStream();
         Working working(stream);
         stream.waiting_ = false;
+        stream.permitted_ = targetAddress;
         (stream.*(isAllowed ? allowed : refused))();
     }
 
@@ -85,7 +101,9 @@ void UrlStream::CloseHttp::operator()(host::HttpTransfer* transfer) const {
 
 UrlStream::UrlStream(Player& player, std::unique_ptr<UrlRequest> request)
     : RegisteredStream(player.globals->streams, &player), request_(std::move(request)) {
-    target().initialUrl = target().url = player.resolveMovieUrl(request_->url.text());
+    target().url = player.resolveMovieUrl(request_->url.text());
+    user_ = takeUser(target().url);
+    target().initialUrl = target().url;
     setMovie(target().movie);
 }
 
@@ -94,8 +112,15 @@ UrlStream::~UrlStream() = default;
 void UrlStream::start(Player& player, std::unique_ptr<UrlRequest> request) {
     auto& stream = *new UrlStream(player, std::move(request));
     Working working(stream);
-    if (!stream.target().readsData || !stream.requester()) return stream.open();
-    stream.askThen(std::make_unique<Check>(stream), &UrlStream::open, &UrlStream::refuse);
+    if (!stream.target().readsData || !stream.requester()) return stream.askToSend();
+    stream.askThen(std::make_unique<Check>(stream), &UrlStream::askToSend, &UrlStream::refuse);
+}
+
+void UrlStream::askToSend() {
+    if (!requester() || !sendsMoreThanForms()) return open();
+    auto check = std::make_unique<Check>(*this);
+    askForWhatIsSent(*check, *request_);
+    askThen(std::move(check), &UrlStream::open, &UrlStream::refuseHeaders);
 }
 
 void UrlStream::askThen(std::unique_ptr<Check> check, Step allowed, Step refused) {
@@ -139,6 +164,11 @@ void UrlStream::shutdown() {
 void UrlStream::refuse() {
     stop();
     target().onRefused(LoadTarget::kByPolicy);
+}
+
+void UrlStream::refuseHeaders() {
+    stop();
+    target().onRefused(LoadTarget::kOfHeaders);
 }
 
 std::string UrlStream::problem() const {
@@ -230,6 +260,10 @@ bool UrlStream::hasBody() const {
     return request_->postData && (request_->postLength || (request_->flags & UrlRequest::kMessageBody));
 }
 
+bool UrlStream::sendsMoreThanForms() const {
+    return hasBody() && needsServersPermission(*request_);
+}
+
 // What else is asked for is of no use once nobody waits for it; nor is a part of a long body.
 bool UrlStream::tellsServer() const {
     return !request_->longBody && (hasBody() || std::strchr(target().url.text.text(), '?'));
@@ -242,6 +276,8 @@ void UrlStream::send() {
                                                          : splitUrl(url.text.text(), parts);
     if (!isSplit || url.scheme == Url::kStreaming) return fail();
     parts.fragment.clear();
+    const bool isOwn = requester() && sameDomain(requester()->url().text.text(), url.text.text(), true);
+    parts.user = user_.empty() && isOwn ? owner->securityManager->sites.userAt(serverOf(url)) : user_;
     host::HttpRequest http;
     http.url = parts.joined();
     http.post = hasBody();
@@ -249,8 +285,42 @@ void UrlStream::send() {
     if (request_->postData)
         http.body.assign(reinterpret_cast<const char*>(request_->postData.get()), request_->postLength);
     http.headers = requestFields(*request_, http.url, http.post);
+    http.mayReach = addressCheck();
     transfer_.reset(host::startHttp(http));
     if (!transfer_) fail();
+}
+
+// It also serves a request that goes on without its player, and so takes along what it needs to know.
+std::function<bool(const std::string&)> UrlStream::addressCheck() {
+    const Url& url = target().url;
+    const bool maySeeAll =
+        !requester() || requester()->isTrusted() || requester()->sandboxType() == DomainRecord::kLocalTrusted;
+    const bool needsLeave = !maySeeAll && (target().readsData || sendsMoreThanForms()) &&
+                            !sameDomain(requester()->url().text.text(), url.text.text(), true);
+    return [=, this, permitted = permitted_,
+            site = owner->securityManager->sites.placeOf(url.host.text())](const std::string& text) {
+        IpAddress address;
+        address.parse(text, false);
+        const bool isThere =
+            maySeeAll || address == permitted || (needsLeave ? !isNearby(address) : site.includes(address));
+        isElsewhere_ = !isThere;
+        if (request_) target().peerAddress = address;
+        return isThere;
+    };
+}
+
+// The name of a site has led to a machine nearby, which has its own policy.
+void UrlStream::askWhoAnswers() {
+    transfer_.reset();
+    isElsewhere_ = false;
+    if (std::exchange(hasAskedAgain_, true)) return fail();
+    auto check = std::make_unique<Check>(*this);
+    if (sendsMoreThanForms()) askForWhatIsSent(*check, *request_);
+    check->needsDataAccess = true;
+    check->targetAddress = target().peerAddress;
+    // Where a redirect leads is not the movie's to know.
+    const bool mayTell = target().kind == NavigationKind::kData && !redirects_;
+    askThen(std::move(check), &UrlStream::send, mayTell ? &UrlStream::refuse : &UrlStream::fail);
 }
 
 void UrlStream::poll() {
@@ -272,7 +342,7 @@ void UrlStream::poll() {
             if (host::httpStatus(transfer_.get())) {
                 takeResponse();
             } else if (state != host::HttpState::kRunning) {
-                return fail();
+                return isElsewhere_ ? askWhoAnswers() : fail();
             } else if (!moved || readMicroseconds() - start > kLongestMicroseconds) {
                 return;
             }
@@ -308,6 +378,7 @@ void UrlStream::takeResponse() {
     if (!redirects_ || !target().readsData || !requester()) return acceptResponse();
     auto check = std::make_unique<Check>(*this);
     check->quiet = true;
+    if (isNearby(target().peerAddress)) check->targetAddress = target().peerAddress;
     askThen(std::move(check), &UrlStream::acceptResponse, &UrlStream::fail);
 }
 
@@ -322,17 +393,21 @@ void UrlStream::redirect(int status, const std::string& location) {
         return fail();
     }
     next.set(parts.joined().c_str());
+    const std::string user = takeUser(next);
+    if (!user.empty() || serverOf(next) != serverOf(target().url)) user_ = user;
     const char* url = next.text.text();
     if (requester() &&
         checkUrlNavigation(url, *requester(), *owner, target().kind) != AccessStatus::kAllowed) {
         return fail();
     }
     target().url = next;
+    permitted_ = {};
+    hasAskedAgain_ = false;
     // What was sent has had its effect; only these two ask for it again.
     if (status != 307 && status != 308) request_->postData.reset();
 
-    const bool needsPermission = hasBody() && requester() && needsServersPermission(*request_);
-    if (!needsPermission || sameDomain(url, target().initialUrl.text.text(), true)) return send();
+    if (!requester() || !sendsMoreThanForms() || sameDomain(url, target().initialUrl.text.text(), true))
+        return send();
     auto check = std::make_unique<Check>(*this);
     check->quiet = true;
     askForWhatIsSent(*check, *request_);
@@ -343,6 +418,11 @@ void UrlStream::acceptResponse() {
     responded_ = true;
     LoadTarget& target = this->target();
     target.statusCode = host::httpStatus(transfer_.get());
+    if (target.kind == NavigationKind::kMovie || target.kind == NavigationKind::kMedia) {
+        KnownSites& sites = owner->securityManager->sites;
+        sites.contentCame(target.url.host.text(), target.peerAddress);
+        if (!user_.empty() && target.statusCode < 400) sites.letIn(serverOf(target.url), user_);
+    }
     // Only newer movies get to see what a server says about an error.
     if (target.statusCode >= 400 && (!requester() || requester()->version < 10)) return fail();
     target.headers = HttpHeaderBlock(host::httpHeaders(transfer_.get()).c_str());

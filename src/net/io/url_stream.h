@@ -17,8 +17,10 @@ struct HttpTransfer;
 // One load: fetches the URL of a request from a file or the network and feeds the request's LoadTarget.
 //
 // Loaders do not use it themselves: see player/core/load_target.h. A file is read before start() returns; the
-// network is served by poll(). Each redirect is checked before it is followed, and no byte reaches the
-// target before the movie's right to read it from the final URL is settled. The registry deletes the stream.
+// network is served by poll(). The server must have permitted headers and files that a script sends. Each
+// redirect is checked before it is followed, and no byte reaches the target before the movie's right to read
+// it from the final URL is settled. That right is the site's to give, so it does not hold for what answers to
+// its name in the user's own network (known_sites.h). The registry deletes the stream.
 class UrlStream final : public RegisteredStream {
   public:
     static void start(Player& player, std::unique_ptr<UrlRequest> request);
@@ -42,9 +44,12 @@ class UrlStream final : public RegisteredStream {
     LoadTarget& target() const { return *request_->loadTarget; }
     SecurityContext* requester() const { return request_->securityContext; }
     bool hasBody() const;
+    bool sendsMoreThanForms() const;
     bool tellsServer() const;
     void askThen(std::unique_ptr<Check> check, Step allowed, Step refused);
+    void askToSend();
     void refuse();
+    void refuseHeaders();
     void stop();
     std::string problem() const;  // the end of the sentence that tells of a failure; may be empty
     void fail() { finish(false); }
@@ -54,6 +59,8 @@ class UrlStream final : public RegisteredStream {
     void open();
     void readFile();
     void send();
+    std::function<bool(const std::string&)> addressCheck();
+    void askWhoAnswers();
     void finishSending();
     void takeResponse();
     void redirect(int status, const std::string& location);
@@ -64,7 +71,9 @@ class UrlStream final : public RegisteredStream {
     int working_ = 0;  // its calls on the stack
     int redirects_ = 0;
     Moment farewellStart_;
-    bool opening_ = false, waiting_ = false, responded_ = false;
+    std::string user_;     // "name:password" that the address has held
+    IpAddress permitted_;  // nearby, or none
+    bool opening_ = false, waiting_ = false, responded_ = false, isElsewhere_ = false, hasAskedAgain_ = false;
 };
 
 // The address in UTF-8, as paths are: scripts before version 6 write that of a file in the system's script.

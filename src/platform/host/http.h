@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -24,6 +25,8 @@ struct HttpRequest {
     bool post = false;
     std::string body;
     HttpBody* longBody = nullptr;  // in its place; must live until `closeHttp`
+    // Gets the address of the server before anything is sent to it. False ends the transfer.
+    std::function<bool(const std::string& address)> mayReach = nullptr;
 };
 
 // A body that is cut short has failed. So has a transfer whose server is gone; one that is there may be

@@ -45,6 +45,7 @@ struct HttpTransfer {
     std::optional<PackedBody> packed;
     size_t bodyRead = 0;
     HttpBody* sent = nullptr;
+    std::function<bool(const std::string&)> mayReach;
     int64_t sentTo = 0, delivered = 0, deliveredAtLastLook = 0;
     uint32_t round = 0;  // the last one that was seen
     const std::thread::id starter = std::this_thread::get_id();
@@ -144,8 +145,9 @@ size_t readBody(char* buffer, size_t, size_t size, HttpTransfer* transfer) {
 
 // A connection that was kept open may turn out to be closed. Then libcurl asks again on another; but what
 // changes something at the server must not reach it twice.
-int beforeAsking(void* data, char*, char*, int, int) {
+int beforeAsking(void* data, char* address, char*, int, int) {
     auto* const transfer = static_cast<HttpTransfer*>(data);
+    if (transfer->mayReach && !transfer->mayReach(address)) return CURL_PREREQFUNC_ABORT;
     long sent = 0;
     curl_easy_getinfo(transfer->easy, CURLINFO_REQUEST_SIZE, &sent);
     if (!std::exchange(transfer->wasAsked, true)) transfer->askedAfter = sent;
@@ -337,9 +339,10 @@ HttpTransfer* startHttp(const HttpRequest& request) {
         // Servers close what was idle for some seconds, perhaps just when a request is under way.
         constexpr long kLongestIdle = 3;
         curl_easy_setopt(easy, CURLOPT_MAXAGE_CONN, kLongestIdle);
-        curl_easy_setopt(easy, CURLOPT_PREREQFUNCTION, beforeAsking);
-        curl_easy_setopt(easy, CURLOPT_PREREQDATA, transfer.get());
     }
+    transfer->mayReach = request.mayReach;
+    curl_easy_setopt(easy, CURLOPT_PREREQFUNCTION, beforeAsking);
+    curl_easy_setopt(easy, CURLOPT_PREREQDATA, transfer.get());
     if (request.longBody) {
         constexpr long kPiece = 512 * 1024;
         transfer->sent = request.longBody;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "foundation/host_name.h"
 #include "foundation/url.h"
 #include "memory/root_region.h"
 #include "net/io/http_header_block.h"
@@ -25,7 +26,7 @@ class LoadTarget : public GCRootRegion {
     LoadTarget(GC* gc, NavigationKind kind, bool readsData)
         : GCRootRegion(gc), kind(kind), readsData(readsData) {}
 
-    enum Refusal { kBySandbox, kByPolicy };
+    enum Refusal { kBySandbox, kByPolicy, kOfHeaders };  // the last also for files in the body
     virtual void onRefused(Refusal) { onEnd(false); }
     virtual bool unload() {
         return false;
@@ -45,4 +46,5 @@ class LoadTarget : public GCRootRegion {
     Url initialUrl, url;     // as asked for, and after redirects
     int32_t statusCode = 0;  // 0 without a response, and for files
     HttpHeaderBlock headers;
+    IpAddress peerAddress;  // of the server
 };

@@ -4,11 +4,11 @@
 
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
+#include "net/io/content_request.h"
 #include "net/io/request_headers.h"
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
-#include "security/load_request.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/load_targets.h"
 #include "vm1/ork1_machine.h"
@@ -85,39 +85,13 @@ class UnreadTarget final : public LoadTarget {
     void onEnd(bool) override {}
 };
 
-class SendPermission final : public LoadRequest {
-  public:
-    SendPermission(Player& player, Request request)
-        : LoadRequest(player, *request->securityContext, request->url.text()), request_(std::move(request)) {
-        askForWhatIsSent(*this, *request_);
-    }
-    void onResolved(bool allowed) override {
-        if (allowed) {
-            player.submitRequest(request_.release());
-        } else if (request_->loadTarget) {
-            request_->loadTarget->onRefused(LoadTarget::kByPolicy);
-        }
-    }
-
-  private:
-    Request request_;
-};
-
-void submit(Ork1NativeCall& call, Request request) {
-    call.result = Ork1Atom::boolean(true);
-    if (request->securityContext && needsServersPermission(*request)) {
-        checkLoadRequest(std::make_unique<SendPermission>(call.player, std::move(request)));
-    } else {
-        call.player.submitRequest(request.release());
-    }
-}
-
 void loadInto(Ork1NativeCall& call, Request request, Ork1Atom target) {
     target = target.plain();
     request->flags |= UrlRequest::kIntoPlayer | UrlRequest::kVariables;
     request->loadTarget =
         std::make_unique<ObjectTextTarget>(call.player, target.isObject() ? target.object() : nullptr);
-    submit(call, std::move(request));
+    call.player.submitRequest(request.release());
+    call.result = Ork1Atom::boolean(true);
 }
 
 void load(Ork1NativeCall& call) {
@@ -128,13 +102,15 @@ void send(Ork1NativeCall& call) {
     Request request = makeRequest(call);
     if (!request || !addContent(call, *request)) return;
     const Ork1Atom window = call.argument(1).plain();
-    if (window.isUndefined() || window.isNull()) {
-        request->flags |= UrlRequest::kIntoPlayer;
-        request->loadTarget = std::make_unique<UnreadTarget>(call.player);
-    } else {
+    call.result = Ork1Atom::boolean(true);
+    if (!window.isUndefined() && !window.isNull()) {
         call.machine().assignText(window, &request->target);
+        submitPageRequest(call.player, std::move(request));
+        return;
     }
-    submit(call, std::move(request));
+    request->flags |= UrlRequest::kIntoPlayer;
+    request->loadTarget = std::make_unique<UnreadTarget>(call.player);
+    call.player.submitRequest(request.release());
 }
 
 void sendAndLoad(Ork1NativeCall& call) {

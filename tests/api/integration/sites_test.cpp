@@ -110,6 +110,62 @@ TEST_F(Sites, PixelsOfAnotherSiteAreDrawnOnlyWithItsLeave) {
               "ff0000 ff0000\n2122 2122\n2123 2123\nff0000 ff0000\n2121 2121\nff0000 ff0000\n");
 }
 
+// Through a mask, a colour matrix and a cache each channel of a picture can be read from what it masks.
+TEST_F(Sites, PicturesOfAnotherSiteAreNotReadThroughMasks) {
+    EXPECT_EQ(playOd3(R"(
+        function box():Sprite {
+            var made:Sprite = new Sprite();
+            made.graphics.beginFill(0xFFFFFF);
+            made.graphics.drawRect(0, 0, 5, 5);
+            made.cacheAsBitmap = true;
+            return made;
+        }
+        function pixel(source:DisplayObject):String {
+            var copy:BitmapData = new BitmapData(1, 1, true, 0);
+            copy.draw(source);
+            return copy.getPixel32(0, 0).toString(16);
+        }
+        function draw(loader:Loader):void {
+            loader.filters = [new ColorMatrixFilter([0,0,0,0,0, 0,0,0,0,0, 0,0,0,0,0, 1,0,0,0,0])];
+            loader.cacheAsBitmap = true;
+            var holder:Sprite = addChild(new Sprite()) as Sprite, inner:Sprite = holder.addChild(box()) as Sprite,
+                between:Sprite = addChild(box()) as Sprite;
+            inner.mask = loader;
+            ids(function() { return pixel(holder); }, function() { return pixel(inner); });
+            inner.mask = between;
+            between.addChild(box()).mask = loader;
+            ids(function() { return pixel(holder); });
+            inner.mask = box();
+            ids(function() { return pixel(holder); });
+        }
+        load("image.gif", draw); load("$b/image.gif", draw);)"),
+              "ffffffff ffffffff\nffffffff\nffffffff\n2122 2122\n2122\nffffffff\n");
+    EXPECT_EQ(play(R"(
+        function pixel(source) {
+            var copy = new zindo.display.BitmapData(1, 1, true, 0);
+            copy.draw(source);
+            return copy.getPixel32(0, 0) != 0;
+        }
+        function draw(url) {
+            then(function() {
+                var depth = _root.getNextHighestDepth(), photo = _root.createEmptyMovieClip("photo" + depth, depth),
+                    holder = _root.createEmptyMovieClip("holder" + depth, depth + 1), box = holder.createEmptyMovieClip("box", 1);
+                box.beginFill(0xFFFFFF);
+                box.lineTo(5, 0); box.lineTo(5, 5); box.lineTo(0, 5); box.endFill();
+                var loader = new MovieClipLoader();
+                loader.onLoadInit = function() {
+                    photo.cacheAsBitmap = box.cacheAsBitmap = true;
+                    box.setMask(photo);
+                    trace([pixel(holder), pixel(box)]);
+                    next();
+                };
+                loader.loadClip(url, photo);
+            });
+        }
+        draw("image.gif"); draw("$b/image.gif");)"),
+              "true,true\nfalse,false\n");
+}
+
 TEST_F(Sites, DataIsReadFromTheOwnSiteAndWhereAPolicyFileAllowsIt) {
     for (const char* place : {"a/data", "b/data", "c/data"}) serve(place, "a=1");
     redirect("a/away", "$b/data");
@@ -132,6 +188,61 @@ TEST_F(Sites, DataIsReadFromTheOwnSiteAndWhereAPolicyFileAllowsIt) {
               "securityError 2048\n200 a=1\n0\nioError 2032\n404\nioError 2032\n200 a=1\n");
     const std::string sent = requestsFor("a/data").at(0);
     EXPECT_TRUE(sent.starts_with("POST") && has(sent, "X-Own: yes") && sent.ends_with("q=a%20b")) << sent;
+}
+
+// "b" permits nothing, "c" to read its data, and "d" to send it a header, too.
+TEST_F(Sites, HeadersAndFilesOfScriptsReachOnlyServersThatPermitThem) {
+    serve("d/crossdomain.xml", policy(R"(<allow-access-from domain="a.localhost"/>
+        <allow-http-request-headers-from domain="a.localhost" headers="X-*"/>)"));
+    const std::string heard = playOd3(R"(
+        function request(url:String, sendsFile:Boolean):URLRequest {
+            var made:URLRequest = new URLRequest(url);
+            made.method = "POST";
+            made.data = "--x\r\nContent-Disposition: form-data; name=a; filename=f\r\n\r\nfile\r\n--x--";
+            if (sendsFile) made.contentType = "multipart/form-data; boundary=x";
+            else made.requestHeaders = [new URLRequestHeader("X-Own", "yes")];
+            return made;
+        }
+        function start(name:String, from:IEventDispatcher, load:Function):void {
+            for each (var site:String in ["$b/", "$c/", "$d/"]) for each (var file:Boolean in [false, true])
+                steps.push(function(site:String, file:Boolean):Function { return function():void {
+                    function ended(e:Event):void {
+                        from.removeEventListener("securityError", ended);
+                        from.removeEventListener("ioError", ended);
+                        if (e is SecurityErrorEvent) trace(name, site.substr(7, 1), file, ErrorEvent(e).text.substr(7, 4));
+                        next();
+                    }
+                    from.addEventListener("securityError", ended);
+                    from.addEventListener("ioError", ended);
+                    load(request(site + name, file));
+                }; }(site, file));
+        }
+        var loader:Loader = new Loader(), data:URLLoader = new URLLoader(), stream:URLStream = new URLStream();
+        start("loader", loader.contentLoaderInfo, loader.load);
+        start("data", data, data.load);
+        start("stream", stream, stream.load);
+        var sounds:EventDispatcher = new EventDispatcher();
+        start("sound", sounds, function(asked:URLRequest):void {
+            var sound:Sound = new Sound();
+            sound.addEventListener("securityError", sounds.dispatchEvent);
+            sound.addEventListener("ioError", sounds.dispatchEvent);
+            sound.loadSound(asked);
+        });
+        steps.push(function():void {
+            for each (var site:String in ["$b/", "$c/", "$d/"]) for each (var file:Boolean in [false, true])
+                sendToURL(request(site + "sent", file));
+            setTimeout(next, 1000);
+        });)");
+    EXPECT_EQ(heard,
+              "loader b false 2170\nloader b true 2170\nloader c false 2170\n"
+              "data b false 2048\ndata b true 2048\ndata c false 2170\n"
+              "stream b false 2048\nstream b true 2048\nstream c false 2170\n"
+              "sound b false 2170\nsound b true 2170\nsound c false 2170\n");
+    for (const char* name : {"loader", "data", "stream", "sound", "sent"}) {
+        EXPECT_EQ(requestsFor(std::string("b/") + name).size(), 0u) << name;
+        EXPECT_EQ(requestsFor(std::string("c/") + name).size(), 1u) << name;
+        EXPECT_EQ(requestsFor(std::string("d/") + name).size(), 2u) << name;
+    }
 }
 
 TEST_F(Sites, AddressesStartAtTheMovieThatAsksButInTheFirstMachineAtTheMainMovie) {

@@ -16,7 +16,6 @@
 #include "display/placement_record.h"
 #include "foundation/strings/byte_text.h"
 #include "net/io/content_request.h"
-#include "net/io/request_headers.h"
 #include "player/calls/sound.h"
 #include "player/core/lifetime.h"
 #include "player/core/movie_targets.h"
@@ -50,8 +49,8 @@ class LoaderTarget final : public MovieTarget {
           loader_(loader),
           target_(*loader.targetMovie) {}
 
-    void onRefused(Refusal) override {
-        const ErrorId why = sendsHeaders && !readsData ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
+    void onRefused(Refusal refusal) override {
+        const ErrorId why = refusal == kOfHeaders ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
         if (isWanted()) loader_.refuse(why, urlOf(*requester_), target_.initialUrl.text.text());
     }
     bool unload() override { return false; }
@@ -83,8 +82,6 @@ class LoaderTarget final : public MovieTarget {
         MovieTarget::onEnd(success);
         if (success && !hadTotal && isWanted()) loader_.reportProgress();
     }
-
-    bool sendsHeaders = false;
 
   private:
     MovieThread* openMovie() override { return isWanted() ? &target_ : nullptr; }
@@ -357,9 +354,7 @@ void Natives::_load(NativeCall& call, LoaderObject* self, URLRequestObject* requ
     Unwound<Url> url(top.player().resolveMovieUrl(sent.url.text()));
     MovieThread& movie = self->beginLoad(*url, *applicationDomain, deblocking);
     if (securityDomain) movie.rights = MovieThread::Rights::kImported;
-    auto target = std::make_unique<LoaderTarget>(*self, caller, securityDomain);
-    target->sendsHeaders = needsServersPermission(sent);
-    sent.loadTarget = std::move(target);
+    sent.loadTarget = std::make_unique<LoaderTarget>(*self, caller, securityDomain);
     submitContentRequest(top.player(), std::move(*made), checkPolicyFile);
 }
 

@@ -1,0 +1,187 @@
+#include <dlfcn.h>
+#include <netdb.h>
+
+#include <clocale>
+#include <map>
+#include <mutex>
+
+#include "platform/host/site_name.h"
+#include "security/known_sites.h"
+#include "tests/api/integration/od3_movies.h"
+
+// What the name of a site proves, and what it does not.
+namespace {
+
+std::mutex lock;
+std::map<std::string, std::string> addresses;  // by "name" or "name:port"
+
+}  // namespace
+
+// Stands before the system's function of this name.
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** result) {
+    static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    std::lock_guard guard(lock);
+    for (const std::string& key :
+         {std::string(name ? name : "") + ':' + (service ? service : ""), std::string(name ? name : "")}) {
+        if (const auto found = addresses.find(key); found != addresses.end())
+            return ask(found->second.c_str(), service, hints, result);
+    }
+    return ask(name, service, hints, result);
+}
+
+namespace {
+
+class SiteNames : public Od3Movies {
+  protected:
+    void lead(const std::string& name, const std::string& address = "127.0.0.1") {
+        std::lock_guard guard(lock);
+        addresses[name] = address;
+    }
+    std::string at(const std::string& name, int port) const {
+        return "http://" + name + ":" + std::to_string(port) + "/";
+    }
+    void serveAt(const std::string& place, const std::string& body) {
+        server.set(place, TestServer::response(body));
+    }
+};
+
+// Its owner lets "evil.test" lead to another machine behind another port.
+TEST_F(SiteNames, ASiteThatHasMovedIntoTheUsersNetworkIsAnotherOne) {
+    TestServer router(INADDR_LOOPBACK + 1);
+    const std::string inside = at("evil.test", router.port), start = at("evil.test", server.port);
+    lead("evil.test");
+    lead("evil.test:" + std::to_string(router.port), "127.0.0.2");
+    router.set("evil.test/secret", TestServer::response("secret"));
+    router.set("evil.test/order", TestServer::response("done"));
+    const std::string image("GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+    router.set("evil.test/image.gif", TestServer::response(image));
+    const std::string third = od3(R"(
+        steps.push(function():void {
+            var loader:URLLoader = new URLLoader(new URLRequest(")" +
+                                  inside + R"(secret"));
+            loader.addEventListener("complete", function(e:Event):void { trace(loader.data); next(); });
+            loader.addEventListener("ioError", failed);
+            loader.addEventListener("securityError", failed);
+            var order:URLRequest = new URLRequest(")" +
+                                  inside + R"(order");
+            order.method = "POST";
+            order.data = "x";
+            order.requestHeaders = [new URLRequestHeader("Authorization", "Basic YTph")];
+            sendToURL(order);
+        });
+        load(")" + inside + R"(image.gif", trace); next();)");
+    const std::string second = movie("ask('" + inside + "secret'); next();", 6);
+    serveAt("evil.test/3.zmv", third);
+    serveAt("evil.test/2.zmv", second);
+    EXPECT_EQ(playUrl(start + "3.zmv"), "securityError 2048\nioError 2035\n");
+    EXPECT_EQ(playUrl(start + "2.zmv"), "secret: failed\n");
+    for (const char* place : {"secret", "order", "image.gif"})
+        EXPECT_TRUE(router.requestsFor(std::string("evil.test/") + place).empty()) << place;
+
+    // A machine there may let it in.
+    router.set("evil.test/crossdomain.xml",
+               TestServer::response(policy("<allow-access-from domain='evil.test'/>")));
+    EXPECT_EQ(playUrl(start + "3.zmv"), "secret\n[object Loader]\n");
+    EXPECT_EQ(playUrl(start + "2.zmv"), "secret: secret\n");
+    EXPECT_TRUE(router.requestsFor("evil.test/order").empty());
+}
+
+TEST_F(SiteNames, PublicSitesMayChangeTheirAddresses) {
+    const auto address = [](const char* text) {
+        IpAddress parsed;
+        parsed.parse(text, false);
+        return parsed;
+    };
+    KnownSites sites;
+    sites.contentCame("Far.test", address("93.184.216.34"));
+    sites.contentCame("near.test.", address("192.168.1.5"));
+    const struct {
+        const char *host, *address;
+        bool isThere;
+    } cases[] = {{"far.test", "203.0.113.9", true},  {"far.test", "2001:db8::1", true},
+                 {"far.test", "127.0.0.1", false},   {"far.test", "127.8.0.1", false},
+                 {"far.test", "10.0.0.1", false},    {"far.test", "169.254.169.254", false},
+                 {"far.test", "0.0.0.0", false},     {"far.test", "::1", false},
+                 {"far.test", "fd00::1", false},     {"far.test", "::ffff:192.168.1.1", false},
+                 {"near.test", "192.168.1.5", true}, {"near.test", "192.168.1.1", false},
+                 {"near.test", "fe80::1", true},     {"near.test", "203.0.113.9", true},
+                 {"other.test", "192.168.1.1", true}};
+    for (const auto& [host, place, isThere] : cases)
+        EXPECT_EQ(sites.isAt(host, address(place)), isThere) << host << " " << place;
+}
+
+// Movies up to version 6 share a superdomain, but not what a registry sells.
+TEST_F(SiteNames, NeighboursBelowAPublicSuffixAreStrangers) {
+    const char* const pairs[][3] = {{"chat.co.uk", "evil.co.uk", "undefined"},
+                                    {"me.github.io", "you.github.io", "undefined"},
+                                    {"a.example.com", "b.example.com", "told"},
+                                    {"a.co.localhost", "b.co.localhost", "told"}};
+    for (const auto& [host, guest, heard] : pairs) {
+        SCOPED_TRACE(host);
+        lead(host);
+        lead(guest);
+        serveAt(std::string(guest) + "/guest.zmv", movie("trace(_parent.word);", 6));
+        serveAt(std::string(host) + "/main.zmv",
+                movie("word = 'told'; createEmptyMovieClip('ad', 1).loadMovie('" + at(guest, server.port) +
+                          "guest.zmv'); setTimeout(next, 400);",
+                      6));
+        EXPECT_EQ(playUrl(at(host, server.port) + "main.zmv"), std::string(heard) + "\n");
+    }
+}
+
+TEST_F(SiteNames, NobodyLearnsThePasswordInAnAddress) {
+    const std::string start = withSites("http://name:word@a.localhost:") + std::to_string(server.port) + "/";
+    serve("a/data", "data");
+    serve("b/3.zmv", od3(R"(
+        addEventListener("ping", function(e:Event):void {
+            var texts:Array = [loaderInfo.loaderURL, stage.loaderInfo.url];
+            for each (var f:Function in [function() { return parent; }, function() { return loaderInfo.loader; },
+                                         function() { return stage.getChildAt(0); }])
+                try { f(); } catch (e:Error) { texts.push(e.message); }
+            trace(texts.length, texts.join().indexOf("word"));
+        });
+        var asked:Boolean = stage && dispatchEvent(new Event("ping"));)"));
+    serve("a/3.zmv", od3(R"(
+        load("$b/3.zmv", function(loader:Loader):void {});
+        steps.push(function():void {
+            var loader:URLLoader = new URLLoader(new URLRequest("data"));
+            loader.addEventListener("complete", function(e:Event):void { trace(loader.data); next(); });
+        });
+        next();)"));
+    serve("b/2.zmv", movie("trace([_parent._url, _level0._url].join().indexOf('word'));"));
+    serve("a/2.zmv", movie(R"(
+        then(function() { createEmptyMovieClip("ad", 1).loadMovie("$b/2.zmv"); setTimeout(next, 400); });
+        ask("data"); next();)"));
+    EXPECT_EQ(playUrl(start + "3.zmv"), "5 -1\ndata\n");
+    EXPECT_EQ(playUrl(start + "2.zmv"), "-1\ndata: data 200\n");
+    for (const std::string& request : requestsFor("a/data"))
+        EXPECT_TRUE(has(request, "Authorization: Basic bmFtZTp3b3Jk")) << request;
+    for (const char* place : {"b/2.zmv", "b/3.zmv"})
+        EXPECT_FALSE(has(requestsFor(place).at(0), "Authorization")) << place;
+}
+
+TEST_F(SiteNames, OfSeveralAlphabetsAreShownInPlainLetters) {
+    const char* const cases[][2] = {
+        {"my-b\u0430nk.example", "xn--my-bnk-6nf.example"},
+        {"\u0430\u0440\u0440\u04CF\u0435.com", "xn--80ak6aa92e.com"},
+        {"\u0251pple.com", "xn--pple-p5b.com"},
+        {"my-bank.example", "my-bank.example"},
+        {"b\u00FCcher.example", "b\u00FCcher.example"},
+        {"\u043F\u043E\u0447\u0442\u0430.\u0440\u0444", "\u043F\u043E\u0447\u0442\u0430.\u0440\u0444"},
+        {"\u4F8B\u3048.jp", "\u4F8B\u3048.jp"}};
+    for (const auto& [name, shown] : cases) EXPECT_EQ(host::shownSiteName(name), shown);
+
+    const std::string plain = "xn--my-bnk-6nf.test", old = std::setlocale(LC_CTYPE, nullptr);
+    std::setlocale(LC_CTYPE, "C.UTF-8");
+    lead(plain);
+    serveAt(plain + "/film.zmv",
+            movie("onMouseDown = function() { Stage.displayState = 'fullScreen'; }; next();"));
+    playUrl(at("my-b\u0430nk.test", server.port) + "film.zmv");
+    host::shown();
+    click();
+    EXPECT_EQ(host::shown(), std::vector<std::string>{"Press Escape to leave full screen\n" + plain});
+    EXPECT_EQ(player->title(), at(plain, server.port) + "film.zmv");
+    std::setlocale(LC_CTYPE, old.c_str());
+}
+
+}  // namespace
