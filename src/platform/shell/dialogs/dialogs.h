@@ -13,6 +13,6 @@ void showAbout(StandalonePlayer& player);
 // True while the first or the last of these is open: only one movie is asked for at a time.
 bool isDialogOpen();
 
-// A server's address for the user's eyes: without his name and password there, and with a host that looks like
-// no other one.
+// A server's address for the user's eyes: without his name and password there, and with a host that looks
+// like no other one.
 std::string shownAddress(const char* address);
