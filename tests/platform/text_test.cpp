@@ -211,4 +211,31 @@ TEST(Canvas, GlyphsStandOnTheBaseline) {
     EXPECT_EQ(p.at(0, 0), 0xFFFFFFFFu) << "no size leaves the canvas unusable";
 }
 
+TEST(Canvas, LettersBetweenPixelsLookTheSameWhereverTheyStand) {
+    const host::TextLine line = lay("Helvetica", 14, 0, u"Hg");
+    const auto draw = [&](const Picture& p, double x, double y, int times) {
+        std::vector<host::PlacedGlyph> glyphs;
+        for (int i = 0; i < times; ++i) glyphs.insert(glyphs.end(), line.glyphs.begin(), line.glyphs.end());
+        const double turned[6] = {0.9, 0.1, -0.1, 0.9, x, y};
+        host::save(p.canvas);
+        host::transform(p.canvas, turned);
+        host::drawGlyphs(p.canvas, glyphs.data(), int(glyphs.size()), 14, 0x80FF0000, 0, 0,
+                         host::GlyphPlaces::kExact);
+        host::restore(p.canvas);
+    };
+    Picture once, moved, twice, cut;
+    draw(once, 4.25, 14.5, 1);
+    draw(moved, 9.25, 21.5, 1);
+    draw(twice, 4.25, 14.5, 2);
+    draw(cut, -2.75, 1.5, 1);
+    EXPECT_GT(once.painted(), 60);
+    for (int y = 0; y < 32 - 7; ++y)
+        for (int x = 0; x < 32 - 5; ++x) {
+            ASSERT_EQ(once.at(x, y), moved.at(x + 5, y + 7)) << x << "," << y;
+            ASSERT_LE(twice.at(x, y) >> 24, 0x80u) << "letters on each other are one shape";
+            const bool seen = x >= 7 && y >= 13;
+            ASSERT_EQ(seen ? once.at(x, y) : 0, seen ? cut.at(x - 7, y - 13) : 0) << x << "," << y;
+        }
+}
+
 }  // namespace

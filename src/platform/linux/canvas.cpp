@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/linux/font_map.h"
+#include "platform/linux/glyph_pictures.h"
 
 namespace host {
 
@@ -18,7 +19,7 @@ struct Canvas {
 
 namespace {
 
-// Larger glyphs are filled as outlines: cairo would keep a bitmap of each.
+// Larger glyphs are filled as outlines: cairo, or GlyphPictures, would keep a bitmap of each.
 constexpr double kMaxBitmapSize = 256;
 
 // Glyphs below or above these sizes on the screen are not drawn. Nobody could read them, and when a font
@@ -145,6 +146,22 @@ void drawLine(Canvas* canvas, int x1, int y1, int x2, int y2, uint32_t argb) {
     cairo_stroke(cr);
 }
 
+// False for a font without outlines.
+static bool drawPictures(cairo_t* cr, FontId font, float size, const std::vector<cairo_glyph_t>& run) {
+    cairo_matrix_t toPixels;
+    cairo_get_matrix(cr, &toPixels);
+    GlyphPictures& pictures = GlyphPictures::of(font, size, toPixels);
+    if (!pictures.hasFont()) return false;
+    std::vector<GlyphPictures::Glyph> placed;
+    placed.reserve(run.size());
+    for (cairo_glyph_t glyph : run) {
+        cairo_matrix_transform_point(&toPixels, &glyph.x, &glyph.y);
+        placed.push_back({uint32_t(glyph.index), limited(glyph.x), limited(glyph.y)});
+    }
+    pictures.draw(cr, placed);
+    return true;
+}
+
 void drawGlyphs(Canvas* canvas, const PlacedGlyph* glyphs, int count, float size, uint32_t argb, float x,
                 float y, GlyphPlaces places) {
     const Stretch stretch(canvas->cr);
@@ -152,17 +169,19 @@ void drawGlyphs(Canvas* canvas, const PlacedGlyph* glyphs, int count, float size
     Drawing drawing(canvas);
     cairo_t* cr = canvas->cr;
     setColor(cr, argb);
-    // Cairo moves the bitmaps of glyphs to whole pixels.
-    const bool asOutlines = places == GlyphPlaces::kExact || size * stretch.most > kMaxBitmapSize;
+    const bool isLarge = size * stretch.most > kMaxBitmapSize;
     std::vector<cairo_glyph_t> run;
     for (int from = 0, to; from < count; from = to) {
         run.clear();
         for (to = from; to < count && glyphs[to].font == glyphs[from].font; ++to)
             run.push_back({glyphs[to].glyph, limited(x + glyphs[to].x), limited(y + glyphs[to].y)});
+        // Cairo would move its bitmaps to whole pixels.
+        if (places == GlyphPlaces::kExact && !isLarge && drawPictures(cr, glyphs[from].font, size, run))
+            continue;
         cairo_scaled_font_t* font = scaledFont(glyphs[from].font, size);
         if (!font) continue;
         cairo_set_scaled_font(cr, font);
-        if (asOutlines && hasOutlines(font)) {
+        if (isLarge && hasOutlines(font)) {
             cairo_new_path(cr);
             cairo_glyph_path(cr, run.data(), int(run.size()));
             cairo_fill(cr);

@@ -42,8 +42,6 @@ class DevicePainter final : public FieldPainter {
                        baseline + shift_.y, run.cells, color, &moved);
     }
     bool finish() override {
-        // A mask lets through what lies in all of the field; masks are not drawn to be kept.
-        if (!field_.displayObject->hasFlag(DisplayObject::kTransientCache)) picture_.crop();
         picture_.finish(context_);
         return true;
     }

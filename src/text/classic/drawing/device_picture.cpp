@@ -147,6 +147,8 @@ void DevicePicture::crop() {
 
 void DevicePicture::finish(const DrawContext& context) {
     if (outlines_) return outlines_->finish(object_, context);
+    // A mask lets through what lies in all of the text; masks are not drawn to be kept.
+    if (!object_.hasFlag(DisplayObject::kTransientCache)) crop();
     if (area_.isEmpty()) return;
     const int scale = object_.targetRaster()->scale();
     Matrix toSubpixels;

@@ -49,12 +49,13 @@ class DevicePicture {
     void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
                     const std::array<double, 6>& toSurface);
 
-    // Leaves away what nothing has been painted in. It would cost as much as the rest, and count as a layer:
-    // of many that lie on each other only the nearest are seen.
-    void crop();
     void finish(const DrawContext& context);
 
   private:
+    // Leaves away what nothing has been painted in. It would cost as much as the rest, and count as a layer:
+    // of many that lie on each other only the nearest are seen.
+    void crop();
+
     DisplayObject& object_;
     Rect area_;
     std::shared_ptr<BitmapSurface> pixels_;
