@@ -12,6 +12,7 @@
 #include "memory/script_thread.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
+#include "platform/host/print.h"
 
 namespace host {
 
@@ -36,6 +37,9 @@ XIOErrorHandler toolkitsLossHandler = nullptr;  // ends the program
 // Inside whatever call of Xlib's has met the broken connection.
 int onDisplayLost(Display* display) {
     if (lossAct) lossAct(lossArgument);
+    quitAsked = true;  // nobody would see a dialog
+    const QuietLoop quiet;
+    finishPrinting();
     return toolkitsLossHandler(display);
 }
 
@@ -108,7 +112,6 @@ void run() {
     };
     g_timeout_add(kIconAfterMs, showIcon, nullptr);
     if (!quitAsked) gtk_main();
-    finishPrinting();
     quitAsked = false;
 }
 

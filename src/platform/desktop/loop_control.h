@@ -20,7 +20,4 @@ bool isQuitting();  // from quit() on: no dialog asks the user any more
 // Ends every open dialog, or those of a window, as if the user had closed it.
 void cancelDialogs(Window* of = nullptr);
 
-// Waits until what has been printed is on its way: the program may be about to end.
-void finishPrinting();
-
 }  // namespace host

@@ -94,6 +94,7 @@ struct Delivery {
     }
     ~Delivery() {
         --underWay;
+        g_clear_object(&print);
         std::error_code ignored;
         for (const std::string& file : {document, made}) std::filesystem::remove(file, ignored);
     }
@@ -102,6 +103,7 @@ struct Delivery {
     const std::string output;  // empty: to the printer
     const std::string document, made;
     void (*const whenFailed)();
+    GtkPrintJob* print = nullptr;  // from when it goes to the printer
 };
 
 void end(Delivery* delivery, bool isDone) {
@@ -110,15 +112,27 @@ void end(Delivery* delivery, bool isDone) {
     if (!isDone) whenFailed();
 }
 
+// A document that CUPS refuses is reported as sent and finished; one that it takes waits for the printer.
+bool isRefused(GtkPrintJob* print) {
+    return !std::strcmp(G_OBJECT_TYPE_NAME(gtk_print_job_get_printer(print)), "GtkPrinterCups") &&
+           gtk_print_job_get_status(print) == GTK_PRINT_STATUS_FINISHED;
+}
+
 bool sendToPrinter(Delivery* delivery, const std::string& file) {
     const GtkJob& job = *delivery->job;
-    GtkPrintJob* const print = gtk_print_job_new("Zindo Player", job.printer, job.settings, job.setup);
-    const bool isReadable = gtk_print_job_set_source_file(print, file.c_str(), nullptr);
-    auto whenSent = [](GtkPrintJob*, gpointer sent, const GError* error) {
-        end(static_cast<Delivery*>(sent), !error);
+    delivery->print = gtk_print_job_new("Zindo Player", job.printer, job.settings, job.setup);
+    gtk_print_job_set_track_print_status(delivery->print, TRUE);  // for isRefused()
+    const bool isReadable = gtk_print_job_set_source_file(delivery->print, file.c_str(), nullptr);
+    static constexpr auto whenStatusIsKnown = [](gpointer sent) -> gboolean {
+        auto* const delivery = static_cast<Delivery*>(sent);
+        end(delivery, !isRefused(delivery->print));
+        return G_SOURCE_REMOVE;
     };
-    if (isReadable) gtk_print_job_send(print, whenSent, delivery, nullptr);
-    g_object_unref(print);
+    auto whenSent = [](GtkPrintJob*, gpointer sent, const GError* error) {
+        if (error) return end(static_cast<Delivery*>(sent), false);
+        g_idle_add_full(G_PRIORITY_HIGH, whenStatusIsKnown, sent, nullptr);
+    };
+    if (isReadable) gtk_print_job_send(delivery->print, whenSent, delivery, nullptr);
     return isReadable;
 }
 
@@ -197,8 +211,7 @@ bool printFile(PrintJob* job, const char* path, void (*whenFailed)()) {
 }
 
 void finishPrinting() {
-    if (!underWay) return;
-    const QuietLoop quiet;
+    assert(script_thread::isCurrent());
     while (underWay) g_main_context_iteration(nullptr, TRUE);
 }
 

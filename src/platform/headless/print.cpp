@@ -43,6 +43,8 @@ bool printFile(PrintJob* job, const char* path, void (*)()) {
     return true;
 }
 
+void finishPrinting() {}
+
 void freePrintJob(PrintJob* job) {
     delete job;
 }

@@ -23,6 +23,8 @@ PrintJob* choosePrinter(Window* window, int firstPage, int lastPage);
 // Prints a PostScript file, or writes it to the file that was chosen. Takes over the job and the file, and
 // goes on beside the movie: what fails later is told by `whenFailed`.
 bool printFile(PrintJob* job, const char* path, void (*whenFailed)());
+// Returns when the printers have what was printed: documents that are still under way end with the program.
+void finishPrinting();
 void freePrintJob(PrintJob* job);
 
 }  // namespace host

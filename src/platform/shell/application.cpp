@@ -10,6 +10,7 @@
 
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
+#include "platform/host/print.h"
 #include "platform/host/system.h"
 #include "platform/shell/menus/menus.h"
 #include "platform/shell/movie_file.h"
@@ -48,6 +49,7 @@ Application::~Application() {
     closed_.clear();
     for (host::Timer* timer : {timer_, signalTimer_, problemTimer_}) host::stopTimer(timer);
     globals.release();
+    host::finishPrinting();  // without windows that no longer answer
 }
 
 int Application::run(const std::vector<std::string>& movies) {
