@@ -133,7 +133,7 @@ bool doChange(TextField& field, int command) {
             eraseSelectionOr(field, nextCharacter(field, field.selectionEnd));
             break;
         case kBackspace:
-            eraseSelectionOr(field, previousCharacter(field, field.selectionEnd));
+            eraseSelectionOr(field, previousTyped(field, field.selectionEnd));
             break;
         case kDeleteNextWord:
             erase(field, selected.begin, nextWordEnd(field, selected.end));

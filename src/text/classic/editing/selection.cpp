@@ -5,6 +5,7 @@
 #include "text/classic/lines/line_breaks.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/lines/text_units.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 
@@ -122,22 +123,39 @@ int32_t startOfWord(const TextField& field, int32_t index) {
 
 }  // namespace
 
+static int32_t startOfUnit(const TextField& field, int32_t index) {
+    while (index > 0 && !beginsUnit(field, index)) --index;
+    return index;
+}
+
 bool isSecondOfPair(const TextField& field, char16_t code) {
     return field.movieVersion() >= kFirstWithUnicode && (code & 0xFC00) == 0xDC00;
 }
 
 CaretPlace caretPlaceAt(const TextField& field, TextPosition at) {
     const int32_t index = field.charIndexAt(at.line, at.offset);
-    if (isSecondOfPair(field, codeAt(field, index))) return {index - 1, 0};
+    if (!beginsUnit(field, index)) return {startOfUnit(field, index), 0};
     return {index, at.line >= 0 && field.findLineOfChar(index).line > at.line ? kEndsLine : 0u};
 }
 
 int32_t previousCharacter(const TextField& field, int32_t index) {
-    return std::max(index - 1 - isSecondOfPair(field, codeAt(field, index - 1)), 0);
+    return startOfUnit(field, std::max(index - 1, 0));
 }
 
 int32_t nextCharacter(const TextField& field, int32_t index) {
-    return std::min(index + 1 + isSecondOfPair(field, codeAt(field, index + 1)), field.textLength());
+    const int32_t length = field.textLength();
+    do ++index;
+    while (index < length && !beginsUnit(field, index));
+    return std::min(index, length);
+}
+
+int32_t previousTyped(const TextField& field, int32_t index) {
+    constexpr char16_t kFirstSymbol = 0x2000, kBehindSymbols = 0x2E80, kKeycap = 0x20E3;
+    const int32_t start = previousCharacter(field, index);
+    const char16_t first = codeAt(field, start), last = codeAt(field, index - 1);
+    const bool isSymbol = (first >= kFirstSymbol && first < kBehindSymbols) || (first & 0xFC00) == 0xD800;
+    if (isSymbol || last == kKeycap) return start;
+    return std::max(index - 1 - isSecondOfPair(field, last), 0);
 }
 
 int32_t previousWordStart(const TextField& field, int32_t index) {

@@ -29,9 +29,12 @@ struct CaretPlace {
 };
 CaretPlace caretPlaceAt(const TextField& field, TextPosition at);  // the nearest that there is
 
-bool isSecondOfPair(const TextField& field, char16_t code);  // the caret never stands before such a one
+bool isSecondOfPair(const TextField& field, char16_t code);
+// The caret never stands within what belongs together (text_units.h).
 int32_t previousCharacter(const TextField& field, int32_t index);
 int32_t nextCharacter(const TextField& field, int32_t index);
+// For Backspace: letters lose their marks one by one, as they were typed; emoji go as a whole.
+int32_t previousTyped(const TextField& field, int32_t index);
 int32_t previousWordStart(const TextField& field, int32_t index);
 int32_t nextWordEnd(const TextField& field, int32_t index);
 TextRange wordAround(const TextField& field, int32_t index);

@@ -110,6 +110,33 @@ TEST_F(Editing, TypingIsFilteredByFontRestrictAndLength) {
     EXPECT_EQ(state(), "[f]ixed");
 }
 
+TEST_F(Editing, TheCaretStandsBeforeOrBehindWhatBelongsTogether) {
+    const struct {
+        const char *letter, *afterBackspace = "";
+    } cases[] = {{"\U0001F44D\U0001F3FD"},                        // with a skin colour
+                 {"\U0001F1E9\U0001F1EA"},                        // a flag
+                 {"\U0001F468\u200D\U0001F469\u200D\U0001F467"},  // a family
+                 {"\u2764\uFE0F"},
+                 {"1\uFE0F\u20E3"},
+                 {"e\u0301", "e"}};
+    for (const auto& [letter, afterBackspace] : cases) {
+        const std::string text = std::string("a") + letter + letter + "b";
+        start(text, 0);
+        press(Key::kRight);
+        press(Key::kRight);
+        EXPECT_EQ(state(), std::string("a") + letter + "|" + letter + "b");
+        press(Key::kRight, true);
+        EXPECT_EQ(state(), std::string("a") + letter + "[" + letter + "]b");
+        press(Key::kLeft);
+        press(Key::kLeft);
+        press(Key::kDelete);
+        EXPECT_EQ(state(), std::string("a|") + letter + "b");
+        press(Key::kRight);
+        press(Key::kBackspace);
+        EXPECT_EQ(state(), std::string("a") + afterBackspace + "|b");
+    }
+}
+
 TEST_F(Editing, SurrogatePairsStayWhole) {
     TextField& f = start("", 0);
     f.maxChars = 5;
