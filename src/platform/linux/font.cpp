@@ -20,7 +20,6 @@
 #include "platform/linux/font_map.h"
 #include FT_FREETYPE_H
 #include FT_ADVANCES_H
-#include FT_MULTIPLE_MASTERS_H
 #include FT_TRUETYPE_TABLES_H
 
 namespace host {
@@ -99,7 +98,6 @@ struct Font {
     PangoFontDescription* request;
     std::string file;
     int index;
-    std::string variations;         // of a variable font that has no name for this style, as "wght=650"
     float ascent = 0, descent = 0;  // both 0 until asked for
 };
 
@@ -233,7 +231,6 @@ class FontMap {
     // Takes over `request`.
     FontId add(PangoFontDescription* request, FcPattern* pattern) {
         const char* const file = text(pattern, FC_FILE);
-        const char* const variations = text(pattern, FC_FONT_VARIATIONS);
         const int index = number(pattern, FC_INDEX, 0);
         pango_font_description_unset_fields(request, PANGO_FONT_MASK_SIZE);
         for (size_t id = 0; id < fonts_.size(); ++id)
@@ -242,7 +239,7 @@ class FontMap {
                 pango_font_description_free(request);
                 return FontId(id);
             }
-        fonts_.push_back({request, file, index, variations ? variations : ""});
+        fonts_.push_back({request, file, index});
         return FontId(fonts_.size() - 1);
     }
 
@@ -395,33 +392,13 @@ std::vector<PlacedLetter> placeLetters(const PangoLayoutLine& line, const Utf8Te
     return letters;
 }
 
-void setVariations(FT_Face face, std::string_view variations) {
-    FT_MM_Var* axes = nullptr;
-    if (variations.empty() || FT_Get_MM_Var(face, &axes) != 0) return;
-    std::vector<FT_Fixed> places;
-    for (FT_UInt i = 0; i < axes->num_axis; ++i) {
-        const FT_Var_Axis& axis = axes->axis[i];
-        const std::string name = {char(axis.tag >> 24), char(axis.tag >> 16), char(axis.tag >> 8),
-                                  char(axis.tag), '='};
-        const size_t at = variations.find(name);
-        places.push_back(at == variations.npos
-                             ? axis.def
-                             : FT_Fixed(g_ascii_strtod(&variations[at + name.size()], nullptr) * 0x10000));
-    }
-    FT_Set_Var_Design_Coordinates(face, axes->num_axis, places.data());
-    FT_Done_MM_Var(face->glyph->library, axes);
-}
-
 // Does nothing when the file cannot be read.
 template <typename Use>
 void withFace(const Font& font, Use use) {
     FT_Library library;
     FT_Face face;
     if (FT_Init_FreeType(&library) != 0) return;
-    if (FT_New_Face(library, font.file.c_str(), font.index, &face) == 0) {
-        setVariations(face, font.variations);
-        use(face);
-    }
+    if (FT_New_Face(library, font.file.c_str(), font.index, &face) == 0) use(face);
     FT_Done_FreeType(library);
 }
 
