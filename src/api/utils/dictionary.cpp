@@ -7,9 +7,9 @@ namespace ork2 {
 
 namespace {
 
-// Enumeration goes through the names, then from here on through the object keys. No table has that many
-// pairs, so neither part disturbs the other when it grows.
-constexpr int32_t kObjectKeysStart = 1 << 27;
+// Enumeration goes through the names, then from here on through the object keys, so neither part disturbs the
+// other when it grows.
+constexpr int32_t kObjectKeysStart = Hashtable::kIndexEnd;
 
 }  // namespace
 

@@ -12,6 +12,19 @@
 namespace ork2 {
 namespace {
 
+// Tells an index that counts entries of an Order from one that counts pairs.
+constexpr int32_t kCountsEntries = Hashtable::kIndexEnd / 2;
+
+// Kept so that it looks like no address of a collected block.
+class HiddenNumber {
+  public:
+    operator uint32_t() const { return ~word_; }
+    void operator=(uint32_t value) { word_ = ~value; }
+
+  private:
+    uint32_t word_;
+};
+
 // Zeroed memory from the collector that owns the table.
 void* allocateFor(const void* table, uint32_t count, uint32_t size) {
     const uint32_t page = gcPageMap[toWord(table) / region::kPageSize] & ~(region::kPageSize - 1);
@@ -48,6 +61,23 @@ struct {
 
 }  // namespace
 
+// Which pairs came one after the other. An entry keeps its number for as long as it can, so that a running
+// for-in goes on where it was while the table grows and loses pairs.
+struct Hashtable::Order {
+    static constexpr uint32_t kNoPair = INT32_MAX;
+
+    HiddenNumber first;  // the number of the first entry
+    HiddenNumber count;
+    HiddenNumber begin, end;           // the newest for-in showed none before and will show none from here on
+    HiddenNumber hasUnsortedIntegers;  // else they are at the start, by size
+
+    std::span<HiddenNumber> entries() { return {reinterpret_cast<HiddenNumber*>(this + 1), count}; }
+    void append(uint32_t pair) {
+        count = count + 1;
+        entries().back() = pair;
+    }
+};
+
 void Hashtable::initialize(uint32_t capacity, Keys keys) {
     mask_ = std::bit_ceil(std::max(capacity, 2u)) - 1;
     markBit_ = keys == Keys::kPropertyNames ? kDontEnumerate : 0;
@@ -63,19 +93,26 @@ void Hashtable::destroy() {
     GC::free(pairs());
     pairs_ = 0;
     hasRemoved_ = false;
+    heldKinds_ = 0;
     mask_ = std::min(mask_, kDefaultCapacity - 1);
 }
 
 void Hashtable::add(Atom key, Atom value) {
-    if (!pairs_) rebuild(std::max(capacity(), 2u));
+    const uint8_t kinds = heldKinds_ | (key.isInt() ? kIntegers : kOthers);
+    if (!pairs_) rebuild(std::max(capacity(), 2u), kinds);
     Pair* pair = probe(key);
     if (pair->key.get().w) {  // never a reason to grow, which would disturb a running for-in
         pair->value = value;
         return;
     }
-    if (isFull()) {
-        rebuild(grownCapacity());
+    if (isFull() || (kinds & kOthers && !hasOrder())) {
+        rebuild(isFull() ? grownCapacity() : capacity(), kinds);
         pair = probe(key);
+    }
+    heldKinds_ = kinds;
+    if (hasOrder()) {
+        order().append(indexOf(pair));
+        if (key.isInt()) order().hasUnsortedIntegers = true;
     }
     if (firstVisited.pairs == pairs()) firstVisited.index = std::min(firstVisited.index, indexOf(pair));
     pair->key.start(key);
@@ -94,18 +131,52 @@ uint32_t Hashtable::grownCapacity() const {
     return live > capacity() / 4 * 3 ? capacity() * 2 : capacity();
 }
 
-void Hashtable::rebuild(uint32_t capacity) {
-    void* block = counting_record::note(allocateFor(this, capacity, sizeof(Pair)));
-    if (firstVisited.pairs == block) firstVisited.pairs = nullptr;  // a table that is gone
+void Hashtable::rebuild(uint32_t capacity, uint8_t kinds) {
+    constexpr uint32_t kFewHoles = 8, kLastNumber = kCountsEntries / 2;
     const std::span<Pair> old = allPairs();
+    Order* const known = hasOrder() ? &order() : nullptr;
+    const auto live = uint32_t(std::ranges::count_if(old, isLive));
+    const auto isHole = [&](uint32_t pair) { return pair == Order::kNoPair || !isLive(old[pair]); };
+
+    // Without the removed ones at the start, and with those in between unless they are many.
+    std::span<HiddenNumber> entries = known ? known->entries() : std::span<HiddenNumber>();
+    uint32_t first = known ? uint32_t(known->first) : 0;
+    for (; !entries.empty() && isHole(entries.front()); ++first) entries = entries.subspan(1);
+    const uint32_t holes = known ? uint32_t(entries.size()) - live : 0;
+    const bool keepsHoles = holes <= live + kFewHoles && first < kLastNumber;
+
+    constexpr uint32_t kOrderPairs = sizeof(Order) / sizeof(Pair) + 1;  // in the room of so many pairs
+    const uint32_t entryPairs = (capacity + (keepsHoles ? holes : 0)) / 2;
+    void* block = counting_record::note(
+        allocateFor(this, capacity + (kinds & kOthers ? kOrderPairs + entryPairs : 0), sizeof(Pair)));
+    if (firstVisited.pairs == block) firstVisited.pairs = nullptr;  // a table that is gone
     pairs_ = toWord(block);
     mask_ = capacity - 1;
     count_ = 0;
     hasRemoved_ = false;
-    for (const Pair& pair : old) {
-        if (!isLive(pair)) continue;
-        std::memcpy(static_cast<void*>(probe(keyOf(pair))), &pair, sizeof pair);  // the counts move along
+    heldKinds_ = kinds;
+    if (hasOrder()) {
+        order().first = first < kLastNumber ? first : 0;
+        order().count = 0;
+        order().begin = 0;
+        order().end = known ? uint32_t(known->end) : 0;
+        order().hasUnsortedIntegers = known ? uint32_t(known->hasUnsortedIntegers) : live > 0;
+    }
+    const auto take = [&](const Pair& pair) {
+        Pair* place = probe(keyOf(pair));
+        std::memcpy(static_cast<void*>(place), &pair, sizeof pair);  // the counts move along
         ++count_;
+        if (hasOrder()) order().append(indexOf(place));
+    };
+    for (const uint32_t pair : entries) {
+        if (!isHole(pair)) {
+            take(old[pair]);
+        } else if (keepsHoles) {
+            order().append(Order::kNoPair);
+        }
+    }
+    for (const Pair& pair : known ? std::span<Pair>() : old) {
+        if (isLive(pair)) take(pair);
     }
     if (GC::marking()) GC::markStoredInto(&pairs_, block);
     GC::free(old.data());
@@ -133,6 +204,7 @@ void Hashtable::setAtomPropertyIsEnumerable(Atom key, bool enumerable) {
     Pair* pair = markBit_ ? find(key) : nullptr;
     if (!pair) return;
     if (firstVisited.pairs == pairs()) firstVisited.pairs = nullptr;
+    if (hasOrder()) order().begin = 0;
     showsNothing_ = false;
     // Past the barrier, which would take a marked integer for a box. A marked string is still counted as one.
     const uint32_t word = enumerable ? key.w : key.w | kDontEnumerate;
@@ -142,17 +214,63 @@ void Hashtable::setAtomPropertyIsEnumerable(Atom key, bool enumerable) {
 int32_t Hashtable::nextIndex(int32_t index) const {
     constexpr size_t kLongSearch = 64;
     if (!index && showsNothing_) return 0;
+    if (hasOrder() && (!index || index & kCountsEntries)) return nextInOrder(index);
     const std::span<const Pair> all = allPairs();
     size_t i = uint32_t(index);
     if (!i && pairs_ && firstVisited.pairs == pairs()) i = firstVisited.index;
-    while (i < all.size() && (!isLive(all[i]) || all[i].key.get().w & markBit_)) ++i;
+    // A for-in that began before the table had an Order leaves out what has given it one.
+    const auto isNext = [&](const Pair& pair) {
+        return isShown(pair, markBit_) && (!hasOrder() || pair.key.get().isInt());
+    };
+    while (i < all.size() && !isNext(all[i])) ++i;
     if (!index && i >= kLongSearch) firstVisited = {pairs(), uint32_t(i)};
     if (!index) showsNothing_ = i >= all.size();
     return i < all.size() ? int32_t(i + 1) : 0;
 }
 
+int32_t Hashtable::nextInOrder(int32_t index) const {
+    Order& known = order();
+    if (!index) {
+        if (known.hasUnsortedIntegers) sortIntegers();
+        known.end = known.first + known.count;
+    }
+    const uint32_t first = known.first, end = std::min<uint32_t>(known.end, first + known.count);
+    const std::span<const HiddenNumber> entries = known.entries();
+    const auto isNext = [&](uint32_t pair) {
+        return pair != Order::kNoPair && isShown(pairs()[pair], markBit_);
+    };
+    uint32_t number = std::max(index ? uint32_t(index & ~kCountsEntries) : uint32_t(known.begin), first);
+    while (number < end && !isNext(entries[number - first])) ++number;
+    if (!index) {
+        known.begin = number;
+        showsNothing_ = number >= end;
+    }
+    return number < end ? int32_t(number + 1) | kCountsEntries : 0;
+}
+
+void Hashtable::sortIntegers() const {
+    Order& known = order();
+    const std::span<HiddenNumber> entries = known.entries();
+    const auto isHole = [&](uint32_t pair) { return pair == Order::kNoPair || !isLive(pairs()[pair]); };
+    const auto keyAtPair = [&](uint32_t pair) { return keyOf(pairs()[pair]); };
+    const auto holes = std::ranges::remove_if(entries, isHole);
+    const std::span<HiddenNumber> live(entries.begin(), holes.begin());
+    const auto names =
+        std::ranges::stable_partition(live, [&](uint32_t pair) { return keyAtPair(pair).isInt(); });
+    std::ranges::sort(live.begin(), names.begin(), {},
+                      [&](uint32_t pair) { return keyAtPair(pair).intValue(); });
+    known.count = uint32_t(live.size());
+    known.begin = 0;
+    known.hasUnsortedIntegers = false;
+}
+
 const Hashtable::Pair* Hashtable::pairAt(int32_t index) const {
-    return uint32_t(index) - 1 < allPairs().size() ? pairs() + index - 1 : nullptr;
+    uint32_t pair = uint32_t(index) - 1;
+    if (hasOrder() && index & kCountsEntries) {
+        const uint32_t entry = pair - kCountsEntries - order().first;
+        pair = entry < order().count ? uint32_t(order().entries()[entry]) : Order::kNoPair;
+    }
+    return pair < allPairs().size() ? pairs() + pair : nullptr;
 }
 
 Atom Hashtable::keyAt(int32_t index) const {

@@ -15,6 +15,9 @@ class Multiname;
 
 // Open addressing. Scripts see the order of integer keys in for-in, so their start, the steps and the growth
 // are fixed. Undefined is never a key: it marks removed pairs, which stay until the next rebuild.
+//
+// All other keys start where their address says, which differs from run to run. So with the first of them the
+// table gets an Order, behind its pairs, and for-in shows the integers by size, then the others as they came.
 class Hashtable {
   public:
     struct Pair {
@@ -51,13 +54,16 @@ class Hashtable {
     bool getAtomPropertyIsEnumerable(Atom key) const;
     void setAtomPropertyIsEnumerable(Atom key, bool enumerable);  // Keys::kPropertyNames only
 
-    // for-in. Indexes count pairs from 1, and 0 both starts and ends. Where no pair is (any more), the key is
-    // the null string; so is the value, but for undefined past the end.
+    // for-in. Indexes count pairs, or entries of the Order, from 1, and 0 both starts and ends. They stay
+    // below kIndexEnd. Keys that come while an Order is gone through are not shown. Where no pair is (any
+    // more), the key is the null string; so is the value, but for undefined past the end.
+    static constexpr int32_t kIndexEnd = 1 << 27;
     int32_t nextIndex(int32_t index) const;
     Atom keyAt(int32_t index) const;
     Atom valueAt(int32_t index) const;
 
     uint32_t count() const { return count_; }  // removed pairs included
+    bool mayHoldIntegers() const { return heldKinds_ & kIntegers; }
     uint32_t capacity() const { return mask_ + 1; }
     bool isFull() const { return (count_ + 1) * 5 >= capacity() * 4; }
 
@@ -67,6 +73,9 @@ class Hashtable {
 
   private:
     friend struct Layout;
+
+    struct Order;
+    enum KeyKind : uint8_t { kIntegers = 1, kOthers = 2 };
 
     static constexpr uint32_t kDontEnumerate = 1, kFirstStep = 8;
 
@@ -84,9 +93,16 @@ class Hashtable {
         }
     }
     static bool isLive(const Pair& pair) { return pair.key.get().w && !pair.key.get().isUndefined(); }
+    static bool isShown(const Pair& pair, uint32_t markBit) {
+        return isLive(pair) && !(pair.key.get().w & markBit);
+    }
     const Pair* pairAt(int32_t index) const;
+    bool hasOrder() const { return heldKinds_ & kOthers; }
+    Order& order() const { return *reinterpret_cast<Order*>(pairs() + capacity()); }
+    int32_t nextInOrder(int32_t index) const;
+    void sortIntegers() const;
     uint32_t grownCapacity() const;
-    void rebuild(uint32_t capacity);
+    void rebuild(uint32_t capacity, uint8_t kinds);
 
     // Words, because the table lies between an object's slots, at any multiple of 4.
     uint32_t pairs_;
@@ -95,6 +111,7 @@ class Hashtable {
     uint8_t markBit_;  // kDontEnumerate or 0
     bool hasRemoved_;
     mutable bool showsNothing_;  // a for-in has found no pair, and none has come since
+    uint8_t heldKinds_;          // of keys, removed ones included
 };
 
 class HeapHashtable : public GCFinalizable, public Hashtable {
