@@ -66,6 +66,7 @@ class ScriptObject : public ScriptableObject {
     // integer
 
     std::optional<Value> ownProperty(Atom key) const;
+    bool mayHoldIndexes() const { return isDynamic() && !shape() && table().mayHoldIntegers(); }
     // That of the first object from `start` on that has it, as far as the running code sees them.
     static std::optional<Value> findAlongChain(const ScriptObject* start, Atom key);
     Atom keyOf(Atom name) const;

@@ -4,6 +4,7 @@
 
 #include "memory/gc_layout.h"
 #include "memory/references.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -75,6 +76,18 @@ Atom ArrayObject::sparseKey(uint32_t index) const {
 void ArrayObject::addSparse(uint32_t index, Value value) {
     GCLayout::noteHolding(*this);
     getTable().add(sparseKey(index), value.toAtom(core()));
+}
+
+// Boards are made by `new Array(n)` and asked for what was never stored. Mostly no object up the chain has
+// any index.
+Value ArrayObject::getBeyondDense(uint32_t index) {
+    if (!Atom::fitsInt(index)) return Value::of(ScriptObject::getUintProperty(index));
+    const Atom key = Atom::fromSmallInt(static_cast<int32_t>(index));
+    for (const ScriptObject* at = this; at; at = visibleDelegate(*at)) {
+        if (!at->mayHoldIndexes()) continue;
+        if (const std::optional<Value> found = at->ownProperty(key)) return *found;
+    }
+    return Value::undefined();
 }
 
 void ArrayObject::setBeyondDense(uint32_t index, Value value) {

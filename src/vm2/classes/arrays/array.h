@@ -45,9 +45,7 @@ class ArrayObject : public ScriptObject {
     void _setUintProperty(uint32_t index, Atom value) { setValue(index, Value::of(value)); }
 
     // Likewise, without boxes.
-    Value getValue(uint32_t index) {
-        return index < dense_.size() ? dense_[index] : Value::of(ScriptObject::getUintProperty(index));
-    }
+    Value getValue(uint32_t index) { return index < dense_.size() ? dense_[index] : getBeyondDense(index); }
     void setValue(uint32_t index, Value value) {
         if (index >= dense_.size()) return setBeyondDense(index, value);
         dense_.set(index, value);
@@ -102,6 +100,7 @@ class ArrayObject : public ScriptObject {
     bool namesDenseElement(Atom name) const;
     Atom sparseKey(uint32_t index) const;
     void addSparse(uint32_t index, Value value);
+    Value getBeyondDense(uint32_t index);
     void setBeyondDense(uint32_t index, Value value);
     void absorbSparseElements();
     void dropSparseElements(uint32_t from);
