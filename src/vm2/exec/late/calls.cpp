@@ -214,9 +214,21 @@ Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
         env->toplevel().callproperty(object.atom(), site.name, argc, argv, object.vtable, site.binding));
 }
 
+// What scripts have added to the prototype of strings or numbers. Null when it is no function, or the name
+// may mean something else.
+Value findAddedFunction(const Toplevel& toplevel, Value receiver, const Multiname& name) {
+    const bool isPlain = name.isBinding() && !name.name->hasCachedIndex() &&
+                         name.containsNamespace(toplevel.core().publicNamespace);
+    if (!isPlain) return Value::null();
+    const Atom sample = receiver.isNumber() ? Atom::fromSmallInt(0) : receiver.atom();
+    const auto found =
+        ScriptObject::findAlongChain(toplevel.toPrototype(sample), Atom::fromString(name.name));
+    return found && found->isObject() ? *found : Value::null();
+}
+
 // The methods of strings are called often enough through untyped variables to be remembered too.
-Value callOnString(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
-    const VTable& table = *vtableOf(env, args[0], Rep::kString);
+Value callOnPrimitive(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
+    const VTable& table = *vtableOf(env, args[0], args[0].isString() ? Rep::kString : Rep::kNumber);
     if (table.traits != site.type) {
         site.binding = findCallee(env->toplevel(), table.traits, site.name);
         site.type = table.traits;
@@ -225,6 +237,9 @@ Value callOnString(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
                           : Site::Access::kGeneral;
     }
     if (readsLetter(env, args, site)) return readLetter(env, args, site);
+    const Value added = !site.binding && passReceiver ? findAddedFunction(env->toplevel(), args[0], site.name)
+                                                      : Value::null();
+    if (added.isObject()) return callFunction(env, added, static_cast<int32_t>(site.count), args);
     if (!site.binding.isMethod()) return callByName(env, args, site, passReceiver);
     return callChecked(table.method(site.binding.index()), static_cast<int32_t>(site.count), args);
 }
@@ -280,8 +295,9 @@ ScriptObject* functionUnderKey(OrkCore& core, const Value* operands, const Multi
         return callFunction(env, Value::of(function), static_cast<int32_t>(site.count), operands + 1);
     }
     if (operands[0].isObject()) return callOnObject(env, operands, site, passReceiver);
-    return operands[0].isString() ? callOnString(env, operands, site, passReceiver)
-                                  : callByName(env, operands, site, passReceiver);
+    return operands[0].isString() || operands[0].isNumber()
+               ? callOnPrimitive(env, operands, site, passReceiver)
+               : callByName(env, operands, site, passReceiver);
 }
 
 bool haveSameSignature(const MethodInfo& a, const MethodInfo& b) {

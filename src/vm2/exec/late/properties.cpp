@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <typeinfo>
 
+#include "memory/gc_layout.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/e4x_object.h"
@@ -15,9 +16,11 @@ namespace ork2::late {
 
 namespace {
 
-// No C++ class gives its properties a meaning of their own.
+// No C++ class gives its properties a meaning of their own. Those of functions and classes do not.
 bool isPlainAndDynamic(const ScriptObject& object) {
-    return object.isDynamic() && typeid(object) == typeid(ScriptObject);
+    const bool isPlain =
+        object.vtable->isOfFunction || object.traits()->itraits || typeid(object) == typeid(ScriptObject);
+    return isPlain && object.isDynamic();
 }
 
 Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multiname& name, Binding binding,
@@ -27,7 +30,7 @@ Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multinam
                                  !name.name->hasCachedIndex();
         // An Array has something to say about what is put there.
         const bool isInTable =
-            isPlainAndDynamic(object) || (use == Use::kRead && object.traits() == env->core->traits.array);
+            isPlainAndDynamic(object) || (use != Use::kWrite && object.traits() == env->core->traits.array);
         return isPlainName && isInTable ? Site::Access::kTable : Site::Access::kGeneral;
     }
     if (use == Use::kWrite ? binding.kind() == Binding::kVariable : binding.isSlot())
@@ -131,7 +134,9 @@ void setNamed(ScriptObject& object, Site& site, Value value) {
         }
     }
     Hashtable::Pair* pair = object.shape() ? nullptr : findPair(object, site);
-    pair ? storeInTable(core, pair->value, value) : object.getTable().add(name, value.toAtom(core));
+    if (pair) return storeInTable(core, pair->value, value);
+    GCLayout::noteHolding(object);
+    object.getTable().add(name, value.toAtom(core));
 }
 
 // An interned name as it is kept.
