@@ -1,8 +1,12 @@
 #include "api/net/shared_object.h"
 
+#include <algorithm>
+
 #include "api/events/raise.h"
+#include "api/integration/enter.h"
 #include "api/net/shared_object.natives.h"
 #include "memory/word.h"
+#include "net/amf/ork2_attempt.h"
 #include "net/amf/ork2_reader.h"
 #include "net/amf/ork2_writer.h"
 #include "net/streaming/shared_object_link.h"
@@ -92,9 +96,12 @@ class Ork2SharedObject final : public SharedObject {
         if (SharedObjectObject* const object = object_.get()) object->openRecord = nullptr;
         object_.set(nullptr);
     }
-    void createData() override { data_ = top_->newObject(); }
+    void createData() override { data_ = top_->newPlainObject(Shape::kUsualRoom); }
     std::optional<Image> encode() override;
-    void readData(std::span<const uint8_t> data) override;
+    Image encodeWithout(const std::vector<std::string>& leftOut, String*& current);
+    std::optional<uint32_t> readData(std::span<const uint8_t> data,
+                                     std::optional<uint32_t> missingFrom) override;
+    void removeMember(const std::string& name) override { data_->deleteAtomProperty(keyOf(name)); }
 
     bool isAmf0() const { return objectEncoding < DataFormat::kAmf3; }
     uint8_t stateOf(String* name) const {
@@ -114,49 +121,79 @@ class Ork2SharedObject final : public SharedObject {
     std::unordered_map<std::string, std::vector<uint8_t>> encodings_;
 };
 
-// Getters may run, and fail: then nothing is saved.
+// Getters may run. A member that cannot be written is left out, and the author is told.
 std::optional<SharedObject::Image> Ork2SharedObject::encode() {
-    std::optional<Image> image;
-    tryScript(top_->core(), Catch::kSwallow, [&] {
-        Unwound<AmfWriter> writer(*top_, objectEncoding);
-        beginObjectFile(writer->stream, serverWord, request.name);
-        writer->stream.writeU32(objectEncoding);
-        if (isAmf0()) writer->beginWithin(data_);
-        const size_t start = writer->stream.bytes.size();
-        CollectedList<AtomField> names(top_->gc());  // getters may change the object
-        for (int32_t i = data_->nextNameIndex(0); i; i = data_->nextNameIndex(i))
-            names.add(data_->nextName(i));
-        for (const Atom each : names) {
-            String* const name = top_->core().string(each);
-            const Atom value = top_->getPublicProperty(data_->atom(), name);
-            if (writer->isLeftOut(value)) continue;
-            writer->writeName(name);
-            writer->writeValue(value);
-            writer->stream.writeU8(stateOf(name));
+    std::vector<std::string> leftOut;
+    // At the end of a movie no script has run for long.
+    if (PlayerVmCore& core = top_->vm(); !core.isRunning()) startScriptTimer(core);
+    for (;;) {
+        std::optional<Image> image;
+        String* current = nullptr;
+        const Exception* const error =
+            tryScript(top_->core(), Catch::kSwallow, [&] { image = encodeWithout(leftOut, current); });
+        if (!error) {
+            image->leftOut = std::move(leftOut);
+            return image;
         }
-        const bool hasData = writer->stream.bytes.size() > start;
-        endObjectFile(writer->stream, file.shortened);
-        noteParts(*writer);
-        image = Image{std::move(writer->stream.bytes), hasData};
-    });
-    return image;
+        if (error->uncatchable || !current) return std::nullopt;
+        tellError(top_->core(), *error);
+        leftOut.push_back(current->toUTF8());
+    }
 }
 
-// What follows damage is lost; what stands before it is kept.
-void Ork2SharedObject::readData(std::span<const uint8_t> data) {
-    tryScript(top_->core(), Catch::kSwallow, [&] {
+SharedObject::Image Ork2SharedObject::encodeWithout(const std::vector<std::string>& leftOut,
+                                                    String*& current) {
+    Unwound<AmfWriter> writer(*top_, objectEncoding);
+    writer->outlivesErrors = true;
+    beginObjectFile(writer->stream, serverWord, request.name);
+    writer->stream.writeU32(objectEncoding);
+    if (isAmf0()) writer->beginWithin(data_);
+    const size_t start = writer->stream.bytes.size();
+    CollectedList<AtomField> names(top_->gc());  // getters may change the object
+    for (int32_t i = data_->nextNameIndex(0); i; i = data_->nextNameIndex(i)) names.add(data_->nextName(i));
+    for (const Atom each : names) {
+        current = top_->core().string(each);
+        if (!leftOut.empty() && std::ranges::count(leftOut, current->toUTF8())) continue;
+        const Atom value = top_->getPublicProperty(data_->atom(), current);
+        if (writer->isLeftOut(value)) continue;
+        writer->writeName(current);
+        writer->writeValue(value);
+        writer->stream.writeU8(stateOf(current));
+    }
+    const bool hasData = writer->stream.bytes.size() > start;
+    if (writer->hasUnclearReferences()) {
+        writer->stream.replaceNumber(start - sizeof(AmfDataForm), uint32_t(AmfDataForm::kAmf0OfSecondMachine),
+                                     sizeof(AmfDataForm));
+    }
+    endObjectFile(writer->stream, file.shortened, unread);
+    noteParts(*writer);
+    return {std::move(writer->stream.bytes), hasData};
+}
+
+// Behind an object that writes itself, and cannot be read, nothing else can be.
+std::optional<uint32_t> Ork2SharedObject::readData(std::span<const uint8_t> data,
+                                                   std::optional<uint32_t> missingFrom) {
+    uint32_t readMembers = 0;
+    Exception* const error = tryScript(top_->core(), Catch::kSwallow, [&] {
         Unwound<AmfReader> reader(*top_, data);
-        const uint32_t encoding = DataIO::read<uint32_t>(*top_, *reader);
-        objectEncoding =
-            encoding >= DataFormat::kAmf3 ? DataFormat::kAmf3 : 0;  // it is kept as it was written
-        if (isAmf0()) reader->beginWithin(data_);
-        while (reader->bytesAvailable()) {
-            String* const name = reader->readName(objectEncoding);
-            const Atom value = reader->readValue(objectEncoding);
+        reader->outlivesConstructors = true;
+        const auto form = AmfDataForm(DataIO::read<uint32_t>(*top_, *reader));
+        const uint32_t encoding = form >= AmfDataForm::kAmf3 ? DataFormat::kAmf3 : 0;
+        reader->areDatesCounted = form != AmfDataForm::kAmf0OfFirstMachine;
+        // It is kept as it was written.
+        objectEncoding = missingFrom ? std::max(objectEncoding, encoding) : encoding;
+        if (encoding < DataFormat::kAmf3) reader->beginWithin(data_);
+        for (; reader->bytesAvailable(); ++readMembers) {
+            String* const name = reader->readName(encoding);
+            const Atom value = reader->readValue(encoding);
             if (DataIO::read<uint8_t>(*top_, *reader) && !isLocal()) memberStates[name->toUTF8()] = kChanged;
-            top_->setPublicProperty(data_->atom(), name, value);
+            if (missingFrom && (readMembers < *missingFrom || hasMember(name->toUTF8()))) continue;
+            appendMember(*data_, name, value);
         }
     });
+    if (!error) return std::nullopt;
+    tellError(top_->core(), *error);
+    return std::max(readMembers, missingFrom.value_or(0));
 }
 
 // --- At a server

@@ -154,9 +154,9 @@ Ork1Atom Ork1AmfReader::readSimple(Amf0Marker marker) {
 }
 
 Ork1Atom Ork1AmfReader::known(uint32_t number) {
-    areDatesCounted_ |= number >= references_.size() && number < references_.size() + dates_.size();
+    areDatesCounted |= number >= references_.size() && number < references_.size() + dates_.size();
     uint32_t earlierDates = 0;
-    if (areDatesCounted_) {
+    if (areDatesCounted) {
         const Date* const next = std::ranges::lower_bound(dates_, number, {}, &Date::number);
         if (next != dates_.end() && next->number == number) return Ork1Atom::rawObject(next->object);
         earlierDates = uint32_t(next - dates_.begin());

@@ -38,6 +38,7 @@ class Ork1AmfReader {
     uint32_t readSharedObjectData(Ork1Object& data, uint64_t end, const StateSink& noteState);
 
     AmfDataReader stream;
+    bool areDatesCounted = false;  // the second machine has written them
 
   private:
     struct OpenObject;
@@ -91,5 +92,4 @@ class Ork1AmfReader {
         uint32_t number;  // as the second machine counts
     };
     CollectedList<Date> dates_;
-    bool areDatesCounted_ = false;
 };

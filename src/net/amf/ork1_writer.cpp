@@ -44,6 +44,7 @@ void Ork1AmfWriter::clearReferences() {
     table_.clear();
     kept_.clear();
     keepsAll_ = false;
+    firstDate_.reset();
 }
 
 // --- Bytes
@@ -219,13 +220,24 @@ bool Ork1AmfWriter::writeReference(const Ork1Object& object) {
     const uint32_t number = table_.empty() ? 0 : *slotOf(object);
     if (!number) return false;
     const uint32_t index = number - 1;
+    const bool isOpen = written_[index].isOpen(), isUnclear = firstDate_ && index >= *firstDate_;
+    if (isUnclear && !isOpen && isForBothMachines && mayRepeat()) return false;
     if (index <= UINT16_MAX) {
+        hasUnclearReferences_ |= isUnclear;
         put(kReference);
         put(uint16_t(index));
-    } else if (written_[index].isOpen()) {
+    } else if (isOpen) {
         put(kUndefined);
     }
-    return index <= UINT16_MAX || written_[index].isOpen();
+    return index <= UINT16_MAX || isOpen;
+}
+
+// Objects that hold others twice, which do so too, would take endless room.
+bool Ork1AmfWriter::mayRepeat() {
+    constexpr size_t kMostBytes = 1 << 20;
+    const size_t written = next_ - stream.bytes.data();
+    if (!firstRepeat_) firstRepeat_ = written;
+    return written - firstRepeat_ <= kMostBytes;
 }
 
 void Ork1AmfWriter::writeObject(Ork1Object& object) {
@@ -257,6 +269,7 @@ void Ork1AmfWriter::writeObject(Ork1Object& object) {
 
 void Ork1AmfWriter::writeDate(double time) {
     constexpr double kMsPerMinute = 60000;
+    if (!firstDate_) firstDate_ = uint32_t(written_.size());
     put(kDate);
     put(time);
     put(uint16_t(doubleToInt32(-(tzOffsetForTime(time) + dstOffsetForTime(time)) / kMsPerMinute)));

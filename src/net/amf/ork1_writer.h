@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "memory/collected_list.h"
@@ -19,6 +20,12 @@ class Ork1AmfWriter {
     enum class Arrays { kNamed, kStrictWherePossible };
 
     explicit Ork1AmfWriter(Ork1Machine& machine, Arrays arrays = Arrays::kNamed);
+
+    // For readers of either machine: behind a date no reference is written that the second one would take for
+    // another object's. Such an object is written again, unless it holds itself.
+    bool isForBothMachines = false;
+    // References that depend on who reads them were written all the same.
+    bool hasUnclearReferences() const { return hasUnclearReferences_; }
 
     void writeValue(Ork1Atom value);
     bool writeMember(Ork1Atom name, Ork1Atom value);  // false: too long a name
@@ -63,6 +70,7 @@ class Ork1AmfWriter {
     void writeDate(double time);
     void writeXml(Ork1Object& document);
     bool writeReference(const Ork1Object& object);
+    bool mayRepeat();
     uint32_t* slotOf(const Ork1Object& object);
     uint32_t enter(Ork1Object& object, bool isOpen);
     bool isWrittenStrictly(Ork1Object& array);
@@ -97,4 +105,8 @@ class Ork1AmfWriter {
     // taken some out.
     CollectedList<Member<Ork1Object>> kept_;
     bool keepsAll_ = false;
+
+    std::optional<uint32_t> firstDate_;  // how many objects came before it
+    size_t firstRepeat_ = 0;             // where in the bytes
+    bool hasUnclearReferences_ = false;
 };

@@ -6,13 +6,15 @@
 #include "api/utils/object_streams.h"
 #include "api/utils/object_streams.natives.h"
 #include "api/xml/xml_document.natives.h"
+#include "net/amf/ork2_attempt.h"
 #include "net/amf/ork2_markers.h"
+#include "net/amf/xml_blanks.h"
 #include "player/core/player.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/dates/date.h"
 #include "vm2/classes/scratch.h"
-#include "vm2/classes/xml/e4x_node.h"
+#include "vm2/classes/xml/xml.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {
@@ -116,22 +118,74 @@ ScriptObject* AmfReader::known(const ObjectTable& table, uint32_t index) const {
 }
 
 ScriptObject* AmfReader::newInstance(ClassClosure* type) {
-    if (type == top_.builtinClass(CoreClass::kObject)) return top_.newObject();
-    return runningScripts([&] { return top_.construct(type); });
+    if (type == top_.builtinClass(CoreClass::kObject)) return top_.newPlainObject(Shape::kUsualRoom);
+    return runningScripts([&] {
+        if (!outlivesConstructors) return top_.construct(type);
+        ScriptObject* made = nullptr;
+        if (!attempt(top_.core(), [&] { made = top_.construct(type); }) &&
+            !attempt(top_.core(), [&] { made = type->newInstance(); }))
+            made = top_.newPlainObject(Shape::kUsualRoom);
+        return made;
+    });
+}
+
+// A table would give them another order. So big objects have none either, as long as many are alike.
+void appendMember(ScriptObject& object, const String* name, Atom value) {
+    constexpr uint32_t kManyPlaces = 16;
+    const Atom key = object.keyOf(name->atom());
+    if (Shape* const known = object.shape(); known && key.isString() && !known->find(key)) {
+        if (Shape* const later = known->count < kManyPlaces ? known->withKey(key) : known->with(key))
+            return object.enterShape(*later, Value::of(value));
+    }
+    object.setAtomProperty(name->atom(), value);
 }
 
 // What the object does not take is told to the author and left out.
 void AmfReader::storeMember(ScriptObject* object, String* name, Atom value) {
     OrkCore& core = top_.core();
-    if (object->traits() == core.traits.object) return object->setAtomProperty(name->atom(), value);
+    if (object->traits() == core.traits.object) return appendMember(*object, name, value);
     runningScripts([&] {
-        Exception* const error =
-            tryScript(core, Catch::kSwallow, [&] { top_.setPublicProperty(object->atom(), name, value); });
-        if (!error) return;
-        if (error->uncatchable) core.throwException(error);
-        tryScript(core, Catch::kSwallow,
-                  [&] { core.console.writeString(core.string(error->atom)).writeChar('\n'); });
+        attempt(core, [&] {
+            top_.setPublicProperty(object->atom(), name, fitted(value, typeOfMember(*object, name), *object));
+        });
     });
+}
+
+Traits* AmfReader::typeOfMember(const ScriptObject& object, const String* name) const {
+    const Binding binding = object.traits()->findBinding(name, top_.core().publicNamespace);
+    if (binding.kind() == Binding::kVariable) return object.traits()->slots()[binding.index()].type;
+    if (!binding.hasSetter()) return nullptr;
+    MethodInfo& setter = *object.vtable->method(binding.setterId())->method;
+    setter.resolveSignature(&top_);
+    return setter.paramType(1);
+}
+
+// The bytes name only element types that have an alias. So a vector of objects whose elements all fit becomes
+// that of the member which takes it.
+Atom AmfReader::fitted(Atom value, Traits* type, const ScriptObject& holder) {
+    OrkCore& core = top_.core();
+    if (!type || !type->element || !value.isObject() || core.istype(value, type)) return value;
+    if (value.object()->traits()->element != core.traits.object) return value;
+    guardWalk(top_);
+    ClassClosure* wanted = nullptr;
+    tryScript(core, Catch::kSwallow, [&] {
+        wanted = top_.getClassByName(*holder.vtable->poolEnv->domainEnv, type->getQualifiedName());
+    });
+    if (!wanted || wanted->instanceTraits() != type) return value;
+    const auto& given = *static_cast<ObjectVectorObject*>(value.object());
+    auto* const made = static_cast<ObjectVectorObject*>(wanted->newInstance());
+    for (uint32_t i = 0; i < given.length(); ++i) {
+        const Atom element = fitted(given.get(i), type->element, holder);
+        if (!element.isNull() && !core.istype(element, type->element)) return value;
+        made->setUintProperty(i, element);
+    }
+    made->fixed = given.fixed;
+    for (uint32_t i = amf3Objects_.size(); i--;) {  // for what refers to it; it was read just now
+        if (amf3Objects_[i] != &given) continue;
+        amf3Objects_[i] = made;
+        break;
+    }
+    return made->atom();
 }
 
 void AmfReader::beginWithin(ScriptObject* object) {
@@ -170,7 +224,7 @@ Atom AmfReader::amf0(Amf0Marker marker) {
         case kNull:
             return Atom::null();
         case kObject:
-            return amf0Members(remember(amf0Objects_, top_.newObject()));
+            return amf0Members(remember(amf0Objects_, top_.newPlainObject(Shape::kUsualRoom)));
         case kTypedObject: {
             String* const alias = name(number<uint16_t>());
             return amf0Members(remember(amf0Objects_, newInstance(top_.getClassForAlias(alias))));
@@ -187,7 +241,8 @@ Atom AmfReader::amf0(Amf0Marker marker) {
         case kDate: {
             const DateTime time(number<double>());
             number<uint16_t>();  // the writer's time zone
-            return remember(amf0Objects_, DateObject::make(top_, time))->atom();
+            DateObject* const date = DateObject::make(top_, time);
+            return areDatesCounted ? remember(amf0Objects_, date)->atom() : date->atom();
         }
         case kSwitchToAmf3:
             return &source_ == &message_ ? amf3() : Atom::undefined();
@@ -259,16 +314,15 @@ Atom AmfReader::amf3() {
         case kString:
             return amf3String(false)->atom();
         case kXmlDocument:
-        case kXml:
             return referable([&](uint32_t length) {
                        String* const source = text(length);
-                       ClassClosure* const type = marker == kXml
-                                                      ? top_.builtinClass(CoreClass::kXml)
-                                                      : top_.playerClass(XMLDocumentNatives::kClass);
-                       return remember(amf3Objects_,
-                                       runningScripts([&] { return top_.construct(type, source); }));
+                       return remember(amf3Objects_, runningScripts([&] {
+                                           return top_.construct(XMLDocumentNatives::kClass, source);
+                                       }));
                    })
                 ->atom();
+        case kXml:
+            return referable([&](uint32_t length) { return remember(amf3Objects_, xml(length)); })->atom();
         case kDate:
             return referable([&](uint32_t) {
                        return remember(amf3Objects_, DateObject::make(top_, DateTime(number<double>())));
@@ -307,6 +361,18 @@ String* AmfReader::amf3String(bool interned) {
     if (interned && !strings_[index]->isInterned())
         strings_[index] = top_.core().internString(strings_[index]);
     return strings_[index];
+}
+
+ScriptObject* AmfReader::xml(uint32_t length) {
+    bool isLaidOut = false;
+    String* const source = text(length, [&](std::string_view utf8) {
+        isLaidOut = firstBlanks(utf8).find('\n') != utf8.npos;
+        return top_.core().newString(utf8);
+    });
+    bool& ignoresBlanks = XMLClass::of(top_).settings.ignoreWhitespace;
+    const Finally restored([&ignoresBlanks, before = ignoresBlanks] { ignoresBlanks = before; });
+    ignoresBlanks &= isLaidOut;
+    return runningScripts([&] { return top_.construct(top_.builtinClass(CoreClass::kXml), source); });
 }
 
 ScriptObject* AmfReader::byteArray(uint32_t length) {

@@ -46,6 +46,9 @@ class AmfReader final : public DataInput {
     Atom readValue(uint32_t objectEncoding) {
         return objectEncoding < DataFormat::kAmf3 ? readAmf0() : readAmf3();
     }
+    // An object whose constructor fails gets its members all the same: the class may have changed since.
+    bool outlivesConstructors = false;
+    bool areDatesCounted = true;  // in AMF0; the first machine does not
     // The members that follow are those of `object`, and may refer to it.
     void beginWithin(ScriptObject* object);
     // The interned name of a member, where a stored object has one in front of each value.
@@ -88,6 +91,8 @@ class AmfReader final : public DataInput {
     ScriptObject* known(const ObjectTable& table, uint32_t index) const;
     ScriptObject* newInstance(ClassClosure* type);
     void storeMember(ScriptObject* object, String* name, Atom value);
+    Traits* typeOfMember(const ScriptObject& object, const String* name) const;
+    Atom fitted(Atom value, Traits* type, const ScriptObject& holder);
 
     // --- AMF0
     Atom amf0(Amf0Marker marker);
@@ -101,6 +106,7 @@ class AmfReader final : public DataInput {
     ScriptObject* referable(Read read);
     String* amf3String(bool interned);
     String* amf3Name() { return amf3String(true); }
+    ScriptObject* xml(uint32_t length);
     ScriptObject* byteArray(uint32_t length);
     ScriptObject* array(uint32_t denseCount);
     ScriptObject* object(uint32_t header);
@@ -122,5 +128,8 @@ class AmfReader final : public DataInput {
     CollectedList<Member<ClassClosure>> classes_;
     std::vector<ClassInfo> classInfos_;  // of classes_
 };
+
+// To a plain object, whose members for-in gives in the order in which they came.
+void appendMember(ScriptObject& object, const String* name, Atom value);
 
 }  // namespace ork2

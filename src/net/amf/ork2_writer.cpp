@@ -8,6 +8,8 @@
 #include "api/utils/dictionary.natives.h"
 #include "api/utils/object_streams.natives.h"
 #include "api/xml/xml_document.natives.h"
+#include "net/amf/ork2_attempt.h"
+#include "net/amf/xml_blanks.h"
 #include "player/core/player.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
@@ -148,11 +150,33 @@ void AmfWriter::withMembers(ScriptObject* object, IsWanted isWanted, Body body) 
     body(members.first(found));
 }
 
+Atom AmfWriter::declaredMember(ScriptObject* object, String* name) const {
+    if (!outlivesErrors) return top_.getPublicProperty(object->atom(), name);
+    Atom value = Atom::undefined();
+    attempt(top_.core(), [&] { value = top_.getPublicProperty(object->atom(), name); });
+    return value;
+}
+
+// By AMF: a namespace, or an object that writes itself and has no name to be read by.
+bool AmfWriter::isRefused(Atom value) const {
+    if (value.isNullOrUndefined() || value.isBoolean() || value.isNumber() || value.isString()) return false;
+    if (!value.isObject()) return true;
+    Traits* const type = value.object()->traits();
+    return kindOf(value.object()) == Kind::kObject &&
+           type->isSubtypeOf(top_.vm().classTraits(IExternalizableNatives::kClass)) &&
+           top_.getAliasForTraits(type)->empty();
+}
+
+Atom AmfWriter::tellRefused() const {
+    attempt(top_.core(), [this] { top_.throwArgumentError(ErrorId::kInvalidParameter); });
+    return Atom::undefined();
+}
+
 void AmfWriter::declaredMembers(ScriptObject* object, uint32_t classNumber) {
     for (size_t i = 0; i < classes_[classNumber].members.size(); ++i) {
         String* const name = classes_[classNumber].members[i];
         if (!isAmf3_) amf0Name(name);
-        writeValue(top_.getPublicProperty(object->atom(), name));
+        writeValue(declaredMember(object, name));
     }
 }
 
@@ -185,6 +209,7 @@ void AmfWriter::writeDynamicProperty(String* name, Atom value) {
 
 void AmfWriter::amf0(Atom value) {
     using enum Amf0Marker;
+    if (outlivesErrors && isRefused(value)) value = tellRefused();
     if (value.isNullOrUndefined()) {
         stream.writeMarker(value.isUndefined() ? kUndefined : kNull);
     } else if (value.isBoolean()) {
@@ -215,6 +240,7 @@ void AmfWriter::amf0Object(ScriptObject* object) {
     const uint32_t number = objectCount_;
     if (const std::optional<uint32_t> known = enter(object)) {
         if (*known > UINT16_MAX) return stream.writeMarker(Amf0Marker::kUndefined);
+        hasUnclearReferences_ |= firstDate_ && *known >= *firstDate_;
         stream.writeMarker(Amf0Marker::kReference);
         return stream.writeU16(uint16_t(*known));
     }
@@ -230,6 +256,7 @@ void AmfWriter::amf0Content(ScriptObject* object) {
             return stream.writeLongString(utf8(top_.core().string(object->atom())));
         case Kind::kDate: {
             const DateTime& time = static_cast<DateObject*>(object)->value;
+            if (!firstDate_) firstDate_ = objectCount_ - 1;
             stream.writeMarker(kDate);
             DataIO::write(*this, time.time());
             return DataIO::write(*this, uint16_t(doubleToInt32(time.getTimezoneOffset())));
@@ -291,6 +318,7 @@ void AmfWriter::u29(uint64_t value) {
 
 void AmfWriter::amf3(Atom value) {
     using enum Amf3Marker;
+    if (outlivesErrors && isRefused(value)) value = tellRefused();
     if (value.isNullOrUndefined()) {
         amf3Marker(value.isUndefined() ? kUndefined : kNull);
     } else if (value.isBoolean()) {
@@ -352,7 +380,7 @@ void AmfWriter::amf3Object(ScriptObject* value) {
         case Kind::kXmlDocument:
             return longText(top_.core().string(value->atom()));
         case Kind::kXml:
-            return longText(static_cast<XMLObject*>(value)->toXMLString());
+            return xml(static_cast<XMLObject*>(value));
         case Kind::kDate:
             count(0);
             return DataIO::write(*this, static_cast<DateObject*>(value)->value.time());
@@ -376,6 +404,21 @@ void AmfWriter::amf3Object(ScriptObject* value) {
         default:
             return object(value);
     }
+}
+
+// As it is. A new line at its start that means something must not look like one of a text that was laid out.
+void AmfWriter::xml(XMLObject* value) {
+    bool& isPretty = XMLClass::of(top_).settings.prettyPrinting;
+    const Finally restored([&isPretty, before = isPretty] { isPretty = before; });
+    isPretty = false;
+    const std::string_view written = utf8(value->toXMLString()), blanks = firstBlanks(written);
+    Unwound<std::string> text(written);
+    const size_t start = blanks.empty() ? 0 : size_t(blanks.data() - written.data());
+    for (size_t i = start + blanks.size(); i-- > start;) {
+        if ((*text)[i] == '\n') text->replace(i, 1, "&#xA;");
+    }
+    count(text->size());
+    stream.writeBytes(asBytes(*text));
 }
 
 void AmfWriter::longText(const String* string) {

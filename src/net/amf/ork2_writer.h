@@ -15,6 +15,7 @@ namespace ork2 {
 class ArrayObject;
 class DictionaryObject;
 class ObjectVectorObject;
+class XMLObject;
 
 // Writes values of the second machine as AMF. Make it as Unwound<AmfWriter>, on the stack.
 //
@@ -29,6 +30,8 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
 
     void writeValue(Atom value) { isAmf3_ ? amf3(value) : amf0(value); }
     void writeName(String* name) { isAmf3_ ? amf3String(name) : amf0Name(name); }  // of a member
+    // What cannot be written, such as a member whose getter fails, is undefined, and the author is told.
+    bool outlivesErrors = false;
     // The members that follow are those of `object`, and may refer to it.
     void beginWithin(ScriptObject* object) { enter(object); }
     // A function: an object is written without such members.
@@ -46,6 +49,9 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
         for (int32_t i = objects_ ? objects_->nextIndex(0) : 0; i; i = objects_->nextIndex(i))
             work(objects_->keyAt(i).object());
     }
+
+    // References of AMF0 that name other objects to the first machine.
+    bool hasUnclearReferences() const { return hasUnclearReferences_; }
 
     AmfDataWriter stream;  // which only grows: references are found in it
 
@@ -71,6 +77,9 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
     bool isSerialized(const Traits* type, const Multiname& name) const;
     template <class IsWanted, class Body>
     void withMembers(ScriptObject* object, IsWanted isWanted, Body body) const;
+    Atom declaredMember(ScriptObject* object, String* name) const;
+    bool isRefused(Atom value) const;
+    Atom tellRefused() const;
     void declaredMembers(ScriptObject* object, uint32_t classNumber);
     void dynamicMembers(ScriptObject* object);
 
@@ -88,6 +97,7 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
     void count(uint64_t value) { u29(value << 1 | 1); }
     void amf3String(const String* text);
     void amf3Object(ScriptObject* object);
+    void xml(XMLObject* value);
     void longText(const String* text);
     void array(ArrayObject* array);
     void object(ScriptObject* object);
@@ -104,6 +114,8 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
 
     HeapHashtable* objects_ = nullptr;  // with their numbers; it keeps them alive
     uint32_t objectCount_ = 0;
+    std::optional<uint32_t> firstDate_;  // its number in AMF0
+    bool hasUnclearReferences_ = false;
     std::unordered_map<const Traits*, uint32_t> classNumbers_;
     std::vector<ClassInfo> classes_;
     std::vector<WrittenText> texts_;

@@ -31,6 +31,15 @@ enum class Amf0Marker : uint8_t {
 constexpr uint8_t kAmf3ByteArray = 12;
 constexpr size_t kAmfLongestShortString = 0xFFFF;
 
+// What the data of a stored object begin with. Only the second script machine gives dates numbers, so behind
+// one a reference of AMF0 names another object for each machine: then this tells who has written it.
+enum class AmfDataForm : uint32_t {
+    kAmf0 = 0,  // without such references, or by an older player
+    kAmf0OfFirstMachine = 1,
+    kAmf0OfSecondMachine = 2,
+    kAmf3 = 3,  // and above
+};
+
 // A record begins with 10 bits of code and 6 of length; this length says that 32 bits of it follow.
 constexpr uint32_t kAmfLongRecord = 63;
 

@@ -2,7 +2,7 @@
 
 namespace {
 
-enum RecordCode : uint16_t { kObjectRecord = 2, kPathRecord = 3 };
+enum RecordCode : uint16_t { kObjectRecord = 2, kPathRecord = 3, kUnreadRecord = 4 };
 constexpr std::string_view kSignature = "TCSO";
 constexpr uint16_t kOldestFormat = 2, kFormat = 4;  // the last brought the server's word
 
@@ -20,7 +20,15 @@ std::optional<ObjectFile> parseObjectFile(std::span<const uint8_t> bytes) {
     if (format == kFormat) file.serverWord = record.readU32();
     file.name = record.readString();
     file.data = record.readRest();
-    return record.failed() ? std::nullopt : std::optional(file);
+    if (record.failed()) return std::nullopt;
+    while (const auto next = in.readRecordHeader()) {
+        AmfDataReader unread(in.readBytes(next->length));
+        if (next->code != kUnreadRecord) continue;
+        const uint32_t readMembers = unread.readU32();
+        const std::span<const uint8_t> data = unread.readRest();
+        if (!data.empty()) file.unread.push_back({readMembers, {data.begin(), data.end()}});
+    }
+    return file;
 }
 
 std::string shortenedPathIn(std::span<const uint8_t> bytes) {
@@ -40,10 +48,17 @@ void beginObjectFile(AmfDataWriter& out, uint32_t serverWord, const std::string&
     out.writeString(name);
 }
 
-void endObjectFile(AmfDataWriter& out, const std::string& shortenedPath) {
+void endObjectFile(AmfDataWriter& out, const std::string& shortenedPath, std::span<const UnreadData> unread) {
     out.endRecord();
-    if (shortenedPath.empty()) return;
-    out.beginRecord(kPathRecord, AmfDataWriter::RecordForm::kLong);
-    out.writeString(shortenedPath);
-    out.endRecord();
+    if (!shortenedPath.empty()) {
+        out.beginRecord(kPathRecord, AmfDataWriter::RecordForm::kLong);
+        out.writeString(shortenedPath);
+        out.endRecord();
+    }
+    for (const auto& [readMembers, data] : unread) {
+        out.beginRecord(kUnreadRecord, AmfDataWriter::RecordForm::kLong);
+        out.writeU32(readMembers);
+        out.writeBytes(data);
+        out.endRecord();
+    }
 }

@@ -20,6 +20,7 @@
 #include "security/scoped_context.h"
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
+#include "security/storage/stored_members.h"
 
 // Keeps the script object, which hears the answer.
 class SharedObject::Listener final : public GCRootRegion {
@@ -85,6 +86,7 @@ std::optional<SharedObject::Image> SharedObject::encodeWhole() {
     }
     std::optional<Image> image = encode();
     player.scriptRun.scriptStartTime = scriptStart;
+    if (image) image->hasData |= !unread.empty();
     return player.scriptRun.abortScripts ? std::nullopt : std::move(image);
 }
 
@@ -117,22 +119,92 @@ SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
     return write(*image) ? Flush::kStored : Flush::kFailed;
 }
 
-bool SharedObject::write(const Image& image) {
+// What is to be written, and what others have changed that this object's data show from now on.
+struct SharedObject::Merged {
+    Image image;
+    std::vector<uint8_t> changes;
+    std::vector<std::string> removed;
+};
+
+// Nothing: the file is as this object has left it, or cannot be taken apart.
+std::optional<SharedObject::Merged> SharedObject::mergedWithFile(const Image& own) const {
+    static constexpr uint8_t kNoMembers[sizeof(uint32_t)] = {};
+    if (!isLocal() || owner->isTrusted() || (mustWrite_ && !file.mustMove)) return std::nullopt;
+    const bool isReplaced = storedFileTime(file.path) != saved_->time;
+    const bool isRemoved = isReplaced && !storedFileTime(file.path);
+    const std::vector<uint8_t> there = readStoredFile(isReplaced ? file.path : file.existing);
+    if (there == saved_->bytes && own.leftOut.empty()) return std::nullopt;
+    const std::optional<ObjectFile> found = parseObjectFile(there), before = parseObjectFile(saved_->bytes),
+                                    now = parseObjectFile(own.bytes);
+    if ((!found && !isRemoved) || !before || !now) return std::nullopt;
+    const StoredMembers theirs(found ? found->data : kNoMembers), known(before->data), mine(now->data);
+    const bool keepsRest = !isReplaced && !unread.empty();  // of what could not be read
+    if (!(theirs.isWhole || keepsRest) || !known.isWhole || !mine.isWhole) return std::nullopt;
+
+    // Scripts may hold the objects in the data, and go on to change them. So only simple values are replaced.
+    const auto isObject = [](const StoredMember* member) { return member && member->value->isObject(); };
+    Merged merged;
+    std::vector<StoredMember> all, changes;
+    for (const StoredMember& each : theirs.all) {
+        const StoredMember* const ours = mine.find(each.name);
+        if (std::ranges::count(own.leftOut, each.name) || isSameValue(ours, known.find(each.name))) {
+            all.push_back(each);
+            if (isReplaced && !isObject(ours) && !isSameValue(ours, &each)) changes.push_back(each);
+        } else if (ours) {
+            all.push_back(*ours);
+        }
+    }
+    for (const StoredMember& each : mine.all) {
+        if (theirs.find(each.name)) continue;
+        if (!isSameValue(&each, known.find(each.name))) {
+            all.push_back(each);
+        } else if (!isObject(&each)) {
+            merged.removed.push_back(each.name);
+        }
+    }
+    const bool isAmf3 = mine.isAmf3() || (theirs.isAmf3() && !known.isAmf3());
+    const auto data = storedData(all, isAmf3), taken = storedData(changes, isAmf3);
+    if (!data || !taken) return std::nullopt;
+    AmfDataWriter out;
+    beginObjectFile(out, serverWord, request.name);
+    out.writeBytes(*data);
+    endObjectFile(out, file.shortened, unread);
+    merged.image = {std::move(out.bytes), !all.empty() || !unread.empty()};
+    if (!changes.empty()) merged.changes = *taken;
+    return merged;
+}
+
+void SharedObject::takeOver(const Merged& merged) {
+    if (merged.changes.empty() && merged.removed.empty()) return;
+    const Use use(*this);
+    const SecurityContextScope rights(player, owner);
+    for (const std::string& name : merged.removed) removeMember(name);
+    if (!merged.changes.empty()) readData(merged.changes);
+    if (std::optional<Image> image = encodeWhole()) saved_->bytes = std::move(image->bytes);
+}
+
+bool SharedObject::write(const Image& own) {
+    std::optional<StoredFolderLock> lock(file.path);
+    const std::optional<Merged> merged = mergedWithFile(own);
+    const Image& image = merged ? merged->image : own;
     if (image.hasData ? !writeStoredFile(file.path, image.bytes)
                       : !removeStoredFile(file.path) || !removeStoredFile(file.olderPath)) {
         return false;
     }
     if (std::exchange(file.mustMove, false)) removeStoredFile(file.existing);
     file.existing = image.hasData ? file.path : "";
-    saved_->bytes = image.bytes;
+    saved_->bytes = own.bytes;
     saved_->time = storedFileTime(file.path);
     mustWrite_ = false;
+    lock.reset();
+    if (merged) takeOver(*merged);
     return true;
 }
 
 void SharedObject::clear() {
     assert(script_thread::isCurrent());
     createData();
+    unread.clear();
     serverVersion = 0;
     memberStates.clear();
     mustWrite_ = true;
@@ -155,10 +227,16 @@ void SharedObject::load() {
     saved_->time = storedFileTime(file.path);
     const std::vector<uint8_t> bytes = readStoredFile(file.existing);
     const std::optional<ObjectFile> found = parseObjectFile(bytes);
+    unread.clear();
     if (found && equalsNoCase(withoutIdleParts(std::string(found->name)), withoutIdleParts(request.name))) {
         const SecurityContextScope rights(player, owner);
         serverWord = found->serverWord;
-        readData(found->data);
+        const std::optional<uint32_t> readMembers = readData(found->data);
+        for (const UnreadData& each : found->unread) {
+            if (const auto failedAt = readData(each.data, each.readMembers))
+                unread.push_back({*failedAt, each.data});
+        }
+        if (readMembers) unread.push_back({*readMembers, {found->data.begin(), found->data.end()}});
     }
     std::optional<Image> image = encodeWhole();
     if (!image) return;
@@ -305,15 +383,20 @@ bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& reques
     if (!place && !isPlayersOwn) return refuse();
     if (place) opened.key = place->key;
     if (place && (request.isLocal() || request.localPath)) {
-        std::optional<StoredFile> file = isPlayersOwn ? findSettingsFile(*player_.globals, *place)
-                                                      : findStoredFile(*player_.globals, *place);
-        if (!file && !isPlayersOwn) return refuse();
-        if (file) opened.file = std::move(*file);
-    }
-    if (opened.hasFile()) {
-        forEach([&](SharedObject& each) {  // the other machine may have it open
-            if (equalsNoCase(each.file.path, opened.file.path)) each.flush(false);
+        const auto findFile = [&] {
+            std::optional<StoredFile> file = isPlayersOwn ? findSettingsFile(*player_.globals, *place)
+                                                          : findStoredFile(*player_.globals, *place);
+            if (file) opened.file = std::move(*file);
+            return opened.hasFile();
+        };
+        if (!findFile() && !isPlayersOwn) return refuse();
+        bool isOpenElsewhere = false;
+        forEach([&](SharedObject& each) {  // by the other machine, which may make the file only now
+            if (!opened.hasFile() || !equalsNoCase(each.file.path, opened.file.path)) return;
+            isOpenElsewhere = true;
+            each.flush(false);
         });
+        if (isOpenElsewhere) findFile();
     }
     objects_.insert(objects_.begin(), &opened);
     opened.createData();
@@ -372,8 +455,9 @@ void SharedObjects::finishFlush(uint32_t id, int64_t neededBytes) {
 int64_t SharedObjects::bytesUsed(const std::vector<std::string>& sites) {
     int64_t used = 0;
     for (const std::string& site : sites) {
-        const std::string folder = siteFolders(*player_.globals, site).current;
-        if (!site.empty() && !folder.empty()) used += storageUsed(*player_.globals, folder);
+        if (site.empty()) continue;
+        for (const std::string& folder : siteFolders(*player_.globals, site).current)
+            used += storageUsed(*player_.globals, folder);
     }
     return used;
 }
@@ -384,9 +468,12 @@ void SharedObjects::deleteSites(const std::vector<std::string>& sites) {
         const SiteFolders folders = siteFolders(*player_.globals, site);
         if (site.empty() || folders.current.empty()) continue;
         deleteStorage(*player_.globals, folders.older);
-        deleteStorage(*player_.globals, folders.current);
+        for (const std::string& folder : folders.current) deleteStorage(*player_.globals, folder);
         for (SharedObject* object : objects_) {
-            if (!equalsNoCase(object->file.siteFolder, folders.current)) continue;
+            const auto isTheirs = [object](const std::string& folder) {
+                return equalsNoCase(object->file.siteFolder, folder);
+            };
+            if (std::ranges::none_of(folders.current, isTheirs)) continue;
             object->mustWrite_ = true;
             object->file.existing.clear();
         }

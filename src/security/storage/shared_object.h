@@ -11,6 +11,7 @@
 #include "memory/unwind_scope.h"
 #include "net/amf/stream.h"
 #include "security/context.h"
+#include "security/storage/object_file.h"
 #include "security/storage/stored_files.h"
 
 class Player;
@@ -35,7 +36,8 @@ struct SharedObjectRequest {
 // It keeps the data alive, but not the script object that shows them: many movies keep only the data, or one
 // object in them, and change that until they end. When the collector finds that scripts can reach nothing of
 // it any more, the data are saved and the record goes. An object at a server goes with its script object.
-// What has changed is found by comparing encodings.
+// What has changed is found by comparing encodings. Only that is written: the file may have changed, too, by
+// another window, by the other script machine or by a newer movie, and may hold what this one cannot read.
 class SharedObject : public GCFinalizable {
   public:
     enum class Machine { kOrk1, kOrk2 };
@@ -100,6 +102,7 @@ class SharedObject : public GCFinalizable {
     struct Image {
         std::vector<uint8_t> bytes;  // of the file
         bool hasData;
+        std::vector<std::string> leftOut = {};  // members that could not be written; the file keeps them
     };
     virtual GCRefCounted* scriptObject() const = 0;  // null: it has been collected
     virtual GCRefCounted* dataObject() const = 0;
@@ -107,7 +110,13 @@ class SharedObject : public GCFinalizable {
     virtual void detach() = 0;                  // from the script object, which is closed from now on
     virtual std::optional<Image> encode() = 0;  // nothing: the data cannot be written whole
     virtual void createData() = 0;
-    virtual void readData(std::span<const uint8_t> data) = 0;
+    // Answers how many members came before one that could not be read; nothing: it has read all. With
+    // `missingFrom` it stores only those from that number on that the data have not got.
+    virtual std::optional<uint32_t> readData(std::span<const uint8_t> data,
+                                             std::optional<uint32_t> missingFrom = {}) = 0;
+    virtual void removeMember(const std::string& name) = 0;
+
+    std::vector<UnreadData> unread;  // encode() writes it, too
 
     void scriptObjectGone() { mustSave_ = true; }
     // For encode(): what the writer has met.
@@ -135,6 +144,9 @@ class SharedObject : public GCFinalizable {
     std::optional<Image> encodeWhole();
     void load();
     bool write(const Image& image);
+    struct Merged;
+    std::optional<Merged> mergedWithFile(const Image& own) const;
+    void takeOver(const Merged& merged);
 
     std::unique_ptr<Listener> listener_;  // while the user is asked
     uint32_t uses_ = 0;
@@ -145,7 +157,7 @@ class SharedObject : public GCFinalizable {
         int64_t time = 0;            // of the file
     };
     const std::unique_ptr<Saved> saved_ = std::make_unique<Saved>();
-    bool mustWrite_ = false;  // though nothing differs
+    bool mustWrite_ = false;  // though nothing differs, and whatever the file holds
     bool mustSave_ = false;   // what has changed, with the next frame
 
     // What the last collection has found. One that did not know the parts of the data cannot tell the end.

@@ -1,13 +1,18 @@
 #include "security/storage/stored_files.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "foundation/file_system.h"
 #include "foundation/host_name.h"
@@ -98,12 +103,18 @@ std::string makeRoot(const std::string& all) {
     return makeFolders(root) ? root : "";
 }
 
-std::string rootFolder(const std::string& base) {
+// There are several when another computer's home folder was restored here.
+std::vector<std::string> rootFolders(const std::string& base) {
     const std::string all = joinPath(base, kAllObjects);
+    std::vector<std::string> roots;
     for (const fs::directory_entry& entry : entriesOf(all)) {
-        if (isFolder(entry) && entry.path().filename().string().size() == kRootLetters) return entry.path();
+        if (isFolder(entry) && entry.path().filename().string().size() == kRootLetters)
+            roots.push_back(entry.path());
     }
-    return makeRoot(all);
+    std::ranges::sort(roots);
+    if (roots.empty()) roots.push_back(makeRoot(all));
+    if (roots.front().empty()) roots.clear();
+    return roots;
 }
 
 // From the root.
@@ -143,43 +154,56 @@ std::string findNumbered(const std::string& folder, const std::string& wanted, u
     return {};
 }
 
-void shorten(StoredFile& file, const SiteFolders& site, const StoragePlace& place) {
+void shorten(StoredFile& file, const std::string& older, const StoragePlace& place) {
     const std::string folder = shortenedFolder(place.olderFile);
     uint32_t lastNumber = 0;
     file.shortened = place.olderFile;
-    file.existing = file.path = findNumbered(joinPath(site.current, folder), place.olderFile, &lastNumber);
+    file.existing = file.path = findNumbered(joinPath(file.siteFolder, folder), place.olderFile, &lastNumber);
     if (!file.path.empty()) return;
-    file.existing = findNumbered(joinPath(site.older, folder), place.olderFile, &lastNumber);
+    file.existing = findNumbered(joinPath(older, folder), place.olderFile, &lastNumber);
     char name[8 + 1];
     std::snprintf(name, sizeof name, "%08X", lastNumber + 1);
-    file.path = joinPath(joinPath(site.current, folder), name) + fs::path(place.file).extension().string();
+    file.path = joinPath(joinPath(file.siteFolder, folder), name) + fs::path(place.file).extension().string();
 }
 
 }  // namespace
 
 SiteFolders siteFolders(PlayerGlobals& globals, const std::string& name) {
     const std::string base = baseFolder(globals);
-    const std::string root = base.empty() ? "" : rootFolder(base);
-    if (root.empty()) return {};
     const std::string folder = storedPath(name);
-    return {asItStands(joinPath(root, folder)), asItStands(joinPath(base, folder))};
+    SiteFolders found;
+    if (base.empty()) return found;
+    for (const std::string& root : rootFolders(base))
+        found.current.push_back(asItStands(joinPath(root, folder)));
+    found.older = asItStands(joinPath(base, folder));
+    return found;
+}
+
+// As it would be in one root.
+static StoredFile fileBelow(const std::string& siteFolder, const std::string& older,
+                            const StoragePlace& place) {
+    constexpr size_t kLongestPath =
+        255;  // counted without the folders above: a long home folder hides nothing
+    const std::string rest = place.file.substr(storedPath(place.site).size());
+    StoredFile file;
+    file.siteFolder = siteFolder;
+    file.path = asItStands(joinPath(siteFolder, rest));
+    file.olderPath = asItStands(joinPath(older, rest));
+    if (std::string(kAllObjects).size() + kRootLetters + place.file.size() + 2 > kLongestPath) {
+        shorten(file, older, place);
+    } else if (exists(file.path)) {
+        file.existing = file.path;
+    }
+    return file;
 }
 
 std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePlace& place) {
-    constexpr size_t kLongestPath =
-        255;  // counted without the folders above: a long home folder hides nothing
     const SiteFolders site = siteFolders(globals, place.site);
     if (site.current.empty()) return std::nullopt;
-    const std::string rest = place.file.substr(storedPath(place.site).size());
-
-    StoredFile file;
-    file.siteFolder = site.current;
-    file.path = asItStands(joinPath(site.current, rest));
-    file.olderPath = asItStands(joinPath(site.older, rest));
-    if (std::string(kAllObjects).size() + kRootLetters + place.file.size() + 2 > kLongestPath) {
-        shorten(file, site, place);
-    } else if (exists(file.path)) {
-        file.existing = file.path;
+    StoredFile file = fileBelow(site.current.front(), site.older, place);
+    for (size_t i = 1; i < site.current.size(); ++i) {
+        StoredFile other = fileBelow(site.current[i], site.older, place);
+        if (storedFileTime(other.existing) > storedFileTime(file.existing)) file = std::move(other);
     }
     if (file.existing.empty() && exists(file.olderPath)) file.existing = file.olderPath;
     const std::string oldest = asItStands(joinPath(baseFolder(globals), place.olderFile));
@@ -204,6 +228,22 @@ std::optional<StoredFile> findSettingsFile(PlayerGlobals& globals, const Storage
 bool isInSettings(const PlayerGlobals& globals, const std::string& path) {
     const std::string plain = fs::path(path).lexically_normal().string() + "/";
     return matchPrefixNoCase(plain.c_str(), (settingsFolder(globals) + "/").c_str());
+}
+
+// One that hangs must not keep others from saving.
+StoredFolderLock::StoredFolderLock(const std::string& path) {
+    constexpr int kMostTries = 100;
+    constexpr auto kPause = std::chrono::milliseconds(10);
+    const std::string folder = path.substr(0, path.rfind('/'));
+    folder_ = makeFolders(folder) ? ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC) : -1;
+    for (int i = 0; folder_ >= 0 && flock(folder_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++i) {
+        if (i == kMostTries) break;
+        std::this_thread::sleep_for(kPause);
+    }
+}
+
+StoredFolderLock::~StoredFolderLock() {
+    if (folder_ >= 0) ::close(folder_);
 }
 
 bool writeStoredFile(const std::string& path, std::span<const uint8_t> bytes) {

@@ -31,6 +31,17 @@ std::optional<StoredFile> findSettingsFile(PlayerGlobals& globals, const Storage
 // Does that path, from a root, lead into the folder of the settings?
 bool isInSettings(const PlayerGlobals& globals, const std::string& path);
 
+// While it lives, no other player reads this object's file to write it with changes. It makes the folders.
+class StoredFolderLock {
+  public:
+    explicit StoredFolderLock(const std::string& path);
+    ~StoredFolderLock();
+    StoredFolderLock(const StoredFolderLock&) = delete;
+
+  private:
+    int folder_;
+};
+
 // Replaces the object's file, and makes its folders. False: the file is as it was.
 bool writeStoredFile(const std::string& path, std::span<const uint8_t> bytes);
 std::vector<uint8_t> readStoredFile(const std::string& path);  // empty: there is none
@@ -41,8 +52,10 @@ bool removeStoredFile(const std::string& path);   // true also when there is non
 int32_t storageUsed(PlayerGlobals& globals, const std::string& siteFolder, const std::string& except = {});
 void deleteStorage(PlayerGlobals& globals, const std::string& siteFolder);
 
-// Of a site, by the name of its folder: as players keep it, and as they once did. Empty: there is no root.
+// Of a site, by the name of its folder: as players keep it in each root, and as they once did. None: there is
+// no root.
 struct SiteFolders {
-    std::string current, older;
+    std::vector<std::string> current;
+    std::string older;
 };
 SiteFolders siteFolders(PlayerGlobals& globals, const std::string& name);

@@ -172,25 +172,20 @@ TEST_F(Storage, EachMachineReadsWhatBothHaveWritten) {
         EXPECT_TRUE(seen.starts_with("1.5,Gr\u00FC\u00DFe,")) << seen;
         EXPECT_EQ(bytesOf(savedFile("x")), saved);
     }
-    fs::remove_all(kData);
-    { Stage(kSave3 + "so.data.a = 1;"); }
-    EXPECT_EQ(Stage(kSave + "trace(so.getSize());").trace(), "0 ");  // AMF3 is the second machine's alone
-    EXPECT_EQ(Stage(kSave3 + "trace(so.data.a);").trace(), "1 ");
 }
 
-TEST_F(Storage, OlderFilesMoveWhenTheyCanBeRead) {
+TEST_F(Storage, OlderFilesMove) {
     const std::string name = "caf\u00E9", open = " = SharedObject.getLocal('" + name + "', '/');\n";
     const std::string open1 = "#movie 8\nvar so" + open, open3 = "#movie 10 od3\nvar so:SharedObject" + open;
-    { Stage(open3 + "so.data.a = 1;"); }
+    { Stage(open3 + "so.data.a = 1; so.data.b = new <int>[5];"); }
     const fs::path file = savedFile("cafC#3A#9");
     const fs::path older = kData / file.parent_path().filename() / (name + ".sol");
     fs::create_directories(older.parent_path());
     fs::rename(file, older);
-    EXPECT_EQ(Stage(open1 + "trace(so.data.a);").trace(), "undefined ");
-    EXPECT_TRUE(fs::exists(older));
-    EXPECT_EQ(Stage(open3 + "trace(so.data.a);").trace(), "1 ");
+    EXPECT_EQ(Stage(open1 + "trace(so.data.a);").trace(), "1 ");
     EXPECT_FALSE(fs::exists(older));
     EXPECT_TRUE(fs::exists(file));
+    EXPECT_EQ(Stage(open3 + "trace([so.data.a, so.data.b is Vector.<int>]);").trace(), "1,true ");
 }
 
 TEST_F(Storage, AllOfASiteCanBeDeleted) {

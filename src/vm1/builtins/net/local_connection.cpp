@@ -91,6 +91,7 @@ void send(Ork1NativeCall& call) {
     LocalConnection* const connection = connectionOf(call);
     if (!target || !method || !connection) return;
     Ork1AmfWriter writer(machine);
+    writer.isForBothMachines = true;
     for (uint32_t i = call.argumentCount; i-- > 2;) writer.writeValue(call.arguments[i]);
     call.result = Ork1Atom::boolean(connection->send(target.get(), method.get(), writer.stream.bytes));
 }

@@ -10,6 +10,7 @@
 #include "security/scoped_context.h"
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
+#include "security/storage/stored_members.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/net/streams.h"
 #include "vm1/ork1_machine.h"
@@ -68,25 +69,43 @@ std::optional<SharedObject::Image> Ork1SharedObject::encode() {
     Ork1Machine& machine = *player.ork1;
     Ork1AmfWriter writer(machine);
     beginObjectFile(writer.stream, serverWord, request.name);
+    const size_t start = writer.stream.bytes.size();
     const bool hasData = writer.writeSharedObjectData(*data_, serverVersion, [&](Ork1Atom name) {
         const auto state =
             memberStates.empty() ? memberStates.end() : memberStates.find(textOf(machine, name));
         return state == memberStates.end() ? uint8_t(kConfirmed) : state->second;
     });
-    endObjectFile(writer.stream, file.shortened);
+    if (isLocal() && writer.hasUnclearReferences())
+        writer.stream.replaceNumber(start, uint32_t(AmfDataForm::kAmf0OfFirstMachine), sizeof(AmfDataForm));
+    endObjectFile(writer.stream, file.shortened, unread);
     noteParts(writer);
     return Image{std::move(writer.stream.bytes), hasData};
 }
 
-void Ork1SharedObject::readData(std::span<const uint8_t> data) {
-    // The second machine begins with the number of its encoding, and this one does not know the other.
-    constexpr uint32_t kAmf3 = 3;
-    if (isLocal() && BigEndianReader(data).readU32() >= kAmf3) return;
+// Where the second machine has written AMF3, this one sees what AMF0 can say of it.
+std::optional<uint32_t> Ork1SharedObject::readData(std::span<const uint8_t> data,
+                                                   std::optional<uint32_t> missingFrom) {
+    if (missingFrom) return missingFrom;  // only the other machine leaves such data
+    std::optional<uint32_t> unreadAfter;
+    std::vector<uint8_t> asAmf0;
+    if (isLocal() && formOfData(data) >= AmfDataForm::kAmf3) {
+        const StoredMembers stored(data);
+        if (!stored.isWhole) unreadAfter = uint32_t(stored.all.size());
+        asAmf0 = storedData(stored.all, false).value_or(std::vector<uint8_t>());
+        data = asAmf0;
+    }
     Ork1Machine& machine = *player.ork1;
     Ork1AmfReader reader(machine, data);
-    serverVersion = reader.readSharedObjectData(*data_, data.size(), [&](Ork1Atom name, uint8_t state) {
+    reader.areDatesCounted = isLocal() && formOfData(data) == AmfDataForm::kAmf0OfSecondMachine;
+    const uint32_t word = reader.readSharedObjectData(*data_, data.size(), [&](Ork1Atom name, uint8_t state) {
         if (state && !isLocal()) memberStates[textOf(machine, name)] = kChanged;
     });
+    if (!isLocal()) serverVersion = word;
+    return unreadAfter;
+}
+
+void Ork1SharedObject::removeMember(const std::string& name) {
+    data_->deleteMember(player.ork1->makeName(name.c_str()));
 }
 
 void Ork1SharedObject::noteChange(Ork1Atom name) {

@@ -34,7 +34,9 @@ class Ork1SharedObject final : public SharedObject {
     void detach() override;
     std::optional<Image> encode() override;
     void createData() override;
-    void readData(std::span<const uint8_t> data) override;
+    std::optional<uint32_t> readData(std::span<const uint8_t> data,
+                                     std::optional<uint32_t> missingFrom) override;
+    void removeMember(const std::string& name) override;
 
     void addSyncInfo(const char* code, const std::string* name, Ork1Atom oldValue = Ork1Atom::undefined(),
                      bool hasOldValue = false);

@@ -27,7 +27,7 @@ void openObject(std::span<const uint8_t> bytes) {
     SecurityContext& context =
         *player.securityManager->contextForMovie(url, 8, false, SecurityManager::kNoSandbox);
     const ScopedSecurityContext rights(player, &context);
-    const std::string folder = siteFolders(globals, "a.test").current;
+    const std::string folder = siteFolders(globals, "a.test").current.front();
     if (!writeStoredFile(folder + "/m.zmv/x.sol", bytes)) std::abort();
 
     Ork1Object* const object = player.ork1->newObject();

@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "platform/host/file.h"
+#include "tests/media/sound/stage.h"
+
+// One stored object, and more than one movie that writes it: another window, another machine, another
+// version.
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const std::string kOpen1 = "#movie 8\nvar so = SharedObject.getLocal('x', '/'), d = so.data;\n";
+const std::string kOpen3 =
+    "#movie 10 od3\nvar so:SharedObject = SharedObject.getLocal('x', '/'), d:Object = so.data;\n";
+
+class SeveralWriters : public testing::Test {
+  protected:
+    SeveralWriters() { fs::remove_all(host::folder(host::Folder::kData)); }
+};
+
+TEST_F(SeveralWriters, AnUpdateOfAGameFindsWhatItCanRead) {
+    const auto game = [](const std::string& classes, const std::string& script) {
+        return "#movie 10 od3\n" + classes + kOpen3.substr(kOpen3.find('\n')) + script;
+    };
+    const std::string hero = "class Hero { public var level:int; BODY } registerClassAlias('hero', Hero);";
+    const auto withBody = [&](const std::string& body) {
+        std::string text = hero;
+        return text.replace(text.find("BODY"), 4, body);
+    };
+    const std::string bag = R"(class Bag implements IExternalizable {
+        public var gold:int;
+        public function writeExternal(out:ObjectOutput):void { out.writeInt(gold); }
+        public function readExternal(data:ObjectInput):void { gold = data.readInt(); }
+      } registerClassAlias('bag', Bag);)";
+    const std::string save =
+        "d.a = 1; d.hero = new Hero(); d.hero.level = 7; d.bag = new Bag(); d.bag.gold = 9; d.z = 'last';";
+    const std::string show = "trace([d.a, d.hero is Hero, d.hero.level, d.bag is Bag, d.bag.gold, d.z]);";
+    const struct {
+        std::string classes, seen;
+    } updates[] = {
+        {withBody("function Hero(name:String) {}") + bag, "1,7,9,last"},
+        {withBody("function Hero() { throw new Error('no'); }") + bag, "1,7,9,last"},
+        {withBody(""), "1,7,,"},  // nothing tells where the bag ends, and so what follows it
+        {"", "1,7,,"},
+    };
+    for (const auto& [classes, seen] : updates) {
+        fs::remove_all(host::folder(host::Folder::kData));
+        { Stage(game(withBody("") + bag, save)); }
+        for (int i = 0; i < 2; ++i) {
+            const std::string trace =
+                Stage(game(classes,
+                           "trace([d.a, d.hero.level, d.bag ? d.bag.gold : '', d.z || '']); d.a = 1; "
+                           "d.more = " +
+                               std::to_string(i) + ";"))
+                    .trace();
+            EXPECT_TRUE(trace.ends_with(seen + " ")) << classes << trace;
+        }
+        EXPECT_EQ(Stage(game(withBody("") + bag, show + "trace(d.more);")).trace(), "1,true,7,true,9,last 1 ")
+            << classes;
+    }
+}
+
+TEST_F(SeveralWriters, WhatFailsToBeWrittenIsLeftOutAlone) {
+    const std::string item = R"(#movie 10 od3
+        class Item {
+          public static var fails:Boolean = false;
+          public var n:int = 5;
+          public function get name():String { if (fails) throw new Error("no name"); return "sword"; }
+          public function set name(value:String):void {}
+        }
+        registerClassAlias("item", Item);
+        dynamic class Odd extends Proxy {
+          override proxy function nextNameIndex(i:int):int { throw new Error("odd"); }
+        })" + kOpen3.substr(kOpen3.find('\n'));
+    { Stage(item + "d.odd = 'before';"); }
+    EXPECT_TRUE(Stage(item + R"(Item.fails = true; d.item = new Item(); d.ns = {a: 1, b: new Namespace("x")};
+                                d.odd = new Odd(); d.last = 2; trace(so.flush());)")
+                    .trace()
+                    .ends_with("true "));
+    EXPECT_EQ(Stage(item + "trace([d.item.n, d.ns.a, d.ns.b, d.odd, d.last]);").trace(), "5,1,,before,2 ");
+}
+
+TEST_F(SeveralWriters, EachWindowWritesWhatItHasChanged) {
+    for (const std::string& open : {kOpen1, kOpen3}) {
+        for (const std::string& other : {kOpen1, kOpen3}) {
+            fs::remove_all(host::folder(host::Folder::kData));
+            { Stage(open + "d.kept = [1, {a: 2}]; d.gone = 1; d.both = 0; d.list = [1]; d.seen = 1;"); }
+            {
+                Stage first(
+                    open +
+                    "var n = 0; function work(e) { if (++n == 2) { d.mine = 1; d.both = 'mine';"
+                    "so.flush(); trace([d.gone, d.theirs, d.seen]); } }" +
+                    (open == kOpen1 ? "onEnterFrame = work;" : "addEventListener('enterFrame', work);"));
+                {
+                    Stage(other +
+                          "delete d.gone; d.theirs = 2; d.both = 'theirs'; d.list.push(5); d.seen = 2;");
+                }
+                first.play(400);
+                EXPECT_EQ(first.trace(), open == kOpen1 ? "undefined,2,2 " : ",2,2 ") << open << other;
+            }
+            EXPECT_EQ(
+                Stage(open + "trace([d.kept[1].a, d.gone == null, d.both, d.list.length, d.mine, d.theirs]);")
+                    .trace(),
+                "2,true,mine,2,1,2 ")
+                << open << other;
+        }
+    }
+}
+
+TEST_F(SeveralWriters, TheFirstMachineKeepsWhatOnlyTheSecondKnows) {
+    {
+        Stage(kOpen3 + R"(
+        d.bytes = new ByteArray(); d.bytes.writeInt(5); d.v = new <Number>[1.5, 2]; d.s = "x"; d.xml = <a><b/></a>;
+        d.when = new Date(5); d.o = {n: 1, when: d.when}; d.o.self = d.o; d.again = d.o; d.table = new Dictionary();
+        d.table.a = 4;)");
+    }
+    EXPECT_EQ(Stage(kOpen1 + R"(trace([d.v[0], d.v.length, d.s, d.when.getTime(), d.o.n, d.o.self == d.o,
+                                       d.table.a, d.xml.firstChild.nodeName]);
+                                d.s = "y"; d.list = [1, "two"]; d.o.n = 2;)")
+                  .trace(),
+              "1.5,2,x,5,1,true,4,a ");
+    EXPECT_EQ(
+        Stage(kOpen3 + R"(trace([d.bytes.length, d.v is Vector.<Number>, d.s, d.list, d.o.n, d.o.self == d.o,
+                                       d.table is Dictionary, d.xml.b.length()]);)")
+            .trace(),
+        "4,true,y,1,two,2,true,true,1 ");
+}
+
+// Behind a date the machines number objects differently.
+TEST_F(SeveralWriters, ObjectsBehindADateStayThemselves) {
+    const std::string
+        save = R"(d.when = new Date(5); d.o = {n: 1}; d.list = [{n: 2}, d.o, {n: 3}]; d.again = d.list;
+                                d.o.self = d.o; d.o.when = new Date(6); d.last = d.o;)",
+        show =
+            "trace([d.when.getTime(), d.o.n, d.list[1] == d.o, d.again == d.list, d.list[2].n, "
+            "d.o.self == d.o, d.last == d.o]);";
+    const std::string inAmf0 = kOpen3 + "so.objectEncoding = 0;";
+    for (const std::string& writer : {kOpen1, inAmf0}) {
+        for (const std::string& reader : {kOpen1, kOpen3}) {
+            fs::remove_all(host::folder(host::Folder::kData));
+            { Stage(writer + save); }
+            EXPECT_EQ(Stage(reader + show).trace(), "5,1,true,true,3,true,true ") << writer << reader;
+        }
+    }
+}
+
+TEST_F(SeveralWriters, ObjectsAreFoundInEveryRoot) {
+    const fs::path all = fs::path(host::folder(host::Folder::kData)) / "#SharedObjects";
+    { Stage(kOpen1 + "d.a = 1;"); }
+    fs::rename(fs::directory_iterator(all)->path(), all / "ZZZZZZZZ");
+    fs::create_directories(all / "AAAAAAAA");
+    EXPECT_EQ(Stage(kOpen1 + "trace(d.a); d.a = 2;").trace(), "1 ");
+    EXPECT_EQ(Stage(kOpen3 + "trace(d.a);").trace(), "2 ");
+    EXPECT_TRUE(fs::is_empty(all / "AAAAAAAA"));
+}
+
+}  // namespace
