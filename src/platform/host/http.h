@@ -25,7 +25,8 @@ struct HttpRequest {
     bool post = false;
     std::string body;
     HttpBody* longBody = nullptr;  // in its place; must live until `closeHttp`
-    // Gets the address of the server before anything is sent to it. False ends the transfer.
+    // Gets the server's address, which only a proxy may know, before anything is sent. False ends the
+    // transfer.
     std::function<bool(const std::string& address)> mayReach = nullptr;
 };
 

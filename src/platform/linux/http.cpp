@@ -46,6 +46,7 @@ struct HttpTransfer {
     size_t bodyRead = 0;
     HttpBody* sent = nullptr;
     std::function<bool(const std::string&)> mayReach;
+    int port = 0;
     int64_t sentTo = 0, delivered = 0, deliveredAtLastLook = 0;
     uint32_t round = 0;  // the last one that was seen
     const std::thread::id starter = std::this_thread::get_id();
@@ -145,9 +146,10 @@ size_t readBody(char* buffer, size_t, size_t size, HttpTransfer* transfer) {
 
 // A connection that was kept open may turn out to be closed. Then libcurl asks again on another; but what
 // changes something at the server must not reach it twice.
-int beforeAsking(void* data, char* address, char*, int, int) {
+int beforeAsking(void* data, char* address, char*, int port, int) {
     auto* const transfer = static_cast<HttpTransfer*>(data);
-    if (transfer->mayReach && !transfer->mayReach(address)) return CURL_PREREQFUNC_ABORT;
+    const bool isProxy = port != transfer->port;
+    if (transfer->mayReach && !isProxy && !transfer->mayReach(address)) return CURL_PREREQFUNC_ABORT;
     long sent = 0;
     curl_easy_getinfo(transfer->easy, CURLINFO_REQUEST_SIZE, &sent);
     if (!std::exchange(transfer->wasAsked, true)) transfer->askedAfter = sent;
@@ -155,16 +157,22 @@ int beforeAsking(void* data, char* address, char*, int, int) {
     return transfer->changesSomething && mayHaveArrived ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
+std::string partOf(const std::string& url, CURLUPart part) {
+    const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parts(curl_url(), curl_url_cleanup);
+    char* text = nullptr;
+    if (curl_url_set(parts.get(), CURLUPART_URL, url.c_str(), 0) ||
+        curl_url_get(parts.get(), part, &text, CURLU_DEFAULT_PORT))
+        return "";
+    const std::unique_ptr<char, decltype(&curl_free)> owned(text, curl_free);
+    return text;
+}
+
 // libcurl itself follows the environment; what the user has set for the desktop comes first.
 void setProxy(CURL* easy, const std::string& url) {
-    const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parts(curl_url(), curl_url_cleanup);
-    char* name = nullptr;
-    if (curl_url_set(parts.get(), CURLUPART_URL, url.c_str(), 0) ||
-        curl_url_get(parts.get(), CURLUPART_HOST, &name, 0)) {
-        return;
-    }
-    const std::optional<Proxy> proxy = desktopProxyFor(name, curl_strnequal(url.c_str(), "https:", 6));
-    curl_free(name);
+    const std::string name = partOf(url, CURLUPART_HOST);
+    if (name.empty()) return;
+    const std::optional<Proxy> proxy =
+        desktopProxyFor(name.c_str(), curl_strnequal(url.c_str(), "https:", 6));
     if (!proxy) return;
     curl_easy_setopt(easy, CURLOPT_PROXY, proxy->host.c_str());
     curl_easy_setopt(easy, CURLOPT_PROXYPORT, long{proxy->port});
@@ -341,6 +349,7 @@ HttpTransfer* startHttp(const HttpRequest& request) {
         curl_easy_setopt(easy, CURLOPT_MAXAGE_CONN, kLongestIdle);
     }
     transfer->mayReach = request.mayReach;
+    transfer->port = std::atoi(partOf(url, CURLUPART_PORT).c_str());
     curl_easy_setopt(easy, CURLOPT_PREREQFUNCTION, beforeAsking);
     curl_easy_setopt(easy, CURLOPT_PREREQDATA, transfer.get());
     if (request.longBody) {
