@@ -103,8 +103,11 @@ void MovieThread::leaveStage() {
     sound_calls::timelineGone(*this);
     player->stopMovieActivity(this);
     if (displayList) displayList->forgetTimeline(this);
-    // Scripts that hold it find what has taken its place.
-    if (scriptObject && !isRoot()) static_cast<Ork1ClipObject*>(scriptObject.get())->timeline = nullptr;
+    if (!scriptObject || isRoot()) return;
+    // Scripts that hold it find what has taken its place. Its variables go with its object, which functions
+    // that were defined in the movie only name.
+    static_cast<Ork1ClipObject*>(scriptObject.get())->timeline = nullptr;
+    scriptObject = nullptr;
 }
 
 bool MovieThread::isRoot() const {

@@ -1,3 +1,4 @@
+#include "memory/plain_account.h"
 #include "tests/net/streaming/cinema.h"
 
 // What pages leave behind when they go.
@@ -54,6 +55,52 @@ TEST(Unloading, endsWhatAFirstMachinePageHasMadeThoughOthersHoldIt) {
             EXPECT_EQ(StreamingState::of(*cinema.player).served.size(), 0u) << what << way;
             EXPECT_EQ(cinema.trace(), "true ") << what << way;
         }
+    }
+}
+
+// Functions that a section leaves behind can still be called, but nothing leads to its variables.
+TEST(Unloading, keepsNoVariablesOfTheSectionsOfASite) {
+    constexpr const char* kSite = R"(#movie 8 160x100 50
+stop();
+var count = 0, caster = {}, loader = new MovieClipLoader();
+AsBroadcaster.initialize(caster);
+createEmptyMovieClip("holder", 1);
+setInterval(function() { ++_level0.count; WAY }, 100);
+#file section.zmv
+#movie 8 160x100 50
+var picture = new zindo.display.BitmapData(600, 600), self = this;
+function use() { return picture; }
+Key.addListener({onKeyDown: use});
+Stage.addListener({onResize: function() { return self.picture; }});
+Mouse.addListener(this);
+_level0.caster.addListener({onGo: use});
+_global["use" + _level0.count] = use;
+_level0["use" + _level0.count] = {use: use, section: this};
+setInterval(use, 50);
+setInterval(this, "use", 50);
+var Part = function() {};
+Part.prototype = new MovieClip();
+Part.prototype.use = use;
+Object.registerClass("part" + _level0.count, Part);
+stop();
+#end
+)";
+    for (const char* way : {"holder.loadMovie('section.zmv');", "loader.loadClip('section.zmv', holder);",
+                            "loadMovieNum('section.zmv', 5);"}) {
+        Cinema cinema(Cinema::Whole{std::string(kSite).replace(std::strstr(kSite, "WAY") - kSite, 3, way)},
+                      {});
+        const auto heldMemory = [&] {
+            for (int i = 0; i < 4; ++i) {
+                cinema.play(20);
+                cinema.player->gc->collect();
+            }
+            return PlainAccount::of(cinema.player->gc).bytes();
+        };
+        cinema.play(1000);
+        const int64_t after10 = heldMemory();
+        EXPECT_GT(after10, 1'400'000) << way;
+        cinema.play(3000);
+        EXPECT_LT(heldMemory(), after10 + 5'000'000) << way;
     }
 }
 
