@@ -59,9 +59,9 @@ SoundTransformRecord SoundTransformRecord::withPan(int32_t pan) const {
 
 SoundTransformRecord composeSoundTransforms(const SoundTransformRecord& a, const SoundTransformRecord& b) {
     auto percent = [](double p, double q, double r = 0, double s = 0) {
-        return int32_t(std::clamp<double>((p * q + r * s) / 100, INT32_MIN, INT32_MAX));
+        return int32_t(std::clamp<double>((p * q + r * s) / 100, -INT32_MAX, INT32_MAX));
     };
-    return {.volume = percent(a.volume, b.volume),
+    return {.volume = percent(a.heardVolume(), b.heardVolume()),
             .leftToLeft = percent(a.leftToLeft, b.leftToLeft, a.leftToRight, b.rightToLeft),
             .rightToLeft = percent(a.rightToLeft, b.leftToLeft, a.rightToRight, b.rightToLeft),
             .leftToRight = percent(a.leftToLeft, b.leftToRight, a.leftToRight, b.rightToRight),
@@ -70,7 +70,7 @@ SoundTransformRecord composeSoundTransforms(const SoundTransformRecord& a, const
 
 void applySoundTransform(std::span<int16_t> samples, int channels, const SoundTransformRecord& transform) {
     if (transform == SoundTransformRecord()) return;
-    const double volume = transform.volume;
+    const double volume = transform.heardVolume();
     if (channels == 1) {
         for (int16_t& sample : samples) sample = clipped(volume * sample / 100);
         return;

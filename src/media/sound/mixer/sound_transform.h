@@ -7,6 +7,10 @@
 
 // Volume and the share of each input in each output, in percent. Scripts may set any values.
 struct SoundTransformRecord {
+    // What a script gets back that has set a volume which is no number. It is silence.
+    static constexpr int32_t kNoVolume = INT32_MIN;
+    int32_t heardVolume() const { return volume == kNoVolume ? 0 : volume; }
+
     bool operator==(const SoundTransformRecord&) const = default;
 
     // From -100, left, to 100. Setting it leaves nothing of one side in the other.

@@ -106,7 +106,7 @@ void getPan(const SoundCall& sound) {
 
 void setPan(const SoundCall& sound) {
     const int32_t pan = truncToInt(numberArgument(sound, 0));
-    setTransformOf(sound, transformOf(sound).withPan(pan));
+    if (pan != INT32_MIN) setTransformOf(sound, transformOf(sound).withPan(pan));  // else it is no number
 }
 
 void getTransform(const SoundCall& sound) {

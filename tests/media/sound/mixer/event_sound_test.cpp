@@ -133,6 +133,28 @@ TEST(EventSounds, FollowTheTransformsOfTheirClipsUntilThoseGo) {
     }
 }
 
+TEST(EventSounds, AreSilentAtAVolumeThatIsNoNumberAndKeepTheirSideAtSuchAPan) {
+    const std::pair<std::string, std::pair<int, int>> cases[] = {
+        {"s.setVolume(slider.value);", {0, 0}},
+        {"s.setVolume('loud');", {0, 0}},
+        {"s.setVolume(1 / 0);", {0, 0}},
+        {"all.setVolume(NaN);", {0, 0}},
+        {"s.setVolume(NaN); all.setVolume(50);", {0, 0}},
+        {"s.setVolume(NaN); all.setVolume(-1);", {0, 0}},
+        {"s.setVolume(NaN); s.setVolume(50);", {500, 1000}},
+        {"s.setPan('left');", {1000, 2000}},
+        {"s.setPan(50); s.setPan(slider.value); s.setPan(-1 / 0);", {500, 2000}},
+    };
+    for (const auto& [script, level] : cases) {
+        Stage stage("#movie 8 100x100 10\n" + rawSound("s", {1000, 2000}, "0F") +
+                    "#clip c\n#tag 15 $s 04 FF FF\n#end\n#place c c 1\n"
+                    "var s = new Sound(c), all = new Sound();\n" +
+                    script + "\nstop();\n");
+        stage.play(150);
+        EXPECT_EQ(levelAfter(stage, 10), level) << script;
+    }
+}
+
 TEST(EventSounds, RestWhileThePlayerIsPausedAndEndWithTheirMovie) {
     Samples count(20000);
     for (int i = 0; i < 20000; ++i) count[i] = int16_t(i + 1);
@@ -160,8 +182,8 @@ TEST(SoundTransform, IsExactAndClippedForAnyValues) {
             const int64_t left = input[i & ~1], right = input[i | 1];
             const int64_t sum = i % 2 ? t.leftToRight * left + t.rightToRight * right
                                       : t.leftToLeft * left + t.rightToLeft * right;
-            ASSERT_EQ(samples[i],
-                      int(std::clamp(std::trunc((long double)sum * t.volume / 10000), -32768.L, 32767.L)));
+            ASSERT_EQ(samples[i], int(std::clamp(std::trunc((long double)sum * t.heardVolume() / 10000),
+                                                 -32768.L, 32767.L)));
         }
     }
 }
