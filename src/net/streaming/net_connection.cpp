@@ -127,7 +127,6 @@ void NetConnection::sendCalls() {
 void NetConnection::service() {
     assert(script_thread::isCurrent());
     constexpr uint32_t kLongestWait = 30000;
-    constexpr int kMostSharedObjectMessages = 16;  // what follows them waits
     if (!channel_) return;
     channel_->statistics.advance(Moment::now());
     for (std::string& code : channel_->takeStatuses())
@@ -146,6 +145,10 @@ void NetConnection::service() {
         }
         route(std::move(*message));
     }
+}
+
+bool NetConnection::isBehind() const {
+    return channel_ && sharedObjectMessages_ >= kMostSharedObjectMessages;
 }
 
 void NetConnection::endSession() {

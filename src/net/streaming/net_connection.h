@@ -83,6 +83,7 @@ class NetConnection : public NetEndpoint {
 
     bool isBusy() const override;
     void service() override;
+    bool isBehind() const override;
     void sendCalls() override;
     void stop() override { close(); }
     void onSharedObject(const MediaMessage& message) override;
@@ -115,6 +116,7 @@ class NetConnection : public NetEndpoint {
     };
     CollectedList<PendingCall> calls_;
     uint32_t lastCall_ = 0;
-    int sharedObjectMessages_ = 0;  // in this frame
+    static constexpr int kMostSharedObjectMessages = 16;  // of one service: what follows them waits
+    int sharedObjectMessages_ = 0;
     CollectedList<Member<GCWeakRef>> streams_;
 };

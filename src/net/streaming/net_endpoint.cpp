@@ -4,12 +4,14 @@
 #include <chrono>
 #include <thread>
 
+#include "foundation/clock.h"
 #include "foundation/strings/letter_case.h"
 #include "foundation/strings/utf.h"
 #include "net/amf/stream.h"
 #include "net/rtmp/rtmp_channel.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/movie/movie_thread.h"
 
 bool NetStatus::isError() const {
     constexpr const char* kEndsOfErrors[] = {"Failed", "StreamNotFound", "BadName", "InvalidTime"};
@@ -102,11 +104,17 @@ void StreamingState::finishChannels() {
     std::erase_if(closing, [](const auto& channel) { return channel->threadsStopped(); });
 }
 
+// One that has fallen behind catches up, as far as the frame's time lets it.
 void StreamingState::service() {
+    const Moment start = Moment::now();
     for (uint32_t i = 0, count = served.size(); i < count; ++i) {
         NetEndpoint& endpoint = *served[i];
-        endpoint.service();
-        endpoint.deliverEvents();
+        const Player& player = endpoint.player;
+        do {
+            endpoint.service();
+            endpoint.deliverEvents();
+        } while (endpoint.isBehind() && !player.playback.badContent &&
+                 double(millisecondsSince(start)) < player.rootMovie->framePeriod);
     }
     for (uint32_t i = served.size(); i--;) {
         NetEndpoint& endpoint = *served[i];

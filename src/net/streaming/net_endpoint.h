@@ -69,6 +69,7 @@ class NetEndpoint : public GCFinalizable, public EndsWithMovie {
 
     virtual bool isBusy() const { return false; }
     virtual void service() {}
+    virtual bool isBehind() const { return false; }  // the service has left what is there already
     virtual void sendCalls() {}
     virtual void stop() {}  // its movie or the player's goes
     void movieStopped() override;

@@ -122,6 +122,23 @@ TEST_F(SharedObjectTest, followsItsServer) {
         "scores?key 1:,\nscores 3:minea,3:deepx,\nscores 3:mineb,3:deepx,\nscores 10:deep,\nscores 2:,\n");
 }
 
+TEST_F(SharedObjectTest, aCrowdIsSeenWhereItIsAndHoldsUpNoCalls) {
+    rtmp.on["crowd"] = [this](const MediaMessage&, double number) {
+        tell({{kUseAccepted, {}}});
+        for (int i = 1; i <= 400; ++i) tell({{kValue, member("car", Values(i))}});
+        rtmp.sendCommand(Values("_result", number, nullptr, "through"));
+    };
+    EXPECT_EQ(playMovie(R"(
+        var so, frames = 0;
+        onEnterFrame = function() { ++frames; };
+        function connected() {
+            so = SharedObject.getRemote("scores", nc.uri, false);
+            so.connect(nc);
+            nc.call("crowd", {onResult: function(text) { finish([text, so.data.car, frames < 15]); }});
+        })"),
+              "Connect.Success\nthrough,400,true\n");
+}
+
 TEST_F(SharedObjectTest, theLastChangeArrivesThoughThePlayerEnds) {
     answer("accept", {{kUseAccepted, {}}});
     playMovie(R"(
