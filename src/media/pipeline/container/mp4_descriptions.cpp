@@ -99,18 +99,11 @@ bool Mp4Parser::readDescription(Mp4SampleDescription& description, BigEndianRead
 // --- Video
 
 bool Mp4Parser::readVideoEntry(Mp4SampleDescription& description, BigEndianReader& entry) {
-    constexpr int64_t kOne = 1 << 16;
-    Mp4Track& to = track();
-    to.isVideo = true;
+    track().isVideo = true;
     entry.skip(16);
-    const int32_t width = entry.readU16(), height = entry.readU16();
-    // Where the matrix turns or mirrors the picture, a sum is negative.
-    auto sideOf = [&](int64_t x, int64_t y) {
-        return int32_t((std::abs(x * width + y * height) + kOne / 2) / kOne);
-    };
-    description.width = sideOf(to.a, to.c);
-    description.height = sideOf(to.b, to.d);
-    description.vp6Crop = uint8_t((-width & 15) << 4 | (-height & 15));
+    description.width = entry.readU16();
+    description.height = entry.readU16();
+    description.vp6Crop = uint8_t((-description.width & 15) << 4 | (-description.height & 15));
 
     entry.skip(8);  // resolution
     const uint32_t reserved = entry.readU32(), framesPerSample = entry.readU16();
@@ -119,7 +112,7 @@ bool Mp4Parser::readVideoEntry(Mp4SampleDescription& description, BigEndianReade
     if (reserved || framesPerSample != 1 || !hasNoPalette) return true;
 
     if (description.type != fourCc("avc1")) {
-        to.isSelected = true;
+        track().isSelected = true;
         return true;
     }
     std::optional<Mp4Box> config = findBox(entry.readRest(), "avcC");

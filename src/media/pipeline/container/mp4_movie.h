@@ -48,9 +48,10 @@ struct Mp4SampleDescription {
     Mp4SampleKind kind = Mp4SampleKind::kNone;
     uint32_t channelCount = 0;
     double sampleRate = 0;
-    int32_t width = 0, height = 0;  // through the track's matrix
-    uint8_t vp6Crop = 0;            // what the picture lacks to whole blocks: at the right, at the bottom
-    uint64_t configOffset = 0;      // in the file, of what the decoder needs first
+    // Of the picture as it is shown: nothing turns or stretches it by the track's matrix.
+    int32_t width = 0, height = 0;
+    uint8_t vp6Crop = 0;        // what the picture lacks to whole blocks: at the right, at the bottom
+    uint64_t configOffset = 0;  // in the file, of what the decoder needs first
     uint32_t configLength = 0;
 
     // Timed text
@@ -89,8 +90,7 @@ struct Mp4Track {
 
     bool isVideo = false, isAudio = false, isText = false;
     bool isSelected = false;
-    int32_t a = 1 << 16, b = 0, c = 0, d = 1 << 16;  // of its matrix, 16.16
-    uint32_t timescale = 0;                          // ticks in a second
+    uint32_t timescale = 0;  // ticks in a second
     uint64_t duration = 0;
     uint16_t language = 0;    // three letters of five bits
     std::vector<Edit> edits;  // none: all of the media plays, from the movie's start

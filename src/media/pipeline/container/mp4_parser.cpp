@@ -45,7 +45,6 @@ const Mp4Parser::BoxKind* Mp4Parser::kindOf(FourCc type) {
         {fourCc("udta"), &Mp4Parser::readChildren, BoxKind::kNoVersion},
         {fourCc("meta"), &Mp4Parser::readMeta, BoxKind::kNoVersion},
         {fourCc("mvhd"), &Mp4Parser::readMovieHeader, 1},
-        {fourCc("tkhd"), &Mp4Parser::readTrackHeader, 1, kInTrack},
         {fourCc("mdhd"), &Mp4Parser::readMediaHeader, 1, kInTrack},
         {fourCc("elst"), &Mp4Parser::readEdits, 1, kInTrack},
         {fourCc("stsd"), &Mp4Parser::readDescriptions, 0, kInTrack},
@@ -139,17 +138,6 @@ bool Mp4Parser::readMovieHeader(Mp4Box& box) {
     if (movie_.timescale) return false;
     box.body.skip(version_ ? 16 : 8);  // when it was made and changed
     movie_.timescale = box.body.readU32();
-    return true;
-}
-
-bool Mp4Parser::readTrackHeader(Mp4Box& box) {
-    BigEndianReader& in = box.body;
-    in.skip(version_ ? 48 : 36);  // times, number, layer, volume
-    track().a = int32_t(in.readU32());
-    track().b = int32_t(in.readU32());
-    in.skip(4);
-    track().c = int32_t(in.readU32());
-    track().d = int32_t(in.readU32());
     return true;
 }
 

@@ -27,7 +27,6 @@ class Mp4Parser {
     bool readTrack(Mp4Box& box);
     bool readMeta(Mp4Box& box);
     bool readMovieHeader(Mp4Box& box);
-    bool readTrackHeader(Mp4Box& box);
     bool readMediaHeader(Mp4Box& box);
     bool readEdits(Mp4Box& box);
     bool readSizes(Mp4Box& box);

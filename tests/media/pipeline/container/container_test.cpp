@@ -257,7 +257,7 @@ TEST(Mp4, describesItselfToScripts) {
                 box("udta", box("chpl", zeros(4) + "\1" + number(900, 8) + "\3One"))));
     reader.read();
     EXPECT_EQ(reader.metaData,
-              "{duration:4294967.296 moovposition:30 width:48 height:64 videocodecid:'avc1' "
+              "{duration:4294967.296 moovposition:30 width:64 height:48 videocodecid:'avc1' "
               "audiocodecid:'mp4a' "
               "avcprofile:77 avclevel:31 aacaot:2 videoframerate:25 seekpoints:[{time:0 offset:16} "
               "{time:0.08 offset:18}] "
