@@ -16,12 +16,22 @@ LoadedSound::LoadedSound(MovieThread& movie, MovieThread* maker, const SoundList
       movieVersion_(movie.player->movieVersion()),
       builder_(movieVersion_) {
     level = &movie;
-    soundObject = listener.object;
+    soundObject_ = GC::getWeakRef(listener.object);
+    keptObject_ = listener.object;
     movie.contentKind = MovieThread::kMp3;
     movie.frameCountGrows = isStream;
     StreamSound& stream = TimelineSound::of(movie).stream;
     stream.soundObject = listener.object;
     stream.position = listener.position;
+}
+
+Ork1Object* LoadedSound::soundObject() const {
+    return soundObject_ ? static_cast<Ork1Object*>(soundObject_->get()) : nullptr;
+}
+
+void LoadedSound::cancelPlay() {
+    startFrame_.reset();
+    if (isStream) keptObject_ = nullptr;
 }
 
 void LoadedSound::feed(const std::vector<uint8_t>& movie) {
@@ -53,7 +63,8 @@ bool LoadedSound::finish(bool complete) {
 }
 
 void LoadedSound::abandon() {
-    soundObject = nullptr;
+    soundObject_ = nullptr;
+    keptObject_ = nullptr;
     level->reset();
 }
 
@@ -63,6 +74,7 @@ void LoadedSound::playStreamFrom(double seconds) {
     const int32_t last = std::max(level->frameCount - 2, 0);  // it must have a frame after it
     const int32_t frame =
         seconds > 0 ? truncToInt(std::clamp<double>(seconds * 1000 / period - 1, 0, last)) : 0;
+    keptObject_ = soundObject();
     level->stop();
     *TimelineSound::of(*level).stream.position = int64_t(period * (frame ? frame + 1 : 0) * kMixRate / 1000);
     startFrame_ = frame;

@@ -53,7 +53,7 @@ class SoundTarget final : public LoadTarget {
         if (sound_.isAbandoned()) return;
         {
             const LoadRequester::Scope scope(asker_);
-            asker_.player.ork1->callHandler(sound_.soundObject, handler, {Ork1Atom::boolean(argument)});
+            asker_.player.ork1->callHandler(sound_.soundObject(), handler, {Ork1Atom::boolean(argument)});
         }
         asker_.player.runQueuedScripts();
     }
