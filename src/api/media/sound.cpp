@@ -49,7 +49,11 @@ class SoundTarget final : public LoadTarget {
         dispatchSecurityErrorEvent(sound_, why, urlOf(requester_), sound_.requestedUrl.c_str());
     }
     bool onOpen() override { return sound_.isLoading; }
-    void onContentLength(int64_t length) override { sound_.bytesTotal = length; }
+    void onContentLength(int64_t length) override {
+        sound_.bytesTotal = length;
+        const auto guard = lockSound(sound_);
+        sound_.data->hasKnownLength = length > 0;
+    }
 
     bool onProgress(const uint8_t* data, uint32_t count) override {
         if (!announce() || !count) return sound_.isLoading;

@@ -4,13 +4,16 @@
 #include <vector>
 
 // Brings 16-bit frames to another rate and count of channels, by a windowed sinc of 32 taps. Mono input fills
-// both channels; mono output is the left one. A change of rate delays the sound by 16 input frames.
+// both channels; mono output is the left one. A change of rate delays the sound by kDelay input frames.
 class Resampler {
   public:
     static constexpr int kMaxInput = 1152;  // frames that one push() takes
 
     void setRates(int outRate, int inRate);
     void clear();  // the next input is the first
+    // After clear(): the first output is the first input, and the last needs this much silence behind it.
+    static constexpr int kDelay = 16;
+    void skipDelay() { phase_ += int64_t(kDelay) * outRate_; }
 
     void push(const int16_t* samples, int frames, int channels);  // only after pull() has come up short
     int pull(int16_t* output, int frames, int channels);          // the frames made

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <random>
 
 #include "media/sound/mp3/mp3_audio_decoder.h"
 #include "tests/media/sound/stage.h"
@@ -174,6 +175,27 @@ TEST(Od3Sounds, ExtractGivesFramesAtTheMixersRateAndGoesOn) {
         take(10); take(2000); take(5000); take(1); take(2, 101); take(1, 3000); take(-1, 0);)"));
     stage.play(50);
     EXPECT_EQ(stage.trace(), "10:80:10 2000:16000:2010 990:7920:3000 0:0 2:16:103 0:0 0:0 ");
+}
+
+TEST(Od3Sounds, PiecesJoinToTheWholeAtEveryRate) {
+    std::minstd_rand random(1);
+    Samples noise(3000);
+    for (int16_t& sample : noise) sample = int16_t(random());
+    for (const char* format : {"0E", "0A", "06", "02"}) {
+        Stage stage(movie(tone(noise, format) + R"(
+            var sound:Sound = new Tone(), whole:ByteArray = new ByteArray(), joined:ByteArray = new ByteArray();
+            sound.extract(whole, 3000, 0);
+            for (var at:int = 0; at < 3000; at += 300) {
+                bytes.length = 0;
+                sound.extract(bytes, 300, at);
+                joined.writeBytes(bytes);
+            }
+            var different:int = 0;
+            for (var i:int = 0; i < 24000; ++i) if (whole[i] != joined[i]) ++different;
+            trace(whole.length, joined.length, different);)"));
+        stage.play(50);
+        EXPECT_EQ(stage.trace(), "24000 24000 0 ") << format;
+    }
 }
 
 TEST(Od3Sounds, ListenersSupplySamplesWithoutAGapUntilTheyGiveNone) {

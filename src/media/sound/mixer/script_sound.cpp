@@ -11,13 +11,14 @@ SoundData::SoundData() = default;
 
 SoundData::SoundData(std::shared_ptr<const SoundDefinition> embedded)
     : definition(std::move(embedded)),
-      blocks_{definition->sound},
+      blocks_{Block{.sound = definition->sound, .bytes = nullptr}},
       frames_(definition->sound.sampleCount),
       isComplete_(true) {}
 
 void SoundData::append(std::span<const uint8_t> piece) {
     unframed_.insert(unframed_.end(), piece.begin(), piece.end());
     takeFrames(true);
+    if (!hasKnownLength) forgetHeard();
 }
 
 void SoundData::finish() {
@@ -29,16 +30,35 @@ void SoundData::takeFrames(bool mayGrow) {
     std::span<const uint8_t> rest = unframed_, frame;
     do {
         std::vector<uint8_t> block;
+        const double framesBefore = frames_;
         while (block.size() < kBlockBytes && !(frame = finder_.next(rest, mayGrow)).empty()) {
             const Mp3FrameHeader& header = finder_.header();
             if (header.layer != 3) continue;
             block.insert(block.end(), frame.begin(), frame.end());
             frames_ += double(header.samples) * kMixRate / header.sampleRate;
         }
-        if (!block.empty())
-            blocks_.push_back({.format = kStereo44k, .data = bytes_.emplace_back(std::move(block))});
+        if (block.empty()) continue;
+        const auto bytes = std::make_shared<const std::vector<uint8_t>>(std::move(block));
+        blocks_.push_back({.sound = {.format = kStereo44k, .data = *bytes},
+                           .bytes = bytes,
+                           .frames = frames_ - framesBefore});
     } while (!frame.empty());
     unframed_.erase(unframed_.begin(), unframed_.end() - ptrdiff_t(rest.size()));
+}
+
+// Some hours stay, for files that end after all and whose listeners go back.
+void SoundData::forgetHeard() {
+    constexpr size_t kMostHeard = 8192;  // blocks
+    std::erase_if(heardBlocks_, [](const auto& each) { return each.expired(); });
+    size_t heard = heardBlocks_.empty() ? 0 : SIZE_MAX;
+    for (const auto& each : heardBlocks_) {
+        if (const auto count = each.lock()) heard = std::min(heard, *count);
+    }
+    while (blocks_.size() > 1 && heard > blocksGone_ + kMostHeard) {
+        framesGone_ += blocks_.front().frames;
+        ++blocksGone_;
+        blocks_.pop_front();
+    }
 }
 
 // --- SoundDataSource
@@ -49,6 +69,7 @@ std::unique_ptr<SoundDataSource> SoundDataSource::make(std::shared_ptr<SoundData
     source->decoder_ = createMixedDecoder(data->format());
     if (!source->decoder_) return nullptr;
     source->position_ = source->start_ = std::min<int64_t>(start44 >> data->format().rateShift(), INT32_MAX);
+    if (pace == kBuffered) data->heardBlocks_.push_back(source->nextBlock_);
     source->data_ = std::move(data);
     source->pace_ = pace;
     source->playsLeft_ = plays;
@@ -59,20 +80,28 @@ std::unique_ptr<SoundDataSource> SoundDataSource::make(std::shared_ptr<SoundData
 void SoundDataSource::rewind() {
     position_ = start_;
     if (start_ >= data_->frames()) return;
-    decoder_->begin(data_->blocks_[0], true);
-    decoder_->decode(nullptr, int32_t(start_));
-    nextBlock_ = 1;
+    *nextBlock_ = 0;
+    beginBlock(true);
+    decoder_->decode(nullptr, int32_t(std::max<int64_t>(start_ - int64_t(data_->framesGone_), 0)));
+}
+
+void SoundDataSource::beginBlock(bool restart) {
+    *nextBlock_ = std::max(*nextBlock_, data_->blocksGone_);
+    const SoundData::Block& block = data_->blocks_[*nextBlock_ - data_->blocksGone_];
+    decoder_->begin(block.sound, restart);
+    bytes_ = block.bytes;  // only now may the last ones go
+    ++*nextBlock_;
 }
 
 int32_t SoundDataSource::decodeWhatIsThere(uint8_t* output, int32_t frames) {
     frames = int32_t(std::clamp<int64_t>(data_->frames() - position_, 0, frames));
     if (!frames) return 0;
-    if (!nextBlock_) rewind();
+    if (!*nextBlock_) rewind();
     int32_t done = 0;
     for (;;) {
         done += decoder_->decode(output + done * data_->format().frameBytes(), frames - done);
-        if (done == frames || nextBlock_ == data_->blocks_.size()) break;
-        decoder_->begin(data_->blocks_[nextBlock_++], false);
+        if (done == frames || *nextBlock_ == data_->blockCount()) break;
+        beginBlock(false);
     }
     position_ += done;
     return done;
@@ -110,19 +139,28 @@ int32_t DynamicSource::decode(void* output, int32_t frames) {
 
 // --- SoundExtractor
 
-SoundExtractor::SoundExtractor(const std::shared_ptr<SoundData>& data, int64_t start44)
-    : toSkip_(2 * size_t(start44 % (1 << data->format().rateShift()))) {
+// Raising the rate looks back, and does so buffer by buffer. Whoever reads piece by piece gets the samples
+// that one reading gives, because each begins with a buffer of that one, and not with the first that it
+// needs.
+SoundExtractor::SoundExtractor(const std::shared_ptr<SoundData>& data, int64_t start44) {
+    const bool looksBack = data->format().rateShift();
+    const int64_t from44 =
+        looksBack ? std::max<int64_t>(start44 / kFramesPerBuffer - 1, 0) * kFramesPerBuffer : start44;
+    toSkip_ = 2 * size_t(start44 - from44);
     channel_.sound.format = data->format();
-    channel_.source = SoundDataSource::make(data, start44, 1, SoundDataSource::kAtOnce);
+    channel_.source = SoundDataSource::make(data, from44, 1, SoundDataSource::kAtOnce);
 }
 
 std::span<const int16_t> SoundExtractor::next(int32_t mostFrames) {
-    if (rest_.empty() && channel_.source) {
+    while (rest_.empty() && channel_.source) {
         channel_.mixedInBuffer = 0;
         produceFrames(channel_, buffer_);
         rest_ =
             std::span(buffer_).first(2 * size_t(channel_.mixedInBuffer) << channel_.sound.format.rateShift());
-        if (!rest_.empty()) rest_ = rest_.subspan(std::exchange(toSkip_, 0));
+        if (rest_.empty()) break;
+        const size_t skipped = std::min(toSkip_, rest_.size());
+        rest_ = rest_.subspan(skipped);
+        toSkip_ -= skipped;
     }
     const std::span<const int16_t> part = rest_.first(std::min(rest_.size(), 2 * size_t(mostFrames)));
     rest_ = rest_.subspan(part.size());

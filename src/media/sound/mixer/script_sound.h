@@ -9,7 +9,8 @@
 #include "media/sound/mixer/mix_pass.h"
 #include "media/sound/mp3/frame_header.h"
 
-// What a Sound object has of its sound so far.
+// What a Sound object has of its sound so far. Of a file whose length nobody knows, which may have no end,
+// what was heard long ago goes: whoever asks for it gets the oldest that is left.
 class SoundData {
   public:
     SoundData();  // an MP3 file, to be appended
@@ -18,7 +19,7 @@ class SoundData {
     void append(std::span<const uint8_t> piece);
     void finish();
 
-    SoundFormat format() const { return blocks_.empty() ? kStereo44k : blocks_[0].format; }
+    SoundFormat format() const { return blocks_.empty() ? kStereo44k : blocks_[0].sound.format; }
     int64_t frames() const { return int64_t(frames_); }  // at the format's rate
     double durationMs() const { return frames_ * (1 << format().rateShift()) * 1000 / kMixRate; }
     bool isComplete() const { return isComplete_; }
@@ -29,16 +30,27 @@ class SoundData {
 
     const std::shared_ptr<const SoundDefinition> definition;  // or null
     double bufferTimeMs = 0;
+    bool hasKnownLength = false;  // of a file
 
     static constexpr SoundFormat kStereo44k{0x2F};
 
   private:
     friend class SoundDataSource;
 
-    void takeFrames(bool mayGrow);
+    struct Block {
+        SoundBufferInfo sound;
+        std::shared_ptr<const std::vector<uint8_t>> bytes;  // of a file: whole frames
+        double frames = 0;                                  // in them
+    };
 
-    std::vector<SoundBufferInfo> blocks_;
-    std::deque<std::vector<uint8_t>> bytes_;  // of the blocks of a file: whole frames
+    void takeFrames(bool mayGrow);
+    void forgetHeard();
+    size_t blockCount() const { return blocksGone_ + blocks_.size(); }
+
+    std::deque<Block> blocks_;
+    size_t blocksGone_ = 0;  // before these
+    double framesGone_ = 0;
+    std::vector<std::weak_ptr<const size_t>> heardBlocks_;  // a count for each channel
     std::vector<uint8_t> unframed_;
     Mp3FrameFinder finder_;
     double frames_ = 0, resumeAtMs_ = 0;
@@ -57,6 +69,7 @@ class SoundDataSource final : public SampleSource {
 
   private:
     void rewind();
+    void beginBlock(bool restart);
     int32_t decodeWhatIsThere(uint8_t* output, int32_t frames);
 
     std::shared_ptr<SoundData> data_;
@@ -64,7 +77,8 @@ class SoundDataSource final : public SampleSource {
     Pace pace_ = kBuffered;
     int64_t start_ = 0, position_ = 0;
     int32_t playsLeft_ = 1;
-    size_t nextBlock_ = 0;
+    const std::shared_ptr<size_t> nextBlock_ = std::make_shared<size_t>(0);  // counted from the sound's start
+    std::shared_ptr<const std::vector<uint8_t>> bytes_;                      // that the decoder reads
 };
 
 // Stereo frames at 44100 Hz that a script supplies ahead of the mixer.
@@ -87,5 +101,5 @@ class SoundExtractor {
     SoundChannel channel_;
     MixBuffer buffer_;
     std::span<const int16_t> rest_;
-    size_t toSkip_;  // samples between a frame of the sound and the start
+    size_t toSkip_;  // samples that come before the start
 };

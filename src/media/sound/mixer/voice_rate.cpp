@@ -1,5 +1,8 @@
 #include "media/sound/mixer/voice_rate.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "foundation/numbers.h"
 #include "media/sound/resampler.h"
 
@@ -15,9 +18,13 @@ class ResamplingDecoder final : public AudioDecoder {
         resampler_.setRates(mixedRate(format), format.rate());
     }
 
+    // A sound that may play in a loop is heard from its first to its last frame; a stream just goes on.
     void begin(const SoundBufferInfo& source, bool restart) override {
         voice_->begin(source, restart);
-        if (restart) resampler_.clear();
+        owesEnd_ = restart;
+        if (!restart) return;
+        resampler_.clear();
+        resampler_.skipDelay();
     }
 
     int32_t decode(void* output, int32_t frames) override {
@@ -35,13 +42,18 @@ class ResamplingDecoder final : public AudioDecoder {
     bool refill() {
         resampler_.dropInput(voice_->decode(nullptr, saturateToInt32(resampler_.needlessInput())));
         int16_t samples[Resampler::kMaxInput];
-        const int32_t count = voice_->decode(samples, Resampler::kMaxInput);
+        int32_t count = voice_->decode(samples, Resampler::kMaxInput);
+        if (!count && std::exchange(owesEnd_, false)) {
+            count = Resampler::kDelay;
+            std::fill_n(samples, count, 0);
+        }
         resampler_.push(samples, count, 1);
         return count > 0;
     }
 
     const std::unique_ptr<AudioDecoder> voice_;
     Resampler resampler_;
+    bool owesEnd_ = false;
 };
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "media/sound/mixer/sound_transform.h"
+#include "media/sound/mixer/voice_rate.h"
 #include "media/sound/nellymoser.h"
 #include "tests/media/sound/stage.h"
 
@@ -85,6 +86,23 @@ TEST(EventSounds, VoiceKeepsItsOwnRateAsAStreamDoes) {
                 best = std::max(best, likeness(tone(9000, 0.05 * rate / 44100), heard, 1500 + delay));
             }
             EXPECT_GT(best, 0.98) << rate;
+        }
+    }
+}
+
+TEST(EventSounds, VoiceFillsEachRoundOfALoop) {
+    const Samples voice = tone(8 * kNellymoserBlockSamples, 0.05);
+    const auto encoder = NellymoserEncoder::create();
+    Bytes data(8 * kNellymoserBlockBytes);
+    for (int i = 0; i < 8; ++i)
+        encoder->encodeBlock(&voice[i * kNellymoserBlockSamples], &data[i * kNellymoserBlockBytes]);
+    for (const SoundFormat format : {SoundFormat{0x52}, SoundFormat{0x42}}) {
+        const auto decoder = createMixedDecoder(format);
+        const int32_t frames = mixedFrames(format, int32_t(voice.size()));
+        Samples heard(frames);
+        for (int round = 0; round < 3; ++round) {
+            decoder->begin({.format = format, .data = data}, true);
+            EXPECT_EQ(decoder->decode(heard.data(), frames), frames);
         }
     }
 }
