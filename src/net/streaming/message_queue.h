@@ -11,6 +11,7 @@ class MessageQueue {
     size_t size() const { return messages_.size(); }
     size_t bytes() const { return bytes_; }
     const MediaMessage& front() const { return messages_.front(); }
+    const MediaMessage& operator[](size_t i) const { return messages_[i]; }
     bool isDue(int32_t time) const { return !empty() && front().timestamp - time <= 0; }
 
     void push(MediaMessage message) {

@@ -84,6 +84,13 @@ void SoundPlayback::restart() {
     dropSamples();
 }
 
+void SoundPlayback::skipTo(int32_t time) {
+    while (queue_.isDue(time)) {
+        if (const MediaMessage message = queue_.pop(); isConfiguration(message)) begin(message);
+    }
+    dropSamples();
+}
+
 AudioDecoder* SoundPlayback::begin(const MediaMessage& message) {
     const SoundFormat format = formatOf(message);
     std::unique_ptr<AudioDecoder>& decoder = decoders_[format.codec()];

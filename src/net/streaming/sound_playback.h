@@ -18,7 +18,8 @@ class SoundPlayback {
     static bool isAac(const MediaMessage& message);
     static bool isConfiguration(const MediaMessage& message);
     void add(MediaMessage message);
-    void restart();      // what is queued or decoded is dropped
+    void restart();  // what is queued or decoded is dropped
+    void skipTo(int32_t time);
     void dropSamples();  // only what is decoded; the mixer has its channel back
     void decodeAhead(int32_t clock, int32_t leadMs, SecurityContext* owner);
     void setPaused(bool paused);

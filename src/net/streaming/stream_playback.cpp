@@ -116,6 +116,24 @@ void StreamPlayback::advanceClock() {
     clock_ += heard ? std::max(*heard - clock_, 0) : int32_t(std::min<uint64_t>(elapsedMs, uint64_t(lead())));
 }
 
+// Messages come in bursts, so only what was never needed for a while is too much.
+void StreamPlayback::catchUp() {
+    constexpr uint64_t kWatchedFor = 2 * kTicksPerSecond;
+    constexpr int32_t kToleratedMs = 200;
+    if (!isLive_ || isFilling_ || isPaused_ || isFlushing_) {
+        leastSpan_.reset();
+        return;
+    }
+    if (!leastSpan_) watchedSince_ = readMicroseconds();
+    leastSpan_ = std::min(leastSpan_.value_or(INT32_MAX), span());
+    if (readMicroseconds() - watchedSince_ < kWatchedFor) return;
+    const int32_t excess = *std::exchange(leastSpan_, std::nullopt) - std::max(bufferTarget(), lead());
+    if (excess <= kToleratedMs) return;
+    clock_ += excess;
+    video.skipTo(clock_);
+    sound.skipTo(clock_);
+}
+
 void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
     if (isUnbuffered()) {
         if (isPaused_) return;
@@ -125,6 +143,7 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
         return;
     }
     advanceClock();
+    catchUp();
     listener.fillBuffer();
     // The first picture shows before the buffer is full, and only the decoder can tell how full that is.
     if (isFilling_) video.advance(clock_, isFlushing_, owner);

@@ -10,8 +10,9 @@
 // steps back while the stream plays. The *span* is how far the messages reach beyond the clock.
 //
 // A *live* stream cannot be asked for more: whenever it fills, the clock begins anew with what has come, and
-// it does not wait longer than the buffer time. With a buffer time of 0 it has no buffer at all: everything
-// is due when it arrives, and its sound does not pass through here. Only AAC needs one.
+// it does not wait longer than the buffer time. What a stall of the network has held back then comes at once:
+// the clock jumps over what is more than the buffer needs. With a buffer time of 0 it has no buffer at all:
+// everything is due when it arrives, and its sound does not pass through here. Only AAC needs one.
 class StreamPlayback {
   public:
     class Listener {
@@ -61,6 +62,7 @@ class StreamPlayback {
     bool isFull() const;
     bool hasWaited() const;
     void advanceClock();
+    void catchUp();
 
     Player& player_;
     MessageQueue data_;
@@ -70,5 +72,7 @@ class StreamPlayback {
     bool hasStarted_ = false, hasMedia_ = false;  // since the restart
     bool isLive_ = false, needsBuffer_ = false;   // the second: AAC
     uint64_t fillingSince_ = 0;                   // microseconds; when the first message came, 0: not yet
+    std::optional<int32_t> leastSpan_;            // of a live stream that plays, since it is watched
+    uint64_t watchedSince_ = 0;                   // microseconds
     bool isFilling_ = true, isPaused_ = false, isFlushing_ = false, isFlushTold_ = false;
 };

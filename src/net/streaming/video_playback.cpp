@@ -55,6 +55,18 @@ void VideoPlayback::restart() {
     shownFrom_.reset();
 }
 
+void VideoPlayback::skipTo(int32_t time) {
+    size_t needless = 0;
+    for (size_t i = 0; i < queue_.size() && queue_[i].timestamp - time <= 0; ++i) {
+        if (formatOf(queue_[i]).frameType() == VideoFormat::kKeyFrame && !isConfiguration(queue_[i]))
+            needless = i;
+    }
+    while (needless--) {
+        const MediaMessage message = queue_.pop();
+        if (isConfiguration(message) || isCommand(message)) decode(message);
+    }
+}
+
 void VideoPlayback::advance(int32_t clock, bool isLast, SecurityContext* owner) {
     picturesDue_ = 0;
     while (decodeNext(clock, isLast)) continue;

@@ -16,6 +16,8 @@ class VideoPlayback {
     static bool isEndOfSequence(const MediaMessage& message);
     void add(MediaMessage message);
     void restart();  // what is queued is dropped, and the next picture is shown as soon as it is decoded
+    // Drops what the last key frame before that time makes needless.
+    void skipTo(int32_t time);
     // After a restart, when nothing follows.
     void freeBuffers() {
         if (decoder_) decoder_->freeBuffers();

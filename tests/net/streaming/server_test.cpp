@@ -151,4 +151,33 @@ TEST_F(ServerTest, aLiveStreamBeginsAnew) {
         << heard;
 }
 
+// What a stall of the network has held back comes at once.
+TEST_F(ServerTest, viewersOfALiveStreamCatchUp) {
+    constexpr int32_t kFilmMs = 2000, kFilms = 5;
+    const std::vector<MediaMessage> film = messagesOf(mediaFile("film.mp4"));
+    rtmp.on["play"] = [&](const MediaMessage& message, double) {
+        rtmp.sendStatus("NetStream.Play.Start", message.streamId);
+        rtmp.sendEvent(MediaMessage::kBegin, message.streamId);
+        if (readCommandHead(message)->values.size() > 20)
+            rtmp.sendEvent(MediaMessage::kRecorded, message.streamId);
+        for (int32_t i = 0; i < kFilms; ++i) {
+            for (MediaMessage each : film) {
+                if (each.timestamp >= kFilmMs) continue;
+                each.timestamp += i * kFilmMs;
+                each.streamId = message.streamId;
+                rtmp.send(each);
+            }
+        }
+    };
+    for (const auto& [arguments, end] : {std::pair{"", "Buffer.Empty\nlate"}, {", 0, 20", "early"}}) {
+        const std::string heard = playMovie(std::string(R"(
+            on["NetStream.Buffer.Full"] = function() {
+                setTimeout(function() { finish(ns.time > 8 ? "late" : ns.time < 5 ? "early" : ns.time); }, 3500);
+            };
+            function connected() { stream().play('film')") +
+                                            arguments + "); }");
+        EXPECT_EQ(heard, std::string("Connect.Success\nPlay.Start\nBuffer.Full\n") + end + "\n");
+    }
+}
+
 }  // namespace
