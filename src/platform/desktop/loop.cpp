@@ -107,7 +107,12 @@ void run() {
     // The first picture comes first: reading the desktop's icons takes longer than a small movie.
     constexpr guint kIconAfterMs = 300;
     auto showIcon = [](gpointer) -> gboolean {
-        gtk_window_set_default_icon_name("zindo-player");  // as it is installed
+        constexpr char kIcon[] = "zindo-player";  // as it is installed
+        gtk_window_set_default_icon_name(kIcon);  // for windows to come only
+        GList* const shown = gtk_window_list_toplevels();
+        for (GList* window = shown; window; window = window->next)
+            gtk_window_set_icon_name(GTK_WINDOW(window->data), kIcon);
+        g_list_free(shown);
         return G_SOURCE_REMOVE;
     };
     g_timeout_add(kIconAfterMs, showIcon, nullptr);
