@@ -44,6 +44,8 @@ void Player::keyDown(const KeyEvent& event) {
         sendClipEvent(kKeyDownEvent);
         sendKeyPress(event);
         broadcast("Key", "onKeyDown");
+    } else if (input.focus.object && input.focus.object->timeline) {
+        input.focus.object->timeline->dispatchClipEvent(kKeyDownEvent);  // of the panel
     }
     if (event.pressesButtons() && input.focus.rectShown)
         displayList.trackButton(input.focus.object, true, true);

@@ -240,7 +240,7 @@ TEST_F(Storage, ThePlayerRunsWithoutAFolder) {
     std::ofstream{kData} << "a file is in its place";
     Stage stage("#movie 8\nSystem.showSettings(0); trace(SharedObject.getLocal('x'));");
     stage.play(kTimeToSee);
-    click(stage, {227, 196});  // "Allow"
+    click(stage, {200, 196});  // "Allow"
     EXPECT_TRUE(StorageState::of(*stage.player).settings.areDevicesAllowed());
     EXPECT_EQ(stage.trace(), "null ");
 }
@@ -421,6 +421,38 @@ TEST_F(Storage, ThePanelWorksWhileTheMovieRests) {
     EXPECT_TRUE(settings.panel());
     click(stage, kAllow);  // "Close"
     EXPECT_FALSE(settings.isPanelShown());
+}
+
+TEST_F(Storage, ThePagesTakeClicksWhereTheyShowSomethingAndKeysEverywhere) {
+    Stage stage("#movie 8\nKey.addListener({onKeyDown: function() { trace('heard'); }});");
+    StorageState& state = StorageState::of(*stage.player);
+    const auto site = [&] { return state.settings.store.site(*stage.player->securityContextOfRoot()); };
+    const auto press = [&](uint8_t key, const char* text) {
+        for (const bool down : {true, false})
+            host::sendKey(stage.player->window(), {.key = key, .text = text, .down = down});
+        stage.play(100);
+    };
+    constexpr Point kAllowDevices{182, 197}, kDenyDevices{252, 197}, kBesideThePanel{400, 197};
+    ASSERT_TRUE(state.settings.showSettings(SettingsManager::kPrivacy, nullptr));
+    stage.play(kTimeToSee);
+    click(stage, kAllowDevices);
+    click(stage, kBesideThePanel);
+    EXPECT_TRUE(site().allowsDevices);
+    stage.play(kTimeToSee);
+    click(stage, kDenyDevices);
+    EXPECT_FALSE(site().allowsDevices);
+    click(stage, kAllow);  // "Close"
+
+    constexpr uint8_t kTab = 0x30, kLeft = 0x7B, kRight = 0x7C;
+    ASSERT_TRUE(state.settings.showSettings(SettingsManager::kStorage, nullptr));
+    stage.play(kTimeToSee);
+    press(kTab, "");
+    const int64_t before = site().limit.bytes;
+    press(kRight, "");
+    EXPECT_GT(site().limit.bytes, before);
+    press(kLeft, "");
+    EXPECT_EQ(site().limit.bytes, before);
+    EXPECT_EQ(stage.trace(), "") << "the keys are the panel's";
 }
 
 TEST_F(Storage, NoMovieCoversThePanelOrFindsIt) {
