@@ -308,6 +308,14 @@ bool canFillScreen(GtkWidget* frame) {
                                                gdk_atom_intern_static_string("_NET_WM_STATE_FULLSCREEN"));
 }
 
+GdkMonitor* monitorOf(Window* window) {
+    GdkDisplay* const display = gdk_display_get_default();
+    GdkWindow* const frame = window ? gtk_widget_get_window(window->frame) : nullptr;
+    GdkMonitor* const monitor =
+        frame ? gdk_display_get_monitor_at_window(display, frame) : gdk_display_get_primary_monitor(display);
+    return monitor ? monitor : gdk_display_get_monitor(display, 0);
+}
+
 // Near the view's upper edge. The mouse goes through it.
 GtkWidget* makeNotice(GtkOverlay* overView) {
     constexpr char kStyle[] =
@@ -479,15 +487,28 @@ void showNotice(Window* window, const char* text, int ms) {
 }
 
 Box screenBox(Window* window) {
-    GdkDisplay* display = gdk_display_get_default();
-    GdkWindow* frame = window ? gtk_widget_get_window(window->frame) : nullptr;
-    GdkMonitor* monitor =
-        frame ? gdk_display_get_monitor_at_window(display, frame) : gdk_display_get_primary_monitor(display);
-    if (!monitor) monitor = gdk_display_get_monitor(display, 0);
+    GdkMonitor* const monitor = monitorOf(window);
     if (!monitor) return {};
     GdkRectangle area;
     gdk_monitor_get_geometry(monitor, &area);
     return {area.x, area.y, area.width, area.height};
+}
+
+ViewRange viewRange(Window* window) {
+    // The desktop tells how wide its frames are only once they are there.
+    constexpr int kFrameWidth = 12, kFrameHeight = 44;
+    GtkRequisition bar = {};
+    if (gtk_widget_get_visible(window->bar)) gtk_widget_get_preferred_size(window->bar, &bar, nullptr);
+    ViewRange range = {std::max(bar.width, window->smallest.w), window->smallest.h, ViewPicture::kMaxSide,
+                       ViewPicture::kMaxSide};
+    if (GdkMonitor* const monitor = monitorOf(window)) {
+        const bool hasFrame = canFillScreen(window->frame);
+        GdkRectangle area;
+        gdk_monitor_get_workarea(monitor, &area);  // without panels
+        range.maxWidth = std::max(area.width - (hasFrame ? kFrameWidth : 0), range.minWidth);
+        range.maxHeight = std::max(area.height - (hasFrame ? kFrameHeight : 0) - bar.height, range.minHeight);
+    }
+    return range;
 }
 
 // X11 has the profile of the first screen as "_ICC_PROFILE" and those of others with their number behind it.

@@ -107,6 +107,10 @@ Box screenBox(Window*) {
     return kScreen;
 }
 
+ViewRange viewRange(Window*) {
+    return {1, 1, kScreen.w, kScreen.h};
+}
+
 void draw(Window* window, const Pixels& from, Box source, Box target) {
     assert(script_thread::isCurrent());
     note(window, window->picture.draw(from, source, target));

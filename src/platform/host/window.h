@@ -75,6 +75,13 @@ void showNotice(Window* window, const char* text, int ms);
 
 Box screenBox(Window* window);  // the screen that shows most of the window; the main screen for null
 
+// Sizes of the view that the desktop grants: not narrower than the menu bar nor below the user's limits, and
+// so that all of the window, with its frame, is on the screen.
+struct ViewRange {
+    int minWidth, minHeight, maxWidth, maxHeight;
+};
+ViewRange viewRange(Window* window);
+
 // The ICC profile of the screen that shows the window (null: the main one); empty when the desktop knows
 // none.
 std::string displayProfile(Window* window);

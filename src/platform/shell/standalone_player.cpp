@@ -109,8 +109,16 @@ std::string StandalonePlayer::title() const {
 
 void StandalonePlayer::setWindowTitleAndSize(int32_t width, int32_t height) {
     if (!window_ || fullScreen_) return;
+    const host::ViewRange range = host::viewRange(window_);
     width_ = std::clamp(width, 1, kLargest);
     height_ = std::clamp(height, 1, kLargest);
+    if (width_ > range.maxWidth || height_ > range.maxHeight) {
+        const host::Box fitted = fitPicture(width_, height_, range.maxWidth, range.maxHeight).place;
+        width_ = fitted.w;
+        height_ = fitted.h;
+    }
+    width_ = std::max(width_, range.minWidth);
+    height_ = std::max(height_, range.minHeight);
     host::setViewSize(window_, width_, height_);
     host::setTitle(window_, title().c_str());
     releaseSurface();

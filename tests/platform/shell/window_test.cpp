@@ -59,6 +59,21 @@ TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
                 player->rendering.presentationSurface->width() == 300);
 }
 
+TEST_F(WindowTest, ALargeMovieIsScaledIntoTheScreen) {
+    Application application;
+    ASSERT_TRUE(application.open(makeMovie("large.zmv",
+                                           "#movie 8 3840x1000\n#box b 1920 1000 0000FF\n"
+                                           "#place b - 1\n")
+                                     .c_str()));
+    host::step(100);
+    const host::Pixels& shown = host::frame(host::window(0));
+    const host::Box screen = host::screenBox(nullptr);
+    ASSERT_EQ(shown.width, screen.w);
+    EXPECT_EQ(shown.height, screen.w * 1000 / 3840);
+    EXPECT_EQ(shown.data[screen.w / 2 - 5] & 0xFFFFFF, 0x0000FFu);
+    EXPECT_EQ(shown.data[screen.w / 2 + 5] & 0xFFFFFF, 0xFFFFFFu);
+}
+
 TEST_F(WindowTest, AMinimisedMovieGoesOnUnpainted) {
     Application application;
     StandalonePlayer* const player = application.open(
