@@ -110,7 +110,7 @@ void DebuggerSession::sendMenuState() {
         enabled = kUsual | (zoomed ? kZoomOut : 0) | (movie.frameCount > 1 ? kFrames : 0) |
                   (movie.state & TimelineThread::kEndSeen ? 0 : kForward) |
                   (movie.currentFrame > 0 ? kBack : 0);
-        state = player_.stageView.stageMode.scale == StageMode::kNoScale ? kUnscaled : zoomed ? 0 : kUnzoomed;
+        state = player_.stageView.showsActualSize() ? kUnscaled : zoomed ? 0 : kUnzoomed;
         state |= kQuality << player_.rendering.quality;
         state |= (movie.state & TimelineThread::kPlaying ? kPlays : 0) |
                  (movie.state & TimelineThread::kLoop ? kLoops : 0);

@@ -86,7 +86,10 @@ void Player::recalcLayout() {
     if (frame.isEmpty()) frame = times(window, kTwipsPerPixel);
     Matrix before, after;
     if (input.drag.object) displayList.stageRoot->concatenatedMatrix(&before, false);
-    if (!frame.isEmpty()) displayList.layoutStage(frame, window, rendering.quality, stageView.stageMode);
+    StageMode mode = stageView.stageMode;
+    if (mode.scale == StageMode::kNoScale && !stageView.zoomRectangle.isEmpty())
+        mode.scale = StageMode::kShowAll;  // the part that the user has chosen
+    if (!frame.isEmpty()) displayList.layoutStage(frame, window, rendering.quality, mode);
     if (input.drag.object && before.invert(&before)) {
         // The place where the mouse holds the clip moves with the stage, or the clip would jump.
         displayList.stageRoot->concatenatedMatrix(&after, false);
@@ -149,15 +152,17 @@ Point Player::stagePoint(Point pixels) const {
 
 void Player::zoomRect(int32_t factor, const Point* centre) {
     constexpr double kSmallest = 16 * kTwipsPerPixel, kLargest = 1 << 24;
-    const Rect frame = rootMovie->frameRect;
+    constexpr int32_t kUnchanged = 0x10000;
+    const Rect frame = rootMovie->frameRect, window = times(windowRect(), kTwipsPerPixel);
     if (lifetime.closing || frame.isEmpty()) return;
-    Rect shown = stageView.zoomRectangle.isEmpty() ? frame : stageView.zoomRectangle;
-    if (stageView.stageMode.scale == StageMode::kNoScale && !windowRect().isEmpty()) {
+    const bool isZoomed = !stageView.zoomRectangle.isEmpty(),
+               ownSize = stageView.stageMode.scale == StageMode::kNoScale && !window.isEmpty();
+    Rect shown = isZoomed ? stageView.zoomRectangle : frame;
+    if (ownSize && !isZoomed) {
         // What the window shows at 100 %.
         Point topLeft = stagePoint({0, 0}),
               bottomRight = stagePoint({windowRect().width(), windowRect().height()});
         shown = Rect{topLeft.x, bottomRight.x, topLeft.y, bottomRight.y};
-        stageView.stageMode.scale = StageMode::kShowAll;
     }
     Point middle{(shown.xmin + shown.xmax) / 2, (shown.ymin + shown.ymax) / 2};
     if (centre) middle = stagePoint(*centre);
@@ -166,6 +171,9 @@ void Player::zoomRect(int32_t factor, const Point* centre) {
     };
     const int32_t w = half(shown.width()), h = half(shown.height());
     stageView.zoomRectangle = Rect{middle.x - w, middle.x + w, middle.y - h, middle.y + h};
+    // At 100 % the movie fills the window by itself again.
+    if (ownSize && isZoomed && factor > kUnchanged && (2 * w >= window.width() || 2 * h >= window.height()))
+        stageView.zoomRectangle.setEmpty();
     recalcLayout();
 }
 

@@ -10,7 +10,11 @@ enum class WindowMode { kPlain = 0, kDirectBlit = 3, kGpu = 4 };
 
 // How the movie that is played wants its stage to be shown. Made anew for each.
 struct StageView {
-    StageMode stageMode;
+    bool showsActualSize() const {
+        return stageMode.scale == StageMode::kNoScale && zoomRectangle.isEmpty();
+    }
+
+    StageMode stageMode;  // the movie's own, also while the user has zoomed in
     Rect zoomRectangle;  // twips: the part of the stage that is shown; empty: all
     Rect fullScreenSourceRect;
     bool showMenu = true;

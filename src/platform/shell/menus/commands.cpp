@@ -116,7 +116,7 @@ constexpr Row kRows[] = {
      [](StandalonePlayer& p, const Point*) { debuggerService.run(p); }},
 
     {Command::kActualSize, isReady,
-     [](StandalonePlayer& p) { return hasMovie(p) && p.stageView.stageMode.scale == StageMode::kNoScale; },
+     [](StandalonePlayer& p) { return hasMovie(p) && p.stageView.showsActualSize(); },
      [](StandalonePlayer& p, const Point*) { p.showActualSize(); }},
     {Command::kShowAll, isReady, never, [](StandalonePlayer& p, const Point*) { p.showAll(); }},
     {Command::kZoomIn, isReady, never,

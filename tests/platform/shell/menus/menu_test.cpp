@@ -189,6 +189,22 @@ c.menu = new ContextMenu();
 for (i = 0; i < 20; i++) c.menu.customItems.push(c["m" + i]);
 )";
 
+TEST_F(MenuTest, AMovieThatLaysItselfOutDoesSoWhileTheUserZoomsAndAfterwards) {
+    host::Window* window = open("layout.zmv", R"(#movie 8 300x200 20
+        Stage.addListener({onResize: function() { trace([Stage.scaleMode, Stage.width]); }});
+        Stage.scaleMode = "noScale";)");
+    EXPECT_EQ(traces.take(), "");
+    ctrl("=");
+    host::sendSize(window, 400, 300);
+    EXPECT_EQ(traces.take(), "noScale,400 ");
+    ctrl("-");
+    EXPECT_FALSE(player->stageView.showsActualSize()) << "300 of 400 pixels are shown";
+    ctrl("-");
+    EXPECT_TRUE(player->stageView.showsActualSize());
+    host::sendSize(window, 500, 300);
+    EXPECT_EQ(traces.take(), "noScale,500 ");
+}
+
 TEST_F(MenuTest, AMovieOfTheFirstMachineShapesItsContextMenu) {
     host::Window* window = open("ork1.zmv", kOrk1Menus);
     click(80, 80);
