@@ -39,15 +39,18 @@ function(zindo_library name)
 endfunction()
 
 # zindo_late_libraries(TARGET LIB...): what TARGET calls of these shared libraries is loaded with the first call (see
-# src/foundation/late_library.cpp). A program that links such a library as well has it from the start.
+# src/foundation/late_library.h). Where it is missing, the calls answer 0, or -1 for LIB:-1. A program that links such a
+# library as well has it from the start.
 function(zindo_late_libraries target)
   set(tool ${PROJECT_SOURCE_DIR}/tools/late_library)
   set(sources)
-  foreach(library ${ARGN})
+  foreach(entry ${ARGN})
+    string(REGEX MATCH "^[^:]+" library ${entry})
+    string(REGEX MATCH "-1$" answer ${entry})
     find_library(LATE_${library} ${library} REQUIRED)
     set(functions ${CMAKE_CURRENT_BINARY_DIR}/late_${library}.s)
     add_custom_command(
-      OUTPUT ${functions} COMMAND ${tool} ${LATE_${library}} ${functions} $<TARGET_OBJECTS:${target}>
+      OUTPUT ${functions} COMMAND ${tool} ${LATE_${library}} 0${answer} ${functions} $<TARGET_OBJECTS:${target}>
       DEPENDS ${tool} $<TARGET_OBJECTS:${target}> COMMAND_EXPAND_LISTS VERBATIM)
     list(APPEND sources ${functions})
   endforeach()

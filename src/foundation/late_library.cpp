@@ -1,31 +1,71 @@
-// Shared libraries that the program loads when it first calls one of their functions, because loading them
-// costs more time than all else that a small movie needs. zindo_late_libraries in CMake makes such functions.
-// Each jumps through its record, which at first leads here. They are for libraries that the player cannot do
-// without; what may be missing is opened where it is used, like libavcodec.
+#include "foundation/late_library.h"
+
 #include <dlfcn.h>
 
 #include <atomic>
-#include <cstdio>
-#include <cstdlib>
+#include <mutex>
+#include <set>
+#include <span>
+#include <utility>
 
+// Each function jumps through its record, which at first leads here (tools/late_library).
 namespace {
 
+struct LateLibrary;
+
 struct LateFunction {
-    std::atomic<void*> address;
-    const char *name, *library;
+    std::atomic<const void*> address;
+    const char* name;
+    const LateLibrary* library;
 };
+
+struct LateLibrary {
+    const char* name;
+    LateFunction *first, *end;
+    intptr_t answerWithout;  // 0 or -1
+};
+
+std::mutex lock;
+std::set<std::string> known;       // for what follows, by name
+std::vector<std::string> missing;  // the user has yet to hear of these
+
+intptr_t answerNothing() {
+    return 0;
+}
+
+intptr_t answerFailure() {
+    return -1;
+}
+
+void reportMissing(const LateLibrary& library) {
+    const char* const why = dlerror();
+    const std::lock_guard guard(lock);
+    if (known.insert(library.name).second) missing.emplace_back(why ? why : library.name);
+}
+
+// One that lacks a function is another one.
+void* load(const LateLibrary& library) {
+    void* const handle = dlopen(library.name, RTLD_LAZY | RTLD_LOCAL);
+    for (const LateFunction& function : std::span(library.first, library.end))
+        if (!handle || !dlsym(handle, function.name)) return nullptr;
+    return handle;
+}
 
 }  // namespace
 
-extern "C" [[gnu::used, gnu::visibility("hidden")]] void* findLateFunction(LateFunction* function) {
-    void* const library = dlopen(function->library, RTLD_LAZY | RTLD_LOCAL);
-    void* const address = library ? dlsym(library, function->name) : nullptr;
-    if (!address) {  // as the system's loader does it
-        std::fprintf(stderr, "zindo: %s\n", dlerror());
-        std::_Exit(127);
-    }
-    function->address.store(address, std::memory_order_relaxed);
-    return address;
+std::vector<std::string> takeMissingLibraries() {
+    const std::lock_guard guard(lock);
+    return std::exchange(missing, {});
+}
+
+extern "C" [[gnu::used, gnu::visibility("hidden")]] const void* findLateFunction(LateFunction* called) {
+    const LateLibrary& library = *called->library;
+    void* const handle = load(library);
+    if (!handle) reportMissing(library);
+    const auto without = reinterpret_cast<const void*>(library.answerWithout ? answerFailure : answerNothing);
+    for (LateFunction& function : std::span(library.first, library.end))
+        function.address.store(handle ? dlsym(handle, function.name) : without, std::memory_order_relaxed);
+    return called->address.load(std::memory_order_relaxed);
 }
 
 // r11 holds the record; all registers that may hold arguments must survive.

@@ -20,7 +20,7 @@ void SpeexAudioDecoder::begin(const SoundBufferInfo& source, bool) {
 // The library gets a copy of as much as a frame can take: sounds are larger than its reader likes.
 bool SpeexAudioDecoder::readFrame() {
     constexpr size_t kShortestFrame = 50;  // bits
-    if (data_.size() * 8 < bitPosition_ + kShortestFrame) return false;
+    if (!state_ || data_.size() * 8 < bitPosition_ + kShortestFrame) return false;
     char window[256] = {};
     const size_t first = bitPosition_ / 8, count = std::min(data_.size() - first, sizeof window - 1);
     std::memcpy(window, &data_[first], count);

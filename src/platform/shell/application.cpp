@@ -8,6 +8,7 @@
 #include <cstring>
 #include <utility>
 
+#include "foundation/late_library.h"
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
 #include "platform/host/print.h"
@@ -120,8 +121,24 @@ StandalonePlayer* Application::open(const char* text, std::string* problem) {
 void Application::reportProblem(const std::string& movie, const std::string& problem) {
     std::fprintf(stderr, "zindo-player: cannot play %s: %s\n", movie.c_str(), problem.c_str());
     if (isatty(STDERR_FILENO)) return;
+    if (problems_.empty()) problems_.push_back({.value = "The player cannot play this:"});
     problems_.push_back({.kind = host::Field::kAddress, .value = movie});
     problems_.push_back({.value = problem});
+    showProblemsSoon();
+}
+
+// Without it only what needs it fails. Where the player has no terminal, nobody would know why.
+void Application::reportMissing(const std::string& library) {
+    std::fprintf(stderr, "zindo-player: a library is missing: %s\n", library.c_str());
+    if (isatty(STDERR_FILENO)) return;
+    if (missing_.empty())
+        missing_.push_back(
+            {.value = "Something will not work, because a library is missing on this computer:"});
+    missing_.push_back({.kind = host::Field::kAddress, .value = library});
+    showProblemsSoon();
+}
+
+void Application::showProblemsSoon() {
     if (problemTimer_) return;
     problemTimer_ = host::startTimer(
         0, 1000, [](void* application) { static_cast<Application*>(application)->showProblems(); }, this);
@@ -129,10 +146,15 @@ void Application::reportProblem(const std::string& movie, const std::string& pro
 
 void Application::showProblems() {
     host::stopTimer(std::exchange(problemTimer_, nullptr));
+    if (isTelling_) return;  // the rest comes behind it
     std::vector<host::Field> fields = std::exchange(problems_, {});
+    const std::vector<host::Field> missing = std::exchange(missing_, {});
+    fields.insert(fields.end(), missing.begin(), missing.end());
     if (fields.empty() || quitting_) return;
-    fields.insert(fields.begin(), {.value = "The player cannot play this:"});
+    isTelling_ = true;
     host::runForm(nullptr, "Zindo Player", fields, {"OK"});
+    isTelling_ = false;
+    if (running_ && (!problems_.empty() || !missing_.empty())) showProblemsSoon();
 }
 
 bool Application::playOwnMovie() {
@@ -184,5 +206,6 @@ void Application::saveStored() {
 
 void Application::tick() {
     for (size_t i = 0; i < players_.size(); ++i) players_[i]->networkTick();  // scripts may close windows
+    for (const std::string& library : takeMissingLibraries()) reportMissing(library);
     std::erase_if(closed_, [](const auto& player) { return !player->isBusy(); });
 }

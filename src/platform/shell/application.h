@@ -44,11 +44,14 @@ class Application {
     void tick();
     void checkSignal();
     void saveStored();
+    void reportMissing(const std::string& library);
+    void showProblemsSoon();
     void showProblems();
 
     std::vector<std::unique_ptr<StandalonePlayer>> players_, closed_;
     host::Timer *timer_ = nullptr, *signalTimer_ = nullptr, *problemTimer_ = nullptr;
-    std::vector<host::Field> problems_;  // that the user has yet to read about
+    std::vector<host::Field> problems_, missing_;  // that the user has yet to read about
+    bool isTelling_ = false;
     bool ownMovie_ = false;  // the program's file has a movie behind it: closing it ends the program
     bool running_ = false;   // the command line is done: the last window's end is the program's
     bool quitting_ = false;

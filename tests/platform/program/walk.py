@@ -270,6 +270,41 @@ def display_goes():
     same("stored though the display goes", len(list(home.rglob("kept.sol"))), 1)
 
 
+def libraries_missing():
+    """What needs them fails, the rest plays on, and the user reads which they are."""
+    broken = home / "broken"
+    broken.mkdir()
+    for name in ("libpcre2-16.so.0", "libasound.so.2", "libcurl.so.4", "libssl.so.3"):
+        (broken / name).touch()
+    source = home / "needs.od3"
+    source.write_text("""#movie 10 300x200 20 od3 attributes=1
+var failed:String = "";
+var loader:URLLoader = new URLLoader();
+loader.addEventListener("securityError", function(e:*):void { failed = e.type; });  // no policy file came
+loader.load(new URLRequest("http://localhost:8099/"));
+var sound:Sound = new Sound();
+sound.addEventListener("sampleData", function(e:*):void { e.data.length = 8 * 4096; });
+sound.start();
+stage.addEventListener("keyDown", function(e:KeyboardEvent):void {
+  if (e.keyCode == 113) Clipboard.generalClipboard.putData("tav:text", failed + " " + "a1".search(/\\d/));
+});
+""")
+    run(odc, "movie", source, "-o", home / "needs.zmv")
+    environment["LD_LIBRARY_PATH"] = str(broken)
+    with open(home / "told", "w") as told:
+        process = subprocess.Popen([player, home / "needs.zmv"], env=environment, stderr=told)
+    del environment["LD_LIBRARY_PATH"]
+    window("Zindo Player")
+    picture("libraries")
+    main = run("xdotool", "search", "--onlyvisible", "--name", "needs.zmv").stdout.split()[-1]
+    # Sound comes later than the rest, perhaps in a dialog of its own.
+    until("dialogs end", lambda: keys("Return") or run("xdotool", "getactivewindow").stdout.strip() == main)
+    expect("without libraries", lambda text: text, "securityError -1")
+    same("the missing libraries", [name in (home / "told").read_text() for name in ("pcre2", "asound", "curl")],
+         [True] * 3)
+    end(process, "without libraries")
+
+
 def main():
     manager = subprocess.Popen(["openbox"], env=environment, stderr=subprocess.DEVNULL)
     try:
@@ -278,6 +313,7 @@ def main():
         environment["ASAN_OPTIONS"] = "fast_unwind_on_malloc=0"
         command_line(first)
         display_goes()
+        libraries_missing()
         process = menus_and_keys(first)
         text_with_others(window("first.zmv"))
         made = projector(window("first.zmv"), "moved")

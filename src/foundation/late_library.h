@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+// Shared libraries that the program loads when it first calls one of their functions, because loading them
+// costs more time than all else that a small movie needs. zindo_late_libraries in CMake makes such functions.
+//
+// Where a library is missing, all its functions answer 0, or -1 if CMake says so, and do nothing else. So
+// whoever calls them must take that answer to the first call for a failure. They are for libraries that
+// belong to the player; what it can do without is opened where it is used, like libavcodec.
+
+// What could not be loaded since the last call, in the system's words. Each library comes once.
+std::vector<std::string> takeMissingLibraries();
