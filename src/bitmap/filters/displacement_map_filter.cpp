@@ -1,7 +1,5 @@
 #include "bitmap/filters/displacement_map_filter.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <tuple>
@@ -11,6 +9,7 @@
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
 #include "bitmap/filters/kernels/kernels.h"
+#include "foundation/strings/byte_text.h"
 
 namespace {
 
@@ -36,7 +35,7 @@ const char* displacementModeToString(DisplacementMode mode) {
 
 DisplacementMode displacementModeFromString(const char* name) {
     for (DisplacementMode mode : {kDisplaceClamp, kDisplaceIgnore, kDisplaceColor}) {
-        if (strcasecmp(name, kModeNames[mode]) == 0) return mode;
+        if (equalsNoCase(name, kModeNames[mode])) return mode;
     }
     return kDisplaceWrap;
 }

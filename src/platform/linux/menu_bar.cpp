@@ -3,6 +3,7 @@
 #include <cctype>
 #include <string_view>
 
+#include "foundation/strings/letter_case.h"
 #include "platform/linux/keyboard.h"
 
 namespace host {
@@ -13,7 +14,7 @@ constexpr uint8_t kReturnKey = 0x24;
 bool typesSign(const KeyInput& input, char sign) {
     unsigned char typed = input.text.size() == 1 ? input.text[0] : 0;
     if (input.text.empty() || (input.text[0] & 0x80)) typed = americanSign(input.key);
-    return typed != 0 && std::tolower(typed) == std::tolower(static_cast<unsigned char>(sign));
+    return typed != 0 && lowerCaseOf(typed) == lowerCaseOf(static_cast<unsigned char>(sign));
 }
 
 bool matches(std::string_view shortcut, const KeyInput& input) {

@@ -4,7 +4,6 @@
 #include <curl/curl.h>
 #include <ifaddrs.h>
 #include <net/if.h>
-#include <strings.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -47,7 +46,7 @@ bool covers(std::string_view exception, const std::string& host) {
     if (exception.starts_with('.')) exception.remove_prefix(1);
     if (exception.empty() || exception.size() > host.size()) return false;
     const size_t start = host.size() - exception.size();
-    return strncasecmp(&host[start], exception.data(), exception.size()) == 0 &&
+    return curl_strnequal(&host[start], exception.data(), exception.size()) &&
            (start == 0 || (host[start - 1] == '.' && !AddressBytes(host).size));
 }
 

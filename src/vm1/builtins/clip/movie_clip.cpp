@@ -1,7 +1,5 @@
 #include "vm1/builtins/clip/movie_clip.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <memory>
 
@@ -9,6 +7,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/placement_record.h"
+#include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -92,8 +91,8 @@ void createEmptyMovieClip(Ork1NativeCall& call) {
 
 ShownBitmap::Snapping pixelSnapping(Ork1NativeCall& call, uint32_t argument) {
     const OwnedText text = call.machine().toCString(call.argument(argument));
-    if (text && !strcasecmp(text.get(), "never")) return ShownBitmap::kNever;
-    return text && !strcasecmp(text.get(), "always") ? ShownBitmap::kAlways : ShownBitmap::kWhenUnscaled;
+    if (text && equalsNoCase(text.get(), "never")) return ShownBitmap::kNever;
+    return text && equalsNoCase(text.get(), "always") ? ShownBitmap::kAlways : ShownBitmap::kWhenUnscaled;
 }
 
 void attachBitmap(Ork1NativeCall& call) {
