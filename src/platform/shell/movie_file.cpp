@@ -16,6 +16,7 @@ std::string problemOfFile(const std::string& path) {
     const std::string found = error ? "" : host::existingPath(absolute);
     if (found.empty()) return "There is no such file.";
     if (std::filesystem::is_directory(found, error)) return "It is a folder.";
+    if (!std::filesystem::is_regular_file(found, error)) return "It is a pipe or device. Save it as a file.";
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(found.c_str(), "rb"), std::fclose);
     if (!file) return errno == EACCES ? "You may not read it." : std::strerror(errno);
     uint8_t head[8];

@@ -46,6 +46,11 @@ namespace {
 constexpr int kDefaultWidth = 550, kDefaultHeight = 400;  // without a movie
 constexpr int kSmallest = 60, kLargest = 4096;            // sides the user may give a window
 
+std::string readableAddress(const Url& url) {
+    PlatformPath path;
+    return Url::fileUrlToPath(url.text.text(), path) ? path.utf8() : shownAddress(url.text.text());
+}
+
 // What fills the screen could look like anything: the user learns which site's it is.
 std::string fullScreenNotice(const SecurityContext* asker) {
     constexpr size_t kMostShown = 60;  // the end of a host's name tells whose it is
@@ -102,9 +107,7 @@ void StandalonePlayer::closeWindow() {
 }
 
 std::string StandalonePlayer::title() const {
-    PlatformPath path;
-    if (Url::fileUrlToPath(url.text.text(), path)) return path.utf8();
-    return url.hasText() ? shownAddress(url.text.text()) : !address.empty() ? address : "Zindo Player";
+    return url.hasText() ? readableAddress(url) : !address.empty() ? address : "Zindo Player";
 }
 
 void StandalonePlayer::setWindowTitleAndSize(int32_t width, int32_t height) {
@@ -254,7 +257,8 @@ void StandalonePlayer::networkTick() {
         endReported_ = false;
     } else if (!endReported_) {
         endReported_ = true;
-        reportEnd(title(),
+        // One that another movie has asked for has not given the window its name.
+        reportEnd(rootMovie->url.hasText() ? readableAddress(rootMovie->url) : title(),
                   rootMovie->bytesReceived ? "It is no movie." : "It cannot be loaded" + loadProblem_ + ".");
     }
 }
