@@ -40,10 +40,12 @@ Player& ownedPlayer(NativeCall& call) {
     return top.player();
 }
 
-// Those of older movies always have the window's size.
-Point stageSize(const Player& player) {
+// Code of older movies always sees the window's size. Inside a call of the first machine, which may have
+// changed the stage, this is still about the code that asks.
+Point stageSize(NativeCall& call) {
+    const Player& player = ownedPlayer(call);
     const Rect window = player.windowRect();
-    if (player.movieVersion() >= 10 || window.isEmpty())
+    if (PlayerToplevel::of(call).currentSecurityContext().version >= 10 || window.isEmpty())
         return {player.rendering.stageWidth, player.rendering.stageHeight};
     return {window.width(), window.height()};
 }
@@ -133,7 +135,7 @@ void Natives::set_align(NativeCall& call, StageObject*, String* value) {
 }
 
 int32_t Natives::get_stageWidth(NativeCall& call, StageObject*) {
-    return stageSize(ownedPlayer(call)).x;
+    return stageSize(call).x;
 }
 
 void Natives::set_stageWidth(NativeCall& call, StageObject*, int32_t) {
@@ -141,7 +143,7 @@ void Natives::set_stageWidth(NativeCall& call, StageObject*, int32_t) {
 }
 
 int32_t Natives::get_stageHeight(NativeCall& call, StageObject*) {
-    return stageSize(ownedPlayer(call)).y;
+    return stageSize(call).y;
 }
 
 void Natives::set_stageHeight(NativeCall& call, StageObject*, int32_t) {
