@@ -75,9 +75,10 @@ void event_calls::mouse(Player& player, Mouse event, int32_t wheelDelta) {
     if (stageOf(player)) player.ork2->service<MouseTracker>().handle(event, wheelDelta);
 }
 
-bool event_calls::hearsEdit(const Player& player, EditCommand command) {
-    return player.ork2 && player.ork2->canRunScripts() && player.ork2->stage &&
-           anybodyListens(*player.ork2, editType(*player.ork2, command));
+bool event_calls::hearsEdit(Player& player, EditCommand command) {
+    if (!player.ork2 || !player.ork2->canRunScripts() || !player.ork2->stage) return false;
+    EventDispatcherObject& target = keyTarget(player, player.input.focus.object);
+    return target.willTriggerAny(editType(*player.ork2, command), AncestorChain(target));
 }
 
 void event_calls::edit(Player& player, EditCommand command) {

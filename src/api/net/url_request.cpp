@@ -47,6 +47,16 @@ void URLRequestObject::refuseDigest() const {
 
 std::unique_ptr<UrlRequest> URLRequestObject::makeRequest(NavigationKind kind, const char* operation) const {
     PlayerToplevel& top = PlayerToplevel::of(this);
+    Unwound<std::unique_ptr<UrlRequest>> made(makeLink());
+    const char* const address = (*made)->url.text();
+    SecurityContext& caller = *(*made)->securityContext;
+    const AccessStatus status = checkUrlNavigation(address, caller, top.player(), kind);
+    top.throwSecurityError(status, operation, urlOf(caller), address);
+    return std::move(*made);
+}
+
+std::unique_ptr<UrlRequest> URLRequestObject::makeLink() const {
+    PlayerToplevel& top = PlayerToplevel::of(this);
     SecurityContext& caller = top.currentSecurityContext();
     Unwound<std::string> body;
     if (const auto* bytes = top.as<ByteArrayObject>(data, ByteArrayObject::classId())) {
@@ -67,8 +77,6 @@ std::unique_ptr<UrlRequest> URLRequestObject::makeRequest(NavigationKind kind, c
         absolute->set(request.url.text(), &caller.url());
         request.url = absolute->text;
     }
-    const AccessStatus status = checkUrlNavigation(request.url.text(), caller, top.player(), kind);
-    top.throwSecurityError(status, operation, urlOf(caller), request.url.text());
 
     request.flags = posts ? UrlRequest::kPost : UrlRequest::kGet;
     if (posts) {

@@ -137,8 +137,8 @@ std::optional<menu_calls::ScriptMenu> menu_calls::ork2Menu(DisplayObject& object
         readBuiltInItems(core, *menu, &result.builtIn);
         if (menu->customItems) readCustomItems(*menu->customItems, isAllowed, custom.get());
         if (menu->clipboardMenu) result.editCommands = editCommands(core, *menu);
-        if (menu->link) {
-            result.link = menu->link->makeRequest(NavigationKind::kWindow, "ContextMenu.link");
+        if (menu->link && menu->link->url) {
+            result.link = menu->link->makeLink();
             result.link->target.assign("_blank");
         }
     });

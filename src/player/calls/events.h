@@ -31,7 +31,7 @@ void mouse(Player& player, Mouse event, int32_t wheelDelta = 0);
 
 // --- Commands of the Edit menu, for the object with the focus, else for the stage
 enum class EditCommand { kCut, kCopy, kPaste, kClear, kSelectAll };
-bool hearsEdit(const Player& player, EditCommand command);  // somebody listens to it
+bool hearsEdit(Player& player, EditCommand command);  // where the focus is, or around it
 void edit(Player& player, EditCommand command);
 
 // --- Keys and the focus; either object may be null
