@@ -10,12 +10,10 @@ enum class WindowMode { kPlain = 0, kDirectBlit = 3, kGpu = 4 };
 
 // How the movie that is played wants its stage to be shown. Made anew for each.
 struct StageView {
-    bool showsActualSize() const {
-        return stageMode.scale == StageMode::kNoScale && zoomRectangle.isEmpty();
-    }
+    bool showsActualSize() const { return stageMode.scale == StageMode::kNoScale && zoomRectangle.isEmpty(); }
 
     StageMode stageMode;  // the movie's own, also while the user has zoomed in
-    Rect zoomRectangle;  // twips: the part of the stage that is shown; empty: all
+    Rect zoomRectangle;   // twips: the part of the stage that is shown; empty: all
     Rect fullScreenSourceRect;
     bool showMenu = true;
     int32_t colorCorrection = 0;  // to the screen's colours: 0 as by default, 1 on, 2 off
