@@ -57,7 +57,7 @@ DebuggerSession::Registers DebuggerSession::registersOf(const Ork1ActionContext*
                   : std::span<Ork1Function::Parameter>()) {
         if (parameter.registerNumber) add(parameter.registerNumber, parameter.name.text()->utf8(), true);
     }
-    const uint8_t* const code = function ? function->body() : nullptr;
+    const uint8_t* const code = function ? function->body : nullptr;
     for (const MovieDebugData* data : movies_) {
         if (!data || !code || !data->movie.containsAddress(code)) continue;
         const auto* names = data->registersAt(uint32_t(code - data->movie.bytes->data()));

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "display/action_queue.h"
+#include "player/movie/tag_reader.h"
 #include "vm1/ork1_machine.h"
 
 struct Ork1Instruction;
@@ -27,8 +29,12 @@ struct Ork1TryBlock {
 
 // What one action works with: the machine, the bytes around it, and the context it runs in.
 //
-// An action reads its operands at `operands` (bounded by `operandEnd`), takes values from the operand stack
-// and leaves results there. It continues the list elsewhere by setting `next`. Positions count from `data`.
+// An action reads its operands, takes values from the operand stack and leaves results there. It continues
+// the list elsewhere by setting `next`. Positions count from `data`.
+//
+// Some authors' tools hide code outside of the list that it belongs to, in tags that nobody knows, and let
+// branches and wrong lengths lead there. So `next` may lie outside of the list, in front of it modulo 2^32.
+// The action loop then takes all of the movie's data for the list. Nothing else is ever read.
 class ActionFrame {
   public:
     explicit ActionFrame(Ork1Machine& machine) : machine(machine) {}
@@ -44,7 +50,7 @@ class ActionFrame {
     uint32_t next = 0;      // of the one behind it
     uint32_t end = 0;       // no action may be read from here on
     const uint8_t* operands = nullptr;
-    uint32_t operandLength = 0;
+    uint32_t operandLength = 0;  // for what fills its record; else see operandReader()
 
     ActionEntry* entry = nullptr;          // the list that runs
     Ork1ActionContext* context = nullptr;  // its level
@@ -74,16 +80,15 @@ class ActionFrame {
     bool inFunction() const {
         return version < 6 ? context->previous != nullptr : context->function != nullptr;
     }
-    // A branch, counted from `next`. Out of the data: the list ends.
-    void branch(int32_t offset) {
-        const int64_t target = int64_t{next} + offset;
-        if (target >= 0 && target <= end) {
-            next = uint32_t(target);
-        } else {
-            next = end;
-            damaged();
-        }
+    std::span<const uint8_t> surroundings() const;  // what code can reach: its movie's data, else its list
+    // Operands of a fixed layout lie where that says, whatever length their record has.
+    TagReader operandReader() const {
+        const std::span<const uint8_t> all = surroundings();
+        return {operands, 0, uint32_t(all.data() + all.size() - operands)};
     }
+    void branch(int32_t offset);  // counted from `next`
+    // The length of a block that begins at `next`, or as much of it as there is.
+    uint32_t blockSize(uint32_t length) const;
     void damaged();  // operands or positions outside the data: the movie ends
 
     // After anything that may have changed the list's clip or the target.

@@ -268,20 +268,40 @@ class ActionRun {
     // code goes on. Null: it ends.
     [[gnu::noinline]] Ork1Instruction* findInstruction(Ork1ActionContext& context, ActionEntry& entry) {
         if (player_.scriptRun.abortScripts || !entry.decoded) return nullptr;
+        if (frame_.position > frame_.end) widenList(context, entry);
         if ((context.tryBlocks || machine_.unwindState) && !machine_.unwind(frame_)) return nullptr;
+        if (frame_.position > frame_.end) widenList(context, entry);
         context.scopeChain = Ork1ScopeNode::popExpired(context.scopeChain, frame_.address());
         ActionRecord record;
-        if (!record.read(frame_.data, frame_.position, frame_.end)) return frame_.damaged(), nullptr;
+        record.read(frame_.data, frame_.position, frame_.end);
+        if (record.next > frame_.end) {
+            widenList(context, entry);
+            record.read(frame_.data, frame_.position, frame_.end);
+        }
         if (!record.code) return nullptr;
 
         Ork1CodePlace place = currentPlace(context);
         if (record.code == action_code::ConstantPool) place.pool = nullptr;  // the one before does not matter
         Ork1Instruction* found = entry.decoded->instructionsAt(machine_, place);
-        if (context.function && !place.position && isOutsideBlocks(context) &&
-            context.constantPool == function(context).constantPool) {
+        if (context.function && frame_.address() == function(context).body && !place.position &&
+            isOutsideBlocks(context) && context.constantPool == function(context).constantPool) {
             function(context).setStart(found, codeForm());
         }
         return found;
+    }
+
+    // The code leaves its list, so from now on all that it can reach is the list. A function still ends where
+    // its body does.
+    [[gnu::cold, gnu::noinline]] void widenList(Ork1ActionContext& context, ActionEntry& entry) {
+        const std::span<const uint8_t> all = frame_.surroundings();
+        const uint32_t start = uint32_t(frame_.data - all.data());
+        frame_.data = all.data();
+        frame_.end = context.function ? frame_.end + start : uint32_t(all.size());
+        frame_.position = std::min(frame_.position + start, frame_.end);
+        if (!entry.code) return;  // it has lost its clip
+        entry.code = frame_.data;
+        entry.startFileOffset -= start;
+        entry.lengthLimit = frame_.end;
     }
 
     static bool isOutsideBlocks(const Ork1ActionContext& context) {
@@ -392,6 +412,31 @@ void Ork1Machine::runActions(bool nested) {
 }
 
 // --- What actions ask of their frame
+
+std::span<const uint8_t> ActionFrame::surroundings() const {
+    if (context->function) return static_cast<Ork1Function&>(*context->function).reach;
+    for (const MovieThread* movie : player.loadedMovies) {
+        if (movie->containsAddress(data)) return reachOfCode(*movie);
+    }
+    return {data, end};
+}
+
+void ActionFrame::branch(int32_t offset) {
+    next += uint32_t(offset);
+    if (next <= end) return;
+    const std::span<const uint8_t> all = surroundings();
+    const int64_t target = data - all.data() + int64_t{int32_t(next)};
+    if (target >= 0 && target <= int64_t(all.size())) return;
+    next = end;
+    damaged();
+}
+
+uint32_t ActionFrame::blockSize(uint32_t length) const {
+    if (next <= end && length <= end - next) return length;
+    const std::span<const uint8_t> all = surroundings();
+    const int64_t available = all.data() + all.size() - (data + next);
+    return uint32_t(std::clamp<int64_t>(available, 0, length));
+}
 
 void ActionFrame::damaged() {
     MovieThread& movie = player.scriptRun.codeMovie ? *player.scriptRun.codeMovie : *player.currentMovie;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 
@@ -12,22 +13,23 @@ struct Ork1ConstantPool;
 struct ActionRecord {
     uint8_t code = 0;  // 0: the list ends
     const uint8_t* operands = nullptr;
-    uint32_t operandLength = 0;
-    uint32_t next = 0;  // position of the record behind it
+    uint32_t operandLength = 0;  // as much as there is
+    uint32_t next = 0;           // position of the record behind it, which may lie behind the list
 
-    // False: it does not end inside the list's data.
+    // False: the list ends.
     bool read(const uint8_t* data, uint32_t position, uint32_t end) {
-        code = position < end ? data[position] : 0;
-        const uint32_t start = position + (code < 0x80 ? 1 : 3);
-        operandLength = 0;
-        if (code >= 0x80) {
-            if (start > end) return false;
-            operandLength = data[start - 2] | data[start - 1] << 8;
-            if (operandLength > end - start) return false;
-        }
+        code = 0;
+        next = position;
+        if (position >= end) return false;
+        const uint32_t start = position + (data[position] < 0x80 ? 1 : 3);
+        next = start;
+        if (start > end) return false;
+        code = data[position];
         operands = data + start;
-        next = start + operandLength;
-        return true;
+        const uint32_t length = code < 0x80 ? 0 : data[start - 2] | data[start - 1] << 8;
+        operandLength = std::min(length, end - start);
+        next += length;
+        return code;
     }
 };
 

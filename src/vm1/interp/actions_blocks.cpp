@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "display/display_list.h"
 #include "player/calls/debug.h"
 #include "player/core/player.h"
@@ -9,12 +7,9 @@ namespace actions {
 
 void With(ActionFrame& frame) {
     Ork1Atom value = frame.stack.pop();
-    if (frame.operandLength < 2) return frame.damaged();
-    const uint32_t length = frame.operands[0] | frame.operands[1] << 8;
-    if (length > frame.end - frame.next) {
-        frame.next = frame.end;
-        return frame.damaged();
-    }
+    TagReader operands = frame.operandReader();
+    const uint32_t length = frame.blockSize(operands.readU16());
+    if (operands.truncated) return frame.damaged();
     Ork1Object* object = frame.machine.toObject(&value);
     Ork1ScopeNode* chain = frame.context->scopeChain;
     const uint8_t* const start = frame.data + frame.next;
@@ -30,19 +25,19 @@ void With(ActionFrame& frame) {
 
 void Try(ActionFrame& frame) {
     enum Flag : uint8_t { kHasCatch = 1, kHasFinally = 2, kCatchInRegister = 4 };
-    constexpr uint32_t kFixedSize = 7;
-    const uint8_t* operands = frame.operands;
-    const char* name = reinterpret_cast<const char*>(operands + kFixedSize);
-    if (frame.operandLength <= kFixedSize) return frame.damaged();
-    const uint8_t flags = operands[0];
-    const auto size = [operands](int i) -> uint32_t { return operands[i] | operands[i + 1] << 8; };
-    const uint32_t trySize = size(1), catchSize = flags & kHasCatch ? size(3) : 0;
-    const uint32_t finallySize = flags & kHasFinally ? size(5) : 0;
-    if (trySize + catchSize + finallySize > frame.end - frame.next) return frame.damaged();
+    TagReader operands = frame.operandReader();
+    const uint8_t flags = operands.readU8();
+    uint32_t trySize = operands.readU16(), catchSize = operands.readU16(), finallySize = operands.readU16();
+    const bool namesCatch = !(flags & kCatchInRegister);
+    const char* const name = namesCatch ? operands.readString() : nullptr;
+    const uint8_t catchRegister = namesCatch ? 0 : operands.readU8();
+    if (operands.truncated) return frame.damaged();
+    if (!(flags & kHasCatch)) catchSize = 0;
+    if (!(flags & kHasFinally)) finallySize = 0;
+    trySize = frame.blockSize(trySize);
+    catchSize = frame.blockSize(trySize + catchSize) - trySize;
+    finallySize = frame.blockSize(trySize + catchSize + finallySize) - trySize - catchSize;
     if (!(flags & kHasCatch) && !finallySize) return;
-    if (!(flags & kCatchInRegister) && !std::memchr(name, 0, frame.operandLength - kFixedSize)) {
-        return frame.damaged();
-    }
 
     GC* gc = frame.player.gc;
     auto* block = gcNew<Ork1TryBlock>(gc, 0);
@@ -59,7 +54,7 @@ void Try(ActionFrame& frame) {
     }
     block->stackDepth = frame.stack.count();
     if (flags & kCatchInRegister) {
-        block->catchRegister = operands[kFixedSize];
+        block->catchRegister = catchRegister;
     } else {
         block->catchName = frame.machine.makeName(name, frame.version);
         if (GC::marking()) GC::markStoredInto(&block->catchName, block->catchName.text());

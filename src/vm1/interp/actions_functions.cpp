@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "display/action_queue.h"
 #include "display/display_list.h"
 #include "player/core/player.h"
@@ -10,35 +8,25 @@
 
 namespace {
 
-// The length of the body, which follows the parameters; false: the record is cut off.
-bool readBodySize(const uint8_t* at, const uint8_t* end, bool hasRegisters, uint32_t* out) {
-    const ptrdiff_t fixedSize = hasRegisters ? 7 : 4;
-    if (end - at < fixedSize) return false;
-    uint32_t parameters = at[0] | at[1] << 8;
-    at += fixedSize - 2;
-    for (; parameters; --parameters) {
-        if (hasRegisters) ++at;
-        const void* nameEnd = at < end ? std::memchr(at, 0, size_t(end - at)) : nullptr;
-        if (!nameEnd) return false;
-        at = static_cast<const uint8_t*>(nameEnd) + 1;
+// The length of the body, which follows the parameters.
+uint32_t readBodySize(TagReader& header, bool hasRegisters) {
+    constexpr uint32_t kRegisterCountAndFlags = 3;
+    uint32_t parameters = header.readU16();
+    if (hasRegisters) header.skipBytes(kRegisterCountAndFlags);
+    for (; parameters && !header.truncated; --parameters) {
+        if (hasRegisters) header.readU8();
+        header.readString();
     }
-    if (end - at < 2) return false;
-    *out = at[0] | at[1] << 8;
-    return true;
+    return header.readU16();
 }
 
 void defineFunction(ActionFrame& frame, bool hasRegisters) {
-    const char* name = reinterpret_cast<const char*>(frame.operands);
-    const uint32_t nameLength = uint32_t(strnlen(name, frame.operandLength));
-    const uint8_t* const start = frame.operands + nameLength + 1;
-    uint32_t bodySize;
-    if (!readBodySize(start, frame.operands + frame.operandLength, hasRegisters, &bodySize)) {
-        return frame.damaged();
-    }
-    if (bodySize > frame.end - frame.next) {
-        frame.next = frame.end;
-        return frame.damaged();
-    }
+    TagReader operands = frame.operandReader();
+    const char* const name = operands.readString();
+    const uint8_t* const header = operands.here();
+    const uint32_t bodySize = frame.blockSize(readBodySize(operands, hasRegisters));
+    if (operands.truncated) return frame.damaged();
+    const uint32_t bodyPosition = frame.next;
     frame.next += bodySize;
 
     Ork1Machine& machine = frame.machine;
@@ -55,10 +43,10 @@ void defineFunction(ActionFrame& frame, bool hasRegisters) {
     MovieThread* movie = frame.player.scriptRun.codeMovie;
     if (!movie && frame.entry->timeline) movie = frame.entry->timeline->movie;
     const Ork1Function::Definition definition{
-        start,
-        frame.operandLength - nameLength - 1,
+        header,
+        frame.data + bodyPosition,
         bodySize,
-        frame.entry->startFileOffset + uint32_t(start - frame.data),
+        frame.entry->startFileOffset + bodyPosition,
         hasRegisters,
         movie,
         context.constantPool,
@@ -68,7 +56,7 @@ void defineFunction(ActionFrame& frame, bool hasRegisters) {
     if (context.activation) context.activation->flags |= Ork1Object::kHandedOut;  // with the scope
     if (!function->define(definition)) return;
 
-    if (!nameLength) return frame.stack.push(value);
+    if (!*name) return frame.stack.push(value);
     const Ork1Atom atom = machine.makeName(name, frame.version);
     function->functionName = atom;
     if (frame.version >= 6 && context.function && context.ownsQueue) {

@@ -134,7 +134,7 @@ bool Ork1Machine::resolveLoadTarget(TimelineThread* base, CharBuffer* target) {
 namespace actions {
 
 void GetURL(ActionFrame& frame) {
-    TagReader operands(frame.operands, 0, frame.operandLength);
+    TagReader operands = frame.operandReader();
     const char* url = operands.readString();
     const char* target = operands.readString();
     if (!url || !target) return frame.damaged();
@@ -148,8 +148,9 @@ void GetURL2(ActionFrame& frame) {
     constexpr uint8_t kMethodBits = 0x3F;
     OwnedText target = frame.machine.toCString(frame.stack.pop());
     OwnedText url = frame.machine.toCString(frame.stack.pop());
-    if (!frame.operandLength) return frame.damaged();
-    const uint8_t flags = *frame.operands;
+    TagReader operands = frame.operandReader();
+    const uint8_t flags = operands.readU8();
+    if (operands.truncated) return frame.damaged();
     Request request = makeRequest(frame, url.get(), target.get());
     request->flags = flags;
     resolvePrintTarget(frame, *request);

@@ -53,8 +53,8 @@ void StackSwap(ActionFrame& frame) {
 }
 
 void StoreRegister(ActionFrame& frame) {
-    if (!frame.operandLength) return;
-    frame.setRegister(*frame.operands, frame.stack.isEmpty() ? Ork1Atom::undefined() : frame.stack.top());
+    frame.setRegister(frame.operandReader().readU8(),
+                      frame.stack.isEmpty() ? Ork1Atom::undefined() : frame.stack.top());
 }
 
 // Code that runs again reads no text anew.

@@ -35,7 +35,7 @@ namespace actions {
 // --- For which clip the next actions are. Paths begin at the clip that the code belongs to.
 
 void SetTarget(ActionFrame& frame) {
-    const char* path = TagReader(frame.operands, 0, frame.operandLength).readString();
+    const char* path = frame.operandReader().readString();
     if (!path) return frame.damaged();
     TimelineThread* base = frame.entry->timeline;
     chooseTarget(frame, path, base ? frame.machine.findTarget(base, path, Access::kUse) : nullptr);

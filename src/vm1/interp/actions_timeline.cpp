@@ -15,10 +15,6 @@
 
 namespace {
 
-TagReader operandsOf(const ActionFrame& frame) {
-    return {frame.operands, 0, frame.operandLength};
-}
-
 // A frame number, a label, or one of both behind a clip's path; null: there is no such frame.
 TimelineThread* popFrame(ActionFrame& frame, int32_t* number) {
     OwnedText text = frame.machine.toCString(frame.stack.pop());
@@ -29,10 +25,9 @@ bool hasArrived(const ActionFrame& frame, int32_t number) {
     return !frame.target || number <= frame.target->movie->framesLoaded();
 }
 
-// The end of the list, and a damaged record, are left for the loop to find.
+// The end of the list is left for the loop to find.
 void passOver(ActionFrame& frame, uint32_t actions) {
-    for (ActionRecord record; actions && record.read(frame.data, frame.next, frame.end) && record.code;
-         --actions) {
+    for (ActionRecord record; actions && record.read(frame.data, frame.next, frame.end); --actions) {
         frame.next = record.next;
     }
 }
@@ -60,14 +55,14 @@ void Stop(ActionFrame& frame) {
 }
 
 void GotoFrame(ActionFrame& frame) {
-    TagReader operands = operandsOf(frame);
+    TagReader operands = frame.operandReader();
     const int32_t number = operands.readU16();
     if (operands.truncated) return frame.damaged();
     if (frame.target) frame.target->gotoFrame(number);
 }
 
 void GotoLabel(ActionFrame& frame) {
-    const char* label = operandsOf(frame).readString();
+    const char* label = frame.operandReader().readString();
     if (!label) return frame.damaged();
     const int32_t number = frame.target ? frame.target->findFrameLabel(label, 0, false) : -1;
     if (number >= 0) frame.target->gotoFrame(number);
@@ -77,7 +72,7 @@ void GotoFrame2(ActionFrame& frame) {
     enum Flag : uint8_t { kPlay = 1, kHasSceneBias = 2 };
     int32_t number;
     TimelineThread* clip = popFrame(frame, &number);
-    TagReader operands = operandsOf(frame);
+    TagReader operands = frame.operandReader();
     const uint8_t flags = operands.readU8();
     const int64_t bias = flags & kHasSceneBias ? operands.readU16() : 0;
     if (operands.truncated) return frame.damaged();
@@ -89,7 +84,7 @@ void GotoFrame2(ActionFrame& frame) {
 // --- Waiting: while a frame is on its way, the actions that need it are passed over
 
 void WaitForFrame(ActionFrame& frame) {
-    TagReader operands = operandsOf(frame);
+    TagReader operands = frame.operandReader();
     const int32_t number = operands.readU16();
     const uint8_t count = operands.readU8();
     if (operands.truncated) return frame.damaged();
@@ -99,7 +94,7 @@ void WaitForFrame(ActionFrame& frame) {
 void WaitForFrame2(ActionFrame& frame) {
     int32_t number;
     TimelineThread* clip = popFrame(frame, &number);
-    TagReader operands = operandsOf(frame);
+    TagReader operands = frame.operandReader();
     const uint8_t count = operands.readU8();
     if (operands.truncated) return frame.damaged();
     if (clip && !hasArrived(frame, number)) passOver(frame, count);
@@ -108,7 +103,7 @@ void WaitForFrame2(ActionFrame& frame) {
 // --- Branches
 
 void Jump(ActionFrame& frame) {
-    TagReader operands = operandsOf(frame);
+    TagReader operands = frame.operandReader();
     const int16_t offset = operands.readI16();
     if (operands.truncated) return frame.damaged();
     frame.branch(offset);

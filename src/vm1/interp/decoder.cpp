@@ -86,7 +86,9 @@ class Decoder {
 
     // False: the stretch has got its last instruction.
     bool decodeAction() {
-        if (!record_.read(place_.data, position_, place_.end) || !record_.code) return leave(position_);
+        if (!record_.read(place_.data, position_, place_.end)) return leave(position_);
+        // One that is longer than the list is left for the action loop to look at.
+        if (record_.next > place_.end && position_ != place_.position) return leave(position_);
         const uint8_t code = record_.code;
         const uint32_t before = count_;
         if (place_.debugForm && debug_calls::beginsLine(machine_.player, place_.data + position_))
@@ -150,9 +152,12 @@ class Decoder {
         return name.text()->isLegacy() == value.text()->isLegacy() ? name : value;
     }
 
-    // False: the action itself reports the damage, when the branch is taken.
+    bool hasOperands(ptrdiff_t size) const { return place_.data + place_.end - record_.operands >= size; }
+
+    // False: the action itself finds the way out of the list, or reports the damage, when the branch is
+    // taken.
     bool readBranch(uint32_t* destination) const {
-        if (record_.operandLength < 2) return false;
+        if (!hasOperands(2)) return false;
         const int64_t to = int64_t{record_.next} + int16_t(record_.operands[0] | record_.operands[1] << 8);
         *destination = uint32_t(to);
         return to >= 0 && to <= place_.end;
@@ -172,7 +177,7 @@ class Decoder {
     }
 
     void decodeStore() {
-        if (!record_.operandLength || *record_.operands >= place_.registerCount) return;
+        if (!hasOperands(1) || *record_.operands >= place_.registerCount) return;
         addWithOperand(kCopyToRegister).toRegister = *record_.operands;
     }
 

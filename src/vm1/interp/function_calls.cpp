@@ -385,7 +385,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     SecurityContext* const own = function.effectiveContext();
     body.fromClonedContext = own && own->isClone;
     body.securityContext = own && !own->isClone ? own : player.displayList.rightsOfCode(own, clip);
-    body.code = body.securityContext ? function.body() : nullptr;
+    body.code = body.securityContext ? function.body : nullptr;
     body.fileOffset = body.startFileOffset = function.bodyPosition;
     body.readOffset = 0;
     body.lengthLimit = function.bodySize;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "foundation/strings/char_buffer.h"
 #include "vm1/object/code_cache.h"
@@ -9,10 +10,13 @@
 
 class MovieThread;
 
+// What the code of a movie can reach: all that has arrived. Not the first byte, which is no code: every
+// address in there counts as one of the movie.
+std::span<const uint8_t> reachOfCode(const MovieThread& movie);
+
 // A function of a script: where its definition lies, and the surroundings it was defined in.
 //
-// The definition is the record from the parameter count on; it stays in the movie's bytes, which the function
-// keeps, or in a copy that it owns.
+// Its body stays in the movie's bytes, which the function keeps, or in a copy that it owns.
 class Ork1Function final : public Ork1Object {
   public:
     explicit Ork1Function(Player& player);
@@ -21,9 +25,10 @@ class Ork1Function final : public Ork1Object {
 
     // What an action that defines a function hands over. The header has been found complete.
     struct Definition {
-        const uint8_t* header;  // from the parameter count on; the body follows it
-        uint32_t headerSize, bodySize;
-        uint32_t position;  // of the header in the movie
+        const uint8_t* header;  // from the parameter count on
+        const uint8_t* body;    // behind the record
+        uint32_t bodySize;
+        uint32_t position;  // of the body in the movie
         bool hasRegisters;
         MovieThread* movie;  // whose bytes these are, or null
         Ork1ConstantPool* constantPool;
@@ -44,7 +49,6 @@ class Ork1Function final : public Ork1Object {
         kPreloadGlobal = 0x100,
         kPreloads = 0x1D5,  // all of them
     };
-    const uint8_t* body() const { return code + headerSize; }
 
     // The body's first instruction, once it has run outside all blocks under that version; else null.
     Ork1Instruction* startFor(int32_t version) const { return version == startVersion_ ? start_ : nullptr; }
@@ -59,15 +63,15 @@ class Ork1Function final : public Ork1Object {
         Ork1Atom name;           // interned
     };
 
-    const uint8_t* code = nullptr;
-    std::shared_ptr<const void> movieCode;  // that `code` points into
+    const uint8_t* body = nullptr;
+    std::shared_ptr<const void> movieCode;  // that the body lies in
     std::unique_ptr<uint8_t[]> ownCode;
+    std::span<const uint8_t> reach;  // the bytes around the body that its code may use
     Member<Ork1ConstantPool> constantPool;
     Member<Ork1ScopeNode> scopeChain;
     Member<Ork1CodeCache> decoded;
     uint32_t bodyPosition = 0;  // of the first action
     uint32_t bodySize = 0;
-    uint32_t headerSize = 0;  // of the definition before the body
     uint16_t preloadFlags = 0;
     uint8_t registerCount = 0;
     bool hasRegisters = false;  // made by the second form of definition
