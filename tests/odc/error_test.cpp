@@ -26,7 +26,6 @@ TEST(Errors, NameTheLineAndTheFault) {
         {"a = \"x\n\";", "1: this text has no closing quote"},
         {"a = '\\q';", "1: unknown escape \\q"},
         {"a = '\\u12';", "1: this escape needs 4 hexadecimal digits"},
-        {"a = '\\u0000';", "1: a text cannot hold the character 0"},
         {"\n/* no\nend", "2: this comment has no end"},
         {"a = 3b;", "1: a name right behind a number"},
         {"a @ b;", "1: unknown character '@'"},

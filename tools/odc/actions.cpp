@@ -80,7 +80,6 @@ void ActionWriter::push(const Writer& typedValue) {
 
 // Texts go to the constant pool; those that find no room there are written in place.
 void ActionWriter::pushString(const std::string& s) {
-    if (s.find('\0') != s.npos) fail("a text cannot hold the character 0");
     auto found = poolIndex_.find(s);
     if (found == poolIndex_.end() && poolBytes_ + s.size() + 1 <= kMaxLength) {
         found = poolIndex_.emplace(s, pool_.size()).first;

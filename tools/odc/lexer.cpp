@@ -1,6 +1,7 @@
 #include "odc/lexer.h"
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 
 #include "odc/letters.h"
@@ -24,8 +25,25 @@ constexpr std::string_view kSignsEndingValues[] = {")", "]", "}", "++", "--", "*
 bool isDigit(char c) {
     return c >= '0' && c <= '9';
 }
-bool isNameStart(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$';
+
+// Beyond ASCII every character may stand in a name but these signs and blanks.
+constexpr std::pair<char32_t, char32_t> kNoLetters[] = {
+    {0x80, 0xA9},     {0xAB, 0xB4},     {0xB6, 0xB9},     {0xBB, 0xBF},     {0xD7, 0xD7},
+    {0xF7, 0xF7},     {0x2000, 0x2BFF}, {0x3000, 0x3004}, {0x3008, 0x3020}, {0xFE00, 0xFE6F},
+    {0xFEFF, 0xFF0F}, {0xFF1A, 0xFF20}, {0xFFF0, 0xFFFF}};
+
+// The bytes of the letter that the text begins with; 0 when that is none.
+size_t letterLength(std::string_view text) {
+    if (text.empty()) return 0;
+    const uint8_t first = uint8_t(text[0]);
+    if (first < 0x80) return std::isalpha(first) || first == '_' || first == '$';
+    const size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+    if (first < 0xC0 || text.size() < length) return 0;
+    char32_t code = first & (0x7F >> length);
+    for (char c : text.substr(1, length - 1)) code = code << 6 | (c & 0x3F);
+    const bool isLetter = std::ranges::none_of(
+        kNoLetters, [code](const auto& range) { return code >= range.first && code <= range.second; });
+    return isLetter ? length : 0;
 }
 
 class Lexer {
@@ -66,7 +84,8 @@ class Lexer {
 
     std::string_view word() {
         size_t n = 0;
-        while (n < rest_.size() && (isNameStart(rest_[n]) || isDigit(rest_[n]))) n++;
+        for (size_t more = 1; more > 0 && n < rest_.size(); n += more)
+            more = isDigit(rest_[n]) ? 1 : letterLength(rest_.substr(n));
         return take(n);
     }
 
@@ -196,7 +215,11 @@ class Lexer {
         if (rest_.empty()) return {Token::End, "the end", 0, line_};
         if (isDigit(rest_[0]) || (rest_[0] == '.' && rest_.size() > 1 && isDigit(rest_[1]))) return number();
         if (rest_[0] == '"' || rest_[0] == '\'') return {Token::String, quoted(), 0, line_};
-        if (isNameStart(rest_[0])) return {Token::Name, std::string(word()), 0, line_};
+        if (letterLength(rest_) > 0) {
+            Token name{Token::Name, "", 0, line_};
+            append(word(), &name.text);
+            return name;
+        }
         for (std::string_view sign : kOd3Signs)
             if (od3_ && rest_.starts_with(sign))
                 return {Token::Sign, std::string(take(sign.size())), 0, line_};
@@ -218,7 +241,7 @@ class Lexer {
             value = std::strtod(std::string(rest_.data(), end).c_str(), nullptr);  // also beyond the range
         }
         Token token{Token::Number, std::string(take(size_t(end - rest_.data()))), value, line_};
-        if (!rest_.empty() && isNameStart(rest_[0])) throw Error(line_, "a name right behind a number");
+        if (letterLength(rest_) > 0) throw Error(line_, "a name right behind a number");
         return token;
     }
 
@@ -230,9 +253,11 @@ class Lexer {
             append(take(plain), &value);
             if (rest_.empty() || rest_[0] == '\n') throw Error(line_, "this text has no closing quote");
             const char c = take(1)[0];
-            if (c == quote) return value;
+            if (c == quote) break;
             if (!rest_.empty()) escape(&value);
         }
+        // The texts of the first machine end at the character 0.
+        return od3_ ? value : value.substr(0, value.find('\0'));
     }
 
     void append(std::string_view utf8, std::string* value) {
@@ -258,8 +283,10 @@ class Lexer {
                 appendUtf8(code, &character);
                 append(character, value);
             }
+        } else if (c == '0') {
+            *value += '\0';
         } else if (od3_) {
-            *value += c == '0' ? '\0' : c;
+            *value += c;
         } else {
             throw Error(line_, std::string("unknown escape \\") + c);
         }

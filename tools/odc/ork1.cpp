@@ -165,6 +165,10 @@ class Compiler {
         if (n.kind == Kind::Step) return step(n, false);
         if (n.kind == Kind::Intrinsic) return intrinsic(n);
         if (n.kind == Kind::Action && !n.hasValue) return intrinsic(*n.kids[0]);
+        if (n.kind == Kind::Binary && n.text == ",") {
+            effect(*n.kids[0]);
+            return effect(*n.kids[1]);
+        }
         value(n);
         code_.emit(Op::Pop);
     }
@@ -231,6 +235,10 @@ class Compiler {
     }
 
     void binary(const Node& n) {
+        if (n.text == ",") {
+            effect(*n.kids[0]);
+            return value(*n.kids[1]);
+        }
         value(*n.kids[0]);
         if (n.text == "&&" || n.text == "||") {
             code_.emit(Op::PushDuplicate);

@@ -25,11 +25,14 @@ bool beginsDefinition(const Token& token, const Token& next) {
 NodePtr Parser::function() {
     NodePtr node = make(Kind::Function);
     if (token_->kind == Token::Name) node->text = od3_ ? (token_++)->text : name();
+    const bool outer = undefinedIsParameter_;
     expect("(");
     list(")", [&] { parameter(node.get()); });
+    undefinedIsParameter_ |= std::ranges::count(node->names, "undefined") != 0;
     node->type = optionalType();
     node->hasBody = !od3_ || token_->is("{");
     if (node->hasBody) body(node.get(), true);
+    undefinedIsParameter_ = outer;
     return node;
 }
 

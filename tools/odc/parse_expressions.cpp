@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <charconv>
+#include <iterator>
 
 #include "odc/global_functions.h"
 #include "odc/parser.h"
@@ -23,7 +25,7 @@ constexpr std::string_view kAssign[] = {
 
 NodePtr Parser::expression() {
     NodePtr node = assignment();
-    while (od3_ && accept(",")) node = make(Kind::Binary, ",", std::move(node), assignment());
+    while (accept(",")) node = make(Kind::Binary, ",", std::move(node), assignment());
     return node;
 }
 
@@ -161,7 +163,8 @@ void Parser::arguments(Node* call) {
 NodePtr Parser::primary() {
     if (token_->kind == Token::Number) return leaf(Kind::Number);
     if (token_->kind == Token::String) return leaf(Kind::String);
-    if (isConstant(*token_)) return leaf(Kind::Constant);
+    if (isConstant(*token_) && !(undefinedIsParameter_ && token_->isWord("undefined")))
+        return leaf(Kind::Constant);
     if (accept("function")) return function();
     if (accept("new")) return construction();
     if (isName(*token_) || token_->is("@") || (od3_ && token_->is("*")))
@@ -209,12 +212,26 @@ NodePtr Parser::construction() {
     return node;
 }
 
+// By which name the machines find the member of a number.
+std::string Parser::memberName(double number) const {
+    const bool isPlain = number == 0 || (number >= 1e-6 && number < (od3_ ? 1e21 : 1e15));
+    char text[32];
+    const char* const end = std::to_chars(text, std::end(text), number,
+                                          isPlain ? std::chars_format::fixed : std::chars_format::scientific)
+                                .ptr;
+    std::string name(text, size_t(end - text));
+    const size_t exponent = name.find_first_of("+-");  // of two digits at least
+    if (exponent != name.npos && name[exponent + 1] == '0') name.erase(exponent + 1, 1);
+    return name;
+}
+
 NodePtr Parser::object() {
     NodePtr node = make(Kind::Object);
     list("}", [&] {
         if (token_->kind != Token::Name && token_->kind != Token::String && token_->kind != Token::Number)
             unexpected("a member name");
-        node->names.push_back((token_++)->text);
+        node->names.push_back(token_->kind == Token::Number ? memberName(token_->number) : token_->text);
+        token_++;
         expect(":");
         node->kids.push_back(assignment());
     });

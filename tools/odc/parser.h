@@ -64,6 +64,7 @@ class Parser {
     NodePtr primary();
     NodePtr inParentheses();
     NodePtr construction();
+    std::string memberName(double number) const;
     NodePtr object();
     NodePtr intrinsic();
     NodePtr coreClass(const std::string& name);
@@ -116,6 +117,7 @@ class Parser {
     int levels_ = 0;
     const bool od3_;
     bool inForHead_ = false;             // "in" ends an expression
+    bool undefinedIsParameter_ = false;  // of a function around
     std::vector<NodePtr> declarations_;  // functions declared so far in the body being read
 };
 

@@ -33,9 +33,18 @@ class MovieScripts {
         int linkLine = 0;
     };
 
-    Node* findClass(const std::string& dottedName);
+    // A timeline whose class these sources define.
+    struct Owned {
+        Timeline* timeline;
+        Node* owner;
+        std::vector<const Node*> bases;  // of the class, as far as these sources tell; the nearest first
+    };
+
+    Node* findClass(const std::string& dottedName, bool inAnyPackage = false);
     Node* classOf(int id, const Timeline& timeline);
-    static void addFrames(Timeline* timeline, Node* owner);
+    std::vector<const Node*> basesOf(const Node& derived);
+    static void addMembers(const Owned& owned);
+    static void addFrames(const Owned& owned, const std::vector<Owned>& all);
 
     SourceFile text_;
     std::string prefix_;
