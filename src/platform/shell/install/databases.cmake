@@ -1,7 +1,15 @@
 # Runs at the end of an installation: writes the desktop entry, which names the program by its whole path, and tells
 # the desktop about it and the type of file. A package (with DESTDIR) leaves that to the package's own tools.
-set(program "${CMAKE_INSTALL_PREFIX}/bin/zindo-player")
-set(share "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/share")
+get_filename_component(prefix "${CMAKE_INSTALL_PREFIX}" ABSOLUTE BASE_DIR "$ENV{PWD}")
+set(program "${prefix}/bin/zindo-player")
+set(share "$ENV{DESTDIR}${prefix}/share")
+# A quoted argument has a backslash before these signs, and the entry's text doubles each backslash.
+string(REGEX REPLACE "([\"`$])" "\\\\\\\\\\1" program "${program}")
+set(runner)
+if(program MATCHES "%")
+  string(REPLACE "%" "%%" program "${program}")
+  set(runner "env ")  # desktops look for a program before they read "%%" as one sign
+endif()
 configure_file("${CMAKE_CURRENT_LIST_DIR}/zindo-player.desktop.in" "${share}/applications/zindo-player.desktop" @ONLY)
 if("$ENV{DESTDIR}" STREQUAL "")
   foreach(command "update-mime-database;${share}/mime" "update-desktop-database;${share}/applications"
