@@ -335,7 +335,7 @@ bool ScriptObject::hasUintProperty(uint32_t index) {
 
 // --- Enumeration
 
-// Indexes count places or pairs from 1. A for-in that has begun with places goes on with these names when the
+// Indexes are a Shape's or a table's. A for-in that has begun with places goes on with these names when the
 // object gets a table meanwhile.
 int32_t ScriptObject::nextNameIndex(int32_t index) {
     if (!isDynamic()) return 0;
@@ -348,7 +348,7 @@ int32_t ScriptObject::nextNameIndex(int32_t index) {
     }
     do {
         index = former->nextIndex(index);
-    } while (index && !table().getAtomPropertyIsEnumerable(former->nameAt(index - 1)));
+    } while (index && !table().getAtomPropertyIsEnumerable(former->nameAt(Shape::placeOf(index))));
     return index;
 }
 
@@ -356,7 +356,8 @@ Atom ScriptObject::nextName(int32_t index) {
     if (!isDynamic()) return Atom::nullString();
     const Shape* known = shape() ? shape() : index & kCountsPairs ? nullptr : formerShape();
     if (!known) return table().keyAt(index & ~kCountsPairs);
-    const Atom name = static_cast<uint32_t>(index - 1) < known->count ? known->nameAt(index - 1) : Atom{};
+    const uint32_t place = Shape::placeOf(index);
+    const Atom name = place < known->count ? known->nameAt(place) : Atom{};
     return name.isNull() || (!shape() && !table().contains(name)) ? Atom::nullString() : name;
 }
 

@@ -94,9 +94,11 @@ Shape* Shape::showing(uint32_t place, bool inForIn) {
 }
 
 int32_t Shape::nextIndex(int32_t index) const {
-    auto i = static_cast<uint32_t>(index);
-    while (i < count && (!keys()[i] || isHidden(i))) ++i;
-    return i < count ? static_cast<int32_t>(i + 1) : 0;
+    const uint32_t known = index ? static_cast<uint32_t>(index) >> kNextPlaceBits : count;
+    const uint32_t end = std::min(known, count);
+    uint32_t i = static_cast<uint32_t>(index) & kNextPlaceMask;
+    while (i < end && (!keys()[i] || isHidden(i))) ++i;
+    return i < end ? static_cast<int32_t>(known << kNextPlaceBits | (i + 1)) : 0;
 }
 
 uint32_t Shape::rowLength() const {

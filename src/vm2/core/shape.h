@@ -41,8 +41,11 @@ class Shape {
     }
     Atom nameAt(uint32_t place) const { return {keys()[place] & ~kHidden}; }  // null where one was removed
     bool isHidden(uint32_t place) const { return keys()[place] & kHidden; }   // from for-in
-    // for-in: counts places from 1, and 0 both starts and ends.
+    // for-in: 0 both starts and ends. Else the index has the number of places that there were at the start,
+    // as those that come meanwhile are not shown, above the next place.
     int32_t nextIndex(int32_t index) const;
+    static uint32_t placeOf(int32_t index) { return (static_cast<uint32_t>(index) & kNextPlaceMask) - 1; }
+    static constexpr uint32_t kNextPlaceBits = 8, kNextPlaceMask = (1 << kNextPlaceBits) - 1;
 
     // The places that the object does not have in itself lie in a row of their own.
     uint32_t rowLength() const;

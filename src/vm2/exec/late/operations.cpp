@@ -227,7 +227,7 @@ bool hasNext2(MethodEnv* env, Value* object, Value* index) {
 }
 
 Value nameAt(MethodEnv* env, Value object, int32_t index) {
-    const auto place = static_cast<uint32_t>(index - 1);
+    const uint32_t place = Shape::placeOf(index);
     const Shape* shape = shapeIn(object);
     if (shape && place < shape->count && !shape->nameAt(place).isNull())
         return Value::of(shape->nameAt(place));
@@ -241,16 +241,17 @@ Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
 Value nextValue(MethodEnv* env, Value* operands, const Value*, Site* site) {
     const int32_t index = operands[1].asInt();
     if (const Value* element = elementAt(env, operands[0], index - 1)) return *element;
-    const auto place = static_cast<uint32_t>(index - 1);
     const Shape* shape = shapeIn(operands[0]);
-    if (shape && place < shape->count && !shape->nameAt(place).isNull())
-        return operands[0].object()->place(place);
+    const uint32_t known = shape ? Shape::placeOf(index) : 0;
+    if (shape && known < shape->count && !shape->nameAt(known).isNull())
+        return operands[0].object()->place(known);
     if (!operands[0].isObject() || index <= 0)
         return Value::of(env->nextvalue(operands[0].toAtom(*env->core), index));
     ScriptObject& object = *operands[0].object();
     if (site && object.traits()->is(Traits::kHoldsRow)) noteIndexed(*env->core, object, *site);
     if (object.traits() == env->core->traits.doubleVector) {
         const auto& numbers = static_cast<const DoubleVectorObject&>(object);
+        const auto place = static_cast<uint32_t>(index - 1);
         if (place < numbers.length()) return Value::loaded(numbers.get(place));  // not by way of a box
     }
     return Value::of(object.nextValue(index));

@@ -91,13 +91,21 @@ void CodegenMIR::takeNextPlace(const Iteration& loop, LabelId other) {
     b_.jumpIf(equals(b_.pure(MirOp::kAnd, Kind::kWord, shape, b_.word(Layout::kHadShape)), Layout::kHadShape),
               true, other);
     const LabelId atEnd = b_.newLabel();
+    const auto word = [&](MirOp op, Ref a, Ref b) { return b_.pure(op, Kind::kWord, a, b); };
     const Ref count = b_.load(Kind::kWord, shape, Layout::kShapeCount);
-    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, index, count), false, atEnd);
-    const Ref offset = b_.pure(MirOp::kShiftLeft, Kind::kWord, index, b_.word(2));
+    // An index of 0 becomes the one that starts with all places there are.
+    const Ref isStart = word(MirOp::kShiftRight, word(MirOp::kSub, index, b_.word(1)), b_.word(31));
+    const Ref all = word(MirOp::kShiftLeft, count, b_.word(Shape::kNextPlaceBits));
+    const Ref next = word(MirOp::kOr, index, word(MirOp::kAnd, all, isStart));
+    const Ref place = word(MirOp::kAnd, next, b_.word(Shape::kNextPlaceMask));
+    const Ref known = word(MirOp::kShiftZeros, next, b_.word(Shape::kNextPlaceBits));
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, place, count), false, atEnd);
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, place, known), false, atEnd);
+    const Ref offset = word(MirOp::kShiftLeft, place, b_.word(2));
     const Ref name = b_.load(Kind::kWord, b_.pure(MirOp::kAdd, Kind::kWord, shape, offset), sizeof(Shape));
     const Ref tag = b_.pure(MirOp::kAnd, Kind::kWord, name, b_.word(Atom::kTagMask));
     b_.jumpIf(equals(tag, Atom::kString), false, other);
-    goOnWith(loop, index);
+    goOnWith(loop, next);
 
     startBlock(atEnd, loop.kept);
     const Ref delegate = b_.load(Kind::kWord, toPointer(read(loop.object)), Layout::kObjectDelegate);
