@@ -112,18 +112,24 @@ TEST_F(Policies, HeadersAndUploadsNeedAGrantBeforeTheyAreSent) {
         function post(header) {
             then(function() { var v = new LoadVars(); v.a = 1; v.addRequestHeader(header, "1"); v.sendAndLoad("$b/form", reader(header)); });
         }
-        function upload(path, field) {
-            var v = new LoadVars();
-            v.addRequestHeader("Content-Type", "multipart/form-data; boundary=B");
-            v.toString = function() { return "--B\r\nContent-Disposition: form-data; " + field + "\r\n\r\nx\r\n--B--"; };
+        function upload(path, field, boundary, parts) {
+            var v = new LoadVars(), line = "--" + (parts || "B");
+            v.addRequestHeader("Content-Type", "multipart/form-data; " + (boundary || "boundary=B"));
+            v.toString = function() { return line + "\r\nContent-Disposition: form-data; " + field + "\r\n\r\nx\r\n" + line + "--"; };
             v.send("$c/" + path);
         }
         upload("field", "name=a");
         upload("file", "name=a; FileName=a.txt");
+        upload("field", "name=a", 'boundary="B"');
+        // To some servers "C" is what parts this.
+        var hidden = 'name=a\r\n\r\n--C\r\nContent-Disposition: form-data; name=a; filename=f\r\n\r\nx\r\n--C--';
+        upload("file", hidden, "boundary*=C; boundary=B");
+        upload("file", hidden, "boundary =C; boundary=B");
+        upload("file", hidden.split("--C").join('--B"C'), 'boundary=B"C', "BC");
         post("x-any"); post("X-Bad"); post("key"); ask("$c/data");)"),
               "x-any: ok 200\nX-Bad: failed\nkey: ok 200\ndata: failed\n");
     EXPECT_EQ(requestsFor("b/form").size(), 2u);
-    EXPECT_EQ(requestsFor("c/field").size(), 1u);
+    EXPECT_EQ(requestsFor("c/field").size(), 2u);
     EXPECT_TRUE(requestsFor("c/file").empty());
 }
 

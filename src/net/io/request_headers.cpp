@@ -34,14 +34,16 @@ std::string lowered(std::string_view text) {
     return copy;
 }
 
-// Each part must be a field without a file name. Case is ignored, as servers may do.
+// Each part must be a field without a file name. Case is ignored, as servers may do. Some take the boundary
+// from "boundary*=a" or "boundary =a", or read quotes in their own way: it must be named once, and what all
+// readings of it begin with counts.
 bool isPlainForm(const std::string& type, const std::string& body) {
-    constexpr std::string_view kKey = "boundary=";
+    constexpr std::string_view kName = "boundary", kKey = "boundary=";
     const size_t key = type.find(kKey);
-    if (key == type.npos || key != type.rfind(kKey)) return false;
+    if (key == type.npos || key != type.find(kName) || key != type.rfind(kName)) return false;
     std::string boundary = type.substr(key + kKey.size());
-    boundary.resize(std::min(boundary.find_first_of("; ,"), boundary.size()));
-    std::erase(boundary, '"');
+    if (boundary.starts_with('"')) boundary.erase(0, 1);
+    boundary.resize(std::min(boundary.find_first_of("; ,\"\\"), boundary.size()));
     boundary.insert(0, "--");
     size_t at = body.find(boundary);
     if (boundary.size() == 2 || at == body.npos) return false;
