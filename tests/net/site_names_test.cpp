@@ -154,8 +154,11 @@ TEST_F(SiteNames, NobodyLearnsThePasswordInAnAddress) {
         ask("data"); next();)"));
     EXPECT_EQ(playUrl(start + "3.zmv"), "5 -1\ndata\n");
     EXPECT_EQ(playUrl(start + "2.zmv"), "-1\ndata: data 200\n");
-    for (const std::string& request : requestsFor("a/data"))
-        EXPECT_TRUE(has(request, "Authorization: Basic bmFtZTp3b3Jk")) << request;
+    serve("a/start.zmv", movie("loadMovieNum('2.zmv', 0);"));  // the next one is still let in
+    EXPECT_EQ(playUrl(start + "start.zmv"), "-1\ndata: data 200\n");
+    for (const char* place : {"a/data", "a/2.zmv"})
+        for (const std::string& request : requestsFor(place))
+            EXPECT_TRUE(has(request, "Authorization: Basic bmFtZTp3b3Jk")) << request;
     for (const char* place : {"b/2.zmv", "b/3.zmv"})
         EXPECT_FALSE(has(requestsFor(place).at(0), "Authorization")) << place;
 }

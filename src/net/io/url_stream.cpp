@@ -131,7 +131,8 @@ void UrlStream::askThen(std::unique_ptr<Check> check, Step allowed, Step refused
 }
 
 void UrlStream::open() {
-    // A load into level 0 resets the player, which ends all loads but this one.
+    // A load into level 0 resets the player, which ends all loads but this one and forgets who may log in.
+    user_ = userHere();
     opening_ = true;
     const bool wanted = target().onOpen();
     opening_ = false;
@@ -269,6 +270,12 @@ bool UrlStream::tellsServer() const {
     return !request_->longBody && (hasBody() || std::strchr(target().url.text.text(), '?'));
 }
 
+std::string UrlStream::userHere() const {
+    const char* const url = target().url.text.text();
+    const bool isOwn = requester() && sameDomain(requester()->url().text.text(), url, true);
+    return user_.empty() && isOwn ? owner->securityManager->sites.userAt(serverOf(target().url)) : user_;
+}
+
 void UrlStream::send() {
     const Url& url = target().url;
     UrlParts parts;
@@ -276,8 +283,7 @@ void UrlStream::send() {
                                                          : splitUrl(url.text.text(), parts);
     if (!isSplit || url.scheme == Url::kStreaming) return fail();
     parts.fragment.clear();
-    const bool isOwn = requester() && sameDomain(requester()->url().text.text(), url.text.text(), true);
-    parts.user = user_.empty() && isOwn ? owner->securityManager->sites.userAt(serverOf(url)) : user_;
+    parts.user = userHere();
     host::HttpRequest http;
     http.url = parts.joined();
     http.post = hasBody();

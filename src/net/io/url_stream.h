@@ -58,6 +58,7 @@ class UrlStream final : public RegisteredStream {
 
     void open();
     void readFile();
+    std::string userHere() const;
     void send();
     std::function<bool(const std::string&)> addressCheck();
     void askWhoAnswers();
