@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "platform/host/site_name.h"
+#include "platform/shell/projector.h"
 #include "security/known_sites.h"
 #include "tests/api/integration/od3_movies.h"
 
@@ -84,6 +85,25 @@ TEST_F(SiteNames, ASiteThatHasMovedIntoTheUsersNetworkIsAnotherOne) {
     EXPECT_EQ(playUrl(start + "3.zmv"), "secret\n[object Loader]\n");
     EXPECT_EQ(playUrl(start + "2.zmv"), "secret: secret\n");
     EXPECT_TRUE(router.requestsFor("evil.test/order").empty());
+}
+
+// The projector remembers where its movie came from, as nothing is sent from there again.
+TEST_F(SiteNames, AKeptMovieReadsTheUsersNetworkOnlyWhereItCameFromThere) {
+    lead("evil.test");
+    serveAt("evil.test/secret", "secret");
+    const std::string film = movie("ask('secret'); next();"), path = writeFile("kept.app", film);
+    const std::pair<std::string, const char*> places[] = {
+        {kFarOrigin, "failed"}, {"127.0.0.2", "failed"}, {"127.0.0.1", "secret 200"}};
+    for (const auto& [place, heard] : places) {
+        trace.clear();
+        StandalonePlayer* const kept = application.openProjector(
+            path, {0, uint32_t(film.size()), place + " " + at("evil.test", server.port) + "film.zmv"});
+        ASSERT_TRUE(kept);
+        host::stepUntil([](void* lines) { return static_cast<std::string*>(lines)->ends_with("end\n"); },
+                        &trace, 20000);
+        EXPECT_EQ(trace, "secret: " + std::string(heard) + "\nend\n") << place;
+        application.close(*kept);
+    }
 }
 
 TEST_F(SiteNames, PublicSitesMayChangeTheirAddresses) {

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <utility>
 
+#include "foundation/host_name.h"
 #include "foundation/late_library.h"
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
@@ -21,6 +22,7 @@
 #include "player/calls/storage.h"
 #include "player/core/rendering.h"
 #include "player/movie/movie_thread.h"
+#include "security/security_manager.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -60,7 +62,8 @@ int Application::run(const std::vector<std::string>& movies) {
     // A timer of its own, because a dialog may be open inside any other.
     signalTimer_ = host::startTimer(
         0, 50, [](void* application) { static_cast<Application*>(application)->checkSignal(); }, this);
-    ownMovie_ = findOwnMovie().has_value();
+    const std::optional<ProjectorMovie> own = findOwnMovie();
+    ownMovie_ = own.has_value();
     installMenuBar();
     if (!ownMovie_) {
         globals.getOptionFlags().set(1);
@@ -69,7 +72,7 @@ int Application::run(const std::vector<std::string>& movies) {
             std::string problem;
             if (!open(movie.c_str(), &problem)) reportProblem(movie, problem);
         }
-    } else if (!playOwnMovie()) {
+    } else if (!openProjector(programPath(), *own)) {
         reportProblem(programPath(), "Its movie is damaged.");
     }
     if (players_.empty() && (ownMovie_ || !movies.empty())) {
@@ -157,22 +160,26 @@ void Application::showProblems() {
     if (running_ && (!problems_.empty() || !missing_.empty())) showProblemsSoon();
 }
 
-bool Application::playOwnMovie() {
-    const std::string program = programPath();
+StandalonePlayer* Application::openProjector(const std::string& program, const ProjectorMovie& movie) {
     std::unique_ptr<PlatformFileStream> file(files.openForRead(PlatformPath(program.c_str())));
-    const std::optional<ProjectorMovie> movie = findOwnMovie();
     int64_t start;
-    if (!file || !movie || !file->seek(int64_t(movie->start), PlatformFile::kFromStart, start)) return false;
-    const bool isUsersOwn = movie->origin.empty();
+    if (!file || !file->seek(int64_t(movie.start), PlatformFile::kFromStart, start)) return nullptr;
+    const bool isUsersOwn = movie.origin.empty();
     globals.getOptionFlags().set(!isUsersOwn);
     StandalonePlayer& player = addPlayer();
     player.address = program;
     player.createWindow();
+    const size_t placeEnd = movie.origin.find(' ');
     const CharBuffer address =
-        isUsersOwn ? fileUrl(program.c_str()) : CharBuffer::fromCString(movie->origin.c_str());
-    if (player.playFile(*file, movie->length, address.text())) return true;
-    close(player);
-    return false;
+        isUsersOwn ? fileUrl(program.c_str()) : CharBuffer::fromCString(movie.origin.c_str() + placeEnd + 1);
+    if (!player.playFile(*file, movie.length, address.text())) {
+        close(player);
+        return nullptr;
+    }
+    IpAddress place;
+    if (place.parse(movie.origin.substr(0, placeEnd), true))
+        player.securityManager->sites.contentCame(player.url.host.text(), place);
+    return &player;
 }
 
 void Application::close(StandalonePlayer& player) {

@@ -25,6 +25,8 @@ class Application {
     // A new window with that movie, a path or an address; windows without a movie go. Null when it cannot be
     // played; `problem` then says why.
     StandalonePlayer* open(const char* text, std::string* problem = nullptr);
+    // The same with the movie in that program's file.
+    StandalonePlayer* openProjector(const std::string& program, const ProjectorMovie& movie);
     void close(StandalonePlayer& player);  // its window at once, the player when nothing of it runs
     void quit();
     bool isQuitting() const { return quitting_; }
@@ -40,7 +42,6 @@ class Application {
 
   private:
     StandalonePlayer& addPlayer();
-    bool playOwnMovie();
     void tick();
     void checkSignal();
     void saveStored();

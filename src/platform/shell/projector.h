@@ -8,12 +8,14 @@
 // A projector is one file that plays its own movie: the program, and behind it the movie's bytes, the address
 // that a server sent them from, and a trailer that tells how long these are.
 //
-// The user's own movies may do everything in it. Those of a server have the same rights as in the player.
+// The user's own movies may do everything in it. Those of a server have the same rights as in the player:
+// also in the user's network, where only a movie that came from there finds its site.
 struct ProjectorMovie {
     uint64_t start;  // in the program's file; before it lies the plain program
     uint32_t length;
-    std::string origin;  // empty: the movie is the user's own
+    std::string origin;  // "10.0.0.5 http://host/path"; empty: the movie is the user's own
 };
+constexpr char kFarOrigin[] = "192.0.2.1";  // stands for all addresses outside of the user's network
 
 std::string programPath();
 std::optional<ProjectorMovie> findOwnMovie();  // of the running program; none: it is a plain player

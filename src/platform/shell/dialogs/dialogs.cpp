@@ -13,6 +13,7 @@
 #include "player/core/capabilities.h"
 #include "player/movie/movie_thread.h"
 #include "security/asker.h"
+#include "security/security_manager.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -85,10 +86,12 @@ std::string nameOfMovie(const StandalonePlayer& player) {
     return fs::path(path.utf8()).stem();
 }
 
-// Empty: the movie is the user's own.
 std::string originOfMovie(const StandalonePlayer& player) {
-    const bool isSites = isFromNetwork(player.securityContextOfRoot());
-    return isSites ? shownAddress(player.rootMovie->url.text.text()) : "";
+    if (!isFromNetwork(player.securityContextOfRoot())) return "";
+    const Url& url = player.rootMovie->url;
+    const KnownSites::Place place = player.securityManager->sites.placeOf(url.host.text());
+    const bool isFar = place.isPublic || place.nearby.empty();
+    return (isFar ? kFarOrigin : place.nearby[0].toString()) + " " + shownAddress(url.text.text());
 }
 
 bool mayReplace(StandalonePlayer& player, const std::string& path) {
