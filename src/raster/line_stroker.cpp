@@ -185,7 +185,7 @@ void LineStroker::addSegment(const QuadCurve& curve) {
         const QuadCurve snapped = snapToPixels(curve);
         // What shrinks to a point here still shows, as a dot.
         const bool isPoint = snapped.start() == snapped.end() && snapped.start() == snapped.control();
-        if (!isPoint) strokePiece(snapped, 0);
+        if (!isPoint) strokePiece(snapped, join(), 0);
         lastPoint_ = snapped.end();
         hasPoint_ = true;
     }
@@ -216,15 +216,15 @@ QuadCurve LineStroker::snapToPixels(const QuadCurve& curve) const {
     return lineFrom(from, to);
 }
 
-void LineStroker::strokePiece(const QuadCurve& piece, int depth) {
+void LineStroker::strokePiece(const QuadCurve& piece, LineJoin style, int depth) {
     const bool isBroad = width_ > 2 * scale_;  // else its ends may be turned: nobody sees it
     if (isBroad && !piece.isLine && isBentByRounding(piece))
-        return strokePiece(lineFrom(piece.start(), piece.end()), depth);
+        return strokePiece(lineFrom(piece.start(), piece.end()), style, depth);
     if (depth < kMaxHalvings && piece.isStronglyCurved()) {
         QuadCurve first, second;
         piece.splitHalf(&first, &second);
-        strokePiece(first, depth + 1);
-        strokePiece(second, depth + 1);
+        strokePiece(first, style, depth + 1);
+        strokePiece(second, kRoundJoin, depth + 1);  // a bend, however sharp, is no corner
         return;
     }
     const Point startWay = startTangent(piece), endWay = endTangent(piece);
@@ -244,24 +244,24 @@ void LineStroker::strokePiece(const QuadCurve& piece, int depth) {
             return approxDistance(middleOf(side), middleOf(piece)) > half + scale_ / 2;
         };
         if (dot(startWay, endWay) < 0 && (runsOn(sides.left) || runsOn(sides.right)))
-            return strokeTurn(piece, startWay, endWay);
+            return strokeTurn(piece, startWay, endWay, style);
     }
-    addSides(sides, join());
+    addSides(sides, style);
 }
 
 // A hairpin bend narrower than a pixel: one way there, one way back, and the pen's own roundness between
 // them.
-void LineStroker::strokeTurn(const QuadCurve& piece, Point startWay, Point endWay) {
+void LineStroker::strokeTurn(const QuadCurve& piece, Point startWay, Point endWay, LineJoin style) {
     const Point start = piece.start(), end = piece.end();
     const Point farthest = middleOf(piece);
-    auto add = [&](Point from, Point to, Point way, LineJoin style) {
+    auto add = [&](Point from, Point to, Point way, LineJoin joined) {
         const Point n = normal(way, width_ / 2);
         Sides sides{{}, {}, from, to};
         sides.left.setLine(from + n, to + n);
         sides.right.setLine(from - n, to - n);
-        addSides(sides, style);
+        addSides(sides, joined);
     };
-    add(start, farthest, startWay, join());
+    add(start, farthest, startWay, style);
     add(farthest, end, endWay, kRoundJoin);
 }
 

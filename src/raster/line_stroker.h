@@ -76,10 +76,11 @@ class LineStroker : public EdgeBuilder {
     bool isThin() const { return !wide_ && (!(styleFlags & kPixelHinting) || scale_ == 1); }
 
     QuadCurve snapToPixels(const QuadCurve& curve) const;
-    void strokePiece(const QuadCurve& piece, int depth);
-    void strokeTurn(const QuadCurve& piece, Point startWay, Point endWay);
+    // `style`: how the piece is joined to what is there.
+    void strokePiece(const QuadCurve& piece, LineJoin style, int depth);
+    void strokeTurn(const QuadCurve& piece, Point startWay, Point endWay, LineJoin style);
     void strokeThinPiece(const QuadCurve& piece, int depth);
-    void addSides(const Sides& sides, LineJoin style);  // joined to what is there in that way
+    void addSides(const Sides& sides, LineJoin style);
     void joinSides(const Sides& before, const Sides& after, LineJoin style);
     void addCap(LineCap cap, Point from, Point to, Point centre);
     void addDot();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <memory>
 #include <random>
 
 #include "tests/raster/canvas.h"
@@ -231,6 +232,29 @@ TEST(LineStroker, HooksAtTheEndKeepTheLinesShape) {
             EXPECT_NEAR(extent.xmax, 220, 2) << c.what << ", join " << join;
             EXPECT_LE(extent.ymax, std::max(c.control.y, 200 + 20) + 4) << c.what << ", join " << join;
         }
+    }
+}
+
+TEST(LineStroker, SharpBendsAreRoundWhateverTheJoin) {
+    QuadCurve bend;
+    bend.set({60, 154}, {202, 130}, {154, 146});
+    auto picture = [&](LineJoin join) {
+        auto canvas = std::make_unique<Canvas>(80, 80, 4);
+        canvas->raster.setBackground(255, 255, 255);
+        Stroke s(canvas.get(), 56, style(join, kNoCap));
+        s.stroker.setWidth(s.width, s.fill);
+        s.stroker.addSegment(bend);
+        s.stroker.finish();
+        canvas->raster.addEdges(s.edges, s.fill, nullptr, nullptr);
+        canvas->raster.flush();
+        return canvas;
+    };
+    const auto round = picture(kRoundJoin);
+    for (const LineJoin join : {kBevelJoin, kMiterJoin, kNoJoin}) {
+        const auto other = picture(join);
+        int different = 0;
+        for (int i = 0; i < 80 * 80; ++i) different += round->at(i % 80, i / 80) != other->at(i % 80, i / 80);
+        EXPECT_EQ(different, 0) << "join " << join;
     }
 }
 
