@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 #include <unordered_map>
+#include <utility>
 
 #include "api/display/default_classes.h"
 #include "api/display/display_object.natives.h"
@@ -53,6 +55,7 @@ struct Queues : ApiService {
     // What has left the tree and plays on, with the collections since. It must not stay for this.
     std::unordered_map<const DisplayObject*, int> perhapsLost;
     DisplayObject* pendingDisplayObject = nullptr;
+    ObjectList* newRoots = nullptr;  // while clips are constructed: the roots of movies among them
     uint64_t nextCollection = 0;
 };
 
@@ -64,21 +67,23 @@ bool isMainTimeline(const DisplayObject& object) {
     return object.hasOwnTimeline() && object.timeline == object.timeline->movie;
 }
 
-// Empties the queue into `batch`: parents before children, trees in the order in which they were first named.
-void takeInTreeOrder(ObjectList& queue, ObjectList& batch) {
-    for (DisplayObject* object : queue) object->flags |= DisplayObject::kReorderMark;
-    for (DisplayObject* object : queue) {
+// Empties the queue, or what is behind its first few, into `batch`: parents before children, trees in the
+// order in which they were first named.
+void takeInTreeOrder(ObjectList& queue, ObjectList& batch, uint32_t first = 0) {
+    const std::span taken(queue.begin() + first, queue.end());
+    for (DisplayObject* object : taken) object->flags |= DisplayObject::kReorderMark;
+    for (DisplayObject* object : taken) {
         if (!object->hasFlag(DisplayObject::kReorderMark)) continue;
         DisplayObject* top = object;
-        while (queue.size() > 1 && top->parent) top = top->parent;
-        for (DisplayObject* o = top; o && batch.size() < queue.size(); o = o->nextInTree(top)) {
+        while (taken.size() > 1 && top->parent) top = top->parent;
+        for (DisplayObject* o = top; o && batch.size() < taken.size(); o = o->nextInTree(top)) {
             if (!o->hasFlag(DisplayObject::kReorderMark)) continue;
             o->flags &= ~DisplayObject::kReorderMark;
             batch.add(o);
         }
         object->flags &= ~DisplayObject::kReorderMark;
     }
-    queue.clear();
+    while (queue.size() > first) queue.removeAt(queue.size() - 1);
 }
 
 DisplayObjectObject* constructFor(DisplayObject& object, ClassClosure* type) {
@@ -127,6 +132,8 @@ void constructTimelineObject(DisplayObject& object, ObjectList& newRoots) {
 }
 
 void constructQueued(Queues& queues, ObjectList& newRoots, GC* gc) {
+    ObjectList* const outer = std::exchange(queues.newRoots, &newRoots);
+    const Finally restore([&] { queues.newRoots = outer; });
     while (!queues.construction.empty()) {
         ObjectList batch(gc);
         takeInTreeOrder(queues.construction, batch);
@@ -139,10 +146,10 @@ void constructQueued(Queues& queues, ObjectList& newRoots, GC* gc) {
 }
 
 // What a script places is constructed before the next clip's script runs.
-void runFrameScripts(PlayerVmCore& core, Queues& queues, ObjectList& newRoots) {
-    while (!queues.frameScripts.empty()) {
+void runFrameScripts(PlayerVmCore& core, Queues& queues, ObjectList& newRoots, uint32_t first = 0) {
+    while (queues.frameScripts.size() > first) {
         ObjectList batch(core.gc);
-        takeInTreeOrder(queues.frameScripts, batch);
+        takeInTreeOrder(queues.frameScripts, batch, first);
         for (DisplayObject* clip : batch) {
             DisplayObjectObject* object = DisplayObjectObject::of(clip);
             TimelineThread* timeline = object ? object->timeline() : nullptr;
@@ -153,6 +160,19 @@ void runFrameScripts(PlayerVmCore& core, Queues& queues, ObjectList& newRoots) {
             constructQueued(queues, newRoots, core.gc);
         }
     }
+}
+
+// For a jump in a constructor. Scripts outside of the clip wait: they may name clips that are still to come.
+void executeWithin(const DisplayObject& clip, PlayerVmCore& core, Queues& queues) {
+    const auto isWithin = [&clip](const DisplayObject* object) {
+        while (object && object != &clip) object = object->parent;
+        return object != nullptr;
+    };
+    ObjectList& newRoots = *queues.newRoots;
+    constructQueued(queues, newRoots, core.gc);
+    uint32_t first = queues.frameScripts.size();
+    while (first > 0 && isWithin(queues.frameScripts[first - 1])) --first;
+    runFrameScripts(core, queues, newRoots, first);
 }
 
 // Could a script still come back to something in the tree, or does it show elsewhere? Apart from its own
@@ -276,7 +296,7 @@ void queueFrameScript(DisplayObject& clip) {
     queuesOf(clip).frameScripts.add(&clip);
 }
 
-void executeQueued(PlayerVmCore& core) {
+void executeQueued(PlayerVmCore& core, const DisplayObject* jumping) {
     if (core.player.playback.paused || core.player.scriptRun.scriptDepth > 0) return;
     Queues& queues = core.service<Queues>();
     if (core.stopScripts) {  // only lets their timelines go on
@@ -285,6 +305,7 @@ void executeQueued(PlayerVmCore& core) {
         queues.construction.clear();
         return runFrameScripts(core, queues, none);
     }
+    if (queues.newRoots) return jumping ? executeWithin(*jumping, core, queues) : void();
     enterScripts(core, "[execute-queued]", nullptr, [&] {
         ObjectList newRoots(core.gc);
         constructQueued(queues, newRoots, core.gc);

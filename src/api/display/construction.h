@@ -25,7 +25,8 @@ DisplayObject* takePendingDisplayObject(PlayerVmCore& core);
 
 void queueConstruction(DisplayObject& object);
 void queueFrameScript(DisplayObject& clip);
-void executeQueued(PlayerVmCore& core);
+// `jumping`: the clip whose jump asks for it. While a constructor runs, only what is in that clip goes on.
+void executeQueued(PlayerVmCore& core, const DisplayObject* jumping = nullptr);
 
 // What has left the tree plays on when a script may bring it back. Otherwise it stops at the end of the
 // frame: it would be heard until the collector comes, and its scripts would miss their parent. Where the

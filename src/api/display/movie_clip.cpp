@@ -135,7 +135,7 @@ void MovieClipObject::goTo(int32_t frame, bool play) {
     }
     own->gotoFrame(frame);
     if (play) own->play();
-    if (getMovieVersion(own->movie) >= 10) executeQueued(PlayerVmCore::of(core()));
+    if (getMovieVersion(own->movie) >= 10) executeQueued(PlayerVmCore::of(core()), own->displayObject);
 }
 
 void MovieClipObject::setFrameScript(int32_t frame, Atom function) {
