@@ -62,6 +62,15 @@ bool isBentByRounding(const QuadCurve& c) {
     return bends && std::min(a, b) <= kShort && std::max(a, b) > std::min(a, b) * kMuchLonger;
 }
 
+// Whether an end no longer than that turns by more than 60 degrees.
+bool bendsWithin(const QuadCurve& c, int length) {
+    constexpr int kFlat = 7;
+    const Point in = c.control() - c.start(), out = c.end() - c.control();
+    const double a = dot(in, in), b = dot(out, out), along = dot(in, out);
+    return std::min(a, b) < double(length) * length && along * std::fabs(along) < a * b / 4 &&
+           c.flatness() >= kFlat;
+}
+
 // To the left of the direction, with that length.
 Point normal(Point direction, int length) {
     Point n{direction.y, -direction.x};
@@ -220,7 +229,7 @@ void LineStroker::strokePiece(const QuadCurve& piece, LineJoin style, int depth)
     const bool isBroad = width_ > 2 * scale_;  // else its ends may be turned: nobody sees it
     if (isBroad && !piece.isLine && isBentByRounding(piece))
         return strokePiece(lineFrom(piece.start(), piece.end()), style, depth);
-    if (depth < kMaxHalvings && piece.isStronglyCurved()) {
+    if (depth < kMaxHalvings && (piece.isStronglyCurved() || (isBroad && bendsWithin(piece, width_)))) {
         QuadCurve first, second;
         piece.splitHalf(&first, &second);
         strokePiece(first, style, depth + 1);
@@ -243,7 +252,10 @@ void LineStroker::strokePiece(const QuadCurve& piece, LineJoin style, int depth)
         auto runsOn = [&](const QuadCurve& side) {
             return approxDistance(middleOf(side), middleOf(piece)) > half + scale_ / 2;
         };
-        if (dot(startWay, endWay) < 0 && (runsOn(sides.left) || runsOn(sides.right)))
+        const double along = dot(startWay, endWay);
+        const double across = double(startWay.x) * endWay.y - double(startWay.y) * endWay.x;
+        const bool isHairpin = along < -std::fabs(across);
+        if (isHairpin || (along < 0 && (runsOn(sides.left) || runsOn(sides.right))))
             return strokeTurn(piece, startWay, endWay, style);
     }
     addSides(sides, style);
@@ -291,8 +303,8 @@ void LineStroker::strokeThinPiece(const QuadCurve& piece, int depth) {
 void LineStroker::addSides(const Sides& sides, LineJoin style) {
     QuadCurve back = sides.left;
     back.reverse();
-    addCurve(back);
-    addCurve(sides.right);
+    addSide(back, sides.end, sides.start);
+    addSide(sides.right, sides.start, sides.end);
     if (hasPieces_) {
         joinSides(last_, sides, style);
     } else {
@@ -302,31 +314,50 @@ void LineStroker::addSides(const Sides& sides, LineJoin style) {
     last_ = sides;
 }
 
+// In a bend narrower than the line the inner side runs against the way, and would cut a hole. It goes only as
+// far as the place where the pen turns.
+void LineStroker::addSide(const QuadCurve& side, Point from, Point to) {
+    const Point start = side.start(), end = side.end();
+    Point pivot;
+    if (!isThin() && dot(end - start, to - from) < 0 &&
+        meet(toFloat(from), toFloat(start - from), toFloat(to), toFloat(end - to), &pivot)) {
+        addLine(start, pivot);
+        addLine(pivot, end);
+    } else {
+        addCurve(side);
+    }
+}
+
 void LineStroker::joinSides(const Sides& before, const Sides& after, LineJoin style) {
     const Point leftFrom = after.left.start(), leftTo = before.left.end();
     const Point rightFrom = before.right.end(), rightTo = after.right.start();
-    // Snapping can pull the pieces apart; only an arc bridges such a gap well.
-    const bool apart = !isThin() && !(after.start == before.end);
-    if (apart && (style == kBevelJoin || style == kMiterJoin)) style = kRoundJoin;
-    switch (style) {
-        case kRoundJoin:
-            addArc(leftFrom, leftTo, before.end);
-            addArc(rightFrom, rightTo, before.end);
-            break;
-        case kBevelJoin:
-            addLine(leftFrom, leftTo);
-            addLine(rightFrom, rightTo);
-            break;
-        case kMiterJoin:
-            addMiter(before.left, after.left, before.end, true);
-            addMiter(before.right, after.right, before.end, false);
-            break;
-        case kNoJoin:
-            // Both pieces end here: an open outline would spill over the rest of the row.
-            addLine(rightFrom, leftTo);
-            addLine(leftFrom, rightTo);
-            break;
+    const Point centre = before.end;
+    if (style == kNoJoin) {
+        // Both pieces end here: an open outline would spill over the rest of the row.
+        addLine(rightFrom, leftTo);
+        addLine(leftFrom, rightTo);
+        return;
     }
+    // Snapping can pull the pieces apart; only an arc bridges such a gap well.
+    if (!isThin() && !(after.start == centre)) style = kRoundJoin;
+    // The inner sides of pieces shorter than the line is broad may meet outside of them, and cut a hole
+    // there.
+    auto isShort = [this](const Sides& s) { return approxDistance(s.start, s.end) < width_; };
+    const bool isCrowded = !isThin() && (isShort(before) || isShort(after));
+    auto joinSide = [&](Point from, Point to, bool isLeft) {
+        if (isCrowded && isClearlyInner(from - centre, to - centre)) {
+            addLine(from, centre);
+            addLine(centre, to);
+        } else if (style == kRoundJoin) {
+            addArc(from, to, centre);
+        } else if (style == kBevelJoin) {
+            addLine(from, to);
+        } else {
+            addMiter(isLeft ? before.left : before.right, isLeft ? after.left : after.right, centre, isLeft);
+        }
+    };
+    joinSide(leftFrom, leftTo, true);
+    joinSide(rightFrom, rightTo, false);
 }
 
 void LineStroker::finish() {

@@ -81,6 +81,7 @@ class LineStroker : public EdgeBuilder {
     void strokeTurn(const QuadCurve& piece, Point startWay, Point endWay, LineJoin style);
     void strokeThinPiece(const QuadCurve& piece, int depth);
     void addSides(const Sides& sides, LineJoin style);
+    void addSide(const QuadCurve& side, Point from, Point to);  // beside the way between the points
     void joinSides(const Sides& before, const Sides& after, LineJoin style);
     void addCap(LineCap cap, Point from, Point to, Point centre);
     void addDot();

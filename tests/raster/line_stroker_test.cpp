@@ -258,6 +258,35 @@ TEST(LineStroker, SharpBendsAreRoundWhateverTheJoin) {
     }
 }
 
+TEST(LineStroker, BendsNarrowerThanTheLineAreWhole) {
+    std::mt19937 random(5);
+    auto pick = [&](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
+    for (int round = 0; round < 300; ++round) {
+        Canvas canvas(100, 100, 4);
+        canvas.raster.setBackground(255, 255, 255);
+        Stroke s(&canvas, pick(20, 80), style(LineJoin(pick(0, 2)), kRoundCap));
+        auto point = [&] { return Point{pick(100, 300), pick(100, 300)}; };
+        QuadCurve bend;
+        bend.set(point(), point(), point());
+        s.stroker.setWidth(s.width, s.fill);
+        s.stroker.addSegment(bend);
+        s.stroker.finish();
+        canvas.raster.addEdges(s.edges, s.fill, nullptr, nullptr);
+        canvas.raster.flush();
+        const double reach = s.width / 8.0 - 1.5;
+        for (int i = 0; i <= 64; ++i) {
+            const double t = i / 64.0, u = 1 - t;
+            const double x = (u * u * bend.x0 + 2 * u * t * bend.cx + t * t * bend.x1) / 4;
+            const double y = (u * u * bend.y0 + 2 * u * t * bend.cy + t * t * bend.y1) / 4;
+            for (int angle = 0; angle < 8; ++angle) {
+                const int px = std::lround(x + reach * std::cos(angle) - 0.5);
+                const int py = std::lround(y + reach * std::sin(angle) - 0.5);
+                ASSERT_NE(canvas.at(px, py), 0xFFFFFFFFu) << "round " << round << " at " << px << ", " << py;
+            }
+        }
+    }
+}
+
 TEST(LineStroker, EndlessCoordinates) {
     const int32_t far[] = {INT32_MIN, INT32_MAX, -100000000, 0, 400, 100000000};
     std::mt19937 random(6);
