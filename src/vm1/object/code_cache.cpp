@@ -58,3 +58,7 @@ Ork1ConstantPool* Ork1CodeCache::findPool(const uint8_t* operands) const {
 void Ork1CodeCache::addPool(const uint8_t* operands, Ork1ConstantPool* pool) {
     add(gcNew<Ork1Stretch>(GC::of(this), 0, Ork1CodePlace{.data = operands, .pool = pool}));
 }
+
+Ork1CodeCache::Body& Ork1CodeCache::bodyAt(const uint8_t* start, uint16_t size) {
+    return bodies_[reinterpret_cast<uintptr_t>(start) << 16 | size];  // addresses have 47 bits
+}

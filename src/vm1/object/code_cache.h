@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <unordered_map>
 
 #include "memory/gc_object.h"
 #include "vm1/object/instructions.h"
@@ -17,6 +18,10 @@ class Ork1CodeCache final : public GCFinalizable {
     Ork1ConstantPool* findPool(const uint8_t* operands) const;  // null: that action has not run yet
     void addPool(const uint8_t* operands, Ork1ConstantPool* pool);
 
+    // What is known of a function's body. Closures are made again and again, and their code never changes.
+    enum class Body : uint8_t { kUnseen, kPlain, kMakesLocals };
+    Body& bodyAt(const uint8_t* start, uint16_t size);
+
   private:
     Ork1Stretch** slotFor(const Ork1CodePlace& place) const;
     Ork1Stretch* find(const Ork1CodePlace& place) const { return capacity_ ? *slotFor(place) : nullptr; }
@@ -25,4 +30,5 @@ class Ork1CodeCache final : public GCFinalizable {
 
     Ork1Stretch** slots_ = nullptr;  // collected
     uint32_t capacity_ = 0, count_ = 0;
+    std::unordered_map<uint64_t, Body> bodies_;  // by address and size
 };

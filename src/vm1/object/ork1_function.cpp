@@ -83,6 +83,13 @@ bool makesLocals(const uint8_t* body, uint32_t size) {
     return found || !staysInSight(body, size, destinations);
 }
 
+bool makesLocals(const Ork1Function::Definition& from) {
+    using enum Ork1CodeCache::Body;
+    Ork1CodeCache::Body& body = from.decoded->bodyAt(from.body, uint16_t(from.bodySize));
+    if (body == kUnseen) body = makesLocals(from.body, from.bodySize) ? kMakesLocals : kPlain;
+    return body == kMakesLocals;
+}
+
 }  // namespace
 
 bool Ork1Function::define(const Definition& from) {
@@ -143,6 +150,6 @@ bool Ork1Function::define(const Definition& from) {
     };
     needsActivation = named || !inRegisterOrAbsent(kPreloadThis, kSuppressThis) ||
                       !inRegisterOrAbsent(kPreloadArguments, kSuppressArguments) ||
-                      !inRegisterOrAbsent(kPreloadSuper, kSuppressSuper) || makesLocals(body, bodySize);
+                      !inRegisterOrAbsent(kPreloadSuper, kSuppressSuper) || makesLocals(from);
     return true;
 }

@@ -1,5 +1,7 @@
 // Movies with scripts, played for some frames. Most mutations change the code of one script and leave the
 // movie around it whole.
+#include <sanitizer/asan_interface.h>
+
 #include <cstdint>
 
 #include "bitmap/cache/cached_picture.h"
@@ -17,6 +19,28 @@
 
 namespace {
 
+// Code may jump anywhere in its movie, but not a byte out of it. A movie lies in a region of its own, so the
+// sanitizer does not know where it ends.
+class MovieBounds {
+  public:
+    explicit MovieBounds(const MovieBytes& bytes)
+        : region_(bytes.holdCode()), start_(bytes.data()), end_(start_ + bytes.size()) {
+        ASAN_POISON_MEMORY_REGION(start_ - kBefore, kBefore);
+        ASAN_POISON_MEMORY_REGION(end_, restOfPage());
+    }
+    ~MovieBounds() {
+        ASAN_UNPOISON_MEMORY_REGION(start_ - kBefore, kBefore);
+        ASAN_UNPOISON_MEMORY_REGION(end_, restOfPage());
+    }
+
+  private:
+    static constexpr size_t kBefore = 8, kPage = 4096;
+    size_t restOfPage() const { return kPage - reinterpret_cast<uintptr_t>(end_) % kPage; }
+
+    const std::shared_ptr<const void> region_;
+    const uint8_t *const start_, *const end_;
+};
+
 void playMovie(const uint8_t* data, uint32_t size) {
     static PlatformFileSystem files;  // for stored objects
     static PlayerGlobals globals;
@@ -30,6 +54,8 @@ void playMovie(const uint8_t* data, uint32_t size) {
     movie->setTotalBytes(int32_t(size));
     movie->pushData(data, size);
     movie->loadComplete(true);
+    if (!movie->bytes) return;  // no movie
+    const MovieBounds bounds(*movie->bytes);
     for (int step = 0; step < 4; ++step) {
         player.ork1->actionTicks = 0xE000;
         player.lifetime.frameDue = 0;
