@@ -126,7 +126,11 @@ void LoaderInfoObject::dataEnded(MovieThread& from) {
 void LoaderInfoObject::endLoad() {
     if (loader && !(ready && completeIsDue_)) return loader->abandonLoad();
     completeIsDue_ = false;
-    if (loader) loader->finish();
+    if (loader) {
+        loader->finish();
+    } else {
+        dataArrived(*movie);  // from the disk all has come before the first script could listen
+    }
     PlayerVmCore& vm = PlayerVmCore::of(core());
     dispatchEventOfType(*this, vm.name<"complete">());
     broadcast(vm, Broadcast::kAllComplete, this);
