@@ -142,8 +142,9 @@ TEST_F(SharedObjectTest, aCrowdIsSeenWhereItIsAndHoldsUpNoCalls) {
 TEST_F(SharedObjectTest, theLastChangeArrivesThoughThePlayerEnds) {
     answer("accept", {{kUseAccepted, {}}});
     playMovie(R"(
+        var so;  // an object that no script can reach hears nothing any more
         function connected() {
-            var so = SharedObject.getRemote("scores", nc.uri, false);
+            so = SharedObject.getRemote("scores", nc.uri, false);
             so.onSync = function() { so.data.last = "x"; next(); };
             so.connect(nc);
             nc.call("accept");
