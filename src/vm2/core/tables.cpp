@@ -253,12 +253,11 @@ void Hashtable::sortIntegers() const {
     const std::span<HiddenNumber> entries = known.entries();
     const auto isHole = [&](uint32_t pair) { return pair == Order::kNoPair || !isLive(pairs()[pair]); };
     const auto keyAtPair = [&](uint32_t pair) { return keyOf(pairs()[pair]); };
-    const auto holes = std::ranges::remove_if(entries, isHole);
-    const std::span<HiddenNumber> live(entries.begin(), holes.begin());
-    const auto names =
-        std::ranges::stable_partition(live, [&](uint32_t pair) { return keyAtPair(pair).isInt(); });
-    std::ranges::sort(live.begin(), names.begin(), {},
-                      [&](uint32_t pair) { return keyAtPair(pair).intValue(); });
+    const std::span<HiddenNumber> live(entries.begin(),
+                                       std::remove_if(entries.begin(), entries.end(), isHole));
+    const auto names = std::stable_partition(live.begin(), live.end(),
+                                             [&](uint32_t pair) { return keyAtPair(pair).isInt(); });
+    std::ranges::sort(live.begin(), names, {}, [&](uint32_t pair) { return keyAtPair(pair).intValue(); });
     known.count = uint32_t(live.size());
     known.begin = 0;
     known.hasUnsortedIntegers = false;
