@@ -155,7 +155,8 @@ TEST_F(ServerTest, aLiveStreamBeginsAnew) {
 TEST_F(ServerTest, viewersOfALiveStreamCatchUp) {
     constexpr int32_t kFilmMs = 2000, kFilms = 5;
     const std::vector<MediaMessage> film = messagesOf(mediaFile("film.mp4"));
-    rtmp.on["play"] = [&](const MediaMessage& message, double) {
+    // The server reads a film of its own: it may still run when this test has ended.
+    rtmp.on["play"] = [&, film](const MediaMessage& message, double) {
         rtmp.sendStatus("NetStream.Play.Start", message.streamId);
         rtmp.sendEvent(MediaMessage::kBegin, message.streamId);
         if (readCommandHead(message)->values.size() > 20)

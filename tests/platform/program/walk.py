@@ -297,9 +297,14 @@ stage.addEventListener("keyDown", function(e:KeyboardEvent):void {
     window("Zindo Player")
     picture("libraries")
     main = run("xdotool", "search", "--onlyvisible", "--name", "needs.zmv").stdout.split()[-1]
-    # Sound comes later than the rest, perhaps in a dialog of its own.
-    until("dialogs end", lambda: keys("Return") or run("xdotool", "getactivewindow").stdout.strip() == main)
-    expect("without libraries", lambda text: text, "securityError -1")
+
+    # Each library is missed in its own time, perhaps with a dialog of its own.
+    def past_dialogs(text):
+        if run("xdotool", "getactivewindow").stdout.strip() != main:
+            time.sleep(1)  # until it takes keys
+            keys("Return")
+        return text
+    expect("without libraries", past_dialogs, "securityError -1")
     same("the missing libraries", [name in (home / "told").read_text() for name in ("pcre2", "asound", "curl")],
          [True] * 3)
     end(process, "without libraries")
