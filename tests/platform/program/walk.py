@@ -299,12 +299,14 @@ stage.addEventListener("keyDown", function(e:KeyboardEvent):void {
     main = run("xdotool", "search", "--onlyvisible", "--name", "needs.zmv").stdout.split()[-1]
 
     # Each library is missed in its own time, perhaps with a dialog of its own.
-    def past_dialogs(text):
+    def answers():
         if run("xdotool", "getactivewindow").stdout.strip() != main:
             time.sleep(1)  # until it takes keys
             keys("Return")
-        return text
-    expect("without libraries", past_dialogs, "securityError -1")
+            return False
+        keys("F2")
+        return clipboard() == "securityError -1"
+    until("the movie plays without libraries", answers)
     same("the missing libraries", [name in (home / "told").read_text() for name in ("pcre2", "asound", "curl")],
          [True] * 3)
     end(process, "without libraries")
@@ -318,7 +320,9 @@ def main():
         environment["ASAN_OPTIONS"] = "fast_unwind_on_malloc=0"
         command_line(first)
         display_goes()
+        unwinding, environment["ASAN_OPTIONS"] = environment["ASAN_OPTIONS"], "detect_leaks=0"  # it is slow
         libraries_missing()
+        environment["ASAN_OPTIONS"] = unwinding
         process = menus_and_keys(first)
         text_with_others(window("first.zmv"))
         made = projector(window("first.zmv"), "moved")
