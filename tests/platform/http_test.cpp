@@ -21,17 +21,32 @@ namespace {
 
 using Transfer = std::unique_ptr<host::HttpTransfer, decltype(&host::closeHttp)>;
 
+// Where a server of these tests is asked; nobody waits for a connection.
+class Listener {
+  public:
+    Listener() : socket_(listenAtFreePort(port_)) { fcntl(socket_, F_SETFL, O_NONBLOCK); }
+    ~Listener() { close(socket_); }
+    Listener(const Listener&) = delete;
+    Listener& operator=(const Listener&) = delete;
+
+    std::string url(const std::string& path) const {
+        return "http://127.0.0.1:" + std::to_string(port_) + path;
+    }
+    int connection() const { return accept4(socket_, nullptr, nullptr, SOCK_NONBLOCK); }
+
+  private:
+    int port_ = 0;
+    const int socket_;
+};
+
 // A server that takes a connection and then neither reads nor answers.
 class SilentServer {
   public:
-    ~SilentServer() {
-        close(connection_);
-        close(listener_);
-    }
+    ~SilentServer() { close(connection_); }
 
     Transfer ask(host::HttpBody* body = nullptr) {
         host::HttpRequest request;
-        request.url = "http://127.0.0.1:" + std::to_string(port_) + "/";
+        request.url = listener_.url("/");
         request.longBody = body;
         Transfer transfer(host::startHttp(request), host::closeHttp);
         while (!bytesHere()) poll(transfer);
@@ -42,7 +57,7 @@ class SilentServer {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     int bytesHere() {
-        if (connection_ < 0) connection_ = accept4(listener_, nullptr, nullptr, SOCK_NONBLOCK);
+        if (connection_ < 0) connection_ = listener_.connection();
         int count = 0;
         ioctl(connection_, FIONREAD, &count);
         return count;
@@ -62,12 +77,7 @@ class SilentServer {
     }
 
   private:
-    int port_ = 0;
-    const int listener_ = [this] {
-        const int listener = listenAtFreePort(port_);
-        fcntl(listener, F_SETFL, O_NONBLOCK);
-        return listener;
-    }();
+    const Listener listener_;
     int connection_ = -1;
 };
 
@@ -110,12 +120,11 @@ class HandServer {
   public:
     ~HandServer() {
         for (const int connection : connections) close(connection);
-        close(listener_);
     }
 
     void ask(const std::string& path, bool isPost = false) {
         host::HttpRequest request;
-        request.url = "http://127.0.0.1:" + std::to_string(port_) + path;
+        request.url = listener_.url(path);
         request.post = isPost;
         transfers.emplace_back(host::startHttp(request), host::closeHttp);
     }
@@ -124,7 +133,7 @@ class HandServer {
         constexpr int kQuietRounds = 50;
         for (int quiet = 0; quiet < kQuietRounds; ++quiet) {
             for (const Transfer& transfer : transfers) host::pollHttp(transfer.get());
-            const int connection = accept4(listener_, nullptr, nullptr, SOCK_NONBLOCK);
+            const int connection = listener_.connection();
             if (connection >= 0) connections.push_back(connection);
             char text[4096];
             for (const int each : connections) {
@@ -149,12 +158,7 @@ class HandServer {
     std::vector<std::string> asked;
 
   private:
-    int port_ = 0;
-    const int listener_ = [this] {
-        const int listener = listenAtFreePort(port_);
-        fcntl(listener, F_SETFL, O_NONBLOCK);
-        return listener;
-    }();
+    const Listener listener_;
 };
 
 TEST(HttpTest, AServerGetsAFewRequestsAtATimeAndAPageThatHangsLeavesRoom) {
