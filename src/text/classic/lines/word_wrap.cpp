@@ -6,6 +6,7 @@
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/text_units.h"
 #include "text/classic/text_field.h"
+#include "text/classic/text_measuring.h"
 
 WordWrap::WordWrap(TextField& field, int32_t averageWidth)
     : field_(field), mayBreak_(field), averageWidth_(averageWidth), isModern_(field.movieVersion() >= 8) {}
@@ -121,7 +122,20 @@ bool WordWrap::fits(int32_t last) {
         isRough_ = false;
     }
     measured_ = last;
-    return x_ <= right_ + kRounding;
+    return x_ - drawnNearer(last) <= right_ + kRounding;
+}
+
+// By how much, as it is measured, the last letter is wider for what follows. That may go to the next line;
+// only blanks stay.
+double WordWrap::drawnNearer(int32_t last) const {
+    const TextLine& line = field_.line(index_);
+    const bool isLast = last >= last_ || codeAt(last + 1) == u' ' || isHardBreak(codeAt(last + 1));
+    if (!isModern_ || isLast || !field_.hasFlag(TextField::kUseOutlines) || isTab(field_, line.cells[last]))
+        return 0;
+    ShownRun letter(field_, line, last, last + 1);
+    const double width = measureText(field_, letter);
+    letter.following = 0;
+    return width - measureText(field_, letter);
 }
 
 double WordWrap::reach(int32_t last) const {

@@ -26,6 +26,7 @@ class WordWrap {
     int32_t lastFittingUnit(int32_t guess);
     int32_t withoutBlanks(int32_t end) const;
     bool fits(int32_t last);  // the line up to that cell
+    double drawnNearer(int32_t last) const;
 
     int32_t breakAtOrBefore(int32_t offset) const;  // -1: there is none
     int32_t breakAfter(int32_t offset) const;

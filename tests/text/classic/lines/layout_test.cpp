@@ -171,7 +171,7 @@ TEST_F(LayoutTest, TextThatGoesOnIsLaidOutLikeNewText) {
 // Whatever way a text has come about, it looks as if it had been set afresh.
 TEST_F(LayoutTest, EditedTextIsLaidOutLikeNewText) {
     constexpr std::u16string_view kUnits[] = {
-        u"a",       u"AV",           u"word ",   u"longer words ", u"-",
+        u"a",       u"AVAVAVAV",     u"word ",   u"longer words ", u"-",
         u"\n",      u"  ",           u"\t",      u"\u4E00",        u"\u3001",
         u"1234567", u"\U0001F602",   u"e\u0301", u"\u0E01\u0E33",  u"...",
         u"$5%",     u"\u0915\u093F", u"x y z ",  u"\u05D0\u05D1 "};
@@ -187,6 +187,7 @@ TEST_F(LayoutTest, EditedTextIsLaidOutLikeNewText) {
         TextField& fresh = *TextField::of(*player->child(2));
         f.defaultParagraphFormat.align = pick(4);
         f.defaultParagraphFormat.indent = pick(3) * 100 - 100;
+        if (pick(2)) f.defaultFormat.styleFlags |= TextFormatRecord::kKerning;
         const double scale = 0.5 + pick(30) / 10.0;
         const auto autoSize = TextField::AutoSize(pick(4));
         for (TextField* each : {&f, &fresh}) {
