@@ -112,6 +112,16 @@ gboolean buttonReleased(GtkWidget*, GdkEventButton* event, gpointer data) {
     return TRUE;
 }
 
+// What the toolkit makes up when a menu or dialog opens or closes does not know the buttons.
+guint stateOf(const GdkEventCrossing* event) {
+    auto state = GdkModifierType(event->state);
+    if (event->mode == GDK_CROSSING_GTK_GRAB || event->mode == GDK_CROSSING_GTK_UNGRAB)
+        gdk_window_get_device_position(event->window,
+                                       gdk_event_get_device(reinterpret_cast<const GdkEvent*>(event)),
+                                       nullptr, nullptr, &state);
+    return state;
+}
+
 void leaveLater(void* data) {
     Window* window = static_cast<Window*>(data);
     stopTimer(std::exchange(window->leaveTimer, nullptr));
@@ -121,7 +131,7 @@ void leaveLater(void* data) {
 gboolean mouseLeft(GtkWidget*, GdkEventCrossing* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     window->pointerOver = false;
-    heldButtons = buttonsOf(event->state);
+    heldButtons = buttonsOf(stateOf(event));
     // The toolkit makes such an event up while a menu or dialog opens, which may be inside a call of the
     // player's.
     if (event->mode != GDK_CROSSING_GTK_GRAB)
@@ -259,9 +269,7 @@ gboolean mouseEntered(GtkWidget*, GdkEventCrossing* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
     showCursor(window);  // reading the theme of the cursors can wait until one is seen
-    // What the toolkit makes up after a menu or dialog does not know the buttons.
-    const bool isMadeUp = event->mode == GDK_CROSSING_GTK_GRAB || event->mode == GDK_CROSSING_GTK_UNGRAB;
-    const guint state = isMadeUp && window->pressed ? event->state | GDK_BUTTON1_MASK : event->state;
+    const guint state = stateOf(event);
     movePointer(window, event->x, event->y, state);
     tell(window, MouseInput::kMove, 0, 0, state);
     return FALSE;

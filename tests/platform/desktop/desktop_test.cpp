@@ -297,6 +297,20 @@ TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {
     EXPECT_FALSE(sketch.hasHeard("inactive")) << "the window keeps the keyboard while its menu is open";
 }
 
+TEST_F(Desktop, WhatIsDraggedStaysWhereItWasWhenAMenuTakesTheRelease) {
+    auto at = [&](int x, int y) { return std::to_string(x) + " " + std::to_string(top + y) + " "; };
+    act("xdotool mousemove " + at(50, 60) + "mousedown 1 mousemove " + at(80, 61));
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("drag 80,61 0"); }));
+    host::popUpMenu(sketch.window, 100, 50, {13242, "", {{6, 0, "Select All", ""}}});
+    EXPECT_TRUE(runUntil([&] { return screenPixel(110, top + 51) != 0xFFFFFF; }));
+    act("sleep 1; xdotool mousemove " + at(20, 150) + "mouseup 1");  // closes the menu
+    EXPECT_TRUE(runUntil([&] { return screenPixel(110, top + 51) == 0xFFFFFF; }));
+    act("xdotool mousemove " + at(30, 160) + "click 4");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("wheel 30,160 1"); }));
+    std::erase(sketch.heard, "leave 20,150 0");  // as the menu goes
+    EXPECT_EQ(sketch.heard, (Lines{"press 50,60 1", "drag 80,61 0", "release 80,61 1", "wheel 30,160 1"}));
+}
+
 // With Shift: any other key would do something in the menu.
 TEST_F(Desktop, AKeyThatComesUpInAMenuIsUpAfterwards) {
     const struct {
