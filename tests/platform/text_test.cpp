@@ -128,6 +128,13 @@ TEST(Font, LinesHaveWholePixelAdvancesAndNoKerning) {
     EXPECT_EQ(lay("Courier", 20, 0, u"iiii").width, 48);
 }
 
+TEST(Font, ArabicKeepsItsLigatures) {
+    for (const char16_t* text : {u"\u0644\u0622", u"fi \u0644\u0622", u"\u0644\u0622 fi"}) {
+        const std::u16string letters = text;
+        EXPECT_EQ(lay("DejaVu Sans", 20, 0, letters).glyphs.size(), letters.size() - 1);
+    }
+}
+
 TEST(Font, EveryTextMakesOneLineThatPointsBackToItsCharacters) {
     const host::TextLine mixed = lay("Helvetica", 12, 0, u"a\U0001D11E\u05D0\u05D1b");
     std::vector<int> at;

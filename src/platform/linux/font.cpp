@@ -14,6 +14,7 @@
 #include <memory>
 #include <numeric>
 #include <unordered_map>
+#include <utility>
 
 #include "memory/script_thread.h"
 #include "platform/host/font_file.h"
@@ -144,10 +145,6 @@ class FontMap {
         layout_ = pango_layout_new(context_);
         pango_layout_set_single_paragraph_mode(layout_, TRUE);
         pango_layout_set_auto_dir(layout_, FALSE);
-        PangoAttrList* attributes = pango_attr_list_new();
-        pango_attr_list_insert(attributes, pango_attr_font_features_new("kern=0,liga=0,clig=0"));
-        pango_layout_set_attributes(layout_, attributes);
-        pango_attr_list_unref(attributes);
         listInstalled();
     }
 
@@ -181,6 +178,9 @@ class FontMap {
         pango_layout_set_font_description(layout_, request);
         pango_font_description_free(request);
         pango_layout_set_text(layout_, text.data(), int(text.size()));
+        PangoAttrList* features = featuresFor(text);
+        pango_layout_set_attributes(layout_, features);
+        pango_attr_list_unref(features);
         return pango_layout_get_line_readonly(layout_, 0);
     }
 
@@ -196,6 +196,29 @@ class FontMap {
         FontId id;
         int style;
     };
+
+    // Letters are as wide as they are alone, so in most alphabets none are joined. Arabic, Khmer and the like
+    // are wrong without their ligatures.
+    static PangoAttrList* featuresFor(const std::string& text) {
+        constexpr gunichar kFirstJoined = 0x590;
+        PangoAttrList* features = pango_attr_list_new();
+        bool joined = false;
+        guint start = 0;
+        const auto endRange = [&](size_t end) {
+            PangoAttribute* range = pango_attr_font_features_new(joined ? "kern=0" : "kern=0,liga=0,clig=0");
+            range->start_index = std::exchange(start, guint(end));
+            range->end_index = start;
+            pango_attr_list_insert(features, range);
+        };
+        for (const char *at = text.c_str(), *end = at + text.size(); at < end; at = g_utf8_next_char(at)) {
+            const gunichar c = g_utf8_get_char(at);
+            if ((c >= kFirstJoined) == joined || !g_unichar_isalpha(c)) continue;
+            endRange(size_t(at - text.c_str()));
+            joined = !joined;
+        }
+        endRange(text.size());
+        return features;
+    }
 
     static void applyStyle(PangoFontDescription* request, int style) {
         if (style & kBold) pango_font_description_set_weight(request, PANGO_WEIGHT_BOLD);
