@@ -1,5 +1,7 @@
 #include "vm2/core/shape.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <bit>
 
@@ -7,6 +9,11 @@
 #include "vm2/core/object.h"
 
 namespace ork2 {
+namespace {
+
+constexpr uint32_t kKeysAtOnce = sizeof(__m128i) / sizeof(uint32_t);
+
+}  // namespace
 
 Shape::Shape(Traits& type, uint32_t count, uint32_t inside)
     : type(&type),
@@ -17,7 +24,20 @@ Shape::Shape(Traits& type, uint32_t count, uint32_t inside)
       extraBytes(firstPlace + inside * sizeof(ValueField) - type.totalSize) {}
 
 Shape* Shape::make(Traits& type, uint32_t count, uint32_t inside) {
-    return new (type.core->allocRecord(sizeof(Shape) + count * sizeof(uint32_t))) Shape(type, count, inside);
+    const uint32_t room = (count + kKeysAtOnce - 1) / kKeysAtOnce * kKeysAtOnce;
+    return new (type.core->allocRecord(sizeof(Shape) + room * sizeof(uint32_t))) Shape(type, count, inside);
+}
+
+std::optional<uint32_t> Shape::findAmongMany(Atom name) const {
+    const __m128i wanted = _mm_set1_epi32(static_cast<int>(name.w)),
+                  withoutMark = _mm_set1_epi32(~static_cast<int>(kHidden));
+    for (uint32_t i = 0; i < count; i += kKeysAtOnce) {
+        const __m128i some = _mm_loadu_si128(reinterpret_cast<const __m128i*>(keys() + i));
+        const __m128i same = _mm_cmpeq_epi32(_mm_and_si128(some, withoutMark), wanted);
+        if (const auto found = static_cast<uint32_t>(_mm_movemask_epi8(same)))
+            return i + static_cast<uint32_t>(std::countr_zero(found)) / sizeof(uint32_t);
+    }
+    return std::nullopt;
 }
 
 Shape* Shape::first(Traits& type, uint32_t inside) {

@@ -19,7 +19,7 @@ class Traits;
 
 class Shape {
   public:
-    static constexpr uint32_t kMaxPlaces = 64;
+    static constexpr uint32_t kMaxPlaces = 128;
     static constexpr uint32_t kUsualRoom = 4;  // in objects of which nothing is known yet
 
     // Of an object without dynamic properties that has room for so many in itself.
@@ -34,6 +34,7 @@ class Shape {
 
     std::optional<uint32_t> find(Atom name) const {
         if (!(names_ & bitOf(name))) return std::nullopt;
+        if (count > kFew) return findAmongMany(name);
         for (uint32_t i = 0; i < count; ++i) {
             if ((keys()[i] & ~kHidden) == name.w) return i;
         }
@@ -57,11 +58,12 @@ class Shape {
     const uint32_t extraBytes;         // of the object, beyond what its type needs
 
   private:
-    static constexpr uint32_t kHidden = 1;
+    static constexpr uint32_t kHidden = 1, kFew = 16;
 
     static uint64_t bitOf(Atom name) { return uint64_t{1} << (name.w * 0x9E3779B9 >> 26); }
 
     Shape(Traits& type, uint32_t count, uint32_t inside);
+    std::optional<uint32_t> findAmongMany(Atom name) const;
 
     uint32_t* keys() const { return reinterpret_cast<uint32_t*>(const_cast<Shape*>(this) + 1); }
     static Shape* make(Traits& type, uint32_t count, uint32_t inside);

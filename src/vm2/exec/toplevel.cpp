@@ -56,6 +56,7 @@ Atom Toplevel::op_applytype(Atom factory, int32_t argc, const Atom* types) const
 }
 
 bool Toplevel::isClassOrFunction(Atom value) const {
+    if (value.isObject() && value.object()->vtable->ivtable) return true;
     return core().istype(value, core().traits.classType) || core().istype(value, core().traits.function);
 }
 

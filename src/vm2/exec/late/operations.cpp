@@ -154,8 +154,14 @@ Value asTypeLate(MethodEnv* env, Value* operands, const Value*, Site*) {
 }
 
 Value instanceOf(MethodEnv* env, Value* operands, const Value*, Site*) {
-    const Atom* atoms = toAtoms(*env->core, operands, 2);
-    return Value::boolean(env->toplevel().instanceof (atoms[0], atoms[1]));
+    return Value::boolean(inherits(env, operands[0], operands[1]));
+}
+
+bool inherits(MethodEnv* env, Value object, Value constructor) {
+    const auto sample = [](Value value) {  // all numbers are alike here
+        return value.isNumber() ? Atom::fromSmallInt(0) : value.atom();
+    };
+    return env->toplevel().instanceof (sample(object), sample(constructor));
 }
 
 // An index of a plain object's own, which needs no name.

@@ -39,6 +39,9 @@ FunctionObject* makeFunction(MethodInfo* function, MethodEnv* maker, const Value
 // What nextName does.
 Value nameAt(MethodEnv* env, Value object, int32_t index);
 
+// What instanceOf does.
+bool inherits(MethodEnv* env, Value object, Value constructor);
+
 // Not in the list, because it works on two registers.
 bool hasNext2(MethodEnv* env, Value* object, Value* index);
 }  // namespace late

@@ -346,6 +346,10 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     if (op == LateOp::kNewArray) return makeArray(first, count);
     if ((op == LateOp::kNewFunction || op == LateOp::kNewActivation) && makeScoped(op, site, first)) return;
     if (testType(op, site, first)) return;
+    if (op == LateOp::kInstanceOf) {
+        const Inputs inputs = {box(operand(first)), box(operand(first + 1)), ownToplevel()};
+        return write(first, box({withRoutine(MirOp::kInherits, Routine::kInherits, inputs), Rep::kBoolean}));
+    }
     if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
     if (callMethodsMet(op, site, first, count) || callMethodOfText(op, site, first)) return;
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);

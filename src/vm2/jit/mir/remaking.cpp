@@ -97,6 +97,8 @@ Fate fateOf(const Mir& mir, const MirInstruction& record, size_t input) {
             return Fate::kStays;
         case MirOp::kNewActivation:
             return Fate::kStays;
+        case MirOp::kInherits:
+            return input == 0 ? Fate::kStays : Fate::kLeaves;
         case MirOp::kNewFunction:
             return Fate::kIsKept;
         case MirOp::kStore:

@@ -254,6 +254,8 @@ void Generator::select(const MirInstruction& record) {
             return cast(record);
         case MirOp::kInstanceOf:
             return instanceOf(record);
+        case MirOp::kInherits:
+            return inherits(record);
         case MirOp::kTextIn:
             return textIn(record);
         case MirOp::kNullCheck:

@@ -133,6 +133,7 @@ class Generator {
     void valueToReal(const MirInstruction& record);
     void cast(const MirInstruction& record);
     void instanceOf(const MirInstruction& record);
+    void inherits(const MirInstruction& record);
     void nullCheck(const MirInstruction& record);
     void objectIn(Reg value, Reg to, Label noObject);
     std::optional<int32_t> knownInteger(Ref value) const;

@@ -356,6 +356,38 @@ void Generator::instanceOf(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
+// In line: objects all of whose prototypes are of the code's own toplevel.
+void Generator::inherits(const MirInstruction& record) {
+    const Reg object = general(record.in[0]), constructor = general(record.in[1]);
+    const std::optional<int32_t> toplevel = immediate(record.in[2]);
+    const Reg reader = toplevel ? kNoReg : general(record.in[2]);
+    const Reg result = generalResult();
+    const SlowPath slow = slowPath(record, std::span(record.in).first(2));
+    const Label next = as_.newLabel(), end = as_.newLabel();
+    objectIn(constructor, kRcx, slow.start);
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kVTableInstances), 0);
+    as_.jump(Cond::kEqual, slow.start);  // neither a function nor a class
+    as_.mov(Width::k32, kRdx, at(kRcx, Layout::kClassPrototype));
+    objectIn(object, kRcx, slow.start);
+
+    as_.bind(next);
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
+    const Operand owner = at(kRax, Layout::kVTableToplevel);
+    toplevel ? as_.aluImm(Alu::kCmp, Width::k32, owner, *toplevel)
+             : as_.alu(Alu::kCmp, Width::k32, reader, owner);
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.mov(Width::k32, kRcx, at(kRcx, Layout::kObjectDelegate));
+    as_.test(Width::k32, kRcx, kRcx);
+    as_.jump(Cond::kEqual, end);
+    as_.alu(Alu::kCmp, Width::k32, kRcx, kRdx);
+    as_.jump(Cond::kNotEqual, next);
+    as_.movImm(kRcx, 1);
+    as_.bind(end);
+    as_.mov(Width::k32, result, kRcx);
+    as_.bind(slow.done);
+}
+
 void Generator::nullCheck(const MirInstruction& record) {
     const Reg value = general(record.in[0]);
     if (mir_[record.in[0]].kind == Kind::kWord) {
