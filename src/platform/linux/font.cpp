@@ -29,7 +29,7 @@ namespace {
 // Larger text is laid out at this size: nobody can read it, and Pango counts in 1/1024 pixels of 32 bits.
 constexpr int kMaxSize = 8192;
 
-using Families = std::array<const char*, 3>;
+using Families = std::array<const char*, 4>;
 
 // A name that movies use for a font this system lacks: the first installed family of `families`, or else the
 // best match for `generic` in `language` if it has that language's characters.
@@ -40,6 +40,8 @@ struct StandIn {
 };
 
 constexpr Families kSans = {"Liberation Sans", "Nimbus Sans", "DejaVu Sans"};
+constexpr Families kNarrowSans = {"Liberation Sans Narrow", "Nimbus Sans Narrow", "Liberation Sans",
+                                  "DejaVu Sans"};
 constexpr Families kWideSans = {"DejaVu Sans", "Liberation Sans", "Nimbus Sans"};
 constexpr Families kSerif = {"Liberation Serif", "Nimbus Roman", "DejaVu Serif"};
 constexpr Families kMono = {"Liberation Mono", "Nimbus Mono PS", "DejaVu Sans Mono"};
@@ -51,7 +53,7 @@ constexpr StandIn kStandIns[] = {
     {"Geneva", kSans},
     {"Lucida Grande", kSans},
     {"Arial", kSans},
-    {"Arial Narrow", kSans},
+    {"Arial Narrow", kNarrowSans},
     {"Arial Unicode MS", kSans},
     {"Tahoma", kSans},
     {"Trebuchet MS", kSans},

@@ -60,19 +60,24 @@ const fonts::SfntFont& EngineFonts::resolve(const FontDescriptionRecord& descrip
                                             const FindEmbedded& findEmbedded) {
     const int embeddedStyle =
         (description.bold ? FontCharacter::kBold : 0) | (description.italic ? FontCharacter::kItalic : 0);
+    const auto findInstalled = [&](std::string_view name) {
+        const int style = (description.bold ? host::kBold : 0) | (description.italic ? host::kItalic : 0);
+        fonts::FontError refused = fonts::FontError::kNone;
+        return systemFonts.findOrOpen(refused, genericFontFamily(name), style);
+    };
     std::string_view names = description.names;
     for (std::string_view name = takeName(&names); !name.empty(); name = takeName(&names)) {
-        const std::string family(genericFontFamily(name));
         if (description.embedded) {
-            FontCharacter* const found = findEmbedded(family, uint8_t(embeddedStyle));
+            FontCharacter* const found =
+                findEmbedded(std::string(genericFontFamily(name)), uint8_t(embeddedStyle));
             if (EngineFont* const font = found ? EngineFont::of(*found) : nullptr) return font->sfnt();
-        } else {
-            const int style = (description.bold ? host::kBold : 0) | (description.italic ? host::kItalic : 0);
-            fonts::FontError refused = fonts::FontError::kNone;
-            if (const fonts::SfntFont* const font = systemFonts.findOrOpen(refused, family, style))
-                return *font;
+        } else if (const fonts::SfntFont* const font = findInstalled(name)) {
+            return *font;
         }
     }
+    // As text fields do.
+    if (const fonts::SfntFont* const font = description.embedded ? nullptr : findInstalled("_serif"))
+        return *font;
     return EngineFont::of(boxes_[size_t(embeddedStyle)])->sfnt();
 }
 

@@ -16,8 +16,8 @@ class EngineFonts {
 
     // Finds a font of tag 91 by its name and exactly this style (FontCharacter::Flag); null for none.
     using FindEmbedded = std::function<FontCharacter*(const std::string& name, uint8_t style)>;
-    // The first that is found of the names; when there is none, a font that shows boxes
-    // and leaves all characters to the fallback fonts.
+    // The first that is found of the names, else, of those installed, the serif one; when there is none, a
+    // font that shows boxes and leaves all characters to the fallback fonts.
     const fonts::SfntFont& resolve(const FontDescriptionRecord& description,
                                    const FindEmbedded& findEmbedded);
 
