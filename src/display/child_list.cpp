@@ -229,13 +229,7 @@ void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
     }
     if (child->parent != this) return;
     DisplayList& list = player().displayList;
-    DisplayObject* const focused = player().input.focus.object;
-    const bool hadFocus = focused && focused->isSelfOrDescendantOf(child);
-    if (hadFocus) {
-        list.invalidateFocusRect(focused);
-        list.focusRect.setEmpty();
-        player().input.focus.rectShown = false;
-    }
+    const bool hadFocus = list.hideFocusIn(*child);
     if (!unlinkByIndex(child)) return;
     child->freeRenderCacheTree();  // drawn for this place
     child->flags |= kScriptControlled;

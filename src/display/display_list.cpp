@@ -8,6 +8,7 @@
 #include "display/drawing/render_context.h"
 #include "display/hit_test.h"
 #include "memory/script_thread.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"
@@ -118,6 +119,15 @@ void DisplayList::invalidateFocusRect(DisplayObject* object) {
         treeChanged = true;
     }
     invalidateRect(focusRect);
+}
+
+bool DisplayList::hideFocusIn(const DisplayObject& leaving) {
+    DisplayObject* const focused = player->input.focus.object;
+    if (!focused || !focused->isSelfOrDescendantOf(&leaving)) return false;
+    invalidateFocusRect(focused);
+    focusRect.setEmpty();
+    player->input.focus.rectShown = false;
+    return true;
 }
 
 int32_t DisplayList::dirtyRects(Rect out[DirtyRegion::kMaxRects]) {

@@ -75,6 +75,7 @@ class DisplayList : public GCRootRegion {
     void invalidateRect(const Rect& subpixels);
     void invalidateAll();
     void invalidateFocusRect(DisplayObject* object);       // null: that of the button under the mouse
+    bool hideFocusIn(const DisplayObject& leaving);        // false: the focus is elsewhere
     int32_t dirtyRects(Rect out[DirtyRegion::kMaxRects]);  // in window pixels, for presentation
     void freeDirtyRects() { updateRegion.count = 0; }      // once they are presented
 

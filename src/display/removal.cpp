@@ -59,10 +59,12 @@ void DisplayList::removeNow(Member<DisplayObject>* link) {
         return child->dispose();
     }
     child->invalidateDrawnTree();
+    const bool hadFocus = hideFocusIn(*child);
     forgetTrackedObject(child);
     child->freeRenderCacheTree();
     api_calls::removedByTimeline(*child);
     child->parent = nullptr;
+    if (hadFocus) dropKeyButton();
 }
 
 // Queues the handlers of the clip and of what is in it that want to see it go. True: there are some.

@@ -337,6 +337,38 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
 }
 
 // Once by itself, and once as the answer to a key, which types nothing then.
+TEST_F(WindowTest, TheFrameOfTheFocusGoesWithItsObject) {
+    constexpr const char* kMovie = R"(#movie 10 100x50 50
+#box face 20 20 0000FF
+#button b face face face face
+#end
+#place b button 1 10 10
+stop();
+button.addEventListener("click", function(e:*):void { LEAVE });
+#frame
+#remove 1
+stop();
+)";
+    constexpr uint8_t kTab = 0x30, kEnter = 0x24;
+    for (const std::string leave : {"gotoAndStop(2);", "removeChild(button);"}) {
+        SCOPED_TRACE(leave);
+        std::string source = kMovie;
+        source.replace(source.find("LEAVE"), 5, leave);
+        Application application;
+        ASSERT_TRUE(application.open(makeMovie("focus.zmv", source, odc::Language::kOd3).c_str()));
+        host::Window* const window = host::window(0);
+        const auto pixel = [&] { return host::frame(window).data[12 * 100 + 10] & 0xFFFFFF; };
+        host::step(100);
+        host::sendKey(window, {.key = kTab});
+        host::step(100);
+        EXPECT_EQ(pixel(), 0xFFFF00u);
+        host::sendKey(window, {.key = kEnter});
+        host::sendKey(window, {.key = kEnter, .down = false});
+        host::step(100);
+        EXPECT_EQ(pixel(), 0xFFFFFFu);
+    }
+}
+
 TEST_F(WindowTest, AWordOfAnInputMethodArrivesInOnePiece) {
     const std::string words[] = {R"(#movie 8 100x100
         createTextField("t", 1, 0, 0, 90, 20);
