@@ -82,6 +82,11 @@ class NetworkTest : public testing::Test {
         serve("a/main.zmv", movie(script + "\nnext();", version));
         return playUrl("$a/main.zmv");
     }
+    int openLoads() {
+        int open = 0;
+        application.globals.streams.forEach([&](RegisteredStream& stream) { open += !stream.closed; });
+        return open;
+    }
     void click() {
         host::sendMouse(player->window(), {.kind = host::MouseInput::kDown, .button = 1});
         host::step(100);

@@ -22,7 +22,7 @@
 class TestServer {
   public:
     static constexpr const char* kSilence =
-        "silence";  // as a reply: the connection stays open, and that is all
+        "silence";  // as a reply, or behind one: the connection stays open, and that is all
 
     explicit TestServer(in_addr_t host = INADDR_LOOPBACK) : listener_(listenAtFreePort(port, host)) {
         thread_ = std::thread([this] { serve(); });
@@ -87,9 +87,10 @@ class TestServer {
             requests_[place].push_back(request);
             reply = replies_.contains(place) ? replies_[place] : response("gone=1", "404 Not Found");
         }
-        if (reply == kSilence) return silent_.push_back(connection);
+        const bool staysOpen = reply.ends_with(kSilence);
+        if (staysOpen) reply.resize(reply.size() - std::strlen(kSilence));
         send(connection, reply.data(), reply.size(), MSG_NOSIGNAL);
-        close(connection);
+        staysOpen ? silent_.push_back(connection) : void(close(connection));
     }
 
     void serve() {

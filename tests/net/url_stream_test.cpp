@@ -225,15 +225,34 @@ TEST_F(Loading, MoviesArriveOrFail) {
         then(function() { waits.removeMovieClip(); next(); });)"),
         withSites(
             "1 $a/child.zmv?given=1\nURLNotFound 404\nLoadNeverCompleted 200\nLoadNeverCompleted 200\n"));
-    int open = 0;
-    application.globals.streams.forEach([&](RegisteredStream& stream) { open += !stream.closed; });
-    EXPECT_EQ(open, 0);
+    EXPECT_EQ(openLoads(), 0);
 
     // The root movie belongs to where it came from in the end, and so do its relative addresses.
     redirect("a/start", "$b/in/main.zmv");
     serve("b/in/main.zmv", movie("ask('data'); next();"));
     serve("b/in/data", "of b");
     EXPECT_EQ(playUrl("$a/start"), "data: of b 200\n");
+}
+
+// Stations send without an end.
+TEST_F(Loading, AStationThatIsLeftSendsNoMore) {
+    const std::string head = "HTTP/1.1 200 OK\r\nContent-Type: audio/mpeg\r\n\r\n";
+    for (const char* station : {"1", "2", "3"})
+        server.set(std::string("a.localhost/") + station, head + "ID3" + TestServer::kSilence);
+    play(R"(
+        var s, station = 0;
+        onEnterFrame = function() {
+            if (station == 3) return;
+            s.stop();
+            s = new Sound();
+            s.loadSound(String(++station), true);
+        };)");
+    using Self = decltype(this);
+    const auto hasOnlyTheLast = [](void* test) {
+        return !static_cast<Self>(test)->requestsFor("a/3").empty() &&
+               static_cast<Self>(test)->openLoads() == 1;
+    };
+    EXPECT_TRUE(host::stepUntil(hasOnlyTheLast, this, 20000)) << openLoads();
 }
 
 std::string inChunks(const std::string& body) {

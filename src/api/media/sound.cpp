@@ -65,6 +65,12 @@ class SoundTarget final : public LoadTarget {
         return sound_.isLoading;
     }
 
+    bool isWanted() const override { return sound_.isLoading; }
+    bool hasRoom() const override {
+        const auto guard = lockSound(sound_);
+        return !sound_.data || sound_.data->makeRoom();
+    }
+
     void onEnd(bool success) override {
         if (!(success ? announce() : sound_.isLoading)) return;
         sound_.endLoad();

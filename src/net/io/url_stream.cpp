@@ -354,6 +354,7 @@ void UrlStream::poll() {
             }
             continue;
         }
+        if (!target().hasRoom()) return;
         uint8_t piece[kNetworkPiece];
         while (const int count = host::readHttp(transfer_.get(), piece, sizeof piece)) {
             if (!deliver(piece, uint32_t(count))) return;

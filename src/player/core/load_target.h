@@ -37,6 +37,7 @@ class LoadTarget : public GCRootRegion {
     virtual bool onProgress(const uint8_t* data, uint32_t count) = 0;  // false: as for onOpen()
     virtual void onEnd(bool success) = 0;
     virtual bool isWanted() const { return true; }  // asked again and again. False: as for onOpen()
+    virtual bool hasRoom() const { return true; }   // likewise. False: a server waits with the rest
 
     const NavigationKind kind;
     const bool readsData;

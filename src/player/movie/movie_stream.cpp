@@ -333,7 +333,6 @@ void MovieThread::readDefinitions() {
         if (isContent(code)) bytes->addContent(start, definitions_.tagEnd);
         if (code == kTagShowFrame) {
             ++framesLoaded_;
-            if (frameCountGrows) frameCount = std::max(frameCount, framesLoaded_);
             arrivedCode.insert(arrivedCode.end(), codeOfFrame_.begin(), codeOfFrame_.end());
             codeOfFrame_.clear();
         } else if (code == kTagBytecode1 || code == kTagBytecode2 || code == kTagSymbolClasses) {

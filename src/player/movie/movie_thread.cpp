@@ -73,7 +73,7 @@ void MovieThread::reset() {
     bytesReceived = 0;
     contentKind = kNothing;
     version = 0;
-    caseSensitive = frameCountGrows = false;
+    caseSensitive = false;
     fileAttributes = 0;
     frameRect.setEmpty();
     frameRate = 12;

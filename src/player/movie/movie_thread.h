@@ -100,9 +100,8 @@ class MovieThread : public TimelineThread {
     int32_t totalBytes = -1;     // as announced by whoever loads it
     uint32_t bytesReceived = 0;  // as they came: of a compressed movie, compressed
     ContentKind contentKind = kNothing;
-    uint8_t version = 0;           // of the header; 0 before it has arrived
-    bool caseSensitive = false;    // names in its scripts: from version 7 on
-    bool frameCountGrows = false;  // with the frames that arrive: a streamed sound file
+    uint8_t version = 0;         // of the header; 0 before it has arrived
+    bool caseSensitive = false;  // names in its scripts: from version 7 on
     uint32_t fileAttributes = 0;
     Rect frameRect;                    // twips
     double frameRate = 12;             // a second

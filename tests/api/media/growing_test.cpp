@@ -39,4 +39,26 @@ TEST(GrowingSounds, WaitForTheBufferTimeAndLoseNothing) {
     EXPECT_TRUE(heard == expected);
 }
 
+// A station sends faster than anybody listens, and never ends.
+TEST(GrowingSounds, WithoutAnEndTakeNoMoreRoomThanTheirListenersNeed) {
+    const Bytes second = encodeMp3(music(44100), 44100, "-b 128");
+    const auto radio = std::make_shared<SoundData>();
+    radio->keptFrames = 3 * kMixRate;
+    radio->mostBytes = 10 * second.size();
+    const auto listener = SoundDataSource::make(radio, 0, 1, SoundDataSource::kBuffered);
+    Samples buffer(2 * kMixRate);
+    int seconds = 0;
+    for (; seconds < 60; ++seconds) {
+        while (radio->makeRoom()) radio->append(second);
+        EXPECT_EQ(listener->decode(buffer.data(), kMixRate), kMixRate) << seconds;
+    }
+    EXPECT_LT(radio->durationMs(), 1000 * (seconds + 13));
+
+    // Whoever comes later hears the oldest that is left, and a sound without listeners keeps what it has.
+    const auto late = SoundDataSource::make(radio, 0, 1, SoundDataSource::kBuffered);
+    EXPECT_EQ(late->decode(buffer.data(), kMixRate), kMixRate);
+    radio->hasKnownLength = true;
+    EXPECT_TRUE(radio->makeRoom());
+}
+
 }  // namespace

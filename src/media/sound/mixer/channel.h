@@ -36,7 +36,7 @@ class StreamFeed {
     virtual Result next(Block* block) = 0;
 };
 
-// Hands a sound of the second machine to the mixer, on the audio thread.
+// Hands a sound that does not lie in a movie's tags to the mixer, on the audio thread.
 class SampleSource {
   public:
     virtual ~SampleSource() = default;

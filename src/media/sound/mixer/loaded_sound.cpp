@@ -1,65 +1,31 @@
 #include "media/sound/mixer/loaded_sound.h"
 
 #include <algorithm>
+#include <cmath>
+#include <mutex>
 #include <utility>
 
-#include "foundation/numbers.h"
-#include "media/sound/mixer/mix_pass.h"
-#include "media/sound/mixer/timeline_sound.h"
+#include "foundation/player_globals.h"
+#include "media/sound/mixer/mixer.h"
+#include "media/sound/mixer/mp3_movie.h"
+#include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
 LoadedSound::LoadedSound(MovieThread& movie, MovieThread* maker, const SoundListener& listener, bool isStream)
     : EndsWithMovie(maker),
-      isStream(isStream),
+      position_(listener.position),
       movieVersion_(movie.player->movieVersion()),
-      builder_(movieVersion_) {
+      stream_(isStream ? std::make_shared<SoundData>() : nullptr) {
     level = &movie;
     soundObject_ = GC::getWeakRef(listener.object);
     keptObject_ = listener.object;
     movie.contentKind = MovieThread::kMp3;
-    movie.frameCountGrows = isStream;
-    StreamSound& stream = TimelineSound::of(movie).stream;
-    stream.soundObject = listener.object;
-    stream.position = listener.position;
 }
 
 Ork1Object* LoadedSound::soundObject() const {
     return soundObject_ ? static_cast<Ork1Object*>(soundObject_->get()) : nullptr;
-}
-
-void LoadedSound::cancelPlay() {
-    startFrame_.reset();
-    if (isStream) keptObject_ = nullptr;
-}
-
-void LoadedSound::feed(const std::vector<uint8_t>& movie) {
-    if (movie.empty()) return;
-    level->streamData(movie.data(), uint32_t(movie.size()));
-    level->onDataAvailable();
-    if (isStream) level->framePeriod = builder_.framePeriod();
-}
-
-void LoadedSound::take(std::span<const uint8_t> piece) {
-    bytesLoaded += int64_t(piece.size());
-    if (isStream) {
-        feed(builder_.take(piece, false));
-        playWhenLoaded();
-    } else {
-        file_.insert(file_.end(), piece.begin(), piece.end());
-    }
-}
-
-// A stream that was cut off plays what it has.
-bool LoadedSound::finish(bool complete) {
-    if (complete) bytesTotal = bytesLoaded;
-    if (isStream) feed(builder_.take({}, true));
-    if (!isStream && complete) feed(buildEventSoundMovie(file_, movieVersion_));
-    file_ = std::vector<uint8_t>();
-    level->loadComplete(level->headerRead());
-    if (isStream) playWhenLoaded();
-    return complete && !level->hasFailed();
 }
 
 void LoadedSound::abandon() {
@@ -68,25 +34,93 @@ void LoadedSound::abandon() {
     level->reset();
 }
 
-void LoadedSound::playStreamFrom(double seconds) {
-    const double period = builder_.framePeriod();
-    if (!period || isAbandoned()) return;
-    const int32_t last = std::max(level->frameCount - 2, 0);  // it must have a frame after it
-    const int32_t frame =
-        seconds > 0 ? truncToInt(std::clamp<double>(seconds * 1000 / period - 1, 0, last)) : 0;
-    keptObject_ = soundObject();
-    level->stop();
-    *TimelineSound::of(*level).stream.position = int64_t(period * (frame ? frame + 1 : 0) * kMixRate / 1000);
-    startFrame_ = frame;
-    playWhenLoaded();
+// --- Loading
+
+void LoadedSound::setLength(int64_t length) {
+    bytesTotal = length;
+    const std::lock_guard guard(level->player->globals->soundLock);
+    if (stream_) stream_->hasKnownLength = length > 0;
 }
 
-// One step hands the first block to the mixer, which reads on by itself.
-void LoadedSound::playWhenLoaded() {
-    if (startFrame_ && (level->hasEnded() || level->framesLoaded() >= *startFrame_ + 2)) {
-        level->gotoFrame(std::min(*std::exchange(startFrame_, std::nullopt), level->framesLoaded() - 2));
-        level->play();
-        level->step();
+bool LoadedSound::hasRoom() const {
+    const std::lock_guard guard(level->player->globals->soundLock);
+    return !stream_ || stream_->makeRoom();
+}
+
+void LoadedSound::take(std::span<const uint8_t> piece) {
+    bytesLoaded += int64_t(piece.size());
+    if (!stream_) {
+        file_.insert(file_.end(), piece.begin(), piece.end());
+        return;
     }
-    TimelineSound::of(*level).stream.startWhenBuffered();
+    {
+        const std::lock_guard guard(level->player->globals->soundLock);
+        stream_->append(piece);
+    }
+    playWhenBuffered();
+}
+
+// A stream that was cut off plays what it has.
+bool LoadedSound::finish(bool complete) {
+    if (complete) bytesTotal = bytesLoaded;
+    if (!stream_) {
+        if (complete) defineEventSound();
+        return complete && !level->hasFailed();
+    }
+    {
+        const std::lock_guard guard(level->player->globals->soundLock);
+        stream_->finish();
+    }
+    playWhenBuffered();
+    return complete && stream_->frames();
+}
+
+void LoadedSound::defineEventSound() {
+    const std::vector<uint8_t> movie =
+        buildEventSoundMovie(std::exchange(file_, std::vector<uint8_t>()), movieVersion_);
+    level->streamData(movie.data(), uint32_t(movie.size()));
+    level->onDataAvailable();
+    level->loadComplete(level->headerRead());
+}
+
+// --- Playing a stream
+
+void LoadedSound::cancelPlay() {
+    startMs_.reset();
+    if (isStream()) keptObject_ = nullptr;
+}
+
+// It begins with a whole frame of the file.
+void LoadedSound::playStreamFrom(double seconds) {
+    const double period = stream_->framePeriodMs();
+    if (!period || isAbandoned()) return;
+    const double last = std::max(std::round(durationMs() / period) - 1, 0.0);
+    const double frame = seconds > 0 ? std::min(std::floor(seconds * 1000 / period), last) : 0;
+    keptObject_ = soundObject();
+    SoundMixer::of(*level->player->globals).stopSoundsOfOwner(*level, nullptr);
+    startMs_ = frame > 1 ? frame * period : 0;
+    *position_ = int64_t(*startMs_ * kMixRate / 1000);
+    playWhenBuffered();
+}
+
+void LoadedSound::playWhenBuffered() {
+    if (!startMs_) return;
+    Player& player = *level->player;
+    const double ahead = durationMs() - *startMs_;
+    if (ahead <= 0 || (!stream_->isComplete() && ahead < player.playback.soundBufferTime * 1000.0)) return;
+    const auto start44 = int64_t(*std::exchange(startMs_, std::nullopt) * kMixRate / 1000);
+    const auto channel = std::make_shared<SoundChannel>();
+    channel->origin = std::make_unique<SoundOrigin>(*level, soundObject());
+    {
+        const std::lock_guard guard(player.globals->soundLock);
+        channel->source = SoundDataSource::make(stream_, start44, 1, SoundDataSource::kBuffered);
+    }
+    channel->sound.format = stream_->format();
+    if (start44) {  // within the sound, which would click
+        channel->how.points[1] = {kFramesPerBuffer, 32768, 32768};
+        channel->how.pointCount = 2;
+    }
+    channel->reportedPosition = position_;
+    channel->movieVersion = movieVersion_;
+    SoundMixer::of(*player.globals).startChannel(channel);
 }

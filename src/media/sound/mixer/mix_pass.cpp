@@ -78,9 +78,6 @@ bool takeBlock(SoundChannel& channel) {
         channel.decoder->begin(channel.sound, false);
         channel.sound.seekSamples = 0;  // they belong to the first block
     }
-    if (channel.reportedPosition && !block.silent) {
-        *channel.reportedPosition += int64_t(block.frames) << channel.sound.format.rateShift();
-    }
     return !channel.starved;
 }
 
@@ -101,7 +98,10 @@ void produceStream(SoundChannel& channel, Frames& frames) {
 // --- Sounds with a source
 
 void produceFromSource(SoundChannel& channel, Frames& frames) {
-    channel.mixedInBuffer += frames.decode(*channel.source, frames.missing());
+    const int32_t got = frames.decode(*channel.source, frames.missing());
+    channel.mixedInBuffer += got;
+    if (channel.reportedPosition)
+        *channel.reportedPosition += int64_t(got) << channel.sound.format.rateShift();
     channel.starved = frames.missing() > 0;
     channel.stopped = channel.completed = channel.source->hasEnded;
 }

@@ -18,7 +18,6 @@ SoundData::SoundData(std::shared_ptr<const SoundDefinition> embedded)
 void SoundData::append(std::span<const uint8_t> piece) {
     unframed_.insert(unframed_.end(), piece.begin(), piece.end());
     takeFrames(true);
-    if (!hasKnownLength) forgetHeard();
 }
 
 void SoundData::finish() {
@@ -30,7 +29,6 @@ void SoundData::takeFrames(bool mayGrow) {
     std::span<const uint8_t> rest = unframed_, frame;
     do {
         std::vector<uint8_t> block;
-        const double framesBefore = frames_;
         while (block.size() < kBlockBytes && !(frame = finder_.next(rest, mayGrow)).empty()) {
             const Mp3FrameHeader& header = finder_.header();
             if (header.layer != 3) continue;
@@ -39,23 +37,29 @@ void SoundData::takeFrames(bool mayGrow) {
         }
         if (block.empty()) continue;
         const auto bytes = std::make_shared<const std::vector<uint8_t>>(std::move(block));
-        blocks_.push_back({.sound = {.format = kStereo44k, .data = *bytes},
-                           .bytes = bytes,
-                           .frames = frames_ - framesBefore});
+        blocks_.push_back({.sound = {.format = kStereo44k, .data = *bytes}, .bytes = bytes, .end = frames_});
+        byteCount_ += bytes->size();
     } while (!frame.empty());
     unframed_.erase(unframed_.begin(), unframed_.end() - ptrdiff_t(rest.size()));
 }
 
-// Some hours stay, for files that end after all and whose listeners go back.
+bool SoundData::makeRoom() {
+    if (hasKnownLength) return true;
+    forgetHeard();
+    return byteCount_ < mostBytes;
+}
+
 void SoundData::forgetHeard() {
-    constexpr size_t kMostHeard = 8192;  // blocks
     std::erase_if(heardBlocks_, [](const auto& each) { return each.expired(); });
     size_t heard = heardBlocks_.empty() ? 0 : SIZE_MAX;
     for (const auto& each : heardBlocks_) {
         if (const auto count = each.lock()) heard = std::min(heard, *count);
     }
-    while (blocks_.size() > 1 && heard > blocksGone_ + kMostHeard) {
-        framesGone_ += blocks_.front().frames;
+    if (heard <= blocksGone_) return;
+    const double heardFrames = blocks_[heard - blocksGone_ - 1].end;
+    while (heardFrames - blocks_.front().end > keptFrames) {
+        framesGone_ = blocks_.front().end;
+        byteCount_ -= blocks_.front().bytes->size();
         ++blocksGone_;
         blocks_.pop_front();
     }

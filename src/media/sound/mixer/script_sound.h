@@ -1,5 +1,5 @@
-// Sounds that scripts of the second machine play: embedded ones, MP3 files while they arrive, and samples
-// that a script makes up. Whoever touches one that a channel plays holds the sound lock.
+// Sounds that scripts play: embedded ones of the second machine, MP3 files of both while they arrive, and
+// samples that a script makes up. Whoever touches one that a channel plays holds the sound lock.
 #pragma once
 
 #include <deque>
@@ -9,8 +9,9 @@
 #include "media/sound/mixer/mix_pass.h"
 #include "media/sound/mp3/frame_header.h"
 
-// What a Sound object has of its sound so far. Of a file whose length nobody knows, which may have no end,
-// what was heard long ago goes: whoever asks for it gets the oldest that is left.
+// What a Sound object has of its sound so far. A file whose length nobody knows may have no end. So of that,
+// what was heard long ago goes, and whoever asks for it gets the oldest that is left; and its sender waits
+// when it is far ahead of the listeners.
 class SoundData {
   public:
     SoundData();  // an MP3 file, to be appended
@@ -18,9 +19,11 @@ class SoundData {
 
     void append(std::span<const uint8_t> piece);
     void finish();
+    bool makeRoom();  // false: there is none before more has been heard
 
     SoundFormat format() const { return blocks_.empty() ? kStereo44k : blocks_[0].sound.format; }
     int64_t frames() const { return int64_t(frames_); }  // at the format's rate
+    double framePeriodMs() const { return frames_ ? finder_.header().durationMs() : 0; }  // of an MP3 file
     double durationMs() const { return frames_ * (1 << format().rateShift()) * 1000 / kMixRate; }
     bool isComplete() const { return isComplete_; }
 
@@ -30,7 +33,9 @@ class SoundData {
 
     const std::shared_ptr<const SoundDefinition> definition;  // or null
     double bufferTimeMs = 0;
-    bool hasKnownLength = false;  // of a file
+    bool hasKnownLength = false;                // of a file
+    double keptFrames = 2.0 * 3600 * kMixRate;  // behind the last listener, for those that go back
+    size_t mostBytes = 512 << 20;
 
     static constexpr SoundFormat kStereo44k{0x2F};
 
@@ -40,7 +45,7 @@ class SoundData {
     struct Block {
         SoundBufferInfo sound;
         std::shared_ptr<const std::vector<uint8_t>> bytes;  // of a file: whole frames
-        double frames = 0;                                  // in them
+        double end = 0;                                     // in frames since the sound's start
     };
 
     void takeFrames(bool mayGrow);
@@ -50,6 +55,7 @@ class SoundData {
     std::deque<Block> blocks_;
     size_t blocksGone_ = 0;  // before these
     double framesGone_ = 0;
+    size_t byteCount_ = 0;                                  // of the file, in the blocks that are left
     std::vector<std::weak_ptr<const size_t>> heardBlocks_;  // a count for each channel
     std::vector<uint8_t> unframed_;
     Mp3FrameFinder finder_;

@@ -26,8 +26,7 @@ class TimelineFeed final : public StreamFeed {
           head_(head),
           first_(first),
           tags_(timeline.firstTag()),
-          framesLeft_(timeline.movie->frameCountGrows ? INT32_MAX
-                                                      : timeline.frameCount - timeline.currentFrame) {
+          framesLeft_(timeline.frameCount - timeline.currentFrame) {
         tags_.position = uint32_t(first.data() + first.size() - tags_.data);
     }
 
@@ -108,7 +107,7 @@ void StreamSound::takeBlock(std::span<const uint8_t> block) {
 bool StreamSound::isBuffered() const {
     const MovieThread& movie = *timeline_.movie;
     if (&movie != &timeline_ || movie.hasEnded()) return true;
-    if (!movie.frameCountGrows && movie.framesLoaded() >= movie.frameCount) return true;
+    if (movie.framesLoaded() >= movie.frameCount) return true;
     return (movie.framesLoaded() - firstFrame_) * movie.framePeriod >=
            timeline_.player->playback.soundBufferTime * 1000.0;
 }
@@ -116,12 +115,11 @@ bool StreamSound::isBuffered() const {
 void StreamSound::startWhenBuffered() {
     if (!waitingFeed_ || !isBuffered()) return;
     const auto channel = std::make_shared<SoundChannel>();
-    channel->origin = std::make_unique<SoundOrigin>(timeline_, soundObject);
+    channel->origin = std::make_unique<SoundOrigin>(timeline_, nullptr);
     if (isReleased_) channel->origin->releaseTimelines();
     channel->sound.format = {head_->format};
     channel->sound.seekSamples = head_->latency;
     channel->streamFeed = std::move(waitingFeed_);
-    channel->reportedPosition = position;
     channel->movieVersion = timeline_.player->movieVersion();
     if (!SoundMixer::of(*timeline_.player->globals).startChannel(channel)) return;
     channel_ = channel;

@@ -24,10 +24,6 @@ class StreamSound {
     void startWhenBuffered();
     std::optional<int64_t> heardFrame() const;  // nothing when no sound leads the timeline
 
-    // For the movie of a loaded sound file.
-    Ork1Object* soundObject = nullptr;  // not held: it holds the movie
-    SoundPosition position;
-
   private:
     bool isBuffered() const;
 

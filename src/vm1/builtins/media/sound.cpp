@@ -161,7 +161,7 @@ void attachSound(const SoundCall& sound) {
 void start(const SoundCall& sound) {
     const double seconds = numberArgument(sound, 0);
     const int32_t loops = truncToInt(numberArgument(sound, 1));
-    if (LoadedSound* loaded = sound.state.loaded; loaded && loaded->isStream)
+    if (LoadedSound* loaded = sound.state.loaded; loaded && loaded->isStream())
         return loaded->playStreamFrom(seconds);
     SoundCharacter* const character = sound.state.character();
     if (!character) return;

@@ -1,5 +1,6 @@
 #include <memory>
 
+#include "media/sound/mixer/mp3_movie.h"
 #include "net/io/content_request.h"
 #include "player/core/load_target.h"
 #include "player/core/player.h"
@@ -28,11 +29,13 @@ class SoundTarget final : public LoadTarget {
         sound_.level->securityContext = asker_.player.securityManager->contextForData(url);
     }
 
-    void onContentLength(int64_t length) override { sound_.bytesTotal = length; }
+    void onContentLength(int64_t length) override { sound_.setLength(length); }
+    bool isWanted() const override { return !sound_.isAbandoned(); }
+    bool hasRoom() const override { return sound_.hasRoom(); }
 
     bool onProgress(const uint8_t* data, uint32_t count) override {
         if (sound_.isAbandoned()) return false;
-        if (sound_.bytesLoaded + count > MovieBytes::kMaxSize / 2) {
+        if (!sound_.isStream() && sound_.bytesLoaded + count > MovieBytes::kMaxSize / 2) {
             onEnd(false);
             return false;
         }

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "media/sound/mixer/mp3_movie.h"
 #include "media/sound/mp3/mp3_audio_decoder.h"
 #include "tests/media/sound/stage.h"
 
@@ -86,21 +85,6 @@ TEST(LoadedSounds, FailuresAndSecondLoads) {
         Stage stage(kListen + std::string(c.script), files);
         EXPECT_EQ(!side(stage.play(500)).empty(), c.sounds) << c.script;
         EXPECT_EQ(stage.trace(), c.trace) << c.script;
-    }
-}
-
-TEST(Mp3Movie, IsTheSameHoweverTheFileArrives) {
-    const Bytes file = encodeMp3(music(9000), 32000, "--add-id3v2 --pad-id3v2 --tt A");
-    const Bytes whole = Mp3MovieBuilder(8).take(file, true);
-    EXPECT_EQ(whole[18], 27);  // frames a second
-    for (size_t size : {1, 7, 1000}) {
-        Mp3MovieBuilder builder(8);
-        Bytes movie;
-        for (size_t at = 0; at < file.size(); at += size) {
-            const std::span piece = std::span(file).subspan(at, std::min(size, file.size() - at));
-            std::ranges::copy(builder.take(piece, at + size >= file.size()), std::back_inserter(movie));
-        }
-        EXPECT_TRUE(movie == whole) << size;
     }
 }
 
