@@ -31,10 +31,12 @@ struct Window {
     int x = 0, y = 0;      // the mouse
     bool pressed = false;  // the player has yet to hear that the primary button is up
     bool pointerOver = false;
+    bool pointerGuessed = false;   // the place is not from the desktop
     bool pointerCame = false;      // the player has yet to hear that the mouse left
     Timer* leaveTimer = nullptr;   // to tell so from the event loop
     Timer* sizeTimer = nullptr;    // runs while the desktop changes the size
     Box windowed = {};             // the view's size and the window's place before full screen
+    Box windowedView = {};         // and the view's place
     int looksForFullScreen = 0;    // left until the desktop must have entered or left it
     GtkWidget* popUp = nullptr;    // the menu opened last
     bool resizing = false;         // the player has heard of a size that may not be the last

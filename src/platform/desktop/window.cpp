@@ -156,6 +156,20 @@ gboolean wheelTurned(GtkWidget*, GdkEventScroll* event, gpointer data) {
     return TRUE;
 }
 
+// No event tells that the view has moved, or grown, under a mouse that stands still.
+void findPointer(Window* window) {
+    GdkWindow* const view = gtk_widget_get_window(window->view);
+    GdkDisplay* const display = gtk_widget_get_display(window->view);
+    GdkDevice* const pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(display));
+    if (!view || gdk_device_get_window_at_position(pointer, nullptr, nullptr) != view) return;
+    int x = 0, y = 0;
+    GdkModifierType state = {};
+    gdk_window_get_device_position(view, pointer, &x, &y, &state);
+    if (!std::exchange(window->pointerGuessed, false) && x == window->x && y == window->y) return;
+    movePointer(window, x, y, state);
+    tell(window, MouseInput::kMove, 0, 0, state);
+}
+
 // On its way into full screen, or out of it, a window has sizes that nobody wants.
 bool isOnItsWay(Window* window) {
     GdkWindow* frame = gtk_widget_get_window(window->frame);
@@ -174,11 +188,12 @@ void checkSize(void* data) {
     const bool changed = w != window->picture.pixels().width || h != window->picture.pixels().height;
     if (!changed) {
         stopTimer(std::exchange(window->sizeTimer, nullptr));
-        if (!std::exchange(window->resizing, false)) return;
+        if (!std::exchange(window->resizing, false)) return findPointer(window);
     }
     window->resizing = changed;
     window->picture.resize(w, h);
     if (visit.events()) visit.events()->resized(w, h, changed);
+    if (!changed && visit.events()) findPointer(window);
 }
 
 void viewAllocated(GtkWidget*, GdkRectangle* size, gpointer data) {
@@ -459,6 +474,13 @@ void setSizeLimits(Window* window, int minW, int minH, int maxW, int maxH) {
     limitSize(window);
 }
 
+// Until the desktop has done its part, the mouse is where it will be then.
+static void shiftPointer(Window* window, Box from, Box to) {
+    window->x += from.x - to.x;
+    window->y += from.y - to.y;
+    window->pointerGuessed = true;
+}
+
 void setFullScreen(Window* window, bool on) {
     assert(script_thread::isCurrent());
     if (on == (window->windowed.w > 0)) return;
@@ -467,8 +489,11 @@ void setFullScreen(Window* window, bool on) {
     gtk_widget_set_visible(window->bar, !on);
     GtkWindow* const frame = GTK_WINDOW(window->frame);
     const bool isBare = !canFillScreen(window->frame);
+    const Box screen = screenBox(window);
     if (on) {
-        const Box screen = screenBox(window);
+        if (GdkWindow* const shown = gtk_widget_get_window(window->view))
+            gdk_window_get_origin(shown, &window->windowedView.x, &window->windowedView.y);
+        shiftPointer(window, window->windowedView, screen);
         window->windowed = {0, 0, view.width, view.height};
         gtk_window_get_position(frame, &window->windowed.x, &window->windowed.y);
         expectSize(window, screen.w, screen.h);
@@ -479,6 +504,7 @@ void setFullScreen(Window* window, bool on) {
         }
     } else {
         const Box size = std::exchange(window->windowed, {});
+        shiftPointer(window, screen, window->windowedView);
         hideNotice(window);
         gtk_window_unfullscreen(frame);
         if (isBare) gtk_window_move(frame, size.x, size.y);

@@ -103,12 +103,14 @@ StandalonePlayer* Application::open(const char* text, std::string* problem) {
     std::string ignored;
     if (!problem) problem = &ignored;
     const bool isFile = files.exists(PlatformPath(text)) || !std::strstr(text, "://");
-    if (isFile) *problem = problemOfFile(text);
+    // Only who starts the program waits for a pipe's end.
+    const std::string copy = isFile && !running_ ? copyOfPipe(text, files) : "";
+    if (isFile) *problem = problemOfFile(copy.empty() ? text : copy);
     if (!problem->empty()) return nullptr;
     StandalonePlayer& player = addPlayer();
     player.address = text;
     player.createWindow();
-    if (!player.openUrl(text, isFile)) {
+    if (copy.empty() ? !player.openUrl(text, isFile) : !playCopy(player, copy)) {
         *problem = isFile ? "It is damaged." : "This address cannot be loaded.";
         close(player);
         return nullptr;
@@ -119,6 +121,14 @@ StandalonePlayer* Application::open(const char* text, std::string* problem) {
         if (players_[i]->address.empty()) close(*players_[i]);
     }
     return &player;
+}
+
+// Under the address that the user has given.
+bool Application::playCopy(StandalonePlayer& player, const std::string& path) {
+    const std::unique_ptr<PlatformFileStream> file(files.openForRead(PlatformPath(path.c_str())));
+    int64_t size;
+    return file && file->getSize(size) &&
+           player.playFile(*file, uint32_t(size), fileUrl(player.address.c_str()).text());
 }
 
 void Application::reportProblem(const std::string& movie, const std::string& problem) {

@@ -42,6 +42,7 @@ class Application {
 
   private:
     StandalonePlayer& addPlayer();
+    bool playCopy(StandalonePlayer& player, const std::string& path);
     void tick();
     void checkSignal();
     void saveStored();

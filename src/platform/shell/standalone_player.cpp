@@ -481,12 +481,22 @@ int32_t StandalonePlayer::doubleClickTime() const {
 
 // --- The window's other events
 
+// The view may have moved under a mouse that stands still.
+void StandalonePlayer::findPointer() {
+    int x = 0, y = 0;
+    if (!host::pointer(window_, &x, &y)) return;
+    devices.mousePixels = moviePoint(x, y);
+    devices.mousePosition = {wholePixelsToTwips(devices.mousePixels.x),
+                             wholePixelsToTwips(devices.mousePixels.y)};
+}
+
 void StandalonePlayer::resized(int width, int height, bool) {
     Handler handler(*this);
     if (width == width_ && height == height_ && rendering.presentationSurface) return;
     width_ = width;
     height_ = height;
     releaseSurface();
+    findPointer();
     recalcLayout();
     refreshWindow();
 }

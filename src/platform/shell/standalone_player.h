@@ -119,6 +119,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void sendKey(uint32_t character, const host::KeyInput& input);
     bool sendModifier(const host::KeyInput& input);
     Point moviePoint(int x, int y) const;
+    void findPointer();
     bool movieHears() const;
     bool isUsersProgram() const;
 

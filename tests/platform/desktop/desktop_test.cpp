@@ -251,11 +251,22 @@ TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {
 
 TEST_F(Desktop, FullScreenAndBackWithAWindowManagerAndWithoutOne) {
     const host::Box screen = host::screenBox(sketch.window), corner = {screen.w - 1, screen.h - 1, 1, 1};
+    const auto pointer = [&] {
+        host::pointer(sketch.window, &x, &y);
+        return std::pair(x, y);
+    };
     const auto fillAndReturn = [&] {
+        act("xdotool search --name '^Sketch$' mousemove --window %1 50 90 mousemove_relative 10 10");
+        EXPECT_TRUE(runUntil([&] { return pointer() == std::pair(60, 100 - top); }));
+        int onScreenX = 0, onScreenY = 0;
+        gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default())),
+                                nullptr, &onScreenX, &onScreenY);
         host::setFullScreen(sketch.window, true);
+        EXPECT_EQ(pointer(), std::pair(onScreenX, onScreenY)) << "the mouse stands still";
         host::fill(sketch.window, corner, 0x0000FF);
         EXPECT_TRUE(runUntil([&] { return screenPixel(corner.x, corner.y) == 0x0000FF; }));
         host::setFullScreen(sketch.window, false);
+        EXPECT_EQ(pointer(), std::pair(60, 100 - top));
         host::fill(sketch.window, {0, 0, 300, 200}, 0x0000FF);
         EXPECT_TRUE(runUntil(
             [&] { return screenPixel(corner.x, corner.y) == 0 && screenPixel(150, 150) == 0x0000FF; }));

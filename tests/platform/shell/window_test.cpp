@@ -1,5 +1,6 @@
 // The program as its user meets it: windows, input and the end.
 #include <epoxy/egl.h>
+#include <sys/stat.h>
 
 #include <chrono>
 #include <filesystem>
@@ -57,6 +58,29 @@ TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
     EXPECT_EQ(player->windowRect().width(), 300);
     EXPECT_TRUE(player->rendering.presentationSurface &&
                 player->rendering.presentationSurface->width() == 300);
+}
+
+TEST_F(WindowTest, AMovieMayComeThroughAPipe) {
+    const std::string pipe = host::folder(host::Folder::kTemporary) + "/pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const std::string movie = makeMovie("piped.zmv", "#movie 8 123x77 20\ntrace('plays ' + _url);");
+    const struct {
+        std::string source, trace, problem;
+    } cases[] = {{"cat " + movie, "plays file://" + pipe + " ", ""},
+                 {"(head -c 30 " + movie + "; sleep 0.1; tail -c +31 " + movie + ")",
+                  "plays file://" + pipe + " ", ""},
+                 {"echo 'no movie at all'", "", "It is no movie."}};
+    for (const auto& c : cases) {
+        std::thread writer([&] { EXPECT_EQ(system((c.source + " >" + pipe).c_str()), 0); });
+        Application application;
+        Traces traces(application);
+        std::string problem;
+        application.open(pipe.c_str(), &problem);
+        writer.join();
+        host::step(100);
+        EXPECT_EQ(problem, c.problem);
+        EXPECT_EQ(traces.take(), c.trace) << c.source;
+    }
 }
 
 TEST_F(WindowTest, ALargeMovieIsScaledIntoTheScreen) {
