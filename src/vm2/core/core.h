@@ -214,6 +214,9 @@ class OrkCore : public GCRootRegion, public GCObserver {
     ConstantPool* builtinPool = nullptr;
     Domain* builtinDomain = nullptr;
 
+    // Has some toplevel's prototype of Object or Array ever had an index?
+    uint32_t allInheritIndexes = false;
+
     // --- Switches and listeners
 
     ConsoleOutput console;

@@ -141,6 +141,7 @@ void ScriptObject::leaveShape() {
     GCLayout::noteHolding(*this);
     shapeWord_ |= kHadShape;
     table().initialize(2 * known.count, Hashtable::Keys::kPropertyNames);
+    if (!delegate) table().belongToAll();  // the prototype of Object
     for (uint32_t i = 0; i < known.count; ++i) {
         const ValueField& place = i < known.inside ? inside[i] : outside[i - known.inside];
         const Atom name = known.nameAt(i);

@@ -25,10 +25,14 @@ class HiddenNumber {
     uint32_t word_;
 };
 
+GC* collectorOf(const void* table) {
+    const uint32_t page = gcPageMap[toWord(table) / region::kPageSize] & ~(region::kPageSize - 1);
+    return fromWord<GCPage>(page)->gc;
+}
+
 // Zeroed memory from the collector that owns the table.
 void* allocateFor(const void* table, uint32_t count, uint32_t size) {
-    const uint32_t page = gcPageMap[toWord(table) / region::kPageSize] & ~(region::kPageSize - 1);
-    GC* gc = fromWord<GCPage>(page)->gc;
+    GC* gc = collectorOf(table);
     void* block = gc->calloc(count, size, GC::kRecord);
     if (!block) throwOutOfMemory(gc);
     return block;
@@ -93,7 +97,7 @@ void Hashtable::destroy() {
     GC::free(pairs());
     pairs_ = 0;
     hasRemoved_ = false;
-    heldKinds_ = 0;
+    heldKinds_ &= kOfAll;
     mask_ = std::min(mask_, kDefaultCapacity - 1);
 }
 
@@ -110,6 +114,7 @@ void Hashtable::add(Atom key, Atom value) {
         pair = probe(key);
     }
     heldKinds_ = kinds;
+    if (kinds & kOfAll && key.isInt()) collectorOf(this)->core->allInheritIndexes = true;
     if (hasOrder()) {
         order().append(indexOf(pair));
         if (key.isInt()) order().hasUnsortedIntegers = true;

@@ -64,6 +64,8 @@ class Hashtable {
 
     uint32_t count() const { return count_; }  // removed pairs included
     bool mayHoldIntegers() const { return heldKinds_ & kIntegers; }
+    // Of a prototype from which all objects or Arrays inherit: its first index is noted in the OrkCore.
+    void belongToAll() { heldKinds_ |= kOfAll; }
     uint32_t capacity() const { return mask_ + 1; }
     bool isFull() const { return (count_ + 1) * 5 >= capacity() * 4; }
 
@@ -75,7 +77,7 @@ class Hashtable {
     friend struct Layout;
 
     struct Order;
-    enum KeyKind : uint8_t { kIntegers = 1, kOthers = 2 };
+    enum KeyKind : uint8_t { kIntegers = 1, kOthers = 2, kOfAll = 4 };
 
     static constexpr uint32_t kDontEnumerate = 1, kFirstStep = 8;
 
@@ -111,7 +113,7 @@ class Hashtable {
     uint8_t markBit_;  // kDontEnumerate or 0
     bool hasRemoved_;
     mutable bool showsNothing_;  // a for-in has found no pair, and none has come since
-    uint8_t heldKinds_;          // of keys, removed ones included
+    uint8_t heldKinds_;          // of keys, removed ones included; and kOfAll
 };
 
 class HeapHashtable : public GCFinalizable, public Hashtable {

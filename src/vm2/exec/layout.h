@@ -86,6 +86,8 @@ struct Layout {
                              kTableMask = offsetof(Hashtable, mask_),
                              kTableFlags = offsetof(Hashtable, markBit_),
                              kPairValue = offsetof(Hashtable::Pair, value);
+    static constexpr uint32_t kTableKeyMark = Hashtable::kDontEnumerate,
+                              kTableFirstStep = Hashtable::kFirstStep;
     static constexpr uint32_t kTableShowsNothing = 1
                                                    << 8 * (offsetof(Hashtable, showsNothing_) - kTableFlags);
     static constexpr int32_t kSiteType = offsetof(Site, type), kSiteAccess = offsetof(Site, access),

@@ -83,7 +83,8 @@ void ArrayObject::addSparse(uint32_t index, Value value) {
 Value ArrayObject::getBeyondDense(uint32_t index) {
     if (!Atom::fitsInt(index)) return Value::of(ScriptObject::getUintProperty(index));
     const Atom key = Atom::fromSmallInt(static_cast<int32_t>(index));
-    for (const ScriptObject* at = this; at; at = visibleDelegate(*at)) {
+    const bool inherits = core().allInheritIndexes || traits() != core().traits.array;
+    for (const ScriptObject* at = this; at; at = inherits ? visibleDelegate(*at) : nullptr) {
         if (!at->mayHoldIndexes()) continue;
         if (const std::optional<Value> found = at->ownProperty(key)) return *found;
     }
@@ -247,6 +248,7 @@ uint64_t ArrayObject::size() const {
 
 ArrayClass::ArrayClass(VTable* vtable) : ClassClosure(vtable) {
     setPrototype(newScriptObject<ArrayObject>(ivtable(), toplevel().objectPrototype()));
+    prototype->getTable().belongToAll();
 }
 
 uint32_t ArrayClass::getLengthProperty(ScriptObject* object) {

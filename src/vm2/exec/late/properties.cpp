@@ -423,8 +423,11 @@ void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
 
 void noteIndexed(const OrkCore& core, const ScriptObject& object, Site& site) {
     Traits* type = object.traits();
-    const bool isNews = type != site.type && type != core.traits.array &&
-                        type->flags & (Traits::kHoldsRow | Traits::kHoldsBytes);
+    if (type == core.traits.array) {
+        if (site.access == Site::Access::kTable) site.type = nullptr;
+        return;
+    }
+    const bool isNews = type != site.type && type->flags & (Traits::kHoldsRow | Traits::kHoldsBytes);
     if (!isNews) return;
     site.type = type;
     site.access = Site::Access::kElement;
@@ -547,6 +550,7 @@ void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site
         ScriptObject& target = *object.object();
         const uint64_t index = indexOf(key);
         if (index <= UINT32_MAX) {
+            if (target.traits() == env->core->traits.object && !target.shape()) noteNamed(target, *site);
             noteIndexed(*env->core, target, *site);
             return setByIndex(env, target, static_cast<uint32_t>(index), value);
         }

@@ -325,6 +325,8 @@ Storage CodegenMIR::guessStorage(Inputs& inputs, const Site& site, bool stores) 
     const Traits* type = known != typesOf_.end()                 ? known->second
                          : site.access == Site::Access::kElement ? site.type.get()
                                                                  : nullptr;
+    if (!type && site.access == Site::Access::kTable && site.type == core_.traits.object)
+        return Storage::kTable;
     const std::optional<Storage> storage = type && outlivesCode(type) ? storageOf(type) : std::nullopt;
     if (!storage || *storage >= Storage::kArray || (stores && storage == Storage::kAtoms))
         return Storage::kUnknown;
@@ -396,9 +398,7 @@ void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
         const Ref key = keyOf(operand(object + 1));
         const Routine routine = Routine::kGetAnyByLong + rowForKey(b_[key].kind);
         Inputs inputs = {target, key};
-        Storage guessed = guessStorage(inputs, *site, false);
-        const bool metTable = site->access == Site::Access::kTable && site->type == core_.traits.object;
-        if (guessed == Storage::kUnknown && metTable) guessed = Storage::kTable;
+        const Storage guessed = guessStorage(inputs, *site, false);
         return write(object, element(MirOp::kGetElement, guessed, routine, inputs, site));
     }
     const Ref key = keyOf(operand(object + 1));

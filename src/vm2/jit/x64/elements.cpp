@@ -115,6 +115,7 @@ void Generator::storeElement(Operand element, AnyReg value, Kind kind, Storage e
 }
 
 void Generator::setElement(const MirInstruction& record) {
+    if (static_cast<Storage>(record.variant) == Storage::kTable) return setTableElement(record);
     if (static_cast<Storage>(record.variant) >= Storage::kArray) return setArrayElement(record);
     if (record.in[3]) return setGuessedElement(record);
     if (static_cast<Storage>(record.variant) == Storage::kAtoms) return setAtomElement(record);
@@ -190,8 +191,15 @@ void Generator::getArrayElement(const MirInstruction& record) {
     registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
-    as_.mov(Width::k64, result, elementOfArray(record, array, slow.start, slow.start));
+    const bool isOfLoop = !record.number;  // which counts what lies in the table too
+    const Label outside = isOfLoop ? slow.start : as_.newLabel();
+    as_.mov(Width::k64, result, elementOfArray(record, array, slow.start, outside));
     as_.bind(slow.done);
+    if (isOfLoop) return;
+
+    const ColdSection cold(as_);
+    as_.bind(outside);
+    readBehindDense(record, array, result, slow);
 }
 
 void Generator::getRestElement(const MirInstruction& record) {
@@ -254,14 +262,17 @@ void Generator::setArrayElement(const MirInstruction& record) {
     as_.bind(isScanned);
     if (isNumber(record.in[2])) jumpUnlessCounted(place, store);
     replaceCounted(place, value, slow);
+    const Label isBehind = as_.newLabel();
     as_.bind(outside);
-    as_.jump(Cond::kNotEqual, slow.start);
+    as_.jump(Cond::kNotEqual, isBehind);
     if (static_cast<Storage>(record.variant) == Storage::kArray) {  // perhaps of a subclass
         as_.mov(Width::k32, kRdx, at(array, Layout::kObjectVTable));
         as_.aluImm(Alu::kCmp, Width::k32, at(kRdx, Layout::kVTableTraits), *immediate(record.in[3]));
         as_.jump(Cond::kNotEqual, slow.start);
     }
     appendElement(array, value, isNumber(record.in[2]), slow);
+    as_.bind(isBehind);
+    writeBehindDense(record, array, slow);
 }
 
 // Of a Value, by what has made it.

@@ -56,6 +56,7 @@ std::span<const uint8_t> Generator::generate() {
     as_.trap();  // the last record returns, jumps or throws
     if (!mir_.handlers.empty()) land();
     writeRecounting();
+    writeSearching();
     if (frame_.size() > kMaxFrameSize) return {};
     for (uint32_t site : frameSizeSites_) as_.setReserved(site, frame_.size());
     return as_.finish();

@@ -267,6 +267,17 @@ class Generator {
     void newArray(const MirInstruction& record);
     void startElement(const MirInstruction& record);
 
+    // --- Elements in tables (tables.cpp)
+
+    void searchTable();
+    void writeSearching();
+    void jumpUnlessArrayItself(const MirInstruction& record, Reg array, Label other);
+    void indexBehindDense(const MirInstruction& record, Label other);
+    void readBehindDense(const MirInstruction& record, Reg array, Reg result, const SlowPath& slow);
+    void writeBehindDense(const MirInstruction& record, Reg array, const SlowPath& slow);
+    void replaceAtom(Label other);
+    void setTableElement(const MirInstruction& record);
+
     // --- Dynamic properties (properties.cpp)
 
     static bool hasFixedName(const MirInstruction& record);
@@ -323,7 +334,7 @@ class Generator {
     bool notesLinesInside_ = false;
     Operand readInPlace_ = x64::kNoReg;
     std::map<std::pair<Routine, FrameArea>, Label> throwers_;
-    Label recounting_;
+    Label recounting_, searching_;   // subroutines that the code needs
     size_t savedRegisterCount_ = 0;  // of kLoopRegisters
     int32_t savedRegisters_ = 0;
     std::vector<uint32_t> frameSizeSites_;
