@@ -52,6 +52,8 @@ void installSmallTwin() {
 
 // Installed fonts are listed once in a process.
 const bool hasTwin = (installSmallTwin(), true);
+const bool hasHeavyFonts =
+    FcConfigAppFontAddDir(nullptr, reinterpret_cast<const FcChar8*>("/usr/share/fonts/opentype/cantarell"));
 
 host::TextLine lay(const char* font, int size, int style, const std::u16string& text) {
     return host::layoutText(host::findFont(font), size, style, text.data(), int(text.size()));
@@ -126,6 +128,12 @@ TEST(Font, LinesHaveWholePixelAdvancesAndNoKerning) {
     EXPECT_EQ(line.descent, 3);
     EXPECT_GT(lay("Helvetica", 13, host::kBold, u"AVfi").width, line.width);
     EXPECT_EQ(lay("Courier", 20, 0, u"iiii").width, 48);
+}
+
+TEST(Font, BoldMakesNoFontLighter) {
+    ASSERT_TRUE(hasHeavyFonts);
+    EXPECT_EQ(lay("Cantarell Extra Bold", 100, host::kBold, u"mmmm").width,
+              lay("Cantarell Extra Bold", 100, 0, u"mmmm").width);
 }
 
 TEST(Font, ArabicKeepsItsLigatures) {

@@ -223,7 +223,8 @@ class FontMap {
     }
 
     static void applyStyle(PangoFontDescription* request, int style) {
-        if (style & kBold) pango_font_description_set_weight(request, PANGO_WEIGHT_BOLD);
+        if (style & kBold && pango_font_description_get_weight(request) < PANGO_WEIGHT_BOLD)
+            pango_font_description_set_weight(request, PANGO_WEIGHT_BOLD);
         if (style & kItalic) pango_font_description_set_style(request, PANGO_STYLE_ITALIC);
     }
 
