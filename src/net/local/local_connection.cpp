@@ -305,8 +305,7 @@ void LocalConnections::sendRest() {
     constexpr int kPauseMs = 5, kLongestMs = 2000;
     for (int waited = 0; memory_ && !pending_.empty() && waited < kLongestMs; waited += kPauseMs) {
         if (Locked exchange(*this, 0); exchange && postNext(*exchange) != LocalExchange::Posted::kBusy) {
-            senders_.removeAt(0);
-            pending_.pop_front();
+            dropNext();
             continue;
         }
         sleepMilliseconds(kPauseMs);
@@ -320,8 +319,10 @@ LocalExchange::Posted LocalConnections::postNext(LocalExchange& exchange) {
 }
 
 LocalConnections::Locked::Locked(LocalConnections& owner, int milliseconds) : memory_(owner.memory_.get()) {
-    if (!memory_ || !memory_->lock(milliseconds)) {
+    if (!memory_) return;
+    if (!memory_->lock(milliseconds)) {
         memory_ = nullptr;
+        isBusy_ = true;
     } else if (LocalExchange::prepare(memory_->bytes)) {
         exchange_.emplace(memory_->bytes);
     }
@@ -335,9 +336,15 @@ LocalConnections::Locked::~Locked() {
 LocalConnection* LocalConnections::sendNext(LocalExchange& exchange, bool* isSent) {
     const LocalExchange::Posted result = postNext(exchange);
     if (result == LocalExchange::Posted::kBusy) return nullptr;
-    LocalConnection* const sender = senders_[0];
+    LocalConnection* const sender = dropNext();
     *isSent = result == LocalExchange::Posted::kSent ||
               (result == LocalExchange::Posted::kOtherProtocol && sender->context().version < 9);
+    return sender;
+}
+
+// Answers whose message it was.
+LocalConnection* LocalConnections::dropNext() {
+    LocalConnection* const sender = senders_[0];
     senders_.removeAt(0);
     pending_.pop_front();
     return sender;
@@ -354,14 +361,18 @@ void LocalConnections::service() {
     bool isSent = false;
     {
         Locked exchange(*this, 0);
-        if (!exchange) return;
-        exchange->dropStaleMessage(ticks());
-        for (LocalConnection* const each : listeners_) {
-            if (each->isMessageForMe(*exchange)) receiver = each;
+        if (exchange.isBusy()) return;
+        if (exchange) {
+            exchange->dropStaleMessage(ticks());
+            for (LocalConnection* const each : listeners_) {
+                if (each->isMessageForMe(*exchange)) receiver = each;
+            }
+            if (receiver) message = exchange->takeMessage();
+            const bool leavesTurn = receiver && ++taken_ % kTakenForATurn == 0;
+            if (!pending_.empty() && !leavesTurn) sender = sendNext(*exchange, &isSent);
+        } else if (!pending_.empty()) {
+            sender = dropNext();  // where players have no place to meet, nobody listens
         }
-        if (receiver) message = exchange->takeMessage();
-        const bool leavesTurn = receiver && ++taken_ % kTakenForATurn == 0;
-        if (!pending_.empty() && !leavesTurn) sender = sendNext(*exchange, &isSent);
     }
     if (receiver) receiver->deliver(message);
     if (sender) sender->onStatus(isSent);

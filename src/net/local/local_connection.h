@@ -92,22 +92,26 @@ class LocalConnections : public GCRootRegion {
         int protocol;  // for which it was written
     };
 
-    // The exchange for one operation; false when it cannot be had within these milliseconds.
+    // The exchange for one operation; false when it cannot be had: others keep it for longer than these
+    // milliseconds, or there is none.
     class Locked {
       public:
         Locked(LocalConnections& owner, int milliseconds);
         ~Locked();
         explicit operator bool() const { return exchange_.has_value(); }
+        bool isBusy() const { return isBusy_; }
         LocalExchange* operator->() { return &*exchange_; }
         LocalExchange& operator*() { return *exchange_; }
 
       private:
         host::SharedMemory* memory_;
+        bool isBusy_ = false;
         std::optional<LocalExchange> exchange_;
     };
 
     LocalExchange::Posted postNext(LocalExchange& exchange);
     LocalConnection* sendNext(LocalExchange& exchange, bool* isSent);
+    LocalConnection* dropNext();
     void sendRest();
 
     std::unique_ptr<host::SharedMemory> memory_;

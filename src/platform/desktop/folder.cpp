@@ -33,6 +33,10 @@ std::string folder(Folder which) {
             return userFolder("XDG_CACHE_HOME", "/.cache") + "/Vorel/Zindo Player";
         case Folder::kTemporary:
             return temporaryFolder();
+        case Folder::kSession: {
+            const char* const path = getenv("XDG_RUNTIME_DIR");
+            return path ? path : "";
+        }
         case Folder::kHome:
             return homeFolder();
         case Folder::kAdministrator:

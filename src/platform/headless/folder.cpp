@@ -34,6 +34,8 @@ std::string folder(Folder which) {
             return insideTemporary("cache", false);
         case Folder::kTemporary:
             return temporaryFolder();
+        case Folder::kSession:
+            return {};
         case Folder::kHome:
             return insideTemporary("home", true);
         case Folder::kAdministrator:

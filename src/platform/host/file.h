@@ -11,6 +11,7 @@ enum class Folder {
     kData,  // the player's own files of this user
     kCache,
     kTemporary,  // made for this process, readable by its user only, removed at the end
+    kSession,    // lasts while the user is logged in; empty: there is none
     kHome,
     kAdministrator,  // settings for all users of this machine
     kApplication     // holds the running program

@@ -8,8 +8,8 @@
 namespace host {
 
 // Memory that all programs of one user share, and its lock. It begins as zeros and lasts as long as somebody
-// has it open. What a program holds when it dies, the system gives up for it. Memory that another user has
-// made or can read is not taken. Script thread.
+// has it open. What a program holds when it dies, the system gives up for it. It is a file in a folder that
+// no other user can enter: none can read it, nor be the first to make it. Script thread.
 class SharedMemory {
   public:
     static std::unique_ptr<SharedMemory> open(uint32_t key, size_t size);  // null: there is none to be had
@@ -24,9 +24,10 @@ class SharedMemory {
     std::span<uint8_t> bytes;  // to be used under the lock
 
   private:
-    SharedMemory() = default;
+    explicit SharedMemory(int file) : file_(file) {}
+    bool map(size_t size);
 
-    int semaphore_ = -1, segment_ = -1;
+    const int file_;
 };
 
 // A number that only one of this user's programs can have, and only while it lives.
@@ -38,9 +39,9 @@ class Claim {
     Claim& operator=(const Claim&) = delete;
 
   private:
-    explicit Claim(int socket) : socket_(socket) {}
+    explicit Claim(int file) : file_(file) {}
 
-    const int socket_;
+    const int file_;
 };
 
 }  // namespace host

@@ -1,113 +1,130 @@
 #include "platform/host/shared_memory.h"
 
-#include <sys/ipc.h>
-#include <sys/sem.h>
-#include <sys/shm.h>
-#include <sys/socket.h>
-#include <sys/un.h>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
-#include <cassert>
 
-#include <cerrno>
-#include <cstddef>
+#include <cassert>
 #include <cstdio>
-#include <ctime>
+#include <filesystem>
 
 #include "memory/script_thread.h"
+#include "platform/host/clock.h"
+#include "platform/host/file.h"
 
 namespace host {
 
 namespace {
 
-constexpr int kOwnerOnly = 0600;
 constexpr int kMostWaiting = 1000;  // milliseconds
 
-// Another user can make what has our key before us. He must not hear what the programs of this one say.
-bool isOursAlone(const ipc_perm& rights) {
+// Bytes of a file that programs lock, whatever it holds there. The system frees them when a program dies.
+enum LockedByte : uint64_t { kUse, kPresence };
+
+bool lockByte(int file, uint64_t byte, int kind) {
+    struct flock range {};
+    range.l_type = short(kind);
+    range.l_whence = SEEK_SET;
+    range.l_start = off_t(byte);
+    range.l_len = 1;
+    return fcntl(file, F_OFD_SETLK, &range) == 0;
+}
+
+// A file or folder that no other user has made or can look into.
+bool isOursAlone(int file) {
     constexpr int kOthers = 0077;
-    return rights.uid == geteuid() && rights.cuid == geteuid() && !(rights.mode & kOthers);
+    struct stat state {};
+    return fstat(file, &state) == 0 && state.st_uid == geteuid() && !(state.st_mode & kOthers);
 }
 
-bool isOursAlone(int segment) {
-    shmid_ds state{};
-    return shmctl(segment, IPC_STAT, &state) == 0 && isOursAlone(state.shm_perm);
+int openFolder(const std::string& path) {
+    const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder < 0 || isOursAlone(folder)) return folder;
+    close(folder);
+    return -1;
 }
 
-bool isLockOursAlone(int semaphore) {
-    semid_ds state{};
-    union {  // as semctl() wants it
-        semid_ds* state;
-    } const argument{&state};
-    return semctl(semaphore, 0, IPC_STAT, argument) == 0 && isOursAlone(state.sem_perm);
+int openPrivateFolder() {
+    const std::string session = folder(Folder::kSession);
+    const int found = session.empty() ? -1 : openFolder(session);
+    if (found >= 0) return found;
+    const std::string data = folder(Folder::kData), own = data + "/Connections";
+    std::error_code error;
+    std::filesystem::create_directories(data, error);
+    mkdir(own.c_str(), S_IRWXU);
+    return openFolder(own);
 }
 
-bool isUnused(int segment) {
-    shmid_ds state{};
-    return shmctl(segment, IPC_STAT, &state) == 0 && state.shm_nattch == 0;
+int openPrivateFile(const char* name) {
+    constexpr int kMode =
+        S_ISVTX | S_IRUSR | S_IWUSR;  // who tidies up the session's folder leaves such files
+    const int folder = openPrivateFolder();
+    if (folder < 0) return -1;
+    const int file = openat(folder, name, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, kMode);
+    close(folder);
+    if (file < 0 || isOursAlone(file)) return file;
+    close(file);
+    return -1;
 }
 
 }  // namespace
 
-// The semaphore is 0 while nobody holds the lock, which is how a new one begins. It stays for good: removing
-// it could take the lock from somebody who has just opened it.
 std::unique_ptr<SharedMemory> SharedMemory::open(uint32_t key, size_t size) {
     assert(script_thread::isCurrent());
-    const auto usersKey = key_t(key + getuid());
-    std::unique_ptr<SharedMemory> memory(new SharedMemory);
-    memory->semaphore_ = semget(usersKey, 1, IPC_CREAT | kOwnerOnly);
-    if (memory->semaphore_ < 0 || !isLockOursAlone(memory->semaphore_) || !memory->lock(kMostWaiting))
-        return nullptr;
-    memory->segment_ = shmget(usersKey, size, IPC_CREAT | kOwnerOnly);
-    if (memory->segment_ >= 0 && isUnused(memory->segment_)) {  // what the dead have left
-        shmctl(memory->segment_, IPC_RMID, nullptr);
-        memory->segment_ = shmget(usersKey, size, IPC_CREAT | kOwnerOnly);
-    }
-    void* const address =
-        isOursAlone(memory->segment_) ? shmat(memory->segment_, nullptr, 0) : reinterpret_cast<void*>(-1);
-    if (address != reinterpret_cast<void*>(-1)) memory->bytes = {static_cast<uint8_t*>(address), size};
+    char name[32];
+    std::snprintf(name, sizeof name, "zindo-player-%08x", key);
+    const int file = openPrivateFile(name);
+    if (file < 0) return nullptr;
+    std::unique_ptr<SharedMemory> memory(new SharedMemory(file));
+    if (!memory->lock(kMostWaiting)) return nullptr;
+    const bool isMapped = memory->map(size);
     memory->unlock();
-    return memory->bytes.empty() ? nullptr : std::move(memory);
+    return isMapped ? std::move(memory) : nullptr;
+}
+
+// Under the lock. Where nobody else is present, the file holds what the dead have left.
+bool SharedMemory::map(size_t size) {
+    if (lockByte(file_, kPresence, F_WRLCK) &&
+        (ftruncate(file_, 0) != 0 || posix_fallocate(file_, 0, off_t(size)) != 0))
+        return false;
+    struct stat state {};
+    if (!lockByte(file_, kPresence, F_RDLCK) || fstat(file_, &state) != 0 || size_t(state.st_size) < size)
+        return false;
+    void* const address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file_, 0);
+    if (address == MAP_FAILED) return false;
+    bytes = {static_cast<uint8_t*>(address), size};
+    return true;
 }
 
 SharedMemory::~SharedMemory() {
-    if (bytes.empty()) return;
-    const bool isLocked = lock(kMostWaiting);
-    shmdt(bytes.data());
-    if (!isLocked) return;
-    if (isUnused(segment_)) shmctl(segment_, IPC_RMID, nullptr);
-    unlock();
+    if (!bytes.empty()) munmap(bytes.data(), bytes.size());
+    close(file_);
 }
 
 bool SharedMemory::lock(int milliseconds) {
     assert(script_thread::isCurrent());
-    sembuf steps[] = {{0, 0, 0}, {0, 1, SEM_UNDO}};
-    const timespec limit{milliseconds / 1000, milliseconds % 1000 * 1000000L};
-    int result;
-    do {
-        result = semtimedop(semaphore_, steps, 2, &limit);
-    } while (result < 0 && errno == EINTR);
-    return result == 0;
+    for (int waited = 0; !lockByte(file_, kUse, F_WRLCK); ++waited) {
+        if (waited >= milliseconds) return false;
+        sleepMs(1);
+    }
+    return true;
 }
 
 void SharedMemory::unlock() {
-    sembuf step{0, -1, SEM_UNDO};
-    semop(semaphore_, &step, 1);
+    lockByte(file_, kUse, F_UNLCK);
 }
 
-// A socket's name without a file, which goes with the socket.
 std::unique_ptr<Claim> Claim::take(uint64_t number) {
-    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-    const int length = std::snprintf(address.sun_path + 1, sizeof address.sun_path - 1, "zindo-%u-%016llx",
-                                     getuid(), static_cast<unsigned long long>(number));
-    const int socket = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    if (socket < 0) return nullptr;
-    std::unique_ptr<Claim> claim(new Claim(socket));
-    const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + 1 + size_t(length));
-    return bind(socket, reinterpret_cast<sockaddr*>(&address), size) == 0 ? std::move(claim) : nullptr;
+    constexpr uint64_t kHighest = INT64_MAX;
+    const int file = openPrivateFile("zindo-player-claims");
+    if (file < 0) return nullptr;
+    std::unique_ptr<Claim> claim(new Claim(file));
+    return lockByte(file, number % kHighest, F_WRLCK) ? std::move(claim) : nullptr;
 }
 
 Claim::~Claim() {
-    close(socket_);
+    close(file_);
 }
 
 }  // namespace host

@@ -2,8 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <sys/sem.h>
-#include <sys/shm.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -122,10 +121,6 @@ class Players : public testing::Test {
         EXPECT_TRUE(WIFSIGNALED(status));
     }
 
-    // The players leave their lock to others, of which there are none.
-    struct Lock {
-        ~Lock() { semctl(semget(key_t(LocalConnections::memoryKey + getuid()), 1, 0), 0, IPC_RMID); }
-    } lock_;
     std::string trace_;
     Application application_;
 };
@@ -273,29 +268,57 @@ TEST_F(Players, TwoThatAnswerEachOtherKeepUp) {
     }
 }
 
-TEST_F(Players, MemoryThatOthersCanReadIsNotTaken) {
-    constexpr int kNobody = 65534;
-    const auto key = key_t(LocalConnections::memoryKey + getuid());
-    const auto isTaken = [] {
+// The folder may be another user's, who has come first, or open to others.
+TEST_F(Players, PlayersMeetOnlyWhereNoOtherUserCanGo) {
+    constexpr uid_t kNobody = 65534;
+    const std::string place = host::folder(host::Folder::kData) + "/Connections";
+    const auto isMet = [] {
         return host::SharedMemory::open(LocalConnections::memoryKey, LocalExchange::kSize) != nullptr;
     };
-    ASSERT_TRUE(isTaken());
-    for (const int mode : {0666, 0660, 0600}) {
-        const int segment = shmget(key, LocalExchange::kSize, IPC_CREAT | IPC_EXCL | mode);
-        ASSERT_GE(segment, 0);
-        void* const listener = shmat(segment, nullptr, 0);
-        EXPECT_EQ(isTaken(), mode == 0600) << mode;
-        if (mode == 0600 && getuid() == 0) {  // only root can give it away
-            shmid_ds state{};
-            shmctl(segment, IPC_STAT, &state);
-            state.shm_perm.uid = kNobody;
-            shmctl(segment, IPC_SET, &state);
-            EXPECT_FALSE(isTaken());
-        }
-        shmdt(listener);
-        shmctl(segment, IPC_RMID, nullptr);
+    EXPECT_TRUE(isMet());
+    for (const mode_t mode : {0777, 0710, 0701, 0700}) {
+        ASSERT_EQ(chmod(place.c_str(), mode), 0);
+        EXPECT_EQ(isMet(), mode == 0700) << mode;
     }
-    EXPECT_TRUE(isTaken());
+    if (getuid() == 0) {  // only root can give it away
+        ASSERT_EQ(chown(place.c_str(), kNobody, kNobody), 0);
+        EXPECT_FALSE(isMet());
+        ASSERT_EQ(chown(place.c_str(), 0, 0), 0);
+    }
+
+    const std::string session = host::folder(host::Folder::kTemporary) + "/session";
+    ASSERT_EQ(mkdir(session.c_str(), 0700), 0);
+    ASSERT_EQ(chmod(place.c_str(), 0777), 0);
+    host::setFolder(host::Folder::kSession, session.c_str());
+    EXPECT_TRUE(isMet());
+    ASSERT_EQ(chmod(session.c_str(), 0777), 0);
+    EXPECT_FALSE(isMet());
+    host::setFolder(host::Folder::kSession, "");
+    ASSERT_EQ(chmod(place.c_str(), 0700), 0);
+}
+
+TEST_F(Players, WhereNoneCanMeetEachMessageFails) {
+    const std::string place = host::folder(host::Folder::kData) + "/Connections";
+    std::filesystem::create_directories(place);
+    ASSERT_EQ(chmod(place.c_str(), 0777), 0);
+    open("one.zmv", R"(#movie 8 100x100 50
+        var one = new LocalConnection(), failed = 0;
+        one.onStatus = function(info) { if (info.level == "error" && ++failed == 3) trace("all failed"); };
+        trace(one.connect("_one") + " " + one.send("_one", "f") + one.send("_one", "f") + one.send("_one", "f"));
+        stop();
+    )",
+         odc::Language::kOd2);
+    EXPECT_EQ(traceUntil("all failed\n"), "false truetruetrue\nall failed\n");
+    trace_.clear();
+    open("two.zmv", R"(#movie 10 100x100 50
+        var two:LocalConnection = new LocalConnection();
+        two.addEventListener("status", function(e:StatusEvent):void { trace(e.level); });
+        two.send("_one", "f");
+        stop();
+    )",
+         odc::Language::kOd3);
+    EXPECT_EQ(traceUntil("error\n"), "error\n");
+    ASSERT_EQ(chmod(place.c_str(), 0700), 0);
 }
 
 TEST_F(Players, OneThatIsKilledKeepsNobodyWaiting) {
