@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <string>
+#include <string_view>
 
 #include "foundation/host_name.h"
 #include "foundation/strings/byte_text.h"
+#include "foundation/strings/url_text.h"
 #include "player/core/messages.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
@@ -50,6 +53,22 @@ bool isForPages(const Url& target) {
            matchPrefixNoCase(target.text.text(), "mailto:");
 }
 
+// Some mail programs put files of the user's into the letter that they begin. Which signs separate the
+// fields, and whether they may be escaped, depends on the program.
+bool asksForFilesInMail(const Url& target) {
+    constexpr std::string_view kSeparators = "?&; \t\r\n";
+    constexpr const char* kFields[] = {"attach", "insert"};  // "attachment", too
+    if (!matchPrefixNoCase(target.text.text(), "mailto:")) return false;
+    const std::string text = decodeEscapes(target.text.text());
+    for (size_t end = text.find('='); end != text.npos; end = text.find('=', end + 1)) {
+        const size_t before = text.find_last_of(kSeparators, end);
+        const char* const name = &text[before == text.npos ? 0 : before + 1];
+        if (std::ranges::any_of(kFields, [&](const char* field) { return matchPrefixNoCase(name, field); }))
+            return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Player& player,
@@ -76,6 +95,8 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
     const bool isFile = isLocal && (target.isLoadable() || matchPrefixNoCase(target.text.text(), "file:"));
     const bool opensPage = kind == NavigationKind::kWindow && !isFile && !isCommandTarget(url);
     if (opensPage && isFromNetwork(&context) && !isForPages(target)) return refuse(kForbiddenProtocol);
+    if (opensPage && sandbox != kLocalTrusted && asksForFilesInMail(target))
+        return refuse(kForbiddenProtocol);
     if (!target.isLoadable() && !isFile) {
         // The player loads none of these, but a browser does: "view-source:http:", "data:". A mail waits for
         // the user.
