@@ -551,7 +551,7 @@ std::string StandalonePlayer::askDebuggerHost() {
 
 void StandalonePlayer::showDebuggerMissing() {
     std::vector<host::Field> fields(1);
-    fields[0].value = "No debugger answers there.";
+    fields[0].value = "No debugger answers there, or only that of another user of this computer.";
     setCursor(kArrow);
     beginModal();
     host::runForm(window_, "Zindo Player", fields, {"OK"});
