@@ -161,11 +161,13 @@ void DisplayList::pixelScale(double* x, double* y) const {
     if (renderContext->frozen && !(isOne(*x) && isOne(*y))) *x = *y = 1;
 }
 
-DisplayObject* DisplayList::objectUnderPoint(Point pixels) {
+DisplayObject* DisplayList::objectUnderPoint(Point pixels, SecurityContext* asker) {
     assert(script_thread::isCurrent());
     Point point = pixels;
     renderContext->raster.scalePointToSubpixels(&point);
-    return HitTest(*this, point).findShape(*stageRoot);
+    HitTest test(*this, point);
+    test.asker = asker;
+    return test.findShape(*stageRoot);
 }
 
 DisplayObject* DisplayList::mouseTargetAt(Point pixels, bool anyClip) {

@@ -81,8 +81,8 @@ class DisplayList : public GCRootRegion {
 
     void pixelMatrix(Matrix* out) const;  // stage to window pixels
     void pixelScale(double* x, double* y) const;
-    DisplayObject* objectUnderPoint(Point pixels);
-    DisplayObject* mouseTargetAt(Point pixels, bool anyClip);  // see HitTest
+    DisplayObject* objectUnderPoint(Point pixels, SecurityContext* asker = nullptr);  // as HitTest has it
+    DisplayObject* mouseTargetAt(Point pixels, bool anyClip);                         // see HitTest
     void forgetTrackedObject(DisplayObject* object);
 
     // --- action_queue.cpp: code that waits to run

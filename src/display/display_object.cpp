@@ -36,6 +36,12 @@ bool DisplayObject::hasOwnTimeline() const {
     return timeline && timeline->displayObject == this;
 }
 
+// Scripts of the second machine can take shapes and pictures out of their movie's clips.
+const MovieThread* DisplayObject::contentMovie() const {
+    if (timeline) return timeline->movie;
+    return ork2Object() && character ? character->movie : nullptr;
+}
+
 bool DisplayObject::isOrk2Content() const {
     const MovieThread* movie = character ? character->movie : nullptr;
     if (!movie && timeline) movie = timeline->movie;

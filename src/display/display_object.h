@@ -21,6 +21,7 @@ struct FillColorRecord;
 class Graphics;
 class Matrix4;
 class PerspectiveSettings;
+class MovieThread;
 class Player;
 class Raster;
 struct RasterEdge;
@@ -169,6 +170,7 @@ class DisplayObject : public GCFinalizable {
     bool isClip() const;          // a sprite, or a movie loaded into one
     bool hasOwnTimeline() const;  // it is a clip, or a button, text or video that scripts see as one
     bool isOrk2Content() const;   // its character, or it, belongs to a movie of the second script machine
+    const MovieThread* contentMovie() const;  // that its content comes from; null: of none
     DisplayObject* childByName(const Ork1Atom& name);
     bool isSelfOrDescendantOf(const DisplayObject* other) const;
     // The next object of the tree below `root`, children before siblings; null behind the last one.

@@ -8,8 +8,10 @@
 #include "foundation/geometry/quad_curve.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
 #include "raster/fills/fill_color_record.h"
 #include "raster/scan/raster_edge.h"
+#include "security/scoped_context.h"
 
 namespace {
 
@@ -105,6 +107,20 @@ bool isInFrame(const BitmapCache::State& state, const Matrix& matrix, Point poin
 
 bool masksSiblings(const DisplayObject& object) {
     return object.ext->clipDepth && !object.hasFlag(DisplayObject::kIsMask);
+}
+
+// `bounds` are the object's own, `toSurface` leads from there to where the point is.
+bool isInBounds(const Rect& bounds, const Matrix& toSurface, Point point) {
+    Matrix toObject;
+    if (bounds.isEmpty() || !toSurface.invert(&toObject)) return false;
+    toObject.transformPoint(point, &point);
+    return bounds.containsPoint(point);
+}
+
+Rect boundsOfAll(DisplayObject& object) {
+    Rect bounds;
+    object.computeBounds(Matrix(), &bounds, true, false);
+    return bounds;
 }
 
 void scroll(const DisplayObject& object, Matrix* toPlane, Point* by) {
@@ -231,8 +247,11 @@ HitTest::Found HitTest::search(DisplayObject& object, const Place& around) {
         found.shape = &object;
         if (onShape) onShape(object);
     };
-    found.covered = covers(object, inside);
+    const bool isWhole = isClosed(object);
+    found.covered = isWhole ? isInBounds(boundsOfAll(object), inside.context.matrix, inside.point)
+                            : covers(object, inside);
     if (found.covered && !inside.inMask) report();
+    if (isWhole) return found;
     leaveDrawing(object, &inside);
     searchChildren(object, inside, &found);
     if (inside.inMask && found.covered && !found.shape && object.hasButtonHandlers()) report();
@@ -298,20 +317,27 @@ bool HitTest::covers(DisplayObject& object, const Place& inside) {
     const CharacterKind kind = object.character->kind;
     Rect bounds;
     if (kind == kEditTextKind || kind == kTextLineKind) {
-        Matrix toObject;
-        Point point;
-        if (!toSurface.invert(&toObject)) return false;
-        toObject.transformPoint(inside.point, &point);
         if (kind == kTextLineKind) {
             object.ownBounds(&bounds);
         } else {
             object.getCharacterBounds(true, &bounds);
         }
-        return bounds.containsPoint(point);
+        return isInBounds(bounds, toSurface, inside.point);
     }
     object.boundsThroughMatrix(toSurface, &bounds);
     return bounds.containsPoint(inside.point) &&
            Outlines(object, inside.context, inside.grid, inside.drawnAt).cover(inside.point);
+}
+
+bool HitTest::isClosed(const DisplayObject& object) {
+    const MovieThread* const movie = asker ? object.contentMovie() : nullptr;
+    SecurityContext* const owner = movie ? movie->securityContext.get() : nullptr;
+    if (!owner || owner == asker || owner == open_) return false;
+    const ScopedSecurityWarnings quiet(object.player(), false);
+    const ScopedSecurityTrace unasked(object.player(), false);
+    if (!asker->canAccess(owner)) return true;
+    open_ = owner;
+    return false;
 }
 
 // --- Masks, as they are painted
@@ -327,6 +353,10 @@ bool HitTest::masksPoint(DisplayObject& mask, const DrawContext& around, Point p
     if (mask.has3DTransform() || mask.player().stackExhausted()) return whenEmpty;
     DrawContext context = around;
     context.enter(mask);
+    if (isClosed(mask)) {
+        const Rect bounds = boundsOfAll(mask);
+        return bounds.isEmpty() ? whenEmpty : isInBounds(bounds, context.matrix, point);
+    }
     {
         const Outlines outlines(mask, context, nullptr, true);
         if (!mask.firstChild && !mask.fillRecords) return whenEmpty;

@@ -9,6 +9,7 @@
 
 class DisplayList;
 class DisplayObject;
+class SecurityContext;
 struct Scale9Grid;
 
 // Finds what lies at a point of the stage, by what the next picture will show there: holes, strokes and masks
@@ -20,6 +21,9 @@ class HitTest {
   public:
     HitTest(DisplayList& list, Point subpixels) : list_(list), point_(subpixels) {}
 
+    // Whose scripts ask; null: the player itself, for the mouse. What belongs to a movie that is closed to
+    // them counts as the rectangle around it all: they could read its texts from their outlines.
+    SecurityContext* asker = nullptr;
     bool ignoreVisibility = false;  // hidden objects count too
     bool offStageToo = false;       // what is on no stage counts as standing at the corner of this one
     // Hears of every object whose own shape is there, from back to front.
@@ -62,6 +66,7 @@ class HitTest {
     Found search(DisplayObject& object, const Place& around);
     void searchChildren(DisplayObject& object, const Place& inside, Found* found);
     bool covers(DisplayObject& object, const Place& inside);
+    bool isClosed(const DisplayObject& object);
 
     bool isBehindMask(DisplayObject& object);  // or has none
     bool masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty);
@@ -74,4 +79,5 @@ class HitTest {
     DisplayList& list_;
     const Point point_;
     bool wantsTarget_ = false, anyClip_ = false;
+    SecurityContext* open_ = nullptr;  // the last one that the asker may use
 };

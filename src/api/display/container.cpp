@@ -80,6 +80,7 @@ void forObjectsUnderPoint(NativeCall& call, const Container& container, ScriptOb
     CollectedList<Member<DisplayObjectObject>> hit(call.gc());
     {
         HitTest test(list, at);
+        test.asker = &caller;
         test.onShape = [&](DisplayObject& object) {
             if (DisplayObjectObject* found = DisplayObjectObject::of(&object)) hit.add(found);
         };

@@ -105,7 +105,7 @@ bool Natives::hitTestObject(NativeCall& call, DisplayObjectObject* self, Display
 }
 
 // The point is one of the first movie's main timeline.
-bool Natives::hitTestPoint(NativeCall&, DisplayObjectObject* self, double x, double y, bool shapeFlag) {
+bool Natives::hitTestPoint(NativeCall& call, DisplayObjectObject* self, double x, double y, bool shapeFlag) {
     DisplayObject* object = self->nativeObject;
     if (!object) return false;
     Point point{pixelsToTwips(x), pixelsToTwips(y)};
@@ -117,6 +117,7 @@ bool Natives::hitTestPoint(NativeCall&, DisplayObjectObject* self, double x, dou
     }
     player.displayList.stageMatrix.transformPoint(point, &point);
     HitTest test(player.displayList, point);
+    test.asker = &PlayerToplevel::of(call).currentSecurityContext();
     test.ignoreVisibility = true;
     return test.findShape(*object);
 }

@@ -196,9 +196,7 @@ SecurityContext* checkDrawAccess(SecurityContext* reader, DisplayObject& root) {
     std::vector<DisplayObject*> trees{&root};
     for (size_t i = 0; i < trees.size(); ++i) {
         for (DisplayObject* object = trees[i]; object; object = object->nextInTree(trees[i])) {
-            const MovieThread* movie = object->timeline ? object->timeline->movie.get() : nullptr;
-            // Scripts of the second machine can take shapes and pictures out of their movie's clips.
-            if (!movie && object->ork2Object() && object->character) movie = object->character->movie;
+            const MovieThread* const movie = object->contentMovie();
             const VideoView* video = object->ext->video.get();
             for (SecurityContext* owner :
                  {movie ? movie->securityContext.get() : nullptr, video ? video->pictureOwner() : nullptr}) {

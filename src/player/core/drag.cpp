@@ -124,13 +124,15 @@ void Player::updateDrag(Point mouse) {
     updateDropTarget();
 }
 
-// What lies below the dragged clip.
+// What lies below the dragged clip. Its scripts can move all of that below a mouse that stands still.
 void Player::updateDropTarget() {
     DisplayObject* object = input.drag.object;
     if (input.drag.suspended || !object) return;
     const uint32_t visible = object->flags & DisplayObject::kVisible;
     object->flags &= ~DisplayObject::kVisible;
-    DisplayObject* below = displayList.objectUnderPoint(devices.mousePixels);
+    const MovieThread* const movie = object->contentMovie();
+    DisplayObject* below =
+        displayList.objectUnderPoint(devices.mousePixels, movie ? movie->securityContext.get() : nullptr);
     object->flags |= visible;
 
     DisplayObject* clip = below && below->timeline ? below->timeline->displayObject.get() : nullptr;

@@ -166,6 +166,86 @@ TEST_F(Sites, PicturesOfAnotherSiteAreNotReadThroughMasks) {
               "true,true\nfalse,false\n");
 }
 
+// Hit by hit a script could read the texts there: of a closed movie it learns the rectangle around all. The
+// guest is a ring; of each, the lines tell of the ring, its middle and a place beside it.
+TEST_F(Sites, ShapesOfAnotherSiteAreRectanglesToScripts) {
+    const std::string ring = R"(
+        graphics.beginFill(0xFF0000); graphics.drawRect(0, 0, 30, 30); graphics.drawRect(5, 5, 20, 20);)";
+    serve("a/own.zmv", od3(ring));
+    serve("b/closed.zmv", od3(ring));
+    serve("b/open.zmv", od3(ring + "Security.allowDomain('a.localhost');"));
+    EXPECT_EQ(playOd3(R"(
+        function look(loader:Loader):void {
+            var holder:Sprite = addChild(new Sprite()) as Sprite, masked:Sprite = addChild(new Sprite()) as Sprite,
+                dragged:Sprite = addChild(new Sprite()) as Sprite;
+            holder.addChild(loader);
+            masked.graphics.beginFill(0);
+            masked.graphics.drawRect(0, 0, 50, 50);
+            for each (var x:Number in [2, 15, 40]) {
+                holder.x = masked.x = stage.mouseX - x;
+                holder.y = masked.y = stage.mouseY - 15;
+                var at:Point = new Point(stage.mouseX, stage.mouseY);
+                var hits:Array = [loader.hitTestPoint(at.x, at.y, true), holder.hitTestPoint(at.x, at.y, true)];
+                masked.mask = loader;
+                hits.push(masked.hitTestPoint(at.x, at.y, true));
+                masked.mask = null;
+                masked.visible = false;
+                hits.push(areInaccessibleObjectsUnderPoint(at), getObjectsUnderPoint(at).length);
+                dragged.startDrag();
+                dragged.stopDrag();
+                hits.push(dragged.dropTarget);
+                masked.visible = true;
+                trace(hits);
+            }
+            removeChild(holder);
+            removeChild(masked);
+        }
+        load("own.zmv", look, new LoaderContext(false, new ApplicationDomain())); load("$b/open.zmv", look); load("$b/closed.zmv", look);)"),
+              "true,true,true,false,1,[object "
+              "test_MainTimeline]\nfalse,false,false,false,0,\nfalse,false,false,false,0,\n"
+              "true,true,true,false,1,[object "
+              "test_MainTimeline]\nfalse,false,false,false,0,\nfalse,false,false,false,0,\n"
+              "true,true,true,true,0,\ntrue,true,true,true,0,\nfalse,false,false,false,0,\n");
+    const std::string oldRing = R"(
+        function square(from, to) { moveTo(from, from); lineTo(to, from); lineTo(to, to); lineTo(from, to); lineTo(from, from); }
+        beginFill(0xFF0000); square(0, 30); square(5, 25); endFill();)";
+    serve("a/own.zmv", movie(oldRing));
+    serve("b/closed.zmv", movie(oldRing));
+    serve("b/open.zmv", movie(oldRing + "System.security.allowDomain('a.localhost');"));
+    EXPECT_EQ(play(R"(
+        function look(url) {
+            then(function() {
+                var holder = _root.createEmptyMovieClip("holder", 1), masked = _root.createEmptyMovieClip("masked", 2),
+                    dragged = _root.createEmptyMovieClip("dragged", 3);
+                var guest = holder.createEmptyMovieClip("guest", 1), loader = new MovieClipLoader();
+                masked.beginFill(0);
+                masked.lineTo(50, 0); masked.lineTo(50, 50); masked.lineTo(0, 50); masked.endFill();
+                loader.onLoadInit = function() {
+                    for (var i = 0, places = [2, 15, 40]; i < 3; i++) {
+                        var x = places[i];
+                        holder._x = masked._x = _root._xmouse - x;
+                        holder._y = masked._y = _root._ymouse - 15;
+                        var hits = holder.hitTest(_root._xmouse, _root._ymouse, true);
+                        masked.setMask(guest);
+                        hits += "," + masked.hitTest(_root._xmouse, _root._ymouse, true);
+                        masked.setMask(null);
+                        masked._visible = false;
+                        dragged.startDrag();
+                        dragged.stopDrag();
+                        trace(hits + " " + dragged._droptarget);
+                        masked._visible = true;
+                    }
+                    next();
+                };
+                loader.loadClip(url, guest);
+            });
+        }
+        look("own.zmv"); look("$b/open.zmv"); look("$b/closed.zmv");)"),
+              "true,true /holder/guest\nfalse,false \nfalse,false \n"
+              "true,true /holder/guest\nfalse,false \nfalse,false \n"
+              "true,true /holder/guest\ntrue,true /holder/guest\nfalse,false \n");
+}
+
 TEST_F(Sites, DataIsReadFromTheOwnSiteAndWhereAPolicyFileAllowsIt) {
     for (const char* place : {"a/data", "b/data", "c/data"}) serve(place, "a=1");
     redirect("a/away", "$b/data");

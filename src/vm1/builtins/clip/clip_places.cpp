@@ -6,6 +6,7 @@
 #include "display/stage_space.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "raster/raster.h"
 #include "vm1/builtins/geometry_objects.h"
@@ -126,6 +127,7 @@ bool holdsPoint(Ork1NativeCall& call) {
     DisplayList& list = call.player.displayList;
     list.stageMatrix.transformPoint(point, &point);
     HitTest test(list, point);
+    test.asker = call.player.rights.securityContext;
     test.ignoreVisibility = true;
     test.offStageToo = true;  // where guests run their first frame
     return test.findShape(*clip);
