@@ -189,7 +189,7 @@ void Verifier::construct(uint32_t argc) {
         sink_.emitCall({EarlyCall::kConstructor, init, argc}, constructor);
         return replace(argc + 1, instanceType, true);
     }
-    callLate(LateOp::kConstruct, newSite(argc), argc + 1, instanceType);
+    callLate(LateOp::kConstruct, newSite(Multiname(), argc), argc + 1, instanceType);
     if (instanceType) nullCheck(top());  // a function may answer null
 }
 
