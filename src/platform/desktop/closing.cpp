@@ -26,7 +26,7 @@ bool isCloseAsked() {
     static gint64 lastLook = 0;
     const gint64 now = g_get_monotonic_time();
     const WorkingWindow* const working = WorkingWindow::innermost_;
-    if (!working || std::ranges::count(openWindows(), working->window_) == 0 ||
+    if (!working || CloseWaits::count_ || std::ranges::count(openWindows(), working->window_) == 0 ||
         now - lastLook < kBetweenLooks)
         return false;
     lastLook = now;

@@ -23,7 +23,8 @@ struct Press {
 bool isCloseAsked() {
     assert(script_thread::isCurrent());
     const WorkingWindow* const working = WorkingWindow::innermost_;
-    return working && press.window && working->window_ == press.window && microseconds() >= press.due;
+    return working && !CloseWaits::count_ && press.window && working->window_ == press.window &&
+           microseconds() >= press.due;
 }
 
 void closeLater(Window* window, int ms) {

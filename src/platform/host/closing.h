@@ -24,6 +24,20 @@ class WorkingWindow {
     friend bool isCloseAsked();
 };
 
+// The user may close a window before it has drawn all that he wants on paper. While one of these lives, no
+// work is broken off for that.
+class CloseWaits {
+  public:
+    CloseWaits() { ++count_; }
+    ~CloseWaits() { --count_; }
+    CloseWaits(const CloseWaits&) = delete;
+    CloseWaits& operator=(const CloseWaits&) = delete;
+
+  private:
+    static inline int count_ = 0;
+    friend bool isCloseAsked();
+};
+
 // Whether the user has asked to close the window whose movie works, or to quit. The event waits: the loop
 // handles it as soon as the work ends, which should then be at once. Cheap enough for loops that call it now
 // and then: it looks at what waits a few times a second.

@@ -4,6 +4,7 @@
 
 #include "foundation/geometry/point.h"
 #include "foundation/geometry/rect.h"
+#include "platform/host/closing.h"
 
 class DisplayObject;
 
@@ -24,6 +25,9 @@ class PrintSession {
     // made as large as fits into `size` dots. False: the document cannot go on.
     virtual bool addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) = 0;
     virtual bool send() = 0;
+
+  private:
+    const host::CloseWaits wholePages_;
 };
 
 // Pages of a movie, counted from 1.

@@ -116,6 +116,7 @@ void printPages(PrintSession& session, TimelineThread& clip, uint32_t options,
     const PrintSession::Paper& paper = session.paper();
     ShownFrame shown(clip);
     for (const int32_t frame : frames) {
+        patience::renew();
         shown.show(frame);
         if (options & kFitEachFrame) area = boundsOf(clip);
         if (!printShown(session, *clip.displayObject, area, {paper.width, paper.height},

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <functional>
 
+#include "platform/headless/closing.h"
 #include "platform/shell/menus/menus.h"
 #include "player/movie/movie_thread.h"
 #include "tests/platform/shell/program_test.h"
@@ -330,6 +331,47 @@ TEST_F(Print, TheMenuPrintsTheFrameThatIsShownOrThoseThatAreLabelled) {
     EXPECT_EQ(colorsOf(printByMenu({"2", "2"})), "b");
     EXPECT_EQ(colorsOf(printByMenu({"1", "2", "2", "2"})), "b") << "of several ranges";
     EXPECT_EQ(player->rootMovie->currentFrame, 2);
+}
+
+TEST_F(Print, PagesAreWholeThoughTheirWindowIsClosedMeanwhile) {
+    std::string shapes;
+    for (int i = 0; i < 100; ++i)
+        shapes += "#place dot - " + std::to_string(i + 1) + " " + std::to_string(i % 10 * 20) + " " +
+                  std::to_string(i / 10 * 20) + "\n";
+    const struct {
+        const char* what;
+        std::string source;
+        odc::Language language;
+    } movies[] = {
+        {"by the menu", "stop();\n", odc::Language::kOd2},
+        {"by a script",
+         "_root.onMouseDown = function() { var job = new PrintJob(); job.start();\n"
+         "for (var i = 0; i < 3; i++) job.addPage(0);\njob.send(); };\n",
+         odc::Language::kOd2},
+        {"by a script of the second machine",
+         "stage.addEventListener('mouseDown', function(e:*):void { var job:PrintJob = new PrintJob();\n"
+         "job.start(); for (var i:int = 0; i < 3; i++) job.addPage(MovieClip(root));\njob.send(); });\n",
+         odc::Language::kOd3}};
+    for (const auto& movie : movies) {
+        SCOPED_TRACE(movie.what);
+        open("#movie 9 200x200 20\n#box b 9 9 0060C080\n#clip dot\n#place b - 1 5 5\n#end\n" + shapes +
+                 movie.source,
+             movie.language);
+        std::vector<std::string> documents;
+        for (const bool closes : {false, true}) {
+            host::answer(0, {});
+            if (closes) host::closeLater(host::window(0), 0);
+            if (movie.source == "stop();\n")
+                host::sendMenu(host::window(0), kFileMenu, 4);
+            else
+                host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 50, 1});
+            for (std::string& document : host::printed()) documents.push_back(std::move(document));
+        }
+        ASSERT_EQ(documents.size(), 2u);
+        EXPECT_TRUE(documents[0] == documents[1]);
+        host::step(10);
+        EXPECT_FALSE(host::window(0));
+    }
 }
 
 TEST_F(Print, AFullDiskIsTold) {
