@@ -144,6 +144,7 @@ OpenDialog::~OpenDialog() {
     openDialogs.pop_back();
     watchQuestions(!openDialogs.empty() && openDialogs.back().asker == Asker::kMovie);
     for (Window* window : openWindows()) watchKeyboard(window);
+    gdk_display_flush(gdk_display_get_default());  // the event loop may not come for a while
 }
 
 Window* ownerOf(Window* window) {

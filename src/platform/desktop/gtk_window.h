@@ -87,7 +87,8 @@ class KeysAhead {
 };
 
 // dialog.cpp. A dialog that can be cancelled from outside while this lives; all kinds end their own loop when
-// they hear of a response.
+// they hear of a response. Destroy the dialog first: what follows may take its time, and should not find it
+// on the screen.
 struct OpenDialog {
     OpenDialog(gpointer dialog, Window* window, Asker asker = Asker::kMovie);
     ~OpenDialog();
