@@ -119,6 +119,13 @@ void noteInherited(const MethodEnv* env, Site& site, const ScriptObject& object,
     place.offset = 0;
 }
 
+// Neither the object nor any up to `last` has the property. Where more kinds of objects come by than the site
+// has places for, noting each would cost more than the search.
+void noteMissing(const MethodEnv* env, Site& site, const ScriptObject& object, const ScriptObject& last) {
+    const bool hasRoom = !site.places || !site.places->back().shape;
+    if (hasRoom && &last != &object) noteInherited(env, site, object, last, Shape::kMaxPlaces);
+}
+
 // Stores a dynamic property of a plain object.
 void setNamed(ScriptObject& object, Site& site, Value value) {
     OrkCore& core = object.core();
@@ -281,7 +288,9 @@ void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use) {
 
 std::optional<Value> findDynamicProperty(MethodEnv* env, const ScriptObject& object, Site& site) {
     const Atom name = Atom::fromString(site.name.name);
+    const ScriptObject* last = &object;
     for (const ScriptObject* at = &object; at; at = delegateFor(*at, env->toplevel())) {
+        last = at;
         if (!at->isDynamic()) continue;
         if (!at->shape()) {
             if (const Hashtable::Pair* pair = findPair(*at, site)) return Value::of(pair->value.get());
@@ -294,16 +303,25 @@ std::optional<Value> findDynamicProperty(MethodEnv* env, const ScriptObject& obj
             return at->place(*index).get();
         }
     }
+    noteMissing(env, site, object, *last);
     return std::nullopt;
 }
 
+static ValueField placeOfMissing() {
+    ValueField place;
+    place.start(Value::undefined());
+    return place;
+}
+
 ValueField* inheritedPlace(const MethodEnv* env, const ScriptObject& object, const Place& known) {
+    static ValueField missing = placeOfMissing();
     const ScriptObject* at = &object;
     for (const Shape* shape : known.prototypes()) {
         if (at->vtable->toplevel != env->vtable->toplevel) return nullptr;
         at = at->delegate;
         if (!at || at->shape() != shape) return nullptr;
     }
+    if (known.isMissing()) return at->delegate ? nullptr : &missing;
     return &at->place(known.index);
 }
 

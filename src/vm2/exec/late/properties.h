@@ -51,7 +51,8 @@ inline const Shortcut* earlierShortcut(const ScriptObject& object, const Site& s
         ->findAt(site.pairIndex, Atom::fromString(site.name.name));
 }
 
-// That of the prototype that has the known property, while all up to there have their Shapes.
+// That of the prototype that has the known property, while all up to there have their Shapes. It holds
+// undefined for one that is missing.
 ValueField* inheritedPlace(const MethodEnv* env, const ScriptObject& object, const Place& known);
 
 // Likewise where the object's Shape tells the place, which may be in a prototype. Null when the site has not

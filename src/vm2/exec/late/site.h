@@ -46,7 +46,7 @@ struct Shortcut {
 };
 
 // Where objects of one Shape have the dynamic property that a site names. Where they inherit it, each
-// prototype has a Place of its own.
+// prototype has a Place of its own. So has a property that is missing: no object up to the last one has it.
 struct Place {
     struct Prototypes {
         std::array<Member<Shape>, 4> shapes = {};
@@ -59,6 +59,8 @@ struct Place {
     Member<Shape> later;       // the property is missing: what storing it makes of the object
     uint32_t index = 0;
     uint32_t offset = 0;  // of the Value, if it lies in the object itself
+
+    bool isMissing() const { return above && index == Shape::kMaxPlaces; }
 
     // Without the empty ones at the end.
     std::span<const Member<Shape>> prototypes() const {

@@ -332,11 +332,14 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
     return true;
 }
 
-// Are calls of it alike, and does the code keep it alive? The receiver of a bound method is an object then.
+// Are calls of it alike, and does the code keep it alive? The receiver of a bound method is an object then,
+// or a text.
 bool CodegenMIR::isKnown(const MethodInfo& function) const {
-    return !function.is(MethodInfo::kBound) ||
-           (!function.is(MethodInfo::kNative) && function.is(MethodInfo::kResolved) &&
-            function.pool == method_.pool && !function.declaringTraits->is(Traits::kMachineType));
+    if (!function.is(MethodInfo::kBound)) return true;
+    const bool staysAlive =
+        function.is(MethodInfo::kNative) ? outlivesCode(function.pool) : function.pool == method_.pool;
+    return staysAlive && function.is(MethodInfo::kResolved) &&
+           !function.declaringTraits->is(Traits::kMachineType);
 }
 
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {

@@ -304,6 +304,7 @@ class Generator {
     void jumpUnlessShaped(Operand object, const Shape& shape, Label target);
     void jumpUnlessOwn(const MirInstruction& record, Operand object, const Shape& shape, Label target);
     void getFromLikelyPrototype(const MirInstruction& record, const Place& place, Reg result, Label other);
+    void readInherited(const Place& place, Operand holder, Reg result, Label other);
     void searchPrototypes(const MirInstruction& record, const Place& place, Reg result, Label other);
     void getFromPlaces(const MirInstruction& record);
     void setInPlaces(const MirInstruction& record);

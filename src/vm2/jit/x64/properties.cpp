@@ -238,7 +238,16 @@ void Generator::getFromLikelyPrototype(const MirInstruction& record, const Place
         holder = at(kNoReg, next);
         jumpUnlessShaped(holder, *shapes[i], other);
     }
-    as_.mov(Width::k64, result, placeIn(holder, *shapes.back(), place.index));
+    readInherited(place, holder, result, other);
+}
+
+void Generator::readInherited(const Place& place, Operand holder, Reg result, Label other) {
+    if (!place.isMissing())
+        return as_.mov(Width::k64, result, placeIn(holder, *place.prototypes().back(), place.index));
+    holder.disp += Layout::kObjectDelegate;
+    as_.aluImm(Alu::kCmp, Width::k32, holder, 0);
+    as_.jump(Cond::kNotEqual, other);
+    as_.movImm(result, Value::undefined().bits());
 }
 
 // Other prototypes do as well if they have the same Shapes.
@@ -253,7 +262,7 @@ void Generator::searchPrototypes(const MirInstruction& record, const Place& plac
         as_.jump(Cond::kEqual, other);
         jumpUnlessShaped(at(holder = kRcx), *shape, other);
     }
-    as_.mov(Width::k64, result, placeIn(at(holder), *below, place.index));
+    readInherited(place, at(holder), result, other);
 }
 
 // In line unless a new property finds no room.
