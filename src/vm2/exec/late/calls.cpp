@@ -510,7 +510,29 @@ Value construct(MethodEnv* env, Value* operands, const Value*, Site* site) {
     return Value::of(env->toplevel().op_construct(argv[0], static_cast<int32_t>(site->count), argv));
 }
 
+// Of `new library.Name()` and `new list[i]()`. Null when that is no function that a plain object or a list
+// holds.
+static Value findConstructor(MethodEnv* env, const Value* operands, Site& site) {
+    Value found = Value::null();
+    if (site.name.isRuntime()) {
+        const ScriptObject* function = functionInList(env, operands, site);
+        if (!function) function = functionUnderKey(*env->core, operands, site.name);
+        if (function) found = Value::of(function);
+    } else if (operands[0].isObject()) {
+        const ScriptObject& holder = *operands[0].object();
+        if (holder.traits() != site.type) bindSite(env, holder, site, Use::kRead);
+        found = findFunction(env, operands[0], &site);
+    }
+    return found.isObject() && found.object()->functionEnv() ? found : Value::null();
+}
+
 Value constructProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    const Value constructor = findConstructor(env, operands, *site);
+    if (constructor.isObject()) {
+        operands += site->name.isRuntime();
+        operands[0] = constructor;
+        return construct(env, operands, nullptr, site);
+    }
     const Multiname name = completeName(env, *site, operands + 1);
     Atom* argv = closeUp(env, operands, *site);
     const Toplevel& toplevel = env->toplevel();

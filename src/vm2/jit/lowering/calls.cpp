@@ -193,7 +193,9 @@ void CodegenMIR::callBound(const EarlyCall& early, uint32_t receiver) {
 std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* site, uint32_t first) {
     const Traits* owner = (*state_)[first].traits;
     const auto with = [&](Typed function, uint32_t receiver, uint32_t argument) {
-        Called called{.function = function, .receiver = receiver, .constructs = op == LateOp::kConstruct};
+        Called called{.function = function,
+                      .receiver = receiver,
+                      .constructs = op == LateOp::kConstruct || op == LateOp::kConstructProp};
         for (; argument < state_->stackEnd(); ++argument) called.arguments.push_back(operand(argument));
         return called;
     };
@@ -205,8 +207,8 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* 
         return with({read(first), repOf(owner)}, first + 1, first + 2);
     }
     if (op == LateOp::kConstruct) return with({box(operand(first)), Rep::kAtom}, first, first + 1);
-    if (op != LateOp::kCallProperty) return std::nullopt;
-    if (site->method && site->name.isRuntime()) {  // list[i]()
+    if (op != LateOp::kCallProperty && op != LateOp::kConstructProp) return std::nullopt;
+    if (site->method && site->name.isRuntime()) {  // list[i]() or new list[i]()
         const Inputs inputs = {box(operand(first)), box(operand(first + 1))};
         const Ref found = element(MirOp::kGetElement, Storage::kUnknown, Routine::kNoElement, inputs, site);
         return with({found, Rep::kAtom}, first, first + 2);
@@ -216,7 +218,7 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* 
         called.through = site->offset;
         return called;
     }
-    if (site->method && site->access == Site::Access::kTable) {  // object.name()
+    if (site->method && site->access == Site::Access::kTable) {  // object.name() or new object.name()
         const Inputs inputs = {box(operand(first))};
         const Ref found = wayOf(site) == NamedWay::kPlaces
                               ? named(MirOp::kGetNamed, Routine::kFindFunction, inputs, site)
@@ -224,7 +226,7 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* 
         return with({found, Rep::kAtom}, first, first + 1);
     }
     const Binding binding = repOf(owner) == Rep::kObject ? owner->findBinding(site->name) : Binding();
-    if (!binding.isSlot()) return std::nullopt;
+    if (!binding.isSlot() || op == LateOp::kConstructProp) return std::nullopt;
     if (!(*state_)[first].notNull) emitNullCheck(first);
     const Typed function = {loadSlot(read(first), owner, binding.index()),
                             owner->slots()[binding.index()].rep};
