@@ -41,7 +41,7 @@ class StillObject {
         object->timeline = button_.timeline;
         object->setRenderContext(button_.cacheOwner());
         object->setRatio(record.ratio);
-        if (record.flags & PlacementRecord::kClipDepth) object->setClipDepth(record.clipDepth);
+        object->setClipDepth(record.clipDepth);
         if (record.character->kind == kEditTextKind) {
             text_calls::createField(*object);
             text_calls::layOut(*object);

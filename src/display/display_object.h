@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
@@ -20,8 +21,9 @@ struct DrawContext;
 struct FillColorRecord;
 class Graphics;
 class Matrix4;
-class PerspectiveSettings;
 class MovieThread;
+class PerspectiveSettings;
+struct PlacementRecord;
 class Player;
 class Raster;
 struct RasterEdge;
@@ -38,30 +40,12 @@ class VideoView;
 // those of the next one.
 enum class ScrollFrames : uint8_t { kAsDrawn, kNow };
 
-// What most display objects never change. One block with these defaults serves all of them.
+// What most display objects never change. One block with the defaults serves all of them.
 struct DisplayObjectExtension {
     ~DisplayObjectExtension();
 
-    Member<DisplayObject> maskLink;         // an object's mask; for a mask (kIsMask) the object it masks
-    Member<GCFinalizable> textField;        // a TextField
-    Member<GCRefCounted> dropTargetObject;  // objects of the second script machine
-    Member<GCRefCounted> matrix3DObject;
-    OwnedText dropTargetPath;
-    BitmapCache* bitmapCache = nullptr;  // counted
-    std::shared_ptr<VideoView> video;
-    std::shared_ptr<Graphics> graphics;  // what scripts have drawn
-    std::shared_ptr<TextRenderSettings> fontRenderingState;
-    std::shared_ptr<TextSelection> textSelection;
-    std::shared_ptr<PerspectiveSettings> perspective;
-    std::shared_ptr<const ShaderProgram> blendShader;
-    ColorTransform colorTransform;
-    Rect scale9Grid;
-    int32_t tabIndex = -1;   // -1: none
-    uint16_t clipDepth = 0;  // masks its siblings up to that depth; 0: no mask
-    uint16_t ratio = 0;      // of a morph shape, or a video's frame
-    uint8_t blendMode = kBlendNormal;
-    int8_t focusRect = -1;        // -1: as the player has it; 0 off, 1 on
-    bool forceSmoothing = false;  // of the bitmaps in its drawing, whatever their fills say
+#define PROPERTY(copy, jump, type, name, ...) type name{__VA_ARGS__};
+#include "display/properties.def"
 };
 
 // One placed object of the display tree.
@@ -159,8 +143,17 @@ class DisplayObject : public GCFinalizable {
     void setRatio(uint16_t ratio);
     void setForceSmoothing(bool on);
     void setBlendShader(std::shared_ptr<const ShaderProgram> shader);
+    template <class Field, class Value>
+    void setProperty(Field DisplayObjectExtension::*field, Value&& value) {  // for these
+        if (ext->*field != value) ownExtension().*field = std::forward<Value>(value);
+    }
 
     bool setMask(DisplayObject* mask);  // null: none. False: an object cannot mask itself
+
+    // --- property_copies.cpp: what an object has of another, as properties.def tells
+    void placeAs(PlacementRecord* record) const;           // tells how a copy is placed
+    void takeFromOriginal(const DisplayObject& original);  // by the copy, once it is placed
+    void takeFromRebuilt(const DisplayObject& rebuilt);    // by what stays when its timeline goes back
 
     // --- display_object.cpp
     Player& player() const { return *GC::of(this)->player; }
@@ -269,8 +262,6 @@ class DisplayObject : public GCFinalizable {
     void composeMatrix();
     void setSize(TransformProperty side, double value);
     DisplayObjectExtension& ownExtension();  // made when the object still shares the default block
-    template <class Field, class Value>
-    void setProperty(Field DisplayObjectExtension::*field, Value&& value);
     bool appendToChildIndex(DisplayObject* child);
     bool unlinkByIndex(DisplayObject* child);
     void releaseMemory();

@@ -41,11 +41,6 @@ void DisplayObject::releaseMemory() {
     setRenderContext(nullptr);
 }
 
-template <class Field, class Value>
-void DisplayObject::setProperty(Field DisplayObjectExtension::*field, Value&& value) {
-    if (ext->*field != value) ownExtension().*field = std::forward<Value>(value);
-}
-
 void DisplayObject::setMaskLink(DisplayObject* other) {
     setProperty(&DisplayObjectExtension::maskLink, other);
 }

@@ -184,7 +184,7 @@ void DisplayList::fillNewObject(DisplayObject& object, const PlacementRecord& re
     object.setRatio(record.ratio);
     object.setColorTransform(record.colorTransform);
     object.setBlendMode(record.blendMode);
-    if (record.flags & PlacementRecord::kClipDepth) object.setClipDepth(record.clipDepth);
+    object.setClipDepth(record.clipDepth);
     if (const auto* sprite = character.as<SpriteCharacter>()) object.setScale9Grid(sprite->scale9Grid);
     if (const auto* button = character.as<ButtonCharacter>()) object.setScale9Grid(button->scale9Grid);
     if (record.flags & PlacementRecord::kCacheAsBitmap) setCacheAsBitmap(object, record.cacheAsBitmap);
@@ -384,7 +384,6 @@ static DisplayObject* placeFieldInstead(DisplayList& list, DisplayObject& old, P
     if (!(given & Record::kBlendMode)) record.blendMode = old.ext->blendMode;
     if (!old.hasFlag(DisplayObject::kGeneratedName)) record.name = old.name;
     record.clipDepth = old.ext->clipDepth;
-    record.flags |= Record::kClipDepth;
     BitmapCache* const cache = old.ext->bitmapCache;
     if (cache) {
         cache->retain();  // handlers may take it from the old object

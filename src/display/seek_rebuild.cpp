@@ -35,20 +35,6 @@ static bool sameMatrix(const Matrix& a, const Matrix& b) {
     return a.a == b.a && a.b == b.b && a.c == b.c && a.d == b.d && a.tx == b.tx && a.ty == b.ty;
 }
 
-static void copyCache(DisplayObject& to, const DisplayObject& from) {
-    const BitmapCache* wanted = from.ext->bitmapCache;
-    if (!wanted && !to.ext->bitmapCache) return;
-    BitmapCache* cache = BitmapCache::ensure(to);
-    if (!cache) return;
-    BitmapCache::State state = wanted ? wanted->state : BitmapCache::State();
-    if (cache->place) state.uses |= BitmapCache::kInSpace;
-    const bool filtersDiffer = cache->setFilters(wanted ? wanted->filters() : nullptr);
-    if (cache->state == state && !filtersDiffer) return;
-    cache->state = state;
-    cache->contentStale = true;
-    to.invalidate();
-}
-
 // The same code, wherever in the movie it stands.
 static bool sameActions(const ClipActions* a, const ClipActions* b) {
     if (!a || !b) return a == b;
@@ -82,26 +68,18 @@ bool DisplayList::staysInPlaceOf(DisplayObject& old, DisplayObject& rebuilt) {
             old.character == rebuilt.character || old.hasFlag(DisplayObject::kLoadedMovieRoot);
         if (!old.isClip() || !rebuilt.isClip() || !sameClip) return false;
         old.invalidateDrawnArea();
-        old.setClipDepth(rebuilt.ext->clipDepth);
         old.invalidate();
     }
 
-    const bool scripted = old.hasFlag(DisplayObject::kScriptControlled);
-    if (moved && !scripted) {
+    if (moved && !old.hasFlag(DisplayObject::kScriptControlled)) {
         old.matrix = rebuilt.matrix;
-        old.setColorTransform(rebuilt.ext->colorTransform);
         old.decomposeMatrix();
         old.invalidate();
     }
+    old.takeFromRebuilt(rebuilt);
     for (TrackedButton* button : {&mouseButton, &keyButton}) {
         if (button->object && button->object->get() == &rebuilt) button->object = GC::getWeakRef(&old);
     }
-    if (scripted && old.movieVersion() > 8) return true;
-    if (old.ext->blendMode != rebuilt.ext->blendMode) {
-        old.setBlendMode(rebuilt.ext->blendMode);
-        old.invalidate();
-    }
-    copyCache(old, rebuilt);
     return true;
 }
 

@@ -1,7 +1,5 @@
-#include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "display/graphics.h"
 #include "display/placement_record.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -28,15 +26,7 @@ PlacementRecord recordOf(const DisplayObject& object) {
         record.character = copyOfRoot(*object.character);
         record.flags |= PlacementRecord::kOwnMovie;
     }
-    record.matrix = object.matrix;
-    if (object.ext->colorTransform.flags) {
-        record.flags |= PlacementRecord::kColorTransform;
-        record.colorTransform = object.ext->colorTransform;
-    }
-    if (object.ext->clipDepth) {
-        record.flags |= PlacementRecord::kClipDepth;
-        record.clipDepth = object.ext->clipDepth;
-    }
+    object.placeAs(&record);
     const ClipActions* actions = object.timeline->clipActions;
     if (const ClipActionRun* run = actions ? actions->firstRun.get() : nullptr; run && run->data) {
         record.flags |= PlacementRecord::kClipActions;
@@ -47,20 +37,6 @@ PlacementRecord recordOf(const DisplayObject& object) {
         record.clipActionsContext = actions->securityContext;
     }
     return record;
-}
-
-// What a placement cannot say.
-void copyLook(const DisplayObject& source, DisplayObject& copy) {
-    if (source.ext->graphics) Graphics::of(copy).copyFrom(*source.ext->graphics);
-    if (!source.ext->scale9Grid.isEmpty()) copy.setScale9Grid(source.ext->scale9Grid);
-    if (source.movieVersion() <= 8) return;
-    copy.setBlendMode(source.ext->blendMode);
-    const BitmapCache* picture = source.ext->bitmapCache;
-    if (!picture) return;
-    if (BitmapCache* own = BitmapCache::ensure(copy)) {
-        own->state = picture->state;
-        own->setFilters(picture->filters());
-    }
 }
 
 }  // namespace
@@ -83,7 +59,7 @@ DisplayObject* Ork1Machine::duplicateClip(TimelineThread* source, Ork1Atom name,
     parent->removeChildAtDepth(depth);
     DisplayObject* copy = player.displayList.placeCharacter(parent, record);
     if (!copy && (record.flags & PlacementRecord::kOwnMovie)) delete record.character;
-    if (copy && original->timeline == source) copyLook(*original, *copy);
+    if (copy && original->timeline == source) copy->takeFromOriginal(*original);
     return copy;
 }
 

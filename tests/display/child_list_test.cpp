@@ -1,9 +1,13 @@
 // How children leave, change places and outlive a timeline that goes back.
 #include <algorithm>
+#include <concepts>
 #include <map>
 #include <random>
 
+#include "bitmap/filters/filter_list.h"
+#include "display/bitmap_cache.h"
 #include "display/clip_names.h"
+#include "display/graphics.h"
 #include "tests/display/display_test.h"
 
 namespace {
@@ -266,41 +270,128 @@ trace(1);
     EXPECT_EQ(tree(root()), "");
 }
 
-// Whatever way leads to a frame, it looks the same.
-TEST_F(ChildListTest, FramesLookTheSameOnEveryWay) {
-    std::mt19937 random(7);
-    std::string source =
-        "#movie 8 100x50 30\n#box b 10 10 FF0000\n#box e 10 10 00FF00\n#clip c\n#end\n#clip d\n#end\n";
-    bool taken[12] = {};
-    constexpr int kFrames = 40;
-    for (int frame = 0; frame < kFrames; ++frame) {
-        if (frame) source += "#frame\n";
-        for (int i = 0; i < 5; ++i) {
-            const int depth = random() % 12, x = random() % 50;
-            const std::string at = std::to_string(depth + 1);
-            if (!taken[depth]) {
-                source += std::string("#place ") + "becd"[random() % 4] + " - " + at + " " +
-                          std::to_string(x) + " 0\n";
-                taken[depth] = true;
-            } else if (random() % 2) {
-                source += "#move " + at + " x=" + std::to_string(x) + "\n";
-            } else {
-                source += "#remove " + at + "\n";
-                taken[depth] = false;
-            }
+// --- All that timelines set
+
+std::string told(const std::integral auto& number) {
+    return std::to_string(number);
+}
+std::string told(const ColorTransform& c) {
+    return std::to_string(c.redMultiplier) + "," + std::to_string(c.blueMultiplier) + "," +
+           std::to_string(c.alphaMultiplier);
+}
+std::string told(const Rect& rect) {
+    return rect.isEmpty() ? "" : std::to_string(rect.xmin) + "," + std::to_string(rect.ymax);
+}
+std::string told(BitmapCache* cache) {  // to make one changes nothing
+    const auto* filters = cache ? cache->filters() : nullptr;
+    return std::to_string(cache ? cache->state.uses : 0) + "," +
+           std::to_string(filters ? filters->size() : 0);
+}
+std::string told(const auto& pointer) {
+    return pointer ? "set" : "";
+}
+
+// Its place, and each property that is not as a new object has it.
+std::string lookOf(const DisplayObject& object) {
+    const Matrix& m = object.matrix;
+    std::string text = std::to_string(object.depth) + ": character " + std::to_string(object.character->id);
+    for (double part : {m.getA(), m.getB(), m.getC(), m.getD(), m.tx / 20.0, m.ty / 20.0})
+        text += " " + std::to_string(part);
+    const DisplayObjectExtension usual;
+#define PROPERTY(copy, jump, type, name, ...) \
+    if (told(object.ext->name) != told(usual.name)) text += " " #name " " + told(object.ext->name);
+#include "display/properties.def"
+    return text + "\n";
+}
+
+// Shapes, clips and buttons that come, change and go at random.
+std::string randomTimeline(uint32_t seed, int frames) {
+    constexpr int kDepths = 12;
+    constexpr const char* kOptions[] = {"scale=2,1.5",    "rotate=30", "alpha=0.5", "color=1,1,0,1",
+                                        "blend=multiply", "cache=1",   "cache=0",   "filter=blur:4,4,1",
+                                        "ratio=5",        "clip=9"};
+    std::mt19937 random(seed);
+    std::string source = "#movie " + std::to_string(6 + seed % 4) + R"( 100x50 30
+#box b 10 10 FF0000
+#box e 10 10 00FF00
+#clip c
+#end
+#clip d
+#end
+#button u b e b b
+#end
+)";
+    bool taken[kDepths] = {};
+    for (int i = 0; i < 5 * frames; ++i) {
+        if (i && i % 5 == 0) source += "#frame\n";
+        const size_t place = random() % kDepths;
+        const std::string depth = std::to_string(place + 1);
+        std::string look = " x=" + std::to_string(random() % 50);
+        for (size_t n = random() % 3, first = random(); n > 0; --n)
+            look += std::string(" ") + kOptions[(first + 3 * n) % std::size(kOptions)];
+        if (!taken[place]) {
+            const char character = "becdu"[random() % 5];
+            source += std::string("#place ") + character + " - " + depth + look + "\n";
+            // Each button has its place in the order of the Tab key.
+            if (character == 'u')
+                source += std::string("#tag 66 0") + "123456789ABC"[place] + " 00 0" +
+                          std::to_string(random() % 10) + " 00\n";
+            taken[place] = true;
+        } else if (random() % 2) {
+            source += "#move " + depth + look + "\n";
+        } else {
+            source += "#remove " + depth + "\n";
+            taken[place] = false;
         }
     }
-    player->show(source);
-    TimelineThread& timeline = *player->rootMovie;
-    std::vector<std::string> straight;
-    for (int frame = 0; frame < kFrames; ++frame) {
-        timeline.gotoFrame(frame);
-        straight.push_back(looks());
+    return source;
+}
+
+// Whatever way leads to a frame, it looks the same.
+TEST_F(ChildListTest, FramesLookTheSameOnEveryWay) {
+    constexpr int kFrames = 40, kSeeds = 30, kJumps = 200;
+    for (uint32_t seed = 0; seed < kSeeds; ++seed) {
+        player->show(randomTimeline(seed, kFrames));
+        TimelineThread& timeline = *player->rootMovie;
+        const auto lookAt = [&](int frame) {
+            timeline.gotoFrame(frame);
+            std::string text;
+            for (const DisplayObject* c = root().firstChild; c; c = c->nextSibling) text += lookOf(*c);
+            return text;
+        };
+        std::vector<std::string> straight;
+        for (int frame = 0; frame < kFrames; ++frame) straight.push_back(lookAt(frame));
+        std::mt19937 random(seed);
+        for (int i = 0; i < kJumps; ++i) {
+            const int frame = random() % kFrames;
+            ASSERT_EQ(lookAt(frame), straight[frame]) << "seed " << seed << ", jump " << i << " to " << frame;
+        }
     }
-    for (int i = 0; i < 300; ++i) {
-        const int frame = random() % kFrames;
-        timeline.gotoFrame(frame);
-        ASSERT_EQ(looks(), straight[frame]) << i << ": frame " << frame;
+}
+
+// What a script duplicates looks like the original, as far as its movie's version goes.
+TEST_F(ChildListTest, DuplicatesLookLikeTheirOriginals) {
+    for (uint32_t seed = 0; seed < 30; ++seed) {
+        player->show(randomTimeline(seed, 1 + seed % 3));
+        const bool hasAll = player->movieVersion() >= 9;
+        std::vector<DisplayObject*> clips;
+        for (DisplayObject* c = root().firstChild; c; c = c->nextSibling)
+            if (c->isClip()) clips.push_back(c);
+        for (DisplayObject* clip : clips) {
+            if (clip->depth % 2) clip->setScale9Grid({20, 100, 20, 100});
+            if (clip->depth % 3) Graphics::of(*clip).lineTo({100, 100});
+            const DisplayObject* copy = player->ork1->duplicateClip(
+                clip->timeline, player->ork1->makeName("copy"), 16384 + clip->depth, nullptr);
+            ASSERT_TRUE(copy);
+            const auto withoutDepth = [](const DisplayObject& o) {
+                const std::string look = lookOf(o);
+                return look.substr(look.find(':'));
+            };
+            clip->setTabIndex(-1);  // each has its own
+            if (!hasAll) clip->setBlendMode(kBlendNormal), clip->setCacheState(nullptr);
+            clip->setRatio(0);
+            EXPECT_EQ(withoutDepth(*copy), withoutDepth(*clip)) << seed;
+        }
     }
 }
 

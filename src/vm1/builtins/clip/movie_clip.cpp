@@ -30,10 +30,7 @@ DisplayObject* placeClip(Player& player, DisplayObject& parent, Character* chara
     record.name = name.plain();
     record.initObject = initObject;
     record.matrix.setIdentity(player.version8RulesApply());
-    if (parent.ext->clipDepth) {  // what is put into a mask belongs to it
-        record.flags |= PlacementRecord::kClipDepth;
-        record.clipDepth = parent.ext->clipDepth;
-    }
+    record.clipDepth = parent.ext->clipDepth;  // what is put into a mask belongs to it
     parent.removeChildAtDepth(depth);
     return player.displayList.placeCharacter(&parent, record);
 }
