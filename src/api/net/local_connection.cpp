@@ -8,7 +8,7 @@
 #include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "vm2/classes/arrays/array.h"
-#include "vm2/classes/scratch.h"
+#include "vm2/classes/heap_scratch.h"
 
 namespace ork2 {
 namespace {
@@ -55,7 +55,7 @@ class Ork2LocalConnection final : public LocalConnection {
         Unwound<AmfReader> reader(top(), bytes);
         while (reader->bytesAvailable()) arguments->push(reader->readAmf0());
         const uint32_t count = arguments->length();
-        const Scratch<Atom> argv(top().gc(), count + 1);
+        const HeapScratch<Atom> argv(top().gc(), count + 1);
         if (argv.empty()) top().throwMemoryError();
         argv[0] = object_->client;
         for (uint32_t i = 0; i < count; ++i) argv[count - i] = arguments->_getUintProperty(i);

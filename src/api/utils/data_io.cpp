@@ -8,7 +8,7 @@
 #include "foundation/strings/utf.h"
 #include "net/amf/ork2_reader.h"
 #include "net/amf/ork2_writer.h"
-#include "vm2/classes/scratch.h"
+#include "vm2/classes/heap_scratch.h"
 #include "vm2/exec/exception.h"
 #include "vm2/exec/foreign_objects.h"
 
@@ -23,7 +23,7 @@ constexpr Choice<std::endian> kEndians[] = {{"bigEndian", std::endian::big},
 template <class Decode>
 String* readText(PlayerToplevel& top, DataInput& in, uint32_t length, Decode decode) {
     DataIO::checkAvailable(top, in, length);
-    const Scratch<uint8_t> bytes(top.gc(), length + 1);
+    const HeapScratch<uint8_t> bytes(top.gc(), length + 1);
     if (bytes.empty()) top.throwMemoryError();
     in.read(bytes.first(length));
     return decode(std::string_view(reinterpret_cast<const char*>(bytes.data())));

@@ -1,7 +1,7 @@
 #include "api/utils/proxy.h"
 
 #include "api/integration/toplevel.h"
-#include "vm2/classes/scratch.h"
+#include "vm2/classes/heap_scratch.h"
 #include "vm2/classes/xml/qname.h"
 
 namespace ork2 {
@@ -34,7 +34,7 @@ Atom ProxyObject::keyOf(uint32_t index) const {
 }
 
 Atom ProxyObject::ask(String* method, Atom first, std::span<const Atom> more) {
-    const Scratch<Atom> argv(gc(), uint32_t(more.size()) + 2);
+    const HeapScratch<Atom> argv(gc(), uint32_t(more.size()) + 2);
     if (argv.empty()) core().throwOutOfMemory();
     argv[0] = atom();
     argv[1] = first;

@@ -13,7 +13,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/dates/date.h"
-#include "vm2/classes/scratch.h"
+#include "vm2/classes/heap_scratch.h"
 #include "vm2/classes/xml/xml.h"
 #include "vm2/exec/exception.h"
 
@@ -90,7 +90,7 @@ String* AmfReader::text(uint32_t length, Make make) {
         next_ += length;
         return make(std::string_view(reinterpret_cast<const char*>(next_ - length), length));
     }
-    const Scratch<uint8_t> copy(top_.gc(), length);
+    const HeapScratch<uint8_t> copy(top_.gc(), length);
     if (copy.empty()) top_.throwMemoryError();
     take(copy);
     return make(asText(copy));

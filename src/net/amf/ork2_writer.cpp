@@ -14,7 +14,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/dates/date.h"
-#include "vm2/classes/scratch.h"
+#include "vm2/classes/heap_scratch.h"
 #include "vm2/classes/xml/xml.h"
 #include "vm2/core/metadata.h"
 #include "vm2/exec/exception.h"
@@ -140,7 +140,7 @@ void AmfWriter::withMembers(ScriptObject* object, IsWanted isWanted, Body body) 
     } else {
         for (int32_t i = object->nextNameIndex(0); i; i = object->nextNameIndex(i)) ++count;
     }
-    const Scratch<NamedValue> members(top_.gc(), count);
+    const HeapScratch<NamedValue> members(top_.gc(), count);
     if (members.size() < count) top_.throwMemoryError();
     uint32_t found = 0;
     for (int32_t i = object->nextNameIndex(0); i && found < count; i = object->nextNameIndex(i)) {

@@ -17,11 +17,11 @@ std::string fontNames(const TextField& field, const TextFormatRecord& format) {
     return bytesToUtf8(format.name(version), version, format.styleFlags & TextFormatRecord::kShiftJis);
 }
 
-int32_t toPixelsAt(const TextField& field, int32_t twips, TextScale scale) {
-    return scale == TextScale::kUnscaled ? unscaledPixels(field, twips) : scaleToDevice(field, twips, true);
+int32_t toPixelsAt(const TextField& field, int32_t twips, FieldScale scale) {
+    return scale == FieldScale::kUnscaled ? unscaledPixels(field, twips) : scaleToDevice(field, twips, true);
 }
 
-DeviceFont fontOf(const TextField& field, TextFormatRecord& format, TextScale scale = TextScale::kPresent) {
+DeviceFont fontOf(const TextField& field, TextFormatRecord& format, FieldScale scale = FieldScale::kPresent) {
     const int version = field.movieVersion();
     if (format.platformFont == TextFormatRecord::kNoPlatformFont) {
         format.platformFont =
@@ -45,7 +45,7 @@ std::u16string unicodeOf(const TextField& field, const TextFormatRecord& format,
 }
 
 int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format,
-                        TextScale scale = TextScale::kPresent) {
+                        FieldScale scale = FieldScale::kPresent) {
     return field.movieVersion() > 7 ? toPixelsAt(field, format.letterSpacing, scale) : 0;
 }
 
@@ -54,12 +54,12 @@ int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format,
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format) {
     const int version = field.movieVersion();
     const DeviceFont::Metrics metrics =
-        fontOf(field, format, TextScale::kUnscaled).metrics(fontNames(field, format), -format.size, version);
+        fontOf(field, format, FieldScale::kUnscaled).metrics(fontNames(field, format), -format.size, version);
     const double pixel = unscaledPixel(field);
     return {pixel * metrics.ascent, pixel * metrics.descent, pixel * metrics.halfHeight};
 }
 
-int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells, TextScale scale) {
+int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells, FieldScale scale) {
     return saturateToInt32(fontOf(field, format, scale).measure(unicodeOf(field, format, cells)) +
                            letterSpacingOf(field, format, scale) * static_cast<int64_t>(cells.size()));
 }

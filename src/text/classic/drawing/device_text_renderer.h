@@ -13,11 +13,11 @@ class TextField;
 
 // Text of a field in the fonts of the device. All in pixels, at the field's present scale unless another is
 // asked for.
-enum class TextScale { kPresent, kUnscaled };
+enum class FieldScale { kPresent, kUnscaled };
 
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format);
 int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells,
-                          TextScale scale = TextScale::kPresent);
+                          FieldScale scale = FieldScale::kPresent);
 // From the text's start; none: they stand in the order of the text.
 std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFormatRecord& format,
                                                        TextCells cells);

@@ -91,7 +91,7 @@ double unscaledWidth(TextField& field, const TextLine& line, int32_t count) {
     for (int32_t from = 0, to; from < count; from = to) {
         to = endOfRun(field, line, from, count);
         const ShownRun run(field, line, from, to);
-        width += measureDeviceText(field, run.format, run.cells, TextScale::kUnscaled);
+        width += measureDeviceText(field, run.format, run.cells, FieldScale::kUnscaled);
     }
     return width;
 }

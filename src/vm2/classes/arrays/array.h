@@ -44,7 +44,7 @@ class ArrayObject : public ScriptObject {
     }
     void _setUintProperty(uint32_t index, Atom value) { setValue(index, Value::of(value)); }
 
-    // Likewise, without boxes.
+    // Elements as they are stored, without a box for a number.
     Value getValue(uint32_t index) { return index < dense_.size() ? dense_[index] : getBeyondDense(index); }
     void setValue(uint32_t index, Value value) {
         if (index >= dense_.size()) return setBeyondDense(index, value);

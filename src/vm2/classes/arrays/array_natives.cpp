@@ -2,7 +2,7 @@
 
 #include "vm2/classes/arrays/array.natives.h"
 #include "vm2/classes/arrays/array_methods.h"
-#include "vm2/classes/scratch.h"
+#include "vm2/classes/heap_scratch.h"
 #include "vm2/exec/native.h"
 
 namespace ork2 {
@@ -13,7 +13,7 @@ namespace {
 template <class Use>
 auto withArguments(const ArrayObject& list, Use use) {
     OrkCore& core = list.core();
-    Scratch<Atom> atoms(core.gc, list.denseSize());
+    HeapScratch<Atom> atoms(core.gc, list.denseSize());
     if (atoms.size() < list.denseSize()) core.throwOutOfMemory();
     std::ranges::transform(list.dense(), atoms.begin(), [&](Value value) { return value.toAtom(core); });
     return use(array_methods::Arguments(atoms));

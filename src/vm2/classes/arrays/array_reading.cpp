@@ -61,7 +61,7 @@ size_t findText(std::span<const Value> values, const String& text) {
     return std::ranges::find_if(values, isText) - values.begin();
 }
 
-// Likewise of what is strictly equal.
+// The place of the first value that is strictly equal; the length when there is none.
 size_t find(OrkCore& core, std::span<const Value> values, Atom wanted) {
     const Value value = Value::of(wanted);
     if (value.isNumber() && value.asNumber() != 0) {

@@ -5,7 +5,7 @@
 
 #include "vm2/classes/arrays/array_methods.h"
 #include "vm2/classes/arrays/index_sort.h"
-#include "vm2/classes/scratch.h"
+#include "vm2/classes/heap_scratch.h"
 #include "vm2/exec/call_recorder.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/toplevel.h"
@@ -85,7 +85,7 @@ class IndexSorter {
     }
 
     Atom byField(SortField field) {
-        Scratch<Atom> values(core_.gc, length_);
+        HeapScratch<Atom> values(core_.gc, length_);
         if (!hasRoom() || values.empty()) return target_->atom();
         readElements([&](uint32_t index, Atom element) {
             values[index] =
@@ -98,7 +98,7 @@ class IndexSorter {
     Atom byFields(std::span<const SortField> fields) {
         const uint64_t valueCount = uint64_t{length_} * fields.size();
         if (valueCount > AtomArray::kMaxCount) core_.throwOutOfMemory();
-        Scratch<Atom> values(core_.gc, uint32_t(valueCount));
+        HeapScratch<Atom> values(core_.gc, uint32_t(valueCount));
         if (!hasRoom() || values.size() != valueCount) return target_->atom();
         readDefined(false);
         return sortWith(0, [&](uint32_t a, uint32_t b) { return compareByFields(a, b, fields, values); });
@@ -150,7 +150,7 @@ class IndexSorter {
     // Converts each value once, and none that no comparison would ask for.
     template <class Key, class Convert, class Compare>
     Atom byConverted(std::span<const Atom> values, uint32_t options, Convert convert, Compare compare) {
-        Scratch<Key> keys(core_.gc, length_);
+        HeapScratch<Key> keys(core_.gc, length_);
         if (keys.empty()) return target_->atom();
         const uint32_t count = options_ & kUniqueSort ? length_ : comparedCount_;
         for (const uint32_t index : indices_.first(count > 1 ? count : 0))
@@ -230,8 +230,8 @@ class IndexSorter {
     ScriptObject* const target_;
     const uint32_t options_, length_;
     uint32_t comparedCount_ = 0, presentCount_ = 0;
-    Scratch<uint32_t> indices_, spare_;
-    Scratch<Atom> elements_;  // by their old index
+    HeapScratch<uint32_t> indices_, spare_;
+    HeapScratch<Atom> elements_;  // by their old index
 };
 
 // `expected` is the type that the error names.
@@ -246,7 +246,7 @@ uint32_t optionsOf(const Toplevel& toplevel, Atom value, const Traits* expected)
 // call.
 Atom sortOnList(const Toplevel& toplevel, ScriptObject* object, ArrayObject* names, Atom options) {
     OrkCore& core = toplevel.core();
-    Scratch<SortField> fields(core.gc, names->length());
+    HeapScratch<SortField> fields(core.gc, names->length());
     if (fields.size() != names->length()) core.throwOutOfMemory();
     for (uint32_t i = 0; i < fields.size(); ++i) {
         core.checkInterrupt();

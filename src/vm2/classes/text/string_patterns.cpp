@@ -2,7 +2,7 @@
 // take it letter by letter.
 
 #include "vm2/classes/arrays/array.h"
-#include "vm2/classes/scratch.h"
+#include "vm2/classes/heap_scratch.h"
 #include "vm2/classes/text/regexp.h"
 #include "vm2/classes/text/string.natives.h"
 #include "vm2/classes/text/string_class.h"
@@ -111,7 +111,7 @@ String* replaceWithFunction(RegExpObject* regExp, const Subject& subject, Script
     return replaceMatches(regExp, subject, int64_t{subject.text->length()} - 1,
                           [&](StringBuilder& out, Match match) {
                               const uint32_t groups = match.groupCount();
-                              const Scratch<Atom> argv(core.gc, groups + kBesidesGroups);
+                              const HeapScratch<Atom> argv(core.gc, groups + kBesidesGroups);
                               if (argv.empty()) core.throwOutOfMemory();
                               argv[0] = Atom::undefined();
                               for (uint32_t group = 0; group < groups; ++group)

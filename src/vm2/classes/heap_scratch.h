@@ -10,12 +10,13 @@
 namespace ork2 {
 
 // Zeroed working room of a native, for the stack only. The collector sees the atoms and pointers in it,
-// without barriers or counts, and a script error may jump over it. Empty when there is no memory.
+// without barriers or counts, and a script error may jump over it. Empty when there is no memory. For short
+// rows of values `Scratch` (vm2/exec/late/scratch.h) is quicker.
 template <class T>
-class Scratch final : UnwindScope, public std::span<T> {
+class HeapScratch final : UnwindScope, public std::span<T> {
   public:
-    Scratch(GC* gc, uint32_t count) : std::span<T>(allocate(gc, count)) {}
-    ~Scratch() override { GC::free(this->data()); }
+    HeapScratch(GC* gc, uint32_t count) : std::span<T>(allocate(gc, count)) {}
+    ~HeapScratch() override { GC::free(this->data()); }
 
   private:
     static std::span<T> allocate(GC* gc, uint32_t count) {
