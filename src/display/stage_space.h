@@ -11,7 +11,7 @@ enum class ScrollFrames : uint8_t;
 // stage lies in its window does not count.
 void localToStage(DisplayObject& object, Point* point);
 void stageToLocal(DisplayObject& object, Point* point);  // unchanged when the object has no extent
-// The same up to an object around it, as if that were the stage.
+// Between an object's own space and that of one around it.
 void localToSpaceAround(DisplayObject& object, DisplayObject& around, Point* point);
 void spaceAroundToLocal(DisplayObject& object, DisplayObject& around, Point* point);
 Rect boundsOnStage(DisplayObject& object);  // with all that is in it, strokes included; as it is now

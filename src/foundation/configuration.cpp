@@ -94,7 +94,6 @@ constexpr Key kKeys[] = {
     {"ProfileFunctionEnable", false, readFlag<&C::profileFunctionEnable>},
     {"FrameProfilingEnable", false, readFlag<&C::frameProfilingEnable>},
     {"RendererProfilingEnable", false, readFlag<&C::rendererProfilingEnable>},
-    {"HeapProfilingOD3Enable", false, readFlag<&C::heapProfilingOd3Enable>},
     {"DisableMulticoreRenderer", false, readFlag<&C::disableMulticoreRenderer>},
     {"ForceGPUBlend", false, readFlag<&C::forceGpuBlend>},
     {"OverrideGPUValidation", false, readFlag<&C::overrideGpuValidation>},

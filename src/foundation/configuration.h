@@ -37,7 +37,6 @@ struct Configuration {
     bool profileFunctionEnable = true;
     bool frameProfilingEnable = false;
     bool rendererProfilingEnable = false;
-    bool heapProfilingOd3Enable = false;
     bool disableMulticoreRenderer = false;
     bool forceGpuBlend = false;
     bool overrideGpuValidation = false;

@@ -49,8 +49,7 @@ struct UrlParts {
 // and one whose last label is a number, unless it is a dotted address.
 bool splitUrl(const char* text, UrlParts& parts);
 
-// The same for a public address that stands without a scheme, as in "192.0.2.1/movie.zmv": its scheme is
-// "http".
+// Splits a public address that stands without a scheme, as in "192.0.2.1/movie.zmv": its scheme is "http".
 bool splitBareAddress(const char* text, UrlParts& parts);
 
 // Removes "." and ".." segments, also when they are written with "%2e". An absolute path stays absolute.

@@ -42,7 +42,7 @@ class ProjectedQuad {
     // The bounds of a rectangle of the object on the screen, in sub-pixels and grown to whole pixels. False,
     // and then an empty rectangle or one of zeros, when nothing can be seen. Nothing is stored.
     bool projectBounds(Perspective* perspective, const Rect& rect, Rect* bounds) const;
-    // The same for the rectangle that a picture of that size covers; keeps the outline and the way back.
+    // Makes ready for drawing a picture of that size into the rectangle: keeps the outline and the way back.
     bool project(Perspective* perspective, const Rect& rect, int pictureWidth, int pictureHeight,
                  Rect* bounds);
 

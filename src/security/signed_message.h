@@ -13,7 +13,7 @@ class PlayerGlobals;
 std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals,
                                                         std::span<const uint8_t> message);
 
-// The same, and the content must have this SHA-256.
+// For a message whose content must have this SHA-256, too.
 std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals,
                                                         std::span<const uint8_t> message,
                                                         const std::array<uint8_t, 32>& digest);

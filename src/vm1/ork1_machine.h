@@ -165,7 +165,7 @@ class Ork1Machine final : public GCRootRegion {
                         uint32_t count = 0) {
         return callMethod(object, makeName(name), arguments, count);
     }
-    // The same where the object need not have the method.
+    // Without a message when the object has no such method.
     Ork1Atom callIfPresent(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments, uint32_t count);
     // Tells an object of an event from outside, with the rights of the movie that made it. Nothing happens
     // when it has no such method.
@@ -194,8 +194,8 @@ class Ork1Machine final : public GCRootRegion {
     enum PathFlag { kColonIsOrdinary = 1, kNoMembers = 2 };
     Ork1Object* resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags = 0);
     TimelineThread* findTarget(TimelineThread* base, const char* path, Access access = Access::kName);
-    // The same for actions that name a place in the player: movies up to version 7 see past a clip that
-    // closes off what is around it.
+    // Actions that name a place in the player: in movies up to version 7 they see past a clip that closes off
+    // what is around it.
     bool staysInside(const TimelineThread* clip) const;  // false: it is one of those
     TimelineThread* findTargetOutward(TimelineThread* base, const char* path, Access access = Access::kName);
     // Splits "target:rest". Without a target the clip is the base.
@@ -302,7 +302,7 @@ class Ork1Machine final : public GCRootRegion {
     // deleted (undefined). Null while there are none.
     void (*onClipVariable)(Ork1Object& clip, Ork1Atom name, Ork1Atom value) = nullptr;
     void (*onClipRenamed)(DisplayObject& clip) = nullptr;
-    // The same for "scroll" and "maxscroll" of such a variable, whose value stands in a wrapper by then.
+    // "scroll" and "maxscroll" of a variable that a field shows, whose value stands in a wrapper by then.
     // False: it is another member, or another value.
     bool (*getMemberOfWrapper)(Ork1Object& wrapper, Ork1Atom name, Ork1Atom* value) = nullptr;
     bool (*setMemberOfWrapper)(Ork1Object& wrapper, Ork1Atom name, Ork1Atom value) = nullptr;

@@ -31,7 +31,6 @@ const Flag flags[] = {
     {"ProfileFunctionEnable", &C::profileFunctionEnable, false},
     {"FrameProfilingEnable", &C::frameProfilingEnable, false},
     {"RendererProfilingEnable", &C::rendererProfilingEnable, false},
-    {"HeapProfilingOD3Enable", &C::heapProfilingOd3Enable, false},
     {"DisableMulticoreRenderer", &C::disableMulticoreRenderer, false},
     {"ForceGPUBlend", &C::forceGpuBlend, false},
     {"OverrideGPUValidation", &C::overrideGpuValidation, false},

@@ -67,7 +67,7 @@ struct Bytecode {
 // source.
 Movie buildMovie(std::string_view source, const std::string& folder = ".", Language language = Language::kOd2,
                  const std::string& name = "test.od3");
-// The same for a debugger. OD3 code then holds files, lines and the names of registers. For OD2 they stand in
+// For a debugger: OD3 code then holds files, lines and the names of registers. For OD2 they stand in
 // a file beside each movie, whose name ends in ".zmx"; that of the first movie is `debugFile`.
 Movie buildDebugMovie(std::string_view source, Bytes* debugFile, const std::string& folder = ".",
                       Language language = Language::kOd2, const std::string& name = "test.od2");

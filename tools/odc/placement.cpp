@@ -6,15 +6,12 @@
 
 #include "odc/form.h"
 #include "odc/tags.h"
+#include "raster/scan/blend_mode.h"
 
 namespace odc {
 namespace {
 
 constexpr double kRadians = std::numbers::pi / 180;
-
-constexpr std::string_view kBlendModes[] = {"",        "normal", "layer",      "multiply", "screen",
-                                            "lighten", "darken", "difference", "add",      "subtract",
-                                            "invert",  "alpha",  "erase",      "overlay",  "hardlight"};
 
 // Fields of a form: b byte, c colour, a angle in degrees, F 16.16, f 8.8, s single.
 struct FilterKind {
@@ -131,9 +128,9 @@ void PlaceRecord::readOptions(Words* line) {
         flags |= kClipDepth;
     }
     if (const auto v = line->option("blend")) {
-        const auto mode = std::find(std::begin(kBlendModes) + 1, std::end(kBlendModes), *v);
-        blendMode = int(mode != std::end(kBlendModes) ? mode - std::begin(kBlendModes)
-                                                      : line->toWhole(*v, "a blend mode", 0, 255));
+        const auto mode = std::ranges::find(kBlendModeNames, *v);
+        blendMode = int(mode != std::end(kBlendModeNames) ? mode - std::begin(kBlendModeNames)
+                                                          : line->toWhole(*v, "a blend mode", 0, 255));
         flags |= kBlend;
     }
     if (const auto v = line->wholeOption("cache", 0, 255)) {

@@ -64,8 +64,8 @@ Ork1Atom toInstanceName(Player& player, const String* name);  // as the stage ke
 
 // It is drawn again, and its timeline moves it no more.
 void changedByScript(DisplayObject& object);
-// The same, and it is put into space for the caller to change its place there. Null when no picture can be
-// had.
+// Marks an object as changed, and puts it into space for the caller to change its place there. Null when no
+// picture can be had.
 Cache3DState* changeInSpace(DisplayObject& object);
 
 // A property that is as the object's nature says until a script sets it.

@@ -5,6 +5,7 @@
 #include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "raster/scan/blend_mode.h"
 #include "security/scoped_context.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/domain.h"
@@ -15,10 +16,6 @@
 
 namespace ork2 {
 namespace {
-
-constexpr std::string_view kBlendModes[] = {
-    "opaque", "normal",   "layer",  "multiply", "screen", "lighten", "darken",    "difference",
-    "add",    "subtract", "invert", "alpha",    "erase",  "overlay", "hardlight", "shader"};
 
 template <class T>
 void fillWithNull(CollectedList<Member<T>>& list, uint32_t count) {
@@ -142,15 +139,15 @@ void PlayerToplevel::checkNonNegative(int32_t value, const char* parameter) cons
 
 uint8_t PlayerToplevel::blendModeIndex(const String* name) const {
     checkNullArgument(name, "blendMode");
-    for (uint8_t index = 0; index < std::size(kBlendModes); ++index) {
-        if (name->equalsLatin1(kBlendModes[index])) return index;
+    for (uint8_t index = 0; index < std::size(kBlendModeNames); ++index) {
+        if (name->equalsLatin1(kBlendModeNames[index])) return index;
     }
     throwArgumentError(ErrorId::kNotAcceptedValue, "blendMode");
 }
 
 String* PlayerToplevel::blendModeName(uint8_t index) const {
-    return index > 0 && index < std::size(kBlendModes) ? core().internStringUTF8(kBlendModes[index])
-                                                       : nullptr;
+    return index > 0 && index < std::size(kBlendModeNames) ? core().internStringUTF8(kBlendModeNames[index])
+                                                           : nullptr;
 }
 
 // --- Errors

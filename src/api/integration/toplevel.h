@@ -85,7 +85,7 @@ class PlayerToplevel final : public Toplevel {
     T* construct(ApiClass id, const Arguments&... arguments) {
         return construct<T>(playerClass(id), arguments...);
     }
-    // The same for a class whose C++ constructor begins with requireInternalConstruction.
+    // For a class that scripts cannot construct: its C++ constructor begins with requireInternalConstruction.
     template <class T = ScriptObject, class... Arguments>
     T* constructInternal(ApiClass id, const Arguments&... arguments) {
         ClassClosure* type = playerClass(id);
@@ -155,7 +155,7 @@ class PlayerToplevel final : public Toplevel {
     using Toplevel::throwSecurityError;
     void throwSecurityError(AccessStatus status, const char* operation, const char* callerUrl,
                             const char* targetUrl) const;
-    // The same for the running movie and what belongs to `owner`. False: refused without an error.
+    // Whether the running movie may use what belongs to `owner`; throws, or answers false without an error.
     bool checkAccess(SecurityContext* owner, const char* operation) const;
 
     // --- Definitions by name (definitions.cpp): "a.b.Name", "a.b::Name", "Vector.<int>"

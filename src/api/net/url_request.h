@@ -19,7 +19,7 @@ class URLRequestObject final : public ScriptObject {
     // result in an Unwound where more can be thrown.
     std::unique_ptr<UrlRequest> makeRequest(NavigationKind kind, const char* operation) const;
 
-    // The same, but the right is asked for only when it is submitted.
+    // A request for a page that the browser shows: the right is asked for only when it is submitted.
     std::unique_ptr<UrlRequest> makeLink() const;
 
     Member<String> url, contentType, digest;

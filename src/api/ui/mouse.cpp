@@ -16,11 +16,11 @@ constexpr Choice<Player::Cursor> kCursors[] = {{"auto", Player::kNoChange},
 }  // namespace
 
 void MouseNatives::show(NativeCall& call, AbstractClass*) {
-    PlayerToplevel::of(call).player().setMouseHidden(true);
+    PlayerToplevel::of(call).player().setMouseVisible(true);
 }
 
 void MouseNatives::hide(NativeCall& call, AbstractClass*) {
-    PlayerToplevel::of(call).player().setMouseHidden(false);
+    PlayerToplevel::of(call).player().setMouseVisible(false);
 }
 
 String* MouseNatives::get_cursor(NativeCall& call, AbstractClass*) {

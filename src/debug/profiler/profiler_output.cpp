@@ -99,7 +99,6 @@ ProfilerOutput::ProfilerOutput(Player& player) : player_(player), startTime_(rea
     collecting_ = !fileContentControl_;
     frameTimes = config.frameProfilingEnable;
     renderTimes = config.rendererProfilingEnable;
-    heapProfiling = config.heapProfilingOd3Enable;
 }
 
 ProfilerOutput::~ProfilerOutput() = default;
@@ -110,7 +109,7 @@ void ProfilerOutput::startForDebugger() {
     close();  // also what a debugger that was suddenly gone has not read, and names that nobody has asked for
     target_ = Target::kDebugger;
     collecting_ = true;
-    frameTimes = renderTimes = heapProfiling = false;
+    frameTimes = renderTimes = false;
     if (player_.ork2) watchScripts(*player_.ork2);
 }
 
@@ -118,7 +117,7 @@ void ProfilerOutput::startForDebugger() {
 void ProfilerOutput::stopForDebugger() {
     if (!servesDebugger()) return;
     target_ = Target::kNone;
-    frameTimes = renderTimes = heapProfiling = false;
+    frameTimes = renderTimes = false;
     buffer_.clear();
 }
 

@@ -111,8 +111,8 @@ class ProfilerOutput {
     void writeFile(uint32_t name);
     void writeLine(uint32_t line);
 
-    // What the debugger switches. Heap profiles have no records of their own.
-    bool frameTimes = false, renderTimes = false, heapProfiling = false;
+    // What the debugger switches.
+    bool frameTimes = false, renderTimes = false;
 
   private:
     enum class Target : uint8_t { kNone, kDebugger, kFile };

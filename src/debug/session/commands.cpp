@@ -139,6 +139,11 @@ struct DebuggerSession::Commands {
         output.setContentControl(body.readU32());
         Writer(session, Notice::kContentControl)->writeU32(output.contentControls());
     }
+    // Heap profiles have no records of their own.
+    static void heapProfiling(DebuggerSession& session, TagReader& body) {
+        const bool on = body.readU32();
+        Writer(session, Notice::kHeapProfiling)->writeU32(on);
+    }
     template <bool ProfilerOutput::*flag, Notice reply>
     static void profileFlag(DebuggerSession& session, TagReader& body) {
         const bool on = ProfilerOutput::of(session.player_).*flag = body.readU32();
@@ -264,7 +269,7 @@ struct DebuggerSession::Commands {
         {Command::kFrameTimes, profileFlag<&ProfilerOutput::frameTimes, Notice::kFrameTimes>},
         {Command::kExitSeen, exitSeen},
         {Command::kContentControl, contentControl},
-        {Command::kHeapProfiling, profileFlag<&ProfilerOutput::heapProfiling, Notice::kHeapProfiling>},
+        {Command::kHeapProfiling, heapProfiling},
         {Command::kRenderTimes, profileFlag<&ProfilerOutput::renderTimes, Notice::kRenderTimes>},
         {Command::kCall, call},
         {Command::kWatchLong, watch<true, true>},

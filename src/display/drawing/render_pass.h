@@ -37,7 +37,7 @@ class RenderPass {
     // `way`: how to go on from there; null: `parentContext` leads to the surface.
     FillColorRecord* addMask(DisplayObject& mask, const DrawContext& parentContext, FillColorRecord* outer,
                              const MaskWay* way = nullptr);
-    // The same for the mask that a script has given an object, which may have a surface of its own.
+    // The outlines of the mask that a script has given an object, which may have a surface of its own.
     FillColorRecord* addScriptMask(DisplayObject& masked, Point surfaceOffset, FillColorRecord* outer);
 
     // Shapes of four corners, in sub-pixels. Their fills belong to the pass.

@@ -32,8 +32,8 @@ bool takesPartInGridAround(const DisplayObject& object);
 const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevice, Point contentOffset,
                                     Scale9Grid* out, const Scale9Grid* inherited);
 
-// The same for what is in `owner`, whose own grid it is. Here and below `toDevice` maps from the object
-// itself. False: there is no grid that counts.
+// The grid of `owner`, for what is in it. Here and below `toDevice` maps from the object itself. False: there
+// is no grid that counts.
 bool scale9GridInside(DisplayObject& owner, const Matrix& toDevice, Scale9Grid* out);
 
 // Where a part of an object's drawing ends up in its own grid, or in that of its parent.

@@ -54,7 +54,7 @@ struct Matrix {
     // out = this first, then `next`. When one of the two is in float form the other is converted in place
     // too.
     void concat(Matrix& next, Matrix* out);
-    // The same in floats whatever the inputs' forms, which stay; out gets the float form or the fixed one.
+    // Computes in floats whatever the inputs' forms, which stay; out gets the float form or the fixed one.
     void concatFloat(const Matrix& next, Matrix* out, bool keepFloat) const;
 
     // False for a singular matrix; out is then the identity. Keeps the form.

@@ -59,7 +59,7 @@ class VideoView final {
     // For the renderer, until the next call; null when nothing shows. Upright, unsmoothed, opaque pictures
     // get no pixels of their own.
     BitmapSurface* decodeToBitmap(bool isUpright);
-    // The same on a graphics card. False: it must be drawn in software.
+    // Draws the picture on a graphics card. False: it must be drawn in software.
     bool drawOnCard(Raster& raster, const std::array<FloatPoint, 4>& corners, const BlendGroup* group);
 
   private:

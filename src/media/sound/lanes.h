@@ -29,7 +29,7 @@ inline void storeTransposed(float* to, int stride, Float4 a, Float4 b, Float4 c,
     store4(to + 3 * stride, d);
 }
 
-// The same for four rows that lie in memory.
+// Transposes four rows that lie in memory.
 inline void transpose4(float* to, int toStride, const float* from, int fromStride) {
     storeTransposed(to, toStride, load4(from), load4(from + fromStride), load4(from + 2 * fromStride),
                     load4(from + 3 * fromStride));

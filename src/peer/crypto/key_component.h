@@ -25,7 +25,7 @@ struct ProtectionTerms {
     Bytes encode() const;
     // The responder's terms, settled against the initiator's; nothing when a requirement cannot be met.
     std::optional<ProtectionTerms> answer(const ProtectionTerms& initiators) const;
-    // The same for the initiator, against the responder's settled terms.
+    // The initiator's terms, settled against what the responder has settled.
     std::optional<ProtectionTerms> accept(const ProtectionTerms& responders) const;
     Protection sent() const;  // by the end whose settled terms these are
 

@@ -14,7 +14,7 @@
 namespace host {
 
 void step(int ms);  // one millisecond at a time, each with the timers that are due
-// The same with a real pause of 1 ms each, for work that threads or a server on this machine finish.
+// Steps with a real pause of 1 ms each, for work that threads or a server on this machine finish.
 bool stepUntil(bool (*done)(void*), void* arg, int maxMs);
 void useRealClock(bool on);  // the clock also moves by itself: for scripts that never end
 void setWallClock(double ms);
@@ -54,8 +54,8 @@ void setAudioInputs(const std::vector<std::string>& names);
 bool feedSound(const std::vector<int16_t>& samples);
 int recordingRate();  // 0: none is open
 
-// The same for cameras. What is fed is the next picture of whichever is open: rows of `width` pixels, the top
-// one first.
+// Cameras; at first there are none. What is fed is the next picture of whichever is open: rows of `width`
+// pixels, the top one first.
 void setCameras(const std::vector<std::string>& names);
 void feedCamera(const std::vector<uint32_t>& pixels, int width);
 Box cameraSize();  // as the player has asked for it; empty: none is open

@@ -25,7 +25,7 @@ class Application {
     // A new window with that movie, a path or an address; windows without a movie go. Null when it cannot be
     // played; `problem` then says why.
     StandalonePlayer* open(const char* text, std::string* problem = nullptr);
-    // The same with the movie in that program's file.
+    // A new window with the movie that lies in that program's file. Null when it cannot be read.
     StandalonePlayer* openProjector(const std::string& program, const ProjectorMovie& movie);
     void close(StandalonePlayer& player);  // its window at once, the player when nothing of it runs
     void quit();

@@ -25,5 +25,5 @@ std::string projectorPath(const std::string& path);
 // Answers why it cannot be written; empty: it is there. What was there before stays until then.
 std::string writeProjector(const std::string& path, std::span<const uint8_t> movie,
                            const std::string& origin);
-// The same beside a movie's file, for scripts of the command line: "m" becomes "m.prj.app".
+// For the command line: writes it beside the movie's file, "m" as "m.prj.app", and tells where that is.
 std::string writeProjectorOf(const std::string& moviePath, std::string* projector);

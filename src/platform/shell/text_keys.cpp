@@ -1,4 +1,5 @@
 #include "platform/shell/standalone_player.h"
+#include "text/classic/editing/edit_commands.h"
 
 // What keys do in text fields on this desktop, beside what they do everywhere.
 
@@ -6,29 +7,34 @@ namespace {
 
 constexpr uint8_t kShift = TextKeyBinding::kShift, kCtrl = TextKeyBinding::kCtrl;
 
+// Each movement has a twin that extends the selection.
+constexpr uint8_t selecting(EditCommand movement) {
+    return movement + 1;
+}
+
 constexpr TextKeyBinding kBindings[] = {
-    {KeyEvent::kCutCommand, kCtrl, 6},
-    {KeyEvent::kCopyCommand, kCtrl, 5},
-    {KeyEvent::kPasteCommand, kCtrl, 7},
-    {KeyEvent::kSelectAllCommand, kCtrl, 8},
-    {KeyEvent::kHome, 0, 25},
-    {KeyEvent::kHome, kShift, 26},
-    {KeyEvent::kHome, kCtrl, 37},
-    {KeyEvent::kHome, kCtrl | kShift, 38},
-    {KeyEvent::kEnd, 0, 27},
-    {KeyEvent::kEnd, kShift, 28},
-    {KeyEvent::kEnd, kCtrl, 39},
-    {KeyEvent::kEnd, kCtrl | kShift, 40},
-    {KeyEvent::kDelete, kCtrl, 11},
-    {KeyEvent::kBackspace, kCtrl, 12},
-    {KeyEvent::kLeft, kCtrl, 21},
-    {KeyEvent::kLeft, kCtrl | kShift, 22},
-    {KeyEvent::kRight, kCtrl, 23},
-    {KeyEvent::kRight, kCtrl | kShift, 24},
-    {KeyEvent::kUp, kCtrl, 35},
-    {KeyEvent::kUp, kCtrl | kShift, 36},
-    {KeyEvent::kDown, kCtrl, 33},
-    {KeyEvent::kDown, kCtrl | kShift, 34},
+    {KeyEvent::kCutCommand, kCtrl, kCut},
+    {KeyEvent::kCopyCommand, kCtrl, kCopy},
+    {KeyEvent::kPasteCommand, kCtrl, kPaste},
+    {KeyEvent::kSelectAllCommand, kCtrl, kSelectAll},
+    {KeyEvent::kHome, 0, kLineStart},
+    {KeyEvent::kHome, kShift, selecting(kLineStart)},
+    {KeyEvent::kHome, kCtrl, kTextStart},
+    {KeyEvent::kHome, kCtrl | kShift, selecting(kTextStart)},
+    {KeyEvent::kEnd, 0, kLineEnd},
+    {KeyEvent::kEnd, kShift, selecting(kLineEnd)},
+    {KeyEvent::kEnd, kCtrl, kTextEnd},
+    {KeyEvent::kEnd, kCtrl | kShift, selecting(kTextEnd)},
+    {KeyEvent::kDelete, kCtrl, kDeleteNextWord},
+    {KeyEvent::kBackspace, kCtrl, kDeletePreviousWord},
+    {KeyEvent::kLeft, kCtrl, kWordLeft},
+    {KeyEvent::kLeft, kCtrl | kShift, selecting(kWordLeft)},
+    {KeyEvent::kRight, kCtrl, kWordRight},
+    {KeyEvent::kRight, kCtrl | kShift, selecting(kWordRight)},
+    {KeyEvent::kUp, kCtrl, kParagraphStart},
+    {KeyEvent::kUp, kCtrl | kShift, selecting(kParagraphStart)},
+    {KeyEvent::kDown, kCtrl, kParagraphEnd},
+    {KeyEvent::kDown, kCtrl | kShift, selecting(kParagraphEnd)},
 };
 
 }  // namespace

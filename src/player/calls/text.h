@@ -31,7 +31,7 @@ void updateBoundFields(Player& player);  // to the values of their variables
 // --- Static texts
 // Draws one in fonts of the device. False: it is drawn with the movie's own glyphs.
 bool drawWithDeviceFonts(DisplayObject& text, const DrawContext& context);
-// The same for its glyphs alone, with advanced anti-aliasing. False: they are drawn from their outlines.
+// Draws its glyphs with advanced anti-aliasing. False: they are drawn from their outlines.
 bool drawSmooth(DisplayObject& text, const DrawContext& context, OutlineDrawing* drawing);
 
 // --- The user's work

@@ -15,7 +15,7 @@ namespace video_calls {
 // What a video object shows now, or null. `isUpright`: it is drawn neither turned, skewed nor mirrored.
 BitmapSurface* picture(DisplayObject& video, bool isUpright);
 
-// The same, drawn by the graphics card of a pass, over what that has so far: see
+// Draws the picture with the graphics card of a pass, over what that has so far: see
 // GpuCard::blitTransformed(). False: it must be drawn in software.
 bool drawOnCard(DisplayObject& video, Raster& raster, const std::array<FloatPoint, 4>& corners,
                 const BlendGroup* group);

@@ -206,7 +206,7 @@ Player::Cursor Player::updateCursor() {
                : kArrow;
 }
 
-bool Player::setMouseHidden(bool visible) {
+bool Player::setMouseVisible(bool visible) {
     const bool wasVisible = !input.mouseHidden;
     input.mouseHidden = !visible;
     setCursor(updateCursor());

@@ -34,9 +34,6 @@
 #include "security/policy_file_manager.h"
 #include "vm1/object/ork1_object.h"
 
-// Script timers also fire on ticks between frames: their intervals are in milliseconds.
-static constexpr bool kTimersBetweenFrames = true;
-
 // The work of one frame.
 struct PlayStep {
     // --- Whether there is anything to do; false ends the step
@@ -80,7 +77,7 @@ struct PlayStep {
         const double period = player.rootMovie->framePeriod;
         if (std::abs(now - player.lifetime.frameDue) > 2 * period) player.lifetime.frameDue = now;
         if (now < player.lifetime.frameDue) {
-            if (kTimersBetweenFrames) player.timers.fireDue();
+            player.timers.fireDue();  // their intervals are in milliseconds, not in frames
             local_connection_calls::catchUp(player);
             player.showRequestedUpdate();
             return false;

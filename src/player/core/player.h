@@ -130,7 +130,7 @@ class Player : public GCRootRegion, public RasterClient {
     // Opens a movie in level 0; `text` is a path, or a URL unless `isFile`. False: the file cannot be read.
     // What comes from the network arrives later.
     bool openUrl(const char* text, bool isFile);
-    // The same for a movie that lies in an open file, from its position on.
+    // A movie in level 0 that lies in an open file, from its position on.
     bool playFile(PlatformFileStream& file, uint32_t length, const char* address);
     void gotoFrameAndRun(int32_t frame);
     void rootMovieOpened();  // its header is there: layout, window, frame timer
@@ -174,9 +174,9 @@ class Player : public GCRootRegion, public RasterClient {
     void mouseLeave();
     void contextClick(int32_t x, int32_t y);
     enum Cursor { kNoChange, kArrow, kPointingHand, kOpenHand, kIBeam, kHiddenCursor };
-    Cursor updateCursor();              // what the pointer should look like
-    bool setMouseHidden(bool visible);  // true: it was visible before
-    void mouseTargetChanged();          // objects may have moved under the pointer
+    Cursor updateCursor();               // what the pointer should look like
+    bool setMouseVisible(bool visible);  // answers whether it was
+    void mouseTargetChanged();           // objects may have moved under the pointer
 
     // --- keys.cpp
     virtual void keyDown(const KeyEvent& event);

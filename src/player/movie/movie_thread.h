@@ -55,7 +55,7 @@ class MovieThread : public TimelineThread {
     bool hasEnded() const { return ended_; }  // nothing more will arrive
     bool hasFailed() const { return failed_; }
 
-    // The same for bytes that are known to be a movie's.
+    // For bytes that are known to be a movie's: pushData() finds out what arrives.
     void streamData(const uint8_t* data, uint32_t count);
     void onDataAvailable();  // reads what streamData() has added
 

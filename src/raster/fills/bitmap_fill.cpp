@@ -63,7 +63,7 @@ void forRepeating(const BitmapSampling& sampling, SamplePosition at, int count, 
     }
 }
 
-// The same for a clipped bitmap, with edge(i, position) for the pixels at both ends that lie outside, or so
+// Splits a run of a clipped bitmap: edge(i, position) is for the pixels at both ends that lie outside, or so
 // close to the side that a sampler could read beyond it.
 template <typename Interior, typename Edge>
 void forClipped(const BitmapSampling& sampling, SamplePosition at, int count, Interior interior, Edge edge) {

@@ -170,7 +170,7 @@ void sampleSmooth32(const BitmapSampling& sampling, SamplePosition at, int count
     }
 }
 
-// The same by fours, where the right and lower neighbours stand beside and below.
+// Four pixels at once, where the right and lower neighbours stand beside and below.
 void sampleSmooth32ByFours(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
     const BitmapSurface& s = *sampling.surface;
     const SamplePosition step = sampling.step();

@@ -42,7 +42,7 @@ bool isReadable(const BitmapSurface* surface);
 // edge are those of the first column and row.
 using BitmapSampler = void (*)(const BitmapSampling& sampling, SamplePosition at, int count,
                                ColorQuad* colors);
-// The same, nearest texels only, as opaque pixels of the destination.
+// Nearest texels, written straight as opaque pixels of the destination.
 using DirectCopy = void (*)(const BitmapSampling& sampling, SamplePosition at, int count, uint8_t* pixels);
 
 BitmapSampler nearestSampler(const BitmapSurface& surface);

@@ -75,7 +75,7 @@ class ActiveEdges {
     template <class Cross>
     void walk(int32_t row, Cross cross);
 
-    // The same for a pixel row of four, by fills: the one with the highest number comes first. For each edge
+    // Walks through a pixel row of four, by fills: the one with the highest number comes first. For each edge
     // it fills in addCrossing(), and calls endFill(fill) after the last one of a fill.
     template <class AddCrossing, class EndFill>
     void walkFills(int32_t endRow, AddCrossing addCrossing, EndFill endFill);

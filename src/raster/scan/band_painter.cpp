@@ -117,7 +117,7 @@ ColorQuad BandPainter::colorInRow(uint32_t number) {
     return color;
 }
 
-// The same without antialiasing.
+// Without antialiasing. Rows that are all alike are painted once and copied. Answers the next row to paint.
 int32_t BandPainter::paintRows(int32_t row) {
     const int32_t end = unchangedUntil(row);
     repeatingPixels_ = 0;

@@ -5,27 +5,9 @@
 #include <vector>
 
 #include "raster/color_transform.h"
+#include "raster/scan/blend_mode.h"
 
 class ShaderProgram;
-
-enum BlendMode : uint8_t {
-    kBlendOpaque = 0,  // covers all that lies below; what comes with alpha is at least kBlendNormal
-    kBlendNormal = 1,
-    kBlendLayer = 2,
-    kBlendMultiply = 3,
-    kBlendScreen = 4,
-    kBlendLighten = 5,
-    kBlendDarken = 6,
-    kBlendDifference = 7,
-    kBlendAdd = 8,
-    kBlendSubtract = 9,
-    kBlendInvert = 10,
-    kBlendAlpha = 11,
-    kBlendErase = 12,
-    kBlendOverlay = 13,
-    kBlendHardlight = 14,
-    kBlendShader = 15,
-};
 
 // What kBlendShader needs for a run: the program, and the pixel at which the run begins.
 struct ShaderBlend {

@@ -16,7 +16,7 @@ constexpr int kMaxFillDepth = 24;  // layers that antialiased painting keeps
 // Paints layers, the topmost first, over the background. x in pixels, x1 exclusive, any length.
 void compositeLayers(const BandPainter& painter, int x0, int x1, FillColorRecord* const* layers, int count);
 void compositeOverBackground(const BandPainter& painter, int x0, int x1, const ColorQuad* colors);
-// The same for one pixel, onto a colour.
+// One pixel, onto a colour.
 ColorQuad compositePixelLayers(const BandPainter& painter, int x, FillColorRecord* const* layers, int count,
                                ColorQuad below);
 

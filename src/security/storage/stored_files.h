@@ -26,7 +26,7 @@ struct StoredFile {
 // Nothing: there is no folder for them.
 std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePlace& place);
 
-// The same for the player's own settings: nothing that movies write is ever taken for them.
+// The file of the player's own settings: nothing that movies write is ever taken for it.
 std::optional<StoredFile> findSettingsFile(PlayerGlobals& globals, const StoragePlace& place);
 // Does that path, from a root, lead into the folder of the settings?
 bool isInSettings(const PlayerGlobals& globals, const std::string& path);

@@ -6,11 +6,11 @@
 namespace {
 
 void show(Ork1NativeCall& call) {
-    call.result = call.machine().integer(call.player.setMouseHidden(true));
+    call.result = call.machine().integer(call.player.setMouseVisible(true));
 }
 
 void hide(Ork1NativeCall& call) {
-    call.result = call.machine().integer(call.player.setMouseHidden(false));
+    call.result = call.machine().integer(call.player.setMouseVisible(false));
 }
 
 constexpr Ork1NativeMethod kMethods[] = {{0, show}, {1, hide}};

@@ -21,7 +21,7 @@ struct PlainMember {
 inline uint16_t obstaclesToReading(int32_t version) {
     return kHasHooks | attributesHiddenFromCode(version);
 }
-// The same for storing.
+// Attributes that keep code from simply storing a member.
 inline constexpr uint16_t kObstaclesToStoring = uint16_t(~(kDontEnumerate | kDontDelete));
 
 // It answers for itself, and the running code may use it.

@@ -19,7 +19,7 @@ class Ork1InternTable final : private GCObserver {
 
     // The name for the units, or null when there is no memory. A new one is a legacy string when asked.
     Ork1String* intern(const char16_t* units, uint32_t length, bool legacy);
-    // The same for a string that can become the name itself.
+    // The name for the text of a string, which can become the name itself.
     Ork1String* intern(Ork1String* string);
 
     // Names of integers are asked for again and again: here they are found without their text. Null: not

@@ -187,7 +187,7 @@ class Ork1Object : public GCRefCounted {
 
     // --- member_put.cpp. `flags` are attributes
     Ork1Property* putMember(Ork1Atom name, Ork1Atom value, uint16_t flags = 0);  // null: refused
-    // The same for a new member that needs nothing but its record. Null: putMember() has more to ask.
+    // Quick for a new member that needs nothing but its record. Null: putMember() has more to ask.
     Ork1Property* addPlainMember(const Ork1String* name, Ork1Atom value, uint16_t attributes = 0);
     Ork1Property* setMemberByName(const char* name, Ork1Atom value, uint16_t flags = 0);
     bool setStringMember(Ork1Atom name, const char* text);

@@ -43,7 +43,7 @@ bool isPlainRow(std::span<const Ork1Property> records, bool rises) {
     return !faults;
 }
 
-// The same in any order and between other members.
+// Elements 0 to length - 1, in any order and between other members.
 bool areAllPlain(std::span<const Ork1Property> records, int32_t length) {
     int32_t elements = 0;
     for (const Ork1Property& record : records) {

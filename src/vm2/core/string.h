@@ -57,7 +57,7 @@ class String final : public ScriptableObject {
     static String* concat(String* left, String* right);
     // Always a string of its own.
     static String* append(String* left, Text right, Text more = {});
-    // The same of a text that nobody else knows: mostly it becomes the longer one itself.
+    // For a text that nobody else knows: mostly it becomes the longer one itself.
     static String* grow(String* text, Text right, Text more = {});
     // Start and count are limited to the text. The whole text is the string itself.
     String* substring(uint32_t start, uint32_t count = kMaxLength);

@@ -138,7 +138,7 @@ class WeakKeyHashtable : public HeapHashtable {
     static Atom getKey(Atom key);  // the form in which it is stored
 };
 
-// The same for its values.
+// Holds its values weakly.
 class WeakValueHashtable : public HeapHashtable {
   public:
     using HeapHashtable::HeapHashtable;

@@ -50,7 +50,7 @@ void loadUnconverted(H264SliceContext& context, int list) {
     copy(4, -1, topRight, 12);
 }
 
-// The same in pictures where frame and field macroblocks may lie side by side.
+// For pictures in which frame and field macroblocks may lie side by side.
 void loadConverted(H264SliceContext& context, int list) {
     Cache& cache = context.cache;
     auto copy = [&](int x, int y, const H264MacroblockRecord* mb, int block) {

@@ -19,7 +19,7 @@ class Mp4DataSource {
 
     bool append(std::span<const uint8_t> data);          // false: there is no room
     bool read(uint64_t offset, std::span<uint8_t> out);  // false unless all of it is there
-    // The same behind what `out` holds. Asks for no memory for bytes that are not there.
+    // Appends them to `out`. Asks for no memory for bytes that are not there.
     bool readOnto(uint64_t offset, uint64_t count, std::vector<uint8_t>& out);
 
     uint64_t size() const { return size_; }  // so far

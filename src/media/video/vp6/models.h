@@ -49,7 +49,7 @@ struct TokenModel {
     void update(BoolDecoder& bools, const FrameHeader& header);
 
     uint8_t dc[kPlaneGroups][kTokenNodes] = {};
-    // The same by how many of the blocks above and to the left have a DC.
+    // Made from `dc`, by how many of the blocks above and to the left have a DC.
     uint8_t dcInContext[kPlaneGroups][kDcContexts][kTokenNodes] = {};
     uint8_t ac[kPlaneGroups][kBands][kTokenClasses][kTokenNodes] = {};
     uint8_t runs[kRunClasses][kRunNodes] = {};

@@ -58,7 +58,7 @@ bool readSelectors(Scanner& text, CssRule* rule) {
     }
 }
 
-// The same up to the "}".
+// The declarations of a rule, up to the "}".
 bool readDeclarations(Scanner& text, int movieVersion, CssRule* rule) {
     while (!text.atEnd() && !text.take('}')) {
         if (movieVersion >= 8) {

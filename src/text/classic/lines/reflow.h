@@ -10,7 +10,7 @@ class TextField;
 
 // Before every use of the lines. Cheap when nothing has moved.
 void validateLayout(TextField& field);
-// The same for a `deviceMatrix` that is not that of its place on the stage, until the next validateLayout().
+// For a use away from its place on the stage, such as a picture of it; holds until the next validateLayout().
 void validateLayoutAt(TextField& field, const Matrix& toDevice);
 bool setTextRect(TextField& field, const Rect& rect);  // true: the lines were broken anew
 

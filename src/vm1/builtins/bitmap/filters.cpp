@@ -300,7 +300,7 @@ template <class Filter>
 constexpr Property<Filter> kColorArgument = {
     nullptr, [](Ork1Machine& m, Filter& f, Ork1Atom value) { f.color = m.toInt32(value) | 0xFF000000; }};
 
-// The same as `property`, with a call of the filter's afterwards.
+// A `property` whose setter calls a method of the filter afterwards.
 template <class Filter, auto property, auto afterwards>
 constexpr Property<Filter> kThen = {Property<Filter>(property).get,
                                     [](Ork1Machine& m, Filter& f, Ork1Atom value) {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 #include <memory>
+#include <span>
 
 #include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
@@ -64,15 +65,10 @@ void setLockroot(Ork1NativeCall& call) {
 
 // --- Blending
 
-// By number.
-constexpr const char* kBlendModes[] = {"opaque",  "normal", "layer",      "multiply", "screen",
-                                       "lighten", "darken", "difference", "add",      "subtract",
-                                       "invert",  "alpha",  "erase",      "overlay",  "hardlight"};
-
 void getBlendMode(Ork1NativeCall& call) {
     const DisplayObject* clip = call.thisClip();
     const uint8_t mode = clip ? clip->ext->blendMode : uint8_t(0);
-    if (mode && mode < std::size(kBlendModes)) call.result = call.machine().text(kBlendModes[mode]);
+    if (mode && mode < kBlendShader) call.result = call.machine().text(kBlendModeNames[mode].data());
 }
 
 void setBlendMode(Ork1NativeCall& call) {
@@ -245,10 +241,10 @@ bool parseBlendMode(Ork1Machine& machine, Ork1Atom value, uint8_t* mode) {
         return *mode >= kBlendNormal && *mode <= kBlendShader;
     }
     const OwnedText text(value.isText() ? machine.toCString(value) : nullptr);
-    const auto found = std::find_if(std::begin(kBlendModes), std::end(kBlendModes),
-                                    [&](const char* name) { return text && !std::strcmp(name, text.get()); });
-    *mode = uint8_t(found - std::begin(kBlendModes));
-    return found != std::end(kBlendModes);
+    const std::span names(kBlendModeNames, kBlendShader);
+    const auto found = text ? std::ranges::find(names, text.get()) : names.end();
+    *mode = uint8_t(found - names.begin());
+    return found != names.end();
 }
 
 void getFilters(Ork1NativeCall& call) {

@@ -94,7 +94,7 @@ void attachAudio(Ork1NativeCall& call, NetStream& stream) {
     if (microphone || !value.isObject()) microphones.attachStream(stream.publisher, microphone);
 }
 
-// The same for a camera. With a number of milliseconds it gives a single picture.
+// A camera, or null to detach it. With a number of milliseconds it gives a single picture.
 void attachVideo(Ork1NativeCall& call, NetStream& stream) {
     std::optional<int32_t> snapshotMs;
     if (!call.argument(1).isUndefined()) {
