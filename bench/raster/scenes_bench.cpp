@@ -475,7 +475,15 @@ std::vector<Scene> makeScenes() {
         }
     }
 
-    for (const char* name : {"turned", "dashes", "rings", "letters", "large"})
+    auto& beside = add("beside", fillPaths, cairoFillPaths);  // thirty windows wide
+    for (int i = 0; i < 30000; ++i) {
+        Path path = blob(random, 10, 6);
+        const double x = randomUpTo(random, 30 * kWidth) - 15 * kWidth;
+        for (Vertex& v : path.points) v.x += x;
+        beside.push_back(path);
+    }
+
+    for (const char* name : {"turned", "dashes", "rings", "letters", "large", "beside"})
         std::ranges::find(scenes, name, &Scene::name)->goal = 1;
 
     for (const char* name : {"small", "strokes"}) {

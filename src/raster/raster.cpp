@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <utility>
 
 #include "foundation/geometry/matrix.h"
 #include "raster/scan/band_painter.h"
@@ -67,7 +68,12 @@ void Raster::setTarget(RasterTarget* target, const Rect* clip, int antialiasScal
 }
 
 void Raster::reset() {
-    table_.reset(clipSub_.ymin, std::max(clipSub_.ymax - clipSub_.ymin, 0), scale_ >> 1);
+    const int32_t rows = std::max(clipSub_.ymax - clipSub_.ymin, 0), endRow = clipSub_.ymin + rows;
+    table_.reset(clipSub_.ymin, rows, scale_ >> 1);
+    left_.reset(clipSub_.xmin - scale_, clipSub_.ymin, endRow);
+    right_.reset(clipSub_.xmax + scale_, clipSub_.ymin, endRow);
+    lists_.clear();
+    hasSideOutlines_ = false;
     bounds_ = kNoBounds;
     isEmpty_ = true;
     hasEdges_ = false;
@@ -75,28 +81,61 @@ void Raster::reset() {
     gpuPass_ = nullptr;
 }
 
+bool Raster::reachesRowsOf(const RasterEdge& e) const {
+    return e.y0 <= clipSub_.ymax && e.y1 > clipSub_.ymin && e.y0 < e.y1;
+}
+
+// The steps along flat curves lead beyond their points.
+inline Raster::Side Raster::sideOf(const RasterEdge& e) const {
+    const int32_t xmin = std::min({e.x0, e.cx, e.x1}), xmax = std::max({e.x0, e.cx, e.x1});
+    const int32_t stray = e.straight ? scale_ : scale_ + xmax - xmin;
+    return xmax + stray < clipSub_.xmin   ? Side::kLeft
+           : xmin - stray > clipSub_.xmax ? Side::kRight
+                                          : Side::kInside;
+}
+
 Rect Raster::addEdgeList(RasterEdge* edges) {
-    const int32_t top = clipSub_.ymin, bottom = clipSub_.ymax;
     Rect bounds = {INT32_MAX, INT32_MIN, INT32_MAX, INT32_MIN};
     bool reachesClip = false;
     const RasterEdge* e = edges;
     for (; e && e->fill0; e = e->next) {
-        if (e->y0 > bottom || e->y1 <= top || e->y0 >= e->y1) continue;
+        if (!reachesRowsOf(*e)) continue;
         bounds.ymin = std::min(bounds.ymin, e->y0);
         bounds.ymax = std::max(bounds.ymax, e->y1);
         bounds.xmin = std::min({bounds.xmin, e->x0, e->cx, e->x1});
         bounds.xmax = std::max({bounds.xmax, e->x0, e->cx, e->x1});
-        table_.addEdge(*e);
         reachesClip = true;
+        const Side side = sideOf(*e);
+        if (side == Side::kInside) [[likely]] {
+            table_.addEdge(*e);
+        } else {
+            (side == Side::kLeft ? left_ : right_).add(*e);
+            hasSideOutlines_ = true;
+        }
     }
+    for (SideOutline* outline : {&left_, &right_})
+        outline->finish([this](const RasterEdge& upright) { table_.addEdge(upright); });
     bounds_ = boundsOfBoth(bounds_, bounds);
     if (e) {
         client->reportEdgeWithoutFill();
         return bounds;
     }
     if (edges) hasEdges_ = true;
-    if (reachesClip) isEmpty_ = false;
+    if (!reachesClip) return bounds;
+    isEmpty_ = false;
+    lists_.push_back(edges);
     return bounds;
+}
+
+// A fill that is open somewhere is painted up to the next edge on its right, whichever that is and however
+// far away.
+void Raster::fileOpenOutlines() {
+    if (!std::exchange(hasSideOutlines_, false) || !table_.hasOpenOutlines()) return;
+    table_.removeEdges();
+    for (const RasterEdge* e : lists_) {
+        for (; e && e->fill0; e = e->next)
+            if (reachesRowsOf(*e)) table_.addEdge(*e);
+    }
 }
 
 uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,

@@ -10,6 +10,7 @@
 #include "raster/raster_target.h"
 #include "raster/scan/edge_table.h"
 #include "raster/scan/raster_edge.h"
+#include "raster/scan/side_outline.h"
 
 struct Matrix;
 class WorkerPool;
@@ -87,6 +88,11 @@ class Raster {
   private:
     friend class BandPainter;
 
+    enum class Side { kInside, kLeft, kRight };  // of the clip
+    Side sideOf(const RasterEdge& edge) const;
+    bool reachesRowsOf(const RasterEdge& edge) const;
+    void fileOpenOutlines();
+
     int64_t pixelsIn(const Rect& bounds) const;  // inside the clip
     Rect paintedArea() const;                    // in sub-pixels, whole pixel rows and columns
     Rect paintedPixels() const;
@@ -107,6 +113,9 @@ class Raster {
     bool hasBlendGroups_ = false;  // never again false
 
     EdgeTable table_;
+    std::vector<const RasterEdge*> lists_;  // that it was made from
+    SideOutline left_, right_;
+    bool hasSideOutlines_ = false;              // which stand for edges in the table
     std::vector<FillColorRecord*> shapeFills_;  // while a shape is added
     FillColorRecord backgroundFill_{this};
     RasterEdge backgroundEdges_[2];

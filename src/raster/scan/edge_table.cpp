@@ -39,15 +39,24 @@ void EdgeTable::reset(int32_t topRow, int32_t rowCount, int pixelShift) {
     blockShift_ = pixelShift + kPixelRowsShift;
     blockCount_ = (rowCount >> blockShift_) + 1;
     if (int(blocks_.size()) < blockCount_) blocks_.resize(blockCount_);
+    listed_.clear();
+    outlines_.clear();
+    removeEdges();
+    hasBackground_ = false;
+    copiedWork_ = otherWork_ = sampleWork_ = 0;
+}
+
+void EdgeTable::removeEdges() {
     for (int i = 0; i < blockCount_; ++i) {
         blocks_[i].edges.clear();
         blocks_[i].endRow = blocks_[i].slantedEndRow = INT32_MIN;
     }
-    listed_.clear();
-    outlines_.clear();
-    hasBackground_ = false;
+    std::ranges::fill(outlines_, Outline());
     crossings_[kUpright] = crossings_[kSlanted] = countedCrossings_ = 0;
-    copiedWork_ = otherWork_ = sampleWork_ = 0;
+}
+
+bool EdgeTable::hasOpenOutlines() const {
+    return std::ranges::any_of(outlines_, &Outline::isOpen);
 }
 
 void EdgeTable::addFill(FillColorRecord& fill) {
@@ -119,7 +128,7 @@ void EdgeTable::findKinds() {
         const bool isColor =
             fill.isEvenInRow && fill.clip != ListedFill::kChainEnd && !(traits_[place] & kMasks);
         const bool isLayer = !fill.isGrouped && (isMask || isColor);
-        if (outline.gaps || (outline.toggles && outline.winds)) continue;
+        if (outline.isOpen()) continue;
         if (traits_[place] & kPlain) {
             kinds_[place] = RowKind::kOpaque;
         } else if (isLayer && hasBackground_) {

@@ -74,6 +74,8 @@ class EdgeTable {
     void addEdge(const RasterEdge& edge);            // between the top row and the last one
     void setBackground() { hasBackground_ = true; }  // the first fill covers all, in one opaque colour
     void addFill(FillColorRecord& fill);             // again after each change of the record
+    bool hasOpenOutlines() const;                    // or some that may be
+    void removeEdges();                              // the fills stay
     // Before painting. Kinds of rows below the simplest are not told apart.
     void prepare(RowKind simplestKind);
 
@@ -114,6 +116,8 @@ class EdgeTable {
     struct Outline {
         uint64_t gaps = 0;  // a sum that is 0 when there are none
         bool toggles = false, winds = false;
+
+        bool isOpen() const { return gaps || (toggles && winds); }  // or cannot be followed
     };
     static uint64_t keyOf(int32_t row) {
         const uint64_t key = (uint64_t(uint32_t(row)) + 1) * 0x9E3779B97F4A7C15;

@@ -53,6 +53,7 @@ std::vector<int32_t> Raster::bandBorders(int threads) const {
 void Raster::paintThreaded() {
     if (isEmpty_) return;
     target_->sync();
+    fileOpenOutlines();
     const bool hasSamples = scale_ == FillSamples::kScale && pixelFormat_ != kPixels15;
     table_.prepare(hasSamples ? RowKind::kOpaque : RowKind::kAny);
 

@@ -252,6 +252,51 @@ TEST(Paint, BandsAndPartsGiveTheSamePixels) {
     }
 }
 
+// Where an outline runs beside the clip only what it switches there counts, and for fills that are open where
+// the next edge lies.
+TEST(Paint, OutlinesBesideTheClip) {
+    constexpr int kWidth = 400, kHeight = 30, kLeft = 150, kRight = 230;
+    auto paint = [](int round, const Rect& clip) {
+        std::mt19937 random(round);
+        auto number = [&](int n) { return int(random() % n); };
+        Canvas c(kWidth, kHeight, 1 << round % 3, kPixels32, round % 2 ? 10 : 7);
+        c.begin(0, &clip);
+        c.raster.setBackground(10, 80, 90);
+        const bool isAnyOpen = round % 4 == 0;
+        auto color = [&] { return random() | (number(2) ? 0xFF000000 : 0x01000000); };
+        for (int count = 1 + number(12); count > 0; --count) {
+            FillColorRecord *fill = c.solid(color()), *other = nullptr;
+            if (number(3) == 0) {
+                other = c.solid(color());
+                fill->nextFill = other;
+                other->layerKey = 1;
+            }
+            const FillRule rule = other ? kToggleBoth : number(2) ? kWinding : kToggleFirst;
+            RasterEdge* edges = nullptr;
+            for (int outlines = 1 + number(10); outlines > 0; --outlines) {
+                const int x = number(kWidth), y = number(kHeight), size = number(4) ? 40 : 400;
+                std::vector<double> points;
+                for (int k = 6 + 2 * number(5); k > 0; --k) {
+                    points.push_back(x + number(size) - size / 2);
+                    points.push_back(y + number(size) - size / 2);
+                }
+                edges = c.outline(points, fill, rule, number(2), edges);
+            }
+            for (RasterEdge* e = edges; e; e = e->next) e->fill1 = other;
+            if (isAnyOpen && edges && number(2)) edges = edges->next;
+            c.addEdges(edges, fill);
+        }
+        c.raster.flush();
+        std::vector<uint32_t> pixels;
+        for (int i = 0; i < kWidth * kHeight; ++i)
+            if (i % kWidth >= kLeft && i % kWidth < kRight) pixels.push_back(c.at(i % kWidth, i / kWidth));
+        return pixels;
+    };
+    for (int round = 0; round < 500; ++round) {
+        ASSERT_EQ(paint(round, {kLeft, kRight, 0, kHeight}), paint(round, {0, kWidth, 0, kHeight})) << round;
+    }
+}
+
 // What is repainted when a shape moves ends with its bounds.
 TEST(Paint, CurvesStayWithinTheirBounds) {
     constexpr int kSize = 120;
