@@ -373,9 +373,9 @@ static void replaceCharacter(DisplayList& list, DisplayObject& object, Character
     list.showButtonState(&object, state);
 }
 
-// A script object keeps its class, so a text field in the place of a drawing is a new object. It has all that
-// the tag does not change.
-static DisplayObject* placeFieldInstead(DisplayList& list, DisplayObject& old, PlacementRecord record) {
+// A script object keeps its class, so a text in the place of a drawing, or the other way round, is a new
+// object. It has all that the tag does not change.
+static DisplayObject* placeInstead(DisplayList& list, DisplayObject& old, PlacementRecord record) {
     using Record = PlacementRecord;
     const uint32_t given = std::exchange(record.flags, record.flags & ~Record::kMove);
     if (!(given & Record::kMatrix)) record.matrix = old.matrix;
@@ -399,9 +399,9 @@ static DisplayObject* placeFieldInstead(DisplayList& list, DisplayObject& old, P
     }
     DisplayObject* const parent = old.parent;
     parent->removeChildAtDepth(record.depth);
-    DisplayObject* const field = list.placeCharacter(parent, record);
+    DisplayObject* const placed = list.placeCharacter(parent, record);
     if (cache) cache->release();
-    return field;
+    return placed;
 }
 
 DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const PlacementRecord& record) {
@@ -412,12 +412,12 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
     object->invalidate();
     if ((record.flags & PlacementRecord::kCharacter) && record.character &&
         mayBecome(*object, *record.character)) {
+        if (object->ork2Object() && object->character->kind != record.character->kind)
+            return placeInstead(*this, *object, record);
         const bool wasField = object->ext->textField;
-        if (!wasField && record.character->kind == kEditTextKind && object->ork2Object())
-            return placeFieldInstead(*this, *object, record);
         replaceCharacter(*this, *object, record.character);
         const bool isField = object->character && object->character->kind == kEditTextKind;
-        if (wasField != isField && !object->ork2Object()) {
+        if (wasField != isField) {
             if (wasField) text_calls::releaseField(*object);
             object->releaseTimeline();
             object->timeline = parent->timeline;
