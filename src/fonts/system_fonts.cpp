@@ -1,5 +1,8 @@
 #include "fonts/system_fonts.h"
 
+#include <algorithm>
+#include <array>
+
 #include "platform/host/font_file.h"
 
 namespace fonts {
@@ -15,7 +18,9 @@ std::unique_ptr<SfntFont> openSystemFont(FontError& error, const SystemFontCache
         if (isNew) table->second = host::fontTable(id, name);
         return table->second.empty() ? FontTable() : FontTable(table->second);
     };
-    if (!loadTable(tag("glyf")) && !loadTable(tag("CFF "))) return nullptr;
+    const auto hasTable = [&](Tag name) { return loadTable(name).has_value(); };
+    // Outlines, or the list of pictures in colour.
+    if (std::ranges::none_of(std::array{tag("glyf"), tag("CFF "), tag("CBLC")}, hasTable)) return nullptr;
     auto font = SfntFont::loadTables(error, loadTable);
     if (!font) return nullptr;
     font->platformFont = id;
@@ -82,8 +87,9 @@ void registerFallbackFonts(FallbackFontTable& table) {
         {kTelugu, "sans-te"},   {kThaana, "sans-dv"},   {kThai, "sans-th"},     {kTibetan, "sans-bo"},
     };
     for (const auto& [script, name] : kByLanguage) table.add(script, root, name);
-    for (const char* name : {"Lucida Sans Unicode", "华文黑体", "Osaka", "AppleGothic", "Hei"})
-        table.add(kCommon, root, name);
+    for (const char* name :
+         {"Lucida Sans Unicode", "华文黑体", "Osaka", "AppleGothic", "Hei", "sans-und-zsye"})
+        table.add(kCommon, root, name);  // the last are emoji
 }
 
 }  // namespace fonts

@@ -1,3 +1,4 @@
+#include <fontconfig/fontconfig.h>
 #include <gtest/gtest.h>
 
 #include "fonts/system_fonts.h"
@@ -248,6 +249,10 @@ TEST(OpenType, DamagedLookupsArePassedOver) {
     }
 }
 
+// Installed fonts are listed once in a process.
+const bool hasEmoji =
+    FcConfigAppFontAddDir(nullptr, reinterpret_cast<const FcChar8*>("/usr/share/fonts/truetype/noto"));
+
 TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     FontError error = FontError::kNone;
     SystemFontCache cache;
@@ -265,7 +270,7 @@ TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     table.add(Script::kLatin, Locale::parse("zh"), "No Such Font");
     table.add(Script::kLatin, Locale::parse("zh"), "DejaVu Sans");
     const auto empty = SfntFont::open(error, fallbackFontFile());
-    GlyphRun run = characters(u"abකب", *empty);
+    GlyphRun run = characters(u"abකب\U0001F995", *empty);
     run[0].locale = &Locale::parse("zh_TW");
     TextAnalysis::analyse(run, 0);
     Shaping::shapeRun(run, &table);
@@ -273,6 +278,8 @@ TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     EXPECT_EQ(cache.findByFont(*run[1].font)->name, "Geneva");
     EXPECT_EQ(run[2].font, empty.get());  // no installed font has it
     EXPECT_EQ(cache.findByFont(*run[3].font)->name, "sans-ar");
+    ASSERT_TRUE(hasEmoji);
+    EXPECT_EQ(cache.findByFont(*run[4].font)->name, "sans-und-zsye");
 }
 
 }  // namespace
