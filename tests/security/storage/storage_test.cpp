@@ -404,6 +404,20 @@ TEST_F(Storage, AnAnswerAboutSitesTrustsNoLocalMovie) {
     EXPECT_EQ(Stage(tells).trace(), "localWithFile ");
 }
 
+TEST_F(Storage, AQuestionTellsSitesOfLongNamesApart) {
+    const auto asked = [](const std::string& source, const std::string& target) {
+        Stage stage("#movie 8");
+        StorageState::of(*stage.player)
+            .settings.askLegacyDomainMatch(*stage.player->securityContextOfRoot(), source.c_str(),
+                                           target.c_str());
+        stage.play(kTimeToSee);
+        return picture(stage, kPanel);
+    };
+    const std::string office = ".statistics.regional-office.example.org", wide = "www.bank.com.mmmmmmmmmmmm.";
+    EXPECT_TRUE(asked("www" + office, "data" + office) != asked("www" + office, "maps" + office));
+    EXPECT_TRUE(asked(wide + "one.org", "a.org") != asked(wide + "two.org", "a.org"));
+}
+
 // Making these would take a good part of the player's start.
 TEST_F(Storage, SettingsAreReadWithoutMakingTheClassesOfScripts) {
     Stage stage("#movie 8");
