@@ -422,7 +422,7 @@ void Natives::connect(NativeCall& call, SharedObjectObject* self, NetConnectionO
     Unwound<std::optional<std::string>> parameter;
     if (parameters) *parameter = parameters->toUTF8();
     if (record.hasFile()) record.flush(true);
-    if (!SharedObjectLink::of(record).connect(*connection->record, *parameter)) {
+    if (!SharedObjectLink::of(record, &top.currentMovie()).connect(*connection->record, *parameter)) {
         top.throwError(ErrorId::kSharedObjectConnectFailed);
     }
 }
@@ -438,8 +438,8 @@ void Natives::send(NativeCall& call, SharedObjectObject* self, Rest arguments) {
     record.link->send(data->bytes);
 }
 
-void Natives::setFps(NativeCall&, SharedObjectObject* self, double fps) {
-    SharedObjectLink::of(self->record()).setFps(fps);
+void Natives::setFps(NativeCall& call, SharedObjectObject* self, double fps) {
+    SharedObjectLink::of(self->record(), &PlayerToplevel::of(call).currentMovie()).setFps(fps);
 }
 
 uint32_t Natives::getSize(NativeCall&, SharedObjectObject* self) {

@@ -12,8 +12,8 @@
 #include "security/scoped_context.h"
 #include "security/storage/storage_state.h"
 
-SharedObjectLink& SharedObjectLink::of(SharedObject& object) {
-    if (!object.link) object.link = gcNew<SharedObjectLink>(object.player.gc, 0, object);
+SharedObjectLink& SharedObjectLink::of(SharedObject& object, MovieThread* maker) {
+    if (!object.link) object.link = gcNew<SharedObjectLink>(object.player.gc, 0, object, maker);
     return *object.link;
 }
 
@@ -40,6 +40,7 @@ bool SharedObjectLink::connect(NetConnection& connection, const std::optional<st
         return false;
     }
     connection_ = &connection;
+    keptObject_ = object_.scriptObject();
     sendEvent(object_.request.name + (parameter ? "?" + *parameter : ""), kUse);
     awaitsUse_ = awaitsAnswer_ = true;
     return true;
@@ -60,6 +61,7 @@ void SharedObjectLink::closeNow() {
 // What the server has not confirmed is asked for again after the next connect.
 void SharedObjectLink::forgetConnection() {
     connection_ = nullptr;
+    keptObject_ = nullptr;
     for (auto& [name, state] : object_.memberStates) state = SharedObject::kChanged;
 }
 

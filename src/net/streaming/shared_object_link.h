@@ -12,11 +12,12 @@
 // A message has the object's name (2 + n bytes), version (4), flags (4) and a word of the server's (4), then
 // events: type (1), length (4), content.
 //
-// Only its object refers to it, and goes with what scripts can reach, connected or not.
-class SharedObjectLink : public GCFinalizable {
+// Only its object refers to it. While they are connected it keeps the script object, whose handlers may be
+// all that a movie has of it; but not beyond that movie.
+class SharedObjectLink : public GCFinalizable, public EndsWithMovie {
   public:
-    explicit SharedObjectLink(SharedObject& object) : object_(object) {}
-    static SharedObjectLink& of(SharedObject& object);  // made on first use
+    SharedObjectLink(SharedObject& object, MovieThread* maker) : EndsWithMovie(maker), object_(object) {}
+    static SharedObjectLink& of(SharedObject& object, MovieThread* maker);  // made on first use
 
     // False: it cannot be used through this connection. `parameter` is for the server.
     bool connect(NetConnection& connection, const std::optional<std::string>& parameter);
@@ -45,6 +46,7 @@ class SharedObjectLink : public GCFinalizable {
         kUseAccepted = 11,
     };
 
+    void movieStopped() override { keptObject_ = nullptr; }
     uint32_t flags() const;
     void sendMessage(const std::string& name, std::span<const uint8_t> events);
     void sendEvent(const std::string& name, Event type, std::span<const uint8_t> content = {});
@@ -62,6 +64,7 @@ class SharedObjectLink : public GCFinalizable {
 
     SharedObject& object_;
     Member<NetConnection> connection_;
+    Member<GCRefCounted> keptObject_;
     bool awaitsUse_ = true, awaitsAnswer_ = false;
     std::optional<double> sendInterval_;  // milliseconds; none: the movie's frame period
     double lastSendTime_ = 0;

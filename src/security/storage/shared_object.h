@@ -35,7 +35,8 @@ struct SharedObjectRequest {
 //
 // It keeps the data alive, but not the script object that shows them: many movies keep only the data, or one
 // object in them, and change that until they end. When the collector finds that scripts can reach nothing of
-// it any more, the data are saved and the record goes. An object at a server goes with its script object.
+// it any more, the data are saved and the record goes. An object at a server goes with its script object,
+// which lives at least as long as it is connected.
 // What has changed is found by comparing encodings. Only that is written: the file may have changed, too, by
 // another window, by the other script machine or by a newer movie, and may hold what this one cannot read.
 class SharedObject : public GCFinalizable {
@@ -61,6 +62,7 @@ class SharedObject : public GCFinalizable {
         bool isError;
     };
     virtual void sendStatus(const Status& status) = 0;
+    virtual GCRefCounted* scriptObject() const = 0;  // null: it has been collected
 
     Player& player;
     const Member<SecurityContext> owner;  // of the movie that has opened it
@@ -104,7 +106,6 @@ class SharedObject : public GCFinalizable {
         bool hasData;
         std::vector<std::string> leftOut = {};  // members that could not be written; the file keeps them
     };
-    virtual GCRefCounted* scriptObject() const = 0;  // null: it has been collected
     virtual GCRefCounted* dataObject() const = 0;
     virtual bool hasOtherClasses() const { return false; }  // than the code that runs
     virtual void detach() = 0;                  // from the script object, which is closed from now on

@@ -122,6 +122,21 @@ TEST_F(SharedObjectTest, followsItsServer) {
         "scores?key 1:,\nscores 3:minea,3:deepx,\nscores 3:mineb,3:deepx,\nscores 10:deep,\nscores 2:,\n");
 }
 
+TEST_F(SharedObjectTest, livesWithItsConnectionThoughNoVariableNamesIt) {
+    answer("call", {{kUseAccepted, {}}, {kCall, Values("hear", "on")}});
+    EXPECT_EQ(playMovie(R"(
+        function hear(text) { finish("hears " + text); }
+        function ask() { nc.call("call"); }
+        function connected() {
+            var so = SharedObject.getRemote("scores", nc.uri, false);
+            so.hear = hear;
+            so.connect(nc);
+            setTimeout(ask, 300);
+        }
+        setTimeout(finish, 3000, "silent");)"),
+              "Connect.Success\nhears on\n");
+}
+
 TEST_F(SharedObjectTest, aCrowdIsSeenWhereItIsAndHoldsUpNoCalls) {
     rtmp.on["crowd"] = [this](const MediaMessage&, double number) {
         tell({{kUseAccepted, {}}});
