@@ -55,12 +55,26 @@ Point rounded(FloatPoint point) {
     return {roundToInt(point.x), roundToInt(point.y)};
 }
 
-}  // namespace
+Point sum(Point a, Point b) {
+    return {a.x + b.x, a.y + b.y};
+}
 
-void localToStage(DisplayObject& object, Point* point) {
+Point difference(Point a, Point b) {
+    return {a.x - b.x, a.y - b.y};
+}
+
+// The place in the frame that a scroll rectangle shows its content in; else the same as localToStage().
+void frameToStage(DisplayObject& object, Point* point) {
     FlatWay way(object.player(), &object);
     way.matrix.transformPoint(*point, point);
     if (way.plane) *point = rounded(way.place().pointToStage(*way.plane, exact(*point), 0));
+}
+
+}  // namespace
+
+void localToStage(DisplayObject& object, Point* point) {
+    *point = difference(*point, scrollOf(&object));
+    frameToStage(object, point);
 }
 
 void stageToLocal(DisplayObject& object, Point* point) {
@@ -68,13 +82,17 @@ void stageToLocal(DisplayObject& object, Point* point) {
     if (way.plane) *point = rounded(way.place().pointFromStage(*way.plane, exact(*point)));
     Matrix toLocal;
     if (way.matrix.invert(&toLocal)) toLocal.transformPoint(*point, point);
+    *point = sum(*point, scrollOf(&object));
 }
 
 void localToSpaceAround(DisplayObject& object, DisplayObject& around, Point* point) {
     const FlatWay way(object.player(), &object, &around);
-    if (!way.plane) return way.matrix.transformPoint(*point, point);
-    localToStage(object, point);
-    stageToLocal(around, point);
+    if (way.plane) {
+        localToStage(object, point);
+        return stageToLocal(around, point);
+    }
+    way.matrix.transformPoint(difference(*point, scrollOf(&object)), point);
+    *point = sum(*point, scrollOf(&around));
 }
 
 void spaceAroundToLocal(DisplayObject& object, DisplayObject& around, Point* point) {
@@ -84,7 +102,8 @@ void spaceAroundToLocal(DisplayObject& object, DisplayObject& around, Point* poi
         localToStage(around, point);
         stageToLocal(object, point);
     } else if (way.matrix.invert(&toLocal)) {
-        toLocal.transformPoint(*point, point);
+        toLocal.transformPoint(difference(*point, scrollOf(&around)), point);
+        *point = sum(*point, scrollOf(&object));
     }
 }
 
@@ -101,7 +120,7 @@ void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStro
     }
     for (int i = 0; i < 4 && !own.isEmpty(); ++i) {
         Point corner = own.getCorner(i);
-        localToStage(object, &corner);
+        frameToStage(object, &corner);
         if (space) stageToLocal(*space, &corner);
         out->includePoint(corner);
     }
@@ -139,5 +158,5 @@ Point mouseIn(DisplayObject& object) {
     Matrix toWindow, toObject;
     object.concatenatedMatrix(&toWindow, false);
     if (toWindow.invert(&toObject)) toObject.transformPoint(player.devices.mousePosition, &point);
-    return point;
+    return sum(point, scrollOf(&object));
 }

@@ -21,5 +21,5 @@ void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStro
 Matrix flatMatrixToStage(DisplayObject& object);  // only as far as the nearest object in space
 Point mouseIn(DisplayObject& object);             // in its own space
 
-// How far what is in an object has moved in its scroll rectangle, which its own space does not tell.
+// How far what is in an object has moved in its scroll rectangle, which its matrix does not tell.
 Point scrollOf(const DisplayObject* object);  // null: not at all

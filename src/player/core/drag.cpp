@@ -20,14 +20,12 @@ static Point constrained(Point position, const Rect& limits) {
 
 // The object, or one around it, is seen in perspective: it follows the mouse in its parent's plane.
 static void dragInSpace(Player& player, DisplayObject& object, Point mouse, bool byCentre) {
-    const Point scrolled = scrollOf(object.parent);
     const auto inParent = [&](Point window) {
         Point point = player.stagePoint({window.x / kTwipsPerPixel, window.y / kTwipsPerPixel});
         if (object.parent) stageToLocal(*object.parent, &point);
-        return Point{point.x + scrolled.x, point.y + scrolled.y};
+        return point;
     };
     const auto inWindow = [&](Point point) {
-        point = {point.x - scrolled.x, point.y - scrolled.y};
         if (object.parent) localToStage(*object.parent, &point);
         Matrix toPixels;
         player.displayList.pixelMatrix(&toPixels);

@@ -76,9 +76,11 @@ void answerBounds(Ork1NativeCall& call, bool withStrokes) {
     Rect bounds;
     clip->computeBounds(Matrix(), &bounds, true, !withStrokes);
     if (space && space != clip && !bounds.isEmpty()) {
+        const Point scrolled = scrollOf(clip);  // the bounds are those of its frame
         Rect mapped;
         for (int i = 0; i < 4; ++i) {
             Point corner = bounds.getCorner(i);
+            corner = {corner.x + scrolled.x, corner.y + scrolled.y};
             toGlobal(*clip, &corner);
             fromGlobal(*space, &corner);
             mapped.includePoint(corner);
