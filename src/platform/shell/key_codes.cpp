@@ -125,8 +125,9 @@ KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers, int 
     constexpr int kFirstWithKeyPlaces = 10;
     constexpr uint32_t kLastWithCode = 0xFF;  // other characters tell scripts nothing about their key
     const KeyClass found = classOf(key);
+    const bool isUnlocked = found.kind == kKeypad && !character;  // the 5, while the others are arrows
     KeyEvent event;
-    event.key = found.code && found.kind != kFixedCode ? found.code : character;
+    event.key = found.code && found.kind != kFixedCode && !isUnlocked ? found.code : character;
     event.isSpecialKey = found.kind == kSpecial;
     event.keypad = found.kind == kKeypad;
     event.location = event.keypad ? 3 : 0;
@@ -136,7 +137,7 @@ KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers, int 
         // Signs have the numbers of arrows and other keys.
         const bool isSign = character < 0x80 && !std::isalnum(int(character));
         event.knownScriptKeyCode = isSign ? 0 : -1;
-    } else if (movieVersion >= kFirstWithKeyPlaces || character > kLastWithCode) {
+    } else if (movieVersion >= kFirstWithKeyPlaces || character > kLastWithCode || isUnlocked) {
         event.knownScriptKeyCode = kScriptCodes[key];
     }
     if (character && character != event.key) {
