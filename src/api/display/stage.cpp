@@ -40,12 +40,10 @@ Player& ownedPlayer(NativeCall& call) {
     return top.player();
 }
 
-// Code of older movies always sees the window's size. Inside a call of the first machine, which may have
-// changed the stage, this is still about the code that asks.
-Point stageSize(NativeCall& call) {
-    const Player& player = ownedPlayer(call);
+// Those of older movies always have the window's size.
+Point stageSize(const Player& player) {
     const Rect window = player.windowRect();
-    if (PlayerToplevel::of(call).currentSecurityContext().version >= 10 || window.isEmpty())
+    if (player.movieVersion() >= 10 || window.isEmpty())
         return {player.rendering.stageWidth, player.rendering.stageHeight};
     return {window.width(), window.height()};
 }
@@ -135,7 +133,7 @@ void Natives::set_align(NativeCall& call, StageObject*, String* value) {
 }
 
 int32_t Natives::get_stageWidth(NativeCall& call, StageObject*) {
-    return stageSize(call).x;
+    return stageSize(ownedPlayer(call)).x;
 }
 
 void Natives::set_stageWidth(NativeCall& call, StageObject*, int32_t) {
@@ -143,7 +141,7 @@ void Natives::set_stageWidth(NativeCall& call, StageObject*, int32_t) {
 }
 
 int32_t Natives::get_stageHeight(NativeCall& call, StageObject*) {
-    return stageSize(call).y;
+    return stageSize(ownedPlayer(call)).y;
 }
 
 void Natives::set_stageHeight(NativeCall& call, StageObject*, int32_t) {

@@ -7,6 +7,8 @@
 #include "api/integration/toplevel.h"
 #include "debug/profiler/profiler_output.h"
 #include "debug/vm2/player_debugger.h"
+#include "display/action_queue.h"
+#include "display/display_list.h"
 #include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
@@ -163,6 +165,14 @@ void startScriptTimer(PlayerVmCore& core) {
     assert(script_thread::isCurrent());
     core.attention &= ~kScriptsEnd;
     core.service<FrameTime>().start();
+}
+
+FirstMachineWaits::FirstMachineWaits(Player& player) : player_(player), before_(player.scriptRun.waiting) {
+    player.scriptRun.waiting = player.displayList.actions.currentContext;
+}
+
+FirstMachineWaits::~FirstMachineWaits() {
+    player_.scriptRun.waiting = before_;
 }
 
 void PlayerVmCore::abortScripts() {

@@ -6,9 +6,24 @@
 #include "vm2/exec/call_stack.h"
 #include "vm2/exec/exception.h"
 
+class Ork1ActionContext;
+
 namespace ork2 {
 
 void startScriptTimer(PlayerVmCore& core);  // for enterScripts
+
+// What is done in the second machine is not done for code of the first that has led there.
+class FirstMachineWaits {
+  public:
+    explicit FirstMachineWaits(Player& player);
+    ~FirstMachineWaits();
+    FirstMachineWaits(const FirstMachineWaits&) = delete;
+    FirstMachineWaits& operator=(const FirstMachineWaits&) = delete;
+
+  private:
+    Player& player_;
+    const Ork1ActionContext* const before_;
+};
 
 // Runs `body`, which may call scripts, under the time limit. An error ends here: it is reported, the answer
 // is false, and the player goes on. `label` ("[mouseEvent]") shows in samples and may be null. `context` is
@@ -18,6 +33,7 @@ bool enterScripts(PlayerVmCore& core, const char* label, PlayerCodeContext* cont
     if (!core.canRunScripts()) return false;
     if (!core.isRunning()) startScriptTimer(core);
     const PseudoFrame frame(core, label, context);
+    const FirstMachineWaits caller(core.player);
     Exception* error = tryScript(core, Catch::kReport, body);
     if (error) core.reportUncaughtError(error);
     return !error;

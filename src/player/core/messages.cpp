@@ -7,6 +7,7 @@
 #include "player/calls/debug.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -98,8 +99,7 @@ void Player::trace(const char* text) {
 }
 
 int Player::movieVersion() const {
-    if (displayList.actions.currentContext && displayList.actions.currentContext->version) {
-        return displayList.actions.currentContext->version;
-    }
-    return getMovieVersion(rootMovie);
+    const Ork1ActionContext* const context = displayList.actions.currentContext;
+    const bool runs = context && context != scriptRun.waiting;
+    return runs && context->version ? context->version : getMovieVersion(rootMovie);
 }

@@ -7,6 +7,7 @@
 
 class MovieThread;
 class Player;
+class Ork1ActionContext;
 
 // The first script machine's runs in the movie that is played: how deep they are, since when they last, and
 // what ends them. Made anew for each.
@@ -26,6 +27,8 @@ struct ScriptRun {
     Moment timerBase = Moment::now();  // from when scripts count their time
     int32_t scriptTimeout = 15000;     // milliseconds
     Member<MovieThread> codeMovie;     // that owns the running code, or null
+    // Its innermost code, while that waits for the second machine.
+    const Ork1ActionContext* waiting = nullptr;
 };
 
 // Scripts may run on from now for as long as they may, and so may what the engines do for them.

@@ -283,6 +283,44 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
     EXPECT_FALSE(host::window(0));
 }
 
+TEST_F(WindowTest, TheUserReadsWhichMovieIsMissing) {
+    Application application;
+    application.open(makeMovie("first.zmv", "#movie 8 50x50 20\nloadMovieNum('gone.zmv', 0);").c_str());
+    testing::internal::CaptureStderr();
+    host::step(500);
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.find("cannot play " + host::folder(host::Folder::kTemporary) + "/gone.zmv: "), told.npos)
+        << told;
+}
+
+// Whoever has changed the stage: a listener of the second machine finds all as it does by itself.
+TEST_F(WindowTest, CodeKnowsItsOwnVersionInCallsFromTheOtherMachine) {
+    makeMovie("old.zmv", "#movie 8 50x50 20\n#frame +3\nStage.scaleMode = 'noScale'; stop();");
+    Application application;
+    Traces traces(application);
+    application.open(makeMovie("new.zmv", R"(#movie 10 100x80 20
+        stage.scaleMode = "showAll";
+        function look():Array {
+          var values:ByteArray = new ByteArray();
+          values.writeObject(new Dictionary());
+          values.writeObject(new <int>[7]);
+          values.position = 0;
+          return [stage.stageWidth, values.readObject() is Dictionary, values.readObject()];
+        }
+        stage.addEventListener("resize", function(e:Event):void {
+          trace(look());
+          setTimeout(function():void { trace(look()); }, 10);
+        });
+        var loader:Loader = addChild(new Loader()) as Loader;
+        loader.load(new URLRequest("old.zmv"));)",
+                               odc::Language::kOd3)
+                         .c_str());
+    host::sendSize(host::window(0), 200, 160);
+    traces.take();
+    host::step(500);
+    EXPECT_EQ(traces.take(), "200,true,7 200,true,7 ");
+}
+
 TEST_F(WindowTest, TheProgramEndsWithItsLastWindow) {
     const std::string broken = host::folder(host::Folder::kTemporary) + "/broken";
     std::ofstream(broken) << "this is no movie";

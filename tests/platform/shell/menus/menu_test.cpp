@@ -281,6 +281,33 @@ TEST_F(MenuTest, AMovieOfTheSecondMachineShapesItsContextMenuAndUsesTheClipboard
     EXPECT_EQ(traces.take(), "other null null false null false ");
 }
 
+TEST_F(MenuTest, ALinkIsOfferedInLocalMoviesTooAndCutWhereSomebodyListens) {
+    host::Window* window = open("links.zmv", R"(#movie 10 100x100 20
+        function box(x:int):Sprite {
+          var made:Sprite = addChild(new Sprite()) as Sprite;
+          made.graphics.beginFill(255);
+          made.graphics.drawRect(x, 0, 50, 100);
+          made.contextMenu = new ContextMenu();
+          made.contextMenu.hideBuiltInItems();
+          return made;
+        }
+        box(0).contextMenu.link = new URLRequest("http://site.example/page");
+        box(50).addEventListener("cut", function(e:Event):void { trace(e.type); });
+        stage.addEventListener("mouseDown", function(e:MouseEvent):void { stage.focus = e.target as InteractiveObject; });)",
+                                odc::Language::kOd3);
+    click(20, 20);
+    const Lines shown = host::shown();
+    ASSERT_EQ(shown.size(), 1u) << "the menu, and no error";
+    EXPECT_NE(shown[0].find("Copy Link"), std::string::npos) << shown[0];
+    for (const bool isHeard : {false, true}) {
+        host::sendMouse(window,
+                        {.kind = host::MouseInput::kDown, .x = isHeard ? 70 : 20, .y = 20, .button = 1});
+        EXPECT_EQ(player->mayEdit(event_calls::EditCommand::kCut), isHeard);
+        host::sendMenu(window, kEditMenu, 1);
+        EXPECT_EQ(traces.take(), isHeard ? "cut " : "");
+    }
+}
+
 TEST_F(MenuTest, AMovieOfTheFirstMachineKeepsItsContextMenuInOneOfTheSecond) {
     makeMovie("guest.zmv", R"(#movie 8
 #box b 50 50 0000FF
