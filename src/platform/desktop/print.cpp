@@ -93,7 +93,8 @@ struct Delivery {
         ++underWay;
     }
     ~Delivery() {
-        --underWay;
+        if (!isGivenUp) --underWay;
+        if (patience) g_source_remove(patience);
         g_clear_object(&print);
         std::error_code ignored;
         for (const std::string& file : {document, made}) std::filesystem::remove(file, ignored);
@@ -104,12 +105,31 @@ struct Delivery {
     const std::string document, made;
     void (*const whenFailed)();
     GtkPrintJob* print = nullptr;  // from when it goes to the printer
+    guint patience = 0;            // the timer that gives it up
+    bool isGivenUp = false;
 };
 
 void end(Delivery* delivery, bool isDone) {
-    void (*const whenFailed)() = delivery->whenFailed;
+    void (*const whenFailed)() = isDone || delivery->isGivenUp ? nullptr : delivery->whenFailed;
     delete delivery;
-    if (!isDone) whenFailed();
+    if (whenFailed) whenFailed();
+}
+
+// The toolkit waits without an end for a print server that has stopped to answer, and may still call back.
+gboolean giveUp(gpointer sent) {
+    auto* const delivery = static_cast<Delivery*>(sent);
+    delivery->patience = 0;
+    delivery->isGivenUp = true;
+    --underWay;
+    delivery->whenFailed();
+    return G_SOURCE_REMOVE;
+}
+
+guint secondsToSend(const std::string& file) {
+    constexpr uintmax_t kLongestSilence = 300, kSlowest = 64 << 10;  // bytes a second
+    std::error_code error;
+    const uintmax_t size = std::filesystem::file_size(file, error);
+    return guint(kLongestSilence + (error ? 0 : size / kSlowest));
 }
 
 // A document that CUPS refuses is reported as sent and finished; one that it takes waits for the printer.
@@ -132,8 +152,10 @@ bool sendToPrinter(Delivery* delivery, const std::string& file) {
         if (error) return end(static_cast<Delivery*>(sent), false);
         g_idle_add_full(G_PRIORITY_HIGH, whenStatusIsKnown, sent, nullptr);
     };
-    if (isReadable) gtk_print_job_send(delivery->print, whenSent, delivery, nullptr);
-    return isReadable;
+    if (!isReadable) return false;
+    delivery->patience = g_timeout_add_seconds(secondsToSend(file), giveUp, delivery);
+    gtk_print_job_send(delivery->print, whenSent, delivery, nullptr);
+    return true;
 }
 
 void whenConverted(GPid process, int status, gpointer converted) {
