@@ -275,7 +275,7 @@ void CodegenMIR::finishCall(LabelId done, Kept kept, uint32_t result, Ref since)
                              .kind = Kind::kValue,
                              .likelyDouble = tendToDouble_[result],
                              .number = variableOf(result)};
-    held_[result] = {b_.append(use), true};
+    here_.held[result] = {b_.append(use), true};
 }
 
 // Behind a label nothing is known of how a product was made.
@@ -398,8 +398,8 @@ void CodegenMIR::callMostly(MethodInfo& function, const Called& called, uint32_t
 
 // What the call most likely reaches, if code can be made for that.
 MethodInfo* CodegenMIR::functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const {
-    const auto likely = likelyFunctions_.find(called.function.ref);
-    MethodInfo* const function = voted || likely == likelyFunctions_.end() ? voted : likely->second;
+    const auto likely = here_.likelyFunctions.find(called.function.ref);
+    MethodInfo* const function = voted || likely == here_.likelyFunctions.end() ? voted : likely->second;
     const bool isFit = function && function->acceptsCount(static_cast<int32_t>(called.arguments.size())) &&
                        function->declaringTraits->scope && function->declaringTraits->scope->size &&
                        isKnown(*function) && canBranchInCall(operands) &&

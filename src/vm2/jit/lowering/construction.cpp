@@ -30,7 +30,7 @@ bool CodegenMIR::makeScoped(LateOp op, const Site* site, uint32_t slot) {
         isFunction ? storeValues(FrameArea::kScopes, state_->localCount, count) : 0};
     const Ref made = withRoutine(isFunction ? MirOp::kNewFunction : MirOp::kNewActivation,
                                  isFunction ? Routine::kNewFunction : Routine::kNewActivation, inputs, count);
-    typesOf_[made] = isFunction ? site->method->declaringTraits.get() : method_.activationTraits.get();
+    here_.types[made] = isFunction ? site->method->declaringTraits.get() : method_.activationTraits.get();
     write(slot, box({made, Rep::kObject}));
     return true;
 }

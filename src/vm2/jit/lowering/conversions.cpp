@@ -22,7 +22,7 @@ Ref CodegenMIR::constantOf(Value value, Rep rep) {
 
 bool CodegenMIR::isKnownNumber(Ref value) const {
     const MirInstruction& record = b_[value];
-    return numbers_.contains(value) || record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul ||
+    return here_.numbers.contains(value) || record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul ||
            record.op == MirOp::kAnyChoose || record.routine == Routine::kModulo ||
            (record.op == MirOp::kAnyAdd && record.variant);
 }
@@ -40,7 +40,7 @@ void CodegenMIR::expectNumber(Typed value) {
         return;
     }
     leaveIf(isPlain(value.ref));
-    numbers_.insert(value.ref);
+    here_.numbers.insert(value.ref);
 }
 
 // Likewise, where it mostly is a text.
@@ -250,8 +250,8 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
 // --- `is` and `as`
 
 bool CodegenMIR::isKnownInstance(Ref pointer, const Traits* type) const {
-    const auto known = typesOf_.find(pointer);
-    return known != typesOf_.end() && known->second->isSubtypeOf(type);
+    const auto known = here_.types.find(pointer);
+    return known != here_.types.end() && known->second->isSubtypeOf(type);
 }
 
 const Traits* CodegenMIR::testedType(LateOp op, const Site* site, uint32_t first) {
@@ -300,7 +300,7 @@ bool CodegenMIR::testType(LateOp op, const Site* site, uint32_t first) {
     const Ref object =
         withRoutine(MirOp::kInstanceOf, isPointer ? Routine::kInstanceOfType : Routine::kInstanceOf,
                     {isPointer ? value.ref : box(value)}, ::toWord(type));
-    if (!isQuestion) typesOf_[object] = type;
+    if (!isQuestion) here_.types[object] = type;
     write(first, isQuestion
                      ? box({b_.compare(MirOp::kNe, MirOp::kCompareUint, object, b_.word(0)), Rep::kBoolean})
                      : box({object, Rep::kObject}));

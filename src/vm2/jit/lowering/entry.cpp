@@ -14,10 +14,10 @@ namespace ork2::jit {
 void CodegenMIR::prologue(const FrameState& state) {
     state_ = &state;
     Mir& mir = b_.mir();
-    held_.resize(state.values.size());
-    tendToDouble_.resize(held_.size());
+    here_ = BlockKnowledge(state.values.size());
+    tendToDouble_.resize(here_.held.size());
     if (inlining_) return beginInlined();
-    mir.envVariable = envVariable_ = static_cast<uint32_t>(held_.size());
+    mir.envVariable = envVariable_ = static_cast<uint32_t>(here_.held.size());
     firstAnswer_ = mir.envVariable + 1;
     mir.variableCount = firstAnswer_ + static_cast<uint32_t>(forms_.size());
     mir.thrownVariable = state.stackBase;
@@ -146,7 +146,7 @@ Ref CodegenMIR::incoming(Incoming which) {
 // Who goes on from the interpreter has them, and jumps to `entered`.
 void CodegenMIR::receiveArguments(LabelId entered) {
     b_.remark("    define incoming args\n");
-    env_ = incoming(Incoming::kEnv);
+    here_.env = incoming(Incoming::kEnv);
     const Ref argc = incoming(Incoming::kArgumentCount), args = incoming(Incoming::kArguments);
     pushNode();
     findOwnTexts();
@@ -189,7 +189,7 @@ void CodegenMIR::receiveArguments(LabelId entered) {
 void CodegenMIR::callWithValues() {
     b_.mir().variableCount = 1;  // the environment alone, which lies where a node would begin
     b_.area(FrameArea::kCallStackNode, sizeof(MethodEnv*));
-    env_ = incoming(Incoming::kEnv);
+    here_.env = incoming(Incoming::kEnv);
     const Ref args = incoming(Incoming::kArguments);
     std::vector<Ref> converted;
     for (int32_t i = 0; i <= method_.paramCount; ++i) {
@@ -198,7 +198,7 @@ void CodegenMIR::callWithValues() {
     }
     pass(converted);
     const Rep result = method_.returnRep;
-    b_.control(MirOp::kReturn, box({callMethod(env_, method_.paramCount, result), result}));
+    b_.control(MirOp::kReturn, box({callMethod(here_.env, method_.paramCount, result), result}));
 }
 
 }  // namespace ork2::jit

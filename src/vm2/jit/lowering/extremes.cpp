@@ -35,7 +35,7 @@ CodegenMIR::Typed CodegenMIR::chooseAmong(MirOp op, uint32_t first, uint32_t cou
         if (other && !isNumber(value)) {
             value = {box(value), Rep::kAtom};
             b_.jumpIf(isPlain(value.ref), true, *other);
-            numbers_.insert(value.ref);
+            here_.numbers.insert(value.ref);
         }
         best = best ? choose(op, value, *best) : value;
     }
@@ -68,15 +68,15 @@ bool CodegenMIR::chooseNumber(const EarlyCall& early, uint32_t receiver) {
     b_.jump(done);
     startBlock(other, kept, true);
     callBound(early, receiver);
-    const Typed answer = {held_[receiver].ref, Rep::kNumber};
+    const Typed answer = {here_.held[receiver].ref, Rep::kNumber};
     b_.def(variableOf(receiver), isValue ? box(answer) : answer.ref);
     b_.jump(done);
     std::erase_if(kept, [&](const auto& operand) { return operand.first >= receiver; });
     startBlock(done, kept);
     if (!isValue) return true;
     const Ref value = b_.use(variableOf(receiver), Kind::kValue);
-    numbers_.insert(value);
-    held_[receiver] = {toNumber({value, Rep::kAtom}), false};
+    here_.numbers.insert(value);
+    here_.held[receiver] = {toNumber({value, Rep::kAtom}), false};
     return true;
 }
 

@@ -80,7 +80,7 @@ bool CodegenMIR::inlineInLine(const EarlyCall& early, uint32_t receiver, Bytecod
     Ref result = inlining.given;
     if (!isBare()) {
         result = addDetour(inlining.call, mark, hasResult ? result : 0,
-                           [&] { return callBound(early, receiver), held_[receiver].ref; });
+                           [&] { return callBound(early, receiver), here_.held[receiver].ref; });
     }
     if (!constructs) write(receiver, hasResult ? result : constantOf(Value::undefined(), Rep::kAtom));
     return true;
@@ -115,8 +115,7 @@ bool CodegenMIR::callInLine(MethodInfo& function, const Called& called, uint32_t
     Ref& receiver = inlining.arguments[0];
     if (isPointerRep(method->paramRep(0))) receiver = toPointer(receiver);
     if (!walkBody(inlining) || !isInOneBlock(mark.records, call)) return goBackTo(start), false;
-    held_ = start.held;
-    env_ = start.env;
+    here_ = start.here;
     write(result, addDetour(call, mark, inlining.given, otherwise));
     return true;
 }
@@ -139,15 +138,13 @@ Ref CodegenMIR::addDetour(LabelId call, const MirBuilder::Mark& mark, Ref given,
     };
     jump(JumpWay::kOverDetour, 0);
     b_.mir().detours.push_back({mark.records, call, done, result});
-    const std::vector<Held> held = held_;
-    const Ref env = env_;
+    const BlockKnowledge before = here_;
     b_.bindAgain(call, mark, true);
     const Ref called = otherwise();
     jump(JumpWay::kFromDetour, result ? called : 0);
     b_.bindAgain(done, mark);
-    held_ = held;
-    env_ = env;
-    if (!rangeEdges_.empty()) storedStretch_.reset();
+    here_ = before;
+    here_.storedStretch.reset();
     return result;
 }
 

@@ -43,7 +43,7 @@ BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
                                 MethodInfo::kAbstract | MethodInfo::kBoxedReceiver |
                                 MethodInfo::kInterpretOnly;
     if (callee->flags & kUnfit || !outlivesCode(callee->pool) || !callee->declaringTraits->scope ||
-        held_.size() > kMaxFrame || !canTakeIn(*callee)) {
+        here_.held.size() > kMaxFrame || !canTakeIn(*callee)) {
         return nullptr;
     }
     int depth = 0;
@@ -62,17 +62,12 @@ BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
 }
 
 CodegenMIR::Checkpoint CodegenMIR::checkpoint() const {
-    return {b_.mark(), held_, env_, storedStretch_, inlining_ && inlining_->canLeave};
+    return {b_.mark(), here_, inlining_ && inlining_->canLeave};
 }
 
 void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
     b_.rewind(checkpoint.mark);
-    numbers_.clear();
-    typesOf_.erase(typesOf_.lower_bound(b_.size()), typesOf_.end());
-    newTexts_.erase(newTexts_.lower_bound(b_.size()), newTexts_.end());
-    held_ = checkpoint.held;
-    env_ = checkpoint.env;
-    storedStretch_ = checkpoint.storedStretch;
+    here_ = checkpoint.here;
     if (inlining_) inlining_->canLeave = checkpoint.canLeave;
 }
 
@@ -238,7 +233,7 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
     if (!isBare()) {
         startBlock(call, kept, true);
         callBound(early, receiver);
-        if (hasResult) b_.def(variableOf(receiver), held_[receiver].ref);
+        if (hasResult) b_.def(variableOf(receiver), here_.held[receiver].ref);
         b_.jump(done);
     }
     std::erase_if(kept, [&](const auto& operand) { return operand.first >= receiver; });
@@ -279,14 +274,14 @@ bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments
 void CodegenMIR::beginInlined() {
     Mir& mir = b_.mir();
     firstVariable_ = mir.variableCount;
-    envVariable_ = firstVariable_ + static_cast<uint32_t>(held_.size());
+    envVariable_ = firstVariable_ + static_cast<uint32_t>(here_.held.size());
     mir.variableCount = envVariable_ + 1;
 
-    env_ = inlining_->env;
-    b_.def(envVariable_, env_);
+    here_.env = inlining_->env;
+    b_.def(envVariable_, here_.env);
     if (inlining_->node) {
-        b_.store(node(), 0, b_.pure(MirOp::kUintToLong, Kind::kLong, env_));
-        countCall(env_);
+        b_.store(node(), 0, b_.pure(MirOp::kUintToLong, Kind::kLong, here_.env));
+        countCall(here_.env);
         record(CallEvent::kEntry);
     }
     findOwnTexts();

@@ -50,7 +50,7 @@ void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, u
     write(indexRegister, b_.load(Kind::kWord, pair, sizeof(Value)));
     b_.jump(loop.done);
     startBlock(loop.done, kept);
-    held_[result] = {};
+    here_.held[result] = {};
 }
 
 // The place is at hand, and its index one more.
@@ -134,7 +134,7 @@ void CodegenMIR::nextElement(const Site& site, uint32_t object) {
     const Ref index = b_.pure(MirOp::kIntToLong, Kind::kLong, read(object + 1));
     const Ref place = b_.pure(MirOp::kSub, Kind::kLong, index, b_.constant(Kind::kLong, 1));
     const auto isIterated = [&](uint32_t local) {
-        return isLoopOverRest(local) && held_[local].ref == held_[object].ref;
+        return isLoopOverRest(local) && here_.held[local].ref == here_.held[object].ref;
     };
     if (std::ranges::any_of(loopsOverRest_, isIterated))
         return write(object, nextOfRest(read(object), place));

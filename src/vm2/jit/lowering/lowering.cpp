@@ -28,7 +28,7 @@ bool CodegenMIR::hasGivenUp() const {
 }
 
 void CodegenMIR::printSlot(uint32_t slot) const {
-    if (held_[slot].ref) core_.console.format("@%d", held_[slot].ref);
+    if (here_.held[slot].ref) core_.console.format("@%d", here_.held[slot].ref);
 }
 
 // --- Slots
@@ -40,7 +40,7 @@ Ref CodegenMIR::read(uint32_t slot) {
 }
 
 Ref CodegenMIR::peek(uint32_t slot) {
-    Ref& ref = held_[slot].ref;
+    Ref& ref = here_.held[slot].ref;
     if (!ref) ref = useOf(slot);
     return ref;
 }
@@ -96,20 +96,21 @@ void CodegenMIR::write(uint32_t slot, Ref value) {
         const bool isNumber = unwrap({value, Rep::kAtom}).isNumeric();
         const std::optional<Ref> number = numberFor(form, value);
         if (number) b_.def(variableOf(slot), *number);
-        held_[slot] = {isNumber ? boxed(form, *number) : value, true};  // this block may still read another
+        here_.held[slot] = {isNumber ? boxed(form, *number) : value,
+                            true};  // this block may still read another
         return;
     }
     if (isLocal) {
         define(slot, value);
         noteStored(slot, value);
     }
-    held_[slot] = {value, isLocal};
+    here_.held[slot] = {value, isLocal};
 }
 
 void CodegenMIR::saveBelow(uint32_t end) {
     const auto save = [&](uint32_t first, uint32_t last) {
         for (uint32_t slot = first; slot < last; ++slot) {
-            if (!std::exchange(held_[slot].saved, true)) b_.def(variableOf(slot), held_[slot].ref);
+            if (!std::exchange(here_.held[slot].saved, true)) b_.def(variableOf(slot), here_.held[slot].ref);
         }
     };
     b_.remark("    save state\n");
@@ -124,7 +125,7 @@ void CodegenMIR::emitConst(uint32_t slot, Value value, Rep rep) {
 void CodegenMIR::emitCopy(uint32_t from, uint32_t to) {
     const Ref value = peek(from);
     if (isRestInPlace(from)) return copyRest(from, to);
-    const bool isNew = newTexts_.contains(textIn(value)), isOperand = to >= state_->stackBase;
+    const bool isNew = here_.newTexts.contains(textIn(value)), isOperand = to >= state_->stackBase;
     if (isNew == isOperand) share(from, value);  // else a local's goes to an operand, or the other way
     write(to, value);
 }
@@ -138,9 +139,9 @@ void CodegenMIR::emitSwap(uint32_t slot) {
 // --- Records
 
 Ref CodegenMIR::env() {
-    if (env_) return env_;
+    if (here_.env) return here_.env;
     const MethodEnv* only = onlyEnv(method_);
-    return env_ = only ? b_.word(::toWord(only)) : b_.use(envVariable_, Kind::kWord);
+    return here_.env = only ? b_.word(::toWord(only)) : b_.use(envVariable_, Kind::kWord);
 }
 
 FrameArea CodegenMIR::nodeArea() const {
@@ -163,7 +164,7 @@ void CodegenMIR::notePosition() {
     if (rangeEdges_.empty()) return;
     const auto stretch =
         static_cast<size_t>(std::ranges::upper_bound(rangeEdges_, state_->pc) - rangeEdges_.begin());
-    if (std::exchange(storedStretch_, stretch) != stretch)
+    if (std::exchange(here_.storedStretch, stretch) != stretch)
         b_.store(node(), kNodePosition, b_.word(state_->pc));
 }
 
@@ -202,7 +203,7 @@ std::optional<MirInstruction> CodegenMIR::localHolding(Ref value) const {
     for (uint32_t local = 0; local < std::min(state_->localCount, kMostSearched); ++local) {
         const Form form = formOf(local);
         const bool keepsNumber = form == Form::kDouble || form == Form::kCounter;
-        Ref kept = held_[local].ref;
+        Ref kept = here_.held[local].ref;
         if (keepsNumber) kept = b_[kept].op == MirOp::kBox ? b_[kept].in[0] : 0;
         const bool isOther =
             keepsNumber && b_[value].kind != (form == Form::kDouble ? Kind::kDouble : Kind::kLong);
@@ -238,13 +239,13 @@ CodegenMIR::Kept CodegenMIR::keepOperands() {
     Kept kept;
     saveBelow(state_->stackBase);
     for (uint32_t slot = state_->stackBase; slot < state_->stackEnd(); ++slot) {
-        if (held_[slot].saved) continue;
+        if (here_.held[slot].saved) continue;
         std::vector<MirInstruction> records;
-        if (describe(held_[slot].ref, records)) {
+        if (describe(here_.held[slot].ref, records)) {
             kept.emplace_back(slot, std::move(records));
         } else {
-            b_.def(variableOf(slot), held_[slot].ref);
-            held_[slot].saved = true;
+            b_.def(variableOf(slot), here_.held[slot].ref);
+            here_.held[slot].saved = true;
         }
     }
     return kept;
@@ -252,20 +253,14 @@ CodegenMIR::Kept CodegenMIR::keepOperands() {
 
 void CodegenMIR::startBlock(LabelId label, const Kept& kept, bool isSeldom) {
     b_.bind(label, isSeldom);
-    std::fill(held_.begin(), held_.begin() + state_->scopeEnd(), Held());
-    std::fill(held_.begin() + state_->stackBase, held_.begin() + state_->stackEnd(), Held());
-    env_ = 0;
-    scopesHere_.clear();
-    numbers_.clear();
-    newTexts_.clear();
-    storedStretch_.reset();
+    here_ = BlockKnowledge(here_.held.size());
     for (const auto& [slot, records] : kept) {
         std::vector<Ref> made = {0};
         for (MirInstruction record : records) {
             for (Ref& input : record.in) input = made[input];
             made.push_back(b_.append(record));
         }
-        held_[slot] = {made.back(), false};
+        here_.held[slot] = {made.back(), false};
     }
 }
 
@@ -309,7 +304,7 @@ void CodegenMIR::emitJump(TargetId target) {
 void CodegenMIR::emitIf(uint32_t boolean, bool sense, TargetId target) {
     Ref condition = read(boolean);
     const bool isForThis =
-        condition + 1 == b_.size() && std::ranges::count(held_, condition, &Held::ref) == 1;
+        condition + 1 == b_.size() && std::ranges::count(here_.held, condition, &Held::ref) == 1;
     saveBelow(boolean);
     attendBeforeLoopingTo(labelOf(target));
     if (isForThis && condition + 1 < b_.size()) condition = b_.askAgain(condition);

@@ -18,6 +18,7 @@
 #include "vm2/exec/env.h"
 #include "vm2/exec/verifier/code_sink.h"
 #include "vm2/jit/compiler.h"
+#include "vm2/jit/lowering/block_knowledge.h"
 #include "vm2/jit/mir/builder.h"
 #include "vm2/jit/mir/numbers.h"
 #include "vm2/jit/routines.h"
@@ -84,10 +85,7 @@ class CodegenMIR final : public CodeSink {
   private:
     using Inputs = std::array<Ref, MirInstruction::kMaxInputs>;
 
-    struct Held {
-        Ref ref = 0;  // 0: only its variable has it
-        bool saved = true;
-    };
+    using Held = BlockKnowledge::Held;
     // A record and its form; Rep::kAtom stands for a Value.
     struct Typed {
         Ref ref;
@@ -319,9 +317,7 @@ class CodegenMIR final : public CodeSink {
 
     struct Checkpoint {
         MirBuilder::Mark mark;
-        std::vector<Held> held;
-        Ref env;
-        std::optional<size_t> storedStretch;
+        BlockKnowledge here;
         bool canLeave;
     };
 
@@ -437,33 +433,22 @@ class CodegenMIR final : public CodeSink {
     uint32_t ownCodeInlined_ = 0;
     uint32_t& codeInlined_;  // bytes of all that was read to be taken in, in the outermost method
     uint32_t firstVariable_ = 0, envVariable_ = 0;
-    std::vector<Held> held_;
+    BlockKnowledge here_;
     std::vector<bool> tendToDouble_;   // by slot: what a Value in it was last, other than a whole constant
     std::vector<VariableForm> forms_;  // of the locals; empty when all are plain
     uint32_t firstAnswer_ = 0;         // the variables beside those of Form::kObject
-    // What came out of Vectors, was converted with `as` or made here, with its type: pointers are surely of
-    // that type or null, Values mostly.
-    std::map<Ref, const Traits*> typesOf_;
-    std::set<Ref> numbers_;   // Values of this block that have been found to be numbers
-    std::set<Ref> newTexts_;  // joined in this block, and known to nobody but one operand or local
     std::map<uint32_t, uint32_t> ownTexts_;  // by local: the variable for the text that only it knows, or 0
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
     std::optional<uint32_t> restEscape_;       // where it becomes one after all
     std::set<uint32_t> loopsOverRest_;         // the registers that its loops iterate over
     std::map<uint32_t, uint32_t> keptScopes_;  // by index: their variables
-    std::map<uint32_t, Ref> scopesHere_;       // what this block has read of these
-    Ref env_ = 0;
     LabelId newestLabel_ = 0;
     uint32_t loopToEnter_ = kFromStart, givenRegisters_ = 0;  // a variable: their address, or 0
     std::vector<uint32_t> loopsNotRun_;                       // by then; in order
     std::vector<FrameValue> loopState_;                       // of the live slots there, and nothing else
     LabelId loopEntry_ = 0, loopHead_ = 0;
-    std::map<Ref, MethodInfo*>
-        likelyFunctions_;          // what was loaded from a slot of ConstantPool::likelyFunctions
-    std::vector<LabelId> labels_;  // by target
-    // The offsets at which protected ranges begin or end, and between which of them the node's position lies.
-    std::vector<uint32_t> rangeEdges_;
-    std::optional<size_t> storedStretch_;
+    std::vector<LabelId> labels_;       // by target
+    std::vector<uint32_t> rangeEdges_;  // the offsets at which protected ranges begin or end
 };
 
 struct CodegenMIR::Inlining {

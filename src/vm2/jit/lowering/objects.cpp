@@ -72,7 +72,7 @@ Ref CodegenMIR::keptScope(uint32_t index) {
         kept.variable = b_.mir().variableCount++;
         b_.mir().keptScopes.push_back(kept);
     }
-    Ref& ref = scopesHere_[index];
+    Ref& ref = here_.scopes[index];
     if (!ref) ref = b_.use(variable->second, Kind::kWord);
     return ref;
 }
@@ -120,7 +120,7 @@ Ref CodegenMIR::loadSlot(Ref object, const Traits* owner, uint32_t index) {
             ? b_.append({.op = MirOp::kAtomToValue, .kind = Kind::kValue, .variant = true, .in = {stored}})
             : stored;
     const auto likely = method_.pool->likelyFunctions.find({owner, index});
-    if (likely != method_.pool->likelyFunctions.end()) likelyFunctions_[value] = likely->second;
+    if (likely != method_.pool->likelyFunctions.end()) here_.likelyFunctions[value] = likely->second;
     return value;
 }
 
@@ -298,8 +298,8 @@ void CodegenMIR::makeArray(uint32_t first, uint32_t count) {
 // The static type, or what is known of an element without one.
 const Traits* CodegenMIR::typeOf(uint32_t slot) {
     const Typed value = operand(slot);
-    const auto known = typesOf_.find(value.ref);
-    return known != typesOf_.end() && isPointerRep(value.rep) ? known->second : (*state_)[slot].traits;
+    const auto known = here_.types.find(value.ref);
+    return known != here_.types.end() && isPointerRep(value.rep) ? known->second : (*state_)[slot].traits;
 }
 
 std::optional<Storage> CodegenMIR::storageOf(const Traits* type) const {
@@ -321,8 +321,8 @@ std::optional<Storage> CodegenMIR::storageOf(uint32_t object) {
 // Of a Value, the first input: an Array, unless it came out of a Vector of Vectors or the site has met
 // another.
 Storage CodegenMIR::guessStorage(Inputs& inputs, const Site& site, bool stores) {
-    const auto known = typesOf_.find(inputs[0]);
-    const Traits* type = known != typesOf_.end()                 ? known->second
+    const auto known = here_.types.find(inputs[0]);
+    const Traits* type = known != here_.types.end()              ? known->second
                          : site.access == Site::Access::kElement ? site.type.get()
                                                                  : nullptr;
     if (!type && site.access == Site::Access::kTable && site.type == core_.traits.object)
@@ -339,11 +339,11 @@ Ref CodegenMIR::fromElement(Ref atom, const Traits* vector, bool isByNumber) {
     const Traits* type = vector->element;
     if (isByNumber && type && type->rep == Rep::kObject) {
         const Ref pointer = toPointer(atom);
-        typesOf_[pointer] = type;
+        here_.types[pointer] = type;
         return box({pointer, Rep::kObject});
     }
     const Ref value = fromWord(atom, Rep::kAtom);
-    if (type) typesOf_[value] = type;
+    if (type) here_.types[value] = type;
     return value;
 }
 

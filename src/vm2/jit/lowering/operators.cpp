@@ -236,7 +236,7 @@ void CodegenMIR::emit(Op op, uint32_t slot) {
 }
 
 Ref CodegenMIR::toText(Typed value) {
-    if (value.isNumeric()) return *newTexts_.insert(call(Routine::kToString, {box(value)})).first;
+    if (value.isNumeric()) return *here_.newTexts.insert(call(Routine::kToString, {box(value)})).first;
     if (value.rep != Rep::kString) return withRoutine(MirOp::kTextIn, Routine::kToString, {box(value)});
     return withRoutine(MirOp::kIfUnequal, Routine::kNullText, {value.ref, b_.word(0), value.ref});
 }

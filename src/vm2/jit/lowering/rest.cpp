@@ -234,7 +234,7 @@ bool CodegenMIR::leaveRestInPlace(uint32_t local, Ref argc, Ref args) {
 }
 
 bool CodegenMIR::isRestInPlace(uint32_t slot) const {
-    const Ref ref = held_[slot].ref, rest = held_[method_.paramCount + 1].ref;
+    const Ref ref = here_.held[slot].ref, rest = here_.held[method_.paramCount + 1].ref;
     return restCount_ && rest && (ref == rest || (b_[ref].op == MirOp::kBox && b_[ref].in[0] == rest));
 }
 
@@ -293,7 +293,8 @@ void CodegenMIR::copyRest(uint32_t from, uint32_t to) {
 // The count of elements of a long Array literal that only this operand names: it is not made then, and they
 // lie in the argument area.
 std::optional<Ref> CodegenMIR::takeLongLiteral(uint32_t slot) {
-    const Ref operand = held_[slot].ref, array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
+    const Ref operand = here_.held[slot].ref,
+              array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
     if (b_[array].routine != Routine::kNewLongArray || !isNamedOnlyBy(slot, array)) return std::nullopt;
     for (Ref ref = array + 1; ref < b_.size(); ++ref) {
         if (b_[ref].effect > Effect::kCheck) return std::nullopt;
@@ -311,7 +312,7 @@ bool CodegenMIR::applyRow(Site* site, uint32_t function) {
     const uint32_t row = function + 2;
     const Ref callee = box(operand(function)), receiver = box(operand(function + 1));
     if (isRestInPlace(row)) {
-        const Inputs inputs = {callee, receiver, held_[method_.paramCount + 1].ref,
+        const Inputs inputs = {callee, receiver, here_.held[method_.paramCount + 1].ref,
                                b_.use(*restCount_, Kind::kWord)};
         return write(function, call(Routine::kApplyRest, inputs, ::toWord(site))), true;
     }

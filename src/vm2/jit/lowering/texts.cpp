@@ -73,15 +73,15 @@ Ref CodegenMIR::textIn(Ref value) const {
 // Somebody may keep the text from now on. An operand of an earlier block may be that of any local.
 void CodegenMIR::share(uint32_t slot, Ref value) {
     const Rep rep = (*state_)[slot].rep();
-    if ((newTexts_.empty() && ownTexts_.empty()) || (rep != Rep::kAtom && rep != Rep::kString)) return;
+    if ((here_.newTexts.empty() && ownTexts_.empty()) || (rep != Rep::kAtom && rep != Rep::kString)) return;
     const Ref text = textIn(value);
-    newTexts_.erase(text);
+    here_.newTexts.erase(text);
     const MirInstruction record = b_[text];
     for (const auto& [local, own] : ownTexts_) {
         const bool isFromBefore =
             record.op == MirOp::kUse &&
             (record.number == variableOf(local) || record.number >= variableOf(state_->localCount));
-        if (isFromBefore || text == textIn(held_[local].ref)) b_.def(own, b_.word(0));
+        if (isFromBefore || text == textIn(here_.held[local].ref)) b_.def(own, b_.word(0));
     }
 }
 
@@ -89,14 +89,14 @@ void CodegenMIR::noteStored(uint32_t local, Ref value) {
     const auto own = ownTexts_.find(local);
     if (own == ownTexts_.end()) return;
     const Ref text = textIn(value);
-    const bool isNew = newTexts_.erase(text);
+    const bool isNew = here_.newTexts.erase(text);
     b_.def(own->second, !isNew ? b_.word(0) : b_[text].kind == Kind::kValue ? toPointer(text) : text);
 }
 
 // What may grow in place of the sum of two operands: nobody needs it any more then.
 Ref CodegenMIR::ownTextFor(uint32_t slot, Ref left) {
     const Ref text = textIn(left);
-    if (newTexts_.erase(text)) return b_[text].kind == Kind::kValue ? toPointer(text) : text;
+    if (here_.newTexts.erase(text)) return b_[text].kind == Kind::kValue ? toPointer(text) : text;
     if (ownTexts_.empty() || slot != state_->stackBase) return b_.word(0);
     const std::span<const uint8_t> code = codeOf(method_);
     const std::optional<Destination> to = destinationAt(code, Instruction::decode(code, state_->pc).next());
@@ -126,7 +126,7 @@ Ref CodegenMIR::join(uint32_t slot) {
         if (record) parts.push_back(record->in[1]);
         return record;
     };
-    for (bool isNew = newTexts_.contains(right.ref); isNew && parts.size() < kMostTakenBack;) {
+    for (bool isNew = here_.newTexts.contains(right.ref); isNew && parts.size() < kMostTakenBack;) {
         const std::optional<MirInstruction> sum = takeLast(right.ref);
         if (!sum) break;
         right = {sum->in[0], Rep::kString};
@@ -149,7 +149,7 @@ Ref CodegenMIR::join(uint32_t slot) {
         }
         own = joined = call(isLast ? Routine::kJoin : Routine::kJoinBoth, inputs);
     }
-    newTexts_.insert(joined);
+    here_.newTexts.insert(joined);
     return joined;
 }
 
@@ -160,7 +160,7 @@ std::optional<Ref> CodegenMIR::joinAny(uint32_t slot) {
     if (b_.constantOf(own)) return std::nullopt;
     const Ref left = box(peekOperand(slot));
     const Ref joined = call(Routine::kJoinAny, {left, box(peekOperand(slot + 1)), own});
-    newTexts_.insert(joined);
+    here_.newTexts.insert(joined);
     return joined;
 }
 

@@ -23,13 +23,14 @@ bool CodegenMIR::isNamedOnlyBy(uint32_t slot, Ref array) const {
             return false;
         }
     }
-    return std::none_of(held_.begin(), held_.begin() + slot,
+    return std::none_of(here_.held.begin(), here_.held.begin() + slot,
                         [&](const Held& other) { return isIt(other.ref); });
 }
 
 // Those of an Array literal that only this operand names: it is not made then.
 std::optional<std::vector<CodegenMIR::Typed>> CodegenMIR::takeElements(uint32_t slot) {
-    const Ref operand = held_[slot].ref, array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
+    const Ref operand = here_.held[slot].ref,
+              array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
     if (b_[array].op != MirOp::kNewArray || !isNamedOnlyBy(slot, array)) return std::nullopt;
     std::vector<Typed> elements;
     for (Ref ref = array + 1; elements.size() < static_cast<size_t>(b_[array].number); ++ref) {
@@ -76,7 +77,8 @@ bool CodegenMIR::callEarly(const EarlyCall& early, uint32_t function) {
     for (uint32_t i = 2; i <= early.argc; ++i) called.arguments.push_back(operand(function + i));
     MethodInfo* const likely = functionMet(called, nullptr, early.argc + 1);
     if (!likely) return false;
-    callMostly(*likely, called, function, [&] { return callBound(early, function), held_[function].ref; });
+    callMostly(*likely, called, function,
+               [&] { return callBound(early, function), here_.held[function].ref; });
     return true;
 }
 
