@@ -47,9 +47,10 @@ int openFolder(const std::string& path) {
 
 int openPrivateFolder() {
     const std::string session = folder(Folder::kSession);
-    const int found = session.empty() ? -1 : openFolder(session);
-    if (found >= 0) return found;
     const std::string data = folder(Folder::kData), own = data + "/Connections";
+    int found = session.empty() ? -1 : openFolder(session);
+    if (found < 0) found = openFolder(own);
+    if (found >= 0) return found;
     std::error_code error;
     std::filesystem::create_directories(data, error);
     mkdir(own.c_str(), S_IRWXU);
