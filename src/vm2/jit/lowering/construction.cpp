@@ -21,7 +21,7 @@ bool answersNothing(const MethodInfo& function) {
 // A function, or the object with the variables that functions use. There is one environment for it, so its
 // type tells everything else about it.
 bool CodegenMIR::makeScoped(LateOp op, const Site* site, uint32_t slot) {
-    if (!hasOneEnvironment() || method_.is(MethodInfo::kSetDxns)) return false;
+    if (!known_.hasOneEnvironment() || method_.is(MethodInfo::kSetDxns)) return false;
     const bool isFunction = op == LateOp::kNewFunction;
     if (isFunction && site->withBase != LocalScopes::kNoWith) return false;  // such a scope may be a number
     const uint32_t count = isFunction ? state_->scopeDepth : 0;

@@ -97,7 +97,7 @@ std::optional<Ref> CodegenMIR::numberFor(Form form, Ref value) {
     if (typed.isNumeric()) {
         const Ref real = toNumber(typed);
         if (form == Form::kDouble) return real;
-        if (isExactWhole(real)) return integerOf(real, Kind::kLong);
+        if (integers_.isExactWhole(real)) return integers_.from(real, Kind::kLong);
     }
     const Ref real = b_.append({.op = MirOp::kValueToReal,
                                 .kind = Kind::kDouble,
@@ -111,15 +111,16 @@ std::optional<Ref> CodegenMIR::numberFor(Form form, Ref value) {
 Ref CodegenMIR::box(Typed value) {
     value = unwrap(value);
     if (value.rep == Rep::kAtom) return value.ref;
-    if (isLongAsReal(value.ref)) {
+    if (integers_.isLongAsReal(value.ref)) {
         value = {b_[value.ref].in[0], Rep::kInt};
     } else if (value.rep == Rep::kNumber) {
         const MirInstruction record = b_[value.ref];
-        if (record.op == MirOp::kRem && isExactWhole(record.in[0]) && isExactWhole(record.in[1]))
+        if (record.op == MirOp::kRem && integers_.isExactWhole(record.in[0]) &&
+            integers_.isExactWhole(record.in[1]))
             return anyArithmetic(MirOp::kRem, {record.in[0], value.rep}, {record.in[1], value.rep}, true);
-        const std::optional<Whole> whole = wholeOf(value.ref);
+        const std::optional<Integers::Whole> whole = integers_.wholeOf(value.ref);
         if (whole && whole->bound < Value::kIntegerLimit && whole->isExact && !whole->mayBeNegativeZero) {
-            value = {integerOf(value.ref, Kind::kLong), Rep::kInt};
+            value = {integers_.from(value.ref, Kind::kLong), Rep::kInt};
         }
     }
     if (const std::optional<int64_t> bits = b_.constantOf(value.ref)) {
@@ -178,7 +179,7 @@ Ref CodegenMIR::toNumber(Typed value) {
 }
 
 Ref CodegenMIR::toInt(Typed value, bool isProduct) {
-    if (value.rep == Rep::kNumber) return realToInt(value.ref, isProduct);
+    if (value.rep == Rep::kNumber) return integers_.toInt(value.ref, isProduct);
     return value.isNumeric() || value.rep == Rep::kBoolean
                ? value.ref
                : unbox(MirOp::kValueToInt, Routine::kToInt, value);
@@ -198,7 +199,7 @@ Ref CodegenMIR::toBoolean(Typed value) {
         case Rep::kBoolean:
             return value.ref;
         case Rep::kNumber:
-            return compareNumbers(MirOp::kNe, value.ref, b_.real(0));
+            return integers_.compare(MirOp::kNe, value.ref, b_.real(0));
         case Rep::kAtom:
             return withRoutine(MirOp::kValueToBool, Routine::kToBoolean, {value.ref});
         case Rep::kString:

@@ -16,13 +16,13 @@ CodegenMIR::Typed CodegenMIR::choose(MirOp op, Typed a, Typed b) {
     }
     const Ref first = toNumber(a), second = toNumber(b);
     const auto isInteger = [&](Ref real) {
-        const std::optional<Whole> whole = wholeOf(real);
+        const std::optional<Integers::Whole> whole = integers_.wholeOf(real);
         return whole && whole->isExact && !whole->mayBeNegativeZero && whole->bound < Value::kIntegerLimit;
     };
     if (!isInteger(first) || !isInteger(second))
         return {b_.pure(op, Kind::kDouble, first, second), Rep::kNumber};
-    const Ref integer = integerOf(first, Kind::kLong);
-    const Ref chosen = b_.pure(op, Kind::kLong, integer, integerOf(second, Kind::kLong));
+    const Ref integer = integers_.from(first, Kind::kLong);
+    const Ref chosen = b_.pure(op, Kind::kLong, integer, integers_.from(second, Kind::kLong));
     return {b_.pure(MirOp::kIntToReal, Kind::kDouble, chosen), Rep::kNumber};
 }
 
@@ -63,7 +63,7 @@ bool CodegenMIR::chooseNumber(const EarlyCall& early, uint32_t receiver) {
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     callIfWatched(other);
     const Typed best = chooseAmong(op, receiver + 1, early.argc, other);
-    const bool isValue = best.rep == Rep::kAtom || isLongAsReal(best.ref);
+    const bool isValue = best.rep == Rep::kAtom || integers_.isLongAsReal(best.ref);
     b_.def(variableOf(receiver), isValue ? box(best) : toNumber(best));
     b_.jump(done);
     startBlock(other, kept, true);

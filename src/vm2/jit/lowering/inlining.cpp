@@ -57,7 +57,7 @@ BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
     const bool isSmall =
         length && length <= kMaxCodeOfMethod && codeInlined_ + length <= kMaxCodeInOne && slots <= kMaxFrame;
     const bool isFit = isSmall && !anyInstruction(*method, definesTypes) &&
-                       (hasOneEnvironment() || !anyInstruction(*method, makesScopes));
+                       (known_.hasOneEnvironment() || !anyInstruction(*method, makesScopes));
     return isFit ? method : nullptr;
 }
 
@@ -98,7 +98,7 @@ bool CodegenMIR::walkBody(Inlining& inlining) {
     const Exception* failed = tryScript(core_, Catch::kSwallow, [&] {
         method.declaringTraits->resolveSignatures(toplevel_);
         Unwound<CodegenMIR> body(method, toplevel_, b_, &inlining);
-        body->poolEnv_ = poolEnv_;
+        body->known_.learnFrom(known_);
         Unwound<Verifier>(method, toplevel_, *body, Verifier::Pass::kInlining)->verify();
     });
     if (inlining.node) b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeArea()));
@@ -157,13 +157,8 @@ std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
         if (method && !std::ranges::count(all, method)) all.push_back(method);
     }
 
-    const auto callsOf = [&](const MethodInfo* method) {
-        const MethodEnv* env = method->id >= 0 && method->pool == poolEnv_->pool
-                                   ? poolEnv_->methodEnv(static_cast<uint32_t>(method->id)).get()
-                                   : nullptr;
-        return env ? env->invocationCount : 0;
-    };
-    if (poolEnv_ && all.size() > 1) {
+    const auto callsOf = [&](const MethodInfo* method) { return known_.callsOf(*method); };
+    if (known_.knowsCalls() && all.size() > 1) {
         std::ranges::stable_sort(all, std::greater(), callsOf);
         while (all.size() > 1 && !callsOf(all.back())) all.pop_back();
     }
@@ -176,7 +171,7 @@ std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
 
 // Behind this the call reaches the method. False when it cannot.
 bool CodegenMIR::leaveToOthers(Inlining& inlining, const EarlyCall& early, uint32_t receiver, LabelId next) {
-    const MethodEnv* const only = onlyEnv(*inlining.method);
+    const MethodEnv* const only = known_.environmentOf(*inlining.method);
     const std::optional<int64_t> known = b_.constantOf(inlining.env);
     if (only && known) return *known == ::toWord(only);
     const bool isOnlyOne = !choosesMethod(early) || early.method->is(MethodInfo::kFinal) ||

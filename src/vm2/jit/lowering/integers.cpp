@@ -1,13 +1,11 @@
-// Integers stay integers.
-//
-// The language computes with doubles, also where all operands are ints. While no result passes 2^53 those
-// doubles are exact, so integer instructions give the same; they are used wherever such a double ends as an
-// int, an index, a Value or one side of a comparison. The records for the doubles are then dead.
+#include "vm2/jit/lowering/integers.h"
+
 #include <algorithm>
 #include <cmath>
 
 #include "vm2/exec/late/operators.h"
-#include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/mir/numbers.h"
+#include "vm2/jit/routines.h"
 
 namespace ork2::jit {
 
@@ -16,14 +14,24 @@ namespace {
 constexpr double kExactLimit = 0x1p53;
 constexpr int kMaxNodes = 32;  // a value may be used twice, so a short text can describe a huge tree
 
+// False when they are too many.
+bool addDoubts(Integers::Whole& whole, const Integers::Whole& part) {
+    for (Ref doubtful : part.doubtful) {
+        if (!doubtful || std::ranges::count(whole.doubtful, doubtful)) continue;
+        const auto free = std::ranges::find(whole.doubtful, Ref{0});
+        if (free == whole.doubtful.end()) return false;
+        *free = doubtful;
+    }
+    return true;
+}
+
 }  // namespace
 
-// Such a Long fits a Value.
-bool CodegenMIR::isLongAsReal(Ref ref) const {
+bool Integers::isLongAsReal(Ref ref) const {
     return b_[ref].op == MirOp::kIntToReal && b_[b_[ref].in[0]].kind == Kind::kLong;
 }
 
-double CodegenMIR::boundOfLong(Ref ref, int depth) const {
+double Integers::boundOfLong(Ref ref, int depth) const {
     const MirInstruction& record = b_[ref];
     const double limit{Value::kIntegerLimit};
     switch (depth > 0 ? record.op : MirOp::kBlock) {
@@ -46,28 +54,17 @@ double CodegenMIR::boundOfLong(Ref ref, int depth) const {
     }
 }
 
-std::optional<CodegenMIR::Whole> CodegenMIR::wholeOrNaN(Ref real) const {
+std::optional<Integers::Whole> Integers::wholeOrNaN(Ref real) const {
     int budget = kMaxNodes;
     return describeTree(real, budget);
 }
 
-std::optional<CodegenMIR::Whole> CodegenMIR::wholeOf(Ref real) const {
+std::optional<Integers::Whole> Integers::wholeOf(Ref real) const {
     const std::optional<Whole> whole = wholeOrNaN(real);
     return whole && whole->isNumber() ? whole : std::nullopt;
 }
 
-// False when they are too many.
-bool CodegenMIR::addDoubts(Whole& whole, const Whole& part) {
-    for (Ref doubtful : part.doubtful) {
-        if (!doubtful || std::ranges::count(whole.doubtful, doubtful)) continue;
-        const auto free = std::ranges::find(whole.doubtful, Ref{0});
-        if (free == whole.doubtful.end()) return false;
-        *free = doubtful;
-    }
-    return true;
-}
-
-std::optional<CodegenMIR::Whole> CodegenMIR::describeTree(Ref real, int& budget) const {
+std::optional<Integers::Whole> Integers::describeTree(Ref real, int& budget) const {
     const MirInstruction& record = b_[real];
     if (--budget < 0) return std::nullopt;
     switch (record.op) {
@@ -121,13 +118,12 @@ std::optional<CodegenMIR::Whole> CodegenMIR::describeTree(Ref real, int& budget)
     return whole;
 }
 
-bool CodegenMIR::isExactWhole(Ref real) const {
+bool Integers::isExactWhole(Ref real) const {
     const std::optional<Whole> whole = wholeOf(real);
     return whole && whole->isExact;
 }
 
-// Of a double that is whole: its low 32 bits as a word, or all as a Long.
-Ref CodegenMIR::integerOf(Ref real, Kind kind) {
+Ref Integers::from(Ref real, Kind kind) {
     const MirInstruction record = b_[real];
     const auto narrowed = [&](Ref wide) {
         return kind == Kind::kWord ? b_.pure(MirOp::kLowWord, kind, wide) : wide;
@@ -144,23 +140,22 @@ Ref CodegenMIR::integerOf(Ref real, Kind kind) {
             return b_.pure(record.op == MirOp::kUintToReal ? MirOp::kUintToLong : MirOp::kIntToLong, kind,
                            record.in[0]);
         case MirOp::kNeg:
-            return b_.pure(MirOp::kNeg, kind, integerOf(record.in[0], kind));
+            return b_.pure(MirOp::kNeg, kind, from(record.in[0], kind));
         default:
             const Kind inside = record.op == MirOp::kDiv || record.op == MirOp::kRem ? Kind::kLong : kind;
-            const Ref left = integerOf(record.in[0], inside);
-            const Ref result = b_.pure(record.op, inside, left, integerOf(record.in[1], inside));
+            const Ref left = from(record.in[0], inside);
+            const Ref result = b_.pure(record.op, inside, left, from(record.in[1], inside));
             return inside == kind ? result : narrowed(result);
     }
 }
 
-// `integer` is what integerOf gives; where the double is a NaN it becomes `otherwise`.
-Ref CodegenMIR::unlessNaN(const Whole& whole, Ref integer, int64_t otherwise) {
+Ref Integers::unlessNaN(const Whole& whole, Ref integer, int64_t otherwise) {
     const Kind kind = b_[integer].kind;
     for (Ref doubtful : whole.doubtful) {
         if (!doubtful) break;
         const MirInstruction record = b_[doubtful];
         const bool isLetter = record.op == MirOp::kCodeToReal;
-        const Ref tested = isLetter ? record.in[0] : integerOf(record.in[1], Kind::kLong);
+        const Ref tested = isLetter ? record.in[0] : from(record.in[1], Kind::kLong);
         const Ref refused = isLetter ? b_.word(UINT32_MAX) : b_.constant(Kind::kLong, 0);
         integer = b_.append(
             {.op = MirOp::kSelect,
@@ -171,22 +166,24 @@ Ref CodegenMIR::unlessNaN(const Whole& whole, Ref integer, int64_t otherwise) {
 }
 
 // Dividing by 0 gives an infinity or a NaN, and so the int 0.
-Ref CodegenMIR::realToInt(Ref real, bool isProduct) {
+Ref Integers::toInt(Ref real, bool isProduct) {
     const MirInstruction record = b_[real];
     if (record.op == MirOp::kImm)
         return b_.word(static_cast<uint32_t>(doubleToInt32(std::bit_cast<double>(record.number))));
     const bool dividesWholes = (record.op == MirOp::kDiv || record.op == MirOp::kRem) &&
                                isExactWhole(record.in[0]) && isExactWhole(record.in[1]);
-    if (isProduct || dividesWholes) return integerOf(real, Kind::kWord);
+    if (isProduct || dividesWholes) return from(real, Kind::kWord);
 
     const std::optional<Whole> whole = wholeOrNaN(real);
-    if (!whole || !whole->isExact) return withRoutine(MirOp::kRealToInt, Routine::kRealToInt, {real});
-    return unlessNaN(*whole, integerOf(real, Kind::kWord), 0);
+    if (!whole || !whole->isExact)
+        return b_.append(
+            {.op = MirOp::kRealToInt, .kind = Kind::kWord, .routine = Routine::kRealToInt, .in = {real}});
+    return unlessNaN(*whole, from(real, Kind::kWord), 0);
 }
 
 // A NaN makes every outcome false: as an integer it lies on the wrong side of all others, or is 0 for "not
 // 0".
-Ref CodegenMIR::compareNumbers(MirOp outcome, Ref left, Ref right) {
+Ref Integers::compare(MirOp outcome, Ref left, Ref right) {
     const std::optional<Whole> a = wholeOrNaN(left), b = wholeOrNaN(right);
     if (!a || !a->isExact || !b || !b->isExact || (!a->isNumber() && !b->isNumber()))
         return b_.compare(outcome, MirOp::kCompareReal, left, right);
@@ -199,8 +196,8 @@ Ref CodegenMIR::compareNumbers(MirOp outcome, Ref left, Ref right) {
     const auto isUint = [&](Ref real) { return isWord(real, MirOp::kUintToReal, 0, UINT32_MAX); };
     const bool areUints = isUint(left) && isUint(right);
     const Kind kind = areUints || (isInt(left) && isInt(right)) ? Kind::kWord : Kind::kLong;
-    const Ref first = unlessNaN(*a, integerOf(left, kind), outcome == MirOp::kNe ? 0 : INT64_MAX);
-    const Ref second = unlessNaN(*b, integerOf(right, kind), INT64_MIN);
+    const Ref first = unlessNaN(*a, from(left, kind), outcome == MirOp::kNe ? 0 : INT64_MAX);
+    const Ref second = unlessNaN(*b, from(right, kind), INT64_MIN);
     return b_.compare(outcome, areUints ? MirOp::kCompareUint : MirOp::kCompareInt, first, second);
 }
 

@@ -136,7 +136,7 @@ void CodegenMIR::nextElement(const Site& site, uint32_t object) {
     const auto isIterated = [&](uint32_t local) {
         return isLoopOverRest(local) && here_.held[local].ref == here_.held[object].ref;
     };
-    if (std::ranges::any_of(loopsOverRest_, isIterated))
+    if (std::ranges::any_of(restUses_.loops, isIterated))
         return write(object, nextOfRest(read(object), place));
     Inputs inputs = {box(operand(object)), place};
     const Storage storage = guessStorage(inputs, site, false);

@@ -20,6 +20,7 @@ CodegenMIR::CodegenMIR(MethodInfo& method, Toplevel* toplevel, MirBuilder& build
       toplevel_(toplevel),
       core_(*method.pool->core),
       b_(builder),
+      known_(method),
       inlining_(inlining),
       codeInlined_(inlining ? inlining->codeInlined : ownCodeInlined_) {}
 
@@ -140,7 +141,7 @@ void CodegenMIR::emitSwap(uint32_t slot) {
 
 Ref CodegenMIR::env() {
     if (here_.env) return here_.env;
-    const MethodEnv* only = onlyEnv(method_);
+    const MethodEnv* only = known_.environmentOf(method_);
     return here_.env = only ? b_.word(::toWord(only)) : b_.use(envVariable_, Kind::kWord);
 }
 
@@ -223,7 +224,8 @@ bool CodegenMIR::describe(Ref value, std::vector<MirInstruction>& records) const
     MirInstruction record = local.value_or(b_[value]);
     const bool isCheap = record.op == MirOp::kBox || record.op == MirOp::kIntToReal ||
                          record.op == MirOp::kIntToLong || record.op == MirOp::kAdd ||
-                         record.op == MirOp::kSub || (record.op == MirOp::kRem && isExactWhole(value));
+                         record.op == MirOp::kSub ||
+                         (record.op == MirOp::kRem && integers_.isExactWhole(value));
     if (!local && !isCheap && record.op != MirOp::kImm) return false;
     for (Ref& input : record.in) {
         if (!input) continue;

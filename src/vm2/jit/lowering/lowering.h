@@ -19,6 +19,9 @@
 #include "vm2/exec/verifier/code_sink.h"
 #include "vm2/jit/compiler.h"
 #include "vm2/jit/lowering/block_knowledge.h"
+#include "vm2/jit/lowering/integers.h"
+#include "vm2/jit/lowering/known_objects.h"
+#include "vm2/jit/lowering/rest_uses.h"
 #include "vm2/jit/mir/builder.h"
 #include "vm2/jit/mir/numbers.h"
 #include "vm2/jit/routines.h"
@@ -34,11 +37,8 @@ class CodegenMIR final : public CodeSink {
 
     CodegenMIR(MethodInfo& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining = nullptr);
 
-    // Before a walk: what has run before in this environment tells what will run.
-    void learnFrom(const MethodEnv& env) {
-        poolEnv_ = env.vtable->poolEnv;
-        ownEnv_ = &env;
-    }
+    // Before a walk.
+    void learnFrom(const MethodEnv& env) { known_.learnFrom(env); }
     // Also before it: the method can be entered too where this call is (compiler.h).
     void enterAlsoAt(const InterpretedFrame& running);
     // And what an earlier walk has found out about the locals.
@@ -93,19 +93,6 @@ class CodegenMIR final : public CodeSink {
 
         bool isNumeric() const { return rep == Rep::kInt || rep == Rep::kUint || rep == Rep::kNumber; }
     };
-    // A double that sums, products and remainders make of whole numbers.
-    struct Whole {
-        double bound;  // of its magnitude
-        int products = 0;
-        bool isExact = true;  // no double on the way was rounded
-        bool mayBeNegativeZero = false;
-        // Letters' codes and remainders within, which make it a NaN behind the text's end or for a divisor of
-        // 0.
-        std::array<Ref, 2> doubtful = {};
-
-        bool isNumber() const { return !doubtful[0]; }
-    };
-
     // Operands that are made anew behind a label: the slot, and the records for it, the value last. Their
     // inputs count from 1 in the list.
     using Kept = std::vector<std::pair<uint32_t, std::vector<MirInstruction>>>;
@@ -199,20 +186,6 @@ class CodegenMIR final : public CodeSink {
     bool testType(LateOp op, const Site* site, uint32_t first);
     Ref toPointer(Ref value);
 
-    // --- Whole numbers (integers.cpp)
-
-    bool isLongAsReal(Ref ref) const;
-    double boundOfLong(Ref ref, int depth = 4) const;
-    std::optional<Whole> wholeOf(Ref real) const;
-    std::optional<Whole> wholeOrNaN(Ref real) const;
-    std::optional<Whole> describeTree(Ref real, int& budget) const;
-    static bool addDoubts(Whole& whole, const Whole& part);
-    Ref unlessNaN(const Whole& whole, Ref integer, int64_t otherwise);
-    bool isExactWhole(Ref real) const;
-    Ref integerOf(Ref real, Kind kind);
-    Ref realToInt(Ref real, bool isProduct);
-    Ref compareNumbers(MirOp outcome, Ref left, Ref right);
-
     // --- Operators (operators.cpp)
 
     bool isLikelyDouble(Typed value) const;
@@ -288,14 +261,6 @@ class CodegenMIR final : public CodeSink {
     void nextName(uint32_t object);
     void nextElement(const Site& site, uint32_t object);
 
-    // --- Objects whose addresses are known (only_ones.cpp)
-
-    bool hasOneEnvironment() const;
-    const MethodEnv* onlyEnv(const MethodInfo& method) const;
-    bool isOnlyClassObject(const Traits* type) const;
-    std::optional<Ref> onlyScope(uint32_t index);
-    std::optional<Ref> constantSlot(Ref object, const Traits* owner, uint32_t index);
-
     // --- Arguments behind the parameters (rest.cpp)
 
     bool leaveRestInPlace(uint32_t local, Ref argc, Ref args);
@@ -305,7 +270,7 @@ class CodegenMIR final : public CodeSink {
     void makeRest(uint32_t slot, Rep rep);
     void copyRest(uint32_t from, uint32_t to);
     bool isLoopOverRest(uint32_t local) const {
-        return loopsOverRest_.contains(local) && (*state_)[local].rep() == Rep::kAtom;
+        return restUses_.loops.contains(local) && (*state_)[local].rep() == Rep::kAtom;
     }
     void takeNextOfRest(const Iteration& loop);
     Ref nextOfRest(Ref object, Ref place);
@@ -424,11 +389,11 @@ class CodegenMIR final : public CodeSink {
 
     MethodInfo& method_;
     Toplevel* const toplevel_;
-    PoolEnv* poolEnv_ = nullptr;
-    const MethodEnv* ownEnv_ = nullptr;  // not of a method that is taken in
     OrkCore& core_;
     const FrameState* state_ = nullptr;
     MirBuilder& b_;
+    Integers integers_{b_};
+    KnownObjects known_;
     Inlining* const inlining_;
     uint32_t ownCodeInlined_ = 0;
     uint32_t& codeInlined_;  // bytes of all that was read to be taken in, in the outermost method
@@ -439,8 +404,7 @@ class CodegenMIR final : public CodeSink {
     uint32_t firstAnswer_ = 0;         // the variables beside those of Form::kObject
     std::map<uint32_t, uint32_t> ownTexts_;  // by local: the variable for the text that only it knows, or 0
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
-    std::optional<uint32_t> restEscape_;       // where it becomes one after all
-    std::set<uint32_t> loopsOverRest_;         // the registers that its loops iterate over
+    RestUses restUses_;
     std::map<uint32_t, uint32_t> keptScopes_;  // by index: their variables
     LabelId newestLabel_ = 0;
     uint32_t loopToEnter_ = kFromStart, givenRegisters_ = 0;  // a variable: their address, or 0

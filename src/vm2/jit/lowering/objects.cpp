@@ -37,8 +37,8 @@ Ref CodegenMIR::ownVTable() {
 }
 
 Ref CodegenMIR::ownToplevel() {
-    return hasOneEnvironment() ? b_.word(::toWord(toplevel_))
-                               : b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
+    return known_.hasOneEnvironment() ? b_.word(::toWord(toplevel_))
+                                      : b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
 }
 
 Ref CodegenMIR::vtableOf(Ref object) {
@@ -78,16 +78,16 @@ Ref CodegenMIR::keptScope(uint32_t index) {
 }
 
 void CodegenMIR::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) {
-    const std::optional<Ref> only = onlyScope(index);
+    const std::optional<Atom> only = known_.scope(index);
     if (!only && !inlining_ && isPointerRep(rep)) return write(slot, keptScope(index));
-    const Ref atom = only ? *only : outerScope(env(), method_, index);
+    const Ref atom = only ? b_.word(only->word()) : outerScope(env(), method_, index);
     if (isPointerRep(rep)) return write(slot, toPointer(atom));
     const Typed value{fromWord(atom, Rep::kAtom), Rep::kAtom};
     write(slot, rep == Rep::kAtom ? value.ref : rep == Rep::kNumber ? toNumber(value) : toInt(value));
 }
 
 void CodegenMIR::emitFindDef(Site* site, uint32_t slot) {
-    const uint32_t only = hasOneEnvironment() ? poolEnv_->definitions.get()[site->count] : 0;
+    const uint32_t only = known_.definition(site->count);
     if (only) return write(slot, b_.word(only));
     const Ref definitions =
         b_.loadFixed(b_.loadFixed(ownVTable(), Layout::kVTablePoolEnv), Layout::kPoolEnvDefinitions);
@@ -125,8 +125,14 @@ Ref CodegenMIR::loadSlot(Ref object, const Traits* owner, uint32_t index) {
 }
 
 void CodegenMIR::emitGetSlot(uint32_t object, const Traits* owner, uint32_t index) {
-    const std::optional<Ref> constant = constantSlot(read(object), owner, index);
-    write(object, constant ? *constant : loadSlot(read(object), owner, index));
+    const Ref holder = read(object);
+    const std::optional<int64_t> address = b_.constantOf(holder);
+    const std::optional<Value> constant =
+        address && *address
+            ? known_.constantIn(*::fromWord<ScriptObject>(static_cast<uint32_t>(*address)), *owner, index)
+            : std::nullopt;
+    write(object,
+          constant ? constantOf(*constant, owner->slots()[index].rep) : loadSlot(holder, owner, index));
 }
 
 void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owner, uint32_t index) {
@@ -351,9 +357,9 @@ Ref CodegenMIR::fromElement(Ref atom, const Traits* vector, bool isByNumber) {
 Ref CodegenMIR::keyOf(Typed key) {
     if (key.rep == Rep::kAtom) return key.ref;
     const Ref real = toNumber(key);
-    const std::optional<Whole> whole = wholeOrNaN(real);
+    const std::optional<Integers::Whole> whole = integers_.wholeOrNaN(real);
     const bool isInteger = whole && (whole->isExact || (whole->products == 1 && whole->bound < 0x1p63));
-    return isInteger ? unlessNaN(*whole, integerOf(real, Kind::kLong), kNaNKey) : real;
+    return isInteger ? integers_.unlessNaN(*whole, integers_.from(real, Kind::kLong), kNaNKey) : real;
 }
 
 Ref CodegenMIR::element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site) {

@@ -6,7 +6,7 @@
 namespace ork2::jit {
 
 bool CodegenMIR::isLikelyDouble(Typed value) const {
-    return value.rep == Rep::kNumber ? !isExactWhole(value.ref) : b_[value.ref].likelyDouble;
+    return value.rep == Rep::kNumber ? !integers_.isExactWhole(value.ref) : b_[value.ref].likelyDouble;
 }
 
 // --- Arithmetic
@@ -33,11 +33,12 @@ Ref CodegenMIR::anyArithmetic(MirOp op, Typed left, Typed right, bool givesNumbe
 
 // Would doubles round where integers, which a counter takes part in, hardly ever grow too large?
 bool CodegenMIR::staysWhole(MirOp op, Typed left, Typed right) const {
-    if (!isLongAsReal(left.ref) && !isLongAsReal(right.ref)) return false;
+    if (!integers_.isLongAsReal(left.ref) && !integers_.isLongAsReal(right.ref)) return false;
     const auto wholeIn = [&](Typed value) {
-        return value.rep == Rep::kNumber ? wholeOf(value.ref) : std::optional(Whole{0x1p32});
+        return value.rep == Rep::kNumber ? integers_.wholeOf(value.ref)
+                                         : std::optional(Integers::Whole{0x1p32});
     };
-    const std::optional<Whole> a = wholeIn(left), b = wholeIn(right);
+    const std::optional<Integers::Whole> a = wholeIn(left), b = wholeIn(right);
     if (!a || !b || !a->isExact || !b->isExact) return false;
     return op == MirOp::kMul ? a->bound * b->bound >= 0x1p53 : op == MirOp::kRem && !b_.constantOf(right.ref);
 }
@@ -80,7 +81,7 @@ Ref CodegenMIR::add(Typed left, Typed right) {
 Ref CodegenMIR::compareValues(MirOp outcome, Routine routine, Typed left, Typed right) {
     if (left.isNumeric() && right.isNumeric()) {
         const Ref a = toNumber(left);
-        return compareNumbers(outcome, a, toNumber(right));
+        return integers_.compare(outcome, a, toNumber(right));
     }
     const bool isOrder = outcome != MirOp::kEq, isWithLetter = isOrder && (isLetter(left) || isLetter(right));
     if (isWithLetter) {
@@ -255,9 +256,9 @@ void CodegenMIR::accessMemory(Op op, uint32_t slot) {
 }
 
 Ref CodegenMIR::charCodeAt(Ref text, Typed place) {
-    const bool isWhole = place.rep == Rep::kInt || isExactWhole(toNumber(place));
+    const bool isWhole = place.rep == Rep::kInt || integers_.isExactWhole(toNumber(place));
     if (!isWhole) return call(Routine::kCharCodeAt, {text, box(place)});
-    const Ref index = place.rep == Rep::kInt ? place.ref : integerOf(toNumber(place), Kind::kLong);
+    const Ref index = place.rep == Rep::kInt ? place.ref : integers_.from(toNumber(place), Kind::kLong);
     return b_.pure(MirOp::kCodeToReal, Kind::kDouble, b_.pure(MirOp::kCharCode, Kind::kWord, text, index));
 }
 

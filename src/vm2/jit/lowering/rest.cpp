@@ -3,7 +3,6 @@
 // gets. What is handed on otherwise becomes one there, if nobody can tell that it was none before.
 #include <algorithm>
 
-#include "vm2/core/instruction.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/lowering/lowering.h"
@@ -11,196 +10,6 @@
 namespace ork2::jit {
 
 namespace {
-
-bool isApply(const Multiname& name) {
-    return !name.isRuntime() && !name.isAttribute() && name.name && name.name->equalsLatin1("apply");
-}
-
-// Follows the array from where it is pushed to where it is used. In between stands only what makes a key, and
-// no branch arrives.
-class RestUses {
-  public:
-    explicit RestUses(const BytecodeMethod& method)
-        : pool_(*method.pool),
-          rest_(static_cast<uint32_t>(method.paramCount) + 1),
-          code_(std::span(pool_.bytes).subspan(method.body.codePos, method.body.codeLength)) {}
-
-    bool onlyRead() {
-        bool areReads = true;
-        forEachInstruction([&](const Instruction& instruction, std::string_view operands) {
-            if (operands.starts_with('j')) jumps_.emplace_back(instruction.target(), instruction.offset);
-            areReads &= instruction.op != Op::kLookupSwitch;
-        });
-        std::ranges::sort(jumps_);
-        forEachInstruction([&](const Instruction& instruction, std::string_view operands) {
-            areReads =
-                areReads && !(isReached(instruction) && !operands_.empty()) && follow(instruction, operands);
-        });
-        constexpr size_t kMostLoops = 32;  // each needs a look through the whole code
-        return areReads && operands_.empty() && !(escape_ && isInLoop(*escape_)) &&
-               iterated_.size() <= kMostLoops &&
-               std::ranges::all_of(iterated_, [this](uint32_t local) { return isOnlyIterated(local); });
-    }
-
-    // The registers that loops over the array keep it in.
-    const std::set<uint32_t>& iterated() const { return iterated_; }
-
-    // The offset of the one getlocal for which it has to be an Array: the last of all.
-    std::optional<uint32_t> escape() const { return escape_; }
-
-  private:
-    template <class Visit>
-    void forEachInstruction(Visit visit) const {
-        for (uint64_t pc = 0; pc < code_.size();) {
-            const Instruction instruction = Instruction::decode(code_, static_cast<uint32_t>(pc));
-            const char* const operands = opcodeInfo(instruction.op).operands;
-            visit(instruction, operands ? operands : "");
-            pc = instruction.next();
-        }
-    }
-
-    bool push(bool isRest) {
-        isUntyped_ = false;
-        if (isRest || !operands_.empty()) operands_.push_back(isRest);
-        return true;
-    }
-
-    bool isReached(const Instruction& instruction) const {
-        const auto jump =
-            std::ranges::lower_bound(jumps_, std::pair(int64_t{instruction.offset}, uint32_t{0}));
-        return jump != jumps_.end() && jump->first == instruction.offset;
-    }
-
-    bool isInLoop(uint32_t offset) const {
-        return std::ranges::any_of(
-            jumps_, [=](const auto& jump) { return jump.first <= offset && jump.second >= offset; });
-    }
-
-    // The register of a getlocal; with kSetLocal0 of a setlocal.
-    static std::optional<uint32_t> registerOf(const Instruction& instruction, Op first = Op::kGetLocal0) {
-        const bool stores = first == Op::kSetLocal0;
-        if (instruction.op == (stores ? Op::kSetLocal : Op::kGetLocal)) return instruction.first;
-        const int number = static_cast<int>(instruction.op) - static_cast<int>(first);
-        return number >= 0 && number < 4 ? std::optional(static_cast<uint32_t>(number)) : std::nullopt;
-    }
-
-    bool follow(const Instruction& instruction, std::string_view operands) {
-        if (const std::optional<uint32_t> local = registerOf(instruction)) {
-            if (*local == rest_) pushedAt_ = instruction.offset;
-            return push(*local == rest_) && !(*local == rest_ && escape_);
-        }
-        const std::optional<uint32_t> changed = registerOf(instruction, Op::kSetLocal0);
-        const bool changesRest = changed == rest_ ||
-                                 (operands.starts_with('r') && instruction.first == rest_) ||
-                                 (operands == "rr" && instruction.second == rest_);
-        if (changesRest || operands_.empty()) return !changesRest;
-        if (changed) return startLoop(*changed);
-        const bool isOnlyOne = std::ranges::count(operands_, true) == 1;
-        if (use(instruction)) return true;
-        escape_ = pushedAt_;
-        operands_.clear();
-        return isOnlyOne;
-    }
-
-    // The register may have other objects for other loops.
-    bool startLoop(uint32_t local) {
-        iterated_.insert(local);
-        const bool isAlone = operands_.size() == 1;
-        operands_.clear();
-        return isAlone && isUntyped_;
-    }
-
-    // Is the register read only by hasnext2 and nextvalue?
-    bool isOnlyIterated(uint32_t local) const {
-        enum { kAnywhere, kObject, kIndex } pushed = kAnywhere;
-        bool isOnly = true;
-        forEachInstruction([&](const Instruction& instruction, std::string_view operands) {
-            const bool wasReached = pushed != kAnywhere && isReached(instruction);
-            const std::optional<uint32_t> read = registerOf(instruction);
-            if (pushed == kObject) {
-                isOnly &= read && read != local && !wasReached;
-                pushed = kIndex;
-            } else if (pushed == kIndex) {
-                isOnly &= instruction.op == Op::kNextValue && !wasReached;
-                pushed = kAnywhere;
-            } else if (read == local) {
-                pushed = kObject;
-            } else if (operands == "rr" && instruction.second == local) {
-                isOnly = false;
-            } else if (operands.starts_with('r') && instruction.first == local) {
-                isOnly &= instruction.op == Op::kHasNext2 || instruction.op == Op::kSetLocal ||
-                          instruction.op == Op::kKill;
-            }
-        });
-        return isOnly;
-    }
-
-    bool use(const Instruction& instruction) {
-        switch (instruction.op) {
-            case Op::kDebug:
-            case Op::kDebugLine:
-            case Op::kDebugFile:
-                return true;
-            case Op::kCoerceA:
-                return isUntyped_ = true;
-            case Op::kPushByte:
-            case Op::kPushShort:
-            case Op::kPushInt:
-                return push(false);
-            case Op::kIncrement:
-            case Op::kDecrement:
-            case Op::kIncrementI:
-            case Op::kDecrementI:
-                return !operands_.back();
-            case Op::kAdd:
-            case Op::kSubtract:
-            case Op::kAddI:
-            case Op::kSubtractI:
-                return takeKey() && !operands_.back();
-            case Op::kGetProperty:
-                return instruction.first < pool_.multinames.size() &&
-                       read(pool_.multiname(instruction.first));
-            case Op::kCallProperty:
-            case Op::kCallPropVoid:
-                return instruction.first < pool_.multinames.size() && instruction.second == 2 &&
-                       apply(pool_.multiname(instruction.first));
-            default:
-                return false;
-        }
-    }
-
-    bool takeKey() {
-        const bool isKey = operands_.size() > 1 && !operands_.back();
-        operands_.pop_back();
-        return isKey;
-    }
-
-    bool read(const Multiname& name) {
-        const OrkCore& core = *pool_.core;
-        if (name.isAttribute() || name.hasRuntimeNamespace() || !name.containsNamespace(core.publicNamespace))
-            return false;
-        if (name.hasRuntimeName() ? !takeKey() : name.name != core.names.length) return false;
-        if (!operands_.back()) return false;
-        operands_.pop_back();
-        return push(false);
-    }
-
-    bool apply(const Multiname& name) {
-        const bool isLast = operands_.size() == 1 && isApply(name);
-        operands_.clear();
-        return isLast;
-    }
-
-    const ConstantPool& pool_;
-    const uint32_t rest_;  // its register
-    const std::span<const uint8_t> code_;
-    std::vector<std::pair<int64_t, uint32_t>> jumps_;  // by target: where they stand
-    std::vector<bool> operands_;                       // from the lowest that is the array on: which are it
-    bool isUntyped_ = false;                           // the last of them
-    std::set<uint32_t> iterated_;
-    uint32_t pushedAt_ = 0;
-    std::optional<uint32_t> escape_;
-};
 
 // All of them arrive as Values.
 bool hasPlainArguments(const MethodInfo& method) {
@@ -219,10 +28,9 @@ bool CodegenMIR::leaveRestInPlace(uint32_t local, Ref argc, Ref args) {
         loopToEnter_ != kFromStart) {  // the interpreter has made one
         return false;
     }
-    RestUses uses(method);
-    if (!uses.onlyRead()) return false;
-    loopsOverRest_ = uses.iterated();
-    restEscape_ = uses.escape();
+    const std::optional<RestUses> uses = findRestUses(method);
+    if (!uses) return false;
+    restUses_ = *uses;
     const uint32_t before = isRest ? static_cast<uint32_t>(method.paramCount) : 0;
     const Ref extra = b_.pure(MirOp::kSub, Kind::kWord, argc, b_.word(before));
     const Ref isNegative = b_.pure(MirOp::kShiftRight, Kind::kWord, extra, b_.word(31));
@@ -287,7 +95,7 @@ void CodegenMIR::makeRest(uint32_t slot, Rep rep) {
 
 void CodegenMIR::copyRest(uint32_t from, uint32_t to) {
     if (to < state_->localCount) return write(to, constantOf(Value::fromBits(kRestInLoop), Rep::kAtom));
-    state_->pc == restEscape_ ? makeRest(to, (*state_)[from].rep()) : write(to, peek(from));
+    state_->pc == restUses_.escape ? makeRest(to, (*state_)[from].rep()) : write(to, peek(from));
 }
 
 // The count of elements of a long Array literal that only this operand names: it is not made then, and they

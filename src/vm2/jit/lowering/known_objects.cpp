@@ -1,12 +1,7 @@
-// What code names by its address, because there is only one.
-//
-// A movie's file has one environment, and so one global object for each of its scripts, one object for each
-// of its classes and one MethodEnv for each of their methods. Whatever is reached from these by fields that
-// never change is known while a method is compiled. They live for as long as the code can run. The one
-// exception, a class that is made twice, VTable::makeMethodEnv reports in time.
+#include "vm2/jit/lowering/known_objects.h"
+
 #include "vm2/core/pool.h"
 #include "vm2/exec/late/operators.h"
-#include "vm2/jit/lowering/lowering.h"
 
 namespace ork2::jit {
 
@@ -36,43 +31,52 @@ bool isConstant(const Traits& owner, uint32_t index) {
 
 }  // namespace
 
-bool CodegenMIR::hasOneEnvironment() const {
+bool KnownObjects::hasOneEnvironment() const {
     return poolEnv_ && !method_.pool->isBuiltin && method_.pool == poolEnv_->pool;
 }
 
-// Null when there may be several, as of function values.
-const MethodEnv* CodegenMIR::onlyEnv(const MethodInfo& method) const {
+const MethodEnv* KnownObjects::environmentOf(const MethodInfo& method) const {
     const bool isAlone = hasOneEnvironment() && method.pool == method_.pool && method.id >= 0 &&
                          method.is(MethodInfo::kBound) && !method.is(MethodInfo::kInterpretOnly);
     return isAlone ? poolEnv_->methodEnv(static_cast<uint32_t>(method.id)).get() : nullptr;
 }
 
-bool CodegenMIR::isOnlyClassObject(const Traits* type) const {
-    return type && type->itraits && type->itraits->init && onlyEnv(*type->itraits->init);
+uint64_t KnownObjects::callsOf(const MethodInfo& method) const {
+    const MethodEnv* env = method.id >= 0 && method.pool == poolEnv_->pool
+                               ? poolEnv_->methodEnv(static_cast<uint32_t>(method.id)).get()
+                               : nullptr;
+    return env ? env->invocationCount : 0;
+}
+
+uint32_t KnownObjects::definition(uint32_t name) const {
+    return hasOneEnvironment() ? poolEnv_->definitions.get()[name] : 0;
+}
+
+bool KnownObjects::isOnlyClassObject(const Traits* type) const {
+    return type && type->itraits && type->itraits->init && environmentOf(*type->itraits->init);
 }
 
 // The functions of one text have different scopes only inside those of its script and classes.
-std::optional<Ref> CodegenMIR::onlyScope(uint32_t index) {
+std::optional<Atom> KnownObjects::scope(uint32_t index) const {
     if (!ownEnv_ || !hasOneEnvironment()) return std::nullopt;
     const Atom scope = ownEnv_->scope->at(index);
     if (!scope.isObject()) return std::nullopt;
     const ScriptObject& object = *scope.object();
     const bool isOnlyOne = isGlobalOf(*method_.pool, object) || isOnlyClassObject(object.traits());
-    return isOnlyOne ? std::optional(b_.word(scope.word())) : std::nullopt;
+    return isOnlyOne ? std::optional(scope) : std::nullopt;
 }
 
-// Of an object whose address is known. A class is made before its script's initializer has ended. Any other
-// object or text is read each time: nothing else would keep it, should an instruction put another one in its
-// place.
-std::optional<Ref> CodegenMIR::constantSlot(Ref object, const Traits* owner, uint32_t index) {
-    const std::optional<int64_t> address = b_.constantOf(object);
-    if (!address || !*address || !hasOneEnvironment() || !isConstant(*owner, index)) return std::nullopt;
-    const Traits::SlotInfo& slot = owner->slots()[index];
-    const auto& holder = *::fromWord<ScriptObject>(static_cast<uint32_t>(*address));
+// A class is made before its script's initializer has ended. Any other object or text is read each time:
+// nothing else would keep it, should an instruction put another one in its place.
+std::optional<Value> KnownObjects::constantIn(const ScriptObject& holder, const Traits& owner,
+                                              uint32_t index) const {
+    if (!hasOneEnvironment() || !isConstant(owner, index)) return std::nullopt;
+    const Traits::SlotInfo& slot = owner.slots()[index];
     const Value value = late::load(slot.rep, late::placeIn(&holder, slot.offset));
     const bool isClass = value.isObject() && isOnlyClassObject(value.object()->traits());
-    if (!isClass && (ValueField::isCounted(value) || isRunning(core_, owner->init))) return std::nullopt;
-    return constantOf(value, slot.rep);
+    const bool mayChange =
+        !isClass && (ValueField::isCounted(value) || isRunning(*method_.pool->core, owner.init));
+    return mayChange ? std::nullopt : std::optional(value);
 }
 
 }  // namespace ork2::jit
