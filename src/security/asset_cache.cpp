@@ -11,7 +11,6 @@
 #include "foundation/clock.h"
 #include "foundation/noise.h"
 #include "foundation/player_globals.h"
-#include "peer/crypto/digests.h"
 #include "platform/host/file.h"
 #include "player/core/player.h"
 #include "security/scoped_context.h"
@@ -31,17 +30,12 @@ uint64_t blocks(uint64_t size) {
     return (size / kBlock + 1) * kBlock;
 }
 
-std::string hexadecimal(std::span<const uint8_t> bytes) {
+std::string hexadecimal(std::string_view bytes) {
     std::string text;
-    for (const uint8_t byte : bytes) {
-        for (const int digit : {byte >> 4, byte & 15}) text += "0123456789ABCDEF"[digit];
+    for (const char byte : bytes) {
+        for (const int digit : {uint8_t(byte) >> 4, byte & 15}) text += "0123456789ABCDEF"[digit];
     }
     return text;
-}
-
-std::string digestOf(const std::string& text) {
-    const peer::Digest digest = peer::Sha256::digest({text.data(), text.size()});
-    return hexadecimal({reinterpret_cast<const uint8_t*>(digest.bytes.data()), digest.kSize});
 }
 
 template <class Number = uint64_t>
@@ -134,7 +128,7 @@ AssetCache::AssetCache(std::string dataFolder, std::function<uint64_t()> limit)
     : folder_(findFolder(std::move(dataFolder) + "/AssetCache/")), limit_(std::move(limit)) {}
 
 std::string AssetCache::pathOf(const Digest& digest, const char* ending) const {
-    return folder_ + hexadecimal(std::span(digest).first(kNameBytes)) + ending;
+    return folder_ + hexadecimal(digest.view().substr(0, kNameBytes)) + ending;
 }
 
 // --- Using it
@@ -150,7 +144,7 @@ std::string AssetCache::lookup(const Digest& digest, const std::string& url) {
 void AssetCache::noteUse(const Digest& digest, const std::string& url) {
     const std::string path = pathOf(digest, kUses);
     Use use = Use::read(path);
-    const std::string site = digestOf(url);
+    const std::string site = hexadecimal(Sha256::digest(url));
     use.isShared |= !use.urlDigest.empty() && use.urlDigest != site;
     use.time = uint64_t(getTimeSince1970Ms());
     ++use.count;

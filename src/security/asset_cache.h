@@ -1,11 +1,12 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <span>
 #include <string>
 #include <vector>
+
+#include "foundation/sha256.h"
 
 class Player;
 
@@ -15,8 +16,6 @@ class Player;
 // The least recently used go when there is too much. Several players may share the folder.
 class AssetCache {
   public:
-    using Digest = std::array<uint8_t, 32>;
-
     static AssetCache& of(Player& player);  // made on first use, in the user's data folder
     static uint64_t limitFor(Player& player);
 

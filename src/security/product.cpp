@@ -11,8 +11,8 @@
 
 #include "foundation/big_endian.h"
 #include "foundation/player_globals.h"
+#include "foundation/sha256.h"
 #include "foundation/strings/byte_text.h"
-#include "peer/crypto/digests.h"
 #include "platform/host/file.h"
 #include "platform/host/system.h"
 #include "player/core/capabilities.h"
@@ -51,7 +51,7 @@ std::optional<std::string> between(std::string_view line, std::string_view start
 
 // The list has the names of files, the program among them, and the digest of all of them in that order.
 bool matchesDigest(const std::string& folder, const std::string& program, const std::string& list) {
-    peer::Sha256 digest;
+    Sha256 digest;
     std::string wanted;
     bool hasProgram = false;
     std::istringstream lines(list);
@@ -65,7 +65,7 @@ bool matchesDigest(const std::string& folder, const std::string& program, const 
         for (char block[65536]; file.read(block, sizeof block), file.gcount();)
             digest.update({block, size_t(file.gcount())});
     }
-    const peer::Digest found = digest.finish();
+    const Digest found = digest.finish();
     return hasProgram && wanted == base64({found.bytes.data(), found.kSize});
 }
 

@@ -1,10 +1,7 @@
 #include "security/signed_message.h"
 
-#include <algorithm>
-
 #include "foundation/file_system.h"
 #include "foundation/player_globals.h"
-#include "peer/crypto/digests.h"
 #include "platform/host/signature.h"
 
 std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals,
@@ -19,12 +16,9 @@ std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals,
 
 std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals,
                                                         std::span<const uint8_t> message,
-                                                        const std::array<uint8_t, 32>& digest) {
+                                                        const Digest& digest) {
     std::optional<std::vector<uint8_t>> content = verifySignedMessage(globals, message);
     if (!content) return content;
-    const peer::Digest found =
-        peer::Sha256::digest({reinterpret_cast<const char*>(content->data()), content->size()});
-    return std::ranges::equal(found.bytes, digest, {}, [](char byte) { return uint8_t(byte); })
-               ? std::move(content)
-               : std::nullopt;
+    const std::string_view bytes(reinterpret_cast<const char*>(content->data()), content->size());
+    return Sha256::digest(bytes) == digest ? std::move(content) : std::nullopt;
 }

@@ -1,10 +1,11 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <span>
 #include <vector>
+
+#include "foundation/sha256.h"
 
 class PlayerGlobals;
 
@@ -16,4 +17,4 @@ std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals,
 // For a message whose content must have this SHA-256, too.
 std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals,
                                                         std::span<const uint8_t> message,
-                                                        const std::array<uint8_t, 32>& digest);
+                                                        const Digest& digest);

@@ -19,11 +19,11 @@ using Natives = URLStreamNatives;
 
 constexpr size_t kMaxUnread = 1 << 30;
 
-AssetCache::Digest digestFrom(const String& text) {  // 64 hexadecimal digits
-    AssetCache::Digest digest;
-    for (uint32_t i = 0; i < digest.size(); ++i) {
+Digest digestFrom(const String& text) {  // 64 hexadecimal digits
+    Digest digest;
+    for (uint32_t i = 0; i < Digest::kSize; ++i) {
         const std::string pair{char(text.getCharAt(i * 2)), char(text.getCharAt(i * 2 + 1))};
-        digest[i] = uint8_t(std::stoi(pair, nullptr, 16));
+        digest.bytes[i] = char(std::stoi(pair, nullptr, 16));
     }
     return digest;
 }
@@ -32,7 +32,7 @@ class StreamTarget final : public LoadTarget {
   public:
     // With a digest the load is a signed message, and only its content can be read.
     StreamTarget(URLStreamObject& stream, PlayerCodeContext& caller, const char* address,
-                 std::optional<AssetCache::Digest> digest)
+                 std::optional<Digest> digest)
         : LoadTarget(stream.gc(), NavigationKind::kData, true),
           stream_(stream),
           requester_(*caller.securityContext),
@@ -109,7 +109,7 @@ class StreamTarget final : public LoadTarget {
     URLStreamObject& stream_;
     SecurityContext& requester_;
     const std::string address_;  // as asked for: where a redirect leads is not the movie's to know
-    const std::optional<AssetCache::Digest> digest_;
+    const std::optional<Digest> digest_;
     std::vector<uint8_t> message_;
     const uint32_t generation_;
     int64_t loaded_ = 0, total_ = 0;
@@ -117,7 +117,7 @@ class StreamTarget final : public LoadTarget {
 };
 
 // What is known already is read as the player's own file.
-void readFromCache(Player& player, UrlRequest& request, const AssetCache::Digest& digest) {
+void readFromCache(Player& player, UrlRequest& request, const Digest& digest) {
     const std::string path = AssetCache::of(player).lookup(digest, request.url.text());
     if (path.empty()) return;
     request.url = fileUrl(path.c_str());
@@ -143,7 +143,7 @@ void URLStreamObject::close() {
 static bool start(URLStreamObject& stream, PlayerCodeContext& caller, std::unique_ptr<UrlRequest> request,
                   const String* signedDigest) {
     Player& player = caller.toplevel().player();
-    std::optional<AssetCache::Digest> digest;
+    std::optional<Digest> digest;
     if (signedDigest) digest = digestFrom(*signedDigest);
     request->loadTarget = std::make_unique<StreamTarget>(stream, caller, request->url.text(), digest);
     if (digest) readFromCache(player, *request, *digest);

@@ -3,7 +3,8 @@
 #include <map>
 #include <set>
 
-#include "peer/crypto/digests.h"
+#include "foundation/sha256.h"
+#include "peer/base/bytes.h"
 
 // Who an endpoint is, and how others ask for it. Both are lists of options.
 namespace peer {

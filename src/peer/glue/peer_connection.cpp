@@ -139,7 +139,7 @@ std::shared_ptr<peer::SendFlow> PeerConnection::openToPeer(const std::string& id
     const StreamFlows* const control = findFlows(kControl);
     peer::PeerSession* const server = control ? control->session() : nullptr;
     const std::optional<peer::Bytes> fingerprint = peer::fromHex(id);
-    if (!server || !fingerprint || fingerprint->size() != peer::Digest::kSize) return nullptr;
+    if (!server || !fingerprint || fingerprint->size() != Digest::kSize) return nullptr;
     return loop_->instance().openFlowToPeer({.fingerprint = fingerprint}, {&server->path().address, 1},
                                             settings);
 }

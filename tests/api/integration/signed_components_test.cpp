@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <thread>
 
+#include "foundation/sha256.h"
 #include "foundation/strings/byte_text.h"
-#include "peer/crypto/digests.h"
 #include "security/asset_cache.h"
 #include "security/product.h"
 #include "tests/api/integration/od3_movies.h"
@@ -24,11 +24,11 @@ std::span<const uint8_t> bytesOf(const std::string& text) {
     return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
-peer::Digest digestOf(const std::string& text) {
-    return peer::Sha256::digest({text.data(), text.size()});
+Digest digestOf(const std::string& text) {
+    return Sha256::digest({text.data(), text.size()});
 }
 
-std::string hexadecimal(const peer::Digest& digest) {
+std::string hexadecimal(const Digest& digest) {
     std::string text;
     for (const char byte : digest.bytes) {
         char digits[3];
@@ -124,7 +124,7 @@ TEST_F(Signed, TheCacheKeepsToItsLimitAndForgetsTheLongestUnusedFirst) {
     uint64_t limit = 100000;
     const std::string folder = writeFile("cache/x", "");
     AssetCache cache(fs::path(folder).parent_path(), [&] { return limit; });
-    const auto digest = [](int i) { return AssetCache::Digest{uint8_t(i)}; };
+    const auto digest = [](int i) { return Digest{{char(i)}}; };
     const std::vector<uint8_t> bytes(10000);
     cache.store(digest(0), bytes, "http://a/");
     EXPECT_EQ(cache.usedSize(), 16384u);

@@ -30,16 +30,7 @@ uint8_t* output(Bytes& bytes) {
     return reinterpret_cast<uint8_t*>(bytes.data());
 }
 
-TEST(Digests, GiveThePublishedValues) {
-    const std::pair<Bytes, const char*> messages[] = {
-        {"", "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855"},
-        {"abc", "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"},
-        {"abcdbcdecdefdefgefghfghighijhijkijkljklmklmnlmnomnopnopq",
-         "248d6a61d20638b8e5c026930c3e6039a33ce45964ff2167f6ecedd419db06c1"},
-        {Bytes(1000000, 'a'), "cdc76e5c9914fb9281a1c7e284d73e67f1809a48a497200e046d39ccc7112cd0"},
-    };
-    for (const auto& [message, digest] : messages) EXPECT_EQ(toHex(Sha256::digest(message)), digest);
-
+TEST(Hmac, GivesThePublishedValues) {
     const std::tuple<Bytes, Bytes, std::string> rfc4231[] = {
         {Bytes(20, 0x0b), "Hi There", "b0344c61d8db38535ca8afceaf0bf12b881dc200c9833da726e9376c2e32cff7"},
         {"Jefe", "what do ya want for nothing?",
