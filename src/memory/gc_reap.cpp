@@ -118,7 +118,7 @@ void GC::reapZeroCountTable() {
             if (isSlow || !page->reciprocal || state & GCPage::kWeak) {
                 giveSlowly(object);
             } else {
-                // The same for a small block that no table names any more: its state is at hand.
+                // As free() does with a small block that no table names any more: its state is at hand.
                 state = 0;
                 uint32_t& head = freeLists_[page->list];
                 *fromWord<uint32_t>(toWord(object)) = head;

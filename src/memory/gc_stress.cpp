@@ -71,21 +71,26 @@ class Trace {
     std::vector<uint32_t> queue_;
 };
 
-// The lower half of a pointer into the plain heap, or of a number like Math.LOG10E, can look like an address
-// of ours. The collector then keeps a block too many, which no barrier could know of.
+// What stands above the lower half of 64 bits that name no block of ours. No block lies at such addresses.
+constexpr struct {
+    uint32_t lowest, highest;
+} kUpperHalves[] = {
+    {0x5000, 0x7FFF},          // a pointer into the plain heap
+    {0x3F000000, 0x40FFFFFF},  // a double like Math.LOG10E
+    {0xFFFD0000, 0xFFFEFFFF},  // a whole number within 2^48, as a Value of vm2/ has it
+};
+
+// The lower half of a number or of a pointer into the plain heap can look like an address of ours. The
+// collector then keeps a block too many, which no barrier could know of.
 GC_READS_ALL bool reallyNames(const void* container, const void* target) {
-    constexpr uint32_t kLowestHeapHalf = 0x5000, kHighestHeapHalf = 0x7FFF;
-    // Where no block lies.
-    constexpr uint32_t kLowestNumberHalf = 0x3F000000, kHighestNumberHalf = 0x40FFFFFF;
     if (!container) return true;
     auto* words = static_cast<const uint32_t*>(container);
     const uint32_t count = GC::blockSize(container) / 4, size = GC::blockSize(target);
     for (uint32_t i = 0; i < count; ++i) {
         if (words[i] - toWord(target) >= size) continue;
         const uint32_t upper = i % 2 == 0 && i + 1 < count ? words[i + 1] : 0;
-        const bool isLowerHalf = (upper >= kLowestHeapHalf && upper <= kHighestHeapHalf) ||
-                                 (upper >= kLowestNumberHalf && upper <= kHighestNumberHalf);
-        if (!isLowerHalf) return true;
+        const auto isAbove = [upper](auto half) { return upper >= half.lowest && upper <= half.highest; };
+        if (std::ranges::none_of(kUpperHalves, isAbove)) return true;
     }
     return false;
 }

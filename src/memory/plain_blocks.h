@@ -8,10 +8,10 @@
 // Zeroes, of which the system supplies large ones as they are touched.
 void* allocZeroed(size_t size);
 
-// The same block with another size, perhaps elsewhere; large ones move without being copied. Null leaves it
-// as it was.
+// Gives a block another size and answers where it lies now; large ones move without being copied. Null leaves
+// it as it was.
 void* resizeBlock(void* block, size_t size);
 
-// Of a block that is about to be filled for the first time: the system supplies the pages of a large one in
+// For a block that is about to be filled for the first time: the system supplies the pages of a large one in
 // one go, which one by one cost several times what filling them does.
 void touchPages(void* block, size_t size);

@@ -82,7 +82,8 @@ class PageSet {
         return end;
     }
 
-    // Likewise downwards: the end of the run that lies before `page` and is wholly in or out of the set.
+    // Where the run of pages begins that ends before `page` and is wholly in (on) or out of the set, at least
+    // `begin`.
     uint32_t runBefore(uint32_t page, uint32_t begin, bool on) const {
         while (page > begin) {
             uint32_t last = page - 1;

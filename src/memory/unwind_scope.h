@@ -14,7 +14,7 @@ class UnwindScope {
         while (newest_ != mark) newest_->~UnwindScope();
     }
 
-    // Likewise where the jump lands in the frame that this address lies in.
+    // For a jump that lands in the frame in which this address lies.
     static void undoInside(const void* frame) {
         while (newest_ && static_cast<const void*>(newest_) < frame) newest_->~UnwindScope();
     }

@@ -715,6 +715,33 @@ TEST_F(StressModes, BarriersSeeWhatLiesInsideABlock) {
     delete roots;
 }
 
+// A number may end in the address of a block, and nobody tells the collector of numbers.
+TEST_F(StressModes, NumbersNameNothing) {
+    struct Numbers : GCFinalizable {
+        uint64_t number = 0;
+        Member<Numbers> next;
+    };
+    setenv("ZINDO_GC", "small,verify", 1);
+    for (const uint64_t upper : {0x5555u, 0x3FDBCB7Bu, 0xFFFE0000u, 0xFFFDFFFFu}) {
+        reports.clear();
+        GC gc;
+        auto* roots = new Roots(&gc);
+        for (int i = 0; i < 50; ++i) {
+            auto* holder = gcNew<Numbers>(&gc, 0);
+            holder->next = static_cast<Numbers*>(roots->held[0]);
+            roots->held[0] = holder;
+        }
+        for (int i = 0; i < 3000; ++i) {
+            away([&] {
+                auto* fresh = gcNew<Numbers>(&gc, 0);
+                static_cast<Numbers*>(roots->held[0])->number = upper << 32 | toWord(fresh);
+            });
+        }
+        EXPECT_TRUE(reports.empty()) << std::hex << upper << ": " << reports.front();
+        delete roots;
+    }
+}
+
 TEST_F(StressModes, PoisonFillsFreedBlocksAndRestsThem) {
     setenv("ZINDO_GC", "poison", 1);
     GC gc;
