@@ -265,7 +265,7 @@ void CodegenMIR::callMet(MethodInfo& method, const std::vector<Ref>& arguments, 
 void CodegenMIR::finishCall(LabelId done, Kept kept, uint32_t result, Ref since) {
     b_.jump(done);
     for (Ref ref = since; ref < b_.size(); ++ref) {
-        if (b_[ref].op == MirOp::kDef && b_[ref].number == variableOf(result) &&
+        if (b_[ref].op == MirOp::kDef && b_[ref].variable() == variableOf(result) &&
             b_[b_[ref].in[0]].likelyDouble)
             tendToDouble_[result] = true;
     }

@@ -24,7 +24,7 @@ bool CodegenMIR::isKnownNumber(Ref value) const {
     const MirInstruction& record = b_[value];
     return here_.numbers.contains(value) || record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul ||
            record.op == MirOp::kAnyChoose || record.routine == Routine::kModulo ||
-           (record.op == MirOp::kAnyAdd && record.variant);
+           (record.op == MirOp::kAnyAdd && record.givesNumber());
 }
 
 // Is the Value no number?
@@ -54,11 +54,10 @@ CodegenMIR::Typed CodegenMIR::expectText(Typed value) {
 
 // Is it a text of one letter that the code names?
 bool CodegenMIR::isLetter(Typed value) const {
-    if (b_[value.ref].op != MirOp::kImm || (value.rep != Rep::kString && value.rep != Rep::kAtom))
-        return false;
-    const auto bits = static_cast<uint64_t>(b_[value.ref].number);
-    const Value text = value.rep == Rep::kString ? Value::of(::fromWord<String>(static_cast<uint32_t>(bits)))
-                                                 : Value::fromBits(bits);
+    const MirInstruction& record = b_[value.ref];
+    if (record.op != MirOp::kImm || (value.rep != Rep::kString && value.rep != Rep::kAtom)) return false;
+    const Value text =
+        value.rep == Rep::kString ? Value::of(::fromWord<String>(record.word())) : record.value();
     return text.isString() && text.string()->length() == 1;
 }
 
@@ -69,10 +68,10 @@ CodegenMIR::Typed CodegenMIR::unwrap(Typed value) {
     if (record.op == MirOp::kBox) {
         if (b_[record.in[0]].kind == Kind::kLong)
             return {b_.pure(MirOp::kIntToReal, Kind::kDouble, record.in[0]), Rep::kNumber};
-        return {record.in[0], static_cast<Rep>(record.variant)};
+        return {record.in[0], record.rep()};
     }
     if (record.op == MirOp::kImm && record.kind == Kind::kValue) {
-        const Value constant = Value::fromBits(static_cast<uint64_t>(record.number));
+        const Value constant = record.value();
         if (constant.isNumber()) return {b_.real(constant.asNumber()), Rep::kNumber};
     }
     return value;
@@ -84,7 +83,7 @@ Ref CodegenMIR::boxed(Form form, Ref number) {
     if (form == Form::kCounter) return box({number, Rep::kInt});
     return b_.append({.op = MirOp::kBox,
                       .kind = Kind::kValue,
-                      .variant = static_cast<uint8_t>(Rep::kNumber),
+                      .variant = Rep::kNumber,
                       .likelyDouble = true,
                       .in = {number}});
 }
@@ -132,7 +131,7 @@ Ref CodegenMIR::box(Typed value) {
     }
     return b_.append({.op = MirOp::kBox,
                       .kind = Kind::kValue,
-                      .variant = static_cast<uint8_t>(value.rep),
+                      .variant = value.rep,
                       .likelyDouble = value.rep == Rep::kNumber,
                       .in = {value.ref}});
 }
@@ -141,7 +140,7 @@ Ref CodegenMIR::toAtom(Typed value) {
     value = unwrap(value);
     if (isPointerRep(value.rep))
         return b_.pure(MirOp::kOr, Kind::kWord, value.ref, b_.word(late::tagOf(value.rep)));
-    if (b_[value.ref].op == MirOp::kAtomToValue && !b_[value.ref].variant) return b_[value.ref].in[0];
+    if (b_[value.ref].op == MirOp::kAtomToValue && !b_[value.ref].isOfSlot()) return b_[value.ref].in[0];
     const Ref boxed = box(value);
     if (const std::optional<int64_t> bits = b_.constantOf(boxed)) {
         const Value constant = Value::fromBits(static_cast<uint64_t>(*bits));
@@ -231,7 +230,7 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
                 type == core_.traits.array && isNewArray(array)) {
                 return array;
             }
-            if (b_[value.ref].op == MirOp::kAtomToValue && !b_[value.ref].variant)
+            if (b_[value.ref].op == MirOp::kAtomToValue && !b_[value.ref].isOfSlot())
                 return withRoutine(MirOp::kCast, Routine::kCastAtom, {b_[value.ref].in[0]}, ::toWord(type));
             return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
         case Rep::kString:

@@ -75,10 +75,8 @@ void CodegenMIR::goOn() {
         define(slot, isNumber ? *numberFor(formOf(slot), value) : value);
         if (rep == Rep::kAtom || isPointerRep(rep)) b_.store(registers, place, b_.constant(Kind::kLong, 0));
     }
-    b_.append({.op = MirOp::kJump,
-               .effect = Effect::kWrite,
-               .variant = static_cast<uint8_t>(JumpWay::kIntoLoop),
-               .number = loopHead_});
+    b_.append(
+        {.op = MirOp::kJump, .effect = Effect::kWrite, .variant = JumpWay::kIntoLoop, .number = loopHead_});
 }
 
 // To the interpreter, if the call has come from there.

@@ -8,11 +8,9 @@ CodegenMIR::Typed CodegenMIR::choose(MirOp op, Typed a, Typed b) {
     const bool isUntyped = a.rep == Rep::kAtom || b.rep == Rep::kAtom;
     if (isUntyped && !isLikelyDouble(a) && !isLikelyDouble(b)) {
         const Ref first = box(a);
-        return {b_.append({.op = MirOp::kAnyChoose,
-                           .kind = Kind::kValue,
-                           .variant = static_cast<uint8_t>(op),
-                           .in = {first, box(b)}}),
-                Rep::kAtom};
+        return {
+            b_.append({.op = MirOp::kAnyChoose, .kind = Kind::kValue, .variant = op, .in = {first, box(b)}}),
+            Rep::kAtom};
     }
     const Ref first = toNumber(a), second = toNumber(b);
     const auto isInteger = [&](Ref real) {

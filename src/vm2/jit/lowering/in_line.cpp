@@ -39,7 +39,7 @@ bool CodegenMIR::isInOneBlock(Ref since, LabelId left) const {
         const MirInstruction& record = b_[ref];
         const bool endsBlock =
             record.op == MirOp::kBlock || record.op == MirOp::kJump || record.op == MirOp::kJumpTable;
-        if (endsBlock || (isBranch(record.op) && record.number != left)) return false;
+        if (endsBlock || (isBranch(record.op) && record.label() != left)) return false;
     }
     return true;
 }
@@ -130,11 +130,8 @@ Ref CodegenMIR::addDetour(LabelId call, const MirBuilder::Mark& mark, Ref given,
                              : 0;
     const LabelId done = b_.newLabel();
     const auto jump = [&](JumpWay way, Ref input) {
-        b_.append({.op = MirOp::kJump,
-                   .effect = Effect::kWrite,
-                   .variant = static_cast<uint8_t>(way),
-                   .in = {input},
-                   .number = done});
+        b_.append(
+            {.op = MirOp::kJump, .effect = Effect::kWrite, .variant = way, .in = {input}, .number = done});
     };
     jump(JumpWay::kOverDetour, 0);
     b_.mir().detours.push_back({mark.records, call, done, result});

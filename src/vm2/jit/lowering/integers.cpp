@@ -38,7 +38,7 @@ double Integers::boundOfLong(Ref ref, int depth) const {
         case MirOp::kUse:
             return kCounterLimit;
         case MirOp::kImm:
-            return std::fabs(static_cast<double>(record.number));
+            return std::fabs(static_cast<double>(record.integer()));
         case MirOp::kIntToLong:
         case MirOp::kUintToLong:
             return 0x1p32;
@@ -75,7 +75,7 @@ std::optional<Integers::Whole> Integers::describeTree(Ref real, int& budget) con
         case MirOp::kCodeToReal:
             return Whole{.bound = UINT16_MAX, .doubtful = {real}};
         case MirOp::kImm: {
-            const auto value = std::bit_cast<double>(record.number);
+            const auto value = record.real();
             if (std::fabs(value) > kExactLimit || value != std::trunc(value)) return std::nullopt;
             return Whole{.bound = std::fabs(value), .mayBeNegativeZero = value == 0 && std::signbit(value)};
         }
@@ -130,8 +130,8 @@ Ref Integers::from(Ref real, Kind kind) {
     };
     switch (record.op) {
         case MirOp::kImm:
-            return narrowed(b_.constant(Kind::kLong, static_cast<uint64_t>(static_cast<int64_t>(
-                                                         std::bit_cast<double>(record.number)))));
+            return narrowed(
+                b_.constant(Kind::kLong, static_cast<uint64_t>(static_cast<int64_t>(record.real()))));
         case MirOp::kCodeToReal:
         case MirOp::kIntToReal:
         case MirOp::kUintToReal:
@@ -168,8 +168,7 @@ Ref Integers::unlessNaN(const Whole& whole, Ref integer, int64_t otherwise) {
 // Dividing by 0 gives an infinity or a NaN, and so the int 0.
 Ref Integers::toInt(Ref real, bool isProduct) {
     const MirInstruction record = b_[real];
-    if (record.op == MirOp::kImm)
-        return b_.word(static_cast<uint32_t>(doubleToInt32(std::bit_cast<double>(record.number))));
+    if (record.op == MirOp::kImm) return b_.word(static_cast<uint32_t>(doubleToInt32(record.real())));
     const bool dividesWholes = (record.op == MirOp::kDiv || record.op == MirOp::kRem) &&
                                isExactWhole(record.in[0]) && isExactWhole(record.in[1]);
     if (isProduct || dividesWholes) return from(real, Kind::kWord);
@@ -190,7 +189,7 @@ Ref Integers::compare(MirOp outcome, Ref left, Ref right) {
     const auto isWord = [&](Ref real, MirOp conversion, double least, double most) {
         const MirInstruction& record = b_[real];
         if (record.op != MirOp::kImm) return record.op == conversion && b_[record.in[0]].kind == Kind::kWord;
-        return std::bit_cast<double>(record.number) >= least && std::bit_cast<double>(record.number) <= most;
+        return record.real() >= least && record.real() <= most;
     };
     const auto isInt = [&](Ref real) { return isWord(real, MirOp::kIntToReal, INT32_MIN, INT32_MAX); };
     const auto isUint = [&](Ref real) { return isWord(real, MirOp::kUintToReal, 0, UINT32_MAX); };

@@ -71,10 +71,9 @@ void CodegenMIR::define(uint32_t slot, Ref value) {
     const MirInstruction question = questionOf(slot, value);
     const bool isConstant = b_[value].op == MirOp::kImm,  // mostly undefined or null
         asksForAny = question.op == MirOp::kObjectIn;
-    const auto number = static_cast<uint32_t>(question.number);  // the type, or the answer for no object
-    b_.def(firstAnswer_ + slot, isConstant   ? b_.word(asksForAny ? number : 0)
-                                : asksForAny ? objectIn(value, number)
-                                             : objectOf(value, ::fromWord<Traits>(number)));
+    b_.def(firstAnswer_ + slot, isConstant   ? b_.word(asksForAny ? question.otherwise() : 0)
+                                : asksForAny ? objectIn(value, question.otherwise())
+                                             : objectOf(value, question.type()));
 }
 
 CodegenMIR::Typed CodegenMIR::operand(uint32_t slot) {
@@ -85,7 +84,7 @@ void CodegenMIR::noteTendency(uint32_t slot, Ref value) {
     const MirInstruction& record = b_[value];
     if (record.kind != Kind::kValue) return;
     const bool isConstant = record.op == MirOp::kImm;
-    if (isConstant && !Value::fromBits(static_cast<uint64_t>(record.number)).isDouble()) return;
+    if (isConstant && !record.value().isDouble()) return;
     tendToDouble_[slot] = isConstant || record.likelyDouble;
 }
 

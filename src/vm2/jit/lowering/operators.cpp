@@ -59,8 +59,7 @@ Ref CodegenMIR::arithmetic(MirOp op, Typed left, Typed right) {
 bool CodegenMIR::addsAsNumber(Typed value) const {
     const MirInstruction& record = b_[value.ref];
     const bool isByte = record.op == MirOp::kGetElement && !record.in[3] &&
-                        record.variant == static_cast<uint8_t>(Storage::kBytes) &&
-                        b_[record.in[1]].kind != Kind::kValue;
+                        record.storage() == Storage::kBytes && b_[record.in[1]].kind != Kind::kValue;
     return isByte || isNumber(value);
 }
 
@@ -95,15 +94,15 @@ Ref CodegenMIR::compareValues(MirOp outcome, Routine routine, Typed left, Typed 
     const bool isPure = isSimple(left) && isSimple(right);
     const Ref a = box(left), b = box(right);
     const MirInstruction& last = b_[b];
-    const bool isWithNothing = last.op == MirOp::kImm && outcome == MirOp::kEq &&
-                               Value::fromBits(static_cast<uint64_t>(last.number)).isNullOrUndefined();
+    const bool isWithNothing =
+        last.op == MirOp::kImm && outcome == MirOp::kEq && last.value().isNullOrUndefined();
     const bool isInLine =
         isWithNothing || isWithLetter || !(isPointerRep(left.rep) || isPointerRep(right.rep));
     if (!isInLine) return call(routine, {a, b});
     return append({.op = MirOp::kAnyCompare,
                    .kind = Kind::kWord,
                    .effect = isPure ? Effect::kPure : routineInfo(routine).effect,
-                   .variant = static_cast<uint8_t>(outcome),
+                   .variant = outcome,
                    .routine = routine,
                    .in = {a, b}});
 }
@@ -249,7 +248,7 @@ void CodegenMIR::accessMemory(Op op, uint32_t slot) {
                                        : op >= Op::kLf32 ? Kind::kDouble
                                                          : Kind::kWord,
                                .effect = Effect::kThrow,
-                               .variant = static_cast<uint8_t>(op),
+                               .variant = op,
                                .in = {read(loads ? slot : slot + 1), loads ? 0 : read(slot)},
                                .number = ::toWord(method_.pool->domain.get())});
     if (loads) write(slot, result);

@@ -20,7 +20,7 @@ void CodegenMIR::record(CallEvent event, MethodInfo& method) {
     const Routine routine = kRoutines[static_cast<int>(event)];
     append({.op = MirOp::kRecordCall,
             .effect = routineInfo(routine).effect,
-            .variant = static_cast<uint8_t>(event),
+            .variant = event,
             .routine = routine,
             .number = ::toWord(&method)});
     if (event == CallEvent::kExit && inlining_) reopenLog();

@@ -107,7 +107,7 @@ std::optional<Ref> CodegenMIR::takeLongLiteral(uint32_t slot) {
     for (Ref ref = array + 1; ref < b_.size(); ++ref) {
         if (b_[ref].effect > Effect::kCheck) return std::nullopt;
     }
-    const auto count = static_cast<uint32_t>(b_[array].number);
+    const uint32_t count = b_[array].count();
     b_.forget(array);
     return b_.word(count);
 }

@@ -80,7 +80,7 @@ void CodegenMIR::share(uint32_t slot, Ref value) {
     for (const auto& [local, own] : ownTexts_) {
         const bool isFromBefore =
             record.op == MirOp::kUse &&
-            (record.number == variableOf(local) || record.number >= variableOf(state_->localCount));
+            (record.variable() == variableOf(local) || record.variable() >= variableOf(state_->localCount));
         if (isFromBefore || text == textIn(here_.held[local].ref)) b_.def(own, b_.word(0));
     }
 }

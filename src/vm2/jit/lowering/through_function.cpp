@@ -33,7 +33,7 @@ std::optional<std::vector<CodegenMIR::Typed>> CodegenMIR::takeElements(uint32_t 
               array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
     if (b_[array].op != MirOp::kNewArray || !isNamedOnlyBy(slot, array)) return std::nullopt;
     std::vector<Typed> elements;
-    for (Ref ref = array + 1; elements.size() < static_cast<size_t>(b_[array].number); ++ref) {
+    for (Ref ref = array + 1; elements.size() < b_[array].count(); ++ref) {
         if (b_[ref].op != MirOp::kStartElement || b_[ref].in[0] != array) continue;
         elements.push_back({b_[ref].in[1], Rep::kAtom});
         b_.forget(ref);

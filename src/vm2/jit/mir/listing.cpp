@@ -37,7 +37,7 @@ void writeName(PrintWriter& out, const Mir& mir, const MirInstruction& record) {
 }
 
 // A label that is still ahead has no record yet.
-void writeTarget(PrintWriter& out, const Mir& mir, int64_t label) {
+void writeTarget(PrintWriter& out, const Mir& mir, LabelId label) {
     mir.labels[label] ? out.format("@%d", mir.labels[label]) : out.writeChar('0');
 }
 
@@ -68,11 +68,11 @@ void formatIns(PrintWriter& out, const Mir& mir, Ref ref) {
             return;
         case kJump:
             if (record.in[0]) out.format(" @%d", record.in[0]);
-            return writeTarget(out.write(" -> "), mir, record.number);
+            return writeTarget(out.write(" -> "), mir, record.label());
         case kTable: {
             const char* before = "";
             out.format(" (@%d) [", record.in[0]);
-            for (LabelId label : mir.tables[record.number])
+            for (LabelId label : mir.targetsOf(record))
                 writeTarget(out.write(std::exchange(before, ", ")), mir, label);
             return void(out.writeChar(']'));
         }

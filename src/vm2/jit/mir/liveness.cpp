@@ -14,14 +14,14 @@ class VariableReaders {
   public:
     explicit VariableReaders(const Mir& mir) : readAnywhere_(mir.variableCount), known_(mir.variableCount) {
         for (const MirInstruction& record : mir.records) {
-            if (record.op == MirOp::kUse) readAnywhere_[record.number] = true;
+            if (record.op == MirOp::kUse) readAnywhere_[record.variable()] = true;
         }
     }
 
     void passJump() { startStretch(false); }
     void passReturn() { startStretch(true); }
-    void passUse(int64_t variable) { known_[variable] = {stretch_, true}; }
-    bool passDef(int64_t variable) {  // is its value read?
+    void passUse(uint32_t variable) { known_[variable] = {stretch_, true}; }
+    bool passDef(uint32_t variable) {  // is its value read?
         const Known known = std::exchange(known_[variable], {stretch_, false});
         return known.stretch == stretch_ ? known.isRead : !endsInReturn_ && readAnywhere_[variable];
     }
@@ -49,7 +49,7 @@ Liveness::Liveness(const Mir& mir, bool dropDead, PrintWriter* listing) : lastUs
     VariableReaders readers(mir);
     for (Ref ref = mir.end() - 1; ref > 0; --ref) {
         const MirInstruction& record = mir[ref];
-        const bool needed = record.op == MirOp::kDef ? readers.passDef(record.number)
+        const bool needed = record.op == MirOp::kDef ? readers.passDef(record.variable())
                                                      : lastUse_[ref] || record.effect > Effect::kRead;
         if (!needed && dropDead) {
             ++deadCount_;
@@ -62,7 +62,7 @@ Liveness::Liveness(const Mir& mir, bool dropDead, PrintWriter* listing) : lastUs
         }
 
         if (record.op == MirOp::kUse) {
-            readers.passUse(record.number);
+            readers.passUse(record.variable());
         } else if (record.op == MirOp::kReturn) {
             readers.passReturn();
         } else if ((record.op >= MirOp::kJump && record.op <= MirOp::kProtect) ||

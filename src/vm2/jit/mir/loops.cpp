@@ -11,8 +11,7 @@ namespace {
 std::map<Ref, Ref> findLoops(const Mir& mir) {
     std::map<Ref, Ref> loops;
     for (Ref ref = 1; ref < mir.end(); ++ref) {
-        if (isBranch(mir[ref].op) && !mir[ref].variant && mir.labels[mir[ref].number] < ref)
-            loops[mir.labels[mir[ref].number]] = ref;
+        if (mir.goesBack(ref)) loops[mir.targetOf(mir[ref])] = ref;
     }
     return loops;
 }
@@ -31,7 +30,7 @@ std::vector<Loop::Variable> busiestVariables(const Mir& mir, const Liveness& liv
         const MirInstruction& record = mir[ref];
         if (liveness.isDead(ref) || (record.op != MirOp::kUse && record.op != MirOp::kDef)) continue;
         const Kind kind = record.op == MirOp::kUse ? record.kind : mir[record.in[0]].kind;
-        Tally& tally = tallies[static_cast<uint32_t>(record.number)];
+        Tally& tally = tallies[record.variable()];
         tally.mixed |= tally.kind != Kind::kNone && tally.kind != kind;
         tally.kind = kind;
         ++(record.op == MirOp::kUse ? tally.uses : tally.defs);

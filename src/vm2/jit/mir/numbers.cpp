@@ -17,13 +17,9 @@ constexpr int64_t kMaxStep = 64;
 
 bool hasLoop(const Mir& mir) {
     for (Ref ref = 1; ref < mir.end(); ++ref) {
-        if (isBranch(mir[ref].op) && !mir[ref].variant && mir.labels[mir[ref].number] < ref) return true;
+        if (mir.goesBack(ref)) return true;
     }
     return false;
-}
-
-Value constantIn(const MirInstruction& record) {
-    return Value::fromBits(static_cast<uint64_t>(record.number));
 }
 
 bool isNumeric(Rep rep) {
@@ -58,29 +54,29 @@ class OtherValues {
     void pass(Ref ref, const MirInstruction& record) {
         switch (record.op) {
             case MirOp::kBlock:
-                if (isReached_) merge(record.number);
-                state_ = atLabel_[record.number];
+                if (isReached_) merge(record.label());
+                state_ = atLabel_[record.label()];
                 isReached_ = true;
                 return;
             case MirOp::kJump:
-                if (record.variant != static_cast<uint8_t>(JumpWay::kIntoLoop))
-                    merge(record.number);  // the interpreter hands over what would be there
+                if (record.jumpWay() != JumpWay::kIntoLoop)
+                    merge(record.label());  // the interpreter hands over what would be there
                 isReached_ = false;
                 return;
             case MirOp::kReturn:
                 isReached_ = false;
                 return;
             case MirOp::kJumpTable:
-                for (LabelId target : mir_.tables[record.number]) merge(target);
+                for (LabelId target : mir_.targetsOf(record)) merge(target);
                 return;
             case MirOp::kProtect:
                 isProtected_ = true;
                 for (LabelId handler : mir_.handlers) merge(handler);
                 return;
             case MirOp::kDef:
-                return define(static_cast<uint32_t>(record.number), isOther_[record.in[0]]);
+                return define(record.variable(), isOther_[record.in[0]]);
             default:
-                if (isBranch(record.op)) return merge(record.number);
+                if (isBranch(record.op)) return merge(record.label());
                 if (record.kind == Kind::kValue) isOther_[ref] = givesOther(record);
         }
     }
@@ -88,11 +84,11 @@ class OtherValues {
     bool givesOther(const MirInstruction& record) const {
         switch (record.op) {
             case MirOp::kImm:
-                return !constantIn(record).isNumber();
+                return !record.value().isNumber();
             case MirOp::kUse:
-                return state_[record.number];
+                return state_[record.variable()];
             case MirOp::kBox:
-                return !isNumeric(static_cast<Rep>(record.variant));
+                return !isNumeric(record.rep());
             case MirOp::kAnySub:
             case MirOp::kAnyMul:
             case MirOp::kAnyRem:
@@ -101,7 +97,7 @@ class OtherValues {
             case MirOp::kIfUnequal:  // from undefined, which becomes null
                 return isOther_[record.in[2]];
             case MirOp::kAnyAdd:
-                return !record.variant && (isOther_[record.in[0]] || isOther_[record.in[1]]);
+                return !record.givesNumber() && (isOther_[record.in[0]] || isOther_[record.in[1]]);
             default:
                 return true;
         }
@@ -116,7 +112,7 @@ class OtherValues {
         }
     }
 
-    void merge(int64_t label) {
+    void merge(LabelId label) {
         State& known = atLabel_[label];
         for (uint32_t variable = 0; variable < known.size(); ++variable) {
             if (!state_[variable] || known[variable]) continue;
@@ -156,10 +152,11 @@ class Tendencies {
             const Ref value = record.in[0];
             // Before the first number, and what the interpreter hands over.
             const bool isStart = mir_[value].op == MirOp::kLoad ||
-                                 (mir_[value].op == MirOp::kImm && !constantIn(mir_[value]).isNumber());
-            if (isDouble_[value] && !doubles_[record.number]) doubles_[record.number] = changed_ = true;
-            if (!isStart && !isCounted_[value] && counters_[record.number]) {
-                counters_[record.number] = false;
+                                 (mir_[value].op == MirOp::kImm && !mir_[value].value().isNumber());
+            if (isDouble_[value] && !doubles_[record.variable()])
+                doubles_[record.variable()] = changed_ = true;
+            if (!isStart && !isCounted_[value] && counters_[record.variable()]) {
+                counters_[record.variable()] = false;
                 changed_ = true;
             }
         } else if (record.kind == Kind::kValue) {
@@ -170,10 +167,10 @@ class Tendencies {
 
     bool tendsToDouble(const MirInstruction& record) const {
         if (record.likelyDouble) return true;
-        if (record.op == MirOp::kUse) return doubles_[record.number];
+        if (record.op == MirOp::kUse) return doubles_[record.variable()];
         if (record.op == MirOp::kImm)
-            return constantIn(record).isDouble() &&
-                   constantIn(record).asDouble() != std::trunc(constantIn(record).asDouble());
+            return record.value().isDouble() &&
+                   record.value().asDouble() != std::trunc(record.value().asDouble());
         const bool takesAfter =
             (record.op >= MirOp::kAnyAdd && record.op <= MirOp::kAnyMul) || record.op == MirOp::kAnyChoose;
         return takesAfter && (isDouble_[record.in[0]] || isDouble_[record.in[1]]);
@@ -184,9 +181,9 @@ class Tendencies {
             case MirOp::kImm:
                 return isInt(record, INT32_MAX);
             case MirOp::kUse:
-                return counters_[record.number];
+                return counters_[record.variable()];
             case MirOp::kBox:
-                return mir_[record.in[0]].kind == Kind::kWord && isNumeric(static_cast<Rep>(record.variant));
+                return mir_[record.in[0]].kind == Kind::kWord && isNumeric(record.rep());
             case MirOp::kAnyAdd:
             case MirOp::kAnySub:
                 return isCounted_[record.in[0]] && isInt(mir_[record.in[1]], kMaxStep);
@@ -196,8 +193,8 @@ class Tendencies {
     }
 
     static bool isInt(const MirInstruction& record, int64_t limit) {
-        return record.op == MirOp::kImm && constantIn(record).isInteger() &&
-               std::abs(constantIn(record).asInteger()) <= limit;
+        return record.op == MirOp::kImm && record.value().isInteger() &&
+               std::abs(record.value().asInteger()) <= limit;
     }
 
     const Mir& mir_;
@@ -212,15 +209,14 @@ class Questions {
     explicit Questions(const Mir& mir) : asked_(mir.variableCount), changes_(mir.variableCount) {
         for (Ref ref = 1; ref < mir.end(); ++ref) {
             const MirInstruction& record = mir[ref];
-            if (record.op == MirOp::kDef) changes_[record.number].push_back(ref);
-            if (isBranch(record.op) && !record.variant && mir.labels[record.number] < ref)
-                loops_.emplace_back(mir.labels[record.number], ref);
+            if (record.op == MirOp::kDef) changes_[record.variable()].push_back(ref);
+            if (mir.goesBack(ref)) loops_.emplace_back(mir.targetOf(record), ref);
         }
         for (Ref ref = 1; ref < mir.end(); ++ref) {
             const MirInstruction& record = mir[ref];
             const MirInstruction& value = mir[record.in[0]];
             if ((record.op == MirOp::kObjectOf || record.op == MirOp::kObjectIn) && value.op == MirOp::kUse)
-                count(ref, record, static_cast<uint32_t>(value.number));
+                count(ref, record, value.variable());
         }
     }
 
@@ -271,15 +267,15 @@ std::vector<VariableForm> findForms(const Mir& mir, uint32_t count, std::span<co
     const OtherValues others(mir);
     std::vector<bool> areNumbers(mir.variableCount), areUntyped(mir.variableCount, true);
     for (const MirInstruction& record : mir.records) {
-        if (record.op == MirOp::kUse && !record.variant) areNumbers[record.number] = true;
+        if (record.op == MirOp::kUse && !record.givesBack()) areNumbers[record.variable()] = true;
     }
     for (Ref ref = 1; ref < mir.end(); ++ref) {
         const MirInstruction& record = mir[ref];
         if (record.op != MirOp::kUse && record.op != MirOp::kDef) continue;
         const Kind kind = record.op == MirOp::kUse ? record.kind : mir[record.in[0]].kind;
-        if (kind != Kind::kValue) areUntyped[record.number] = false;
+        if (kind != Kind::kValue) areUntyped[record.variable()] = false;
         // What the interpreter gets back it reads no more than this code would.
-        if (others.isRead(ref) && !record.variant) areNumbers[record.number] = false;
+        if (others.isRead(ref) && !record.givesBack()) areNumbers[record.variable()] = false;
     }
     const Tendencies tendencies(mir, held, areNumbers);
     const Questions questions(mir);

@@ -28,10 +28,9 @@ std::vector<Ref> findMakers(const Mir& mir) {
     std::vector<Ref> makers;
     Ref loop = mir.end();  // the first record that code behind goes back to
     for (Ref ref = mir.end() - 1; ref > 0; --ref) {
-        const MirInstruction& record = mir[ref];
-        if (isBranch(record.op) && !record.variant) {
-            loop = std::min(loop, mir.labels[record.number]);
-        } else if (isMaker(record.op) && ref > loop) {
+        if (mir.goesBack(ref)) {
+            loop = std::min(loop, mir.targetOf(mir[ref]));
+        } else if (isMaker(mir[ref].op) && ref > loop) {
             makers.push_back(ref);
         }
     }
@@ -44,13 +43,10 @@ std::vector<Ref> findMakers(const Mir& mir) {
 bool mayCall(const MirInstruction& maker, const MirInstruction& access) {
     if (maker.op == MirOp::kNewActivation || maker.op == MirOp::kNewFunction) return true;
     if (maker.op == MirOp::kNewArray) {
-        return access.op != MirOp::kGetNamed ||
-               static_cast<NamedWay>(access.variant) != NamedWay::kArrayLength;
+        return access.op != MirOp::kGetNamed || access.namedWay() != NamedWay::kArrayLength;
     }
-    const auto address = static_cast<uint32_t>(maker.number);
-    const Traits* type =
-        maker.op == MirOp::kNewPlain ? fromWord<Shape>(address)->type.get() : fromWord<Traits>(address);
-    const Multiname& name = fromWord<Site>(static_cast<uint32_t>(access.number))->name;
+    const Traits* type = maker.op == MirOp::kNewPlain ? maker.shape()->type.get() : maker.type();
+    const Multiname& name = access.site()->name;
     const Binding binding = name.isBinding() ? type->findBinding(name) : Binding(Binding::kAmbiguous, 0);
     return binding && !binding.isSlot();
 }
@@ -81,14 +77,13 @@ Fate fateOf(const Mir& mir, const MirInstruction& record, size_t input) {
         case MirOp::kEither:
             return Fate::kIsKept;
         case MirOp::kLoad:
-            return record.variant ? Fate::kIsKept : Fate::kStays;
+            return record.leadsToScope() ? Fate::kIsKept : Fate::kStays;
         case MirOp::kCompareInt:
         case MirOp::kCompareUint:  // one and the same function may stand for two
             return isConstant(record.in[0]) || isConstant(record.in[1]) ? Fate::kStays : Fate::kLeaves;
         case MirOp::kAnyCompare: {
             const MirInstruction& other = mir[record.in[1 - input]];
-            const bool isNothing = other.op == MirOp::kImm &&
-                                   Value::fromBits(static_cast<uint64_t>(other.number)).isNullOrUndefined();
+            const bool isNothing = other.op == MirOp::kImm && other.value().isNullOrUndefined();
             return isNothing ? Fate::kStays : Fate::kLeaves;
         }
         case MirOp::kValueToBool:
@@ -130,12 +125,12 @@ std::vector<uint32_t> numberHolders(const Mir& mir) {
         before = count;
         for (Ref ref = 1; ref < mir.end(); ++ref) {
             const MirInstruction& record = mir[ref];
-            bool isHeld = isMaker(record.op) || (record.op == MirOp::kUse && numbers[record.number]);
+            bool isHeld = isMaker(record.op) || (record.op == MirOp::kUse && numbers[record.variable()]);
             for (size_t input = 0; input < record.in.size(); ++input)
                 isHeld |= mayBe[record.in[input]] && fateOf(mir, record, input) != Fate::kLeaves;
             mayBe[ref] = isHeld;
-            if (record.op == MirOp::kDef && isHeld && !numbers[record.number])
-                numbers[record.number] = ++count;
+            if (record.op == MirOp::kDef && isHeld && !numbers[record.variable()])
+                numbers[record.variable()] = ++count;
         }
     } while (count != before && ++turn < kMostTurns);
     if (count != before) std::iota(numbers.begin(), numbers.end(), 1);
@@ -186,9 +181,9 @@ class Whereabouts {
             const MirInstruction& record = mir_[ref];
             if (record.op == MirOp::kBlock) begin(record);
             if (record.op == MirOp::kJumpTable) {
-                for (LabelId target : mir_.tables[record.number]) merge(target);
+                for (LabelId target : mir_.targetsOf(record)) merge(target);
             } else if (isBranch(record.op)) {
-                merge(record.number);
+                merge(record.label());
             }
             if (record.op == MirOp::kJump || record.op == MirOp::kReturn) std::ranges::fill(state_, Known());
             pass(ref);
@@ -198,20 +193,20 @@ class Whereabouts {
 
     // Where code seldom comes, the makers know of no objects any more.
     void begin(const MirInstruction& block) {
-        merge(block.number);
-        std::ranges::copy(stateAt(block.number), state_.begin());
-        isSeldom_ = block.variant;
+        merge(block.label());
+        std::ranges::copy(stateAt(block.label()), state_.begin());
+        isSeldom_ = block.isSeldom();
         if (!isSeldom_) return;
         for (Known& known : state_) known.objects = 0;
     }
 
-    void merge(int64_t label) {
+    void merge(LabelId label) {
         const std::span<Known> known = stateAt(label);
         for (size_t holder = 0; holder < known.size(); ++holder) add(known[holder], state_[holder]);
     }
 
-    std::span<Known> stateAt(int64_t label) {
-        return std::span(atLabels_).subspan(static_cast<size_t>(label) * state_.size(), state_.size());
+    std::span<Known> stateAt(LabelId label) {
+        return std::span(atLabels_).subspan(label * state_.size(), state_.size());
     }
 
     template <class T>
@@ -222,12 +217,12 @@ class Whereabouts {
 
     void pass(Ref ref) {
         const MirInstruction& record = mir_[ref];
-        Known result = record.op == MirOp::kUse ? state_[holderNumbers_[record.number]] : Known();
-        if (record.variant && record.op == MirOp::kUse) result.objects = 0;  // the interpreter's from now on
+        Known result = record.op == MirOp::kUse ? state_[holderNumbers_[record.variable()]] : Known();
+        if (record.op == MirOp::kUse && record.givesBack())
+            result.objects = 0;  // the interpreter's from now on
         for (size_t input = 0; input < record.in.size(); ++input) {
             const Ref given = record.in[input];
-            const bool isScopes = mir_[given].op == MirOp::kArea &&
-                                  static_cast<FrameArea>(mir_[given].number) == FrameArea::kScopes;
+            const bool isScopes = mir_[given].op == MirOp::kArea && mir_[given].area() == FrameArea::kScopes;
             Known known =
                 isScopes && record.op != MirOp::kStore ? std::exchange(scopesGiven_, {}) : ofRecord_[given];
             if (known == Known()) continue;
@@ -236,9 +231,10 @@ class Whereabouts {
         }
         ofRecord_[ref] = result;
         if (result != Known()) holders_.push_back(ref);
-        if (record.op != MirOp::kDef || !holderNumbers_[record.number]) return;
-        state_[holderNumbers_[record.number]] = result;
-        for (LabelId handler : mir_.handlers) add(stateAt(handler)[holderNumbers_[record.number]], result);
+        if (record.op != MirOp::kDef || !holderNumbers_[record.variable()]) return;
+        state_[holderNumbers_[record.variable()]] = result;
+        for (LabelId handler : mir_.handlers)
+            add(stateAt(handler)[holderNumbers_[record.variable()]], result);
     }
 
     // Answers with what the record's result may be of that.
@@ -288,10 +284,9 @@ class Whereabouts {
         Ref target = record.in[0];
         const MirInstruction& area = mir_[target];
         if (area.op == MirOp::kArea) {
-            const auto which = static_cast<FrameArea>(area.number);
-            if (which == FrameArea::kScopes) {
+            if (area.area() == FrameArea::kScopes) {
                 scopesGiven_.objects |= objects;
-            } else if (which > FrameArea::kLastNodeInside) {
+            } else if (area.area() > FrameArea::kLastNodeInside) {
                 lose(objects);
             }
             return;
@@ -361,17 +356,17 @@ class FirstStores {
     bool pass(Ref ref) {
         const MirInstruction& record = mir_[ref];
         if (record.op == MirOp::kBlock || record.op == MirOp::kJumpTable || record.op == MirOp::kReturn ||
-            (isBranch(record.op) && !mir_[mir_.labels[record.number]].variant)) {
+            (isBranch(record.op) && !mir_[mir_.targetOf(record)].isSeldom())) {
             return false;
         }
-        if (record.op == MirOp::kUse) return !variables_.contains(record.number);
+        if (record.op == MirOp::kUse) return !variables_.contains(record.variable());
         const auto known = places_.find(record.in[0]);
         const auto isObject = [&](Ref input) { return places_.contains(input); };
         if (std::any_of(record.in.begin() + 1, record.in.end(), isObject)) return false;
         if (known == places_.end()) return true;
         switch (record.op) {
             case MirOp::kDef:
-                variables_.insert(record.number);
+                variables_.insert(record.variable());
                 return true;
             case MirOp::kCast:
             case MirOp::kBox:
@@ -383,7 +378,7 @@ class FirstStores {
             case MirOp::kStore:
             case MirOp::kSetAtom:
             case MirOp::kSetPointer:
-                store(known->second + (record.op == MirOp::kStore ? record.number : 0), ref);
+                store(known->second + (record.op == MirOp::kStore ? record.displacement() : 0), ref);
                 return true;
             default:
                 return record.op == MirOp::kLoad && record.effect == Effect::kPure;  // of what every one has
@@ -399,7 +394,7 @@ class FirstStores {
     Mir& mir_;
     std::map<Ref, int64_t> places_;  // by record: which of the object's it is the address of
     std::map<int64_t, Ref> stores_;  // the newest into each
-    std::set<int64_t> variables_;    // that hold the object
+    std::set<uint32_t> variables_;   // that hold the object
 };
 
 }  // namespace
@@ -407,7 +402,7 @@ class FirstStores {
 // A literal gives each of its places a new value.
 static void replacePlaces(Mir& mir, Ref made) {
     if (mir[made].op != MirOp::kNewPlain) return;
-    const uint32_t count = fromWord<Shape>(static_cast<uint32_t>(mir[made].number))->count;
+    const uint32_t count = mir[made].shape()->count;
     for (Ref ref = made + 1, found = 0; found < count; ++ref) {
         MirInstruction& record = mir.records[ref];
         if (record.op != MirOp::kStartPlace || record.in[0] != made) continue;
@@ -424,7 +419,7 @@ void findRemaking(Mir& mir) {
     for (size_t i = 0; i < makers.size(); ++i) {
         if (lost >> i & 1) continue;
         mir.lastMade.push_back({mir.variableCount++, FirstStores(mir, makers[i]).places()});
-        mir.records[makers[i]].variant = static_cast<uint8_t>(mir.lastMade.size());
+        mir.records[makers[i]].variant = static_cast<LastMadeId>(mir.lastMade.size());
         replacePlaces(mir, makers[i]);
     }
 }

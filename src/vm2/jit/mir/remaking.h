@@ -11,8 +11,7 @@
 
 namespace ork2::jit {
 
-// Gives such makers a variable for the last object (Mir::lastMade), and their records its number there,
-// counted from 1, as `variant`.
+// Gives such makers a variable for the last object (Mir::lastMadeBy).
 void findRemaking(Mir& mir);
 
 }  // namespace ork2::jit

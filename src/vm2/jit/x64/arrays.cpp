@@ -20,8 +20,8 @@ constexpr int32_t kElements = Layout::kArrayElements, kTable = Layout::kArrayTab
 
 // Its elements are still open.
 void Generator::newArray(const MirInstruction& record) {
-    const auto count = static_cast<int32_t>(record.number);
-    const uint32_t room = ArrayObject::roomInside(record.number);
+    const auto count = static_cast<int32_t>(record.count());
+    const uint32_t room = ArrayObject::roomInside(record.count());
     const Reg type = general(record.in[0]), array = generalResult();
     const SlowPath slow = slowPath(record);
     leaveIfWatched(slow.start);
@@ -59,9 +59,10 @@ void Generator::newArray(const MirInstruction& record) {
 }
 
 void Generator::startElement(const MirInstruction& record) {
-    startField(record, kFirstInside + static_cast<int32_t>(record.number * sizeof(Value)), [this](Reg array) {
-        as_.aluImm(Alu::kOr, Width::k32, at(array, kElements + Layout::kElementsForm), true);
-    });
+    startField(record, kFirstInside + static_cast<int32_t>(record.element() * sizeof(Value)),
+               [this](Reg array) {
+                   as_.aluImm(Alu::kOr, Width::k32, at(array, kElements + Layout::kElementsForm), true);
+               });
 }
 
 // The Value at the place, or the new one, may be counted.

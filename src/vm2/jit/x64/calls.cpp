@@ -68,7 +68,7 @@ Operand Generator::environment() {
 
 void Generator::setCallStack(FrameArea innermost, Reg scratch) {
     as_.lea(Width::k64, scratch, at(kRbp, frame_.offsetOf(innermost)));
-    as_.store(Width::k64, at(kNoReg, static_cast<int32_t>(::toWord(&core_.callStack))), scratch);
+    as_.store(Width::k64, at(kNoReg, addressOf(&core_.callStack)), scratch);
 }
 
 // With the node of the method that the code belongs to on the call stack. Its arguments have their registers.
@@ -107,7 +107,7 @@ void Generator::call(const MirInstruction& record) {
 void Generator::callMethod(const MirInstruction& record) {
     registers_.saveBeforeCall();
     registers_.copy(kRdi, record.in[0]);
-    as_.movImm(kRsi, static_cast<uint64_t>(record.number));
+    as_.movImm(kRsi, record.count());
     as_.lea(Width::k64, kRdx, at(kRbp, frame_.offsetOf(FrameArea::kArguments)));
     callFromNode(at(kRdi, Layout::kEnvEntry));
     keepResult(record);

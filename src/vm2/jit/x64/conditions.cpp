@@ -26,7 +26,7 @@ Generator::Answer Generator::answerTo(const MirInstruction& question) {
     Answer answer{.question = question};
     if (const Ref jump = jumpAfter(current_)) {
         lastDone_ = jump;
-        answer.target = wayTo(mir_[jump].number);
+        answer.target = wayTo(mir_[jump].label());
         answer.jumpsIf = mir_[jump].op == MirOp::kJumpNe;
     } else {
         answer.result = generalResult();
@@ -75,7 +75,7 @@ void Generator::valueToBool(const MirInstruction& record) {
     const Label isText = as_.newLabel(), isNumber = as_.newLabel(), isDouble = as_.newLabel();
     const MirInstruction& question = mir_[record.in[0]];
     const MirInstruction& mostly = mir_[question.op == MirOp::kEither ? question.in[0] : 0];
-    if (mostly.op == MirOp::kBox && static_cast<Rep>(mostly.variant) == Rep::kBoolean) {
+    if (mostly.op == MirOp::kBox && mostly.rep() == Rep::kBoolean) {
         for (const bool known : {true, false}) {
             compareWith(value, Value::boolean(known).bits());
             as_.jump(Cond::kEqual, wayOf(answer, known));
@@ -117,7 +117,7 @@ void Generator::valueToBool(const MirInstruction& record) {
 
 // Is it null or undefined? XML has a say in that.
 void Generator::equalsNothing(const MirInstruction& record) {
-    const Value nothing = Value::fromBits(static_cast<uint64_t>(mir_[record.in[1]].number));
+    const Value nothing = mir_[record.in[1]].value();
     const Reg value = general(record.in[0]);
     const Answer answer = answerTo(record);
     as_.mov(Width::k64, kRcx, value);
@@ -137,7 +137,7 @@ void Generator::equalsNothing(const MirInstruction& record) {
     as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
     as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
     for (const Traits* type : {core_.traits.xml, core_.traits.xmlList}) {
-        as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(::toWord(type)));
+        as_.aluImm(Alu::kCmp, Width::k32, kRax, addressOf(type));
         as_.jump(Cond::kEqual, answer.slow.start);
     }
     if (no.id != answer.slow.done.id) as_.jump(no);
@@ -145,10 +145,9 @@ void Generator::equalsNothing(const MirInstruction& record) {
 }
 
 void Generator::anyCompare(const MirInstruction& record) {
-    const auto outcome = static_cast<MirOp>(record.variant);
+    const MirOp outcome = record.outcome();
     const MirInstruction& last = mir_[record.in[1]];
-    if (last.op == MirOp::kImm && outcome == MirOp::kEq &&
-        Value::fromBits(static_cast<uint64_t>(last.number)).isNullOrUndefined()) {
+    if (last.op == MirOp::kImm && outcome == MirOp::kEq && last.value().isNullOrUndefined()) {
         return equalsNothing(record);
     }
     if (outcome != MirOp::kEq && (knownLetter(record.in[0]) || knownLetter(record.in[1])))
@@ -186,7 +185,7 @@ void Generator::anyCompare(const MirInstruction& record) {
 
 // For a jump. What the first one is less than is not less than, or the same as, that.
 void Generator::compareWithFirst(const MirInstruction& record, int32_t first) {
-    const auto outcome = static_cast<MirOp>(record.variant);
+    const MirOp outcome = record.outcome();
     const Reg second = general(record.in[1]);
     const Answer answer = answerTo(record);
     if (mir_[record.in[1]].likelyDouble) return compareDoubles(answer, kNoReg, second);
@@ -210,8 +209,8 @@ void Generator::compareWithFirst(const MirInstruction& record, int32_t first) {
 
 std::optional<char16_t> Generator::knownLetter(Ref value) const {
     const MirInstruction& record = mir_[value];
-    const Value constant = Value::fromBits(static_cast<uint64_t>(record.number));
-    const bool isLetter = record.op == MirOp::kImm && constant.isString() && constant.string()->length() == 1;
+    const Value constant = record.op == MirOp::kImm ? record.value() : Value::null();
+    const bool isLetter = constant.isString() && constant.string()->length() == 1;
     return isLetter ? std::optional(constant.string()->getCharAt(0)) : std::nullopt;
 }
 
@@ -229,14 +228,14 @@ void Generator::compareWithLetter(const MirInstruction& record) {
     as_.extend(kMovzx16, Width::k32, kRax, at(kRax));
     as_.movImm(kRcx, first ? *first : *knownLetter(record.in[1]));
     as_.alu(Alu::kCmp, Width::k32, first ? kRcx : kRax, first ? kRax : kRcx);
-    give(answer, static_cast<MirOp>(record.variant), MirOp::kCompareUint);
+    give(answer, record.outcome(), MirOp::kCompareUint);
     as_.bind(answer.slow.done);
 }
 
 // In the main section only. Whole numbers are among them.
 void Generator::compareDoubles(const Answer& answer, Reg a, Reg b) {
     const MirInstruction& record = answer.question;
-    const auto outcome = static_cast<MirOp>(record.variant);
+    const MirOp outcome = record.outcome();
     unboxInput(kXmm14, record.in[0], a, answer.slow.start, mir_[record.in[0]].likelyDouble);
     unboxInput(kXmm15, record.in[1], b, answer.slow.start, mir_[record.in[1]].likelyDouble);
     as_.sse(kUcomisd, kXmm15, kXmm14);
@@ -263,10 +262,10 @@ void Generator::compareInterned(const Answer& answer, Reg a, Reg b, Label start)
 void Generator::textEqual(const MirInstruction& record) {
     const bool areStrings = mir_[record.in[0]].kind == Kind::kWord;
     const MirInstruction& last = mir_[record.in[1]];
-    const Value known = areStrings ? Value::of(::fromWord<String>(static_cast<uint32_t>(last.number)))
-                                   : Value::fromBits(static_cast<uint64_t>(last.number));
-    if (last.op == MirOp::kImm && known.isString() && known.string()->isInterned())
-        return equalsLiteral(record, *known.string());
+    const Value known = last.op != MirOp::kImm ? Value::null()
+                        : areStrings           ? Value::of(::fromWord<String>(last.word()))
+                                               : last.value();
+    if (known.isString() && known.string()->isInterned()) return equalsLiteral(record, *known.string());
     const Reg a = general(record.in[0]), b = general(record.in[1]);
     const Answer answer = answerTo(record);
     const Label yes = wayOf(answer, true);
@@ -296,8 +295,8 @@ void Generator::equalsLiteral(const MirInstruction& record, const String& litera
     const Reg text = general(record.in[0]);
     const Answer answer = answerTo(record);
     const Label isNew = as_.newLabel(), yes = wayOf(answer, true);
-    isString ? as_.aluImm(Alu::kCmp, Width::k32, text, static_cast<int32_t>(::toWord(&literal)))
-             : compareWith(text, static_cast<uint64_t>(mir_[record.in[1]].number));
+    isString ? as_.aluImm(Alu::kCmp, Width::k32, text, addressOf(&literal))
+             : compareWith(text, mir_[record.in[1]].value().bits());
     as_.jump(Cond::kEqual, yes);
     stringIn(text, isString, answer.slow.start);
     const Label no = wayOf(answer, false);

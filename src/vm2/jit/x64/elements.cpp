@@ -18,7 +18,7 @@ bool Generator::isWhole(Ref real, int depth) const {
         case MirOp::kUintToReal:
             return true;
         case MirOp::kImm:
-            return std::trunc(std::bit_cast<double>(record.number)) == std::bit_cast<double>(record.number);
+            return std::trunc(record.real()) == record.real();
         case MirOp::kAdd:
         case MirOp::kSub:
         case MirOp::kMul:
@@ -67,12 +67,12 @@ Operand Generator::elementAt(const MirInstruction& record, Reg object, AnyReg ke
     const Reg index = indexOf(key, kind, outside, kind == Kind::kDouble && isWhole(record.in[1]));
     checkIndex(index, object, Layout::kVectorElements, outside);
     as_.mov(Width::k64, kRax, at(object, Layout::kVectorElements + Layout::kElementsData));
-    const auto elements = static_cast<Storage>(record.variant);
+    const Storage elements = record.storage();
     return at(kRax, index, elements == Storage::kDoubles ? 3 : elements == Storage::kBytes ? 0 : 2);
 }
 
 void Generator::getElement(const MirInstruction& record) {
-    const auto elements = static_cast<Storage>(record.variant);
+    const Storage elements = record.storage();
     if (elements == Storage::kRest) return getRestElement(record);
     if (elements == Storage::kTable) return getTableElement(record);
     if (elements >= Storage::kArray) return getArrayElement(record);
@@ -115,15 +115,15 @@ void Generator::storeElement(Operand element, AnyReg value, Kind kind, Storage e
 }
 
 void Generator::setElement(const MirInstruction& record) {
-    if (static_cast<Storage>(record.variant) == Storage::kTable) return setTableElement(record);
-    if (static_cast<Storage>(record.variant) >= Storage::kArray) return setArrayElement(record);
+    if (record.storage() == Storage::kTable) return setTableElement(record);
+    if (record.storage() >= Storage::kArray) return setArrayElement(record);
     if (record.in[3]) return setGuessedElement(record);
-    if (static_cast<Storage>(record.variant) == Storage::kAtoms) return setAtomElement(record);
+    if (record.storage() == Storage::kAtoms) return setAtomElement(record);
     const Reg object = general(record.in[0]);
     const AnyReg key = registers_.inRegister(record.in[1]), value = registers_.inRegister(record.in[2]);
     const SlowPath slow = slowPath(record);
     const Operand element = elementAt(record, object, key, slow.start);
-    storeElement(element, value, mir_[record.in[2]].kind, static_cast<Storage>(record.variant));
+    storeElement(element, value, mir_[record.in[2]].kind, record.storage());
     as_.bind(slow.done);
 }
 
@@ -152,14 +152,14 @@ void Generator::setGuessedElement(const MirInstruction& record) {
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
     const Operand element = elementAt(record, object, key, slow.start);
-    if (static_cast<Storage>(record.variant) == Storage::kDoubles) {
+    if (record.storage() == Storage::kDoubles) {
         as_.lea(Width::k64, kRdx, element);
         unboxNumber(kXmm15, value, slow.start, true);
         as_.sse(kMovsdStore, kXmm15, at(kRdx));
     } else {
         as_.lea(Width::k64, kRdx, element);
         wordIn(kRcx, value, slow.start);
-        storeElement(at(kRdx), AnyReg{kRcx}, Kind::kWord, static_cast<Storage>(record.variant));
+        storeElement(at(kRdx), AnyReg{kRcx}, Kind::kWord, record.storage());
     }
     as_.bind(slow.done);
 }
@@ -168,13 +168,13 @@ void Generator::setGuessedElement(const MirInstruction& record) {
 
 // Null when the object is a Value and no Array.
 Reg Generator::arrayOf(const MirInstruction& record) {
-    const bool isUnknown = static_cast<Storage>(record.variant) == Storage::kUnknown;
+    const bool isUnknown = record.storage() == Storage::kUnknown;
     return general(record.in[isUnknown ? 3 : 0]);
 }
 
 // `outside` follows upon the comparison of the index with the count, which is in rax.
 Operand Generator::elementOfArray(const MirInstruction& record, Reg array, Label other, Label outside) {
-    if (static_cast<Storage>(record.variant) == Storage::kUnknown) {
+    if (record.storage() == Storage::kUnknown) {
         as_.test(Width::k32, array, array);
         as_.jump(Cond::kEqual, other);
     }
@@ -191,7 +191,7 @@ void Generator::getArrayElement(const MirInstruction& record) {
     registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
-    const bool isOfLoop = !record.number;  // which counts what lies in the table too
+    const bool isOfLoop = !record.site();  // which counts what lies in the table too
     const Label outside = isOfLoop ? slow.start : as_.newLabel();
     as_.mov(Width::k64, result, elementOfArray(record, array, slow.start, outside));
     as_.bind(slow.done);
@@ -265,7 +265,7 @@ void Generator::setArrayElement(const MirInstruction& record) {
     const Label isBehind = as_.newLabel();
     as_.bind(outside);
     as_.jump(Cond::kNotEqual, isBehind);
-    if (static_cast<Storage>(record.variant) == Storage::kArray) {  // perhaps of a subclass
+    if (record.storage() == Storage::kArray) {  // perhaps of a subclass
         as_.mov(Width::k32, kRdx, at(array, Layout::kObjectVTable));
         as_.aluImm(Alu::kCmp, Width::k32, at(kRdx, Layout::kVTableTraits), *immediate(record.in[3]));
         as_.jump(Cond::kNotEqual, slow.start);
@@ -278,21 +278,20 @@ void Generator::setArrayElement(const MirInstruction& record) {
 // Of a Value, by what has made it.
 bool Generator::isNumber(Ref value) const {
     const MirInstruction& record = mir_[value];
-    if (record.op == MirOp::kImm) return Value::fromBits(static_cast<uint64_t>(record.number)).isNumber();
+    if (record.op == MirOp::kImm) return record.value().isNumber();
     if (record.op == MirOp::kBox) {
-        const auto rep = static_cast<Rep>(record.variant);
+        const Rep rep = record.rep();
         return rep == Rep::kInt || rep == Rep::kUint || rep == Rep::kNumber;
     }
     return record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul || record.op == MirOp::kAnyRem ||
-           record.op == MirOp::kAnyChoose || (record.op == MirOp::kAnyAdd && record.variant);
+           record.op == MirOp::kAnyChoose || (record.op == MirOp::kAnyAdd && record.givesNumber());
 }
 
 // So that nobody counts it: also by what has made it.
 bool Generator::isUncounted(Ref value) const {
     const MirInstruction& record = mir_[value];
-    if (record.op == MirOp::kImm)
-        return !ValueField::isCounted(Value::fromBits(static_cast<uint64_t>(record.number)));
-    return isNumber(value) || (record.op == MirOp::kBox && static_cast<Rep>(record.variant) == Rep::kBoolean);
+    if (record.op == MirOp::kImm) return !ValueField::isCounted(record.value());
+    return isNumber(value) || (record.op == MirOp::kBox && record.rep() == Rep::kBoolean);
 }
 
 // In the main section only. Uses rdx. Most values are numbers.
@@ -391,8 +390,7 @@ void Generator::charAt(const MirInstruction& record) {
     const AnyReg place = registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
     const SlowPath slow = slowPath(record);
-    letterAt(result, string, indexOf(place, Kind::kValue, slow.start),
-             reinterpret_cast<String* const*>(record.number), slow.start);
+    letterAt(result, string, indexOf(place, Kind::kValue, slow.start), record.letters(), slow.start);
     as_.bind(slow.done);
 }
 

@@ -67,7 +67,7 @@ void Generator::prologue() {
     as_.mov(Width::k64, kRbp, kRsp);
     frameSizeSites_.push_back(as_.reserveStack());
     as_.store(Width::k64, frame_.home(mir_.envVariable), kRdi);
-    as_.alu(Alu::kCmp, Width::k64, kRsp, at(kNoReg, static_cast<int32_t>(toWord(&core_.stackLimit))));
+    as_.alu(Alu::kCmp, Width::k64, kRsp, at(kNoReg, addressOf(&core_.stackLimit)));
     as_.jump(Cond::kBelow, throwing(Routine::kStackOverflow));
     as_.mov(Width::k64, kIncoming[static_cast<int>(Incoming::kArguments)], kRdx);
     keepScopes();
@@ -112,8 +112,8 @@ void Generator::linkNodesInside() {
     }
     notesLinesInside_ = std::ranges::any_of(mir_.records, [&](const MirInstruction& record) {
         const MirInstruction& place = mir_[record.in[0]];
-        return record.op == MirOp::kStore && place.op == MirOp::kArea && record.number == kNodeLine &&
-               place.number >= static_cast<int64_t>(first) && place.number <= static_cast<int64_t>(last);
+        return record.op == MirOp::kStore && place.op == MirOp::kArea && record.displacement() == kNodeLine &&
+               place.area() >= FrameArea::kNodesInside && place.area() <= FrameArea::kLastNodeInside;
     });
 }
 
@@ -150,7 +150,7 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kJumpLe:
         case MirOp::kJumpNlt:
         case MirOp::kJumpNle:
-            return jumpWhen(record.op, mir_[record.in[0]].op, wayTo(record.number));
+            return jumpWhen(record.op, mir_[record.in[0]].op, wayTo(record.label()));
         case MirOp::kJumpTable:
             return jumpTable(record);
         case MirOp::kProtect:
@@ -158,7 +158,7 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kReturn:
             return leave(record);
         case MirOp::kWithin:
-            return within(static_cast<FrameArea>(record.number));
+            return within(record.area());
 
         case MirOp::kCompareInt:
         case MirOp::kCompareUint:
@@ -179,11 +179,11 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kArg:
             return incoming(record);
         case MirOp::kUse:
-            return registers_.use(record.number);
+            return registers_.use(record.variable());
         case MirOp::kEither:
             return void(registers_.forResultFrom(record.in[0]));
         case MirOp::kDef:
-            return registers_.def(record.number, record.in[0]);
+            return registers_.def(record.variable(), record.in[0]);
         case MirOp::kLoad:
             return load(record);
         case MirOp::kStore:
@@ -322,8 +322,8 @@ void Generator::select(const MirInstruction& record) {
 }
 
 void Generator::incoming(const MirInstruction& record) {
-    registers_.arrivesIn(kIncoming[record.number]);
-    if (record.number == static_cast<int>(Incoming::kEnv)) registers_.use(mir_.envVariable);
+    registers_.arrivesIn(kIncoming[static_cast<size_t>(record.incoming())]);
+    if (record.incoming() == Incoming::kEnv) registers_.use(mir_.envVariable);
 }
 
 // --- Blocks and jumps
@@ -342,9 +342,9 @@ const Detour* Generator::currentDetour() const {
 
 void Generator::block(const MirInstruction& record) {
     if (const Detour* detour = currentDetour()) {
-        if (record.number == detour->done) registers_.endDetour();
-        as_.bind(labels_[record.number]);
-        if (record.variant) forgetLastMade();
+        if (record.label() == detour->done) registers_.endDetour();
+        as_.bind(labels_[record.label()]);
+        if (record.isSeldom()) forgetLastMade();
         return;
     }
     registers_.startBlock();
@@ -353,13 +353,13 @@ void Generator::block(const MirInstruction& record) {
         registers_.enterLoop(loop_ = loop);
         as_.align(kLoopAlignment);
     }
-    as_.bind(labels_[record.number]);
-    if (record.variant) forgetLastMade();
+    as_.bind(labels_[record.label()]);
+    if (record.isSeldom()) forgetLastMade();
 }
 
 // Into another loop, the way leads over the loading of its variables; into a detour, over the saving of
 // registers.
-Label Generator::wayTo(int64_t label) {
+Label Generator::wayTo(LabelId label) {
     const Detour* detour = currentDetour();
     if (detour && detour->call != label) detour = nullptr;
     const Loop* loop = loopAround(mir_.labels[label]);
@@ -373,19 +373,19 @@ Label Generator::wayTo(int64_t label) {
 }
 
 void Generator::jump(const MirInstruction& record) {
-    const auto way = static_cast<JumpWay>(record.variant);
+    const JumpWay way = record.jumpWay();
     if (way == JumpWay::kOverDetour) {
         registers_.startDetour(*currentDetour());
         return as_.setSection(Assembler::kAside);
     }
     if (way == JumpWay::kFromDetour) {
         registers_.restoreFromDetour(*currentDetour(), record.in[0]);
-        as_.jump(labels_[record.number]);
+        as_.jump(labels_[record.label()]);
         return as_.setSection(Assembler::kMain);
     }
-    const Ref target = mir_.labels[record.number];
+    const Ref target = mir_.targetOf(record);
     if (const Loop* loop = loopAround(target); loop && loop != loop_) registers_.loadVariablesOf(*loop);
-    if (target != current_ + 1) as_.jump(labels_[record.number]);
+    if (target != current_ + 1) as_.jump(labels_[record.label()]);
 }
 
 // A compare of doubles has its operands exchanged, so that "above" means less and a NaN means neither.
@@ -426,7 +426,7 @@ void Generator::jumpThroughTable(Reg index, std::span<const Label> targets) {
 void Generator::jumpTable(const MirInstruction& record) {
     const Reg index = general(record.in[0]);
     std::vector<Label> targets;
-    for (LabelId label : mir_.tables[record.number]) targets.push_back(wayTo(label));
+    for (LabelId label : mir_.targetsOf(record)) targets.push_back(wayTo(label));
     jumpThroughTable(index, targets);
 }
 

@@ -43,6 +43,12 @@ class Generator {
     static constexpr uint8_t kWordBits = 32;         // above an atom, a Value only tells that it is one
     static constexpr uint32_t kUncountedTagBit = 4;  // undefined, booleans and numbers have it
 
+    // Of what lies in low memory and outlives the code.
+    static int32_t addressOf(const void* object) { return static_cast<int32_t>(::toWord(object)); }
+    static Operand inMemory(const void* object, int32_t offset = 0) {
+        return x64::at(x64::kNoReg, addressOf(object) + offset);
+    }
+
     // --- The method and its control flow (generator.cpp)
 
     void prologue();
@@ -55,7 +61,7 @@ class Generator {
     void block(const MirInstruction& record);
     const Loop* loopAround(Ref ref) const;
     const Detour* currentDetour() const;
-    Label wayTo(int64_t label);
+    Label wayTo(LabelId label);
     void jump(const MirInstruction& record);
     void jumpWhen(MirOp jump, MirOp compare, Label target);
     void jumpThroughTable(Reg index, std::span<const Label> targets);
@@ -232,9 +238,6 @@ class Generator {
 
     // --- Records of calls (recording.cpp)
 
-    static Operand inMemory(const void* field) {  // of low memory
-        return x64::at(x64::kNoReg, static_cast<int32_t>(::toWord(field)));
-    }
     Label openingLog(Label opened, Label unwanted);
     void recordCall(const MirInstruction& record);
 
@@ -292,7 +295,7 @@ class Generator {
     void putUncounted(Reg value, Label other);
     void setAtom(const MirInstruction& record);
     Operand findPair(const MirInstruction& record, Label noTable, Label other);
-    void readSlot(int32_t site, Reg result, Label isAtom, const SlowPath& slow);
+    void readSlot(const MirInstruction& record, Reg result, Label isAtom, const SlowPath& slow);
     void objectIn(const MirInstruction& record);
     void getFromSlots(const MirInstruction& record);
     Operand placeIn(Operand object, const Shape& shape, uint32_t index);

@@ -123,7 +123,7 @@ void Generator::textIn(const MirInstruction& record) {
 
 // charAt and charCodeAt
 void Generator::textUnit(const MirInstruction& record) {
-    const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
+    const Site& site = *record.site();
     const Reg text = general(record.in[0]);
     const AnyReg place = registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
@@ -141,7 +141,7 @@ void Generator::textUnit(const MirInstruction& record) {
 }
 
 void Generator::readLength(const MirInstruction& record) {
-    const bool isText = static_cast<NamedWay>(record.variant) == NamedWay::kTextLength;
+    const bool isText = record.namedWay() == NamedWay::kTextLength;
     const Reg object = general(record.in[isText ? 0 : 3]), result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(1));
     if (isText) {

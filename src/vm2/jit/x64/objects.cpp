@@ -12,7 +12,7 @@ namespace ork2::jit {
 using namespace x64;
 
 Operand Generator::lastOf(const MirInstruction& record) {
-    return frame_.home(mir_.lastMade[record.variant - 1].variable);
+    return frame_.home(mir_.lastMadeBy(record)->variable);
 }
 
 void Generator::forgetLastMade() {
@@ -22,13 +22,13 @@ void Generator::forgetLastMade() {
 // A sampler wants to hear of each new object.
 void Generator::leaveIfWatched(Label other) {
     const CallObserver* const recorder = mir_.recorder;
-    as_.aluImm(Alu::kCmp, Width::k64, inMemory(&core_.hooks), static_cast<int32_t>(::toWord(recorder)));
+    as_.aluImm(Alu::kCmp, Width::k64, inMemory(&core_.hooks), addressOf(recorder));
     as_.jump(Cond::kNotEqual, other);
 }
 
 // Does the code fill the slot before it reads it? What the slot still holds is released then.
 bool Generator::isStoredFirst(const MirInstruction& record, int64_t offset, Rep rep) const {
-    const auto& stored = mir_.lastMade[record.variant - 1].stored;
+    const auto& stored = mir_.lastMadeBy(record)->stored;
     const auto found = stored.find(offset);
     const bool isReleased = rep != Rep::kAtom && !isPointerRep(rep);
     return found != stored.end() && (isReleased || found->second != MirOp::kStore);
@@ -54,25 +54,24 @@ void Generator::resetSlots(const MirInstruction& record, Reg object, const Trait
 // The object's prototype is in rax. It is the last one that the record has made, if that can serve again
 // (mir/remaking.h), and else what `make` makes.
 void Generator::makeAgain(const MirInstruction& record, Reg object, const std::function<void()>& make) {
-    if (!record.variant) return make();
+    if (!mir_.lastMadeBy(record)) return make();
     const Label isFirst = as_.newLabel(), done = as_.newLabel();
     as_.mov(Width::k32, object, lastOf(record));
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, isFirst);
     as_.alu(Alu::kCmp, Width::k32, kRax, at(object, Layout::kObjectDelegate));
     as_.jump(Cond::kNotEqual, isFirst);
-    const auto address = static_cast<uint32_t>(record.number);
     if (record.op == MirOp::kNewObject) {
-        resetSlots(record, object, *::fromWord<Traits>(address), isFirst);
-    } else if (record.op == MirOp::kNewPlain && ::fromWord<Shape>(address)->count) {
-        jumpUnlessShaped(at(object), *::fromWord<Shape>(address), isFirst);
+        resetSlots(record, object, *record.type(), isFirst);
+    } else if (record.op == MirOp::kNewPlain && record.shape()->count) {
+        jumpUnlessShaped(at(object), *record.shape(), isFirst);
     } else {
         as_.testImm(at(object, GCLayout::kCountWord), GCRefCounted::kHoldsNothing);
         as_.jump(Cond::kEqual, isFirst);
     }
     if (record.op == MirOp::kNewArray) {
         as_.aluImm(Alu::kCmp, Width::k32, at(object, Layout::kArrayElements + Layout::kElementsCount),
-                   static_cast<int32_t>(record.number));
+                   static_cast<int32_t>(record.count()));
         as_.jump(Cond::kNotEqual, isFirst);
     }
     as_.bind(done);
@@ -122,7 +121,7 @@ void Generator::takeBlock(Reg block, uint32_t size, bool holdsNothing, Label oth
 
 // With room for its properties, which come next.
 void Generator::newPlain(const MirInstruction& record) {
-    const Shape& shape = *::fromWord<Shape>(static_cast<uint32_t>(record.number));
+    const Shape& shape = *record.shape();
     const uint32_t size = shape.type->totalSize + shape.extraBytes;
     const Reg toplevel = general(record.in[0]), function = record.in[1] ? general(record.in[1]) : kNoReg,
               object = generalResult();
@@ -152,7 +151,7 @@ void Generator::newPlain(const MirInstruction& record) {
         as_.store(Width::k64, at(object), kRax);
         as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectTable));
         as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
-        if (shape.count) startShape(object, shape, !record.variant);
+        if (shape.count) startShape(object, shape, !mir_.lastMadeBy(record));
     });
     if (!shape.count) startShape(object, shape, false);
     as_.bind(slow.done);
@@ -161,7 +160,7 @@ void Generator::newPlain(const MirInstruction& record) {
 // `isFilled`: the code goes on with a store into each place of the Shape, whatever was there.
 void Generator::startShape(Reg object, const Shape& shape, bool isFilled) {
     const uint32_t filled = isFilled ? shape.count : 0;
-    as_.storeImm(Width::k32, at(object, Layout::kObjectShape), static_cast<int32_t>(::toWord(&shape)));
+    as_.storeImm(Width::k32, at(object, Layout::kObjectShape), addressOf(&shape));
     clear(object, sizeof(ScriptObject), shape.firstPlace);
     clear(object, shape.firstPlace + filled * sizeof(ValueField), shape.type->totalSize + shape.extraBytes);
 }
@@ -172,8 +171,8 @@ void Generator::clear(Reg object, uint32_t start, uint32_t end) {
 }
 
 void Generator::startPlace(const MirInstruction& record) {
-    const auto offset = static_cast<int32_t>(record.number);
-    if (!record.variant) return startField(record, offset, [](Reg) {});
+    const auto offset = record.displacement();
+    if (!record.replacesLast()) return startField(record, offset, [](Reg) {});
     const Reg object = general(record.in[0]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record);
     const Label counted = as_.newLabel(), store = as_.newLabel();
@@ -196,7 +195,7 @@ void Generator::startPlace(const MirInstruction& record) {
 // of C++. Code runs neither between marking and sweeping nor between two steps of its own, so a new object is
 // not marked yet, and what is put into it needs no barrier.
 void Generator::newObject(const MirInstruction& record) {
-    const auto& type = *::fromWord<Traits>(static_cast<uint32_t>(record.number));
+    const auto& type = *record.type();
     const uint32_t size = (type.totalSize + 7) & ~7u;
     const bool isPlain = type.isLinked() && !type.isDynamic() &&
                          type.sizeofInstance == sizeof(ScriptObject) && size <= GCLayout::kLargestBlock;
@@ -243,17 +242,17 @@ void Generator::keepLast(const MirInstruction& record, Reg object, const SlowPat
 }
 
 void Generator::newActivation(const MirInstruction& record) {
-    const auto& type = *::fromWord<Traits>(static_cast<uint32_t>(mir_[record.in[0]].number));
+    const auto& type = *::fromWord<Traits>(mir_[record.in[0]].word());
     const auto isPointer = [](const auto& slot) {
         return slot.value.get().isPointer() && slot.rep != Rep::kNumber;
     };
     const bool isPlain = type.isLinked() && !type.isDynamic() && type.totalSize <= GCLayout::kLargestBlock;
-    if (!(record.variant || isPlain) || std::ranges::any_of(Layout::slotDefaults(type), isPointer))
-        return call(record);
+    const LastMade* const last = mir_.lastMadeBy(record);
+    if (!(last || isPlain) || std::ranges::any_of(Layout::slotDefaults(type), isPointer)) return call(record);
     const Reg env = general(record.in[1]), object = generalResult();
     const SlowPath slow = slowPath(record);
     leaveIfWatched(slow.start);
-    if (record.variant) {
+    if (last) {
         as_.mov(Width::k32, object, lastOf(record));
         as_.test(Width::k32, object, object);
         as_.jump(Cond::kEqual, slow.start);
@@ -262,14 +261,14 @@ void Generator::newActivation(const MirInstruction& record) {
         startActivation(env, object, type, slow.start);
     }
     for (const auto& slot : Layout::slotDefaults(type)) {
-        if (record.variant && isStoredFirst(record, slot.offset, slot.rep)) continue;
+        if (last && isStoredFirst(record, slot.offset, slot.rep)) continue;
         uint64_t bits = 0;
         storeInSlot(slot.rep, slot.value, &bits);
         as_.movImm(kRcx, bits);
         as_.store(slot.rep == Rep::kNumber ? Width::k64 : Width::k32,
                   at(object, static_cast<int32_t>(slot.offset)), kRcx);
     }
-    record.variant ? keepLast(record, object, slow) : as_.bind(slow.done);
+    last ? keepLast(record, object, slow) : as_.bind(slow.done);
 }
 
 // All slots are zero.
@@ -291,11 +290,11 @@ void Generator::startActivation(Reg env, Reg object, const Traits& type, Label o
 
 // In the same scopes it is the same as the last one.
 void Generator::newFunction(const MirInstruction& record) {
-    const auto& method = *::fromWord<MethodInfo>(static_cast<uint32_t>(mir_[record.in[0]].number));
+    const auto& method = *::fromWord<MethodInfo>(mir_[record.in[0]].word());
     const Traits& type = *method.declaringTraits;
-    const auto count = static_cast<uint32_t>(record.number);
+    const auto count = record.count();
     if (ScopeChain::ownSize(*type.scope) != count) return call(record);
-    if (!record.variant) return copyFunction(record, method);
+    if (!mir_.lastMadeBy(record)) return copyFunction(record, method);
     const Reg env = general(record.in[1]), function = generalResult();
     const SlowPath slow = slowPath(record);
     leaveIfWatched(slow.start);
@@ -347,7 +346,7 @@ void Generator::copyFunction(const MirInstruction& record, const MethodInfo& met
     as_.aluImm(Alu::kCmp, Width::k64, at(kRax, FunctionImage::kInModel), 0);
     as_.jump(Cond::kEqual, slow.start);
     as_.mov(Width::k32, kRax, at(env, Layout::kEnvScope));
-    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kScopeTypes), static_cast<int32_t>(::toWord(outer)));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kScopeTypes), addressOf(outer));
     as_.jump(Cond::kNotEqual, slow.start);
     as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kScopeXmlNamespace), 0);
     as_.jump(Cond::kEqual, slow.start);

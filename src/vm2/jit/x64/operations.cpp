@@ -50,7 +50,7 @@ Alu aluOf(MirOp op) {
 std::optional<double> exactReciprocal(const MirInstruction& divisor) {
     constexpr double kLargest = 0x1p1000;
     if (divisor.op != MirOp::kImm) return std::nullopt;
-    const double value = std::bit_cast<double>(divisor.number), size = std::fabs(value);
+    const double value = divisor.real(), size = std::fabs(value);
     int exponent;
     const bool isPower = size >= 1 / kLargest && size <= kLargest && std::frexp(size, &exponent) == 0.5;
     return isPower ? std::optional(1 / value) : std::nullopt;
@@ -69,11 +69,10 @@ std::optional<int32_t> Generator::immediate(Ref input) const {
 // --- Memory
 
 Operand Generator::address(const MirInstruction& record) {
-    const auto displacement = static_cast<int32_t>(record.number);
+    const int32_t displacement = record.displacement();
     if (!record.in[0]) return at(kNoReg, displacement);
     const MirInstruction& base = mir_[record.in[0]];
-    if (base.op == MirOp::kArea)
-        return at(kRbp, frame_.offsetOf(static_cast<FrameArea>(base.number)) + displacement);
+    if (base.op == MirOp::kArea) return at(kRbp, frame_.offsetOf(base.area()) + displacement);
     return at(general(record.in[0]), displacement);
 }
 
@@ -113,7 +112,7 @@ void Generator::optionalArgument(const MirInstruction& record) {
     const Reg count = general(record.in[1]);
     const AnyReg result = registers_.forResult();
     const Label missing = as_.newLabel(), done = as_.newLabel();
-    as_.aluImm(Alu::kCmp, Width::k32, count, static_cast<int32_t>(record.number / sizeof(Value)));
+    as_.aluImm(Alu::kCmp, Width::k32, count, static_cast<int32_t>(record.displacement() / sizeof(Value)));
     as_.jump(Cond::kLess, missing);
     registers_.move(result, from, record.kind);
     as_.bind(done);
@@ -126,13 +125,11 @@ void Generator::optionalArgument(const MirInstruction& record) {
 
 // Base and size are read at each access: the bytes may have moved since the last.
 void Generator::accessDomainMemory(const MirInstruction& record) {
-    const auto op = static_cast<Op>(record.variant);
+    const Op op = record.memoryOp();
     const Reg index = general(record.in[0]);
     const AnyReg value =
         record.op == MirOp::kMemoryLoad ? registers_.forResult() : registers_.inRegister(record.in[1]);
-    const auto field = [&](int32_t offset) {
-        return at(kNoReg, static_cast<int32_t>(record.number) + offset);
-    };
+    const auto field = [&](int32_t offset) { return inMemory(record.domain(), offset); };
     as_.mov(Width::k32, kRax, field(Layout::kMemorySize));
     as_.lea(Width::k64, kRcx, at(index, widthOfAccess(op)));
     as_.alu(Alu::kCmp, Width::k64, kRcx, kRax);
@@ -290,8 +287,8 @@ void Generator::divide(const MirInstruction& record) {
     const bool wantsRemainder = record.op == MirOp::kRem;
     const Reg dividend = general(record.in[0]);
     const MirInstruction& right = mir_[record.in[1]];
-    if (right.op == MirOp::kImm && right.number > 0) {
-        divideByConstant(dividend, right.number, wantsRemainder, true);
+    if (right.op == MirOp::kImm && right.integer() > 0) {
+        divideByConstant(dividend, right.integer(), wantsRemainder, true);
         return as_.mov(Width::k64, asGeneral(registers_.forResultAfterInputs()), kRdx);
     }
     const Reg divisor = general(record.in[1]), result = generalResult();

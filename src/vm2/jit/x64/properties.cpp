@@ -13,26 +13,24 @@ namespace ork2::jit {
 using namespace x64;
 
 bool Generator::hasFixedName(const MirInstruction& record) {
-    return ::fromWord<Site>(static_cast<uint32_t>(record.number))->name.name;
+    return record.site()->name.name;
 }
 
 // The site holds for the object's type. Leaves the object in rcx and the site's access in rax.
 void Generator::matchSite(const MirInstruction& record, Reg object, Label other) {
-    const auto site = static_cast<int32_t>(record.number);
     objectIn(object, kRcx, other);
-    as_.alu(Alu::kCmp, Width::k32, kRax, at(kNoReg, site + Layout::kSiteType));
+    as_.alu(Alu::kCmp, Width::k32, kRax, inMemory(record.site(), Layout::kSiteType));
     as_.jump(Cond::kNotEqual, other);
-    as_.extend(kMovzx8, Width::k32, kRax, at(kNoReg, site + Layout::kSiteAccess));
+    as_.extend(kMovzx8, Width::k32, kRax, inMemory(record.site(), Layout::kSiteAccess));
 }
 
 // In the table of the properties of the object in rcx, whose access is in rax. Uses rdx too.
 Operand Generator::findPair(const MirInstruction& record, Label noTable, Label other) {
-    const auto site = static_cast<int32_t>(record.number);
-    const String* name = ::fromWord<Site>(static_cast<uint32_t>(record.number))->name.name;
+    const String* name = record.site()->name.name;
     as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kTable));
     as_.jump(Cond::kNotEqual, noTable);
-    as_.alu(Alu::kAdd, Width::k32, kRcx, at(kNoReg, site + Layout::kSiteOffset));
-    as_.mov(Width::k32, kRdx, at(kNoReg, site + Layout::kSitePairIndex));
+    as_.alu(Alu::kAdd, Width::k32, kRcx, inMemory(record.site(), Layout::kSiteOffset));
+    as_.mov(Width::k32, kRdx, inMemory(record.site(), Layout::kSitePairIndex));
     as_.alu(Alu::kCmp, Width::k32, kRdx, at(kRcx, Layout::kTableMask));
     as_.jump(Cond::kAbove, other);
     as_.mov(Width::k32, kRax, at(kRcx, Layout::kTablePairs));
@@ -61,23 +59,23 @@ void Generator::objectIn(const MirInstruction& record) {
     const bool isAtom = mir_[record.in[0]].kind == Kind::kWord;
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
     const Label none = as_.newLabel(), done = as_.newLabel();
-    takeTag(result, isAtom, record.number ? std::optional(none) : std::nullopt, none);
+    takeTag(result, isAtom, record.otherwise() ? std::optional(none) : std::nullopt, none);
     as_.bind(done);
 
     const ColdSection cold(as_);
     as_.bind(none);
-    as_.movImm(result, static_cast<uint64_t>(record.number));
+    as_.movImm(result, record.otherwise());
     as_.jump(done);
 }
 
-// Likewise.
+// The object if it is of the record's type, else 0: by a jump, too.
 void Generator::objectOf(const MirInstruction& record) {
-    const bool isPointer = mir_[record.in[0]].kind == Kind::kWord && !record.variant;
+    const bool isPointer = mir_[record.in[0]].kind == Kind::kWord && !record.takesAtom();
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
     const Label none = as_.newLabel(), done = as_.newLabel();
-    if (!isPointer) takeTag(result, record.variant, done, none);
+    if (!isPointer) takeTag(result, record.takesAtom(), done, none);
     as_.mov(Width::k32, kRax, at(result, Layout::kObjectVTable));
-    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kVTableTraits), static_cast<int32_t>(record.number));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kVTableTraits), addressOf(record.type()));
     as_.jump(Cond::kNotEqual, none);
     as_.bind(done);
 
@@ -103,10 +101,10 @@ void Generator::getFromSlots(const MirInstruction& record) {
     const Reg object = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
     objectIn(object, kRcx, slow.start);
-    const auto ways = ::fromWord<Site>(static_cast<uint32_t>(record.number))->known();
+    const auto ways = record.site()->known();
     for (const Shortcut* way : ways) {
         const Label next = way == ways.back() ? slow.start : as_.newLabel();
-        as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(::toWord(way->type.get())));
+        as_.aluImm(Alu::kCmp, Width::k32, kRax, addressOf(way->type.get()));
         as_.jump(Cond::kNotEqual, next);
         readMet(result, at(kRcx, static_cast<int32_t>(way->offset)), way->rep, false);
         if (way == ways.back()) break;
@@ -130,7 +128,7 @@ Operand Generator::placeIn(Operand object, const Shape& shape, uint32_t index) {
 
 // The newest place that the site has met, in an object that has it in itself: its offset is left in rdx.
 void Generator::findNewestPlace(const MirInstruction& record, Reg object, Label other) {
-    as_.mov(Width::k32, kRdx, at(kNoReg, static_cast<int32_t>(record.number) + Layout::kSitePlaces));
+    as_.mov(Width::k32, kRdx, inMemory(record.site(), Layout::kSitePlaces));
     as_.mov(Width::k32, kRax, at(object, Layout::kObjectShape));
     as_.alu(Alu::kCmp, Width::k32, kRax, at(kRdx, Layout::kPlaceShape));
     as_.jump(Cond::kNotEqual, other);
@@ -146,7 +144,7 @@ void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow,
                              Access access) {
     const Reg object = general(record.in[3]);
     std::vector<const Place*> places;
-    for (const Place& place : *::fromWord<Site>(static_cast<uint32_t>(record.number))->places.get()) {
+    for (const Place& place : *record.site()->places.get()) {
         if (place.shape && isFit(place)) places.push_back(&place);
     }
     if (places.empty()) as_.jump(other);
@@ -171,7 +169,7 @@ void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow,
 
 void Generator::jumpUnlessShaped(Operand object, const Shape& shape, Label target) {
     object.disp += Layout::kObjectShape;
-    as_.aluImm(Alu::kCmp, Width::k32, object, static_cast<int32_t>(::toWord(&shape)));
+    as_.aluImm(Alu::kCmp, Width::k32, object, addressOf(&shape));
     as_.jump(Cond::kNotEqual, target);
 }
 
@@ -213,7 +211,7 @@ void Generator::jumpUnlessOwn(const MirInstruction& record, Operand object, cons
     const std::optional<int32_t> known = immediate(record.in[2]);
     if (known && shape.type == core_.traits.object) {
         const auto& toplevel = *::fromWord<Toplevel>(static_cast<uint32_t>(*known));
-        as_.aluImm(Alu::kCmp, Width::k32, object, static_cast<int32_t>(::toWord(toplevel.objectTable.get())));
+        as_.aluImm(Alu::kCmp, Width::k32, object, addressOf(toplevel.objectTable.get()));
     } else {
         as_.mov(Width::k32, kRax, object);
         const Operand toplevel = at(kRax, Layout::kVTableToplevel);
@@ -285,8 +283,7 @@ void Generator::setInPlaces(const MirInstruction& record) {
         as_.bind(store);
         as_.store(Width::k64, field, value);
         if (place.later) {
-            as_.storeImm(Width::k32, at(object, Layout::kObjectShape),
-                         static_cast<int32_t>(::toWord(place.later.get())));
+            as_.storeImm(Width::k32, at(object, Layout::kObjectShape), addressOf(place.later.get()));
         }
 
         const ColdSection cold(as_);
@@ -316,10 +313,10 @@ void Generator::setInPlaces(const MirInstruction& record) {
 
 // The pair's value then lies at rcx.
 void Generator::findMetPair(const MirInstruction& record, Label other) {
-    const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
+    const Site& site = *record.site();
     const Reg object = general(record.in[3]);
     const auto table = static_cast<int32_t>(site.offset);
-    as_.mov(Width::k32, kRdx, at(kNoReg, static_cast<int32_t>(record.number) + Layout::kSitePairIndex));
+    as_.mov(Width::k32, kRdx, inMemory(record.site(), Layout::kSitePairIndex));
     as_.alu(Alu::kCmp, Width::k32, kRdx, at(object, table + Layout::kTableMask));
     as_.jump(Cond::kAbove, other);
     as_.mov(Width::k32, kRcx, at(object, table + Layout::kTablePairs));
@@ -333,7 +330,7 @@ void Generator::findMetPair(const MirInstruction& record, Label other) {
 
 // The method remembers the closure that was made last, weakly. Mostly it is this object's.
 void Generator::getClosure(const MirInstruction& record) {
-    const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
+    const Site& site = *record.site();
     const size_t method = site.offset * sizeof(Member<MethodEnv>);
     const Reg object = general(record.in[3]), result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(1));
@@ -360,12 +357,12 @@ void Generator::getClosure(const MirInstruction& record) {
 }
 
 void Generator::getWhereMet(const MirInstruction& record) {
-    const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
+    const Site& site = *record.site();
     const Reg object = general(record.in[3]), result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
-    if (static_cast<NamedWay>(record.variant) == NamedWay::kSlot) {
+    if (record.namedWay() == NamedWay::kSlot) {
         readMet(result, at(object, static_cast<int32_t>(site.offset)), site.rep, false);
     } else {
         findMetPair(record, slow.start);
@@ -376,9 +373,8 @@ void Generator::getWhereMet(const MirInstruction& record) {
 
 // In line: a number over a number.
 void Generator::setWhereMet(const MirInstruction& record) {
-    const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
-    const bool isPair = static_cast<NamedWay>(record.variant) == NamedWay::kPair,
-               likelyDouble = mir_[record.in[1]].likelyDouble;
+    const Site& site = *record.site();
+    const bool isPair = record.namedWay() == NamedWay::kPair, likelyDouble = mir_[record.in[1]].likelyDouble;
     const Reg object = general(record.in[3]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
     as_.test(Width::k32, object, object);
@@ -493,9 +489,8 @@ void Generator::setAtom(const MirInstruction& record) {
 
 // The property in the object itself, where the site's newest Shape has it. Leaves its address in rcx.
 void Generator::findNewestPlace(const MirInstruction& record, Reg object, Label noPlaces, Label other) {
-    const auto site = static_cast<int32_t>(record.number);
     objectIn(object, kRcx, other);
-    as_.mov(Width::k32, kRdx, at(kNoReg, site + Layout::kSitePlaces));
+    as_.mov(Width::k32, kRdx, inMemory(record.site(), Layout::kSitePlaces));
     as_.test(Width::k32, kRdx, kRdx);
     as_.jump(Cond::kEqual, noPlaces);
     findNewestPlace(record, kRcx, other);
@@ -503,7 +498,7 @@ void Generator::findNewestPlace(const MirInstruction& record, Reg object, Label 
 }
 
 void Generator::getNamed(const MirInstruction& record) {
-    const auto way = static_cast<NamedWay>(record.variant);
+    const NamedWay way = record.namedWay();
     if (way == NamedWay::kSlots) return getFromSlots(record);
     if (way == NamedWay::kArrayLength || way == NamedWay::kTextLength) return readLength(record);
     if (way == NamedWay::kPlaces) return getFromPlaces(record);
@@ -528,7 +523,7 @@ void Generator::getNamed(const MirInstruction& record) {
     const Label noSlot = as_.newLabel();
     as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kSlot));
     as_.jump(Cond::kNotEqual, noSlot);
-    readSlot(static_cast<int32_t>(record.number), result, isAtom, slow);
+    readSlot(record, result, isAtom, slow);
     as_.bind(noSlot);
     as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kArrayLength));
     as_.jump(Cond::kNotEqual, slow.start);
@@ -538,9 +533,9 @@ void Generator::getNamed(const MirInstruction& record) {
 }
 
 // Of the object in rcx. Other types take the slow path.
-void Generator::readSlot(int32_t site, Reg result, Label isAtom, const SlowPath& slow) {
-    as_.extend(kMovzx8, Width::k32, kRax, at(kNoReg, site + Layout::kSiteRep));
-    as_.alu(Alu::kAdd, Width::k32, kRcx, at(kNoReg, site + Layout::kSiteOffset));
+void Generator::readSlot(const MirInstruction& record, Reg result, Label isAtom, const SlowPath& slow) {
+    as_.extend(kMovzx8, Width::k32, kRax, inMemory(record.site(), Layout::kSiteRep));
+    as_.alu(Alu::kAdd, Width::k32, kRcx, inMemory(record.site(), Layout::kSiteOffset));
     for (const Rep rep : {Rep::kInt, Rep::kNumber, Rep::kObject, Rep::kString}) {
         const Label isOther = as_.newLabel();
         as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(rep));
@@ -562,7 +557,7 @@ void Generator::readSlot(int32_t site, Reg result, Label isAtom, const SlowPath&
 
 // In line: a number in place of a number.
 void Generator::setNamed(const MirInstruction& record) {
-    const auto way = static_cast<NamedWay>(record.variant);
+    const NamedWay way = record.namedWay();
     if (way == NamedWay::kPlaces) return setInPlaces(record);
     if (way >= NamedWay::kSlot) return setWhereMet(record);
     if (!hasFixedName(record)) return call(record);

@@ -24,7 +24,7 @@ Generator::Label Generator::openingLog(Label opened, Label unwanted) {
 void Generator::recordCall(const MirInstruction& record) {
     CallRecorder& recorder = *mir_.recorder;
     const CallRecorder::Log& log = recorder.log;
-    const auto event = static_cast<CallEvent>(record.variant);
+    const CallEvent event = record.callEvent();
     const Label opened = as_.newLabel();
     Label done;
     if (event == CallEvent::kWhole) {
@@ -54,8 +54,7 @@ void Generator::recordCall(const MirInstruction& record) {
                          static_cast<int32_t>(written.following[done / kWord]));
         size += kFollowing + written.length;
     };
-    if (event != CallEvent::kExit)
-        write(recorder.entryRecord(*::fromWord<MethodInfo>(static_cast<uint32_t>(record.number))));
+    if (event != CallEvent::kExit) write(recorder.entryRecord(*record.method()));
     if (event != CallEvent::kEntry) write(recorder.exitRecord());
     as_.aluImm(Alu::kAdd, Width::k64, kRax, size);
     as_.store(Width::k64, inMemory(&log.end), kRax);

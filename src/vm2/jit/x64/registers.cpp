@@ -93,7 +93,7 @@ void Registers::store(Operand to, AnyReg from, Kind kind) {
 void Registers::restore(AnyReg to, Ref value) {
     const MirInstruction& record = mir_[value];
     if (record.op == MirOp::kArea) {
-        as_.lea(Width::k32, asGeneral(to), at(kRbp, frame_.offsetOf(static_cast<FrameArea>(record.number))));
+        as_.lea(Width::k32, asGeneral(to), at(kRbp, frame_.offsetOf(record.area())));
     } else if (record.op == MirOp::kImm && record.kind != Kind::kDouble) {
         as_.movImm(asGeneral(to), static_cast<uint64_t>(record.number));
     } else {

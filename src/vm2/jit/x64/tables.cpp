@@ -69,10 +69,9 @@ void Generator::writeSearching() {
 
 // Is it an Array, and not of a subclass? A Value that is one has been asked already.
 void Generator::jumpUnlessArrayItself(const MirInstruction& record, Reg array, Label other) {
-    if (static_cast<Storage>(record.variant) != Storage::kArray) return;
+    if (record.storage() != Storage::kArray) return;
     as_.mov(Width::k32, kRdx, at(array, Layout::kObjectVTable));
-    as_.aluImm(Alu::kCmp, Width::k32, at(kRdx, Layout::kVTableTraits),
-               static_cast<int32_t>(::toWord(core_.traits.array)));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRdx, Layout::kVTableTraits), addressOf(core_.traits.array));
     as_.jump(Cond::kNotEqual, other);
 }
 

@@ -24,9 +24,8 @@ void Generator::compareWith(Reg value, uint64_t bits) {
 // Of a Value, by what has made it.
 bool Generator::isInteger(Ref value) const {
     const MirInstruction& record = mir_[value];
-    if (record.op == MirOp::kImm) return Value::fromBits(static_cast<uint64_t>(record.number)).isInteger();
-    const auto rep = static_cast<Rep>(record.variant);
-    return record.op == MirOp::kBox && (rep == Rep::kInt || rep == Rep::kUint);
+    if (record.op == MirOp::kImm) return record.value().isInteger();
+    return record.op == MirOp::kBox && (record.rep() == Rep::kInt || record.rep() == Rep::kUint);
 }
 
 // Of the record's first two inputs, which are in these registers.
@@ -74,7 +73,7 @@ bool Generator::isClean(Ref real, int depth) const {
         case MirOp::kUintToReal:
             return true;
         case MirOp::kImm:
-            return std::bit_cast<double>(record.number) == std::bit_cast<double>(record.number);
+            return record.real() == record.real();
         case MirOp::kAdd:
         case MirOp::kSub:
         case MirOp::kMul:
@@ -88,7 +87,7 @@ bool Generator::isClean(Ref real, int depth) const {
 }
 
 void Generator::box(const MirInstruction& record) {
-    const auto rep = static_cast<Rep>(record.variant);
+    const Rep rep = record.rep();
     if (rep == Rep::kNumber) {
         const Xmm from = real(record.in[0]);
         const Reg result = generalResult();
@@ -313,13 +312,12 @@ void Generator::cast(const MirInstruction& record) {
     as_.jump(Cond::kNotEqual, slow.start);
     as_.mov(Width::k32, kRax, at(result, Layout::kObjectVTable));
     as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
-    const auto type = static_cast<uint32_t>(record.number);
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(type));
+    const Traits* const type = record.type();
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, addressOf(type));
     as_.jump(Cond::kEqual, slow.done);
-    as_.movImm(kRcx, Layout::supertypeHash(::fromWord<Traits>(type)));
+    as_.movImm(kRcx, Layout::supertypeHash(type));
     as_.alu(Alu::kAnd, Width::k32, kRcx, at(kRax, Layout::kTraitsSupertypeMask));
-    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, kRcx, 2, Layout::kTraitsSupertypes),
-               static_cast<int32_t>(type));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, kRcx, 2, Layout::kTraitsSupertypes), addressOf(type));
     as_.jump(Cond::kNotEqual, slow.start);
     as_.bind(slow.done);
 }
@@ -339,15 +337,15 @@ void Generator::instanceOf(const MirInstruction& record) {
         as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
         as_.jump(Cond::kNotEqual, none);
     }
-    const auto type = static_cast<uint32_t>(record.number);
+    const Traits* const type = record.type();
     as_.mov(Width::k32, kRax, at(result, Layout::kObjectVTable));
     as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(type));
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, addressOf(type));
     as_.jump(Cond::kEqual, slow.done);
-    as_.movImm(kRcx, Layout::supertypeHash(::fromWord<Traits>(type)));
+    as_.movImm(kRcx, Layout::supertypeHash(type));
     as_.alu(Alu::kAnd, Width::k32, kRcx, at(kRax, Layout::kTraitsSupertypeMask));
     as_.mov(Width::k32, kRcx, at(kRax, kRcx, 2, Layout::kTraitsSupertypes));
-    as_.aluImm(Alu::kCmp, Width::k32, kRcx, static_cast<int32_t>(type));
+    as_.aluImm(Alu::kCmp, Width::k32, kRcx, addressOf(type));
     as_.jump(Cond::kEqual, slow.done);
     as_.test(Width::k32, kRcx, kRcx);
     as_.jump(Cond::kNotEqual, slow.start);
@@ -418,7 +416,7 @@ void Generator::objectIn(Reg value, Reg to, Label noObject) {
 // In line: whole numbers above 0.
 void Generator::realRemainder(const MirInstruction& record) {
     const MirInstruction& right = mir_[record.in[1]];
-    const double known = right.op == MirOp::kImm ? std::bit_cast<double>(right.number) : 0;
+    const double known = right.op == MirOp::kImm ? right.real() : 0;
     const bool isByConstant = known >= 1 && known <= kExactLimit && known == std::trunc(known);
     const Xmm dividend = real(record.in[0]), divisor = isByConstant ? kXmm15 : real(record.in[1]);
     const Xmm result = asXmm(registers_.forResult());
@@ -450,16 +448,15 @@ void Generator::realRemainder(const MirInstruction& record) {
 std::optional<int32_t> Generator::knownInteger(Ref value) const {
     const MirInstruction& record = mir_[value];
     if (record.op != MirOp::kImm) return std::nullopt;
-    const Value constant = Value::fromBits(static_cast<uint64_t>(record.number));
+    const Value constant = record.value();
     const bool isSmall = constant.isInteger() && constant.asInteger() == constant.asInt();
     return isSmall ? std::optional(constant.asInt()) : std::nullopt;
 }
 
 // A known one needs no register.
 void Generator::unboxInput(Xmm to, Ref input, Reg value, Label noNumber, bool likelyDouble) {
-    const Value constant = Value::fromBits(static_cast<uint64_t>(mir_[input].number));
-    if (mir_[input].op == MirOp::kImm && constant.isNumber())
-        return as_.sse(kMovsd, to, as_.constant(std::bit_cast<uint64_t>(constant.asNumber())));
+    if (mir_[input].op == MirOp::kImm && mir_[input].value().isNumber())
+        return as_.sse(kMovsd, to, as_.constant(std::bit_cast<uint64_t>(mir_[input].value().asNumber())));
     unboxNumber(to, value, noNumber, likelyDouble);
 }
 
@@ -582,7 +579,7 @@ void Generator::anyRemainder(const MirInstruction& record) {
 }
 
 void Generator::anyChoose(const MirInstruction& record) {
-    const auto op = static_cast<MirOp>(record.variant);
+    const MirOp op = record.choice();
     const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
     const Label noIntegers = as_.newLabel(), done = as_.newLabel();
     jumpUnlessIntegers(record, a, b, noIntegers);
