@@ -49,6 +49,7 @@ struct KeyEvent {
     bool option = false;
     bool command = false;
     bool keypad = false;
+    bool isRepeated = false;  // it has been down for a while
     uint8_t states[2] = {0, 0};
     uint32_t location = 0;  // 3 for keys of the numeric keypad
     uint32_t lastWord = 0;

@@ -98,8 +98,8 @@ void event_calls::key(Player& player, const KeyEvent& event, bool down) {
     dispatchKeyboardEvent(target, down ? core.name<"keyDown">() : core.name<"keyUp">(), event.characterCode(),
                           event.scriptKeyCode(), int32_t(event.location));
 
-    const bool pressesFocus =
-        down && event.pressesButtons() && player.input.focus.rectShown && focus == player.input.focus.object;
+    const bool pressesFocus = down && event.pressesButtons() && !event.isRepeated &&
+                              player.input.focus.rectShown && focus == player.input.focus.object;
     if (pressesFocus && target.nativeObject == focus && isButton(*focus) &&
         focus->boolMember("enabled", true)) {
         dispatchMouseEvent(target, core.name<"click">(), Flow::kBubbles);

@@ -390,8 +390,9 @@ static void insertWord(Player& player, const std::string& utf8) {
 void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) {
     // A word comes from an input method, for which the key has done its work.
     const bool isWord = !character && !input.text.empty();
-    const KeyEvent event =
+    KeyEvent event =
         buildKeyEvent(character, isWord ? host::kNoKey : input.key, input.modifiers, movieVersion());
+    event.isRepeated = input.repeat;
     if (!input.down) return keyUp(event);
     if (input.repeat && event.controlOrCommand) return;
     keyDown(event);

@@ -431,6 +431,36 @@ stop();
     }
 }
 
+TEST_F(WindowTest, AHeldKeyClicksAButtonOnce) {
+    const struct {
+        const char* script;
+        odc::Language language;
+    } movies[] = {
+        {"button.onRelease = function() { trace('click'); };", odc::Language::kOd2},
+        {"button.addEventListener('click', function(e:*):void { trace('click'); });", odc::Language::kOd3}};
+    constexpr uint8_t kTab = 0x30, kEnter = 0x24;
+    for (const auto& movie : movies) {
+        SCOPED_TRACE(movie.script);
+        Application application;
+        Traces traces(application);
+        ASSERT_TRUE(application.open(makeMovie("held.zmv",
+                                               "#movie 9 100x50 50\n#box face 20 20 0000FF\n"
+                                               "#button b face face face face\n#end\n#place b button 1\n" +
+                                                   std::string(movie.script),
+                                               movie.language)
+                                         .c_str()));
+        host::Window* const window = host::window(0);
+        host::step(100);
+        host::sendKey(window, {.key = kTab});
+        for (int press = 0; press < 2; ++press) {
+            host::sendKey(window, {.key = kEnter});
+            for (int i = 0; i < 3; ++i) host::sendKey(window, {.key = kEnter, .repeat = true});
+            host::sendKey(window, {.key = kEnter, .down = false});
+        }
+        EXPECT_EQ(traces.take(), "click click ");
+    }
+}
+
 TEST_F(WindowTest, AWordOfAnInputMethodArrivesInOnePiece) {
     const std::string words[] = {R"(#movie 8 100x100
         createTextField("t", 1, 0, 0, 90, 20);
