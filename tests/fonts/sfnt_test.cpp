@@ -164,7 +164,7 @@ TEST(Shaping, IndicReordering) {
 }
 
 // Each font has one ligature, in one feature.
-TEST(Shaping, IndicLigatures) {
+TEST(Shaping, FormsOfLetters) {
     const std::tuple<const char*, std::u16string, const char16_t*, const char16_t*> cases[] = {
         // Chillus and the Sinhala ra are spelled with a joiner; vowels go between a chillu and its neighbour.
         {"akhn", u"\u0D28\u0D4D\u200D", u"\u0D28\u0D4D\u200D\u0D21\u0D47", u"*\u0D47\u0D21"},
@@ -184,7 +184,11 @@ TEST(Shaping, IndicLigatures) {
         // Malayalam has no half letters: one that shows its virama stands by itself, also as a single glyph.
         {"half", u"\u0D1B\u0D4D", u"\u0D1B\u0D4D\u0D17\u0D47", u"*\u0D47\u0D17"},
         // A Khmer register shifter leaves the consonant before it below the base.
-        {"blwf", u"\u179B\u17D2", u"\u179F\u17D2\u179B\u17CA\u17BB", u"\u179F*\u17CA\u17BB"}};
+        {"blwf", u"\u179B\u17D2", u"\u179F\u17D2\u179B\u17CA\u17BB", u"\u179F*\u17CA\u17BB"},
+        // The last part of a Kannada vowel stands behind what hangs below the base.
+        {"blwf", u"\u0CA4\u0CCD", u"\u0CB8\u0CCD\u0CA4\u0CC0", u"\u0CB8\u0CBF*\u0CD5"},
+        // Syriac letters are joined as those of Arabic.
+        {"medi", u"\u072B", u"\u0720\u072B\u0722", u"\u0720*\u0722"}};
     for (const auto& [feature, spelling, text, expected] : cases) {
         char name[5] = {};
         std::copy_n(feature, 4, name);

@@ -24,7 +24,7 @@ const ScriptEngine& engineFor(Script script) {
     using enum Script;
     // clang-format off
     switch (script) {
-        case kArabic: return kArabicEngine;
+        case kArabic: case kSyriac: return kArabicEngine;
         case kBengali: case kDevanagari: case kGujarati: case kGurmukhi: case kKannada: case kMalayalam:
         case kOriya: case kSinhala: case kTamil: case kTelugu: return kIndicEngine;
         case kKhmer: return kKhmerEngine;

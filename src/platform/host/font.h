@@ -39,7 +39,7 @@ std::vector<std::string> fontFamilies();
 
 bool fontHeight(FontId font, float* ascent, float* descent);  // as parts of the em, both positive
 
-// Sets one line without kerning and such ligatures as can be done without, each advance a whole number of
+// Sets one line without such kerning and ligatures as can be done without, each advance a whole number of
 // pixels. `size` is the em in pixels.
 TextLine layoutText(FontId font, int size, int style, const char16_t* text, int count);
 

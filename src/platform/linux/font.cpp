@@ -199,22 +199,24 @@ class FontMap {
         int style;
     };
 
-    // Letters are as wide as they are alone, so in most alphabets none are joined. Arabic, Khmer and the like
-    // are wrong without their ligatures.
+    // Letters are as wide as they are alone, so in most alphabets none are joined or kerned. Scripts like
+    // Arabic, Khmer and Kannada are wrong without.
     static PangoAttrList* featuresFor(const std::string& text) {
-        constexpr gunichar kFirstJoined = 0x590;
+        constexpr gunichar kFirstJoined = 0x590, kJoinedEnd = 0x1E00;
         PangoAttrList* features = pango_attr_list_new();
         bool joined = false;
         guint start = 0;
         const auto endRange = [&](size_t end) {
-            PangoAttribute* range = pango_attr_font_features_new(joined ? "kern=0" : "kern=0,liga=0,clig=0");
-            range->start_index = std::exchange(start, guint(end));
+            const guint begin = std::exchange(start, guint(end));
+            if (joined) return;
+            PangoAttribute* range = pango_attr_font_features_new("kern=0,liga=0,clig=0");
+            range->start_index = begin;
             range->end_index = start;
             pango_attr_list_insert(features, range);
         };
         for (const char *at = text.c_str(), *end = at + text.size(); at < end; at = g_utf8_next_char(at)) {
             const gunichar c = g_utf8_get_char(at);
-            if ((c >= kFirstJoined) == joined || !g_unichar_isalpha(c)) continue;
+            if ((c >= kFirstJoined && c < kJoinedEnd) == joined || !g_unichar_isalpha(c)) continue;
             endRange(size_t(at - text.c_str()));
             joined = !joined;
         }
