@@ -225,10 +225,10 @@ QuadCurve LineStroker::snapToPixels(const QuadCurve& curve) const {
     return lineFrom(from, to);
 }
 
-void LineStroker::strokePiece(const QuadCurve& piece, LineJoin style, int depth) {
+void LineStroker::strokePiece(const QuadCurve& piece, LineJoin style, int depth, bool isStraightened) {
     const bool isBroad = width_ > 2 * scale_;  // else its ends may be turned: nobody sees it
     if (isBroad && !piece.isLine && isBentByRounding(piece))
-        return strokePiece(lineFrom(piece.start(), piece.end()), style, depth);
+        return strokePiece(lineFrom(piece.start(), piece.end()), style, depth, true);
     if (depth < kMaxHalvings && (piece.isStronglyCurved() || (isBroad && bendsWithin(piece, width_)))) {
         QuadCurve first, second;
         piece.splitHalf(&first, &second);
@@ -241,7 +241,7 @@ void LineStroker::strokePiece(const QuadCurve& piece, LineJoin style, int depth)
     const Point n0 = normal(startWay, half);
     const Point n1 = piece.isLine ? n0 : normal(endWay, half);
     const Point start = piece.start(), end = piece.end();
-    Sides sides{{}, {}, start, end};
+    Sides sides{{}, {}, start, end, startWay, endWay, isStraightened};
     if (piece.isLine) {
         sides.left.setLine(start + n0, end + n1);
         sides.right.setLine(start - n0, end - n1);
@@ -268,7 +268,7 @@ void LineStroker::strokeTurn(const QuadCurve& piece, Point startWay, Point endWa
     const Point farthest = middleOf(piece);
     auto add = [&](Point from, Point to, Point way, LineJoin joined) {
         const Point n = normal(way, width_ / 2);
-        Sides sides{{}, {}, from, to};
+        Sides sides{{}, {}, from, to, way, way, true};
         sides.left.setLine(from + n, to + n);
         sides.right.setLine(from - n, to - n);
         addSides(sides, joined);
@@ -294,8 +294,13 @@ void LineStroker::strokeThinPiece(const QuadCurve& piece, int depth) {
     const Point nearMove = steep ? Point{near, 0} : Point{0, near};
     const Point farMove = steep ? Point{far, 0} : Point{0, far};
     // Left of a way down lies the larger x, left of a way to the right the smaller y.
-    addSides({moved(piece, steep ? farMove : nearMove), moved(piece, steep ? nearMove : farMove),
-              piece.start(), piece.end()},
+    addSides({moved(piece, steep ? farMove : nearMove),
+              moved(piece, steep ? nearMove : farMove),
+              piece.start(),
+              piece.end(),
+              {},
+              {},
+              false},
              kBevelJoin);
 }
 
@@ -353,7 +358,7 @@ void LineStroker::joinSides(const Sides& before, const Sides& after, LineJoin st
         } else if (style == kBevelJoin) {
             addLine(from, to);
         } else {
-            addMiter(isLeft ? before.left : before.right, isLeft ? after.left : after.right, centre, isLeft);
+            addMiter(before, after, isLeft);
         }
     };
     joinSide(leftFrom, leftTo, true);
@@ -427,27 +432,37 @@ void LineStroker::addArc(Point from, Point to, Point centre) {
     }
 }
 
-// Extends the side `before` beyond its end, and the side `after` beyond its start, to where they meet. A tip
-// that lies too far out is cut off at right angles; without a tip the ends are simply connected.
-void LineStroker::addMiter(const QuadCurve& before, const QuadCurve& after, Point centre, bool backward) {
-    auto add = [&](Point from, Point to) { backward ? addLine(to, from) : addLine(from, to); };
+// Extends a side of one piece beyond its end, and that of the next beyond its start, to where they meet. A
+// tip that lies too far out is cut off at right angles; without a tip the ends are simply connected.
+void LineStroker::addMiter(const Sides& pieceBefore, const Sides& pieceAfter, bool isLeft) {
+    const QuadCurve& before = isLeft ? pieceBefore.left : pieceBefore.right;
+    const QuadCurve& after = isLeft ? pieceAfter.left : pieceAfter.right;
+    const Point centre = pieceBefore.end;
+    auto add = [&](Point from, Point to) { isLeft ? addLine(to, from) : addLine(from, to); };
 
     // Short ends stand for the tangents of curves. Where rounding has turned one so far that the corner would
-    // move by a pixel, the arm does.
+    // move by a pixel, the piece's own direction does.
     constexpr int kLeastArm = 5;
     const double leastTurn = 2.0 * scale_ / width_;  // sine
-    auto isTurned = [leastTurn](const QuadCurve& end, Point arm) {
-        const Point way = end.end() - end.start();
-        if (approxDistance(arm, {}) < kLeastArm) return false;
-        const double across = double(way.x) * arm.y - double(way.y) * arm.x;
-        return dot(way, arm) <= 0 || across * across > leastTurn * leastTurn * dot(way, way) * dot(arm, arm);
+    auto isTurned = [leastTurn](const QuadCurve& end, Point way) {
+        const Point seen = end.end() - end.start();
+        if (end.isLine || approxDistance(way, {}) < kLeastArm) return false;
+        const double across = double(seen.x) * way.y - double(seen.y) * way.x;
+        return dot(seen, way) <= 0 ||
+               across * across > leastTurn * leastTurn * dot(seen, seen) * dot(way, way);
     };
     QuadCurve tail = before, head = after, rest;
     if (!before.isLine) before.splitAt(0xF000, &rest, &tail);
     if (!after.isLine) after.splitAt(0x1000, &head, &rest);
-    const Point in = endTangent(before), out = startTangent(after);
-    if (!before.isLine && isTurned(tail, in)) tail.setLine(before.end() - in, before.end());
-    if (!after.isLine && isTurned(head, out)) head.setLine(after.start(), after.start() + out);
+    bool isSure = !pieceBefore.isStraightened && !pieceAfter.isStraightened;
+    if (isTurned(tail, pieceBefore.endWay)) {
+        tail.setLine(before.end() - pieceBefore.endWay, before.end());
+        isSure = false;
+    }
+    if (isTurned(head, pieceAfter.startWay)) {
+        head.setLine(after.start(), after.start() + pieceAfter.startWay);
+        isSure = false;
+    }
     const FloatPoint a = toFloat(tail.start()), b = toFloat(head.start());
     const FloatPoint aWay = toFloat(tail.end() - tail.start()), bWay = toFloat(head.end() - head.start());
 
@@ -467,6 +482,7 @@ void LineStroker::addMiter(const QuadCurve& before, const QuadCurve& after, Poin
         add(tip, head.start());
         return;
     }
+    if (!isSure) return add(tail.end(), head.start());  // else a line that turns back might get a spur
     const float part = 1 - static_cast<float>(limit) / (2.0f * static_cast<float>(distance));
     const FloatPoint cut{tip.x + part * back.x, tip.y + part * back.y};
     const FloatPoint cutWay = toFloat({-back.y, back.x});

@@ -67,8 +67,10 @@ class LineStroker : public EdgeBuilder {
   private:
     // The two sides of a piece; "left" as seen when walking along it with y growing downwards.
     struct Sides {
-        QuadCurve left, right;  // both in the direction of the piece
-        Point start, end;       // of the piece itself
+        QuadCurve left, right;   // both in the direction of the piece
+        Point start, end;        // of the piece itself
+        Point startWay, endWay;  // its directions there
+        bool isStraightened;     // its own bends are too small to tell where it goes
     };
 
     LineJoin join() const { return joinOf(styleFlags); }
@@ -77,7 +79,7 @@ class LineStroker : public EdgeBuilder {
 
     QuadCurve snapToPixels(const QuadCurve& curve) const;
     // `style`: how the piece is joined to what is there.
-    void strokePiece(const QuadCurve& piece, LineJoin style, int depth);
+    void strokePiece(const QuadCurve& piece, LineJoin style, int depth, bool isStraightened = false);
     void strokeTurn(const QuadCurve& piece, Point startWay, Point endWay, LineJoin style);
     void strokeThinPiece(const QuadCurve& piece, int depth);
     void addSides(const Sides& sides, LineJoin style);
@@ -88,7 +90,7 @@ class LineStroker : public EdgeBuilder {
 
     void addLine(Point from, Point to);
     void addArc(Point from, Point to, Point centre);
-    void addMiter(const QuadCurve& before, const QuadCurve& after, Point centre, bool backward);
+    void addMiter(const Sides& pieceBefore, const Sides& pieceAfter, bool isLeft);
 
     int scale_;
     bool printsVectors_;

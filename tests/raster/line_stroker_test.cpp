@@ -133,6 +133,28 @@ TEST(LineStroker, JoinsAtACorner) {
     }
 }
 
+// Such as mouths, drawn there and back. Their true miters are endless; cut off at the limit they would make
+// the line longer by twice its width.
+TEST(LineStroker, LinesThatTurnBackInShortCurvesGetNoSpurs) {
+    struct Case {
+        int bend;
+        Point control, end;
+    };
+    for (const Case& c : {Case{202, {200, 195}, {174, 200}}, Case{202, {194, 201}, {142, 201}},
+                          Case{198, {197, 202}, {115, 197}}, Case{202, {200, 198}, {153, 197}}}) {
+        Canvas canvas(100, 100, 4);
+        Stroke s(&canvas, 40, style(kMiterJoin, kNoCap));
+        QuadCurve there, back;
+        there.set({100, 200}, {150, c.bend}, {200, 200});
+        back.set({200, 200}, c.control, c.end);
+        s.stroker.setWidth(s.width, s.fill);
+        s.stroker.addSegment(there);
+        s.stroker.addSegment(back);
+        s.stroker.finish();
+        EXPECT_LE(s.extent().xmax, 200 + 20 + 4) << c.control.x << ", " << c.control.y;
+    }
+}
+
 TEST(LineStroker, ClosesPathsThatEndWhereTheyBegan) {
     const std::vector<Point> square = {{100, 100}, {200, 100}, {200, 200}, {100, 200}, {100, 100}};
     for (bool closes : {true, false}) {
