@@ -113,12 +113,12 @@ int32_t leastReachOf(const LineTips& tips, const Matrix& toDevice, uint8_t lines
     return std::max(halfPixel, tips.miterReach(std::max(halfPixel, widestMiter)));
 }
 
-// Beyond half the lines' width. `bounds`: of all the rest.
-int32_t tipReach(const LineTips& tips, const Matrix& toDevice, uint8_t lines, int scale, const Rect& bounds) {
+// Beyond half the lines' width.
+int32_t tipReach(const LineTips& tips, const Matrix& toDevice, uint8_t lines, int scale) {
     const int32_t half =
         std::max(halfOnDevice((tips.widestLine() + 1) / 2, toDevice, lines, scale), (scale + 1) / 2);
     const Stretch stretch(toDevice);
-    return tips.reach(half, stretch.least / stretch.most, int64_t{bounds.width()} + bounds.height());
+    return tips.reach(half, stretch.least / stretch.most);
 }
 
 // A field's border runs outside of its box. Place and size of that are rounded to pixels one by one.
@@ -199,7 +199,7 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
         out->outset(leastReach);
     }
     if (tips && edges == shape) out->outset(reachWhenStretched(tips->widestLine(), toDevice));
-    if (tips) out->outset(tipReach(*tips, toDevice, lines, scale, *out));
+    if (tips) out->outset(tipReach(*tips, toDevice, lines, scale));
     if (character->kind == kEditTextKind) {
         addFieldBorder(scale, out);
         addLettersAbove(*this, toDevice, shape, out);

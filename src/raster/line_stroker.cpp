@@ -10,7 +10,6 @@ namespace {
 
 constexpr int kThinWidth = 3;
 constexpr int kMaxHalvings = 5;
-constexpr int kLeastBend = 7;         // of curves that are halved
 constexpr int kMaxThinHalvings = 16;  // each quarters the bend
 constexpr int kShortestArc = 5;       // between its ends
 constexpr int32_t kDegree = 0x10000;
@@ -149,17 +148,14 @@ int32_t LineTips::miterReach(int32_t halfWidth) const {
     return miterLimit_ ? saturateToInt32(halfWidth * (miterLimit_ + kOne) / kOne) : 0;
 }
 
-// The sides of a piece are as much longer than it as they are further apart, and so is their bend. The
-// sharpest pieces are a sub-pixel wide and bend by up to kLeastBend, or more where a huge curve is not halved
-// any further.
-int32_t LineTips::reach(int32_t halfWidth, double evenness, int64_t extent) const {
-    constexpr double kSharp = 0.85;  // 80 degrees: a corner that one curve rounds off has no tip
-    if (opening_ * evenness < kSharp) {
-        const int64_t bend = std::max<int64_t>(kLeastBend, 2 * extent >> 2 * kMaxHalvings);
-        return saturateToInt32(halfWidth * (bend - 1));
-    }
-    constexpr int64_t kCorner = 42;  // percent
-    return hasSquareCaps_ ? saturateToInt32(halfWidth * kCorner / 100) + 1 : 0;
+int32_t LineTips::reach(int32_t halfWidth, double evenness) const {
+    constexpr double kSharp = 0.85;                        // 80 degrees
+    constexpr int64_t kCorner = 42, kBend = 10, kCap = 1;  // percent; what should be round is not quite so
+    constexpr int32_t kRounding = 4;                       // of control points
+    const bool hasCorners = hasSquareCaps_ || opening_ * evenness < kSharp,
+               hasBends = std::isfinite(opening_);
+    const int64_t percent = hasCorners ? kCorner : hasBends ? kBend : kCap;
+    return saturateToInt32(halfWidth * percent / 100) + (hasCorners || hasBends ? kRounding : 0);
 }
 
 LineStroker::LineStroker(RasterClient* client, int antialiasScale, RasterEdge** edgeList, uint16_t styleFlags,
@@ -487,7 +483,10 @@ void LineStroker::addMiter(const Sides& pieceBefore, const Sides& pieceAfter, bo
     const FloatPoint cut{tip.x + part * back.x, tip.y + part * back.y};
     const FloatPoint cutWay = toFloat({-back.y, back.x});
     Point corner, otherCorner;
-    if (meet(a, aWay, cut, cutWay, &corner) && meet(b, bWay, cut, cutWay, &otherCorner)) {
+    // Of short tips rounding can turn the cut so far that it runs along a side.
+    auto isBeforeTip = [&](Point p) { return (p - centre).length() <= distance; };
+    if (meet(a, aWay, cut, cutWay, &corner) && meet(b, bWay, cut, cutWay, &otherCorner) &&
+        isBeforeTip(corner) && isBeforeTip(otherCorner)) {
         add(tail.end(), corner);
         add(corner, otherCorner);
         add(otherCorner, head.start());

@@ -24,8 +24,7 @@ inline LineCap endCapOf(uint16_t styleFlags) {
 }
 
 // How far the lines of a drawing reach beyond half their width: at the corners of square caps, at miters, and
-// where a curve turns back sharply. There the sides of a line run on and form a tip, longer than the line is
-// wide.
+// a little where a curve turns back sharply.
 class LineTips {
   public:
     void includeLine(int32_t width, uint16_t styleFlags, uint16_t miterLimit);
@@ -36,8 +35,8 @@ class LineTips {
     int32_t miterReach(int32_t halfWidth) const;          // from the corner; 0: there are none
 
     // For lines with that half width. `evenness`: how much the curves are stretched where they are stretched
-    // least, in relation to where they are most. `extent`: the size of it all.
-    int32_t reach(int32_t halfWidth, double evenness, int64_t extent) const;
+    // least, in relation to where they are most.
+    int32_t reach(int32_t halfWidth, double evenness) const;
 
   private:
     int32_t widestLine_ = 0, widestMiter_ = 0;

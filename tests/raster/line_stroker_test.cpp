@@ -309,6 +309,44 @@ TEST(LineStroker, BendsNarrowerThanTheLineAreWhole) {
     }
 }
 
+// What is repainted where a line moves: half its width around its path, and what its tips add.
+TEST(LineStroker, ReachesNoFurtherThanItsTips) {
+    std::mt19937 random(7);
+    auto pick = [&](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
+    Canvas canvas(10, 10, 4);
+    for (int round = 0; round < 20000; ++round) {
+        const int size = 10 << pick(0, 12), width = pick(4, 4 << pick(0, 8)), miterLimit = pick(0x100, 0x500);
+        const LineJoin join = LineJoin(pick(0, 3));
+        Stroke s(&canvas, width, style(join, LineCap(pick(0, 2))), static_cast<uint16_t>(miterLimit));
+        LineTips tips;
+        tips.includeLine(width, s.stroker.styleFlags, s.stroker.miterLimit);
+        s.stroker.setWidth(width, s.fill);
+        Rect path;
+        auto point = [&] { return Point{pick(0, size), pick(0, size)}; };
+        Point at = point();
+        for (int pieces = pick(1, 4); pieces > 0; --pieces) {
+            QuadCurve piece;
+            const Point end = pick(0, 4) ? point() : Point{at.x + pick(-3, 3), at.y + pick(-3, 3)};
+            pick(0, 3) ? piece.set(at, point(), end) : piece.setLine(at, end);
+            Rect bounds;
+            piece.getTightBounds(&bounds);
+            for (Point p : {at, end}) bounds.includePoint(p);
+            path.unionWith(bounds, &path);
+            tips.includeCurve(piece);
+            s.stroker.addSegment(piece);
+            at = end;
+        }
+        s.stroker.finish();
+        const int half = (width + 1) / 2, rounding = 4;
+        path.outset(std::max(half, tips.miterReach(half)) + tips.reach(half, 1) + rounding);
+        const Rect extent = s.extent();
+        Rect all;
+        path.unionWith(extent, &all);
+        ASSERT_EQ(all, path) << "round " << round << ", width " << width << ", join " << join;
+        if (s.edges) canvas.edgeRecords().giveList(s.edges);
+    }
+}
+
 TEST(LineStroker, EndlessCoordinates) {
     const int32_t far[] = {INT32_MIN, INT32_MAX, -100000000, 0, 400, 100000000};
     std::mt19937 random(6);
