@@ -24,4 +24,8 @@ struct Result {
 // `interfaceId` means something only to the dispatcher of an interface call.
 using Entry = Result (*)(MethodEnv* env, int32_t argc, Value* args, uint32_t interfaceId);
 
+// The way into a method for arguments of any type: a row of Values, as many as it has parameters, that the
+// call uses up.
+using ValueEntry = Value (*)(MethodEnv* env, int32_t argc, Value* args);
+
 }  // namespace ork2

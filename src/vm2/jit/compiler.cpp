@@ -124,6 +124,7 @@ bool Compilation::generate() {
     if (method_.is(MethodInfo::kCompiled))
         method_.pool->codeMemory->redirect(reinterpret_cast<const void*>(method_.impl), entry);
     method_.impl = reinterpret_cast<Entry>(entry);
+    method_.valueEntry = nullptr;
     method_.flags |= MethodInfo::kCompiled;
     GC::writeBarrier(&method_.quickCode, static_cast<QuickCode*>(nullptr));
     if (started_) printStatistics(liveness, generator, code.size(), generating);
@@ -220,7 +221,7 @@ void forgetCode(OrkCore& core) {
         method->pool->codeMemory->redirect(reinterpret_cast<const void*>(method->impl),
                                            reinterpret_cast<const void*>(MethodInfo::firstCallEntry));
         method->impl = MethodInfo::firstCallEntry;
-        if (method->sites) method->sites->valueEntry = nullptr;
+        method->valueEntry = nullptr;
         method->flags &= ~(MethodInfo::kCompiled | MethodInfo::kEntered);
     }
 }

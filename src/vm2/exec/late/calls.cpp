@@ -39,7 +39,7 @@ Value convertAndCall(MethodEnv* callee, int32_t argc, Value* args) {
 ValueEntry valueEntryWithDefaults(const MethodInfo& method, int32_t argc) {
     constexpr uint32_t kCanTell = MethodInfo::kNeedArguments | MethodInfo::kNative;
     const bool fits = argc < method.paramCount && method.paramCount <= kMaxFilledIn;
-    return fits && method.sites && !(method.flags & kCanTell) ? method.sites->valueEntry : nullptr;
+    return fits && !(method.flags & kCanTell) ? method.valueEntry : nullptr;
 }
 
 Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const Value* args) {
@@ -331,10 +331,9 @@ void noteCallWithValues(MethodEnv* callee) {
     if (++calls % kCallsPerValueEntry) return;
     MethodInfo& method = *callee->method;
     const bool isNative = method.is(MethodInfo::kNative) && callee->core->compiler.enabled;
-    const bool hasEntry = method.sites && method.sites->valueEntry;
-    if (hasEntry || !(isNative || method.is(MethodInfo::kCompiled))) return;
+    if (method.valueEntry || !(isNative || method.is(MethodInfo::kCompiled))) return;
     const ValueEntry made = jit::makeValueEntry(method, &callee->toplevel());
-    Site::make(method)->valueEntry = made ? made : convertAndCall;
+    method.valueEntry = made ? made : convertAndCall;
 }
 
 Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args) {

@@ -28,7 +28,7 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args);
 
 // Null when it has none or takes another number of arguments.
 [[gnu::always_inline]] inline ValueEntry valueEntryFor(const MethodInfo& method, int32_t argc) {
-    return method.sites && argc == method.paramCount ? method.sites->valueEntry : nullptr;
+    return argc == method.paramCount ? method.valueEntry : nullptr;
 }
 
 [[gnu::always_inline]] inline Value callChecked(MethodEnv* callee, int32_t argc, Value* args) {

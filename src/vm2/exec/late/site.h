@@ -73,10 +73,6 @@ struct Place {
     }  // its address, should it still live
 };
 
-// The way into a method for arguments of any type: a row of Values, as many as it has parameters, that the
-// call uses up.
-using ValueEntry = Value (*)(MethodEnv* env, int32_t argc, Value* args);
-
 // Its own Shortcut is the one used last. An instruction that takes a type has that in `type` instead.
 struct Site : Shortcut {
     static Site* make(MethodInfo& owner);
@@ -100,8 +96,6 @@ struct Site : Shortcut {
     Member<MethodInfo> alternate;      // of a call the newest other one
     Member<MethodInfo> third;          // of a call the newest besides these two
 
-    // Of the newest site of a method that is called with Values often: it stands for all those callers.
-    ValueEntry valueEntry = nullptr;
     Member<Site> next;
 };
 
