@@ -33,7 +33,7 @@ class TypeReader final : public CodeSink {
     void emitCopy(uint32_t, uint32_t) override {}
     void emitSwap(uint32_t) override {}
     void emitGetOuterScope(uint32_t, uint32_t, Rep) override {}
-    void emitFindDef(Site*, uint32_t) override {}
+    void emitFindDef(DefinitionSite*, uint32_t) override {}
     void emitCoerce(uint32_t, Traits*) override {}
     void emitNullCheck(uint32_t) override {}
     void emit(Op, uint32_t) override {}
@@ -41,10 +41,10 @@ class TypeReader final : public CodeSink {
     void emitGetSlot(uint32_t, const Traits*, uint32_t) override {}
     void emitSetSlot(uint32_t, uint32_t, const Traits*, uint32_t) override {}
     void emitCall(const EarlyCall&, uint32_t) override {}
-    void emitGetProperty(Site*, uint32_t) override {}
-    void emitSetProperty(Site*, uint32_t) override {}
-    void emitGetElement(Site*, uint32_t) override {}
-    void emitSetElement(Site*, uint32_t) override {}
+    void emitGetProperty(PropertySite*, uint32_t) override {}
+    void emitSetProperty(PropertySite*, uint32_t) override {}
+    void emitGetElement(PropertySite*, uint32_t) override {}
+    void emitSetElement(PropertySite*, uint32_t) override {}
     void emitLate(LateOp, Site*, uint32_t, uint32_t) override {}
     void emitGetTypedElement(uint32_t, Rep) override {}
     void emitSetTypedElement(uint32_t, Rep) override {}

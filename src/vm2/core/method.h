@@ -115,7 +115,7 @@ class MethodInfo : public GCFinalizable {
 
     Entry impl = firstCallEntry;
     ValueEntry valueEntry = nullptr;  // once it is called with Values often; it belongs to the code in `impl`
-    QuickCode* quickCode = nullptr;  // of an interpreted method, once it is verified
+    QuickCode* quickCode = nullptr;   // of an interpreted method, once it is verified
     uint32_t flags = 0;
     int32_t paramCount = 0;  // without the receiver
     int32_t optionalCount = 0;

@@ -90,9 +90,12 @@ struct Layout {
                               kTableFirstStep = Hashtable::kFirstStep;
     static constexpr uint32_t kTableShowsNothing = 1
                                                    << 8 * (offsetof(Hashtable, showsNothing_) - kTableFlags);
-    static constexpr int32_t kSiteType = offsetof(Site, type), kSiteAccess = offsetof(Site, access),
-                             kSiteRep = offsetof(Site, rep), kSiteOffset = offsetof(Site, offset),
-                             kSitePairIndex = offsetof(Site, pairIndex), kSitePlaces = offsetof(Site, places);
+    static constexpr int32_t kSiteType = offsetof(PropertySite, type),
+                             kSiteAccess = offsetof(PropertySite, access),
+                             kSiteRep = offsetof(PropertySite, rep),
+                             kSiteOffset = offsetof(PropertySite, offset),
+                             kSitePairIndex = offsetof(PropertySite, pairIndex),
+                             kSitePlaces = offsetof(PropertySite, places);
     static constexpr int32_t kShapeCount = offsetof(Shape, count), kShapeInside = offsetof(Shape, inside);
     static constexpr uint32_t kHadShape = ScriptObject::kHadShape;
     static constexpr int32_t kPlaceShape = offsetof(Place, shape), kPlaceOffset = offsetof(Place, offset);

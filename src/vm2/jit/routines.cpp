@@ -163,7 +163,7 @@ Value toValue(T from) {
 }
 
 template <class Key, class Element>
-Element getKeyed(MethodEnv* env, ScriptObject* object, Key key, Site* site) {
+Element getKeyed(MethodEnv* env, ScriptObject* object, Key key, PropertySite* site) {
     const Value element = late::getElement(env, Value::of(object), toValue(key), site);
     if constexpr (std::is_same_v<Element, Atom>) {
         return element.toAtom(*env->core);
@@ -174,7 +174,7 @@ Element getKeyed(MethodEnv* env, ScriptObject* object, Key key, Site* site) {
 
 // By a number. Code takes the result for one of the elements' type; a name like "-1" may lead to anything.
 template <class Key, class Element>
-Element getFromVector(MethodEnv* env, ScriptObject* vector, Key key, Site* site) {
+Element getFromVector(MethodEnv* env, ScriptObject* vector, Key key, PropertySite* site) {
     const Value element = late::getElement(env, Value::of(vector), toValue(key), site);
     if constexpr (std::is_same_v<Element, Atom>) {
         Traits* type = vector->traits()->element;
@@ -187,27 +187,27 @@ Element getFromVector(MethodEnv* env, ScriptObject* vector, Key key, Site* site)
 }
 
 template <class Key, class Element>
-Element getOfAny(MethodEnv* env, Value object, Key key, Site* site) {
+Element getOfAny(MethodEnv* env, Value object, Key key, PropertySite* site) {
     return late::getElement(env, object, toValue(key), site);
 }
 
 template <class Key, class Element>
-void setOfAny(MethodEnv* env, Value object, Key key, Element element, Site* site) {
+void setOfAny(MethodEnv* env, Value object, Key key, Element element, PropertySite* site) {
     late::setElement(env, object, toValue(key), element, site);
 }
 
 template <class Key, class Element>
-Element getOfAtom(MethodEnv* env, Atom object, Key key, Site* site) {
+Element getOfAtom(MethodEnv* env, Atom object, Key key, PropertySite* site) {
     return getOfAny<Key, Element>(env, Value::of(object), key, site);
 }
 
 template <class Key, class Element>
-void setOfAtom(MethodEnv* env, Atom object, Key key, Element element, Site* site) {
+void setOfAtom(MethodEnv* env, Atom object, Key key, Element element, PropertySite* site) {
     setOfAny(env, Value::of(object), key, element, site);
 }
 
 template <class Key, class Element>
-void setKeyed(MethodEnv* env, ScriptObject* object, Key key, Element element, Site* site) {
+void setKeyed(MethodEnv* env, ScriptObject* object, Key key, Element element, PropertySite* site) {
     late::setElement(env, Value::of(object), toValue(key), toValue(element), site);
 }
 
@@ -223,12 +223,12 @@ Value nextOfRest(MethodEnv* env, Value object, int64_t element) {
 }
 
 // Where only an Array's own element will do.
-Value noElement(MethodEnv*, Value, Value, Site*) {
+Value noElement(MethodEnv*, Value, Value, PropertySite*) {
     return Value::undefined();
 }
 
 // What is no index inside may be anything that an Array has.
-Value getRestElement(MethodEnv* env, Value* first, Value key, uint32_t count, Site* site) {
+Value getRestElement(MethodEnv* env, Value* first, Value key, uint32_t count, PropertySite* site) {
     return late::getElement(env, Value::of(late::makeExtraArguments(env, first, count)), key, site);
 }
 

@@ -101,6 +101,7 @@ void storeMemory(MethodEnv* env, Op op, uint32_t address, Value value) {
 #define GIVE(value) do { const Value given = (value); A = given; NEXT(); } while (false)
 // Around whatever can throw or call: handlers and stack traces ask where the method is.
 #define RISKING(expression) (frame.running = ip, (expression))
+#define SITE(Type) ip->site->template as<Type>()
 #define OBJECT_B (B.word() > Atom::undefined().word() ? B.object() : (RISKING(env->throwNullError(B.atom())), nullptr))
 
 #define TAKE_JUMP() do {                                                             \
@@ -150,8 +151,9 @@ Value execute(InterpretedFrame& frame, const Instruction* ip) {
     doSwap:       std::swap(A, B); NEXT();
     doOuterScope: GIVE(Value::of(env->scope->at(ip->x)));
     doFindDef: {
-        const auto* known = fromWord<ScriptObject>(env->vtable->poolEnv->definitions[ip->site->count]);
-        GIVE(Value::of(known ? known : RISKING(late::findBoundDefinition(env, ip->site))));
+        auto* site = SITE(DefinitionSite);
+        const auto* known = fromWord<ScriptObject>(env->vtable->poolEnv->definitions[site->nameIndex]);
+        GIVE(Value::of(known ? known : RISKING(late::findBoundDefinition(env, site))));
     }
 
     // --- Conversions
@@ -247,10 +249,11 @@ Value execute(InterpretedFrame& frame, const Instruction* ip) {
     doCallMethod:    CALL(OBJECT_B->vtable->method(ip->x));
     doCallPrimitive: CALL(late::vtableOf(env, B, static_cast<Rep>(ip->y))->method(ip->x));
     doCallInterface: {
+        const auto* site = SITE(InterfaceSite);
         ScriptObject* receiver = OBJECT_B;
-        const Traits::InterfaceEntry known = receiver->traits()->interfaceTable[ip->site->offset];
-        const bool isKnown = known.method == toWord(ip->site->method.get());
-        CALL(receiver->vtable->method(isKnown ? known.dispId : late::bindInterfaceMethod(env, receiver, ip->site)));
+        const Traits::InterfaceEntry known = receiver->traits()->interfaceTable[site->entry];
+        const bool isKnown = known.method == toWord(site->method.get());
+        CALL(receiver->vtable->method(isKnown ? known.dispId : late::bindInterfaceMethod(env, receiver, site)));
     }
     doCallSuper:     RISKING(late::nullCheck(env, B)); CALL(env->vtable->base->method(ip->x));
     doCallSuperInit: RISKING(late::nullCheck(env, B)); CALL(env->vtable->base->init);
@@ -264,20 +267,20 @@ Value execute(InterpretedFrame& frame, const Instruction* ip) {
 
     // --- What is bound at run time
 
-    doGetProperty: GIVE(RISKING(late::getProperty(env, B, ip->site)));
-    doSetProperty: RISKING(late::setProperty(env, B, C, ip->site)); NEXT();
+    doGetProperty: GIVE(RISKING(late::getProperty(env, B, SITE(PropertySite))));
+    doSetProperty: RISKING(late::setProperty(env, B, C, SITE(PropertySite))); NEXT();
     doGetElement:
         if (const ArrayObject* array = arrayHolding(core, B, C)) {
             const Value element = array->dense()[C.word()];
-            ip->site->rep = element.isDouble() ? Rep::kNumber : Rep::kAtom;
+            SITE(PropertySite)->rep = element.isDouble() ? Rep::kNumber : Rep::kAtom;
             GIVE(element);
         }
-        GIVE(RISKING(late::getElement(env, B, C, ip->site)));
+        GIVE(RISKING(late::getElement(env, B, C, SITE(PropertySite))));
     doSetElement:
         if (ArrayObject* array = arrayHolding(core, B, C)) {
             RISKING(array->setValue(C.word(), A));
         } else {
-            RISKING(late::setElement(env, B, C, A, ip->site));
+            RISKING(late::setElement(env, B, C, A, SITE(PropertySite)));
         }
         NEXT();
     doLate: {

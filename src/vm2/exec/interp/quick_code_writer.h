@@ -30,7 +30,7 @@ class QuickCodeWriter final : public CodeSink {
     void emitCopy(uint32_t from, uint32_t to) override;
     void emitSwap(uint32_t slot) override;
     void emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) override;
-    void emitFindDef(Site* site, uint32_t slot) override;
+    void emitFindDef(DefinitionSite* site, uint32_t slot) override;
     void emitCoerce(uint32_t slot, Traits* type) override;
     void emitNullCheck(uint32_t slot) override;
     void emit(Op op, uint32_t slot) override;
@@ -38,10 +38,10 @@ class QuickCodeWriter final : public CodeSink {
     void emitGetSlot(uint32_t object, const Traits* owner, uint32_t index) override;
     void emitSetSlot(uint32_t object, uint32_t value, const Traits* owner, uint32_t index) override;
     void emitCall(const EarlyCall& call, uint32_t receiver) override;
-    void emitGetProperty(Site* site, uint32_t object) override;
-    void emitSetProperty(Site* site, uint32_t object) override;
-    void emitGetElement(Site* site, uint32_t object) override;
-    void emitSetElement(Site* site, uint32_t object) override;
+    void emitGetProperty(PropertySite* site, uint32_t object) override;
+    void emitSetProperty(PropertySite* site, uint32_t object) override;
+    void emitGetElement(PropertySite* site, uint32_t object) override;
+    void emitSetElement(PropertySite* site, uint32_t object) override;
     void emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) override;
     void emitGetTypedElement(uint32_t vector, Rep element) override;
     void emitSetTypedElement(uint32_t vector, Rep element) override;

@@ -33,7 +33,7 @@ void QuickCodeWriter::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) 
     if (rep == Rep::kUint) produce(QuickOp::kToUint, slot, slot);
 }
 
-void QuickCodeWriter::emitFindDef(Site* site, uint32_t slot) {
+void QuickCodeWriter::emitFindDef(DefinitionSite* site, uint32_t slot) {
     produce(QuickOp::kFindDef, slot).site = site;
 }
 
@@ -71,20 +71,20 @@ void QuickCodeWriter::emitSetSlot(uint32_t object, uint32_t value, const Traits*
 
 // --- Properties and elements
 
-void QuickCodeWriter::emitGetProperty(Site* site, uint32_t object) {
+void QuickCodeWriter::emitGetProperty(PropertySite* site, uint32_t object) {
     produce(QuickOp::kGetProperty, object, registerOf(object, Need::kAnyNumber)).site = site;
 }
 
-void QuickCodeWriter::emitSetProperty(Site* site, uint32_t object) {
+void QuickCodeWriter::emitSetProperty(PropertySite* site, uint32_t object) {
     const Register b = registerOf(object, Need::kAnyNumber);
     append(QuickOp::kSetProperty, b, registerOf(object + 1, Need::kAnyNumber)).site = site;
 }
 
-void QuickCodeWriter::emitGetElement(Site* site, uint32_t object) {
+void QuickCodeWriter::emitGetElement(PropertySite* site, uint32_t object) {
     produceFromTwo(QuickOp::kGetElement, object, Need::kAnyNumber).site = site;
 }
 
-void QuickCodeWriter::emitSetElement(Site* site, uint32_t object) {
+void QuickCodeWriter::emitSetElement(PropertySite* site, uint32_t object) {
     storeElement(QuickOp::kSetElement, object, Need::kAnyNumber).site = site;
 }
 

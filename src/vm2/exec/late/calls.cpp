@@ -71,90 +71,90 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
     return callChecked(callee, argc, args);
 }
 
-void noteAlternate(Site& site, MethodInfo* function) {
-    if (site.alternate == function || site.third == function) return;
-    site.third = site.alternate;
-    site.alternate = function;
+void noteAlternate(FunctionVotes& votes, MethodInfo* function) {
+    if (votes.alternate == function || votes.third == function) return;
+    votes.third = votes.alternate;
+    votes.alternate = function;
 }
 
-// The compiler will guess that the site mostly calls what it has called most: each function takes a vote from
-// the one that leads.
-void noteFunction(Site& site, Value function) {
+// The compiler will guess that the site mostly calls what it has called most.
+void noteFunction(CallSite& site, Value function) {
     constexpr uint8_t kMaxVotes = 100;
-    if (site.votes == kHasGuessed || !function.isObject()) return;
+    FunctionVotes& votes = site.votes;
+    if (votes.hasGuessed || !function.isObject()) return;
     const ScriptObject& object = *function.object();
     const MethodEnv* callee = object.functionEnv();
     if (!callee && object.traits() == object.core().traits.methodClosure)
         callee = static_cast<const MethodClosure&>(object).env;
     if (!callee) return;
-    MethodInfo *const called = callee->method, *const leader = site.method;
+    MethodInfo *const called = callee->method, *const leader = votes.leader;
     if (leader == called) {
-        site.votes += site.votes < kMaxVotes;
-    } else if (site.votes) {
-        --site.votes;
-        noteAlternate(site, called);
+        votes.count += votes.count < kMaxVotes;
+    } else if (votes.count) {
+        --votes.count;
+        noteAlternate(votes, called);
     } else {
-        site.method = called;
-        site.votes = 1;
-        if (site.alternate == called) site.alternate = nullptr;
-        if (site.third == called) site.third = nullptr;
-        noteAlternate(site, leader);
+        votes.leader = called;
+        votes.count = 1;
+        if (votes.alternate == called) votes.alternate = nullptr;
+        if (votes.third == called) votes.third = nullptr;
+        noteAlternate(votes, leader);
     }
 }
 
-Value callSlot(MethodEnv* env, const ScriptObject& object, Site& site, Value* args) {
-    const Value function = load(site.rep, placeIn(&object, site.offset));
+Value callSlot(MethodEnv* env, const ScriptObject& object, CallSite& site, Value* args) {
+    const Value function = load(site.rep, placeIn(&object, site.slotOffset()));
     noteFunction(site, function);
-    return callFunction(env, function, static_cast<int32_t>(site.count), args);
+    return callFunction(env, function, site.argumentCount, args);
 }
 
 // The receiver moves up to the arguments, over the parts of the name.
-Atom* closeUp(MethodEnv* env, Value* operands, const Site& site) {
+Atom* closeUp(MethodEnv* env, Value* operands, const CallSite& site) {
     Value* args = operands + namePartCount(site);
     args[0] = operands[0];
-    return toAtoms(*env->core, args, site.count + 1);
+    return toAtoms(*env->core, args, site.argumentCount + 1);
 }
 
-Value callByName(MethodEnv* env, Value* operands, const Site& site, bool passReceiver) {
+Value callByName(MethodEnv* env, Value* operands, const CallSite& site, bool passReceiver) {
     const Multiname name = completeName(env, site, operands + 1);
     Atom* argv = closeUp(env, operands, site);
     const Atom object = argv[0];
     if (!passReceiver) argv[0] = Atom::null();
     const Toplevel& toplevel = env->toplevel();
-    return Value::of(toplevel.callproperty(object, name, static_cast<int32_t>(site.count), argv,
-                                           toplevel.toVTable(object)));
+    return Value::of(
+        toplevel.callproperty(object, name, site.argumentCount, argv, toplevel.toVTable(object)));
 }
 
 // --- The library's methods, in place while nobody hears of calls
 
-bool isArrayMethod(Site::Access access) {
-    return access == Site::Access::kArrayPush || access == Site::Access::kArrayPop ||
-           access == Site::Access::kArrayShift;
+bool isArrayMethod(Shortcut::Access access) {
+    return access == Shortcut::Access::kArrayPush || access == Shortcut::Access::kArrayPop ||
+           access == Shortcut::Access::kArrayShift;
 }
 
-Value callOnArray(MethodEnv* env, Value* args, const Site& site) {
+Value callOnArray(MethodEnv* env, Value* args, const CallSite& site) {
     auto& array = *static_cast<ArrayObject*>(args[0].object());
-    const bool shifts = site.access == Site::Access::kArrayShift;
+    const bool shifts = site.access == Shortcut::Access::kArrayShift;
     if (env->core->hooks || (shifts && !array.isDense()))
-        return callChecked(array.vtable->method(site.offset), static_cast<int32_t>(site.count), args);
+        return callChecked(array.vtable->method(site.dispatchId()), site.argumentCount, args);
     if (shifts) return array.shiftDense();
-    if (site.access == Site::Access::kArrayPop) return array.pop();
+    if (site.access == Shortcut::Access::kArrayPop) return array.pop();
     array.append(args[1]);
     return Value::integer(array.length());
 }
 
-bool isFunctionMethod(Site::Access access) {
-    return access == Site::Access::kFunctionCall || access == Site::Access::kFunctionApply;
+bool isFunctionMethod(Shortcut::Access access) {
+    return access == Shortcut::Access::kFunctionCall || access == Shortcut::Access::kFunctionApply;
 }
 
 // The native keeps its place on the call stack.
-Value callThroughFunction(MethodEnv* env, Value* args, Site& site) {
+Value callThroughFunction(MethodEnv* env, Value* args, CallSite& site) {
     constexpr uint32_t kMostInPlace = 8;
     noteFunction(site, args[0]);
     ScriptObject& function = *args[0].object();
-    const auto argc = static_cast<int32_t>(site.count);
-    MethodEnv* native = function.vtable->method(site.offset);
-    if (site.access == Site::Access::kFunctionCall) {
+    const int32_t argc = site.argumentCount;
+    MethodEnv* native = function.vtable->method(site.dispatchId());
+    if (site.access == Shortcut::Access::kFunctionCall) {
         const NativeCall call(native, argc);
         return callBack(function, argc - 1, args + 1);
     }
@@ -167,48 +167,48 @@ Value callThroughFunction(MethodEnv* env, Value* args, Site& site) {
     return callBack(function, static_cast<int32_t>(list->length()), row);
 }
 
-bool readsLetter(MethodEnv* env, const Value* args, const Site& site) {
-    return (site.access == Site::Access::kCharAt || site.access == Site::Access::kCharCodeAt) &&
+bool readsLetter(MethodEnv* env, const Value* args, const CallSite& site) {
+    return (site.access == Shortcut::Access::kCharAt || site.access == Shortcut::Access::kCharCodeAt) &&
            args[0].isString() && args[1].isNumber() && !env->core->hooks;
 }
 
-Value readLetter(MethodEnv* env, const Value* args, const Site& site) {
+Value readLetter(MethodEnv* env, const Value* args, const CallSite& site) {
     String* text = args[0].string();
-    if (site.access == Site::Access::kCharAt) return Value::of(charAt(env, text, args[1]));
+    if (site.access == Shortcut::Access::kCharAt) return Value::of(charAt(env, text, args[1]));
     const double code = charCodeAt(text, args[1]);
     return code >= 0 ? Value::integer(static_cast<int64_t>(code)) : Value::number(code);
 }
 
 // --- By the receiver
 
-Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
+Value callOnObject(MethodEnv* env, Value* args, CallSite& site, bool passReceiver) {
     const ScriptObject& object = *args[0].object();
-    const auto argc = static_cast<int32_t>(site.count);
+    const int32_t argc = site.argumentCount;
     if (object.traits() != site.type) {
         const Shortcut* known = earlierShortcut(object, site);
-        if (known && known->access == Site::Access::kMethod)
-            return callChecked(object.vtable->method(known->offset), argc, args);
+        if (known && known->access == Shortcut::Access::kMethod)
+            return callChecked(object.vtable->method(known->dispatchId()), argc, args);
         // Each function has a type of its own, and all have the same methods.
         if (isFunctionMethod(site.access) && object.functionEnv())
             return callThroughFunction(env, args, site);
         bindSite(env, object, site, Use::kCall);
     }
-    if (site.access == Site::Access::kMethod)
-        return callChecked(object.vtable->method(site.offset), argc, args);
+    if (site.access == Shortcut::Access::kMethod)
+        return callChecked(object.vtable->method(site.dispatchId()), argc, args);
     if (isArrayMethod(site.access)) return callOnArray(env, args, site);
     if (isFunctionMethod(site.access)) return callThroughFunction(env, args, site);
-    if (site.access == Site::Access::kSlot) {
+    if (site.access == Shortcut::Access::kSlot) {
         if (!passReceiver) args[0] = Value::null();
         return callSlot(env, object, site, args);
     }
-    if (site.access == Site::Access::kTable) {
+    if (site.access == Shortcut::Access::kTable) {
         const std::optional<Value> function = findDynamicProperty(env, object, site);
         if (function && function->isObject()) {
             noteFunction(site, *function);
             return callFunction(env, *function, argc, args);
         }
     }
-    Atom* argv = toAtoms(*env->core, args, site.count + 1);
+    Atom* argv = toAtoms(*env->core, args, site.argumentCount + 1);
     if (!passReceiver) argv[0] = Atom::null();
     return Value::of(
         env->toplevel().callproperty(object.atom(), site.name, argc, argv, object.vtable, site.binding));
@@ -227,21 +227,21 @@ Value findAddedFunction(const Toplevel& toplevel, Value receiver, const Multinam
 }
 
 // The methods of strings are called often enough through untyped variables to be remembered too.
-Value callOnPrimitive(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
+Value callOnPrimitive(MethodEnv* env, Value* args, CallSite& site, bool passReceiver) {
     const VTable& table = *vtableOf(env, args[0], args[0].isString() ? Rep::kString : Rep::kNumber);
     if (table.traits != site.type) {
         site.binding = findCallee(env->toplevel(), table.traits, site.name);
         site.type = table.traits;
         site.access = site.binding.isMethod()
-                          ? libraryAccess(*table.traits, site.name, Use::kCall, site.count)
-                          : Site::Access::kGeneral;
+                          ? libraryAccess(*table.traits, site.name, Use::kCall, site.argumentCount)
+                          : Shortcut::Access::kGeneral;
     }
     if (readsLetter(env, args, site)) return readLetter(env, args, site);
     const Value added = !site.binding && passReceiver ? findAddedFunction(env->toplevel(), args[0], site.name)
                                                       : Value::null();
-    if (added.isObject()) return callFunction(env, added, static_cast<int32_t>(site.count), args);
+    if (added.isObject()) return callFunction(env, added, site.argumentCount, args);
     if (!site.binding.isMethod()) return callByName(env, args, site, passReceiver);
-    return callChecked(table.method(site.binding.index()), static_cast<int32_t>(site.count), args);
+    return callChecked(table.method(site.binding.index()), site.argumentCount, args);
 }
 
 bool keepsElements(const ScriptObject& object) {
@@ -250,7 +250,7 @@ bool keepsElements(const ScriptObject& object) {
 
 // Of `list[i](event)`. Null when the element has to be looked for by its name, or is no object. The site
 // remembers for what type an index needs no name.
-ScriptObject* functionInList(MethodEnv* env, const Value* operands, Site& site) {
+ScriptObject* functionInList(MethodEnv* env, const Value* operands, CallSite& site) {
     if (!operands[0].isObject() || !operands[1].isInteger()) return nullptr;
     ScriptObject& list = *operands[0].object();
     if (list.traits() != site.type) {
@@ -272,7 +272,7 @@ ScriptObject* functionInList(MethodEnv* env, const Value* operands, Site& site) 
     return element.isObject() ? element.object() : nullptr;
 }
 
-// Likewise of `handlers[name](event)`, for a plain object.
+// Of `handlers[name](event)`, for a plain object.
 ScriptObject* functionUnderKey(OrkCore& core, const Value* operands, const Multiname& name) {
     if (!operands[0].isObject() || operands[0].object()->traits() != core.traits.object ||
         !operands[1].isString() || name.hasRuntimeNamespace() || name.isAttribute() ||
@@ -285,14 +285,14 @@ ScriptObject* functionUnderKey(OrkCore& core, const Value* operands, const Multi
     return found.isObject() ? found.object() : nullptr;
 }
 
-[[gnu::noinline]] Value callOnAnything(MethodEnv* env, Value* operands, Site& site, bool passReceiver) {
+[[gnu::noinline]] Value callOnAnything(MethodEnv* env, Value* operands, CallSite& site, bool passReceiver) {
     if (site.name.isRuntime()) {
         const ScriptObject* function = functionInList(env, operands, site);
         if (!function) function = functionUnderKey(*env->core, operands, site.name);
         if (!function) return callByName(env, operands, site, passReceiver);
         noteFunction(site, Value::of(function));
         operands[1] = operands[0];
-        return callFunction(env, Value::of(function), static_cast<int32_t>(site.count), operands + 1);
+        return callFunction(env, Value::of(function), site.argumentCount, operands + 1);
     }
     if (operands[0].isObject()) return callOnObject(env, operands, site, passReceiver);
     return operands[0].isString() || operands[0].isNumber()
@@ -362,9 +362,9 @@ Value callBack(ScriptObject& function, int32_t argc, Value* args) {
 
 // --- Finding the callee
 
-Value findFunction(MethodEnv* env, Value object, Site* site) {
+Value findFunction(MethodEnv* env, Value object, PropertySite* site) {
     if (!object.isObject() || object.object()->traits() != site->type ||
-        site->access != Site::Access::kTable) {
+        site->access != Shortcut::Access::kTable) {
         return Value::null();
     }
     const ScriptObject& target = *object.object();
@@ -382,19 +382,19 @@ VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep) {
 
 // Linking has checked the class that names the interface, but a subclass may hide the name behind something
 // else.
-uint32_t bindInterfaceMethod(MethodEnv* env, ScriptObject* receiver, const Site* site) {
+uint32_t bindInterfaceMethod(MethodEnv* env, ScriptObject* receiver, const InterfaceSite* site) {
     Traits* type = receiver->traits();
-    const Binding found = type->findBinding(site->name), wanted = site->binding;
-    const bool isOfKind = wanted.isMethod()    ? found.isMethod()
-                          : wanted.hasGetter() ? found.hasGetter()
-                                               : found.hasSetter();
-    const uint32_t id = wanted.hasSetter() ? found.setterId() : found.index();
+    const Binding found = type->findBinding(site->name);
+    const bool isOfKind = site->wanted == Binding::kMethod   ? found.isMethod()
+                          : site->wanted == Binding::kGetter ? found.hasGetter()
+                                                             : found.hasSetter();
+    const uint32_t id = site->wanted == Binding::kSetter ? found.setterId() : found.index();
     MethodInfo* method = isOfKind ? type->methods()[id] : nullptr;
     if (method) method->resolveSignature(&env->toplevel());
     if (!method || !haveSameSignature(*method, *site->method)) {
         env->toplevel().throwVerifyError(ErrorId::kIllegalOverride, site->name, type);
     }
-    type->interfaceTable[site->offset] = {::toWord(site->method.get()), id};
+    type->interfaceTable[site->entry] = {::toWord(site->method.get()), id};
     return id;
 }
 
@@ -425,12 +425,12 @@ ScriptObject* makeExtraArguments(MethodEnv* env, Value* first, uint32_t count) {
 // --- function.apply without an Array
 
 template <class MakeArray>
-static Value applyRow(MethodEnv* env, Value function, Value receiver, std::span<const Value> row, Site* site,
-                      MakeArray makeArray) {
+static Value applyRow(MethodEnv* env, Value function, Value receiver, std::span<const Value> row,
+                      CallSite* site, MakeArray makeArray) {
     const VTable* table = function.isObject() ? function.object()->vtable : nullptr;
-    if (table && table->isOfFunction && site->access == Site::Access::kFunctionApply) {
+    if (table && table->isOfFunction && site->access == Shortcut::Access::kFunctionApply) {
         noteFunction(*site, function);
-        const NativeCall call(table->method(site->offset), 2);
+        const NativeCall call(table->method(site->dispatchId()), 2);
         Scratch<Value> args(*env->core, row.size() + 1);
         args.set(0, receiver);
         for (size_t i = 0; i < row.size(); ++i) args.set(i + 1, row[i]);
@@ -438,15 +438,16 @@ static Value applyRow(MethodEnv* env, Value function, Value receiver, std::span<
     }
     Value args[] = {function, receiver, Value::of(makeArray())};
     return site->name.name ? callProperty(env, args, nullptr, site)
-                           : callChecked(table->method(site->offset), 2, args);
+                           : callChecked(table->method(site->dispatchId()), 2, args);
 }
 
-Value applyRest(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count, Site* site) {
+Value applyRest(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count, CallSite* site) {
     return applyRow(env, function, receiver, {row, count}, site,
                     [&] { return makeExtraArguments(env, row, count); });
 }
 
-Value applyLiteral(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count, Site* site) {
+Value applyLiteral(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count,
+                   CallSite* site) {
     return applyRow(env, function, receiver, {row, count}, site, [&] {
         return ArrayObject::makeOf(env->toplevel(), {row, count});
     });
@@ -454,23 +455,25 @@ Value applyLiteral(MethodEnv* env, Value function, Value receiver, Value* row, u
 
 // --- The routines of operations.def
 
-Value call(MethodEnv* env, Value* operands, const Value*, Site* site) {
+Value call(MethodEnv* env, Value* operands, const Value*, Site* any) {
+    auto* site = any->as<CallSite>();
     noteFunction(*site, operands[0]);
-    return callFunction(env, operands[0], static_cast<int32_t>(site->count), operands + 1);
+    return callFunction(env, operands[0], site->argumentCount, operands + 1);
 }
 
-Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
+Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* any) {
+    auto* site = any->as<CallSite>();
     if (operands[0].isObject() && operands[0].object()->traits() == site->type) {
         const ScriptObject& object = *operands[0].object();
         const ValueField* place = knownPlace(env, object, *site);
         if (place && place->get().isObject()) {
             noteFunction(*site, *place);
-            return callFunction(env, *place, static_cast<int32_t>(site->count), operands);
+            return callFunction(env, *place, site->argumentCount, operands);
         }
-        const auto argc = static_cast<int32_t>(site->count);
-        if (site->access == Site::Access::kMethod)
-            return callChecked(object.vtable->method(site->offset), argc, operands);
-        if (site->access == Site::Access::kSlot) return callSlot(env, object, *site, operands);
+        const int32_t argc = site->argumentCount;
+        if (site->access == Shortcut::Access::kMethod)
+            return callChecked(object.vtable->method(site->dispatchId()), argc, operands);
+        if (site->access == Shortcut::Access::kSlot) return callSlot(env, object, *site, operands);
         const Hashtable::Pair* pair = rememberedPair(object, *site);
         if (pair && pair->value.get().isObject()) {
             noteFunction(*site, Value::plain(pair->value));
@@ -485,33 +488,35 @@ Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
 }
 
 Value callPropertyUnbound(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    return callOnAnything(env, operands, *site, false);
+    return callOnAnything(env, operands, *site->as<CallSite>(), false);
 }
 
-Value callSuper(MethodEnv* env, Value* operands, const Value*, Site* site) {
+Value callSuper(MethodEnv* env, Value* operands, const Value*, Site* any) {
+    auto* site = any->as<CallSite>();
     const Multiname name = completeName(env, *site, operands + 1);
-    return Value::of(env->callsuper(name, static_cast<int32_t>(site->count), closeUp(env, operands, *site)));
+    return Value::of(env->callsuper(name, site->argumentCount, closeUp(env, operands, *site)));
 }
 
-Value construct(MethodEnv* env, Value* operands, const Value*, Site* site) {
+Value construct(MethodEnv* env, Value* operands, const Value*, Site* any) {
+    auto* site = any->as<CallSite>();
     MethodEnv* const function = operands[0].isObject() ? operands[0].object()->functionEnv() : nullptr;
     if (function) {
         noteFunction(*site, operands[0]);
         auto& maker = *static_cast<FunctionObject*>(operands[0].object());
         const Value instance = Value::of(maker.newInstance());
         operands[0] = instance;
-        const Value result = callChecked(function, static_cast<int32_t>(site->count), operands);
+        const Value result = callChecked(function, site->argumentCount, operands);
         maker.learnFrom(*instance.object());
         const bool replaces = result.isPlain() && (result.atom().isObject() || result.atom().isNull());
         return replaces ? result : instance;
     }
-    Atom* argv = toAtoms(*env->core, operands, site->count + 1);
-    return Value::of(env->toplevel().op_construct(argv[0], static_cast<int32_t>(site->count), argv));
+    Atom* argv = toAtoms(*env->core, operands, site->argumentCount + 1);
+    return Value::of(env->toplevel().op_construct(argv[0], site->argumentCount, argv));
 }
 
 // Of `new library.Name()` and `new list[i]()`. Null when that is no function that a plain object or a list
 // holds.
-static Value findConstructor(MethodEnv* env, const Value* operands, Site& site) {
+static Value findConstructor(MethodEnv* env, const Value* operands, CallSite& site) {
     Value found = Value::null();
     if (site.name.isRuntime()) {
         const ScriptObject* function = functionInList(env, operands, site);
@@ -525,7 +530,8 @@ static Value findConstructor(MethodEnv* env, const Value* operands, Site& site) 
     return found.isObject() && found.object()->functionEnv() ? found : Value::null();
 }
 
-Value constructProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
+Value constructProperty(MethodEnv* env, Value* operands, const Value*, Site* any) {
+    auto* site = any->as<CallSite>();
     const Value constructor = findConstructor(env, operands, *site);
     if (constructor.isObject()) {
         operands += site->name.isRuntime();
@@ -535,13 +541,13 @@ Value constructProperty(MethodEnv* env, Value* operands, const Value*, Site* sit
     const Multiname name = completeName(env, *site, operands + 1);
     Atom* argv = closeUp(env, operands, *site);
     const Toplevel& toplevel = env->toplevel();
-    return Value::of(
-        toplevel.constructprop(name, static_cast<int32_t>(site->count), argv, toplevel.toVTable(argv[0])));
+    return Value::of(toplevel.constructprop(name, site->argumentCount, argv, toplevel.toVTable(argv[0])));
 }
 
 Value applyType(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    const Atom* atoms = toAtoms(*env->core, operands, site->count + 1);
-    return Value::of(env->toplevel().op_applytype(atoms[0], static_cast<int32_t>(site->count), atoms + 1));
+    const uint32_t count = site->as<RowSite>()->count;
+    const Atom* atoms = toAtoms(*env->core, operands, count + 1);
+    return Value::of(env->toplevel().op_applytype(atoms[0], static_cast<int32_t>(count), atoms + 1));
 }
 
 }  // namespace ork2::late

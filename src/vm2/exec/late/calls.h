@@ -45,30 +45,28 @@ Value callBack(ScriptObject& function, int32_t argc, Value* args);
 // library's method, whatever function a script has put on the prototype.
 Binding findCallee(const Toplevel& toplevel, const Traits* type, const Multiname& name);
 
-// In place of the votes: the compiler has made its guess, and from now on hears only of the other functions.
-constexpr uint8_t kHasGuessed = UINT8_MAX;
-
 // Of `object.name()`, where the site has found it among dynamic properties before; else null.
-Value findFunction(MethodEnv* env, Value object, Site* site);
+Value findFunction(MethodEnv* env, Value object, PropertySite* site);
 
 // --- Finding the callee of an EarlyCall
 
 // For a receiver that is not null. `rep` is that of its static type.
 VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep);
 // The dispatch id of the site's interface method in the receiver. It is entered in the type's interface
-// table, at the site's `offset`.
-uint32_t bindInterfaceMethod(MethodEnv* env, ScriptObject* receiver, const Site* site);
+// table.
+uint32_t bindInterfaceMethod(MethodEnv* env, ScriptObject* receiver, const InterfaceSite* site);
 MethodEnv* staticCallee(MethodEnv* env, uint32_t methodIndex);
 
 // --- For a callee, from what its Entry was given: its rest array or arguments object
 
 ScriptObject* createExtraArguments(MethodEnv* env, int32_t argc, Value* args);
-// Likewise, by the place of the first of its elements.
+// By the place of the first of its elements.
 ScriptObject* makeExtraArguments(MethodEnv* env, Value* first, uint32_t count);
 
 // `function.apply(receiver, row)` with these extra arguments, or with the elements of a literal. The site
 // that names no property is for a receiver of type Function.
-Value applyRest(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count, Site* site);
-Value applyLiteral(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count, Site* site);
+Value applyRest(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count, CallSite* site);
+Value applyLiteral(MethodEnv* env, Value function, Value receiver, Value* row, uint32_t count,
+                   CallSite* site);
 
 }  // namespace ork2::late

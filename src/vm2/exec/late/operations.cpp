@@ -21,10 +21,11 @@ class ScopeAtoms : public Scratch<Atom> {
     }
 };
 
-Value find(MethodEnv* env, const Value* operands, const Value* scopes, const Site& site, bool strict) {
-    const Multiname name = completeName(env, site, operands);
-    return Value::of(
-        env->findproperty({ScopeAtoms(env, scopes, site.scopeDepth).items(), site.withBase}, name, strict));
+Value find(MethodEnv* env, const Value* operands, const Value* scopes, Site* site, bool strict) {
+    const auto* scoped = site->as<ScopeSite>();
+    const Multiname name = completeName(env, *site, operands);
+    return Value::of(env->findproperty(
+        {ScopeAtoms(env, scopes, scoped->scopeDepth).items(), scoped->withBase}, name, strict));
 }
 
 bool isOfType(MethodEnv* env, Value value, const Traits* type) {
@@ -42,11 +43,11 @@ Traits* instanceTypeOf(MethodEnv* env, Value classObject) {
 // --- Scopes
 
 Value findProperty(MethodEnv* env, Value* operands, const Value* scopes, Site* site) {
-    return find(env, operands, scopes, *site, false);
+    return find(env, operands, scopes, site, false);
 }
 
 Value findPropertyStrict(MethodEnv* env, Value* operands, const Value* scopes, Site* site) {
-    return find(env, operands, scopes, *site, true);
+    return find(env, operands, scopes, site, true);
 }
 
 Value findDefinition(MethodEnv* env, Value*, const Value*, Site* site) {
@@ -69,20 +70,20 @@ Shape* shapeOfLiteral(OrkCore& core, std::span<String* const> names, uint32_t ro
 
 // All objects of a literal mostly get the same properties later on. So from the third on they have room for
 // what the second has got by then: outside of the object it would cost a block more.
-static void learnRoom(Site& site) {
+static void learnRoom(LiteralSite& site) {
     constexpr uint32_t kMost = 8;
     const auto* sample = static_cast<const ScriptObject*>(site.sample->get());
     if (sample && sample->shape()) site.room = std::min(sample->shape()->count, kMost);
     site.sample = nullptr;
 }
 
-static void noteMade(Site& site, ScriptObject* object) {
+static void noteMade(LiteralSite& site, ScriptObject* object) {
     constexpr uint8_t kSecond = 2;
-    if (site.votes < kSecond && ++site.votes == kSecond) site.sample = GC::getWeakRef(object);
+    if (site.made < kSecond && ++site.made == kSecond) site.sample = GC::getWeakRef(object);
 }
 
 // The names lie in every second operand, and are mostly the same each time.
-static Shape* shapeFor(OrkCore& core, const Value* operands, Site& site) {
+static Shape* shapeFor(OrkCore& core, const Value* operands, LiteralSite& site) {
     const uint32_t count = site.count / 2;
     const auto nameAt = [&](uint32_t i) { return operands[2 * i].string(); };
     if (site.sample) {
@@ -99,19 +100,20 @@ static Shape* shapeFor(OrkCore& core, const Value* operands, Site& site) {
 }
 
 Value newObject(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    const Shape* shape = shapeFor(*env->core, operands, *site);
+    auto& literal = *site->as<LiteralSite>();
+    const Shape* shape = shapeFor(*env->core, operands, literal);
     if (!shape)
-        return Value::of(env->op_newobject({toAtoms(*env->core, operands, site->count), site->count}));
+        return Value::of(env->op_newobject({toAtoms(*env->core, operands, literal.count), literal.count}));
     GCLayout::reapIfDue(env->core->gc);
     const Toplevel& toplevel = env->toplevel();
     ScriptObject* made = newShapedObject(toplevel.objectTable, toplevel.objectPrototype(), *shape);
     for (uint32_t i = 0; i < shape->count; ++i) made->place(i).start(operands[2 * i + 1]);
-    noteMade(*site, made);
+    noteMade(literal, made);
     return Value::of(made);
 }
 
 Value newArray(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    return Value::of(ArrayObject::makeOf(env->toplevel(), {operands, site->count}));
+    return Value::of(ArrayObject::makeOf(env->toplevel(), {operands, site->as<RowSite>()->count}));
 }
 
 Value newActivation(MethodEnv* env, Value*, const Value*, Site*) {
@@ -119,11 +121,12 @@ Value newActivation(MethodEnv* env, Value*, const Value*, Site*) {
 }
 
 Value newCatch(MethodEnv* env, Value*, const Value*, Site* site) {
-    return Value::of(env->newcatch(site->type));
+    return Value::of(env->newcatch(site->as<TypeSite>()->type));
 }
 
 Value newFunction(MethodEnv* env, Value*, const Value* scopes, Site* site) {
-    return Value::of(makeFunction(site->method, env, scopes, site->scopeDepth));
+    const auto* scoped = site->as<ScopeSite>();
+    return Value::of(makeFunction(scoped->method, env, scopes, scoped->scopeDepth));
 }
 
 FunctionObject* makeFunction(MethodInfo* function, MethodEnv* maker, const Value* scopes, uint32_t count) {
@@ -131,14 +134,16 @@ FunctionObject* makeFunction(MethodInfo* function, MethodEnv* maker, const Value
 }
 
 Value newClass(MethodEnv* env, Value* operands, const Value* scopes, Site* site) {
+    const auto* scoped = site->as<ScopeSite>();
     auto* base = static_cast<ClassClosure*>(operands[0].object());
-    return Value::of(env->newclass(site->method, base, ScopeAtoms(env, scopes, site->scopeDepth).items()));
+    return Value::of(
+        env->newclass(scoped->method, base, ScopeAtoms(env, scopes, scoped->scopeDepth).items()));
 }
 
 // --- Types
 
 Value isType(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    return Value::boolean(isOfType(env, operands[0], site->type));
+    return Value::boolean(isOfType(env, operands[0], site->as<TypeSite>()->type));
 }
 
 Value isTypeLate(MethodEnv* env, Value* operands, const Value*, Site*) {
@@ -146,7 +151,7 @@ Value isTypeLate(MethodEnv* env, Value* operands, const Value*, Site*) {
 }
 
 Value asType(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    return isOfType(env, operands[0], site->type) ? operands[0] : Value::null();
+    return isOfType(env, operands[0], site->as<TypeSite>()->type) ? operands[0] : Value::null();
 }
 
 Value asTypeLate(MethodEnv* env, Value* operands, const Value*, Site*) {
@@ -254,7 +259,8 @@ Value nextValue(MethodEnv* env, Value* operands, const Value*, Site* site) {
     if (!operands[0].isObject() || index <= 0)
         return Value::of(env->nextvalue(operands[0].toAtom(*env->core), index));
     ScriptObject& object = *operands[0].object();
-    if (site && object.traits()->is(Traits::kHoldsRow)) noteIndexed(*env->core, object, *site);
+    if (site && object.traits()->is(Traits::kHoldsRow))
+        noteIndexed(*env->core, object, *site->as<PropertySite>());
     if (object.traits() == env->core->traits.doubleVector) {
         const auto& numbers = static_cast<const DoubleVectorObject&>(object);
         const auto place = static_cast<uint32_t>(index - 1);

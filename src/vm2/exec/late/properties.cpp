@@ -23,27 +23,27 @@ bool isPlainAndDynamic(const ScriptObject& object) {
     return isPlain && object.isDynamic();
 }
 
-Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multiname& name, Binding binding,
-                      Use use) {
+Shortcut::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multiname& name, Binding binding,
+                          Use use) {
     if (!binding) {
         const bool isPlainName = name.isBinding() && name.containsNamespace(env->core->publicNamespace) &&
                                  !name.name->hasCachedIndex();
         // An Array has something to say about what is put there.
         const bool isInTable =
             isPlainAndDynamic(object) || (use != Use::kWrite && object.traits() == env->core->traits.array);
-        return isPlainName && isInTable ? Site::Access::kTable : Site::Access::kGeneral;
+        return isPlainName && isInTable ? Shortcut::Access::kTable : Shortcut::Access::kGeneral;
     }
     if (use == Use::kWrite ? binding.kind() == Binding::kVariable : binding.isSlot())
-        return Site::Access::kSlot;
+        return Shortcut::Access::kSlot;
     if (use == Use::kRead && binding.isMethod() && !env->toplevel().childrenHideMethods(object.atom(), name))
-        return Site::Access::kClosure;
+        return Shortcut::Access::kClosure;
     const bool isCall = use == Use::kWrite  ? binding.hasSetter()
                         : use == Use::kRead ? binding.hasGetter()
                                             : binding.isMethod();
-    return isCall ? Site::Access::kMethod : Site::Access::kGeneral;
+    return isCall ? Shortcut::Access::kMethod : Shortcut::Access::kGeneral;
 }
 
-Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, const Site& site, Use use) {
+Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, PropertySite& site, Use use) {
     Traits* type = object.traits();
     const Multiname& name = site.name;
     Shortcut way;
@@ -51,26 +51,27 @@ Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, const Site& si
     way.binding =
         use == Use::kCall ? findCallee(env->toplevel(), type, name) : env->toplevel().getBinding(type, name);
     way.access = accessOf(env, object, name, way.binding, use);
-    if (way.access == Site::Access::kSlot) {
+    if (way.access == Shortcut::Access::kSlot) {
         const Traits::SlotInfo& slot = type->slots()[way.binding.index()];
         way.offset = slot.offset;
         way.rep = slot.rep;
         way.slotType = slot.type;
-    } else if (way.access == Site::Access::kMethod) {
+    } else if (way.access == Shortcut::Access::kMethod) {
         way.offset = use == Use::kWrite ? way.binding.setterId() : way.binding.index();
-        const Site::Access inPlace = libraryAccess(*type, name, use, site.count);
+        const int32_t argc = use == Use::kCall ? site.as<CallSite>()->argumentCount : 0;
+        const Shortcut::Access inPlace = libraryAccess(*type, name, use, argc);
         const bool isOverridden = !type->methods()[way.offset]->is(MethodInfo::kNative);
-        if (inPlace != Site::Access::kGeneral && !isOverridden) way.access = inPlace;
-    } else if (way.access == Site::Access::kClosure) {
+        if (inPlace != Shortcut::Access::kGeneral && !isOverridden) way.access = inPlace;
+    } else if (way.access == Shortcut::Access::kClosure) {
         way.offset = way.binding.index();
-    } else if (way.access == Site::Access::kTable) {
+    } else if (way.access == Shortcut::Access::kTable) {
         way.offset = static_cast<uint32_t>(type->hashtableOffset);
     }
     return way;
 }
 
 // Of an object that has a table.
-Hashtable::Pair* findPair(const ScriptObject& object, Site& site) {
+Hashtable::Pair* findPair(const ScriptObject& object, PropertySite& site) {
     const Hashtable& table = object.getTable();
     Hashtable::Pair* pair = table.find(Atom::fromString(site.name.name));
     if (pair) site.pairIndex = table.indexOf(pair);
@@ -78,7 +79,7 @@ Hashtable::Pair* findPair(const ScriptObject& object, Site& site) {
 }
 
 // In place of what the site has known of such an object.
-Place& notePlace(Site& site, const ScriptObject& object, uint32_t index) {
+Place& notePlace(PropertySite& site, const ScriptObject& object, uint32_t index) {
     if (!site.places) site.places = gcNew<std::array<Place, 4>>(object.gc(), 0);
     std::array<Place, 4>& places = *site.places.get();
     const auto old = std::ranges::find_if(places, [&](const Place& place) {
@@ -102,8 +103,8 @@ void storeInTable(OrkCore& core, AtomField& field, Value value) {
 
 // The property lies in a prototype. Where all up to there are plain objects of the code's own toplevel, their
 // Shapes will tell that it still does.
-void noteInherited(const MethodEnv* env, Site& site, const ScriptObject& object, const ScriptObject& holder,
-                   uint32_t index) {
+void noteInherited(const MethodEnv* env, PropertySite& site, const ScriptObject& object,
+                   const ScriptObject& holder, uint32_t index) {
     Place::Prototypes above;
     size_t count = 0;
     const ScriptObject* at = &object;
@@ -121,13 +122,14 @@ void noteInherited(const MethodEnv* env, Site& site, const ScriptObject& object,
 
 // Neither the object nor any up to `last` has the property. Where more kinds of objects come by than the site
 // has places for, noting each would cost more than the search.
-void noteMissing(const MethodEnv* env, Site& site, const ScriptObject& object, const ScriptObject& last) {
+void noteMissing(const MethodEnv* env, PropertySite& site, const ScriptObject& object,
+                 const ScriptObject& last) {
     const bool hasRoom = !site.places || !site.places->back().shape;
     if (hasRoom && &last != &object) noteInherited(env, site, object, last, Shape::kMaxPlaces);
 }
 
 // Stores a dynamic property of a plain object.
-void setNamed(ScriptObject& object, Site& site, Value value) {
+void setNamed(ScriptObject& object, PropertySite& site, Value value) {
     OrkCore& core = object.core();
     const Atom name = Atom::fromString(site.name.name);
     if (Shape* shape = object.shape()) {
@@ -152,7 +154,7 @@ Atom keyOf(const String* name) {
                                   : Atom::fromString(name);
 }
 
-// Likewise, by a key as they are kept.
+// Sets a plain object's property by a key as they are kept.
 void setByKey(OrkCore& core, ScriptObject& object, Atom key, Value value) {
     if (Shape* shape = object.shape()) {
         if (const std::optional<uint32_t> index = shape->find(key)) return object.setPlace(*index, value);
@@ -223,31 +225,31 @@ void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value valu
     static_cast<const ObjectVectorObject&>(vector).throwOutOfRange(static_cast<int64_t>(index));
 }
 
-void noteNamed(const ScriptObject& object, Site& site) {
+void noteNamed(const ScriptObject& object, PropertySite& site) {
     if (object.traits() == site.type) return;
     site.type = object.traits();
-    site.access = isPlainAndDynamic(object) ? Site::Access::kTable : Site::Access::kGeneral;
+    site.access = isPlainAndDynamic(object) ? Shortcut::Access::kTable : Shortcut::Access::kGeneral;
 }
 
 // Can the text only name a dynamic property of a plain object? The site remembers that about the type.
-bool namesDynamicProperty(const ScriptObject& object, const String* name, Site& site) {
+bool namesDynamicProperty(const ScriptObject& object, const String* name, PropertySite& site) {
     const Traits* type = object.traits();
     noteNamed(object, site);
-    return site.access == Site::Access::kTable && !type->base && !type->bindings.getName(name);
+    return site.access == Shortcut::Access::kTable && !type->base && !type->bindings.getName(name);
 }
 
 }  // namespace
 
 // --- By a fixed name
 
-Site::Access libraryAccess(const Traits& type, const Multiname& name, Use use, uint32_t argc) {
-    using enum Site::Access;
+Shortcut::Access libraryAccess(const Traits& type, const Multiname& name, Use use, int32_t argc) {
+    using enum Shortcut::Access;
     struct Row {
         Traits* BuiltinTraits::*type;
         std::string_view name;
         Use use;
-        uint32_t argc;
-        Site::Access access;
+        int32_t argc;
+        Shortcut::Access access;
     };
     static constexpr Row kRows[] = {
         {&BuiltinTraits::array, "length", Use::kRead, 0, kArrayLength},
@@ -270,7 +272,7 @@ Site::Access libraryAccess(const Traits& type, const Multiname& name, Use use, u
     return kGeneral;
 }
 
-void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use) {
+void bindSite(MethodEnv* env, const ScriptObject& object, PropertySite& site, Use use) {
     Shortcut& current = site;
     if (site.earlier) {
         for (Shortcut& known : *site.earlier.get()) {
@@ -286,7 +288,7 @@ void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use) {
     current = found;
 }
 
-std::optional<Value> findDynamicProperty(MethodEnv* env, const ScriptObject& object, Site& site) {
+std::optional<Value> findDynamicProperty(MethodEnv* env, const ScriptObject& object, PropertySite& site) {
     const Atom name = Atom::fromString(site.name.name);
     const ScriptObject* last = &object;
     for (const ScriptObject* at = &object; at; at = delegateFor(*at, env->toplevel())) {
@@ -325,14 +327,14 @@ ValueField* inheritedPlace(const MethodEnv* env, const ScriptObject& object, con
     return &at->place(known.index);
 }
 
-[[gnu::noinline]] static Value lookUpProperty(MethodEnv* env, Value object, Site* site) {
+[[gnu::noinline]] static Value lookUpProperty(MethodEnv* env, Value object, PropertySite* site) {
     if (!object.isObject()) [[unlikely]] {
-        if (object.isString() && site->access == Site::Access::kTextLength)
+        if (object.isString() && site->access == Shortcut::Access::kTextLength)
             return Value::integer(object.string()->length());
         if (object.isString() && site->name.name == env->core->names.length && site->name.isBinding() &&
             site->name.containsNamespace(env->core->publicNamespace)) {
             site->type = env->core->traits.string;
-            site->access = Site::Access::kTextLength;
+            site->access = Shortcut::Access::kTextLength;
             return Value::integer(object.string()->length());
         }
         return getByName(env, object, site->name);
@@ -340,48 +342,48 @@ ValueField* inheritedPlace(const MethodEnv* env, const ScriptObject& object, con
     ScriptObject& target = *object.object();
     if (target.traits() != site->type) {
         const Shortcut* known = earlierShortcut(target, *site);
-        if (known && known->access == Site::Access::kSlot)
-            return load(known->rep, placeIn(&target, known->offset));
+        if (known && known->access == Shortcut::Access::kSlot)
+            return load(known->rep, placeIn(&target, known->slotOffset()));
         bindSite(env, target, *site, Use::kRead);
     }
     switch (site->access) {
-        case Site::Access::kSlot:
-            return load(site->rep, placeIn(&target, site->offset));
-        case Site::Access::kTable:
+        case Shortcut::Access::kSlot:
+            return load(site->rep, placeIn(&target, site->slotOffset()));
+        case Shortcut::Access::kTable:
             return findDynamicProperty(env, target, *site).value_or(Value::undefined());
-        case Site::Access::kArrayLength:
+        case Shortcut::Access::kArrayLength:
             return Value::integer(static_cast<ArrayObject&>(target).length());
-        case Site::Access::kMethod: {
+        case Shortcut::Access::kMethod: {
             Value receiver = object;
-            return callChecked(target.vtable->method(site->offset), 0, &receiver);
+            return callChecked(target.vtable->method(site->dispatchId()), 0, &receiver);
         }
-        case Site::Access::kClosure:
+        case Shortcut::Access::kClosure:
             return Value::of(
-                env->toplevel().newMethodClosure(target.vtable->method(site->offset), object.atom()));
+                env->toplevel().newMethodClosure(target.vtable->method(site->dispatchId()), object.atom()));
         default:
             return Value::of(
                 env->toplevel().getproperty(object.atom(), site->name, target.vtable, site->binding));
     }
 }
 
-[[gnu::noinline]] static void storeProperty(MethodEnv* env, Value object, Value value, Site* site) {
+[[gnu::noinline]] static void storeProperty(MethodEnv* env, Value object, Value value, PropertySite* site) {
     if (!object.isObject()) [[unlikely]]
         return setByName(env, object, site->name, value);
     ScriptObject& target = *object.object();
     OrkCore& core = *env->core;
     if (target.traits() != site->type) bindSite(env, target, *site, Use::kWrite);
     switch (site->access) {
-        case Site::Access::kSlot: {
+        case Shortcut::Access::kSlot: {
             // The conversion may run a script that comes by this site with another object.
             const Rep rep = site->rep;
-            void* place = placeIn(&target, site->offset);
+            void* place = placeIn(&target, site->slotOffset());
             return storeSlot(core, rep, place, coerce(env, value, site->slotType));
         }
-        case Site::Access::kTable:
+        case Shortcut::Access::kTable:
             return setNamed(target, *site, value);
-        case Site::Access::kMethod: {
+        case Shortcut::Access::kMethod: {
             Value args[] = {object, value};
-            return void(callChecked(target.vtable->method(site->offset), 1, args));
+            return void(callChecked(target.vtable->method(site->dispatchId()), 1, args));
         }
         default:
             return env->toplevel().setproperty(object.atom(), site->name, value.toAtom(core), target.vtable,
@@ -389,7 +391,7 @@ ValueField* inheritedPlace(const MethodEnv* env, const ScriptObject& object, con
     }
 }
 
-static bool setKnownPlace(ScriptObject& object, const Site& site, Value value) {
+static bool setKnownPlace(ScriptObject& object, const PropertySite& site, Value value) {
     const Shape* shape = object.shape();
     if (!shape) return false;
     for (const Place& known : *site.places.get()) {
@@ -401,33 +403,33 @@ static bool setKnownPlace(ScriptObject& object, const Site& site, Value value) {
 }
 
 // These two need no frame for what they do themselves.
-Value getProperty(MethodEnv* env, Value object, Site* site) {
+Value getProperty(MethodEnv* env, Value object, PropertySite* site) {
     if (!object.isObject()) return lookUpProperty(env, object, site);
     if (const ValueField* place = knownPlace(env, *object.object(), *site)) {
         const Value value = *place;
-        if (site->access == Site::Access::kTable)  // else it is the form of another type's slot
+        if (site->access == Shortcut::Access::kTable)  // else it is the form of another type's slot
             site->rep = value.isDouble() ? Rep::kNumber : Rep::kAtom;
         return value;
     }
     if (object.object()->traits() == site->type) {
-        if (site->access == Site::Access::kSlot)
-            return load(site->rep, placeIn(object.object(), site->offset));
+        if (site->access == Shortcut::Access::kSlot)
+            return load(site->rep, placeIn(object.object(), site->slotOffset()));
         if (const Hashtable::Pair* pair = rememberedPair(*object.object(), *site)) {
             const Value value = Value::of(pair->value.get());
             site->rep = value.isDouble() ? Rep::kNumber : Rep::kAtom;
             return value;
         }
-        if (site->access == Site::Access::kArrayLength)
+        if (site->access == Shortcut::Access::kArrayLength)
             return Value::integer(static_cast<ArrayObject*>(object.object())->length());
     }
     return lookUpProperty(env, object, site);
 }
 
-void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
+void setProperty(MethodEnv* env, Value object, Value value, PropertySite* site) {
     if (object.isObject() && site->places && setKnownPlace(*object.object(), *site, value)) return;
     if (object.isObject() && object.object()->traits() == site->type && value.isNumber()) {
-        if (site->access == Site::Access::kSlot) {
-            void* place = placeIn(object.object(), site->offset);
+        if (site->access == Shortcut::Access::kSlot) {
+            void* place = placeIn(object.object(), site->slotOffset());
             if (site->rep == Rep::kNumber)
                 return storeSlot(*env->core, Rep::kNumber, place, Value::number(value.asNumber()));
             if (site->rep == Rep::kInt && value.isInteger())
@@ -439,16 +441,16 @@ void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
     storeProperty(env, object, value, site);
 }
 
-void noteIndexed(const OrkCore& core, const ScriptObject& object, Site& site) {
+void noteIndexed(const OrkCore& core, const ScriptObject& object, PropertySite& site) {
     Traits* type = object.traits();
     if (type == core.traits.array) {
-        if (site.access == Site::Access::kTable) site.type = nullptr;
+        if (site.access == Shortcut::Access::kTable) site.type = nullptr;
         return;
     }
     const bool isNews = type != site.type && type->flags & (Traits::kHoldsRow | Traits::kHoldsBytes);
     if (!isNews) return;
     site.type = type;
-    site.access = Site::Access::kElement;
+    site.access = Shortcut::Access::kElement;
 }
 
 // --- By a name from the stack
@@ -520,7 +522,7 @@ Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index) {
 
 // Of a text, in a plain object: mostly where the site found the last one or just behind, as in a loop over
 // all names. Shape::kMaxPlaces when it has none.
-static uint32_t placeByText(const ScriptObject& object, Value key, Site& site) {
+static uint32_t placeByText(const ScriptObject& object, Value key, PropertySite& site) {
     const Shape* shape = object.shape();
     if (!shape) return Shape::kMaxPlaces;
     const auto isAt = [&](uint32_t place) {
@@ -533,7 +535,7 @@ static uint32_t placeByText(const ScriptObject& object, Value key, Site& site) {
     return site.pairIndex = place;
 }
 
-Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
+Value getElement(MethodEnv* env, Value object, Value key, PropertySite* site) {
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
         const uint64_t index = indexOf(key);
@@ -563,7 +565,7 @@ Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
     return getPropertyByStack(env, operands, nullptr, site);
 }
 
-void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site) {
+void setElement(MethodEnv* env, Value object, Value key, Value value, PropertySite* site) {
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
         const uint64_t index = indexOf(key);
@@ -647,10 +649,10 @@ Value getDescendants(MethodEnv* env, Value* operands, const Value*, Site* site) 
 }
 
 // The object is not counted here: its script's environment holds it for as long as this one lives.
-ScriptObject* findBoundDefinition(MethodEnv* env, Site* site) {
+ScriptObject* findBoundDefinition(MethodEnv* env, DefinitionSite* site) {
     ScriptObject* global = env->finddef(site->name);
-    env->toplevel().coerceobj(global, site->type);
-    env->vtable->poolEnv->definitions[site->count] = ::toWord(global);
+    env->toplevel().coerceobj(global, site->global);
+    env->vtable->poolEnv->definitions[site->nameIndex] = ::toWord(global);
     return global;
 }
 

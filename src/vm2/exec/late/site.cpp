@@ -1,18 +1,20 @@
 #include "vm2/exec/late/site.h"
 
-#include "vm2/core/core.h"
-#include "vm2/core/pool.h"
-
 namespace ork2 {
 
-Site* Site::make(MethodInfo& owner) {
-    auto* site = gcNew<Site>(owner.pool->core->gc, 0);
-    site->next = owner.sites;
-    GC::writeBarrier(&owner.sites, site);
-    return site;
+void LiteralSite::takeOver(const LiteralSite& older) {
+    if (older.room) room = older.room;
 }
 
-std::vector<const Shortcut*> Site::known() const {
+void PropertySite::takeOver(const PropertySite& older) {
+    const bool hasMetAny = older.access != Access::kGeneral || older.binding || older.rep != Rep::kAtom;
+    if (!hasMetAny) return;
+    static_cast<Shortcut&>(*this) = older;
+    places = older.places;
+    earlier = older.earlier;
+}
+
+std::vector<const Shortcut*> PropertySite::known() const {
     std::vector<const Shortcut*> ways;
     if (type) ways.push_back(this);
     if (earlier) {
@@ -21,6 +23,11 @@ std::vector<const Shortcut*> Site::known() const {
         }
     }
     return ways;
+}
+
+void CallSite::takeOver(const CallSite& older) {
+    PropertySite::takeOver(older);
+    if (older.votes.leader) votes = {older.votes.leader, older.votes.alternate, older.votes.third};
 }
 
 }  // namespace ork2

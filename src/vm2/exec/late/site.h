@@ -1,11 +1,12 @@
 // What an instruction that is bound at run time keeps: its operands, decoded, and what it found out last
-// time.
+// time. Each kind of instruction has a record of its own; one that needs no more than a name has a Site.
 //
 // Sites belong to a method's code, which all toplevels share: they hold types, offsets and bindings, and keep
 // no object alive. The method keeps its sites alive, so code may hold their addresses.
 #pragma once
 
 #include <array>
+#include <cassert>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -15,14 +16,101 @@
 
 namespace ork2 {
 
+struct Site {
+    enum class Kind : uint8_t {
+        kName,
+        kType,
+        kDefinition,
+        kInterface,
+        kScope,
+        kRow,
+        kLiteral,
+        kProperty,
+        kCall
+    };
+    static constexpr Kind kKind = Kind::kName;
+
+    template <class T>
+    static T* make(MethodInfo& owner) {
+        auto* site = gcNew<T>(GC::of(&owner), 0);
+        site->kind = T::kKind;
+        site->next = owner.sites;
+        GC::writeBarrier(&owner.sites, static_cast<Site*>(site));
+        return site;
+    }
+
+    template <class T>
+    T* as() {
+        assert(kind == T::kKind || (kind == Kind::kCall && T::kKind == Kind::kProperty));
+        return static_cast<T*>(this);
+    }
+
+    Member<Site> next;                 // an older one of the same method
+    uint32_t codeOffset = UINT32_MAX;  // of an instruction that can take over what an older site has met
+    Kind kind = Kind::kName;
+    Multiname name;
+};
+
+// Of `is`, `as` and a catch's scope.
+struct TypeSite : Site {
+    static constexpr Kind kKind = Kind::kType;
+
+    Member<Traits> type;
+};
+
+// Of a name that the verifier has found in a script.
+struct DefinitionSite : Site {
+    static constexpr Kind kKind = Kind::kDefinition;
+
+    Member<Traits> global;  // the type of the script's global object
+    uint32_t nameIndex = 0;
+};
+
+// Of an EarlyCall of an interface's method, getter or setter.
+struct InterfaceSite : Site {
+    static constexpr Kind kKind = Kind::kInterface;
+
+    Member<MethodInfo> method;
+    uint32_t entry = 0;                       // in the receiver's Traits::interfaceTable
+    Binding::Kind wanted = Binding::kMethod;  // or kGetter, or kSetter
+};
+
+// Of what looks along the scopes, or keeps them.
+struct ScopeSite : Site {
+    static constexpr Kind kKind = Kind::kScope;
+
+    uint32_t scopeDepth = 0, withBase = 0;
+    Member<MethodInfo> method;  // to make a function or a class of
+};
+
+// Of an Array, or of a generic type with its parameters.
+struct RowSite : Site {
+    static constexpr Kind kKind = Kind::kRow;
+
+    uint32_t count = 0;
+};
+
+// Of an object. All that it makes mostly get the same properties, so it remembers for how many.
+struct LiteralSite : Site {
+    static constexpr Kind kKind = Kind::kLiteral;
+
+    void takeOver(const LiteralSite& older);
+
+    uint32_t count = 0;        // of names and values together
+    uint32_t room = 0;         // for how many properties, if for more than it names
+    Member<Shape> shape;       // of what it makes
+    Member<GCWeakRef> sample;  // the second object that it has made, until the third
+    uint8_t made = 0;          // how many objects, up to two
+};
+
 // The short way to a property, for receivers of one type.
 struct Shortcut {
     enum class Access : uint8_t {
         kGeneral,  // none
-        kSlot,     // at `offset`, in the form `rep`
-        kMethod,   // the method, getter or setter with the dispatch id `offset`
-        kClosure,  // the method `offset`, bound to the receiver
-        kTable,    // among the dynamic properties of a plain object, which lie at `offset`
+        kSlot,     // in the form `rep`
+        kMethod,   // the method, getter or setter
+        kClosure,  // the method, bound to the receiver
+        kTable,    // among the dynamic properties of a plain object
         kElement,  // of a Vector
         // What the library's own methods do, in place:
         kArrayLength,
@@ -36,10 +124,23 @@ struct Shortcut {
         kCharCodeAt,
     };
 
+    uint32_t slotOffset() const {
+        assert(access == Access::kSlot);
+        return offset;
+    }
+    uint32_t tableOffset() const {
+        assert(access == Access::kTable);
+        return offset;
+    }
+    uint32_t dispatchId() const {  // also of what is done in place
+        assert(access == Access::kMethod || access == Access::kClosure || access >= Access::kArrayLength);
+        return offset;
+    }
+
     Member<Traits> type;
     Access access = Access::kGeneral;
-    Rep rep = Rep::kAtom;  // of a dynamic property or an element: kNumber when it last was a double
-    uint32_t offset = 0;
+    Rep rep = Rep::kAtom;    // of a dynamic property or an element: kNumber when it last was a double
+    uint32_t offset = 0;     // its meaning depends on `access`: see the readers above
     uint32_t pairIndex = 0;  // where in the table it was found last
     Binding binding;
     Member<Traits> slotType;
@@ -73,30 +174,36 @@ struct Place {
     }  // its address, should it still live
 };
 
-// Its own Shortcut is the one used last. An instruction that takes a type has that in `type` instead.
-struct Site : Shortcut {
-    static Site* make(MethodInfo& owner);
+// Of what reads or writes a property or an element, or steps along elements. Its own Shortcut is the one used
+// last.
+struct PropertySite : Site, Shortcut {
+    static constexpr Kind kKind = Kind::kProperty;
 
-    // All that it has met, the newest first.
-    std::vector<const Shortcut*> known() const;
+    void takeOver(const PropertySite& older);
+    std::vector<const Shortcut*> known() const;  // all that it has met, the newest first
 
-    Member<std::array<Shortcut, 4>> earlier;  // once it has met a second type
     Member<std::array<Place, 4>> places;      // once it has met a Shape, the newest first
-    Member<Shape> shape;                      // of what a literal makes
-    Member<GCWeakRef> sample;                 // the second object that it has made, until the third
+    Member<std::array<Shortcut, 4>> earlier;  // once it has met a second type
+    bool indexesVector = false;  // by the static types: a negative key is out of range, and no name
+};
 
-    Multiname name;
-    uint32_t count = 0;  // of arguments or elements; for finddef the multiname's index
-    uint32_t scopeDepth = 0, withBase = 0;
-    uint32_t room = 0;                 // of a literal: for how many properties, if for more than it names
-    uint32_t codeOffset = UINT32_MAX;  // of an instruction that can take over what an older site has met
-    bool indexesVector = false;        // by the static types: a negative key is out of range, and no name
-    uint8_t votes = 0;                 // of a literal: how many objects it has made, up to two
-    Member<MethodInfo> method;         // to make a function of; of a call the one that leads by `votes`
-    Member<MethodInfo> alternate;      // of a call the newest other one
-    Member<MethodInfo> third;          // of a call the newest besides these two
+// The functions that a call has met: each takes a vote from the one that leads.
+struct FunctionVotes {
+    Member<MethodInfo> leader;
+    Member<MethodInfo> alternate;  // the newest other one
+    Member<MethodInfo> third;      // the newest besides these two
+    uint8_t count = 0;             // of votes for the leader
+    bool hasGuessed = false;       // the compiler has: from now on only other functions would be heard of
+};
 
-    Member<Site> next;
+// Of any call or construction that is not bound.
+struct CallSite : PropertySite {
+    static constexpr Kind kKind = Kind::kCall;
+
+    void takeOver(const CallSite& older);
+
+    int32_t argumentCount = 0;
+    FunctionVotes votes;
 };
 
 }  // namespace ork2

@@ -62,16 +62,13 @@ void Verifier::callMember(Traits* owner, const Multiname& name, Binding binding,
                           uint32_t argc) {
     MethodInfo* callee = owner->methods()[dispId];
     if (owner->isInterface()) {
-        Site* site = newSite();
+        auto* site = newSite<InterfaceSite>();
         for (Namespace* ns : name.namespaces()) {
             if (owner->findBinding(name.name, ns) == binding) site->name = Multiname(ns, name.name);
         }
-        site->binding = Binding(binding.isMethod() ? Binding::kMethod
-                                : argc             ? Binding::kSetter
-                                                   : Binding::kGetter,
-                                0);
+        site->wanted = binding.isMethod() ? Binding::kMethod : argc ? Binding::kSetter : Binding::kGetter;
         site->method = callee;
-        site->offset = callee ? static_cast<uint32_t>(callee->id) % Traits::kInterfaceTableSize : 0;
+        site->entry = callee ? static_cast<uint32_t>(callee->id) % Traits::kInterfaceTableSize : 0;
         return callEarly({.kind = EarlyCall::kInterface, .method = callee, .argc = argc, .site = site});
     }
     if (callee && callee->acceptsCount(static_cast<int32_t>(argc))) {
@@ -137,7 +134,7 @@ void Verifier::callProperty() {
     }
     if (binding.isSlot() && argc == 1 && callAsConversion(owner->slots()[binding.index()].type)) return;
     callLate(instruction_.op == Op::kCallPropLex ? LateOp::kCallPropLex : LateOp::kCallProperty,
-             newSite(name, argc), operands);
+             newCallSite(name, argc), operands);
 }
 
 void Verifier::callSuper() {
@@ -147,7 +144,7 @@ void Verifier::callSuper() {
     const Binding binding = bindingOf(base, name);
     if (binding.isMethod())
         return callEarly({EarlyCall::kSuper, base->methods()[binding.index()], argc, binding.index()});
-    callLate(LateOp::kCallSuper, newSite(name, argc), operands);
+    callLate(LateOp::kCallSuper, newCallSite(name, argc), operands);
 }
 
 void Verifier::callStatic() {
@@ -174,7 +171,7 @@ void Verifier::constructProperty() {
     const uint32_t argc = instruction_.second, operands = checkCallOperands(name), object = below(operands);
     Traits* owner = state_[object].traits;
     const Binding binding = bindingOf(owner, name);
-    if (!binding.isSlot()) return callLate(LateOp::kConstructProp, newSite(name, argc), operands);
+    if (!binding.isSlot()) return callLate(LateOp::kConstructProp, newCallSite(name, argc), operands);
     getSlot(object, owner, binding.index());
     construct(argc);
 }
@@ -189,7 +186,7 @@ void Verifier::construct(uint32_t argc) {
         sink_.emitCall({EarlyCall::kConstructor, init, argc}, constructor);
         return replace(argc + 1, instanceType, true);
     }
-    callLate(LateOp::kConstruct, newSite(Multiname(), argc), argc + 1, instanceType);
+    callLate(LateOp::kConstruct, newCallSite(Multiname(), argc), argc + 1, instanceType);
     if (instanceType) nullCheck(top());  // a function may answer null
 }
 

@@ -16,6 +16,10 @@
 
 namespace ork2 {
 
+struct DefinitionSite;
+struct InterfaceSite;
+struct PropertySite;
+
 // Targets are numbered from 0 on.
 using TargetId = uint32_t;
 
@@ -34,7 +38,7 @@ struct EarlyCall {
     MethodInfo* method;
     uint32_t argc;
     uint32_t index = 0;
-    Site* site = nullptr;
+    InterfaceSite* site = nullptr;
 };
 
 class CodeSink {
@@ -52,7 +56,7 @@ class CodeSink {
     virtual void emitCopy(uint32_t from, uint32_t to) = 0;
     virtual void emitSwap(uint32_t slot) = 0;  // with the next
     virtual void emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) = 0;
-    virtual void emitFindDef(Site* site, uint32_t slot) = 0;  // a global object of the site's type
+    virtual void emitFindDef(DefinitionSite* site, uint32_t slot) = 0;
 
     // --- Operators
 
@@ -73,10 +77,10 @@ class CodeSink {
     virtual void emitCall(const EarlyCall& call, uint32_t receiver) = 0;
 
     // These take any types, and their result is of type *.
-    virtual void emitGetProperty(Site* site, uint32_t object) = 0;  // by a fixed name
-    virtual void emitSetProperty(Site* site, uint32_t object) = 0;
-    virtual void emitGetElement(Site* site, uint32_t object) = 0;  // by a public name from the stack
-    virtual void emitSetElement(Site* site, uint32_t object) = 0;
+    virtual void emitGetProperty(PropertySite* site, uint32_t object) = 0;  // by a fixed name
+    virtual void emitSetProperty(PropertySite* site, uint32_t object) = 0;
+    virtual void emitGetElement(PropertySite* site, uint32_t object) = 0;  // by a public name from the stack
+    virtual void emitSetElement(PropertySite* site, uint32_t object) = 0;
     virtual void emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) = 0;
 
     // Of a Vector of int, uint or Number that is not null, by an int or uint. The element has the Vector's

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <functional>
 
-#include "vm2/exec/late/site.h"
 #include "vm2/exec/verifier/verifier.h"
 
 namespace ork2 {
@@ -98,40 +97,33 @@ void Verifier::convertToString(uint32_t slot) {
 
 // --- What is left to run time
 
-Site* Verifier::newSite(uint32_t count) {
-    Site* site = Site::make(method_);
+RowSite* Verifier::newRowSite(uint32_t count) {
+    auto* site = newSite<RowSite>();
     site->count = count;
     return site;
 }
 
-Site* Verifier::newSite(const Multiname& name, uint32_t count) {
-    Site* site = newSite(count);
-    site->name = name;
-    site->codeOffset = state_.pc;
-    while (!olderSites_.empty() && olderSites_.back()->codeOffset < state_.pc) olderSites_.pop_back();
-    while (!olderSites_.empty() && olderSites_.back()->codeOffset == state_.pc) {
-        const Site& older = *olderSites_.back();
-        olderSites_.pop_back();
-        if (older.name.name != name.name) continue;
-        static_cast<Shortcut&>(*site) = older;
-        site->method = older.method;
-        site->alternate = older.alternate;
-        site->third = older.third;
-        site->earlier = older.earlier;
-        site->places = older.places;
-        site->room = older.room;
-    }
+CallSite* Verifier::newCallSite(const Multiname& name, uint32_t argumentCount) {
+    auto* site = newSite<CallSite>(name);
+    site->argumentCount = static_cast<int32_t>(argumentCount);
     return site;
 }
 
-// Those of earlier walks that have met something, so that the newest comes last.
 void Verifier::findOlderSites() {
-    for (const Site* site = method_.sites; site; site = site->next) {
-        const bool knowsMore = site->access != Site::Access::kGeneral || site->binding || site->method ||
-                               site->room || site->rep != Rep::kAtom;
-        if (site->codeOffset != UINT32_MAX && knowsMore) olderSites_.push_back(site);
+    for (Site* site = method_.sites; site; site = site->next) {
+        if (site->codeOffset != UINT32_MAX) olderSites_.push_back(site);
     }
     std::ranges::stable_sort(olderSites_, std::greater(), &Site::codeOffset);
+}
+
+// Of those that earlier walks have made for this instruction. The newest comes last.
+Site* Verifier::nextOlderSite(const Multiname& name) {
+    while (!olderSites_.empty() && olderSites_.back()->codeOffset <= state_.pc) {
+        Site* older = olderSites_.back();
+        olderSites_.pop_back();
+        if (older->codeOffset == state_.pc && older->name.name == name.name) return older;
+    }
+    return nullptr;
 }
 
 // The result is tested against its type: a routine may end in a script's or a native's own code.

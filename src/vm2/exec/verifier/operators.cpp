@@ -1,7 +1,6 @@
 // The rules for constants, registers, conversions, arithmetic and iteration.
 #include <utility>
 
-#include "vm2/exec/late/site.h"
 #include "vm2/exec/verifier/verifier.h"
 
 namespace ork2 {
@@ -84,7 +83,7 @@ void Verifier::asType() {
     Traits* type = checkClassType(instruction_.first);
     const Traits* known = state_[top()].traits;
     if (known && known->isSubtypeOf(type) && isMachineCompatible(type, known)) return;
-    Site* site = newSite();
+    auto* site = newSite<TypeSite>();
     site->type = type;
     callLate(LateOp::kAsType, site, 1, isPointerRep(type->rep) ? type : types_.object);
 }
@@ -147,7 +146,7 @@ void Verifier::storeToMemory(Traits* value) {
 void Verifier::iterate(LateOp op, Traits* result) {
     checkStack(2, 1);
     checkType(top(), types_.intType);
-    callLate(op, op == LateOp::kNextValue ? newSite(Multiname()) : nullptr, 2, result);
+    callLate(op, op == LateOp::kNextValue ? newSite<PropertySite>() : nullptr, 2, result);
 }
 
 void Verifier::hasNext2() {
@@ -167,7 +166,9 @@ void Verifier::newObject() {
     const uint32_t pairs = instruction_.first;
     checkStack(uint64_t{pairs} * 2, 1);
     for (uint32_t i = 1; i <= pairs; ++i) checkType(below(2 * i), types_.string);
-    callLate(LateOp::kNewObject, newSite(Multiname(), 2 * pairs), 2 * pairs, types_.object, true);
+    auto* site = newSite<LiteralSite>();
+    site->count = 2 * pairs;
+    callLate(LateOp::kNewObject, site, site->count, types_.object, true);
 }
 
 void Verifier::setDefaultNamespace() {

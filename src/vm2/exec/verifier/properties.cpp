@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "vm2/exec/late/site.h"
 #include "vm2/exec/toplevel.h"
 #include "vm2/exec/verifier/verifier.h"
 
@@ -72,8 +71,8 @@ Traits* Verifier::typedElementOf(const Multiname& name, uint32_t object) const {
     return type == types_.doubleVector ? types_.number : nullptr;
 }
 
-Site* Verifier::newElementSite(const Multiname& name, uint32_t object) {
-    Site* site = newSite(name);
+PropertySite* Verifier::newElementSite(const Multiname& name, uint32_t object) {
+    auto* site = newSite<PropertySite>(name);
     const Traits* type = state_[object].traits;
     site->indexesVector = state_[object + 1].isInteger() && type && type->isSubtypeOf(types_.objectVector);
     return site;
@@ -100,7 +99,7 @@ void Verifier::getProperty(const Multiname& name, uint32_t operands) {
     } else if (name.isRuntime()) {
         sink_.emitLate(LateOp::kGetProperty, newSite(name), object, operands);
     } else {
-        sink_.emitGetProperty(newSite(name), object);
+        sink_.emitGetProperty(newSite<PropertySite>(name), object);
     }
     const Traits* indexed = isElementName(name) && state_[object + 1].isNumeric() ? owner : nullptr;
     replace(operands, element);
@@ -133,7 +132,7 @@ void Verifier::setProperty(bool initializes) {
     } else if (name.isRuntime()) {
         sink_.emitLate(LateOp::kSetProperty, newSite(name), object, operands);
     } else {
-        sink_.emitSetProperty(newSite(name), object);
+        sink_.emitSetProperty(newSite<PropertySite>(name), object);
     }
     pop(operands);
 }

@@ -1,5 +1,4 @@
 // The rules for the scope stack, for finding names along it, and for what captures it.
-#include "vm2/exec/late/site.h"
 #include "vm2/exec/toplevel.h"
 #include "vm2/exec/verifier/verifier.h"
 
@@ -71,7 +70,7 @@ void Verifier::findProperty(const Multiname& name, LateOp op) {
     const uint32_t operands = checkNameOperands(name, 0, 1);
     checkStack(operands, operands + 1);
     if (name.isBinding() && findEarly(name)) return;
-    Site* site = newScopeSite();
+    ScopeSite* site = newScopeSite();
     site->name = name;
     callLate(op, site, operands, types_.object, !name.isAttribute() && !name.hasRuntimeName());
 }
@@ -113,8 +112,9 @@ bool Verifier::findScript(const Multiname& name) {
         getGlobalScope();
         return true;
     }
-    Site* site = newSite(name, instruction_.first);
-    site->type = global;
+    auto* site = newSite<DefinitionSite>(name);
+    site->global = global;
+    site->nameIndex = instruction_.first;
     sink_.emitFindDef(site, state_.stackEnd());
     push(global, true);
     return true;
@@ -136,8 +136,8 @@ void Verifier::getLex() {
 
 // --- Capturing the scopes
 
-Site* Verifier::newScopeSite() {
-    Site* site = newSite();
+ScopeSite* Verifier::newScopeSite() {
+    auto* site = newSite<ScopeSite>();
     site->scopeDepth = state_.scopeDepth;
     site->withBase = LocalScopes::kNoWith;
     for (uint32_t i = state_.scopeDepth; i-- > 0;) {
@@ -178,7 +178,7 @@ void Verifier::newFunction() {
     if (function->activationTraits) bindScopes(function->activationTraits, chain, function);
     if (core_.verifyEagerly) pool_.queueMethod(function);
 
-    Site* site = newScopeSite();
+    ScopeSite* site = newScopeSite();
     site->method = freshFunction_ = function;
     callLate(LateOp::kNewFunction, site, 0, function->declaringTraits, true);
 }
@@ -207,7 +207,7 @@ void Verifier::newClass() {
     }
 
     coerce(top(), types_.classType);
-    Site* site = newScopeSite();
+    ScopeSite* site = newScopeSite();
     site->method = classInit;
     callLate(LateOp::kNewClass, site, 1, classType, true);
 }
@@ -220,7 +220,7 @@ void Verifier::newActivation() {
 void Verifier::newCatch() {
     checkStack(0, 1);
     if (instruction_.first >= handlers().size()) fail(ErrorId::kCorruptKob);
-    Site* site = newSite();
+    auto* site = newSite<TypeSite>();
     site->type = handlers()[instruction_.first].scopeTraits;
     callLate(LateOp::kNewCatch, site, 0, site->type, true);
 }

@@ -3,7 +3,6 @@
 #include "vm2/exec/dynamic_profiler.h"
 #include "vm2/exec/exception.h"
 #include "vm2/exec/interp/quick_code_writer.h"
-#include "vm2/exec/late/site.h"
 #include "vm2/exec/static_profiler.h"
 #include "vm2/exec/toplevel.h"
 
@@ -320,7 +319,7 @@ void Verifier::applyRule() {
             return asTypeLate();
         case Op::kIsType: {
             checkStack(1, 1);
-            Site* site = newSite();
+            auto* site = newSite<TypeSite>();
             site->type = checkClassType(operand);
             return callLate(LateOp::kIsType, site, 1, types_.boolean);
         }
@@ -391,9 +390,9 @@ void Verifier::applyRule() {
         case Op::kNewObject:
             return newObject();
         case Op::kNewArray:
-            return callLate(LateOp::kNewArray, newSite(operand), operand, types_.array, true);
+            return callLate(LateOp::kNewArray, newRowSite(operand), operand, types_.array, true);
         case Op::kApplyType:
-            return callLate(LateOp::kApplyType, newSite(operand), operand + 1, nullptr, true);
+            return callLate(LateOp::kApplyType, newRowSite(operand), operand + 1, nullptr, true);
         case Op::kNewFunction:
             return newFunction();
         case Op::kNewClass:
@@ -432,7 +431,7 @@ void Verifier::applyRule() {
 
         // --- Calls
         case Op::kCall:
-            return callLate(LateOp::kCall, newSite(Multiname(), operand), operand + 2);
+            return callLate(LateOp::kCall, newCallSite(Multiname(), operand), operand + 2);
         case Op::kCallProperty:
         case Op::kCallPropLex:
             return callProperty();

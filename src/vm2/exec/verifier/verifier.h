@@ -17,6 +17,7 @@
 #include "vm2/core/core.h"
 #include "vm2/core/instruction.h"
 #include "vm2/core/pool.h"
+#include "vm2/exec/late/site.h"
 #include "vm2/exec/verifier/code_sink.h"
 
 namespace ork2 {
@@ -83,9 +84,20 @@ class Verifier {
     void coerce(uint32_t slot, Traits* type);
     void nullCheck(uint32_t slot);
     void convertToString(uint32_t slot);
-    Site* newSite(uint32_t count = 0);
-    Site* newSite(const Multiname& name, uint32_t count = 0);
+    template <class T = Site>
+    T* newSite(const Multiname& name = Multiname()) {
+        T* site = Site::make<T>(method_);
+        site->name = name;
+        if constexpr (requires { site->takeOver(*site); }) {
+            site->codeOffset = state_.pc;
+            while (Site* older = nextOlderSite(name)) site->takeOver(*older->as<T>());
+        }
+        return site;
+    }
+    RowSite* newRowSite(uint32_t count);
+    CallSite* newCallSite(const Multiname& name, uint32_t argumentCount);
     void findOlderSites();
+    Site* nextOlderSite(const Multiname& name);
     void callLate(LateOp op, Site* site, uint32_t operands, Traits* type = nullptr, bool notNull = false);
 
     uint32_t checkIndex(uint32_t index, size_t count);
@@ -152,7 +164,7 @@ class Verifier {
     bool findScript(const Multiname& name);
     void findDef();
     void getLex();
-    Site* newScopeSite();
+    ScopeSite* newScopeSite();
     ScopeTypeChain* captureScopes(uint32_t expected);
     void bindScopes(Traits* type, ScopeTypeChain* chain, MethodInfo* user);
     void newFunction();
@@ -167,7 +179,7 @@ class Verifier {
     bool isHiddenInSubclass(const Traits& type, const Multiname& name);
     bool takesActualType(uint32_t object, const Multiname& name);
     Traits* typedElementOf(const Multiname& name, uint32_t object) const;
-    Site* newElementSite(const Multiname& name, uint32_t object);
+    PropertySite* newElementSite(const Multiname& name, uint32_t object);
     void getProperty(const Multiname& name, uint32_t operands);
     void setProperty(bool initializes);
     void getSuper();
@@ -223,7 +235,7 @@ class Verifier {
     std::multimap<uint32_t, uint32_t> catches_;  // from a handler's offset to its index
     std::vector<TargetId> handlerTargets_;
 
-    std::vector<const Site*> olderSites_;  // of code that the method had before, the next one last
+    std::vector<Site*> olderSites_;  // of code that the method had before, the next one last
 
     uint64_t workDone_, valuesStored_ = 0, valuesListed_ = 0;
 };

@@ -82,7 +82,7 @@ Ref CodegenMIR::findCallee(const EarlyCall& early, uint32_t receiver) {
     }
     const Ref object = read(receiver), vtable = vtableOf(object),
               type = b_.loadFixed(vtable, Layout::kVTableTraits);
-    const int64_t entry = Layout::kTraitsInterfaceTable + early.site->offset * sizeof(Traits::InterfaceEntry);
+    const int64_t entry = Layout::kTraitsInterfaceTable + early.site->entry * sizeof(Traits::InterfaceEntry);
     const Inputs inputs = {b_.load(Kind::kWord, type, entry), b_.word(::toWord(early.method)),
                            b_.load(Kind::kWord, type, entry + offsetof(Traits::InterfaceEntry, dispId)),
                            object};
@@ -138,15 +138,16 @@ Ref CodegenMIR::inPlace(MirOp op, Routine routine, Typed receiver, Ref argument,
 }
 
 // What the library does by itself for the one type that the site has met.
-bool CodegenMIR::callLibrary(LateOp op, Site* site, uint32_t first) {
+bool CodegenMIR::callLibrary(LateOp op, CallSite* site, uint32_t first) {
     if (op != LateOp::kCallProperty || site->known().size() != 1 || isPointerRep((*state_)[first].rep()))
         return false;
-    const bool isLetter = site->access == Site::Access::kCharAt || site->access == Site::Access::kCharCodeAt;
+    const bool isLetter =
+        site->access == Shortcut::Access::kCharAt || site->access == Shortcut::Access::kCharCodeAt;
     const Typed receiver = {box(isLetter ? peekOperand(first) : operand(first)), Rep::kAtom};
-    if (site->access == Site::Access::kArrayPop || site->access == Site::Access::kArrayShift) {
-        const MirOp how = site->access == Site::Access::kArrayPop ? MirOp::kArrayPop : MirOp::kArrayShift;
+    if (site->access == Shortcut::Access::kArrayPop || site->access == Shortcut::Access::kArrayShift) {
+        const MirOp how = site->access == Shortcut::Access::kArrayPop ? MirOp::kArrayPop : MirOp::kArrayShift;
         write(first, inPlace(how, Routine::kCallWithNone, receiver, 0, ::toWord(site)));
-    } else if (site->access == Site::Access::kArrayPush || isLetter) {
+    } else if (site->access == Shortcut::Access::kArrayPush || isLetter) {
         const MirOp how = isLetter ? MirOp::kTextUnit : MirOp::kArrayPush;
         write(first, inPlace(how, Routine::kCallWithOne, receiver, box(operand(first + 1)), ::toWord(site)));
     } else {
@@ -190,7 +191,7 @@ void CodegenMIR::callBound(const EarlyCall& early, uint32_t receiver) {
 // --- Functions. One that is kept in a slot is mostly the same, so the call is made for it, behind a test.
 
 // Of a call whose receiver is known to be null, or known not to be.
-std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* site, uint32_t first) {
+std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, CallSite* site, uint32_t first) {
     const Traits* owner = (*state_)[first].traits;
     const auto with = [&](Typed function, uint32_t receiver, uint32_t argument) {
         Called called{.function = function,
@@ -208,17 +209,18 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* 
     }
     if (op == LateOp::kConstruct) return with({box(operand(first)), Rep::kAtom}, first, first + 1);
     if (op != LateOp::kCallProperty && op != LateOp::kConstructProp) return std::nullopt;
-    if (site->method && site->name.isRuntime()) {  // list[i]() or new list[i]()
+    if (site->votes.leader && site->name.isRuntime()) {  // list[i]() or new list[i]()
         const Inputs inputs = {box(operand(first)), box(operand(first + 1))};
         const Ref found = element(MirOp::kGetElement, Storage::kUnknown, Routine::kNoElement, inputs, site);
         return with({found, Rep::kAtom}, first, first + 2);
     }
-    if (site->method && site->access == Site::Access::kFunctionCall && site->count) {
+    if (site->votes.leader && site->access == Shortcut::Access::kFunctionCall && site->argumentCount) {
         Called called = with({box(operand(first)), Rep::kAtom}, first + 1, first + 2);
-        called.through = site->offset;
+        called.through = site->dispatchId();
         return called;
     }
-    if (site->method && site->access == Site::Access::kTable) {  // object.name() or new object.name()
+    if (site->votes.leader &&
+        site->access == Shortcut::Access::kTable) {  // object.name() or new object.name()
         const Inputs inputs = {box(operand(first))};
         const Ref found = wayOf(site) == NamedWay::kPlaces
                               ? named(MirOp::kGetNamed, Routine::kFindFunction, inputs, site)
@@ -287,22 +289,23 @@ bool CodegenMIR::canBranchInCall(uint32_t count) const {
 
 // --- Methods that the site has met: each is called behind a test of the receiver's type
 
-std::vector<const Shortcut*> CodegenMIR::methodsMet(LateOp op, const Site* site) const {
+std::vector<const Shortcut*> CodegenMIR::methodsMet(LateOp op, const PropertySite* site,
+                                                    uint32_t argc) const {
     const bool reads = op == LateOp::kGetProperty;  // by getters
     if ((op != LateOp::kCallProperty && op != LateOp::kCallPropLex && !reads) || site->name.isRuntime())
         return {};
     auto ways = site->known();
     std::erase_if(ways, [&](const Shortcut* way) {
-        if (way->access != Site::Access::kMethod || !outlivesCode(way->type)) return true;
-        const MethodInfo& method = *way->type->methods()[way->offset];
-        return !method.is(MethodInfo::kResolved) || !method.acceptsCount(static_cast<int32_t>(site->count));
+        if (way->access != Shortcut::Access::kMethod || !outlivesCode(way->type)) return true;
+        const MethodInfo& method = *way->type->methods()[way->dispatchId()];
+        return !method.is(MethodInfo::kResolved) || !method.acceptsCount(static_cast<int32_t>(argc));
     });
     if (reads && ways.size() != site->known().size()) return {};  // slots have a shorter way
     return ways;
 }
 
-bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t count) {
-    const std::vector<const Shortcut*> ways = methodsMet(op, site);
+bool CodegenMIR::callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uint32_t count) {
+    const std::vector<const Shortcut*> ways = methodsMet(op, site, count - 1);
     if (ways.empty() || isBare() || !canBranchInCall(count)) return false;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
@@ -316,14 +319,15 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
         const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
         b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(way->type.get()))),
                   false, next);
-        MethodInfo& method = *way->type->methods()[way->offset];
+        MethodInfo& method = *way->type->methods()[way->dispatchId()];
         std::vector<Ref> arguments = {isPointerRep(method.paramRep(0)) ? object : box(operand(first))};
-        for (int32_t i = 1; i <= static_cast<int32_t>(site->count); ++i) {
+        for (int32_t i = 1; i < static_cast<int32_t>(count); ++i) {
             arguments.push_back(
                 coerce(operand(first + i), i <= method.paramCount ? method.paramType(i) : nullptr));
         }
-        callMet(method, arguments, b_.loadFixed(vtable, Layout::kVTableMethods + way->offset * kPointerSize),
-                first, done, other);
+        callMet(method, arguments,
+                b_.loadFixed(vtable, Layout::kVTableMethods + way->dispatchId() * kPointerSize), first, done,
+                other);
         if (next != other) startBlock(next, kept);
     }
     startBlock(other, kept, true);
@@ -345,9 +349,9 @@ bool CodegenMIR::isKnown(const MethodInfo& function) const {
 }
 
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
-    if (op == LateOp::kNextValue) return nextElement(*site, first);
+    if (op == LateOp::kNextValue) return nextElement(*site->as<PropertySite>(), first);
     if (op == LateOp::kNextName) return nextName(first);
-    if (op == LateOp::kNewObject && makeLiteral(*site, first, count)) return;
+    if (op == LateOp::kNewObject && makeLiteral(*site->as<LiteralSite>(), first, count)) return;
     if (op == LateOp::kNewArray) return makeArray(first, count);
     if ((op == LateOp::kNewFunction || op == LateOp::kNewActivation) && makeScoped(op, site, first)) return;
     if (testType(op, site, first)) return;
@@ -355,17 +359,22 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
         const Inputs inputs = {box(operand(first)), box(operand(first + 1)), ownToplevel()};
         return write(first, box({withRoutine(MirOp::kInherits, Routine::kInherits, inputs), Rep::kBoolean}));
     }
+    if (!site || site->kind != Site::Kind::kCall) return write(first, callLate(op, site, first, count));
+    callAnything(op, site->as<CallSite>(), first, count);
+}
+
+void CodegenMIR::callAnything(LateOp op, CallSite* site, uint32_t first, uint32_t count) {
     if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
     if (callMethodsMet(op, site, first, count) || callMethodOfText(op, site, first)) return;
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
-    MethodInfo* const function = called ? functionMet(*called, site->method, count) : nullptr;
+    MethodInfo* const function = called ? functionMet(*called, site->votes.leader, count) : nullptr;
     if (!function) return write(first, callLate(op, site, first, count));
     std::vector<MethodInfo*> alternates;
-    for (MethodInfo* const voted : {site->alternate.get(), site->third.get()}) {
+    for (MethodInfo* const voted : {site->votes.alternate.get(), site->votes.third.get()}) {
         MethodInfo* const alternate = voted ? functionMet(*called, voted, count) : nullptr;
         if (alternate && alternate != function) alternates.push_back(alternate);
     }
-    site->votes = late::kHasGuessed;
+    site->votes.hasGuessed = true;
     callMostly(
         *function, *called, first, [&] { return callLate(op, site, first, count); }, alternates);
 }

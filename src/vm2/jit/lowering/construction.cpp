@@ -20,17 +20,18 @@ bool answersNothing(const MethodInfo& function) {
 
 // A function, or the object with the variables that functions use. There is one environment for it, so its
 // type tells everything else about it.
-bool CodegenMIR::makeScoped(LateOp op, const Site* site, uint32_t slot) {
+bool CodegenMIR::makeScoped(LateOp op, Site* site, uint32_t slot) {
     if (!known_.hasOneEnvironment() || method_.is(MethodInfo::kSetDxns)) return false;
     const bool isFunction = op == LateOp::kNewFunction;
-    if (isFunction && site->withBase != LocalScopes::kNoWith) return false;  // such a scope may be a number
+    const ScopeSite* scoped = isFunction ? site->as<ScopeSite>() : nullptr;
+    if (scoped && scoped->withBase != LocalScopes::kNoWith) return false;  // such a scope may be a number
     const uint32_t count = isFunction ? state_->scopeDepth : 0;
     const Inputs inputs = {
-        b_.word(isFunction ? ::toWord(site->method.get()) : ::toWord(method_.activationTraits.get())), env(),
-        isFunction ? storeValues(FrameArea::kScopes, state_->localCount, count) : 0};
+        b_.word(isFunction ? ::toWord(scoped->method.get()) : ::toWord(method_.activationTraits.get())),
+        env(), isFunction ? storeValues(FrameArea::kScopes, state_->localCount, count) : 0};
     const Ref made = withRoutine(isFunction ? MirOp::kNewFunction : MirOp::kNewActivation,
                                  isFunction ? Routine::kNewFunction : Routine::kNewActivation, inputs, count);
-    here_.types[made] = isFunction ? site->method->declaringTraits.get() : method_.activationTraits.get();
+    here_.types[made] = isFunction ? scoped->method->declaringTraits.get() : method_.activationTraits.get();
     write(slot, box({made, Rep::kObject}));
     return true;
 }

@@ -254,8 +254,8 @@ bool CodegenMIR::isKnownInstance(Ref pointer, const Traits* type) const {
     return known != here_.types.end() && known->second->isSubtypeOf(type);
 }
 
-const Traits* CodegenMIR::testedType(LateOp op, const Site* site, uint32_t first) {
-    if (op == LateOp::kIsType || op == LateOp::kAsType) return site->type;
+const Traits* CodegenMIR::testedType(LateOp op, Site* site, uint32_t first) {
+    if (op == LateOp::kIsType || op == LateOp::kAsType) return site->as<TypeSite>()->type;
     if (op != LateOp::kIsTypeLate && op != LateOp::kAsTypeLate) return nullptr;
     // The library's classes are there as soon as their names are found.
     const Traits* classType = (*state_)[first + 1].traits;
@@ -285,7 +285,7 @@ std::optional<Ref> CodegenMIR::isOfRep(Ref value, Rep rep) {
 }
 
 // For types of objects, and questions for what is none.
-bool CodegenMIR::testType(LateOp op, const Site* site, uint32_t first) {
+bool CodegenMIR::testType(LateOp op, Site* site, uint32_t first) {
     const Traits* type = testedType(op, site, first);
     if (!type || type == core_.traits.null) return false;
     const Typed value = operand(first);

@@ -144,7 +144,7 @@ std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
     const bool isKnown = early.method->is(MethodInfo::kFinal) || receiver.is(Traits::kFinal) || isBare();
     const auto methodOf = [&](const Traits& type) -> MethodInfo* {
         if (early.kind == EarlyCall::kVirtual) return type.methods()[early.index];
-        const Traits::InterfaceEntry& found = type.interfaceTable[early.site->offset];
+        const Traits::InterfaceEntry& found = type.interfaceTable[early.site->entry];
         return found.method == ::toWord(early.method) ? type.methods()[found.dispId] : nullptr;
     };
     std::vector<MethodInfo*> all = {early.method};

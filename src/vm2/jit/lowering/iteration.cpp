@@ -130,7 +130,7 @@ void CodegenMIR::nextName(uint32_t object) {
 }
 
 // The index counts from 1.
-void CodegenMIR::nextElement(const Site& site, uint32_t object) {
+void CodegenMIR::nextElement(const PropertySite& site, uint32_t object) {
     const Ref index = b_.pure(MirOp::kIntToLong, Kind::kLong, read(object + 1));
     const Ref place = b_.pure(MirOp::kSub, Kind::kLong, index, b_.constant(Kind::kLong, 1));
     const auto isIterated = [&](uint32_t local) {

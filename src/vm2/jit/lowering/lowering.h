@@ -56,7 +56,7 @@ class CodegenMIR final : public CodeSink {
     void emitCopy(uint32_t from, uint32_t to) override;
     void emitSwap(uint32_t slot) override;
     void emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) override;
-    void emitFindDef(Site* site, uint32_t slot) override;
+    void emitFindDef(DefinitionSite* site, uint32_t slot) override;
     void emitCoerce(uint32_t slot, Traits* type) override;
     void emitNullCheck(uint32_t slot) override;
     void emit(Op op, uint32_t slot) override;
@@ -64,10 +64,10 @@ class CodegenMIR final : public CodeSink {
     void emitGetSlot(uint32_t object, const Traits* owner, uint32_t index) override;
     void emitSetSlot(uint32_t object, uint32_t value, const Traits* owner, uint32_t index) override;
     void emitCall(const EarlyCall& call, uint32_t receiver) override;
-    void emitGetProperty(Site* site, uint32_t object) override;
-    void emitSetProperty(Site* site, uint32_t object) override;
-    void emitGetElement(Site* site, uint32_t object) override;
-    void emitSetElement(Site* site, uint32_t object) override;
+    void emitGetProperty(PropertySite* site, uint32_t object) override;
+    void emitSetProperty(PropertySite* site, uint32_t object) override;
+    void emitGetElement(PropertySite* site, uint32_t object) override;
+    void emitSetElement(PropertySite* site, uint32_t object) override;
     void emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) override;
     void emitGetTypedElement(uint32_t vector, Rep element) override;
     void emitSetTypedElement(uint32_t vector, Rep element) override;
@@ -181,9 +181,9 @@ class CodegenMIR final : public CodeSink {
     Ref toBoolean(Typed value);
     Ref coerce(Typed value, Traits* type);
     bool isKnownInstance(Ref pointer, const Traits* type) const;  // or null
-    const Traits* testedType(LateOp op, const Site* site, uint32_t first);
+    const Traits* testedType(LateOp op, Site* site, uint32_t first);
     std::optional<Ref> isOfRep(Ref value, Rep rep);
-    bool testType(LateOp op, const Site* site, uint32_t first);
+    bool testType(LateOp op, Site* site, uint32_t first);
     Ref toPointer(Ref value);
 
     // --- Operators (operators.cpp)
@@ -214,7 +214,7 @@ class CodegenMIR final : public CodeSink {
     Ref callTextRoutine(Routine routine, const MethodInfo& method, Ref text, uint32_t arguments,
                         uint32_t argc);
     bool callTextMethod(const EarlyCall& early, uint32_t receiver);
-    bool callMethodOfText(LateOp op, Site* site, uint32_t first);
+    bool callMethodOfText(LateOp op, CallSite* site, uint32_t first);
 
     // --- Objects (objects.cpp)
 
@@ -231,19 +231,19 @@ class CodegenMIR final : public CodeSink {
     Ref shapedObjectIn(Ref value);
     Ref objectOf(Ref value, const Traits* type);
     bool takeAtom(Ref& value) const;
-    NamedWay wayOf(const Site* site) const;
-    Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);
-    bool makeLiteral(const Site& site, uint32_t first, uint32_t count);
+    NamedWay wayOf(const PropertySite* site) const;
+    Ref named(MirOp op, Routine routine, Inputs inputs, const PropertySite* site);
+    bool makeLiteral(const LiteralSite& site, uint32_t first, uint32_t count);
     void makeArray(uint32_t first, uint32_t count);
     bool isNewArray(Ref ref) const;
     const Traits* typeOf(uint32_t slot);
     std::optional<Storage> storageOf(uint32_t object);
     std::optional<Storage> storageOf(const Traits* type) const;
-    Storage guessStorage(Inputs& inputs, const Site& site, bool stores);
+    Storage guessStorage(Inputs& inputs, const PropertySite& site, bool stores);
     bool fitsElements(const Traits* vector, uint32_t slot);
     Ref fromElement(Ref atom, const Traits* vector, bool isByNumber);
     Ref keyOf(Typed key);
-    Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
+    Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, PropertySite* site = nullptr);
 
     // --- Loops over objects (iteration.cpp)
 
@@ -259,14 +259,14 @@ class CodegenMIR final : public CodeSink {
     void takeNextPlace(const Iteration& loop, LabelId other);
     void takeNextOfVector(const Iteration& loop, LabelId other);
     void nextName(uint32_t object);
-    void nextElement(const Site& site, uint32_t object);
+    void nextElement(const PropertySite& site, uint32_t object);
 
     // --- Arguments behind the parameters (rest.cpp)
 
     bool leaveRestInPlace(uint32_t local, Ref argc, Ref args);
     bool isRestInPlace(uint32_t slot) const;
     void readRestLength(uint32_t slot);
-    void readRestElement(Site* site, uint32_t slot);
+    void readRestElement(PropertySite* site, uint32_t slot);
     void makeRest(uint32_t slot, Rep rep);
     void copyRest(uint32_t from, uint32_t to);
     bool isLoopOverRest(uint32_t local) const {
@@ -275,7 +275,7 @@ class CodegenMIR final : public CodeSink {
     void takeNextOfRest(const Iteration& loop);
     Ref nextOfRest(Ref object, Ref place);
     std::optional<Ref> takeLongLiteral(uint32_t slot);
-    bool applyRow(Site* site, uint32_t function);
+    bool applyRow(CallSite* site, uint32_t function);
     bool applyEarly(const EarlyCall& early, uint32_t function);
 
     // --- Small methods (inlining.cpp)
@@ -322,7 +322,7 @@ class CodegenMIR final : public CodeSink {
     // --- Functions, and `new` on them (construction.cpp)
 
     bool canConstruct(const MethodInfo& function) const;
-    bool makeScoped(LateOp op, const Site* site, uint32_t slot);
+    bool makeScoped(LateOp op, Site* site, uint32_t slot);
     uint32_t makeReceiver(const MethodInfo& function, Ref object, Ref vtable, std::vector<Ref>& arguments);
     void answerReceiver(uint32_t variable, uint32_t result, LabelId returned, LabelId done, const Kept& kept);
 
@@ -338,7 +338,7 @@ class CodegenMIR final : public CodeSink {
     Ref findCallee(const EarlyCall& early, uint32_t receiver);
     bool changeArray(const EarlyCall& early, uint32_t receiver);
     Ref inPlace(MirOp op, Routine routine, Typed receiver, Ref argument, int64_t number);
-    bool callLibrary(LateOp op, Site* site, uint32_t first);
+    bool callLibrary(LateOp op, CallSite* site, uint32_t first);
     void makeInstance(uint32_t slot);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
     bool isNamed(const EarlyCall& early, const char* name) const;
@@ -346,14 +346,15 @@ class CodegenMIR final : public CodeSink {
     void pass(std::span<const Ref> arguments);
     Ref callMethod(Ref callee, uint32_t argc, Rep result);
     Ref storeValues(FrameArea area, uint32_t first, uint32_t count);
+    void callAnything(LateOp op, CallSite* site, uint32_t first, uint32_t count);
     Ref callLate(LateOp op, Site* site, uint32_t first, uint32_t count);
     Typed callWith(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee);
     void callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
                  LabelId done, LabelId other);
     void finishCall(LabelId done, Kept kept, uint32_t result, Ref since);
     bool canBranchInCall(uint32_t count) const;
-    std::vector<const Shortcut*> methodsMet(LateOp op, const Site* site) const;
-    bool callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t count);
+    std::vector<const Shortcut*> methodsMet(LateOp op, const PropertySite* site, uint32_t argc) const;
+    bool callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uint32_t count);
     bool isKnown(const MethodInfo& function) const;
     // A call of a function that is found at run time.
     struct Called {
@@ -363,7 +364,7 @@ class CodegenMIR final : public CodeSink {
         bool constructs = false;
         std::optional<uint32_t> through = {};  // the dispatch id of Function's call or apply
     };
-    std::optional<Called> functionCalledBy(LateOp op, Site* site, uint32_t first);
+    std::optional<Called> functionCalledBy(LateOp op, CallSite* site, uint32_t first);
     std::vector<Ref> convertArguments(const MethodInfo& function, Ref callee, const Called& called);
     MethodInfo* functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const;
     void callMostly(MethodInfo& function, const Called& called, uint32_t result,
@@ -378,7 +379,7 @@ class CodegenMIR final : public CodeSink {
     bool isNamedOnlyBy(uint32_t slot, Ref array) const;
     std::optional<std::vector<Typed>> takeElements(uint32_t slot);
     bool callEarly(const EarlyCall& early, uint32_t function);
-    void applyElements(Site* site, uint32_t function, const std::vector<Typed>& elements);
+    void applyElements(CallSite* site, uint32_t function, const std::vector<Typed>& elements);
     void leaveWithoutReceiver(const Called& called, LabelId other);
     void enterNative(Ref native);
     void leaveNative();

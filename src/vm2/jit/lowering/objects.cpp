@@ -86,12 +86,12 @@ void CodegenMIR::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) {
     write(slot, rep == Rep::kAtom ? value.ref : rep == Rep::kNumber ? toNumber(value) : toInt(value));
 }
 
-void CodegenMIR::emitFindDef(Site* site, uint32_t slot) {
-    const uint32_t only = known_.definition(site->count);
+void CodegenMIR::emitFindDef(DefinitionSite* site, uint32_t slot) {
+    const uint32_t only = known_.definition(site->nameIndex);
     if (only) return write(slot, b_.word(only));
     const Ref definitions =
         b_.loadFixed(b_.loadFixed(ownVTable(), Layout::kVTablePoolEnv), Layout::kPoolEnvDefinitions);
-    const Ref known = b_.load(Kind::kWord, definitions, site->count * sizeof(uint32_t));
+    const Ref known = b_.load(Kind::kWord, definitions, site->nameIndex * sizeof(uint32_t));
     if (isBare()) {
         leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, known, b_.word(0)));
         return write(slot, known);
@@ -194,8 +194,8 @@ bool CodegenMIR::takeAtom(Ref& value) const {
     return true;
 }
 
-NamedWay CodegenMIR::wayOf(const Site* site) const {
-    if (site->access == Site::Access::kTable && site->places) {
+NamedWay CodegenMIR::wayOf(const PropertySite* site) const {
+    if (site->access == Shortcut::Access::kTable && site->places) {
         const auto staysKnown = [&](const Shape* shape) { return !shape || outlivesCode(shape->type); };
         const auto isFit = [&](const Place& place) {
             return staysKnown(place.shape) && std::ranges::all_of(place.prototypes(), staysKnown);
@@ -203,20 +203,20 @@ NamedWay CodegenMIR::wayOf(const Site* site) const {
         if (std::ranges::all_of(*site->places.get(), isFit)) return NamedWay::kPlaces;
     }
     const auto ways = site->known();
-    const auto areAll = [&](Site::Access access) {
+    const auto areAll = [&](Shortcut::Access access) {
         return !ways.empty() && std::ranges::all_of(ways, [&](const Shortcut* way) {
             return way->access == access && outlivesCode(way->type);
         });
     };
-    if (areAll(Site::Access::kSlot)) return ways.size() == 1 ? NamedWay::kSlot : NamedWay::kSlots;
-    if (areAll(Site::Access::kArrayLength)) return NamedWay::kArrayLength;
-    if (areAll(Site::Access::kTextLength)) return NamedWay::kTextLength;
-    if (ways.size() == 1 && areAll(Site::Access::kClosure)) return NamedWay::kClosure;
-    const bool isPair = ways.size() == 1 && site->name.name && areAll(Site::Access::kTable);
+    if (areAll(Shortcut::Access::kSlot)) return ways.size() == 1 ? NamedWay::kSlot : NamedWay::kSlots;
+    if (areAll(Shortcut::Access::kArrayLength)) return NamedWay::kArrayLength;
+    if (areAll(Shortcut::Access::kTextLength)) return NamedWay::kTextLength;
+    if (ways.size() == 1 && areAll(Shortcut::Access::kClosure)) return NamedWay::kClosure;
+    const bool isPair = ways.size() == 1 && site->name.name && areAll(Shortcut::Access::kTable);
     return isPair ? NamedWay::kPair : NamedWay::kAsSiteTells;
 }
 
-Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site) {
+Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const PropertySite* site) {
     NamedWay way = wayOf(site);
     if (op == MirOp::kSetNamed && (way == NamedWay::kSlot || way == NamedWay::kSlots)) {
         way = NamedWay::kSlot;  // of the type that came last
@@ -241,12 +241,12 @@ Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site
                    .number = ::toWord(site)});
 }
 
-void CodegenMIR::emitGetProperty(Site* site, uint32_t object) {
+void CodegenMIR::emitGetProperty(PropertySite* site, uint32_t object) {
     if (callMethodsMet(LateOp::kGetProperty, site, object, 1)) return;
     write(object, named(MirOp::kGetNamed, Routine::kGetProperty, {box(operand(object))}, site));
 }
 
-void CodegenMIR::emitSetProperty(Site* site, uint32_t object) {
+void CodegenMIR::emitSetProperty(PropertySite* site, uint32_t object) {
     const Inputs inputs = {box(operand(object)), box(operand(object + 1))};
     named(MirOp::kSetNamed, Routine::kSetProperty, inputs, site);
 }
@@ -254,7 +254,7 @@ void CodegenMIR::emitSetProperty(Site* site, uint32_t object) {
 // --- Literals
 
 // Of names, each with its value behind it.
-bool CodegenMIR::makeLiteral(const Site& site, uint32_t first, uint32_t count) {
+bool CodegenMIR::makeLiteral(const LiteralSite& site, uint32_t first, uint32_t count) {
     std::vector<String*> names;
     for (uint32_t slot = first; slot < first + count; slot += 2) {
         String* name = (*state_)[slot].literal;
@@ -326,12 +326,12 @@ std::optional<Storage> CodegenMIR::storageOf(uint32_t object) {
 
 // Of a Value, the first input: an Array, unless it came out of a Vector of Vectors or the site has met
 // another.
-Storage CodegenMIR::guessStorage(Inputs& inputs, const Site& site, bool stores) {
+Storage CodegenMIR::guessStorage(Inputs& inputs, const PropertySite& site, bool stores) {
     const auto known = here_.types.find(inputs[0]);
-    const Traits* type = known != here_.types.end()              ? known->second
-                         : site.access == Site::Access::kElement ? site.type.get()
-                                                                 : nullptr;
-    if (!type && site.access == Site::Access::kTable && site.type == core_.traits.object)
+    const Traits* type = known != here_.types.end()                  ? known->second
+                         : site.access == Shortcut::Access::kElement ? site.type.get()
+                                                                     : nullptr;
+    if (!type && site.access == Shortcut::Access::kTable && site.type == core_.traits.object)
         return Storage::kTable;
     const std::optional<Storage> storage = type && outlivesCode(type) ? storageOf(type) : std::nullopt;
     if (!storage || *storage >= Storage::kArray || (stores && storage == Storage::kAtoms))
@@ -362,7 +362,7 @@ Ref CodegenMIR::keyOf(Typed key) {
     return isInteger ? integers_.unlessNaN(*whole, integers_.from(real, Kind::kLong), kNaNKey) : real;
 }
 
-Ref CodegenMIR::element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site) {
+Ref CodegenMIR::element(MirOp op, Storage storage, Routine routine, Inputs inputs, PropertySite* site) {
     const bool stores = op == MirOp::kSetElement;
     if (storage == Storage::kUnknown) inputs[3] = objectOf(inputs[0], core_.traits.array);
     if (storage == Storage::kTable) inputs[3] = objectOf(inputs[0], core_.traits.object);
@@ -393,7 +393,7 @@ void CodegenMIR::emitSetTypedElement(uint32_t vector, Rep type) {
     element(MirOp::kSetElement, storage, Routine::kSetInt + static_cast<int>(storage), inputs);
 }
 
-void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
+void CodegenMIR::emitGetElement(PropertySite* site, uint32_t object) {
     if (isRestInPlace(object)) return readRestElement(site, object);
     const std::optional<Storage> storage = storageOf(object);
     if (!storage || storage == Storage::kUnknown) {
@@ -434,7 +434,7 @@ bool CodegenMIR::fitsElements(const Traits* vector, uint32_t slot) {
 }
 
 // A Vector's element is stored in place only when converting it runs no script.
-void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
+void CodegenMIR::emitSetElement(PropertySite* site, uint32_t object) {
     const std::optional<Storage> storage = storageOf(object);
     const Typed value = operand(object + 2);
     if (storage == Storage::kAtoms && fitsElements(typeOf(object), object + 2)) {

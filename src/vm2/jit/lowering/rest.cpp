@@ -50,7 +50,7 @@ void CodegenMIR::readRestLength(uint32_t slot) {
     write(slot, b_.use(*restCount_, Kind::kWord));
 }
 
-void CodegenMIR::readRestElement(Site* site, uint32_t slot) {
+void CodegenMIR::readRestElement(PropertySite* site, uint32_t slot) {
     const Inputs inputs = {read(method_.paramCount + 1), box(operand(slot + 1)),
                            b_.use(*restCount_, Kind::kWord)};
     write(slot, element(MirOp::kGetElement, Storage::kRest, Routine::kRestElement, inputs, site));
@@ -113,9 +113,9 @@ std::optional<Ref> CodegenMIR::takeLongLiteral(uint32_t slot) {
 }
 
 // `function.apply(receiver, row)`
-bool CodegenMIR::applyRow(Site* site, uint32_t function) {
+bool CodegenMIR::applyRow(CallSite* site, uint32_t function) {
     const bool isCandidate =
-        site->count == 2 && (isApply(site->name) || site->access == Site::Access::kFunctionApply);
+        site->argumentCount == 2 && (isApply(site->name) || site->access == Shortcut::Access::kFunctionApply);
     if (!isCandidate || isBare()) return false;
     const uint32_t row = function + 2;
     const Ref callee = box(operand(function)), receiver = box(operand(function + 1));
@@ -135,10 +135,10 @@ bool CodegenMIR::applyRow(Site* site, uint32_t function) {
 bool CodegenMIR::applyEarly(const EarlyCall& early, uint32_t function) {
     if (early.kind == EarlyCall::kVirtual && early.method->declaringTraits == core_.traits.function &&
         early.argc == 2 && isNamed(early, "apply")) {
-        Site* site = Site::make(method_);
-        site->access = Site::Access::kFunctionApply;
+        auto* site = Site::make<CallSite>(method_);
+        site->access = Shortcut::Access::kFunctionApply;
         site->offset = early.index;
-        site->count = early.argc;
+        site->argumentCount = 2;
         if (applyRow(site, function)) return true;
     }
     const uint32_t last = function + early.argc;

@@ -217,16 +217,16 @@ bool CodegenMIR::callTextMethod(const EarlyCall& early, uint32_t receiver) {
 }
 
 // Of an untyped receiver that was a string so far.
-bool CodegenMIR::callMethodOfText(LateOp op, Site* site, uint32_t first) {
+bool CodegenMIR::callMethodOfText(LateOp op, CallSite* site, uint32_t first) {
     const Traits* type = core_.traits.string;
+    const auto argc = static_cast<uint32_t>(site->argumentCount);
     if (op != LateOp::kCallProperty || site->name.isRuntime() || site->type != type ||
-        !site->binding.isMethod() || isBare() || !canBranchInCall(site->count + 1)) {
+        !site->binding.isMethod() || isBare() || !canBranchInCall(argc + 1)) {
         return false;
     }
     const MethodInfo& method = *type->methods()[site->binding.index()];
     const std::optional<Routine> routine = textRoutine(site->binding.index());
-    if (!routine || !method.is(MethodInfo::kResolved) ||
-        !method.acceptsCount(static_cast<int32_t>(site->count)))
+    if (!routine || !method.is(MethodInfo::kResolved) || !method.acceptsCount(site->argumentCount))
         return false;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
@@ -235,11 +235,11 @@ bool CodegenMIR::callMethodOfText(LateOp op, Site* site, uint32_t first) {
     callIfWatched(other);
     const Ref text = withRoutine(MirOp::kTextIn, Routine::kNoText, {box(operand(first))});
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, text, b_.word(0)), true, other);
-    const Ref result = callTextRoutine(*routine, method, text, first + 1, site->count);
+    const Ref result = callTextRoutine(*routine, method, text, first + 1, argc);
     b_.def(variableOf(first), box({result, method.returnRep}));
     b_.jump(done);
     startBlock(other, kept, true);
-    b_.def(variableOf(first), callLate(op, site, first, site->count + 1));
+    b_.def(variableOf(first), callLate(op, site, first, argc + 1));
     finishCall(done, kept, first, start);
     return true;
 }

@@ -42,7 +42,7 @@ std::optional<std::vector<CodegenMIR::Typed>> CodegenMIR::takeElements(uint32_t 
     return elements;
 }
 
-void CodegenMIR::applyElements(Site* site, uint32_t function, const std::vector<Typed>& elements) {
+void CodegenMIR::applyElements(CallSite* site, uint32_t function, const std::vector<Typed>& elements) {
     const auto callLiterally = [&](auto value) {
         const auto count = static_cast<uint32_t>(elements.size());
         const Ref callee = box(operand(function)), receiver = box(operand(function + 1));
@@ -50,14 +50,14 @@ void CodegenMIR::applyElements(Site* site, uint32_t function, const std::vector<
         for (uint32_t i = 0; i < count; ++i) b_.store(row, i * sizeof(Value), value(i));
         return call(Routine::kApplyLiteral, {callee, receiver, row, b_.word(count)}, ::toWord(site));
     };
-    const Called called{.function = operand(function),
-                        .receiver = function + 1,
-                        .arguments = elements,
-                        .through = site->offset};
-    MethodInfo* const met =
-        site->access == Site::Access::kFunctionApply ? functionMet(called, site->method, 3) : nullptr;
+    Called called{.function = operand(function), .receiver = function + 1, .arguments = elements};
+    MethodInfo* met = nullptr;
+    if (site->access == Shortcut::Access::kFunctionApply) {
+        called.through = site->dispatchId();
+        met = functionMet(called, site->votes.leader, 3);
+    }
     if (!met) return write(function, callLiterally([&](uint32_t i) { return elements[i].ref; }));
-    site->votes = late::kHasGuessed;
+    site->votes.hasGuessed = true;
 
     const uint32_t firstKept = b_.mir().variableCount;
     for (const Typed& element : elements) b_.def(b_.mir().variableCount++, element.ref);

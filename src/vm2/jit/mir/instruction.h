@@ -23,7 +23,7 @@ class String;
 class Traits;
 enum class Op : uint8_t;
 enum class Rep : uint8_t;
-struct Site;
+struct PropertySite;
 }  // namespace ork2
 
 namespace ork2::jit {
@@ -201,9 +201,9 @@ struct MirInstruction {
     String* const* letters() const {
         return reinterpret_cast<String* const*>(numberAs<intptr_t, MirOp::kCharAt>());
     }
-    Site* site() const {
-        return pointer<Site, MirOp::kGetNamed, MirOp::kSetNamed, MirOp::kGetElement, MirOp::kSetElement,
-                       MirOp::kTextUnit>();
+    PropertySite* site() const {
+        return pointer<PropertySite, MirOp::kGetNamed, MirOp::kSetNamed, MirOp::kGetElement,
+                       MirOp::kSetElement, MirOp::kTextUnit>();
     }
     Traits* type() const {
         return pointer<Traits, MirOp::kNewObject, MirOp::kCast, MirOp::kInstanceOf, MirOp::kObjectOf>();

@@ -123,14 +123,14 @@ void Generator::textIn(const MirInstruction& record) {
 
 // charAt and charCodeAt
 void Generator::textUnit(const MirInstruction& record) {
-    const Site& site = *record.site();
+    const PropertySite& site = *record.site();
     const Reg text = general(record.in[0]);
     const AnyReg place = registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
     const SlowPath slow = startInPlace(record);
     textIn(text, kRdx, slow.start);
     const Reg index = indexOf(place, Kind::kValue, slow.start);
-    if (site.access == Site::Access::kCharCodeAt) {
+    if (site.access == Shortcut::Access::kCharCodeAt) {
         unitAt(result, kRdx, index, slow.start);
         boxInPlace(result, Rep::kUint);
     } else {

@@ -27,7 +27,7 @@ void Generator::matchSite(const MirInstruction& record, Reg object, Label other)
 // In the table of the properties of the object in rcx, whose access is in rax. Uses rdx too.
 Operand Generator::findPair(const MirInstruction& record, Label noTable, Label other) {
     const String* name = record.site()->name.name;
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kTable));
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Shortcut::Access::kTable));
     as_.jump(Cond::kNotEqual, noTable);
     as_.alu(Alu::kAdd, Width::k32, kRcx, inMemory(record.site(), Layout::kSiteOffset));
     as_.mov(Width::k32, kRdx, inMemory(record.site(), Layout::kSitePairIndex));
@@ -106,7 +106,7 @@ void Generator::getFromSlots(const MirInstruction& record) {
         const Label next = way == ways.back() ? slow.start : as_.newLabel();
         as_.aluImm(Alu::kCmp, Width::k32, kRax, addressOf(way->type.get()));
         as_.jump(Cond::kNotEqual, next);
-        readMet(result, at(kRcx, static_cast<int32_t>(way->offset)), way->rep, false);
+        readMet(result, at(kRcx, static_cast<int32_t>(way->slotOffset())), way->rep, false);
         if (way == ways.back()) break;
         as_.jump(slow.done);
         as_.bind(next);
@@ -313,9 +313,9 @@ void Generator::setInPlaces(const MirInstruction& record) {
 
 // The pair's value then lies at rcx.
 void Generator::findMetPair(const MirInstruction& record, Label other) {
-    const Site& site = *record.site();
+    const PropertySite& site = *record.site();
     const Reg object = general(record.in[3]);
-    const auto table = static_cast<int32_t>(site.offset);
+    const auto table = static_cast<int32_t>(site.tableOffset());
     as_.mov(Width::k32, kRdx, inMemory(record.site(), Layout::kSitePairIndex));
     as_.alu(Alu::kCmp, Width::k32, kRdx, at(object, table + Layout::kTableMask));
     as_.jump(Cond::kAbove, other);
@@ -330,8 +330,8 @@ void Generator::findMetPair(const MirInstruction& record, Label other) {
 
 // The method remembers the closure that was made last, weakly. Mostly it is this object's.
 void Generator::getClosure(const MirInstruction& record) {
-    const Site& site = *record.site();
-    const size_t method = site.offset * sizeof(Member<MethodEnv>);
+    const PropertySite& site = *record.site();
+    const size_t method = site.dispatchId() * sizeof(Member<MethodEnv>);
     const Reg object = general(record.in[3]), result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(1));
     const auto follow = [&](int32_t field) {
@@ -357,13 +357,13 @@ void Generator::getClosure(const MirInstruction& record) {
 }
 
 void Generator::getWhereMet(const MirInstruction& record) {
-    const Site& site = *record.site();
+    const PropertySite& site = *record.site();
     const Reg object = general(record.in[3]), result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
     if (record.namedWay() == NamedWay::kSlot) {
-        readMet(result, at(object, static_cast<int32_t>(site.offset)), site.rep, false);
+        readMet(result, at(object, static_cast<int32_t>(site.slotOffset())), site.rep, false);
     } else {
         findMetPair(record, slow.start);
         readMet(result, at(kRcx), Rep::kAtom, record.likelyDouble);
@@ -373,27 +373,27 @@ void Generator::getWhereMet(const MirInstruction& record) {
 
 // In line: a number over a number.
 void Generator::setWhereMet(const MirInstruction& record) {
-    const Site& site = *record.site();
+    const PropertySite& site = *record.site();
     const bool isPair = record.namedWay() == NamedWay::kPair, likelyDouble = mir_[record.in[1]].likelyDouble;
     const Reg object = general(record.in[3]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
-    const Operand place = at(object, static_cast<int32_t>(site.offset));
+    const auto place = [&] { return at(object, static_cast<int32_t>(site.slotOffset())); };
     if (isPair || site.rep == Rep::kAtom) {
         if (!isPair && site.slotType) {  // an Object: undefined becomes null
             compareWith(value, Value::undefined().bits());
             as_.jump(Cond::kEqual, slow.start);
         }
-        isPair ? findMetPair(record, slow.start) : as_.lea(Width::k64, kRcx, place);
+        isPair ? findMetPair(record, slow.start) : as_.lea(Width::k64, kRcx, place());
         putInPlace(value, likelyDouble, slow.start);
     } else if (site.rep == Rep::kNumber) {
         unboxNumber(kXmm14, value, slow.start, likelyDouble);
-        as_.sse(kMovsdStore, kXmm14, place);
+        as_.sse(kMovsdStore, kXmm14, place());
     } else {  // int
         compareWith(value, Value::kLeastInteger);
         as_.jump(Cond::kBelow, slow.start);
-        as_.store(Width::k32, place, value);
+        as_.store(Width::k32, place(), value);
     }
     as_.bind(slow.done);
 }
@@ -521,11 +521,11 @@ void Generator::getNamed(const MirInstruction& record) {
     const ColdSection cold(as_);
     as_.bind(noTable);
     const Label noSlot = as_.newLabel();
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kSlot));
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Shortcut::Access::kSlot));
     as_.jump(Cond::kNotEqual, noSlot);
     readSlot(record, result, isAtom, slow);
     as_.bind(noSlot);
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kArrayLength));
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Shortcut::Access::kArrayLength));
     as_.jump(Cond::kNotEqual, slow.start);
     as_.mov(Width::k32, result, at(kRcx, Layout::kArrayLength));
     boxInPlace(result, Rep::kUint);
