@@ -47,6 +47,27 @@ constexpr Builtin kBuiltins[] = {
     {CoreClass::kQName, &B::qName, nullptr, kSpecial},
 };
 
+constexpr struct {
+    LibraryMethod method;
+    Traits* BuiltinTraits::*type;
+    std::string_view name;
+} kLibraryMethods[] = {
+#define LIBRARY_METHOD(Name, type, name) {LibraryMethod::k##Name, &B::type, name},
+#include "vm2/core/library_methods.def"
+};
+
+void noteLibraryMethods(const ConstantPool& pool) {
+    for (const auto& [method, type, name] : kLibraryMethods) {
+        for (const TraitEntry& entry : (pool.core->traits.*type)->entries()) {
+            const Text text = pool.multiname(entry.name).name->view();
+            const bool isTwin = text.starts_with(u'_');
+            const bool isCalled = entry.kind == TraitKind::kMethod || entry.kind == TraitKind::kGetter;
+            if (isCalled && std::ranges::equal(text.substr(isTwin), name))
+                pool.methods[entry.subject]->library = method;
+        }
+    }
+}
+
 // A type that no class stands behind.
 Traits* makeType(ConstantPool& pool, std::string_view name, uint32_t flags, Rep rep) {
     OrkCore& core = *pool.core;
@@ -83,6 +104,7 @@ void OrkCore::initBuiltinClassTraits(ConstantPool& pool) {
         if (builtin.classObject)
             traits.*builtin.classObject = pool.classInits[uint32_t(builtin.id)]->declaringTraits;
     }
+    noteLibraryMethods(pool);
 }
 
 }  // namespace ork2

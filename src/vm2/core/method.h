@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <span>
 
+#include "vm2/core/library_methods.h"
 #include "vm2/core/traits.h"
 #include "vm2/exec/entry.h"
 
@@ -121,7 +122,8 @@ class MethodInfo : public GCFinalizable {
     int32_t optionalCount = 0;
     Rep returnRep = Rep::kAtom;
     uint8_t instanceRoom = 4;  // of what `new` makes of a function: as many properties as the last ones had
-    int32_t id = -1;           // index in the pool
+    LibraryMethod library = LibraryMethod::kNone;
+    int32_t id = -1;  // index in the pool
     uint32_t signaturePos = 0;
     Member<ConstantPool> pool;
     Member<Traits> declaringTraits;

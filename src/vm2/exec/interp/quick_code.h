@@ -15,6 +15,7 @@
 
 namespace ork2 {
 
+class Traits;
 struct Site;
 
 enum class QuickOp : uint8_t {

@@ -125,10 +125,9 @@ void QuickCodeWriter::emitCall(const EarlyCall& call, uint32_t receiver) {
         instruction.x = call.index;
         instruction.y = static_cast<uint32_t>(rep);
     }
-    // Math.min and Math.max, which take any number of arguments: of whole numbers the result mostly goes
-    // where others are.
-    const bool isOfMath = call.method->declaringTraits == call.method->pool->core->traits.mathClass;
-    if (!isOfMath || !call.method->is(MethodInfo::kNeedRest)) return;
+    // Of whole numbers the result mostly goes where others are.
+    const LibraryMethod method = call.method->library;
+    if (method != LibraryMethod::kMathMin && method != LibraryMethod::kMathMax) return;
     produce(QuickOp::kSettle, receiver, receiver);
     setNote({.slot = receiver, .source = receiver, .form = Form::kNumber, .pending = QuickOp::kToNumber});
 }

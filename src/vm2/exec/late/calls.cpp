@@ -232,9 +232,11 @@ Value callOnPrimitive(MethodEnv* env, Value* args, CallSite& site, bool passRece
     if (table.traits != site.type) {
         site.binding = findCallee(env->toplevel(), table.traits, site.name);
         site.type = table.traits;
-        site.access = site.binding.isMethod()
-                          ? libraryAccess(*table.traits, site.name, Use::kCall, site.argumentCount)
-                          : Shortcut::Access::kGeneral;
+        site.access = Shortcut::Access::kGeneral;
+        if (site.binding.isMethod()) {
+            const MethodInfo& method = *table.traits->methods()[site.binding.index()];
+            site.access = libraryAccess(*table.traits, method, site.argumentCount);
+        }
     }
     if (readsLetter(env, args, site)) return readLetter(env, args, site);
     const Value added = !site.binding && passReceiver ? findAddedFunction(env->toplevel(), args[0], site.name)

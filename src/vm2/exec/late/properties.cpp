@@ -59,9 +59,8 @@ Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, PropertySite& 
     } else if (way.access == Shortcut::Access::kMethod) {
         way.offset = use == Use::kWrite ? way.binding.setterId() : way.binding.index();
         const int32_t argc = use == Use::kCall ? site.as<CallSite>()->argumentCount : 0;
-        const Shortcut::Access inPlace = libraryAccess(*type, name, use, argc);
-        const bool isOverridden = !type->methods()[way.offset]->is(MethodInfo::kNative);
-        if (inPlace != Shortcut::Access::kGeneral && !isOverridden) way.access = inPlace;
+        const Shortcut::Access inPlace = libraryAccess(*type, *type->methods()[way.offset], argc);
+        if (inPlace != Shortcut::Access::kGeneral) way.access = inPlace;
     } else if (way.access == Shortcut::Access::kClosure) {
         way.offset = way.binding.index();
     } else if (way.access == Shortcut::Access::kTable) {
@@ -242,34 +241,26 @@ bool namesDynamicProperty(const ScriptObject& object, const String* name, Proper
 
 // --- By a fixed name
 
-Shortcut::Access libraryAccess(const Traits& type, const Multiname& name, Use use, int32_t argc) {
+Shortcut::Access libraryAccess(const Traits& type, const MethodInfo& method, int32_t argc) {
     using enum Shortcut::Access;
     struct Row {
-        Traits* BuiltinTraits::*type;
-        std::string_view name;
-        Use use;
+        LibraryMethod method;
         int32_t argc;
         Shortcut::Access access;
     };
     static constexpr Row kRows[] = {
-        {&BuiltinTraits::array, "length", Use::kRead, 0, kArrayLength},
-        {&BuiltinTraits::array, "push", Use::kCall, 1, kArrayPush},
-        {&BuiltinTraits::array, "pop", Use::kCall, 0, kArrayPop},
-        {&BuiltinTraits::array, "shift", Use::kCall, 0, kArrayShift},
-        {&BuiltinTraits::function, "apply", Use::kCall, 2, kFunctionApply},
-        {&BuiltinTraits::string, "charAt", Use::kCall, 1, kCharAt},
-        {&BuiltinTraits::string, "charCodeAt", Use::kCall, 1, kCharCodeAt},
+        {LibraryMethod::kArrayLength, 0, kArrayLength},     {LibraryMethod::kArrayPush, 1, kArrayPush},
+        {LibraryMethod::kArrayPop, 0, kArrayPop},           {LibraryMethod::kArrayShift, 0, kArrayShift},
+        {LibraryMethod::kFunctionApply, 2, kFunctionApply}, {LibraryMethod::kStringCharAt, 1, kCharAt},
+        {LibraryMethod::kStringCharCodeAt, 1, kCharCodeAt},
     };
-    const BuiltinTraits& types = type.core->traits;
-    const bool isFunction = type.base == types.function;  // each has a type of its own
-    if (isFunction && use == Use::kCall && argc > 0 && name.name->equalsLatin1("call")) return kFunctionCall;
-    for (const Row& row : kRows) {
-        if (types.*row.type == (isFunction ? types.function : &type) && row.use == use && row.argc == argc &&
-            name.name->equalsLatin1(row.name)) {
-            return row.access;
-        }
-    }
-    return kGeneral;
+    // Each function has a type of its own.
+    const bool isOfType = method.declaringTraits == &type || type.base == type.core->traits.function;
+    if (!isOfType) return kGeneral;
+    if (method.library == LibraryMethod::kFunctionCall && argc > 0) return kFunctionCall;
+    const auto* row = std::ranges::find_if(
+        kRows, [&](const Row& row) { return row.method == method.library && row.argc == argc; });
+    return row == std::end(kRows) ? kGeneral : row->access;
 }
 
 void bindSite(MethodEnv* env, const ScriptObject& object, PropertySite& site, Use use) {

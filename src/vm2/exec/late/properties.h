@@ -30,7 +30,7 @@ bool hasKey(const ScriptObject& object, Atom key);
 enum class Use : uint8_t { kRead, kWrite, kCall };
 
 // How a method or getter of the library is done in place; kGeneral for all others.
-Shortcut::Access libraryAccess(const Traits& type, const Multiname& name, Use use, int32_t argc);
+Shortcut::Access libraryAccess(const Traits& type, const MethodInfo& method, int32_t argc);
 
 // Makes the site hold for the object's type.
 void bindSite(MethodEnv* env, const ScriptObject& object, PropertySite& site, Use use);

@@ -73,7 +73,7 @@ void Verifier::callMember(Traits* owner, const Multiname& name, Binding binding,
     }
     if (callee && callee->acceptsCount(static_cast<int32_t>(argc))) {
         callee->resolveSignature(toplevel_);
-        if (const std::optional<Intrinsic> intrinsic = findIntrinsic(*owner, *name.name, *callee, argc)) {
+        if (const std::optional<Intrinsic> intrinsic = findIntrinsic(*callee, argc)) {
             coerceArguments(callee, argc, true);
             sink_.emitIntrinsic(*intrinsic, below(argc + 1));
             return replace(argc + 1, callee->returnType, alwaysAnswersText(*callee, types_));

@@ -1,6 +1,5 @@
 #include "vm2/exec/verifier/intrinsics.h"
 
-#include "vm2/core/core.h"
 #include "vm2/core/math_utils.h"
 #include "vm2/core/method.h"
 
@@ -9,32 +8,31 @@ namespace ork2 {
 namespace {
 
 struct Row {
-    Traits* BuiltinTraits::*receiver;
-    std::string_view name;
+    LibraryMethod method;
     int32_t argc;
     Rep arguments, result;
     Intrinsic intrinsic;
 };
 
 constexpr Row kRows[] = {
-    {&BuiltinTraits::string, "length", 0, Rep::kAtom, Rep::kInt, Intrinsic::kStringLength},
-    {&BuiltinTraits::string, "charCodeAt", 1, Rep::kInt, Rep::kNumber, Intrinsic::kCharCodeAt},
-    {&BuiltinTraits::string, "charCodeAt", 1, Rep::kNumber, Rep::kNumber, Intrinsic::kCharCodeAt},
-    {&BuiltinTraits::string, "charAt", 1, Rep::kInt, Rep::kString, Intrinsic::kCharAt},
-    {&BuiltinTraits::string, "charAt", 1, Rep::kNumber, Rep::kString, Intrinsic::kCharAt},
-    {&BuiltinTraits::intVector, "length", 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},
-    {&BuiltinTraits::uintVector, "length", 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},
-    {&BuiltinTraits::doubleVector, "length", 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},
-    {&BuiltinTraits::objectVector, "length", 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},
-    {&BuiltinTraits::mathClass, "abs", 1, Rep::kNumber, Rep::kNumber, Intrinsic::kAbs},
-    {&BuiltinTraits::mathClass, "sqrt", 1, Rep::kNumber, Rep::kNumber, Intrinsic::kSqrt},
-    {&BuiltinTraits::mathClass, "floor", 1, Rep::kNumber, Rep::kNumber, Intrinsic::kFloor},
-    {&BuiltinTraits::mathClass, "ceil", 1, Rep::kNumber, Rep::kNumber, Intrinsic::kCeil},
-    {&BuiltinTraits::mathClass, "round", 1, Rep::kNumber, Rep::kNumber, Intrinsic::kRound},
-    {&BuiltinTraits::mathClass, "sin", 1, Rep::kNumber, Rep::kNumber, Intrinsic::kSin},
-    {&BuiltinTraits::mathClass, "cos", 1, Rep::kNumber, Rep::kNumber, Intrinsic::kCos},
-    {&BuiltinTraits::mathClass, "min", 2, Rep::kNumber, Rep::kNumber, Intrinsic::kMin},
-    {&BuiltinTraits::mathClass, "max", 2, Rep::kNumber, Rep::kNumber, Intrinsic::kMax},
+    {LibraryMethod::kStringLength, 0, Rep::kAtom, Rep::kInt, Intrinsic::kStringLength},
+    {LibraryMethod::kStringCharCodeAt, 1, Rep::kInt, Rep::kNumber, Intrinsic::kCharCodeAt},
+    {LibraryMethod::kStringCharCodeAt, 1, Rep::kNumber, Rep::kNumber, Intrinsic::kCharCodeAt},
+    {LibraryMethod::kStringCharAt, 1, Rep::kInt, Rep::kString, Intrinsic::kCharAt},
+    {LibraryMethod::kStringCharAt, 1, Rep::kNumber, Rep::kString, Intrinsic::kCharAt},
+    {LibraryMethod::kIntVectorLength, 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},
+    {LibraryMethod::kUintVectorLength, 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},
+    {LibraryMethod::kDoubleVectorLength, 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},
+    {LibraryMethod::kObjectVectorLength, 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},
+    {LibraryMethod::kMathAbs, 1, Rep::kNumber, Rep::kNumber, Intrinsic::kAbs},
+    {LibraryMethod::kMathSqrt, 1, Rep::kNumber, Rep::kNumber, Intrinsic::kSqrt},
+    {LibraryMethod::kMathFloor, 1, Rep::kNumber, Rep::kNumber, Intrinsic::kFloor},
+    {LibraryMethod::kMathCeil, 1, Rep::kNumber, Rep::kNumber, Intrinsic::kCeil},
+    {LibraryMethod::kMathRound, 1, Rep::kNumber, Rep::kNumber, Intrinsic::kRound},
+    {LibraryMethod::kMathSin, 1, Rep::kNumber, Rep::kNumber, Intrinsic::kSin},
+    {LibraryMethod::kMathCos, 1, Rep::kNumber, Rep::kNumber, Intrinsic::kCos},
+    {LibraryMethod::kMathMin, 2, Rep::kNumber, Rep::kNumber, Intrinsic::kMin},
+    {LibraryMethod::kMathMax, 2, Rep::kNumber, Rep::kNumber, Intrinsic::kMax},
 };
 
 bool hasSignature(const MethodInfo& method, const Row& row) {
@@ -47,14 +45,11 @@ bool hasSignature(const MethodInfo& method, const Row& row) {
 
 }  // namespace
 
-std::optional<Intrinsic> findIntrinsic(const Traits& receiver, const String& name, const MethodInfo& method,
-                                       uint32_t argc) {
-    if (!method.is(MethodInfo::kNative) || !method.is(MethodInfo::kBuiltin)) return std::nullopt;
+std::optional<Intrinsic> findIntrinsic(const MethodInfo& method, uint32_t argc) {
     for (const Row& row : kRows) {
-        if (method.declaringTraits == receiver.core->traits.*row.receiver && name.equalsLatin1(row.name) &&
-            static_cast<int32_t>(argc) == row.argc && hasSignature(method, row)) {
+        if (method.library == row.method && static_cast<int32_t>(argc) == row.argc &&
+            hasSignature(method, row))
             return row.intrinsic;
-        }
     }
     return std::nullopt;
 }

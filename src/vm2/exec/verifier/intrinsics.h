@@ -8,8 +8,6 @@
 namespace ork2 {
 
 class MethodInfo;
-class String;
-class Traits;
 
 // The operands are the receiver, then the arguments.
 enum class Intrinsic : uint8_t {
@@ -29,9 +27,7 @@ enum class Intrinsic : uint8_t {
     kMax,
 };
 
-// For the method or getter that `name` is bound to in the receiver's type.
-std::optional<Intrinsic> findIntrinsic(const Traits& receiver, const String& name, const MethodInfo& method,
-                                       uint32_t argc);
+std::optional<Intrinsic> findIntrinsic(const MethodInfo& method, uint32_t argc);
 
 // What computes one of Math's. Those of one argument ignore the second.
 using MathFunction = double (*)(double, double);

@@ -93,37 +93,27 @@ Ref CodegenMIR::findCallee(const EarlyCall& early, uint32_t receiver) {
 
 // A subclass may have a length of its own.
 bool CodegenMIR::readArrayLength(const EarlyCall& early, uint32_t receiver) {
-    const Traits* array = core_.traits.array;
-    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != array ||
-        early.index != array->findBinding(core_.names.length, core_.publicNamespace).getterId()) {
+    if (early.kind != EarlyCall::kVirtual || early.method->library != LibraryMethod::kArrayLength)
         return false;
-    }
     const Ref object = read(receiver);
-    const Inputs inputs = {b_.loadFixed(vtableOf(object), Layout::kVTableTraits), b_.word(::toWord(array)),
+    const Inputs inputs = {b_.loadFixed(vtableOf(object), Layout::kVTableTraits),
+                           b_.word(::toWord(core_.traits.array)),
                            b_.load(Kind::kWord, object, Layout::kArrayLength), object};
     write(receiver, withRoutine(MirOp::kIfEqual, Routine::kUintGetter, inputs, early.index));
     return true;
 }
 
-// Of a method of the library.
-bool CodegenMIR::isNamed(const EarlyCall& early, const char* name) const {
-    const Traits* type = early.method->declaringTraits;
-    const Binding binding = Binding::fromWord(type->bindings.getName(core_.internStringUTF8(name)));
-    return binding.isMethod() && binding.index() == early.index;
-}
-
 // By one element at its end. The value needs no box.
 bool CodegenMIR::changeArray(const EarlyCall& early, uint32_t receiver) {
-    const Traits* array = core_.traits.array;
-    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != array || early.argc > 1)
-        return false;
-    if (early.argc == 1 && isNamed(early, "push")) {
+    const LibraryMethod method = early.method->library;
+    if (early.kind != EarlyCall::kVirtual) return false;
+    if (method == LibraryMethod::kArrayPush && early.argc == 1) {
         const Ref value = box(operand(receiver + 1));
         write(receiver,
               inPlace(MirOp::kArrayPush, Routine::kArrayPush, operand(receiver), value, early.index));
-    } else if (early.argc == 0 && isNamed(early, "pop")) {
+    } else if (method == LibraryMethod::kArrayPop) {
         write(receiver, inPlace(MirOp::kArrayPop, Routine::kArrayPop, operand(receiver), 0, early.index));
-    } else if (early.argc == 0 && isNamed(early, "shift")) {
+    } else if (method == LibraryMethod::kArrayShift) {
         write(receiver, inPlace(MirOp::kArrayShift, Routine::kArrayShift, operand(receiver), 0, early.index));
     } else {
         return false;

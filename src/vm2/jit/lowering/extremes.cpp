@@ -43,9 +43,10 @@ CodegenMIR::Typed CodegenMIR::chooseAmong(MirOp op, uint32_t first, uint32_t cou
 // Any count. What is no number yet is left to the native.
 bool CodegenMIR::chooseNumber(const EarlyCall& early, uint32_t receiver) {
     constexpr uint32_t kMostArguments = 8;
-    const bool isLeast = isNamed(early, "min");
-    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != core_.traits.mathClass ||
-        (!isLeast && !isNamed(early, "max")) || !early.argc || early.argc > kMostArguments) {
+    const bool isLeast = early.method->library == LibraryMethod::kMathMin,
+               isMost = early.method->library == LibraryMethod::kMathMax;
+    if (early.kind != EarlyCall::kVirtual || (!isLeast && !isMost) || !early.argc ||
+        early.argc > kMostArguments) {
         return false;
     }
     const MirOp op = isLeast ? MirOp::kMin : MirOp::kMax;

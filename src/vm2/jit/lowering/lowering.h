@@ -210,7 +210,6 @@ class CodegenMIR final : public CodeSink {
     std::optional<MirInstruction> takeBackJoin(Ref text);
     Ref join(uint32_t slot);
     std::optional<Ref> joinAny(uint32_t slot);
-    std::optional<Routine> textRoutine(uint32_t id) const;
     Ref callTextRoutine(Routine routine, const MethodInfo& method, Ref text, uint32_t arguments,
                         uint32_t argc);
     bool callTextMethod(const EarlyCall& early, uint32_t receiver);
@@ -341,7 +340,6 @@ class CodegenMIR final : public CodeSink {
     bool callLibrary(LateOp op, CallSite* site, uint32_t first);
     void makeInstance(uint32_t slot);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
-    bool isNamed(const EarlyCall& early, const char* name) const;
     void callBound(const EarlyCall& early, uint32_t receiver);
     void pass(std::span<const Ref> arguments);
     Ref callMethod(Ref callee, uint32_t argc, Rep result);

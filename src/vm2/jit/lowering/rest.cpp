@@ -131,10 +131,10 @@ bool CodegenMIR::applyRow(CallSite* site, uint32_t function) {
     return write(function, call(Routine::kApplyLiteral, inputs, ::toWord(site))), true;
 }
 
-// The same of a Function. Any other method gets an Array.
+// `function.apply(receiver, row)` of a Function by its type. Any other method gets an Array.
 bool CodegenMIR::applyEarly(const EarlyCall& early, uint32_t function) {
-    if (early.kind == EarlyCall::kVirtual && early.method->declaringTraits == core_.traits.function &&
-        early.argc == 2 && isNamed(early, "apply")) {
+    if (early.kind == EarlyCall::kVirtual && early.method->library == LibraryMethod::kFunctionApply &&
+        early.argc == 2) {
         auto* site = Site::make<CallSite>(method_);
         site->access = Shortcut::Access::kFunctionApply;
         site->offset = early.index;

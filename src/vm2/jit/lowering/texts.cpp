@@ -166,28 +166,24 @@ std::optional<Ref> CodegenMIR::joinAny(uint32_t slot) {
 
 // --- The library's methods
 
-// For the method of strings with that dispatch id.
-std::optional<Routine> CodegenMIR::textRoutine(uint32_t id) const {
-    static constexpr std::pair<const char*, Routine> kMethods[] = {
-        {"_indexOf", Routine::kIndexOfByInt},
-        {"indexOf", Routine::kIndexOfByReal},
-        {"_lastIndexOf", Routine::kLastIndexOfByInt},
-        {"lastIndexOf", Routine::kLastIndexOfByReal},
-        {"_substring", Routine::kSubstringByInt},
-        {"substring", Routine::kSubstringByReal},
-        {"_slice", Routine::kSliceByInt},
-        {"slice", Routine::kSliceByReal},
-        {"_substr", Routine::kSubstrByInt},
-        {"substr", Routine::kSubstrByReal},
-        {"toUpperCase", Routine::kToUpperCase},
-        {"toLowerCase", Routine::kToLowerCase},
+static std::optional<Routine> textRoutine(const MethodInfo& method) {
+    struct Row {
+        LibraryMethod method;
+        Routine routine;
+        Routine byInt{};  // of the twin that takes integers
     };
-    for (const auto& [name, routine] : kMethods) {
-        const uint32_t found = core_.traits.string->bindings.getName(core_.internStringUTF8(name));
-        if (const Binding binding = Binding::fromWord(found); binding.isMethod() && binding.index() == id)
-            return routine;
-    }
-    return std::nullopt;
+    static constexpr Row kRows[] = {
+        {LibraryMethod::kStringIndexOf, Routine::kIndexOfByReal, Routine::kIndexOfByInt},
+        {LibraryMethod::kStringLastIndexOf, Routine::kLastIndexOfByReal, Routine::kLastIndexOfByInt},
+        {LibraryMethod::kStringSubstring, Routine::kSubstringByReal, Routine::kSubstringByInt},
+        {LibraryMethod::kStringSlice, Routine::kSliceByReal, Routine::kSliceByInt},
+        {LibraryMethod::kStringSubstr, Routine::kSubstrByReal, Routine::kSubstrByInt},
+        {LibraryMethod::kStringToUpperCase, Routine::kToUpperCase},
+        {LibraryMethod::kStringToLowerCase, Routine::kToLowerCase},
+    };
+    const auto* row = std::ranges::find(kRows, method.library, &Row::method);
+    if (row == std::end(kRows)) return std::nullopt;
+    return method.paramRep(method.paramCount) == Rep::kInt ? row->byInt : row->routine;
 }
 
 Ref CodegenMIR::callTextRoutine(Routine routine, const MethodInfo& method, Ref text, uint32_t arguments,
@@ -205,13 +201,11 @@ Ref CodegenMIR::callTextRoutine(Routine routine, const MethodInfo& method, Ref t
 bool CodegenMIR::callTextMethod(const EarlyCall& early, uint32_t receiver) {
     const MethodInfo& method = *early.method;
     if (early.kind != EarlyCall::kVirtual) return false;
-    if (method.declaringTraits == core_.traits.stringClass && early.argc == 1 &&
-        isNamed(early, "fromCharCode")) {
+    if (method.library == LibraryMethod::kStringFromCharCode && early.argc == 1) {
         write(receiver, call(Routine::kFromCharCode, {toInt(operand(receiver + 1))}));
         return true;
     }
-    if (method.declaringTraits != core_.traits.string) return false;
-    const std::optional<Routine> routine = textRoutine(early.index);
+    const std::optional<Routine> routine = textRoutine(method);
     if (routine) write(receiver, callTextRoutine(*routine, method, read(receiver), receiver + 1, early.argc));
     return routine.has_value();
 }
@@ -225,9 +219,9 @@ bool CodegenMIR::callMethodOfText(LateOp op, CallSite* site, uint32_t first) {
         return false;
     }
     const MethodInfo& method = *type->methods()[site->binding.index()];
-    const std::optional<Routine> routine = textRoutine(site->binding.index());
-    if (!routine || !method.is(MethodInfo::kResolved) || !method.acceptsCount(site->argumentCount))
-        return false;
+    const std::optional<Routine> routine =
+        method.is(MethodInfo::kResolved) ? textRoutine(method) : std::nullopt;
+    if (!routine || !method.acceptsCount(site->argumentCount)) return false;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
     const Ref start = b_.size();

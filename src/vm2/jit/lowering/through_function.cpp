@@ -69,8 +69,8 @@ void CodegenMIR::applyElements(CallSite* site, uint32_t function, const std::vec
 
 // `f.call(receiver, ...)` of a Function by its type, as nested functions are.
 bool CodegenMIR::callEarly(const EarlyCall& early, uint32_t function) {
-    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != core_.traits.function ||
-        !early.argc || isBare() || !isNamed(early, "call")) {
+    if (early.kind != EarlyCall::kVirtual || early.method->library != LibraryMethod::kFunctionCall ||
+        !early.argc || isBare()) {
         return false;
     }
     Called called{.function = operand(function), .receiver = function + 1, .through = early.index};
