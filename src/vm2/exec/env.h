@@ -54,7 +54,7 @@ class ScopeChain {
     // Takes the values of `before` (which may be null), then as many of `inner` as `types` has room for.
     static ScopeChain* make(OrkCore& core, ScopeTypeChain* types, ScopeChain* before,
                             std::span<const Atom> inner, Namespace* defaultXmlNamespace);
-    // The same over zeroed memory with room for its own values behind it.
+    // What `make` does, over zeroed memory with room for its own values behind it.
     ScopeChain(OrkCore& core, ScopeTypeChain* types, ScopeChain* before, std::span<const Atom> inner,
                Namespace* defaultXmlNamespace);
     ~ScopeChain() {

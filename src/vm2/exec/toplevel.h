@@ -67,7 +67,7 @@ class Toplevel : public ScriptObject {
     Atom callproperty(Atom receiver, const Multiname& name, int32_t argc, Atom* argv, VTable* table) const;
     Atom constructprop(const Multiname& name, int32_t argc, Atom* argv, VTable* table) const;
 
-    // The same for a caller that knows the binding.
+    // For a caller that knows what the name is bound to.
     Atom getproperty(Atom receiver, const Multiname& name, VTable* table, Binding binding) const;
     void setproperty(Atom receiver, const Multiname& name, Atom value, VTable* table, Binding binding) const;
     Atom callproperty(Atom receiver, const Multiname& name, int32_t argc, Atom* argv, VTable* table,

@@ -9,9 +9,9 @@
 
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/pool.h"
+#include "vm2/exec/exception.h"
 #include "vm2/exec/interp/quick_code.h"
 #include "vm2/exec/late/calls.h"
-#include "vm2/exec/protected_run.h"
 #include "vm2/jit/compiler.h"
 
 namespace ork2 {
@@ -39,15 +39,28 @@ Value executeFrom(InterpretedFrame& frame, uint32_t start) {
                        : execute(frame, code.at<QuickInstruction>(start));
 }
 
+// Until it returns by itself. What the method's handlers do not take is thrown on.
 Value executeWithHandlers(InterpretedFrame& frame, uint32_t start) {
-    const QuickCode& code = *frame.code;
+    struct Handlers final : ProtectedCode {
+        explicit Handlers(const InterpretedFrame& frame) : frame(frame) {}
+        bool catches(Exception* exception) const override {
+            return frame.env->core->findExceptionHandler(frame.env->method, frame.codeOffset(), exception);
+        }
+        const InterpretedFrame& frame;
+    } handlers(frame);
+
+    OrkCore& core = *frame.env->core;
+    MethodInfo* const method = frame.env->method;
     Value result;
-    runProtected(
-        *frame.env, [&] { result = executeFrom(frame, start); }, [&] { return frame.codeOffset(); },
-        [&](size_t handler, Atom thrown) {
-            frame.registers[code.stackBase] = Value::of(thrown);
-            start = code.handler(handler);
-        });
+    const auto attempt = [&] {
+        core.exceptionFrame->protectedCode = &handlers;
+        result = executeFrom(frame, start);
+    };
+    while (Exception* exception = tryScript(core, Catch::kHandlers, attempt)) {
+        const ExceptionHandler* handler = core.findHandlerOrRethrow(method, frame.codeOffset(), exception);
+        frame.registers[frame.code->stackBase] = Value::of(exception->atom.get());
+        start = frame.code->handler(static_cast<size_t>(handler - method->exceptions->handlers().data()));
+    }
     return result;
 }
 
