@@ -148,7 +148,7 @@ std::optional<SharedObject::Merged> SharedObject::mergedWithFile(const Image& ow
     for (const StoredMember& each : theirs.all) {
         const StoredMember* const ours = mine.find(each.name);
         if (std::ranges::count(own.leftOut, each.name) || isSameValue(ours, known.find(each.name))) {
-            all.push_back(each);
+            all.push_back(isSameValue(ours, &each) ? *ours : each);  // ours: for objects that members share
             if (isReplaced && !isObject(ours) && !isSameValue(ours, &each)) changes.push_back(each);
         } else if (ours) {
             all.push_back(*ours);
