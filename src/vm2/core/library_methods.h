@@ -3,7 +3,7 @@
 //
 // To do one more in place, give it a row in library_methods.def. Then each user of LibraryMethod decides for
 // itself: libraryAccess (exec/late/properties.cpp) for receivers without a type, findIntrinsic
-// (exec/verifier/intrinsics.cpp) and CodegenMIR::emitCall (jit/lowering/calls.cpp) for those with one.
+// (exec/verifier/intrinsics.cpp) and CallCode::emitCall (jit/lowering/calls.cpp) for those with one.
 #pragma once
 
 #include <cstdint>

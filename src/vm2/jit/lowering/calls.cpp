@@ -1,9 +1,10 @@
 // Calls: of methods that the verifier has bound, of functions that can be guessed, and of the late routines.
+#include "vm2/jit/lowering/calls.h"
+
 #include <algorithm>
 
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/layout.h"
-#include "vm2/jit/lowering/lowering.h"
 
 namespace ork2::jit {
 
@@ -31,13 +32,13 @@ CoreClass classOfPrimitive(Rep rep) {
 
 }  // namespace
 
-void CodegenMIR::pass(std::span<const Ref> arguments) {
+void CallCode::pass(std::span<const Ref> arguments) {
     b_.remark("        \tstore args\n");
     const Ref row = b_.area(FrameArea::kArguments, static_cast<uint32_t>(arguments.size() * sizeof(Value)));
     for (size_t i = 0; i < arguments.size(); ++i) b_.store(row, i * sizeof(Value), arguments[i]);
 }
 
-Ref CodegenMIR::callMethod(Ref callee, uint32_t argc, Rep result) {
+Ref CallCode::callMethod(Ref callee, uint32_t argc, Rep result) {
     const MirInstruction record{.op = MirOp::kCallMethod,
                                 .kind = kindOf(result),
                                 .effect = Effect::kCall,
@@ -48,9 +49,16 @@ Ref CodegenMIR::callMethod(Ref callee, uint32_t argc, Rep result) {
     return answer;
 }
 
+Ref CallCode::callLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
+    const uint32_t scopeCount = lateOperation(op).usesScopes ? state_->scopeDepth : 0;
+    const Inputs inputs = {storeValues(FrameArea::kArguments, first, count),
+                           storeValues(FrameArea::kScopes, state_->localCount, scopeCount)};
+    return call(routineOf(op), inputs, ::toWord(site));
+}
+
 // --- Bound methods
 
-Ref CodegenMIR::vtableOfReceiver(uint32_t receiver) {
+Ref CallCode::vtableOfReceiver(uint32_t receiver) {
     const Rep rep = (*state_)[receiver].rep();
     if (rep == Rep::kObject) return vtableOf(read(receiver));
     if (rep == Rep::kAtom) return call(Routine::kVTableOf, {read(receiver)}, static_cast<int64_t>(rep));
@@ -61,7 +69,7 @@ Ref CodegenMIR::vtableOfReceiver(uint32_t receiver) {
 }
 
 // The MethodEnv.
-Ref CodegenMIR::findCallee(const EarlyCall& early, uint32_t receiver) {
+Ref CallCode::findCallee(const EarlyCall& early, uint32_t receiver) {
     const auto methodIn = [&](Ref vtable) {
         return b_.loadFixed(vtable, Layout::kVTableMethods + early.index * kPointerSize);
     };
@@ -91,85 +99,7 @@ Ref CodegenMIR::findCallee(const EarlyCall& early, uint32_t receiver) {
     return b_.loadFixed(b_.pure(MirOp::kAdd, Kind::kWord, vtable, distance), Layout::kVTableMethods);
 }
 
-// A subclass may have a length of its own.
-bool CodegenMIR::readArrayLength(const EarlyCall& early, uint32_t receiver) {
-    if (early.kind != EarlyCall::kVirtual || early.method->library != LibraryMethod::kArrayLength)
-        return false;
-    const Ref object = read(receiver);
-    const Inputs inputs = {b_.loadFixed(vtableOf(object), Layout::kVTableTraits),
-                           b_.word(::toWord(core_.traits.array)),
-                           b_.load(Kind::kWord, object, Layout::kArrayLength), object};
-    write(receiver, withRoutine(MirOp::kIfEqual, Routine::kUintGetter, inputs, early.index));
-    return true;
-}
-
-// By one element at its end. The value needs no box.
-bool CodegenMIR::changeArray(const EarlyCall& early, uint32_t receiver) {
-    const LibraryMethod method = early.method->library;
-    if (early.kind != EarlyCall::kVirtual) return false;
-    if (method == LibraryMethod::kArrayPush && early.argc == 1) {
-        const Ref value = box(operand(receiver + 1));
-        write(receiver,
-              inPlace(MirOp::kArrayPush, Routine::kArrayPush, operand(receiver), value, early.index));
-    } else if (method == LibraryMethod::kArrayPop) {
-        write(receiver, inPlace(MirOp::kArrayPop, Routine::kArrayPop, operand(receiver), 0, early.index));
-    } else if (method == LibraryMethod::kArrayShift) {
-        write(receiver, inPlace(MirOp::kArrayShift, Routine::kArrayShift, operand(receiver), 0, early.index));
-    } else {
-        return false;
-    }
-    return true;
-}
-
-Ref CodegenMIR::inPlace(MirOp op, Routine routine, Typed receiver, Ref argument, int64_t number) {
-    const Ref object = receiver.rep == Rep::kAtom ? box(receiver) : receiver.ref;
-    const Ref array = op == MirOp::kTextUnit ? 0 : objectOf(object, core_.traits.array);
-    return withRoutine(op, routine, {object, argument, b_.word(::toWord(&core_.hooks)), array}, number);
-}
-
-// What the library does by itself for the one type that the site has met.
-bool CodegenMIR::callLibrary(LateOp op, CallSite* site, uint32_t first) {
-    if (op != LateOp::kCallProperty || site->known().size() != 1 || isPointerRep((*state_)[first].rep()))
-        return false;
-    const bool isLetter =
-        site->access == Shortcut::Access::kCharAt || site->access == Shortcut::Access::kCharCodeAt;
-    const Typed receiver = {box(isLetter ? peekOperand(first) : operand(first)), Rep::kAtom};
-    if (site->access == Shortcut::Access::kArrayPop || site->access == Shortcut::Access::kArrayShift) {
-        const MirOp how = site->access == Shortcut::Access::kArrayPop ? MirOp::kArrayPop : MirOp::kArrayShift;
-        write(first, inPlace(how, Routine::kCallWithNone, receiver, 0, ::toWord(site)));
-    } else if (site->access == Shortcut::Access::kArrayPush || isLetter) {
-        const MirOp how = isLetter ? MirOp::kTextUnit : MirOp::kArrayPush;
-        write(first, inPlace(how, Routine::kCallWithOne, receiver, box(operand(first + 1)), ::toWord(site)));
-    } else {
-        return false;
-    }
-    return true;
-}
-
-// Of the class in the slot. Only a native class may refuse.
-void CodegenMIR::makeInstance(uint32_t slot) {
-    const Traits* type = (*state_)[slot].traits->itraits;
-    const Traits* base = type;
-    while (base && base->pool == method_.pool) base = base->base;
-    write(slot, append({.op = MirOp::kNewObject,
-                        .kind = Kind::kWord,
-                        .effect = base == core_.traits.object ? Effect::kWrite : Effect::kThrow,
-                        .routine = Routine::kNewInstance,
-                        .in = {read(slot)},
-                        .number = ::toWord(type)}));
-}
-
-void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
-    if (isRestInPlace(receiver)) return readRestLength(receiver);
-    if (readArrayLength(early, receiver) || changeArray(early, receiver) || chooseNumber(early, receiver) ||
-        applyEarly(early, receiver) || callEarly(early, receiver) || callTextMethod(early, receiver)) {
-        return;
-    }
-    if (early.kind == EarlyCall::kConstructor) makeInstance(receiver);
-    if (!inlineCall(early, receiver)) callBound(early, receiver);
-}
-
-void CodegenMIR::callBound(const EarlyCall& early, uint32_t receiver) {
+void CallCode::callBound(const EarlyCall& early, uint32_t receiver) {
     const Ref self = early.kind == EarlyCall::kInterface ? box(operand(receiver)) : read(receiver);
     std::vector<Ref> arguments = {self};
     for (uint32_t i = 1; i <= early.argc; ++i) arguments.push_back(read(receiver + i));
@@ -178,10 +108,146 @@ void CodegenMIR::callBound(const EarlyCall& early, uint32_t receiver) {
     write(receiver, early.kind == EarlyCall::kConstructor ? self : result);
 }
 
+void CallCode::emitCall(const EarlyCall& early, uint32_t receiver) {
+    if (isRestInPlace(receiver)) return readRestLength(receiver);
+    if (readArrayLength(early, receiver) || changeArray(early, receiver) || chooseNumber(early, receiver) ||
+        applyEarly(early, receiver) || callEarly(early, receiver) || callTextMethod(early, receiver)) {
+        return;
+    }
+    if (early.kind == EarlyCall::kConstructor) makeInstance(receiver);
+    if (!takeInCall(early, receiver)) callBound(early, receiver);
+}
+
+// --- Behind a test
+
+// Behind a label nothing is known of how a product was made.
+bool CallCode::canBranchInCall(uint32_t count) const {
+    const auto below =
+        std::span(state_->values).subspan(state_->stackBase, state_->stackDepth - size_t{count});
+    return below.size() <= kMaxOperandsSaved && std::ranges::none_of(below, &FrameValue::isProduct);
+}
+
+CallCode::Typed CallCode::callWith(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee) {
+    pass(arguments);
+    return {callMethod(callee, static_cast<uint32_t>(arguments.size() - 1), method.returnRep),
+            method.returnRep};
+}
+
+// The result goes to the variable of the slot `result`.
+void CallCode::callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
+                       LabelId done, LabelId other) {
+    if (takeInFunction(method, arguments, callee, variableOf(result), done, other)) return;
+    b_.def(variableOf(result), box(callWith(method, arguments, callee)));
+    b_.jump(done);
+}
+
+// The result lies in its slot's variable, which the ways from `since` on have set.
+void CallCode::finishCall(LabelId done, Kept kept, uint32_t result, Ref since) {
+    b_.jump(done);
+    for (Ref ref = since; ref < b_.size(); ++ref) {
+        if (b_[ref].op == MirOp::kDef && b_[ref].variable() == variableOf(result) &&
+            b_[b_[ref].in[0]].likelyDouble)
+            tendToDouble_[result] = true;
+    }
+    std::erase_if(kept, [&](const auto& operand) { return operand.first >= result; });
+    startBlock(done, kept);
+    const MirInstruction use{.op = MirOp::kUse,
+                             .kind = Kind::kValue,
+                             .likelyDouble = tendToDouble_[result],
+                             .number = variableOf(result)};
+    here_.held[result] = {b_.append(use), true};
+}
+
+// --- Methods that the site has met: each is called behind a test of the receiver's type
+
+std::vector<const Shortcut*> CallCode::methodsMet(LateOp op, const PropertySite* site, uint32_t argc) const {
+    const bool reads = op == LateOp::kGetProperty;  // by getters
+    if ((op != LateOp::kCallProperty && op != LateOp::kCallPropLex && !reads) || site->name.isRuntime())
+        return {};
+    auto ways = site->known();
+    std::erase_if(ways, [&](const Shortcut* way) {
+        if (way->access != Shortcut::Access::kMethod || !known_.outlivesCode(way->type)) return true;
+        const MethodInfo& method = *way->type->methods()[way->dispatchId()];
+        return !method.is(MethodInfo::kResolved) || !method.acceptsCount(static_cast<int32_t>(argc));
+    });
+    if (reads && ways.size() != site->known().size()) return {};  // slots have a shorter way
+    return ways;
+}
+
+bool CallCode::callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uint32_t count) {
+    const std::vector<const Shortcut*> ways = methodsMet(op, site, count - 1);
+    if (ways.empty() || isBare() || !canBranchInCall(count)) return false;
+    const LabelId other = b_.newLabel(), done = b_.newLabel();
+    const Kept kept = keepOperands();
+    const Ref start = b_.size();
+    tendToDouble_[first] = false;
+    callIfWatched(other);
+    for (const Shortcut* way : ways) {
+        const LabelId next = way == ways.back() ? other : b_.newLabel();
+        const Ref object = objectIn(box(operand(first)));
+        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
+        const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
+        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(way->type.get()))),
+                  false, next);
+        MethodInfo& method = *way->type->methods()[way->dispatchId()];
+        std::vector<Ref> arguments = {isPointerRep(method.paramRep(0)) ? object : box(operand(first))};
+        for (int32_t i = 1; i < static_cast<int32_t>(count); ++i) {
+            arguments.push_back(
+                coerce(operand(first + i), i <= method.paramCount ? method.paramType(i) : nullptr));
+        }
+        callMet(method, arguments,
+                b_.loadFixed(vtable, Layout::kVTableMethods + way->dispatchId() * kPointerSize), first, done,
+                other);
+        if (next != other) startBlock(next, kept);
+    }
+    startBlock(other, kept, true);
+    b_.def(variableOf(first), op == LateOp::kGetProperty
+                                  ? call(Routine::kGetProperty, {box(operand(first))}, ::toWord(site))
+                                  : callLate(op, site, first, count));
+    finishCall(done, kept, first, start);
+    return true;
+}
+
+void CallCode::emitGetProperty(PropertySite* site, uint32_t object) {
+    if (callMethodsMet(LateOp::kGetProperty, site, object, 1)) return;
+    write(object, named(MirOp::kGetNamed, Routine::kGetProperty, {box(operand(object))}, site));
+}
+
+void CallCode::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
+    if (op == LateOp::kNextValue) return nextElement(*site->as<PropertySite>(), first);
+    if (op == LateOp::kNextName) return nextName(first);
+    if (op == LateOp::kNewObject && makeLiteral(*site->as<LiteralSite>(), first, count)) return;
+    if (op == LateOp::kNewArray) return makeArray(first, count);
+    if ((op == LateOp::kNewFunction || op == LateOp::kNewActivation) && makeScoped(op, site, first)) return;
+    if (testType(op, site, first)) return;
+    if (op == LateOp::kInstanceOf) {
+        const Inputs inputs = {box(operand(first)), box(operand(first + 1)), ownToplevel()};
+        return write(first, box({withRoutine(MirOp::kInherits, Routine::kInherits, inputs), Rep::kBoolean}));
+    }
+    if (!site || site->kind != Site::Kind::kCall) return write(first, callLate(op, site, first, count));
+    callAnything(op, site->as<CallSite>(), first, count);
+}
+
+void CallCode::callAnything(LateOp op, CallSite* site, uint32_t first, uint32_t count) {
+    if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
+    if (callMethodsMet(op, site, first, count) || callMethodOfText(op, site, first)) return;
+    const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
+    MethodInfo* const function = called ? functionMet(*called, site->votes.leader, count) : nullptr;
+    if (!function) return write(first, callLate(op, site, first, count));
+    std::vector<MethodInfo*> alternates;
+    for (MethodInfo* const voted : {site->votes.alternate.get(), site->votes.third.get()}) {
+        MethodInfo* const alternate = voted ? functionMet(*called, voted, count) : nullptr;
+        if (alternate && alternate != function) alternates.push_back(alternate);
+    }
+    site->votes.hasGuessed = true;
+    callMostly(
+        *function, *called, first, [&] { return callLate(op, site, first, count); }, alternates);
+}
+
 // --- Functions. One that is kept in a slot is mostly the same, so the call is made for it, behind a test.
 
 // Of a call whose receiver is known to be null, or known not to be.
-std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, CallSite* site, uint32_t first) {
+std::optional<CallCode::Called> CallCode::functionCalledBy(LateOp op, CallSite* site, uint32_t first) {
     const Traits* owner = (*state_)[first].traits;
     const auto with = [&](Typed function, uint32_t receiver, uint32_t argument) {
         Called called{.function = function,
@@ -226,7 +292,7 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, CallSi
 }
 
 // In the forms of the parameters' types; the receiver is a Value.
-std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref callee, const Called& called) {
+std::vector<Ref> CallCode::convertArguments(const MethodInfo& function, Ref callee, const Called& called) {
     const bool getsGlobal = (*state_)[called.receiver].traits == core_.traits.null;
     std::vector<Ref> arguments = {getsGlobal ? box({toPointer(outerScope(callee, function, 0)), Rep::kObject})
                                              : box(operand(called.receiver))};
@@ -238,142 +304,33 @@ std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref ca
     return arguments;
 }
 
-CodegenMIR::Typed CodegenMIR::callWith(const MethodInfo& method, const std::vector<Ref>& arguments,
-                                       Ref callee) {
-    pass(arguments);
-    return {callMethod(callee, static_cast<uint32_t>(arguments.size() - 1), method.returnRep),
-            method.returnRep};
-}
-
-// The result goes to the variable of the slot `result`.
-void CodegenMIR::callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
-                         LabelId done, LabelId other) {
-    if (inlineFunction(method, arguments, callee, variableOf(result), done, other)) return;
-    b_.def(variableOf(result), box(callWith(method, arguments, callee)));
-    b_.jump(done);
-}
-
-// The result lies in its slot's variable, which the ways from `since` on have set.
-void CodegenMIR::finishCall(LabelId done, Kept kept, uint32_t result, Ref since) {
-    b_.jump(done);
-    for (Ref ref = since; ref < b_.size(); ++ref) {
-        if (b_[ref].op == MirOp::kDef && b_[ref].variable() == variableOf(result) &&
-            b_[b_[ref].in[0]].likelyDouble)
-            tendToDouble_[result] = true;
-    }
-    std::erase_if(kept, [&](const auto& operand) { return operand.first >= result; });
-    startBlock(done, kept);
-    const MirInstruction use{.op = MirOp::kUse,
-                             .kind = Kind::kValue,
-                             .likelyDouble = tendToDouble_[result],
-                             .number = variableOf(result)};
-    here_.held[result] = {b_.append(use), true};
-}
-
-// Behind a label nothing is known of how a product was made.
-bool CodegenMIR::canBranchInCall(uint32_t count) const {
-    const auto below =
-        std::span(state_->values).subspan(state_->stackBase, state_->stackDepth - size_t{count});
-    return below.size() <= kMaxOperandsSaved && std::ranges::none_of(below, &FrameValue::isProduct);
-}
-
-// --- Methods that the site has met: each is called behind a test of the receiver's type
-
-std::vector<const Shortcut*> CodegenMIR::methodsMet(LateOp op, const PropertySite* site,
-                                                    uint32_t argc) const {
-    const bool reads = op == LateOp::kGetProperty;  // by getters
-    if ((op != LateOp::kCallProperty && op != LateOp::kCallPropLex && !reads) || site->name.isRuntime())
-        return {};
-    auto ways = site->known();
-    std::erase_if(ways, [&](const Shortcut* way) {
-        if (way->access != Shortcut::Access::kMethod || !outlivesCode(way->type)) return true;
-        const MethodInfo& method = *way->type->methods()[way->dispatchId()];
-        return !method.is(MethodInfo::kResolved) || !method.acceptsCount(static_cast<int32_t>(argc));
-    });
-    if (reads && ways.size() != site->known().size()) return {};  // slots have a shorter way
-    return ways;
-}
-
-bool CodegenMIR::callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uint32_t count) {
-    const std::vector<const Shortcut*> ways = methodsMet(op, site, count - 1);
-    if (ways.empty() || isBare() || !canBranchInCall(count)) return false;
-    const LabelId other = b_.newLabel(), done = b_.newLabel();
-    const Kept kept = keepOperands();
-    const Ref start = b_.size();
-    tendToDouble_[first] = false;
-    callIfWatched(other);
-    for (const Shortcut* way : ways) {
-        const LabelId next = way == ways.back() ? other : b_.newLabel();
-        const Ref object = objectIn(box(operand(first)));
-        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
-        const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
-        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(way->type.get()))),
-                  false, next);
-        MethodInfo& method = *way->type->methods()[way->dispatchId()];
-        std::vector<Ref> arguments = {isPointerRep(method.paramRep(0)) ? object : box(operand(first))};
-        for (int32_t i = 1; i < static_cast<int32_t>(count); ++i) {
-            arguments.push_back(
-                coerce(operand(first + i), i <= method.paramCount ? method.paramType(i) : nullptr));
-        }
-        callMet(method, arguments,
-                b_.loadFixed(vtable, Layout::kVTableMethods + way->dispatchId() * kPointerSize), first, done,
-                other);
-        if (next != other) startBlock(next, kept);
-    }
-    startBlock(other, kept, true);
-    b_.def(variableOf(first), op == LateOp::kGetProperty
-                                  ? call(Routine::kGetProperty, {box(operand(first))}, ::toWord(site))
-                                  : callLate(op, site, first, count));
-    finishCall(done, kept, first, start);
-    return true;
-}
-
 // Are calls of it alike, and does the code keep it alive? The receiver of a bound method is an object then,
 // or a text.
-bool CodegenMIR::isKnown(const MethodInfo& function) const {
+bool CallCode::isKnown(const MethodInfo& function) const {
     if (!function.is(MethodInfo::kBound)) return true;
     const bool staysAlive =
-        function.is(MethodInfo::kNative) ? outlivesCode(function.pool) : function.pool == method_.pool;
+        function.is(MethodInfo::kNative) ? known_.outlivesCode(function.pool) : function.pool == method_.pool;
     return staysAlive && function.is(MethodInfo::kResolved) &&
            !function.declaringTraits->is(Traits::kMachineType);
 }
 
-void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
-    if (op == LateOp::kNextValue) return nextElement(*site->as<PropertySite>(), first);
-    if (op == LateOp::kNextName) return nextName(first);
-    if (op == LateOp::kNewObject && makeLiteral(*site->as<LiteralSite>(), first, count)) return;
-    if (op == LateOp::kNewArray) return makeArray(first, count);
-    if ((op == LateOp::kNewFunction || op == LateOp::kNewActivation) && makeScoped(op, site, first)) return;
-    if (testType(op, site, first)) return;
-    if (op == LateOp::kInstanceOf) {
-        const Inputs inputs = {box(operand(first)), box(operand(first + 1)), ownToplevel()};
-        return write(first, box({withRoutine(MirOp::kInherits, Routine::kInherits, inputs), Rep::kBoolean}));
-    }
-    if (!site || site->kind != Site::Kind::kCall) return write(first, callLate(op, site, first, count));
-    callAnything(op, site->as<CallSite>(), first, count);
-}
-
-void CodegenMIR::callAnything(LateOp op, CallSite* site, uint32_t first, uint32_t count) {
-    if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
-    if (callMethodsMet(op, site, first, count) || callMethodOfText(op, site, first)) return;
-    const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
-    MethodInfo* const function = called ? functionMet(*called, site->votes.leader, count) : nullptr;
-    if (!function) return write(first, callLate(op, site, first, count));
-    std::vector<MethodInfo*> alternates;
-    for (MethodInfo* const voted : {site->votes.alternate.get(), site->votes.third.get()}) {
-        MethodInfo* const alternate = voted ? functionMet(*called, voted, count) : nullptr;
-        if (alternate && alternate != function) alternates.push_back(alternate);
-    }
-    site->votes.hasGuessed = true;
-    callMostly(
-        *function, *called, first, [&] { return callLate(op, site, first, count); }, alternates);
+// What the call most likely reaches, if code can be made for that.
+MethodInfo* CallCode::functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const {
+    const auto likely = here_.likelyFunctions.find(called.function.ref);
+    MethodInfo* const function = voted || likely == here_.likelyFunctions.end() ? voted : likely->second;
+    const bool isFit = function && function->acceptsCount(static_cast<int32_t>(called.arguments.size())) &&
+                       function->declaringTraits->scope && function->declaringTraits->scope->size &&
+                       isKnown(*function) && canBranchInCall(operands) &&
+                       (!called.constructs || canConstruct(*function)) &&
+                       !(called.through && nodeArea() == FrameArea::kLastNodeInside);
+    return isFit ? function : nullptr;
 }
 
 // `otherwise` makes the call where it is another function, and none of the alternates either, whose arguments
 // are the last operands.
-void CodegenMIR::callMostly(MethodInfo& function, const Called& called, uint32_t result,
-                            const std::function<Ref()>& otherwise, std::span<MethodInfo* const> alternates) {
-    if (alternates.empty() && callInLine(function, called, result, otherwise)) return;
+void CallCode::callMostly(MethodInfo& function, const Called& called, uint32_t result,
+                          const std::function<Ref()>& otherwise, std::span<MethodInfo* const> alternates) {
+    if (alternates.empty() && takeFunctionIntoBlock(function, called, result, otherwise)) return;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
     const Ref start = b_.size();
@@ -395,28 +352,16 @@ void CodegenMIR::callMostly(MethodInfo& function, const Called& called, uint32_t
     finishCall(done, kept, result, start);
 }
 
-// What the call most likely reaches, if code can be made for that.
-MethodInfo* CodegenMIR::functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const {
-    const auto likely = here_.likelyFunctions.find(called.function.ref);
-    MethodInfo* const function = voted || likely == here_.likelyFunctions.end() ? voted : likely->second;
-    const bool isFit = function && function->acceptsCount(static_cast<int32_t>(called.arguments.size())) &&
-                       function->declaringTraits->scope && function->declaringTraits->scope->size &&
-                       isKnown(*function) && canBranchInCall(operands) &&
-                       (!called.constructs || canConstruct(*function)) &&
-                       !(called.through && nodeArea() == FrameArea::kLastNodeInside);
-    return isFit ? function : nullptr;
-}
-
 // Jumps to `other` if it is no object.
-Ref CodegenMIR::functionObject(const Called& called, LabelId other) {
+Ref CallCode::functionObject(const Called& called, LabelId other) {
     const Ref object =
         isPointerRep(called.function.rep) ? called.function.ref : objectIn(box(called.function));
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
     return object;
 }
 
-// Likewise if it is another function.
-Ref CodegenMIR::environmentIfMet(const MethodInfo& function, Ref object, Ref vtable, LabelId other) {
+// That of the function, whose object this is; jumps to `other` if it is another one.
+Ref CallCode::environmentIfMet(const MethodInfo& function, Ref object, Ref vtable, LabelId other) {
     const bool isBound = function.is(MethodInfo::kBound);
     const Traits* expected = isBound ? core_.traits.methodClosure : function.declaringTraits.get();
     jumpUnlessEqual(b_.loadFixed(vtable, Layout::kVTableTraits), b_.word(::toWord(expected)), other);
@@ -427,8 +372,8 @@ Ref CodegenMIR::environmentIfMet(const MethodInfo& function, Ref object, Ref vta
 }
 
 // Jumps to `other` if it is not that function.
-void CodegenMIR::callIfMet(MethodInfo& function, const Called& called, uint32_t result, LabelId done,
-                           LabelId other, const Kept& kept) {
+void CallCode::callIfMet(MethodInfo& function, const Called& called, uint32_t result, LabelId done,
+                         LabelId other, const Kept& kept) {
     tendToDouble_[result] = false;
     const Ref object = functionObject(called, other), vtable = vtableOf(object);
     const bool isBound = function.is(MethodInfo::kBound);
@@ -451,22 +396,6 @@ void CodegenMIR::callIfMet(MethodInfo& function, const Called& called, uint32_t 
     const uint32_t instance = called.constructs ? makeReceiver(function, object, vtable, arguments) : 0;
     callMet(function, arguments, callee, result, returned, other);
     if (called.constructs) answerReceiver(instance, result, returned, done, kept);
-}
-
-// --- Routines with their operands in a row
-
-Ref CodegenMIR::storeValues(FrameArea area, uint32_t first, uint32_t count) {
-    if (count) b_.remark("        \tstore boxed args\n");
-    const Ref row = b_.area(area, count * sizeof(Value));
-    for (uint32_t i = 0; i < count; ++i) b_.store(row, i * sizeof(Value), box(operand(first + i)));
-    return row;
-}
-
-Ref CodegenMIR::callLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
-    const uint32_t scopeCount = lateOperation(op).usesScopes ? state_->scopeDepth : 0;
-    const Inputs inputs = {storeValues(FrameArea::kArguments, first, count),
-                           storeValues(FrameArea::kScopes, state_->localCount, scopeCount)};
-    return call(routineOf(op), inputs, ::toWord(site));
 }
 
 }  // namespace ork2::jit

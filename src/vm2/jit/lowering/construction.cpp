@@ -1,9 +1,9 @@
-// Functions are made, and with `new` they make objects: where the site has met one the object is made in
-// line, and the function called like any other, or its body taken in.
+// Functions and instances are made, and with `new` functions make objects: where the site has met one the
+// object is made in line, and the function called like any other, or its body taken in.
 #include "memory/gc_layout.h"
 #include "vm2/core/shape.h"
 #include "vm2/exec/layout.h"
-#include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/lowering/calls.h"
 #include "vm2/jit/lowering/method_code.h"
 
 namespace ork2::jit {
@@ -18,9 +18,22 @@ bool answersNothing(const MethodInfo& function) {
 
 }  // namespace
 
+// Of the class in the slot. Only a native class may refuse.
+void CallCode::makeInstance(uint32_t slot) {
+    const Traits* type = (*state_)[slot].traits->itraits;
+    const Traits* base = type;
+    while (base && base->pool == method_.pool) base = base->base;
+    write(slot, append({.op = MirOp::kNewObject,
+                        .kind = Kind::kWord,
+                        .effect = base == core_.traits.object ? Effect::kWrite : Effect::kThrow,
+                        .routine = Routine::kNewInstance,
+                        .in = {read(slot)},
+                        .number = ::toWord(type)}));
+}
+
 // A function, or the object with the variables that functions use. There is one environment for it, so its
 // type tells everything else about it.
-bool CodegenMIR::makeScoped(LateOp op, Site* site, uint32_t slot) {
+bool CallCode::makeScoped(LateOp op, Site* site, uint32_t slot) {
     if (!known_.hasOneEnvironment() || method_.is(MethodInfo::kSetDxns)) return false;
     const bool isFunction = op == LateOp::kNewFunction;
     const ScopeSite* scoped = isFunction ? site->as<ScopeSite>() : nullptr;
@@ -36,7 +49,7 @@ bool CodegenMIR::makeScoped(LateOp op, Site* site, uint32_t slot) {
     return true;
 }
 
-bool CodegenMIR::canConstruct(const MethodInfo& function) const {
+bool CallCode::canConstruct(const MethodInfo& function) const {
     const Shape& shape = *Shape::first(*core_.traits.object, function.instanceRoom);
     const bool isSmall = shape.type->totalSize + shape.extraBytes <= GCLayout::kLargestBlock;
     return !function.is(MethodInfo::kBound) && isSmall && answersNothing(function);
@@ -44,8 +57,8 @@ bool CodegenMIR::canConstruct(const MethodInfo& function) const {
 
 // Of a function object with this table. It becomes the receiver among the arguments. The variable that keeps
 // it through the call.
-uint32_t CodegenMIR::makeReceiver(const MethodInfo& function, Ref object, Ref vtable,
-                                  std::vector<Ref>& arguments) {
+uint32_t CallCode::makeReceiver(const MethodInfo& function, Ref object, Ref vtable,
+                                std::vector<Ref>& arguments) {
     const Shape* shape = Shape::first(*core_.traits.object, function.instanceRoom);
     const Ref made = append({.op = MirOp::kNewPlain,
                              .kind = Kind::kWord,
@@ -61,8 +74,8 @@ uint32_t CodegenMIR::makeReceiver(const MethodInfo& function, Ref object, Ref vt
 }
 
 // Behind the call.
-void CodegenMIR::answerReceiver(uint32_t variable, uint32_t result, LabelId returned, LabelId done,
-                                const Kept& kept) {
+void CallCode::answerReceiver(uint32_t variable, uint32_t result, LabelId returned, LabelId done,
+                              const Kept& kept) {
     startBlock(returned, kept);
     b_.def(variableOf(result), b_.use(variable, Kind::kValue));
     b_.jump(done);

@@ -1,12 +1,13 @@
 // Between the forms of values: words, doubles, pointers, Values and atoms.
 #include "vm2/core/pool.h"
 #include "vm2/exec/late/operators.h"
-#include "vm2/jit/lowering/lowering.h"
+#include "vm2/exec/layout.h"
+#include "vm2/jit/lowering/values.h"
 
 namespace ork2::jit {
 
 // The value is of the type, but a number may come in either of its forms.
-Ref CodegenMIR::constantOf(Value value, Rep rep) {
+Ref ValueCode::constantOf(Value value, Rep rep) {
     switch (rep) {
         case Rep::kAtom:
             return b_.constant(Kind::kValue, value.bits());
@@ -20,49 +21,8 @@ Ref CodegenMIR::constantOf(Value value, Rep rep) {
     }
 }
 
-bool CodegenMIR::isKnownNumber(Ref value) const {
-    const MirInstruction& record = b_[value];
-    return here_.numbers.contains(value) || record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul ||
-           record.op == MirOp::kAnyChoose || record.routine == Routine::kModulo ||
-           (record.op == MirOp::kAnyAdd && record.givesNumber());
-}
-
-// Is the Value no number?
-Ref CodegenMIR::isPlain(Ref value) {
-    const Ref distance = b_.pure(MirOp::kSub, Kind::kLong, value, b_.constant(Kind::kLong, Value::kAtomBase));
-    return b_.compare(MirOp::kLt, MirOp::kCompareUint, distance, b_.constant(Kind::kLong, uint64_t{1} << 32));
-}
-
-// A bare body could not convert anything else: it leaves then.
-void CodegenMIR::expectNumber(Typed value) {
-    if (!isBare() || !inlining_->canLeave || value.rep != Rep::kAtom || isKnownNumber(value.ref) ||
-        b_[value.ref].op == MirOp::kImm) {
-        return;
-    }
-    leaveIf(isPlain(value.ref));
-    here_.numbers.insert(value.ref);
-}
-
-// Likewise, where it mostly is a text.
-CodegenMIR::Typed CodegenMIR::expectText(Typed value) {
-    if (!isBare() || !inlining_->canLeave || value.rep != Rep::kAtom || b_[value.ref].op == MirOp::kImm)
-        return value;
-    const Ref text = withRoutine(MirOp::kTextIn, Routine::kNoText, {value.ref});
-    leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, text, b_.word(0)));
-    return {text, Rep::kString};
-}
-
-// Is it a text of one letter that the code names?
-bool CodegenMIR::isLetter(Typed value) const {
-    const MirInstruction& record = b_[value.ref];
-    if (record.op != MirOp::kImm || (value.rep != Rep::kString && value.rep != Rep::kAtom)) return false;
-    const Value text =
-        value.rep == Rep::kString ? Value::of(::fromWord<String>(record.word())) : record.value();
-    return text.isString() && text.string()->length() == 1;
-}
-
 // What a Value or a double was made of, if that says more or is nearer to hand.
-CodegenMIR::Typed CodegenMIR::unwrap(Typed value) {
+ValueCode::Typed ValueCode::unwrap(Typed value) {
     const MirInstruction record = b_[value.ref];
     if (record.op == MirOp::kValueToReal && isKnownNumber(record.in[0])) return {record.in[0], Rep::kAtom};
     if (record.op == MirOp::kBox) {
@@ -77,37 +37,61 @@ CodegenMIR::Typed CodegenMIR::unwrap(Typed value) {
     return value;
 }
 
-// --- Locals that are no Values
+// --- What is known of a value
 
-Ref CodegenMIR::boxed(Form form, Ref number) {
-    if (form == Form::kCounter) return box({number, Rep::kInt});
-    return b_.append({.op = MirOp::kBox,
-                      .kind = Kind::kValue,
-                      .variant = Rep::kNumber,
-                      .likelyDouble = true,
-                      .in = {number}});
+bool ValueCode::isKnownNumber(Ref value) const {
+    const MirInstruction& record = b_[value];
+    return here_.numbers.contains(value) || record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul ||
+           record.op == MirOp::kAnyChoose || record.routine == Routine::kModulo ||
+           (record.op == MirOp::kAnyAdd && record.givesNumber());
 }
 
-// None when it is no number: then no other block reads it.
-std::optional<Ref> CodegenMIR::numberFor(Form form, Ref value) {
-    const Typed typed = unwrap({value, Rep::kAtom});
-    const bool isOther = typed.rep == Rep::kAtom ? b_[typed.ref].op == MirOp::kImm : !typed.isNumeric();
-    if (isOther) return std::nullopt;
-    if (typed.isNumeric()) {
-        const Ref real = toNumber(typed);
-        if (form == Form::kDouble) return real;
-        if (integers_.isExactWhole(real)) return integers_.from(real, Kind::kLong);
+// Is the Value no number?
+Ref ValueCode::isPlain(Ref value) {
+    const Ref distance = b_.pure(MirOp::kSub, Kind::kLong, value, b_.constant(Kind::kLong, Value::kAtomBase));
+    return b_.compare(MirOp::kLt, MirOp::kCompareUint, distance, b_.constant(Kind::kLong, uint64_t{1} << 32));
+}
+
+// Is it a text of one letter that the code names?
+bool ValueCode::isLetter(Typed value) const {
+    const MirInstruction& record = b_[value.ref];
+    if (record.op != MirOp::kImm || (value.rep != Rep::kString && value.rep != Rep::kAtom)) return false;
+    const Value text =
+        value.rep == Rep::kString ? Value::of(::fromWord<String>(record.word())) : record.value();
+    return text.isString() && text.string()->length() == 1;
+}
+
+bool ValueCode::isKnownInstance(Ref pointer, const Traits* type) const {
+    const auto known = here_.types.find(pointer);
+    return known != here_.types.end() && known->second->isSubtypeOf(type);
+}
+
+bool ValueCode::isNewArray(Ref ref) const {
+    return b_[ref].op == MirOp::kNewArray || b_[ref].routine == Routine::kNewLongArray;
+}
+
+// A bare body could not convert anything else: it leaves then.
+void ValueCode::expectNumber(Typed value) {
+    if (!isBare() || !takenIn_->canLeave || value.rep != Rep::kAtom || isKnownNumber(value.ref) ||
+        b_[value.ref].op == MirOp::kImm) {
+        return;
     }
-    const Ref real = b_.append({.op = MirOp::kValueToReal,
-                                .kind = Kind::kDouble,
-                                .routine = Routine::kNumberIn,
-                                .in = {box(typed)}});
-    return form == Form::kDouble ? real : call(Routine::kRealToLong, {real});
+    leaveIf(isPlain(value.ref));
+    here_.numbers.insert(value.ref);
+}
+
+// Beside a letter there mostly is a text. A bare body leaves for anything else.
+ValueCode::Typed ValueCode::expectText(Typed value) {
+    if (!isBare() || !takenIn_->canLeave || value.rep != Rep::kAtom || b_[value.ref].op == MirOp::kImm)
+        return value;
+    const Ref text = withRoutine(MirOp::kTextIn, Routine::kNoText, {value.ref});
+    leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, text, b_.word(0)));
+    return {text, Rep::kString};
 }
 
 // --- Into Values and atoms
 
-Ref CodegenMIR::box(Typed value) {
+Ref ValueCode::box(Typed value) {
     value = unwrap(value);
     if (value.rep == Rep::kAtom) return value.ref;
     if (integers_.isLongAsReal(value.ref)) {
@@ -136,7 +120,7 @@ Ref CodegenMIR::box(Typed value) {
                       .in = {value.ref}});
 }
 
-Ref CodegenMIR::toAtom(Typed value) {
+Ref ValueCode::toAtom(Typed value) {
     value = unwrap(value);
     if (isPointerRep(value.rep))
         return b_.pure(MirOp::kOr, Kind::kWord, value.ref, b_.word(late::tagOf(value.rep)));
@@ -151,19 +135,15 @@ Ref CodegenMIR::toAtom(Typed value) {
 }
 
 // Between a frame and a slot.
-Ref CodegenMIR::fromWord(Ref word, Rep rep) {
+Ref ValueCode::fromWord(Ref word, Rep rep) {
     if (rep != Rep::kAtom) return word;
     const MirInstruction& record = b_[word];
     return record.op == MirOp::kValueToAtom ? record.in[0] : b_.pure(MirOp::kAtomToValue, Kind::kValue, word);
 }
 
-Ref CodegenMIR::toWord(uint32_t slot) {
-    return (*state_)[slot].rep() == Rep::kAtom ? toAtom(operand(slot)) : read(slot);
-}
-
 // --- Out of them
 
-Ref CodegenMIR::toNumber(Typed value) {
+Ref ValueCode::toNumber(Typed value) {
     switch (value.rep) {
         case Rep::kNumber:
             return value.ref;
@@ -177,7 +157,7 @@ Ref CodegenMIR::toNumber(Typed value) {
     }
 }
 
-Ref CodegenMIR::toInt(Typed value, bool isProduct) {
+Ref ValueCode::toInt(Typed value, bool isProduct) {
     if (value.rep == Rep::kNumber) return integers_.toInt(value.ref, isProduct);
     return value.isNumeric() || value.rep == Rep::kBoolean
                ? value.ref
@@ -185,7 +165,7 @@ Ref CodegenMIR::toInt(Typed value, bool isProduct) {
 }
 
 // Only an object runs a script for it.
-Ref CodegenMIR::unbox(MirOp op, Routine routine, Typed value) {
+Ref ValueCode::unbox(MirOp op, Routine routine, Typed value) {
     expectNumber(value);
     const Ref boxed = box(value);
     const Effect effect = isKnownNumber(boxed) || value.rep == Rep::kString ? Effect::kPure : Effect::kCall;
@@ -193,7 +173,7 @@ Ref CodegenMIR::unbox(MirOp op, Routine routine, Typed value) {
         {.op = op, .kind = routineInfo(routine).result, .effect = effect, .routine = routine, .in = {boxed}});
 }
 
-Ref CodegenMIR::toBoolean(Typed value) {
+Ref ValueCode::toBoolean(Typed value) {
     switch (value.rep) {
         case Rep::kBoolean:
             return value.ref;
@@ -209,12 +189,34 @@ Ref CodegenMIR::toBoolean(Typed value) {
 }
 
 // Of a Value or an atom that is known to be of a pointer type.
-Ref CodegenMIR::toPointer(Ref value) {
+Ref ValueCode::toPointer(Ref value) {
     if (b_[value].kind == Kind::kValue) value = b_.pure(MirOp::kLowWord, Kind::kWord, value);
     return b_.pure(MirOp::kAnd, Kind::kWord, value, b_.word(~Atom::kTagMask));
 }
 
-Ref CodegenMIR::coerce(Typed value, Traits* type) {
+Ref ValueCode::objectIn(Ref value, uint32_t none) {
+    const MirInstruction record = b_[value];
+    return b_.append({.op = MirOp::kObjectIn,
+                      .kind = Kind::kWord,
+                      .in = {record.op == MirOp::kAtomToValue ? record.in[0] : value},
+                      .number = none});
+}
+
+Ref ValueCode::objectOf(Ref value, const Traits* type) {
+    const MirInstruction record = b_[value];
+    const bool isAtom = record.op == MirOp::kAtomToValue;
+    return b_.append({.op = MirOp::kObjectOf,
+                      .kind = Kind::kWord,
+                      .variant = isAtom,
+                      .in = {isAtom ? record.in[0] : value},
+                      .number = ::toWord(type)});
+}
+
+Ref ValueCode::vtableOf(Ref object) {
+    return b_.loadFixed(object, Layout::kObjectVTable);
+}
+
+Ref ValueCode::coerce(Typed value, Traits* type) {
     const auto slowly = [&] { return call(Routine::kCoerce, {box(value)}, ::toWord(type)); };
     switch (repOf(type)) {
         case Rep::kInt:
@@ -247,81 +249,32 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
                        {value.ref, constantOf(Value::undefined(), Rep::kAtom), value.ref});
 }
 
-// --- `is` and `as`
+// --- Locals that are no Values
 
-bool CodegenMIR::isKnownInstance(Ref pointer, const Traits* type) const {
-    const auto known = here_.types.find(pointer);
-    return known != here_.types.end() && known->second->isSubtypeOf(type);
+Ref ValueCode::boxed(Form form, Ref number) {
+    if (form == Form::kCounter) return box({number, Rep::kInt});
+    return b_.append({.op = MirOp::kBox,
+                      .kind = Kind::kValue,
+                      .variant = Rep::kNumber,
+                      .likelyDouble = true,
+                      .in = {number}});
 }
 
-const Traits* CodegenMIR::testedType(LateOp op, Site* site, uint32_t first) {
-    if (op == LateOp::kIsType || op == LateOp::kAsType) return site->as<TypeSite>()->type;
-    if (op != LateOp::kIsTypeLate && op != LateOp::kAsTypeLate) return nullptr;
-    // The library's classes are there as soon as their names are found.
-    const Traits* classType = (*state_)[first + 1].traits;
-    if (classType && classType->itraits && classType->pool->isBuiltin) return classType->itraits;
-    const std::optional<int64_t> classObject = b_.constantOf(box(operand(first + 1)));
-    const Value known = classObject ? Value::fromBits(static_cast<uint64_t>(*classObject)) : Value::null();
-    return known.isObject() ? known.object()->traits()->itraits.get() : nullptr;
-}
-
-// Is the Value a number, a Boolean or a text? Its bits tell.
-std::optional<Ref> CodegenMIR::isOfRep(Ref value, Rep rep) {
-    const auto beyond = [&](Value start) {
-        return b_.pure(MirOp::kSub, Kind::kLong, value, b_.constant(Kind::kLong, start.bits()));
-    };
-    const Ref none = b_.constant(Kind::kLong, 0);
-    const auto isWithin = [&](Ref distance, uint64_t bits) {
-        const Ref others = b_.pure(MirOp::kAnd, Kind::kLong, distance, b_.constant(Kind::kLong, ~bits));
-        return b_.compare(MirOp::kEq, MirOp::kCompareInt, others, none);
-    };
-    if (rep == Rep::kNumber) return b_.pure(MirOp::kXor, Kind::kWord, isPlain(value), b_.word(1));
-    if (rep == Rep::kBoolean) return isWithin(beyond(Value::boolean(false)), 1 << Atom::kTagBits);
-    if (rep != Rep::kString) return std::nullopt;
-    const Ref address = beyond(Value::plain(Atom::nullString()));
-    const Ref isString = isWithin(address, UINT32_MAX - Atom::kTagMask);
-    return b_.pure(MirOp::kAnd, Kind::kWord, isString,
-                   b_.compare(MirOp::kNe, MirOp::kCompareInt, address, none));
-}
-
-// For types of objects, and questions for what is none.
-bool CodegenMIR::testType(LateOp op, Site* site, uint32_t first) {
-    const Traits* type = testedType(op, site, first);
-    if (!type || type == core_.traits.null) return false;
-    const Typed value = operand(first);
-    const bool isQuestion = op == LateOp::kIsType || op == LateOp::kIsTypeLate;
-    if (type->rep != Rep::kObject) {
-        const std::optional<Ref> answer =
-            isQuestion && value.rep == Rep::kAtom ? isOfRep(value.ref, type->rep) : std::nullopt;
-        if (answer) write(first, box({*answer, Rep::kBoolean}));
-        return answer.has_value();
+// None when it is no number: then no other block reads it.
+std::optional<Ref> ValueCode::numberFor(Form form, Ref value) {
+    const Typed typed = unwrap({value, Rep::kAtom});
+    const bool isOther = typed.rep == Rep::kAtom ? b_[typed.ref].op == MirOp::kImm : !typed.isNumeric();
+    if (isOther) return std::nullopt;
+    if (typed.isNumeric()) {
+        const Ref real = toNumber(typed);
+        if (form == Form::kDouble) return real;
+        if (integers_.isExactWhole(real)) return integers_.from(real, Kind::kLong);
     }
-    const bool isPointer = value.rep == Rep::kObject;
-    const Ref object =
-        withRoutine(MirOp::kInstanceOf, isPointer ? Routine::kInstanceOfType : Routine::kInstanceOf,
-                    {isPointer ? value.ref : box(value)}, ::toWord(type));
-    if (!isQuestion) here_.types[object] = type;
-    write(first, isQuestion
-                     ? box({b_.compare(MirOp::kNe, MirOp::kCompareUint, object, b_.word(0)), Rep::kBoolean})
-                     : box({object, Rep::kObject}));
-    return true;
-}
-
-// --- The verifier's
-
-void CodegenMIR::emitCoerce(uint32_t slot, Traits* type) {
-    if (isRestInPlace(slot) && repOf(type) != Rep::kAtom) makeRest(slot, (*state_)[slot].rep());
-    const bool toInteger = repOf(type) == Rep::kInt || repOf(type) == Rep::kUint;
-    write(slot,
-          toInteger ? toInt(peekOperand(slot), (*state_)[slot].isProduct) : coerce(peekOperand(slot), type));
-}
-
-void CodegenMIR::emitNullCheck(uint32_t slot) {
-    const Typed value = peekOperand(slot);
-    if (isBare() && isPointerRep(value.rep))
-        return leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, value.ref, b_.word(0)));
-    if (isPointerRep(value.rep)) withRoutine(MirOp::kNullCheck, Routine::kNullPointer, {value.ref});
-    if (value.rep == Rep::kAtom) withRoutine(MirOp::kNullCheck, Routine::kNullValue, {value.ref});
+    const Ref real = b_.append({.op = MirOp::kValueToReal,
+                                .kind = Kind::kDouble,
+                                .routine = Routine::kNumberIn,
+                                .in = {box(typed)}});
+    return form == Form::kDouble ? real : call(Routine::kRealToLong, {real});
 }
 
 }  // namespace ork2::jit

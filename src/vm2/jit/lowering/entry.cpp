@@ -1,12 +1,8 @@
-// What a compiled method does before its first instruction.
+// What a compiled method does before its first instruction, and how it returns.
 #include <algorithm>
 
 #include "memory/references.h"
-#include "vm2/exec/interp/interpreter.h"
-#include "vm2/exec/interp/quick_code.h"
 #include "vm2/exec/layout.h"
-#include "vm2/jit/compiler.h"
-#include "vm2/jit/frame_layout.h"
 #include "vm2/jit/lowering/lowering.h"
 
 namespace ork2::jit {
@@ -16,7 +12,7 @@ void CodegenMIR::prologue(const FrameState& state) {
     Mir& mir = b_.mir();
     here_ = BlockKnowledge(state.values.size());
     tendToDouble_.resize(here_.held.size());
-    if (inlining_) return beginInlined();
+    if (takenIn_) return beginTakenIn();
     mir.envVariable = envVariable_ = static_cast<uint32_t>(here_.held.size());
     firstAnswer_ = mir.envVariable + 1;
     mir.variableCount = firstAnswer_ + static_cast<uint32_t>(forms_.size());
@@ -38,103 +34,6 @@ void CodegenMIR::prologue(const FrameState& state) {
     b_.control(MirOp::kProtect);
     startBlock(b_.newLabel());
     branchIfGoingOn(loopEntry_);
-}
-
-// --- Taking over from the interpreter, in the middle of a loop
-
-void CodegenMIR::enterAlsoAt(const InterpretedFrame& running) {
-    loopToEnter_ = running.codeOffset();
-    if (running.code->returnsLeft && !method_.is(MethodInfo::kSetDxns))
-        loopsNotRun_ = running.code->loopsNotRun();
-}
-
-void CodegenMIR::branchIfGoingOn(LabelId label) {
-    if (loopToEnter_ == kFromStart) return;
-    const Ref registers = b_.use(givenRegisters_, Kind::kWord);
-    b_.jumpIf(b_.compare(MirOp::kNe, MirOp::kCompareInt, registers, b_.word(0)), true, label);
-}
-
-// The node replaces the interpreter's, and the variables take over what its registers hold; those forget it.
-void CodegenMIR::goOn() {
-    b_.bind(loopEntry_);
-    const Ref left = b_.load(Kind::kLong, node(), kNodeNext);
-    for (const int32_t field : {kNodeFile, kNodeXmlNamespace, kNodeNext})
-        b_.store(node(), field, b_.load(Kind::kLong, left, field));
-    b_.store(node(), kNodeLine, b_.load(Kind::kWord, left, kNodeLine));
-
-    const Ref registers = b_.use(givenRegisters_, Kind::kWord);
-    for (uint32_t slot = 0; slot < loopState_.size(); ++slot) {
-        if (loopState_[slot].killed) continue;
-        const Rep rep = loopState_[slot].rep();
-        const int32_t place = static_cast<int32_t>(slot * sizeof(Value));
-        Ref value = b_.load(kindOf(rep), registers, place);
-        if (rep == Rep::kBoolean)
-            value = b_.pure(MirOp::kShiftZeros, Kind::kWord, value, b_.word(Atom::kTagBits));
-        if (isPointerRep(rep)) value = toPointer(value);
-        const bool isNumber = formOf(slot) == Form::kDouble || formOf(slot) == Form::kCounter;
-        define(slot, isNumber ? *numberFor(formOf(slot), value) : value);
-        if (rep == Rep::kAtom || isPointerRep(rep)) b_.store(registers, place, b_.constant(Kind::kLong, 0));
-    }
-    b_.append(
-        {.op = MirOp::kJump, .effect = Effect::kWrite, .variant = JumpWay::kIntoLoop, .number = loopHead_});
-}
-
-// To the interpreter, if the call has come from there.
-void CodegenMIR::goBack() {
-    const Ref registers = b_.use(givenRegisters_, Kind::kWord);
-    const LabelId stay = b_.newLabel();
-    b_.jumpIf(b_.compare(MirOp::kNe, MirOp::kCompareInt, registers, b_.word(0)), false, stay);
-    const auto count = static_cast<uint32_t>(state_->values.size());
-    for (uint32_t slot = 0; slot < count; ++slot) {
-        const FrameValue& value = (*state_)[slot];
-        if (!state_->isLive(slot) || value.killed) continue;
-        const Ref held = useOf(slot, true);  // typed instructions take a Number for a double
-        b_.store(registers, slot * sizeof(Value),
-                 value.rep() == Rep::kNumber ? boxed(Form::kDouble, held) : box({held, value.rep()}));
-    }
-    b_.store(registers, count * sizeof(Value), b_.constant(Kind::kValue, Value::integer(state_->pc).bits()));
-    popNode();
-    closeLog();
-    b_.control(MirOp::kReturn, b_.word(0));
-    startBlock(stay);
-}
-
-void CodegenMIR::countCall(Ref env) {
-    b_.count(env, Layout::kEnvInvocations);
-}
-
-void CodegenMIR::pushNode() {
-    b_.remark("    alloc CallStackNode\n");
-    b_.store(node(), kNodeNext, coreField(Kind::kLong, &core_.callStack));
-    b_.store(node(), kNodeFile, b_.constant(Kind::kLong, 0));
-    b_.store(node(), kNodeLine, b_.constant(Kind::kLong, 0));
-    b_.store(0, ::toWord(&core_.callStack), b_.pure(MirOp::kUintToLong, Kind::kLong, node()));
-    countCall(env());
-    if (!method_.is(MethodInfo::kSetDxns)) return;
-    b_.remark("    init dxns\n");
-    const Ref scope = b_.loadFixed(env(), Layout::kEnvScope);
-    b_.store(node(), kNodeXmlNamespace, b_.load(Kind::kLong, scope, Layout::kScopeXmlNamespace));
-}
-
-void CodegenMIR::popNode() {
-    b_.store(0, ::toWord(&core_.callStack), b_.load(Kind::kLong, node(), kNodeNext));
-}
-
-Ref CodegenMIR::defaultOf(int32_t parameter) {
-    return constantOf(Value::of(method_.defaultValue(parameter)), method_.paramRep(parameter));
-}
-
-// The type keeps the values alive. What a subclass has put into a slot before it calls this initializer stays
-// counted, so a full collection has to free it.
-void CodegenMIR::applySlotDefaults() {
-    const Traits& type = *method_.declaringTraits;
-    for (const auto& slot : Layout::slotDefaults(type)) {
-        const Atom value = slot.value;
-        if (value.isString()) stopCounting(*value.string());
-        if (value.isNamespace()) stopCounting(*value.ns());
-        b_.store(slotBase(read(0), &type), slot.offset,
-                 slot.rep == Rep::kAtom ? b_.word(value.word()) : constantOf(Value::of(value), slot.rep));
-    }
 }
 
 Ref CodegenMIR::incoming(Incoming which) {
@@ -175,13 +74,31 @@ void CodegenMIR::receiveArguments(LabelId entered) {
     }
 
     uint32_t local = method_.paramCount + 1;
-    if (leaveRestInPlace(local, argc, args)) {
+    const bool isFromStart = loopToEnter_ == kFromStart;  // else the interpreter has made an Array
+    if (isFromStart && leaveRestInPlace(local, argc, args)) {
         ++local;
     } else if (method_.is(MethodInfo::kNeedRest) || method_.is(MethodInfo::kNeedArguments)) {
         b_.remark(method_.is(MethodInfo::kNeedRest) ? "    create rest\n" : "    create arguments\n");
         write(local++, call(Routine::kExtraArguments, {argc, args}));
     }
     for (; local < state_->localCount; ++local) emitConst(local, Value::undefined(), Rep::kAtom);
+}
+
+Ref CodegenMIR::defaultOf(int32_t parameter) {
+    return constantOf(Value::of(method_.defaultValue(parameter)), method_.paramRep(parameter));
+}
+
+// The type keeps the values alive. What a subclass has put into a slot before it calls this initializer stays
+// counted, so a full collection has to free it.
+void CodegenMIR::applySlotDefaults() {
+    const Traits& type = *method_.declaringTraits;
+    for (const auto& slot : Layout::slotDefaults(type)) {
+        const Atom value = slot.value;
+        if (value.isString()) stopCounting(*value.string());
+        if (value.isNamespace()) stopCounting(*value.ns());
+        b_.store(slotBase(read(0), &type), slot.offset,
+                 slot.rep == Rep::kAtom ? b_.word(value.word()) : constantOf(Value::of(value), slot.rep));
+    }
 }
 
 void CodegenMIR::callWithValues() {
@@ -197,6 +114,57 @@ void CodegenMIR::callWithValues() {
     pass(converted);
     const Rep result = method_.returnRep;
     b_.control(MirOp::kReturn, box({callMethod(here_.env, method_.paramCount, result), result}));
+}
+
+void CodegenMIR::emitReturn(uint32_t slot) {
+    if (takenIn_) return returnTakenIn(slot);
+    const Ref result = read(slot);
+    announceExit();
+    popNode();
+    b_.control(MirOp::kReturn, result);
+}
+
+void CodegenMIR::epilogue(std::span<const TargetId> handlers) {
+    for (TargetId handler : handlers) b_.mir().handlers.push_back(labelOf(handler));
+    if (loopToEnter_ != kFromStart) goOn();
+}
+
+// --- In the code of a caller
+
+void CodegenMIR::beginTakenIn() {
+    Mir& mir = b_.mir();
+    firstVariable_ = mir.variableCount;
+    envVariable_ = firstVariable_ + static_cast<uint32_t>(here_.held.size());
+    mir.variableCount = envVariable_ + 1;
+
+    here_.env = takenIn_->env;
+    b_.def(envVariable_, here_.env);
+    if (takenIn_->node) {
+        b_.store(node(), 0, b_.pure(MirOp::kUintToLong, Kind::kLong, here_.env));
+        countCall(here_.env);
+        record(CallEvent::kEntry);
+    }
+    findOwnTexts();
+    const auto given = static_cast<int32_t>(takenIn_->arguments.size());
+    for (int32_t i = 0; i <= method_.paramCount; ++i) {
+        write(i, i < given ? takenIn_->arguments[i]
+                           : constantOf(Value::of(method_.defaultValue(i)), method_.paramRep(i)));
+    }
+    for (uint32_t local = method_.paramCount + 1; local < state_->localCount; ++local) {
+        emitConst(local, Value::undefined(), Rep::kAtom);
+    }
+    if (method_.is(MethodInfo::kSetsSlotDefaults)) applySlotDefaults();
+}
+
+void CodegenMIR::returnTakenIn(uint32_t slot) {
+    if (takenIn_->isInBlock) {
+        takenIn_->given = takenIn_->boxesResult ? box(operand(slot)) : read(slot);
+        return takenIn_->node ? record(CallEvent::kExit) : takenIn_->counted.push_back(env());
+    }
+    if (takenIn_->result) b_.def(*takenIn_->result, takenIn_->boxesResult ? box(operand(slot)) : read(slot));
+    if (!takenIn_->node) countCall(env());
+    record(takenIn_->node ? CallEvent::kExit : CallEvent::kWhole);
+    b_.jump(takenIn_->done);
 }
 
 }  // namespace ork2::jit

@@ -1,20 +1,21 @@
 // Loops over objects: for-in and `for each`.
 //
 // The elements of an Array or a Vector, the names of plain objects and extra arguments that are no Array
-// (rest.cpp) are at hand. Behind the last of them the prototypes follow, which mostly show nothing.
+// (extra_arguments.cpp) are at hand. Behind the last of them the prototypes follow, which mostly show
+// nothing.
 #include <algorithm>
 
 #include "vm2/core/shape.h"
 #include "vm2/exec/layout.h"
-#include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/lowering/objects.h"
 
 namespace ork2::jit {
 
-Ref CodegenMIR::prototypeOf(int32_t classInToplevel) {
+Ref ObjectCode::prototypeOf(int32_t classInToplevel) {
     return b_.load(Kind::kWord, b_.loadFixed(ownToplevel(), classInToplevel), Layout::kClassPrototype);
 }
 
-void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
+void ObjectCode::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
     const Kept kept = keepOperands();
     const Iteration loop{objectRegister, indexRegister, result, b_.newLabel(), kept};
     if (isLoopOverRest(objectRegister)) takeNextOfRest(loop);
@@ -54,14 +55,14 @@ void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, u
 }
 
 // The place is at hand, and its index one more.
-void CodegenMIR::goOnWith(const Iteration& loop, Ref place) {
+void ObjectCode::goOnWith(const Iteration& loop, Ref place) {
     write(loop.index, b_.pure(MirOp::kAdd, Kind::kWord, place, b_.word(1)));
     b_.def(variableOf(loop.result), b_.word(true));
     b_.jump(loop.done);
 }
 
 // Of an object that is used up, by its prototype: that of Arrays or that of plain objects.
-void CodegenMIR::endUnlessPrototypesShow(const Iteration& loop, Ref arrays, LabelId other) {
+void ObjectCode::endUnlessPrototypesShow(const Iteration& loop, Ref arrays, LabelId other) {
     const Shape* quiet = toplevel_->objectPrototype()->shape();
     if (!quiet || quiet->nextIndex(0)) return b_.jump(other);
     if (arrays) {
@@ -80,7 +81,7 @@ void CodegenMIR::endUnlessPrototypesShow(const Iteration& loop, Ref arrays, Labe
 }
 
 // Of a plain object, if the next one has a name that for-in shows.
-void CodegenMIR::takeNextPlace(const Iteration& loop, LabelId other) {
+void ObjectCode::takeNextPlace(const Iteration& loop, LabelId other) {
     const auto equals = [&](Ref word, uint32_t value) {
         return b_.compare(MirOp::kEq, MirOp::kCompareUint, word, b_.word(value));
     };
@@ -113,7 +114,7 @@ void CodegenMIR::takeNextPlace(const Iteration& loop, LabelId other) {
     endUnlessPrototypesShow(loop, 0, other);
 }
 
-void CodegenMIR::takeNextOfVector(const Iteration& loop, LabelId other) {
+void ObjectCode::takeNextOfVector(const Iteration& loop, LabelId other) {
     const Ref object = objectIn(read(loop.object)), index = read(loop.index);
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
     const Ref flags =
@@ -125,12 +126,12 @@ void CodegenMIR::takeNextOfVector(const Iteration& loop, LabelId other) {
     goOnWith(loop, index);
 }
 
-void CodegenMIR::nextName(uint32_t object) {
+void ObjectCode::nextName(uint32_t object) {
     write(object, call(Routine::kNextNameAt, {box(operand(object)), read(object + 1)}));
 }
 
 // The index counts from 1.
-void CodegenMIR::nextElement(const PropertySite& site, uint32_t object) {
+void ObjectCode::nextElement(const PropertySite& site, uint32_t object) {
     const Ref index = b_.pure(MirOp::kIntToLong, Kind::kLong, read(object + 1));
     const Ref place = b_.pure(MirOp::kSub, Kind::kLong, index, b_.constant(Kind::kLong, 1));
     const auto isIterated = [&](uint32_t local) {
@@ -141,6 +142,36 @@ void CodegenMIR::nextElement(const PropertySite& site, uint32_t object) {
     Inputs inputs = {box(operand(object)), place};
     const Storage storage = guessStorage(inputs, site, false);
     write(object, element(MirOp::kGetElement, storage, Routine::kNextValueAt, inputs));
+}
+
+// --- Over extra arguments. Their register then holds kRestInLoop, and something else behind the last one.
+
+// Behind the last element the general rule goes on, with the prototype of Arrays in place of one.
+void ObjectCode::takeNextOfRest(const Iteration& loop) {
+    const LabelId atEnd = b_.newLabel(), showsMore = b_.newLabel(), other = b_.newLabel();
+    const Ref object = read(loop.object), index = read(loop.index);
+    jumpUnlessEqual(object, b_.constant(Kind::kLong, kRestInLoop), other);
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, index, b_.use(*restCount_, Kind::kWord)), false,
+              atEnd);
+    goOnWith(loop, index);
+
+    startBlock(atEnd, loop.kept);
+    endUnlessPrototypesShow(loop, prototypeOf(Layout::kToplevelArrayClass), showsMore);
+    startBlock(showsMore, loop.kept, true);
+    write(loop.object, box({prototypeOf(Layout::kToplevelArrayClass), Rep::kObject}));
+    write(loop.index, b_.word(0));
+    b_.jump(other);
+    startBlock(other, loop.kept);
+}
+
+// Of one that such a loop may be for. The index counts from 1.
+Ref ObjectCode::nextOfRest(Ref object, Ref place) {
+    const Ref count = b_.append({.op = MirOp::kSelect,
+                                 .kind = Kind::kWord,
+                                 .in = {object, b_.constant(Kind::kLong, kRestInLoop), b_.word(0),
+                                        b_.use(*restCount_, Kind::kWord)}});
+    return element(MirOp::kGetElement, Storage::kRest, Routine::kNextOfRest,
+                   {object, place, count, read(method_.paramCount + 1)});
 }
 
 }  // namespace ork2::jit

@@ -79,4 +79,17 @@ std::optional<Value> KnownObjects::constantIn(const ScriptObject& holder, const 
     return mayChange ? std::nullopt : std::optional(value);
 }
 
+// Code may hold the addresses of what its own file or a library keeps. The player's library may end with the
+// movie, and before the core's.
+bool KnownObjects::outlivesCode(const ConstantPool* pool) const {
+    return pool == method_.pool || pool == method_.pool->core->builtinPool ||
+           (pool && pool->isBuiltin && !method_.pool->isBuiltin);
+}
+
+// That of a Vector goes with its elements' type.
+bool KnownObjects::outlivesCode(const Traits* type) const {
+    while (type->element) type = type->element;
+    return outlivesCode(type->pool);
+}
+
 }  // namespace ork2::jit

@@ -36,6 +36,9 @@ class KnownObjects {
     bool knowsCalls() const { return poolEnv_; }
     uint64_t callsOf(const MethodInfo& method) const;
 
+    bool outlivesCode(const ConstantPool* pool) const;
+    bool outlivesCode(const Traits* type) const;
+
   private:
     bool isOnlyClassObject(const Traits* type) const;
 

@@ -1,113 +1,12 @@
-// Arithmetic, comparisons, domain memory, and the intrinsics.
+// What instructions make of their operands: arithmetic, comparisons, conversions, domain memory, and the
+// intrinsics.
 #include "vm2/core/pool.h"
 #include "vm2/exec/layout.h"
-#include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/lowering/frame.h"
 
 namespace ork2::jit {
 
-bool CodegenMIR::isLikelyDouble(Typed value) const {
-    return value.rep == Rep::kNumber ? !integers_.isExactWhole(value.ref) : b_[value.ref].likelyDouble;
-}
-
-// --- Arithmetic
-
-Ref CodegenMIR::anyArithmetic(MirOp op, Typed left, Typed right, bool givesNumber) {
-    const bool likelyDouble = isLikelyDouble(left) || isLikelyDouble(right);
-    if (op != MirOp::kAdd || givesNumber) {
-        expectNumber(left);
-        expectNumber(right);
-    }
-    const Effect effect = isNumber(left) && isNumber(right) ? Effect::kPure : Effect::kCall;
-    const Ref a = box(left), b = box(right);
-    const int distance = static_cast<int>(op) - static_cast<int>(MirOp::kAdd);
-    const bool isRemainder = op == MirOp::kRem;
-    return append(
-        {.op = isRemainder ? MirOp::kAnyRem : static_cast<MirOp>(static_cast<int>(MirOp::kAnyAdd) + distance),
-         .kind = Kind::kValue,
-         .effect = effect,
-         .variant = givesNumber,
-         .routine = isRemainder ? Routine::kModulo : Routine::kAdd + distance,
-         .likelyDouble = likelyDouble,
-         .in = {a, b}});
-}
-
-// Would doubles round where integers, which a counter takes part in, hardly ever grow too large?
-bool CodegenMIR::staysWhole(MirOp op, Typed left, Typed right) const {
-    if (!integers_.isLongAsReal(left.ref) && !integers_.isLongAsReal(right.ref)) return false;
-    const auto wholeIn = [&](Typed value) {
-        return value.rep == Rep::kNumber ? integers_.wholeOf(value.ref)
-                                         : std::optional(Integers::Whole{0x1p32});
-    };
-    const std::optional<Integers::Whole> a = wholeIn(left), b = wholeIn(right);
-    if (!a || !b || !a->isExact || !b->isExact) return false;
-    return op == MirOp::kMul ? a->bound * b->bound >= 0x1p53 : op == MirOp::kRem && !b_.constantOf(right.ref);
-}
-
-// The result is a double. Untyped operands are mostly whole numbers, and stay such as long as the others are.
-Ref CodegenMIR::arithmetic(MirOp op, Typed left, Typed right) {
-    const bool isUntyped = left.rep == Rep::kAtom || right.rep == Rep::kAtom;
-    if ((isUntyped && op != MirOp::kDiv && !isLikelyDouble(left) && !isLikelyDouble(right)) ||
-        staysWhole(op, left, right)) {
-        return toNumber({anyArithmetic(op, left, right, true), Rep::kAtom});
-    }
-    const Ref a = toNumber(left), b = toNumber(right);
-    return op == MirOp::kRem ? withRoutine(op, Routine::kRealModulo, {a, b})
-                             : b_.pure(op, Kind::kDouble, a, b);
-}
-
-// What bytes give for a number is one, or undefined behind their end.
-bool CodegenMIR::addsAsNumber(Typed value) const {
-    const MirInstruction& record = b_[value.ref];
-    const bool isByte = record.op == MirOp::kGetElement && !record.in[3] &&
-                        record.storage() == Storage::kBytes && b_[record.in[1]].kind != Kind::kValue;
-    return isByte || isNumber(value);
-}
-
-// The result is a Value.
-Ref CodegenMIR::add(Typed left, Typed right) {
-    if (isNumber(left)) expectNumber(right);  // what is added to a number mostly is one
-    if (isNumber(right)) expectNumber(left);
-    if (addsAsNumber(left) && addsAsNumber(right))
-        return box({arithmetic(MirOp::kAdd, left, right), Rep::kNumber});
-    if (!isPointerRep(left.rep) && !isPointerRep(right.rep))
-        return anyArithmetic(MirOp::kAdd, left, right, false);
-    const Ref a = box(left);
-    return call(Routine::kAdd, {a, box(right)});
-}
-
-// --- Comparisons
-
-Ref CodegenMIR::compareValues(MirOp outcome, Routine routine, Typed left, Typed right) {
-    if (left.isNumeric() && right.isNumeric()) {
-        const Ref a = toNumber(left);
-        return integers_.compare(outcome, a, toNumber(right));
-    }
-    const bool isOrder = outcome != MirOp::kEq, isWithLetter = isOrder && (isLetter(left) || isLetter(right));
-    if (isWithLetter) {
-        left = expectText(left);
-        right = expectText(right);
-    } else {
-        if (isOrder || isNumber(right)) expectNumber(left);
-        if (isOrder || isNumber(left)) expectNumber(right);
-    }
-    const auto isSimple = [&](Typed value) { return isNumber(value) || value.rep == Rep::kString; };
-    const bool isPure = isSimple(left) && isSimple(right);
-    const Ref a = box(left), b = box(right);
-    const MirInstruction& last = b_[b];
-    const bool isWithNothing =
-        last.op == MirOp::kImm && outcome == MirOp::kEq && last.value().isNullOrUndefined();
-    const bool isInLine =
-        isWithNothing || isWithLetter || !(isPointerRep(left.rep) || isPointerRep(right.rep));
-    if (!isInLine) return call(routine, {a, b});
-    return append({.op = MirOp::kAnyCompare,
-                   .kind = Kind::kWord,
-                   .effect = isPure ? Effect::kPure : routineInfo(routine).effect,
-                   .variant = outcome,
-                   .routine = routine,
-                   .in = {a, b}});
-}
-
-Ref CodegenMIR::compareEqual(uint32_t slot, bool strict) {
+Ref FrameCode::compareEqual(uint32_t slot, bool strict) {
     const Traits *leftType = (*state_)[slot].traits, *rightType = (*state_)[slot + 1].traits;
     const auto isNull = [&](const Traits* type) { return type == core_.traits.null; };
     const auto hasIdentity = [&](const Traits* type) {
@@ -140,9 +39,7 @@ Ref CodegenMIR::compareEqual(uint32_t slot, bool strict) {
                          peekOperand(slot + 1));
 }
 
-// --- The verifier's
-
-void CodegenMIR::emit(Op op, uint32_t slot) {
+void FrameCode::emit(Op op, uint32_t slot) {
     if (op >= Op::kLi8 && op <= Op::kSf64) return accessMemory(op, slot);
     if (op == Op::kConcat) return write(slot, join(slot));
     if (const std::optional<Ref> joined = op == Op::kAdd ? joinAny(slot) : std::nullopt)
@@ -235,13 +132,7 @@ void CodegenMIR::emit(Op op, uint32_t slot) {
     write(slot, result());
 }
 
-Ref CodegenMIR::toText(Typed value) {
-    if (value.isNumeric()) return *here_.newTexts.insert(call(Routine::kToString, {box(value)})).first;
-    if (value.rep != Rep::kString) return withRoutine(MirOp::kTextIn, Routine::kToString, {box(value)});
-    return withRoutine(MirOp::kIfUnequal, Routine::kNullText, {value.ref, b_.word(0), value.ref});
-}
-
-void CodegenMIR::accessMemory(Op op, uint32_t slot) {
+void FrameCode::accessMemory(Op op, uint32_t slot) {
     const bool loads = op <= Op::kLf64;
     const Ref result = append({.op = loads ? MirOp::kMemoryLoad : MirOp::kMemoryStore,
                                .kind = !loads            ? Kind::kNone
@@ -254,14 +145,7 @@ void CodegenMIR::accessMemory(Op op, uint32_t slot) {
     if (loads) write(slot, result);
 }
 
-Ref CodegenMIR::charCodeAt(Ref text, Typed place) {
-    const bool isWhole = place.rep == Rep::kInt || integers_.isExactWhole(toNumber(place));
-    if (!isWhole) return call(Routine::kCharCodeAt, {text, box(place)});
-    const Ref index = place.rep == Rep::kInt ? place.ref : integers_.from(toNumber(place), Kind::kLong);
-    return b_.pure(MirOp::kCodeToReal, Kind::kDouble, b_.pure(MirOp::kCharCode, Kind::kWord, text, index));
-}
-
-void CodegenMIR::emitIntrinsic(Intrinsic which, uint32_t slot) {
+void FrameCode::emitIntrinsic(Intrinsic which, uint32_t slot) {
     const auto argument = [&](uint32_t i = 1) { return read(slot + i); };
     const auto rounded = [&](MirOp op, Routine routine, Ref real) {
         return __builtin_cpu_supports("sse4.1") ? b_.pure(op, Kind::kDouble, real) : call(routine, {real});
@@ -300,6 +184,57 @@ void CodegenMIR::emitIntrinsic(Intrinsic which, uint32_t slot) {
         }
     };
     write(slot, result());
+}
+
+// --- Types
+
+void FrameCode::emitCoerce(uint32_t slot, Traits* type) {
+    if (isRestInPlace(slot) && repOf(type) != Rep::kAtom) makeRest(slot, (*state_)[slot].rep());
+    const bool toInteger = repOf(type) == Rep::kInt || repOf(type) == Rep::kUint;
+    write(slot,
+          toInteger ? toInt(peekOperand(slot), (*state_)[slot].isProduct) : coerce(peekOperand(slot), type));
+}
+
+void FrameCode::emitNullCheck(uint32_t slot) {
+    const Typed value = peekOperand(slot);
+    if (isBare() && isPointerRep(value.rep))
+        return leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, value.ref, b_.word(0)));
+    if (isPointerRep(value.rep)) withRoutine(MirOp::kNullCheck, Routine::kNullPointer, {value.ref});
+    if (value.rep == Rep::kAtom) withRoutine(MirOp::kNullCheck, Routine::kNullValue, {value.ref});
+}
+
+const Traits* FrameCode::testedType(LateOp op, Site* site, uint32_t first) {
+    if (op == LateOp::kIsType || op == LateOp::kAsType) return site->as<TypeSite>()->type;
+    if (op != LateOp::kIsTypeLate && op != LateOp::kAsTypeLate) return nullptr;
+    // The library's classes are there as soon as their names are found.
+    const Traits* classType = (*state_)[first + 1].traits;
+    if (classType && classType->itraits && classType->pool->isBuiltin) return classType->itraits;
+    const std::optional<int64_t> classObject = b_.constantOf(box(operand(first + 1)));
+    const Value known = classObject ? Value::fromBits(static_cast<uint64_t>(*classObject)) : Value::null();
+    return known.isObject() ? known.object()->traits()->itraits.get() : nullptr;
+}
+
+// For types of objects, and questions for what is none.
+bool FrameCode::testType(LateOp op, Site* site, uint32_t first) {
+    const Traits* type = testedType(op, site, first);
+    if (!type || type == core_.traits.null) return false;
+    const Typed value = operand(first);
+    const bool isQuestion = op == LateOp::kIsType || op == LateOp::kIsTypeLate;
+    if (type->rep != Rep::kObject) {
+        const std::optional<Ref> answer =
+            isQuestion && value.rep == Rep::kAtom ? isOfRep(value.ref, type->rep) : std::nullopt;
+        if (answer) write(first, box({*answer, Rep::kBoolean}));
+        return answer.has_value();
+    }
+    const bool isPointer = value.rep == Rep::kObject;
+    const Ref object =
+        withRoutine(MirOp::kInstanceOf, isPointer ? Routine::kInstanceOfType : Routine::kInstanceOf,
+                    {isPointer ? value.ref : box(value)}, ::toWord(type));
+    if (!isQuestion) here_.types[object] = type;
+    write(first, isQuestion
+                     ? box({b_.compare(MirOp::kNe, MirOp::kCompareUint, object, b_.word(0)), Rep::kBoolean})
+                     : box({object, Rep::kObject}));
+    return true;
 }
 
 }  // namespace ork2::jit

@@ -1,7 +1,7 @@
 // Tells of calls, or writes them down (vm2/exec/call_recorder.h).
 #include "vm2/exec/call_recorder.h"
-#include "vm2/jit/lowering/lowering.h"
 #include "vm2/jit/lowering/method_code.h"
+#include "vm2/jit/lowering/records.h"
 
 namespace ork2::jit {
 
@@ -14,7 +14,7 @@ bool hasLines(const MethodInfo& method) {
 }  // namespace
 
 // If somebody wants that.
-void CodegenMIR::record(CallEvent event, MethodInfo& method) {
+void RecordCode::record(CallEvent event, MethodInfo& method) {
     if (!b_.mir().recorder) return;
     static constexpr Routine kRoutines[] = {Routine::kEnter, Routine::kExit, Routine::kOpenLog};
     const Routine routine = kRoutines[static_cast<int>(event)];
@@ -23,11 +23,11 @@ void CodegenMIR::record(CallEvent event, MethodInfo& method) {
             .variant = event,
             .routine = routine,
             .number = ::toWord(&method)});
-    if (event == CallEvent::kExit && inlining_) reopenLog();
+    if (event == CallEvent::kExit && takenIn_) reopenLog();
 }
 
 // Who hears of a method's lines wants to know in which call they are.
-void CodegenMIR::announceEntry() {
+void RecordCode::announceEntry() {
     CallRecorder* const recorder = CallRecorder::alone(core_);
     if (recorder && !hasLines(method_)) b_.mir().recorder = recorder;
     record(CallEvent::kEntry);
@@ -38,18 +38,18 @@ void CodegenMIR::announceEntry() {
               Routine::kEnter);
 }
 
-void CodegenMIR::announceExit() {
+void RecordCode::announceExit() {
     record(CallEvent::kExit);
     if (!b_.mir().recorder) callIfSet(coreField(Kind::kLong, &core_.hooks), Routine::kExit);
 }
 
-void CodegenMIR::closeLog() {
+void RecordCode::closeLog() {
     if (const CallRecorder* recorder = b_.mir().recorder)
         b_.store(0, ::toWord(&recorder->log.left), b_.constant(Kind::kLong, 0));
 }
 
 // A method has just returned.
-void CodegenMIR::reopenLog() {
+void RecordCode::reopenLog() {
     const CallRecorder* recorder = b_.mir().recorder;
     if (!recorder) return;
     const Ref left = b_.load(Kind::kWord, 0, ::toWord(&recorder->log.callersLeft));
@@ -57,7 +57,7 @@ void CodegenMIR::reopenLog() {
     b_.store(0, ::toWord(&recorder->log.left.afterTurn), left);
 }
 
-void CodegenMIR::noteTurn() {
+void RecordCode::noteTurn() {
     const CallRecorder* recorder = b_.mir().recorder;
     if (!recorder) return;
     const CallRecorder::Log::Left& left = recorder->log.left;
@@ -66,11 +66,11 @@ void CodegenMIR::noteTurn() {
 }
 
 // The record of a method without a node comes when it is over, so there can be none inside.
-bool CodegenMIR::canTakeIn(const MethodInfo& callee) const {
+bool RecordCode::canTakeIn(const MethodInfo& callee) const {
     return !b_.mir().recorder || (!isBare() && !hasLines(callee));
 }
 
-void CodegenMIR::callIfWatched(LabelId label) {
+void RecordCode::callIfWatched(LabelId label) {
     const CallObserver* const recorder = b_.mir().recorder;
     const Ref hooks = coreField(Kind::kLong, &core_.hooks),
               known = b_.constant(Kind::kLong, ::toWord(recorder));

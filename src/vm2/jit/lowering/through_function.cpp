@@ -1,17 +1,69 @@
 // `f.call(receiver, ...)` and `f.apply(receiver, [...])`, where the site has met mostly one function: that is
-// called behind a test like any other, or its body taken in, and no Array is made of the literal.
+// called behind a test like any other, or its body taken in. No Array is made of a literal for `apply`, nor
+// of extra arguments that are handed on.
 #include <algorithm>
 
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/frame_layout.h"
-#include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/lowering/calls.h"
 
 namespace ork2::jit {
 
+// `f.call(receiver, ...)` of a Function by its type, as nested functions are.
+bool CallCode::callEarly(const EarlyCall& early, uint32_t function) {
+    if (early.kind != EarlyCall::kVirtual || early.method->library != LibraryMethod::kFunctionCall ||
+        !early.argc || isBare()) {
+        return false;
+    }
+    Called called{.function = operand(function), .receiver = function + 1, .through = early.index};
+    for (uint32_t i = 2; i <= early.argc; ++i) called.arguments.push_back(operand(function + i));
+    MethodInfo* const likely = functionMet(called, nullptr, early.argc + 1);
+    if (!likely) return false;
+    callMostly(*likely, called, function,
+               [&] { return callBound(early, function), here_.held[function].ref; });
+    return true;
+}
+
+// `function.apply(receiver, row)`
+bool CallCode::applyRow(CallSite* site, uint32_t function) {
+    const bool isCandidate =
+        site->argumentCount == 2 && (isApply(site->name) || site->access == Shortcut::Access::kFunctionApply);
+    if (!isCandidate || isBare()) return false;
+    const uint32_t row = function + 2;
+    const Ref callee = box(operand(function)), receiver = box(operand(function + 1));
+    if (isRestInPlace(row)) {
+        const Inputs inputs = {callee, receiver, here_.held[method_.paramCount + 1].ref,
+                               b_.use(*restCount_, Kind::kWord)};
+        return write(function, call(Routine::kApplyRest, inputs, ::toWord(site))), true;
+    }
+    if (const auto elements = takeElements(row)) return applyElements(site, function, *elements), true;
+    const std::optional<Ref> count = takeLongLiteral(row);
+    if (!count) return false;
+    const Inputs inputs = {callee, receiver, b_.area(FrameArea::kArguments, 0), *count};
+    return write(function, call(Routine::kApplyLiteral, inputs, ::toWord(site))), true;
+}
+
+// `function.apply(receiver, row)` of a Function by its type. Any other method gets an Array.
+bool CallCode::applyEarly(const EarlyCall& early, uint32_t function) {
+    if (early.kind == EarlyCall::kVirtual && early.method->library == LibraryMethod::kFunctionApply &&
+        early.argc == 2) {
+        auto* site = Site::make<CallSite>(method_);
+        site->access = Shortcut::Access::kFunctionApply;
+        site->offset = early.index;
+        site->argumentCount = 2;
+        if (applyRow(site, function)) return true;
+    }
+    const uint32_t last = function + early.argc;
+    if (early.argc && isRestInPlace(last)) makeRest(last, (*state_)[last].rep());
+    return false;
+}
+
+// --- Arrays that are not made
+
 // Does nothing but the operand in the slot know the new Array? It may have been stored since, by way of a
 // register that has been cleared.
-bool CodegenMIR::isNamedOnlyBy(uint32_t slot, Ref array) const {
+bool CallCode::isNamedOnlyBy(uint32_t slot, Ref array) const {
     std::vector<Ref> names = {array};
     const auto isIt = [&](Ref ref) { return std::ranges::find(names, ref) != names.end(); };
     for (Ref ref = array + 1; ref < b_.size(); ++ref) {
@@ -24,11 +76,11 @@ bool CodegenMIR::isNamedOnlyBy(uint32_t slot, Ref array) const {
         }
     }
     return std::none_of(here_.held.begin(), here_.held.begin() + slot,
-                        [&](const Held& other) { return isIt(other.ref); });
+                        [&](const BlockKnowledge::Held& other) { return isIt(other.ref); });
 }
 
 // Those of an Array literal that only this operand names: it is not made then.
-std::optional<std::vector<CodegenMIR::Typed>> CodegenMIR::takeElements(uint32_t slot) {
+std::optional<std::vector<CallCode::Typed>> CallCode::takeElements(uint32_t slot) {
     const Ref operand = here_.held[slot].ref,
               array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
     if (b_[array].op != MirOp::kNewArray || !isNamedOnlyBy(slot, array)) return std::nullopt;
@@ -42,7 +94,21 @@ std::optional<std::vector<CodegenMIR::Typed>> CodegenMIR::takeElements(uint32_t 
     return elements;
 }
 
-void CodegenMIR::applyElements(CallSite* site, uint32_t function, const std::vector<Typed>& elements) {
+// The count of elements of a long Array literal that only this operand names: it is not made then, and they
+// lie in the argument area.
+std::optional<Ref> CallCode::takeLongLiteral(uint32_t slot) {
+    const Ref operand = here_.held[slot].ref,
+              array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
+    if (b_[array].routine != Routine::kNewLongArray || !isNamedOnlyBy(slot, array)) return std::nullopt;
+    for (Ref ref = array + 1; ref < b_.size(); ++ref) {
+        if (b_[ref].effect > Effect::kCheck) return std::nullopt;
+    }
+    const uint32_t count = b_[array].count();
+    b_.forget(array);
+    return b_.word(count);
+}
+
+void CallCode::applyElements(CallSite* site, uint32_t function, const std::vector<Typed>& elements) {
     const auto callLiterally = [&](auto value) {
         const auto count = static_cast<uint32_t>(elements.size());
         const Ref callee = box(operand(function)), receiver = box(operand(function + 1));
@@ -67,23 +133,10 @@ void CodegenMIR::applyElements(CallSite* site, uint32_t function, const std::vec
     });
 }
 
-// `f.call(receiver, ...)` of a Function by its type, as nested functions are.
-bool CodegenMIR::callEarly(const EarlyCall& early, uint32_t function) {
-    if (early.kind != EarlyCall::kVirtual || early.method->library != LibraryMethod::kFunctionCall ||
-        !early.argc || isBare()) {
-        return false;
-    }
-    Called called{.function = operand(function), .receiver = function + 1, .through = early.index};
-    for (uint32_t i = 2; i <= early.argc; ++i) called.arguments.push_back(operand(function + i));
-    MethodInfo* const likely = functionMet(called, nullptr, early.argc + 1);
-    if (!likely) return false;
-    callMostly(*likely, called, function,
-               [&] { return callBound(early, function), here_.held[function].ref; });
-    return true;
-}
+// --- The native between caller and function
 
 // A null at run time stands for the global object too.
-void CodegenMIR::leaveWithoutReceiver(const Called& called, LabelId other) {
+void CallCode::leaveWithoutReceiver(const Called& called, LabelId other) {
     if ((*state_)[called.receiver].traits == core_.traits.null) return;
     const Ref base = b_.constant(Kind::kLong, Value::kAtomBase),
               last = b_.constant(Kind::kLong, Atom::kUndefined);
@@ -92,18 +145,18 @@ void CodegenMIR::leaveWithoutReceiver(const Called& called, LabelId other) {
 }
 
 // What is called from here on has it as its caller.
-void CodegenMIR::enterNative(Ref native) {
+void CallCode::enterNative(Ref native) {
     const Ref node = b_.area(nodeAreaInside(), sizeof(CompiledFrame));
     b_.store(node, 0, b_.pure(MirOp::kUintToLong, Kind::kLong, native));
     b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeAreaInside()));
 }
 
-void CodegenMIR::leaveNative() {
+void CallCode::leaveNative() {
     b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeArea()));
 }
 
-std::vector<Ref> CodegenMIR::convertInNative(Ref native, const MethodInfo& function, Ref callee,
-                                             const Called& called) {
+std::vector<Ref> CallCode::convertInNative(Ref native, const MethodInfo& function, Ref callee,
+                                           const Called& called) {
     enterNative(native);
     std::vector<Ref> arguments = convertArguments(function, callee, called);
     leaveNative();
@@ -111,12 +164,12 @@ std::vector<Ref> CodegenMIR::convertInNative(Ref native, const MethodInfo& funct
 }
 
 // The native keeps its place on the call stack, unless nothing in the function can look there.
-void CodegenMIR::callThrough(MethodInfo& function, const std::vector<Ref>& arguments, Ref callee, Ref native,
-                             uint32_t result, LabelId done, LabelId other, const Kept& kept) {
+void CallCode::callThrough(MethodInfo& function, const std::vector<Ref>& arguments, Ref callee, Ref native,
+                           uint32_t result, LabelId done, LabelId other, const Kept& kept) {
     const uint32_t counted = b_.mir().variableCount++;
     b_.def(counted, native);
     const LabelId returned = b_.newLabel();
-    if (inlineFunction(function, arguments, callee, variableOf(result), returned, other, true)) {
+    if (takeInFunction(function, arguments, callee, variableOf(result), returned, other, true)) {
         startBlock(returned, kept);
         countCall(b_.use(counted, Kind::kWord));
         return b_.jump(done);

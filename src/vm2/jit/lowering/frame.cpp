@@ -1,52 +1,32 @@
 // The slots of the frame, and the control flow.
-#include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/lowering/frame.h"
 
 #include <algorithm>
 
 #include "vm2/core/core.h"
 #include "vm2/core/pool.h"
-#include "vm2/jit/frame_layout.h"
 
 namespace ork2::jit {
 
-namespace {
-
-constexpr Ref kMaxRecords = 1 << 20;
-
-}  // namespace
-
-CodegenMIR::CodegenMIR(MethodInfo& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining)
-    : method_(method),
-      toplevel_(toplevel),
-      core_(*method.pool->core),
-      b_(builder),
-      known_(method),
-      inlining_(inlining),
-      codeInlined_(inlining ? inlining->codeInlined : ownCodeInlined_) {}
-
-bool CodegenMIR::hasGivenUp() const {
-    return b_.size() > kMaxRecords || (inlining_ && inlining_->isUnfit);
-}
-
-void CodegenMIR::printSlot(uint32_t slot) const {
+void FrameCode::printSlot(uint32_t slot) const {
     if (here_.held[slot].ref) core_.console.format("@%d", here_.held[slot].ref);
 }
 
 // --- Slots
 
-Ref CodegenMIR::read(uint32_t slot) {
+Ref FrameCode::read(uint32_t slot) {
     const Ref value = peek(slot);
     share(slot, value);
     return value;
 }
 
-Ref CodegenMIR::peek(uint32_t slot) {
+Ref FrameCode::peek(uint32_t slot) {
     Ref& ref = here_.held[slot].ref;
     if (!ref) ref = useOf(slot);
     return ref;
 }
 
-Ref CodegenMIR::useOf(uint32_t slot, bool givesBack) {
+Ref FrameCode::useOf(uint32_t slot, bool givesBack) {
     const Form form = formOf(slot);
     if (form == Form::kDouble || form == Form::kCounter)
         return boxed(form, b_.use(variableOf(slot), form == Form::kDouble ? Kind::kDouble : Kind::kLong));
@@ -59,13 +39,13 @@ Ref CodegenMIR::useOf(uint32_t slot, bool givesBack) {
     return use;
 }
 
-MirInstruction CodegenMIR::questionOf(uint32_t slot, Ref value) const {
+MirInstruction FrameCode::questionOf(uint32_t slot, Ref value) const {
     MirInstruction question = forms_[slot].question;
     question.in[0] = value;
     return question;
 }
 
-void CodegenMIR::define(uint32_t slot, Ref value) {
+void FrameCode::define(uint32_t slot, Ref value) {
     b_.def(variableOf(slot), value);
     if (formOf(slot) != Form::kObject) return;
     const MirInstruction question = questionOf(slot, value);
@@ -76,11 +56,11 @@ void CodegenMIR::define(uint32_t slot, Ref value) {
                                              : objectOf(value, question.type()));
 }
 
-CodegenMIR::Typed CodegenMIR::operand(uint32_t slot) {
+FrameCode::Typed FrameCode::operand(uint32_t slot) {
     return unwrap({read(slot), (*state_)[slot].rep()});
 }
 
-void CodegenMIR::noteTendency(uint32_t slot, Ref value) {
+void FrameCode::noteTendency(uint32_t slot, Ref value) {
     const MirInstruction& record = b_[value];
     if (record.kind != Kind::kValue) return;
     const bool isConstant = record.op == MirOp::kImm;
@@ -88,7 +68,7 @@ void CodegenMIR::noteTendency(uint32_t slot, Ref value) {
     tendToDouble_[slot] = isConstant || record.likelyDouble;
 }
 
-void CodegenMIR::write(uint32_t slot, Ref value) {
+void FrameCode::write(uint32_t slot, Ref value) {
     noteTendency(slot, value);
     const bool isLocal = slot < state_->localCount;
     const Form form = formOf(slot);
@@ -107,7 +87,7 @@ void CodegenMIR::write(uint32_t slot, Ref value) {
     here_.held[slot] = {value, isLocal};
 }
 
-void CodegenMIR::saveBelow(uint32_t end) {
+void FrameCode::saveBelow(uint32_t end) {
     const auto save = [&](uint32_t first, uint32_t last) {
         for (uint32_t slot = first; slot < last; ++slot) {
             if (!std::exchange(here_.held[slot].saved, true)) b_.def(variableOf(slot), here_.held[slot].ref);
@@ -118,11 +98,18 @@ void CodegenMIR::saveBelow(uint32_t end) {
     save(state_->stackBase, end);
 }
 
-void CodegenMIR::emitConst(uint32_t slot, Value value, Rep rep) {
+Ref FrameCode::storeValues(FrameArea area, uint32_t first, uint32_t count) {
+    if (count) b_.remark("        \tstore boxed args\n");
+    const Ref row = b_.area(area, count * sizeof(Value));
+    for (uint32_t i = 0; i < count; ++i) b_.store(row, i * sizeof(Value), box(operand(first + i)));
+    return row;
+}
+
+void FrameCode::emitConst(uint32_t slot, Value value, Rep rep) {
     write(slot, constantOf(value, rep));
 }
 
-void CodegenMIR::emitCopy(uint32_t from, uint32_t to) {
+void FrameCode::emitCopy(uint32_t from, uint32_t to) {
     const Ref value = peek(from);
     if (isRestInPlace(from)) return copyRest(from, to);
     const bool isNew = here_.newTexts.contains(textIn(value)), isOperand = to >= state_->stackBase;
@@ -130,75 +117,21 @@ void CodegenMIR::emitCopy(uint32_t from, uint32_t to) {
     write(to, value);
 }
 
-void CodegenMIR::emitSwap(uint32_t slot) {
+void FrameCode::emitSwap(uint32_t slot) {
     const Ref lower = peek(slot);
     write(slot, peek(slot + 1));
     write(slot + 1, lower);
 }
 
-// --- Records
-
-Ref CodegenMIR::env() {
-    if (here_.env) return here_.env;
-    const MethodEnv* only = known_.environmentOf(method_);
-    return here_.env = only ? b_.word(::toWord(only)) : b_.use(envVariable_, Kind::kWord);
-}
-
-FrameArea CodegenMIR::nodeArea() const {
-    for (const Inlining* around = inlining_; around; around = around->outer) {
-        if (around->node) return *around->node;
-    }
-    return FrameArea::kCallStackNode;
-}
-
-Ref CodegenMIR::node() {
-    return b_.area(nodeArea(), sizeof(CompiledFrame));
-}
-
-Ref CodegenMIR::coreField(Kind kind, const void* field) {
-    return b_.load(kind, 0, ::toWord(field));
-}
-
-// Before what may throw, the node learns which handlers protect it.
-void CodegenMIR::notePosition() {
-    if (rangeEdges_.empty()) return;
-    const auto stretch =
-        static_cast<size_t>(std::ranges::upper_bound(rangeEdges_, state_->pc) - rangeEdges_.begin());
-    if (std::exchange(here_.storedStretch, stretch) != stretch)
-        b_.store(node(), kNodePosition, b_.word(state_->pc));
-}
-
-Ref CodegenMIR::append(const MirInstruction& record) {
-    if (mayThrow(record.effect)) {
-        if (isBare()) inlining_->isUnfit = true;
-        notePosition();
-    }
-    return b_.append(record);
-}
-
-Ref CodegenMIR::withRoutine(MirOp op, Routine routine, Inputs inputs, int64_t number) {
-    const RoutineInfo& info = routineInfo(routine);
-    return append({.op = op,
-                   .kind = info.result,
-                   .effect = info.effect,
-                   .routine = routine,
-                   .in = inputs,
-                   .number = number});
-}
-
-void CodegenMIR::callIfSet(Ref flags, Routine routine) {
-    withRoutine(MirOp::kIfEqual, routine, {flags, b_.constant(b_[flags].kind, 0)});
-}
-
 // --- Blocks and jumps
 
-LabelId CodegenMIR::labelOf(TargetId target) {
+LabelId FrameCode::labelOf(TargetId target) {
     while (labels_.size() <= target) labels_.push_back(b_.newLabel());
     return labels_[target];
 }
 
 // How to read a value again that some local has too, or the number that a local keeps.
-std::optional<MirInstruction> CodegenMIR::localHolding(Ref value) const {
+std::optional<MirInstruction> FrameCode::localHolding(Ref value) const {
     constexpr uint32_t kMostSearched = 64;
     for (uint32_t local = 0; local < std::min(state_->localCount, kMostSearched); ++local) {
         const Form form = formOf(local);
@@ -217,7 +150,7 @@ std::optional<MirInstruction> CodegenMIR::localHolding(Ref value) const {
 }
 
 // False when making it anew takes more than a little arithmetic on locals and constants.
-bool CodegenMIR::describe(Ref value, std::vector<MirInstruction>& records) const {
+bool FrameCode::describe(Ref value, std::vector<MirInstruction>& records) const {
     constexpr size_t kMostRecords = 6;
     const std::optional<MirInstruction> local = localHolding(value);
     MirInstruction record = local.value_or(b_[value]);
@@ -236,7 +169,7 @@ bool CodegenMIR::describe(Ref value, std::vector<MirInstruction>& records) const
 }
 
 // Ends no block yet.
-CodegenMIR::Kept CodegenMIR::keepOperands() {
+FrameCode::Kept FrameCode::keepOperands() {
     Kept kept;
     saveBelow(state_->stackBase);
     for (uint32_t slot = state_->stackBase; slot < state_->stackEnd(); ++slot) {
@@ -252,7 +185,7 @@ CodegenMIR::Kept CodegenMIR::keepOperands() {
     return kept;
 }
 
-void CodegenMIR::startBlock(LabelId label, const Kept& kept, bool isSeldom) {
+void FrameCode::startBlock(LabelId label, const Kept& kept, bool isSeldom) {
     b_.bind(label, isSeldom);
     here_ = BlockKnowledge(here_.held.size());
     for (const auto& [slot, records] : kept) {
@@ -265,54 +198,39 @@ void CodegenMIR::startBlock(LabelId label, const Kept& kept, bool isSeldom) {
     }
 }
 
-void CodegenMIR::emitBlockEnd() {
+void FrameCode::emitBlockEnd() {
     b_.remark("       block end\n");
     saveBelow(state_->stackEnd());
 }
 
-void CodegenMIR::emitLabel(TargetId target) {
+void FrameCode::emitLabel(TargetId target) {
     newestLabel_ = labelOf(target);
     startBlock(newestLabel_);
 }
 
-void CodegenMIR::beginInstruction(Op op) {
-    if (op != Op::kLabel) return;
-    if (std::ranges::binary_search(loopsNotRun_, state_->pc)) goBack();
-    if (state_->pc != loopToEnter_) return;
-    loopHead_ = newestLabel_;
-    loopState_ = state_->values;
-    for (uint32_t slot = 0; slot < loopState_.size(); ++slot) {
-        if (!state_->isLive(slot)) loopState_[slot].killed = true;
-    }
-}
-
-void CodegenMIR::jumpUnlessEqual(Ref word, Ref expected, LabelId other) {
-    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, word, expected), false, other);
-}
-
-void CodegenMIR::attendBeforeLoopingTo(LabelId label) {
+void FrameCode::attendBeforeLoopingTo(LabelId label) {
     if (!b_.mir().labels[label]) return;
     noteTurn();
     callIfSet(coreField(Kind::kWord, &core_.attention), Routine::kAttend);
 }
 
-void CodegenMIR::emitJump(TargetId target) {
+void FrameCode::emitJump(TargetId target) {
     emitBlockEnd();
     attendBeforeLoopingTo(labelOf(target));
     b_.jump(labelOf(target));
 }
 
-void CodegenMIR::emitIf(uint32_t boolean, bool sense, TargetId target) {
+void FrameCode::emitIf(uint32_t boolean, bool sense, TargetId target) {
     Ref condition = read(boolean);
-    const bool isForThis =
-        condition + 1 == b_.size() && std::ranges::count(here_.held, condition, &Held::ref) == 1;
+    const bool isForThis = condition + 1 == b_.size() &&
+                           std::ranges::count(here_.held, condition, &BlockKnowledge::Held::ref) == 1;
     saveBelow(boolean);
     attendBeforeLoopingTo(labelOf(target));
     if (isForThis && condition + 1 < b_.size()) condition = b_.askAgain(condition);
     b_.jumpIf(condition, sense, labelOf(target));
 }
 
-void CodegenMIR::emitSwitch(uint32_t index, std::span<const TargetId> cases, TargetId otherwise) {
+void FrameCode::emitSwitch(uint32_t index, std::span<const TargetId> cases, TargetId otherwise) {
     const Ref number = read(index);
     saveBelow(index);
     std::vector<LabelId> targets;
@@ -326,36 +244,8 @@ void CodegenMIR::emitSwitch(uint32_t index, std::span<const TargetId> cases, Tar
     b_.jumpTable(number, std::move(targets));
 }
 
-void CodegenMIR::emitReturn(uint32_t slot) {
-    if (inlining_) return returnInlined(slot);
-    const Ref result = read(slot);
-    announceExit();
-    popNode();
-    b_.control(MirOp::kReturn, result);
-}
-
-void CodegenMIR::emitThrow(uint32_t slot) {
+void FrameCode::emitThrow(uint32_t slot) {
     call(Routine::kThrow, {box(operand(slot))});
-}
-
-void CodegenMIR::epilogue(std::span<const TargetId> handlers) {
-    for (TargetId handler : handlers) b_.mir().handlers.push_back(labelOf(handler));
-    if (loopToEnter_ != kFromStart) goOn();
-}
-
-// --- Debugging
-
-void CodegenMIR::emitDebugFile(String* name) {
-    if (isBare()) return;
-    b_.store(node(), kNodeFile, b_.constant(Kind::kLong, ::toWord(name)));
-}
-
-void CodegenMIR::emitDebugLine(uint32_t line) {
-    if (isBare()) return;
-    b_.store(node(), kNodeLine, b_.word(line));
-    callIfSet(b_.pure(MirOp::kOr, Kind::kLong, coreField(Kind::kLong, &core_.debugger),
-                      coreField(Kind::kLong, &core_.hooks)),
-              Routine::kDebugLine);
 }
 
 }  // namespace ork2::jit

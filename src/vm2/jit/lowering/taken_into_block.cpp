@@ -5,7 +5,7 @@
 // That is a block aside, which calls the method and comes back behind its body.
 #include <algorithm>
 
-#include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/lowering/calls.h"
 #include "vm2/jit/lowering/method_code.h"
 
 namespace ork2::jit {
@@ -34,7 +34,7 @@ bool callsOrMakes(const BytecodeMethod& method) {
 }  // namespace
 
 // Has everything since then stayed in one block, but for jumps to the label?
-bool CodegenMIR::isInOneBlock(Ref since, LabelId left) const {
+bool CallCode::isInOneBlock(Ref since, LabelId left) const {
     for (Ref ref = since; ref < b_.size(); ++ref) {
         const MirInstruction& record = b_[ref];
         const bool endsBlock =
@@ -45,41 +45,36 @@ bool CodegenMIR::isInOneBlock(Ref since, LabelId left) const {
 }
 
 // As soon as nothing can lead to the call any more.
-void CodegenMIR::countCallsIn(const Inlining& inlining) {
-    if (isBare() && inlining_->isInLine) {
-        std::vector<Ref>& later = inlining_->counted;
-        later.insert(later.end(), inlining.counted.begin(), inlining.counted.end());
+void CallCode::countCallsIn(const TakenIn& taken) {
+    if (isBare() && takenIn_->isInBlock) {
+        std::vector<Ref>& later = takenIn_->counted;
+        later.insert(later.end(), taken.counted.begin(), taken.counted.end());
         return;
     }
-    for (Ref env : inlining.counted) countCall(env);
-    record(CallEvent::kWhole, *inlining.method);
+    for (Ref env : taken.counted) countCall(env);
+    record(CallEvent::kWhole, *taken.method);
     if (isBare()) noteStore();
 }
 
-bool CodegenMIR::inlineInLine(const EarlyCall& early, uint32_t receiver, BytecodeMethod& method) {
+bool CallCode::takeIntoBlock(const EarlyCall& early, uint32_t receiver, BytecodeMethod& method) {
     if (branches(method)) return false;
     const Checkpoint start = checkpoint();
     const bool constructs = early.kind == EarlyCall::kConstructor,
                hasResult = !constructs && early.method->returnType != core_.traits.voidType;
-    Inlining inlining{.outer = inlining_,
-                      .method = &method,
-                      .codeInlined = codeInlined_,
-                      .done = 0,
-                      .call = isBare() ? inlining_->call : b_.newLabel(),
-                      .canLeave = !isBare() || inlining_->canLeave,
-                      .isInLine = true};
-    for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
-    inlining.env = findCallee(early, receiver);
+    TakenIn taken = takenInBound(method, 0, isBare() ? takenIn_->call : b_.newLabel());
+    taken.isInBlock = true;
+    for (uint32_t i = 0; i <= early.argc; ++i) taken.arguments.push_back(read(receiver + i));
+    taken.env = findCallee(early, receiver);
     const MirBuilder::Mark mark = b_.mark();
-    if (!isBare()) callIfWatched(inlining.call);
-    if (!leaveToOthers(inlining, early, receiver, inlining.call) || !walkBody(inlining) ||
-        !isInOneBlock(mark.records, inlining.call)) {
+    if (!isBare()) callIfWatched(taken.call);
+    if (!leaveToOthers(taken, early, receiver, taken.call) || !walkBody(taken) ||
+        !isInOneBlock(mark.records, taken.call)) {
         return goBackTo(start), false;
     }
-    countCallsIn(inlining);
-    Ref result = inlining.given;
+    countCallsIn(taken);
+    Ref result = taken.given;
     if (!isBare()) {
-        result = addDetour(inlining.call, mark, hasResult ? result : 0,
+        result = addDetour(taken.call, mark, hasResult ? result : 0,
                            [&] { return callBound(early, receiver), here_.held[receiver].ref; });
     }
     if (!constructs) write(receiver, hasResult ? result : constantOf(Value::undefined(), Rep::kAtom));
@@ -87,8 +82,8 @@ bool CodegenMIR::inlineInLine(const EarlyCall& early, uint32_t receiver, Bytecod
 }
 
 // A function that is found at run time. Its body has a node, for whatever may fail in it.
-bool CodegenMIR::callInLine(MethodInfo& function, const Called& called, uint32_t result,
-                            const std::function<Ref()>& otherwise) {
+bool CallCode::takeFunctionIntoBlock(MethodInfo& function, const Called& called, uint32_t result,
+                                     const std::function<Ref()>& otherwise) {
     BytecodeMethod* const method = smallMethod(&function);
     if (!method || function.is(MethodInfo::kBound) || called.constructs || called.through ||
         !hasRoomForNodes() || branches(*method) || callsOrMakes(*method)) {
@@ -101,28 +96,19 @@ bool CodegenMIR::callInLine(MethodInfo& function, const Called& called, uint32_t
     const Ref object = functionObject(called, call),
               callee = environmentIfMet(function, object, vtableOf(object), call);
     callIfWatched(call);
-    Inlining inlining{.outer = inlining_,
-                      .method = method,
-                      .codeInlined = codeInlined_,
-                      .arguments = convertArguments(function, callee, called),
-                      .done = 0,
-                      .call = call,
-                      .node = nodeAreaInside(),
-                      .boxesResult = true,
-                      .canLeave = false,
-                      .isInLine = true,
-                      .env = callee};
-    Ref& receiver = inlining.arguments[0];
-    if (isPointerRep(method->paramRep(0))) receiver = toPointer(receiver);
-    if (!walkBody(inlining) || !isInOneBlock(mark.records, call)) return goBackTo(start), false;
+    TakenIn taken = takenInMet(*method, convertArguments(function, callee, called), callee, 0, call);
+    taken.node = nodeAreaInside();
+    taken.canLeave = false;
+    taken.isInBlock = true;
+    if (!walkBody(taken) || !isInOneBlock(mark.records, call)) return goBackTo(start), false;
     here_ = start.here;
-    write(result, addDetour(call, mark, inlining.given, otherwise));
+    write(result, addDetour(call, mark, taken.given, otherwise));
     return true;
 }
 
 // Answers with what the method's body or the call has given.
-Ref CodegenMIR::addDetour(LabelId call, const MirBuilder::Mark& mark, Ref given,
-                          const std::function<Ref()>& otherwise) {
+Ref CallCode::addDetour(LabelId call, const MirBuilder::Mark& mark, Ref given,
+                        const std::function<Ref()>& otherwise) {
     const Ref result = given ? b_.append({.op = MirOp::kEither,
                                           .kind = b_[given].kind,
                                           .likelyDouble = b_[given].likelyDouble,

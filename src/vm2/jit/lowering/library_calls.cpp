@@ -1,0 +1,197 @@
+// What the library's methods do, done in place of a call: those of Arrays and texts, Math.min and Math.max.
+#include <algorithm>
+
+#include "vm2/exec/layout.h"
+#include "vm2/jit/lowering/calls.h"
+
+namespace ork2::jit {
+
+// What the library does by itself for the one type that the site has met.
+bool CallCode::callLibrary(LateOp op, CallSite* site, uint32_t first) {
+    if (op != LateOp::kCallProperty || site->known().size() != 1 || isPointerRep((*state_)[first].rep()))
+        return false;
+    const bool isLetter =
+        site->access == Shortcut::Access::kCharAt || site->access == Shortcut::Access::kCharCodeAt;
+    const Typed receiver = {box(isLetter ? peekOperand(first) : operand(first)), Rep::kAtom};
+    if (site->access == Shortcut::Access::kArrayPop || site->access == Shortcut::Access::kArrayShift) {
+        const MirOp how = site->access == Shortcut::Access::kArrayPop ? MirOp::kArrayPop : MirOp::kArrayShift;
+        write(first, inPlace(how, Routine::kCallWithNone, receiver, 0, ::toWord(site)));
+    } else if (site->access == Shortcut::Access::kArrayPush || isLetter) {
+        const MirOp how = isLetter ? MirOp::kTextUnit : MirOp::kArrayPush;
+        write(first, inPlace(how, Routine::kCallWithOne, receiver, box(operand(first + 1)), ::toWord(site)));
+    } else {
+        return false;
+    }
+    return true;
+}
+
+Ref CallCode::inPlace(MirOp op, Routine routine, Typed receiver, Ref argument, int64_t number) {
+    const Ref object = receiver.rep == Rep::kAtom ? box(receiver) : receiver.ref;
+    const Ref array = op == MirOp::kTextUnit ? 0 : objectOf(object, core_.traits.array);
+    return withRoutine(op, routine, {object, argument, b_.word(::toWord(&core_.hooks)), array}, number);
+}
+
+// --- Arrays
+
+// A subclass may have a length of its own.
+bool CallCode::readArrayLength(const EarlyCall& early, uint32_t receiver) {
+    if (early.kind != EarlyCall::kVirtual || early.method->library != LibraryMethod::kArrayLength)
+        return false;
+    const Ref object = read(receiver);
+    const Inputs inputs = {b_.loadFixed(vtableOf(object), Layout::kVTableTraits),
+                           b_.word(::toWord(core_.traits.array)),
+                           b_.load(Kind::kWord, object, Layout::kArrayLength), object};
+    write(receiver, withRoutine(MirOp::kIfEqual, Routine::kUintGetter, inputs, early.index));
+    return true;
+}
+
+// By one element at its end. The value needs no box.
+bool CallCode::changeArray(const EarlyCall& early, uint32_t receiver) {
+    const LibraryMethod method = early.method->library;
+    if (early.kind != EarlyCall::kVirtual) return false;
+    if (method == LibraryMethod::kArrayPush && early.argc == 1) {
+        const Ref value = box(operand(receiver + 1));
+        write(receiver,
+              inPlace(MirOp::kArrayPush, Routine::kArrayPush, operand(receiver), value, early.index));
+    } else if (method == LibraryMethod::kArrayPop) {
+        write(receiver, inPlace(MirOp::kArrayPop, Routine::kArrayPop, operand(receiver), 0, early.index));
+    } else if (method == LibraryMethod::kArrayShift) {
+        write(receiver, inPlace(MirOp::kArrayShift, Routine::kArrayShift, operand(receiver), 0, early.index));
+    } else {
+        return false;
+    }
+    return true;
+}
+
+// --- Numbers
+
+// Of several operands. Without a label they are known to be numbers; otherwise it jumps there for any other.
+CallCode::Typed CallCode::chooseAmong(MirOp op, uint32_t first, uint32_t count,
+                                      std::optional<LabelId> other) {
+    std::optional<Typed> best;
+    for (uint32_t slot = first; slot < first + count; ++slot) {
+        Typed value = operand(slot);
+        if (other && !isNumber(value)) {
+            value = {box(value), Rep::kAtom};
+            b_.jumpIf(isPlain(value.ref), true, *other);
+            here_.numbers.insert(value.ref);
+        }
+        best = best ? choose(op, value, *best) : value;
+    }
+    return *best;
+}
+
+// Any count. What is no number yet is left to the native.
+bool CallCode::chooseNumber(const EarlyCall& early, uint32_t receiver) {
+    constexpr uint32_t kMostArguments = 8;
+    const bool isLeast = early.method->library == LibraryMethod::kMathMin,
+               isMost = early.method->library == LibraryMethod::kMathMax;
+    if (early.kind != EarlyCall::kVirtual || (!isLeast && !isMost) || !early.argc ||
+        early.argc > kMostArguments) {
+        return false;
+    }
+    const MirOp op = isLeast ? MirOp::kMin : MirOp::kMax;
+    bool areNumbers = true;
+    for (uint32_t i = 1; i <= early.argc; ++i) areNumbers = areNumbers && isNumber(operand(receiver + i));
+    if (areNumbers) {
+        write(receiver, toNumber(chooseAmong(op, receiver + 1, early.argc, std::nullopt)));
+        return true;
+    }
+    if (isBare() || !canBranchInCall(early.argc + 1)) return false;
+
+    Kept kept = keepOperands();
+    const LabelId other = b_.newLabel(), done = b_.newLabel();
+    callIfWatched(other);
+    const Typed best = chooseAmong(op, receiver + 1, early.argc, other);
+    const bool isValue = best.rep == Rep::kAtom || integers_.isLongAsReal(best.ref);
+    b_.def(variableOf(receiver), isValue ? box(best) : toNumber(best));
+    b_.jump(done);
+    startBlock(other, kept, true);
+    callBound(early, receiver);
+    const Typed answer = {here_.held[receiver].ref, Rep::kNumber};
+    b_.def(variableOf(receiver), isValue ? box(answer) : answer.ref);
+    b_.jump(done);
+    std::erase_if(kept, [&](const auto& operand) { return operand.first >= receiver; });
+    startBlock(done, kept);
+    if (!isValue) return true;
+    const Ref value = b_.use(variableOf(receiver), Kind::kValue);
+    here_.numbers.insert(value);
+    here_.held[receiver] = {toNumber({value, Rep::kAtom}), false};
+    return true;
+}
+
+// --- Texts
+
+static std::optional<Routine> textRoutine(const MethodInfo& method) {
+    struct Row {
+        LibraryMethod method;
+        Routine routine;
+        Routine byInt{};  // of the twin that takes integers
+    };
+    static constexpr Row kRows[] = {
+        {LibraryMethod::kStringIndexOf, Routine::kIndexOfByReal, Routine::kIndexOfByInt},
+        {LibraryMethod::kStringLastIndexOf, Routine::kLastIndexOfByReal, Routine::kLastIndexOfByInt},
+        {LibraryMethod::kStringSubstring, Routine::kSubstringByReal, Routine::kSubstringByInt},
+        {LibraryMethod::kStringSlice, Routine::kSliceByReal, Routine::kSliceByInt},
+        {LibraryMethod::kStringSubstr, Routine::kSubstrByReal, Routine::kSubstrByInt},
+        {LibraryMethod::kStringToUpperCase, Routine::kToUpperCase},
+        {LibraryMethod::kStringToLowerCase, Routine::kToLowerCase},
+    };
+    const auto* row = std::ranges::find(kRows, method.library, &Row::method);
+    if (row == std::end(kRows)) return std::nullopt;
+    return method.paramRep(method.paramCount) == Rep::kInt ? row->byInt : row->routine;
+}
+
+Ref CallCode::callTextRoutine(Routine routine, const MethodInfo& method, Ref text, uint32_t arguments,
+                              uint32_t argc) {
+    Inputs inputs = {text};
+    for (int32_t i = 1; i <= method.paramCount; ++i) {
+        const bool isGiven = i <= static_cast<int32_t>(argc);
+        inputs[static_cast<size_t>(i)] =
+            isGiven ? coerce(operand(arguments + static_cast<uint32_t>(i) - 1), method.paramType(i))
+                    : constantOf(Value::of(method.defaultValue(i)), method.paramRep(i));
+    }
+    return call(routine, inputs);
+}
+
+bool CallCode::callTextMethod(const EarlyCall& early, uint32_t receiver) {
+    const MethodInfo& method = *early.method;
+    if (early.kind != EarlyCall::kVirtual) return false;
+    if (method.library == LibraryMethod::kStringFromCharCode && early.argc == 1) {
+        write(receiver, call(Routine::kFromCharCode, {toInt(operand(receiver + 1))}));
+        return true;
+    }
+    const std::optional<Routine> routine = textRoutine(method);
+    if (routine) write(receiver, callTextRoutine(*routine, method, read(receiver), receiver + 1, early.argc));
+    return routine.has_value();
+}
+
+// Of an untyped receiver that was a string so far.
+bool CallCode::callMethodOfText(LateOp op, CallSite* site, uint32_t first) {
+    const Traits* type = core_.traits.string;
+    const auto argc = static_cast<uint32_t>(site->argumentCount);
+    if (op != LateOp::kCallProperty || site->name.isRuntime() || site->type != type ||
+        !site->binding.isMethod() || isBare() || !canBranchInCall(argc + 1)) {
+        return false;
+    }
+    const MethodInfo& method = *type->methods()[site->binding.index()];
+    const std::optional<Routine> routine =
+        method.is(MethodInfo::kResolved) ? textRoutine(method) : std::nullopt;
+    if (!routine || !method.acceptsCount(site->argumentCount)) return false;
+    const LabelId other = b_.newLabel(), done = b_.newLabel();
+    const Kept kept = keepOperands();
+    const Ref start = b_.size();
+    tendToDouble_[first] = false;
+    callIfWatched(other);
+    const Ref text = withRoutine(MirOp::kTextIn, Routine::kNoText, {box(operand(first))});
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, text, b_.word(0)), true, other);
+    const Ref result = callTextRoutine(*routine, method, text, first + 1, argc);
+    b_.def(variableOf(first), box({result, method.returnRep}));
+    b_.jump(done);
+    startBlock(other, kept, true);
+    b_.def(variableOf(first), callLate(op, site, first, argc + 1));
+    finishCall(done, kept, first, start);
+    return true;
+}
+
+}  // namespace ork2::jit
