@@ -27,6 +27,19 @@ void leaveSpace(DisplayObject& object) {
     if (!(cache.state.uses & BitmapCache::kAnyUse)) object.setCacheState(nullptr);
 }
 
+// The angles of x and y axis in 16.16 degrees. A column of length 0 has no direction of its own: it takes the
+// other's, so that what is unfolded again is neither turned nor skewed.
+struct AxisAngles {
+    int32_t x, y;
+};
+
+AxisAngles axisAngles(int32_t a, int32_t b, int32_t c, int32_t d) {
+    const bool hasX = a || b, hasY = c || d;
+    if (!hasX && !hasY) return {0, 0};
+    const int32_t x = fixedAtan2(b, a), y = fixedAtan2(-c, d);
+    return {hasX ? x : y, hasY ? y : x};
+}
+
 }  // namespace
 
 void DrawContext::precede(const Matrix& first) {
@@ -67,28 +80,32 @@ void DisplayObject::setMatrix(const Matrix& newMatrix) {
             c = -c;
             d = -d;
         }
-        rotation = std::atan2(b, a) * (180 / M_PI);
-        rotationAngle = fixedAtan2(truncToInt(b * kOne), truncToInt(a * kOne));
-        skewAngle = fixedAtan2(truncToInt(-c * kOne), truncToInt(d * kOne));
+        const AxisAngles angles = axisAngles(truncToInt(a * kOne), truncToInt(b * kOne), truncToInt(c * kOne),
+                                             truncToInt(d * kOne));
+        rotationAngle = angles.x;
+        skewAngle = angles.y;
+        rotation = a || b ? std::atan2(b, a) * (180 / M_PI) : rotationAngle / double(kOne);
     }
     if (has3DTransform()) leaveSpace(*this);
 }
 
 void DisplayObject::decomposeMatrix() {
+    AxisAngles angles;
     if (player().version8RulesApply() && renderContext) {
         matrix.toFloat();
         const double a = matrix.fa, b = matrix.fb, c = matrix.fc, d = matrix.fd;
         xScale = 100 * std::sqrt(a * a + b * b);
         yScale = 100 * std::sqrt(c * c + d * d);
-        rotationAngle = fixedAtan2(roundToInt(b * kOne), roundToInt(a * kOne));
-        skewAngle = fixedAtan2(roundToInt(-c * kOne), roundToInt(d * kOne));
+        angles = axisAngles(roundToInt(a * kOne), roundToInt(b * kOne), roundToInt(c * kOne),
+                            roundToInt(d * kOne));
     } else {
         matrix.toFixed();
         xScale = Point{matrix.a, matrix.b}.length() * 100.0 / kOne;
         yScale = Point{matrix.c, matrix.d}.length() * 100.0 / kOne;
-        rotationAngle = fixedAtan2(matrix.b, matrix.a);
-        skewAngle = fixedAtan2(-matrix.c, matrix.d);
+        angles = axisAngles(matrix.a, matrix.b, matrix.c, matrix.d);
     }
+    rotationAngle = angles.x;
+    skewAngle = angles.y;
     rotation = rotationAngle / double(kOne);
 }
 

@@ -310,6 +310,7 @@ void executeQueued(PlayerVmCore& core, const DisplayObject* jumping) {
         ObjectList newRoots(core.gc);
         constructQueued(queues, newRoots, core.gc);
         broadcast(core, Broadcast::kFrameConstructed);
+        constructQueued(queues, newRoots, core.gc);  // after a listener's jump; the new script names them
         runFrameScripts(core, queues, newRoots);
         broadcast(core, Broadcast::kExitFrame);
         for (DisplayObject* root : newRoots) {
