@@ -42,17 +42,18 @@ class Ork2LocalConnection final : public LocalConnection {
         return worked ? answer : std::optional(false);
     }
 
-    void call(const std::string& method, std::span<const uint8_t> bytes) override {
+    void call(const std::string& method, std::span<const uint8_t> bytes, bool isFromFirstMachine) override {
         enterScripts(top().vm(), "[localConnection]", object_->codeContext, [&] {
-            Exception* const error =
-                tryScript(top().core(), Catch::kSwallow, [&] { callClient(method, bytes); });
+            Exception* const error = tryScript(top().core(), Catch::kSwallow,
+                                               [&] { callClient(method, bytes, !isFromFirstMachine); });
             if (error) dispatchAsyncErrorEvent(*object_, method, error->atom);
         });
     }
 
-    void callClient(const std::string& method, std::span<const uint8_t> bytes) {
+    void callClient(const std::string& method, std::span<const uint8_t> bytes, bool areDatesCounted) {
         ArrayObject* const arguments = ArrayObject::make(top());  // as they come: the last first
         Unwound<AmfReader> reader(top(), bytes);
+        reader->areDatesCounted = areDatesCounted;
         while (reader->bytesAvailable()) arguments->push(reader->readAmf0());
         const uint32_t count = arguments->length();
         const HeapScratch<Atom> argv(top().gc(), count + 1);

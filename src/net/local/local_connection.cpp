@@ -211,7 +211,8 @@ void LocalConnection::deliver(std::span<const uint8_t> message) {
     const SecurityContextScope rights(player, &context());
     AmfDataReader in(message);
     std::optional<Header> header = Header::read(in);
-    if (header && sandboxesAllow(*header) && mayDeliver(*header)) call(header->method, in.readRest());
+    if (header && sandboxesAllow(*header) && mayDeliver(*header))
+        call(header->method, in.readRest(), hasFirstMachineOnly(header->movieVersion));
 }
 
 bool LocalConnection::isKeptFrom(const Header& header) const {

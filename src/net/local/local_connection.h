@@ -38,6 +38,8 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
     bool send(std::string_view target, std::string_view method, std::span<const uint8_t> arguments);
 
     static bool isReservedMethod(std::string_view name);
+    // Movies of older versions have the first machine only. It gives no numbers to dates in its AMF0.
+    bool hasFirstMachineOnly() const { return hasFirstMachineOnly(context().version); }
     std::string domain(bool exact) const;  // by which others know this movie
 
     Player& player;
@@ -51,8 +53,10 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
     virtual void onStatus(bool isSent) = 0;
     // Nothing: the script has no such method.
     virtual std::optional<bool> askScript(const char* hook, const std::string& domain) = 0;
-    virtual void call(const std::string& method, std::span<const uint8_t> arguments) = 0;
+    virtual void call(const std::string& method, std::span<const uint8_t> arguments,
+                      bool isFromFirstMachine) = 0;
 
+    static bool hasFirstMachineOnly(int movieVersion) { return movieVersion < 9; }
     bool isSecure() const;
     std::string fullName(std::string_view name) const;
     std::vector<uint8_t> encode(std::string_view target, std::string_view method, int listener,

@@ -129,7 +129,9 @@ constexpr const char* kFirst = R"(#movie 8 100x100 50
 var one = new LocalConnection();
 one.hello = function(number, o, list) {
     trace("one " + number + " " + o.x.y + " " + list.length + list[1] + " " + (o.me === o));
-    this.send("_two", "answer", "\u00e9", {list: list}, null);
+    var answer = {list: list};
+    answer.me = answer;
+    this.send("_two", "answer", "\u00e9", answer, new Date(5));
 };
 one.onStatus = function(info) { trace("one sent: " + info.level); };
 var all = one.connect("_one") + " " + one.connect("_other");
@@ -145,8 +147,8 @@ big.length = 41000;
 class Client {
   private var two:LocalConnection;
   public function Client(two:LocalConnection) { this.two = two; }
-  public function answer(text:String, o:Object, nothing:*):void {
-    trace("two", text, o.list, nothing);
+  public function answer(text:String, o:Object, when:Date):void {
+    trace("two", text, o.list[1], o.me == o, when.time);
     two.send("_nobody", "f");
   }
 }
@@ -155,13 +157,14 @@ two.addEventListener("status", function(e:StatusEvent):void { trace("two sent:",
 two.connect("_two");
 var o:Object = {x: {y: 5}};
 o.me = o;
-two.send("_one", "hello", 1.5, o, [1, "b"]);
+two.send("_one", "hello", 1.5, o, [1, "b", new Date(5)]);
 trace([function() { two.connect("_three"); }, function() { two.connect(""); }, function() { two.send("_one", "close"); },
        function() { new LocalConnection().close(); }, function() { two.send("_one", "f", big.readUTFBytes(0), new Array(41000).join("x")); },
        function() { two.client = null; }].map(function(f, ...rest) { return id(f); }), two.domain());
 stop();
 )";
 
+// Objects that hold themselves go behind a date, which only one of the machines gives a number.
 TEST_F(Players, MoviesOfBothMachinesCallEachOther) {
     open("one.zmv", kFirst, odc::Language::kOd2);
     open("two.zmv", kSecond, odc::Language::kOd3);
@@ -169,9 +172,9 @@ TEST_F(Players, MoviesOfBothMachinesCallEachOther) {
               "true false false false false false localhost\n"
               "2082,2085,2004,2083,2084,2004 localhost\n"
               "two sent: status\n"
-              "one 1.5 5 2b true\n"
+              "one 1.5 5 3b true\n"
               "one sent: status\n"
-              "two \u00e9 1,b null\n"
+              "two \u00e9 b true 5\n"
               "two sent: error\n");
 }
 

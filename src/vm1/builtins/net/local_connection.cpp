@@ -43,8 +43,9 @@ class Ork1LocalConnection final : public LocalConnection, public MadeInGuest {
         return machine().toBoolean(machine().callMethod(object_, hook, &argument, 1));
     }
 
-    void call(const std::string& method, std::span<const uint8_t> bytes) override {
+    void call(const std::string& method, std::span<const uint8_t> bytes, bool isFromFirstMachine) override {
         Ork1AmfReader reader(machine(), bytes);
+        reader.areDatesCounted = !isFromFirstMachine;
         CollectedList<AtomMember1> arguments(player.gc);  // as they come: the last first
         while (reader.stream.remaining() && arguments.add(reader.readValue())) {
         }
@@ -91,7 +92,7 @@ void send(Ork1NativeCall& call) {
     LocalConnection* const connection = connectionOf(call);
     if (!target || !method || !connection) return;
     Ork1AmfWriter writer(machine);
-    writer.isForBothMachines = true;
+    writer.isForBothMachines = !connection->hasFirstMachineOnly();
     for (uint32_t i = call.argumentCount; i-- > 2;) writer.writeValue(call.arguments[i]);
     call.result = Ork1Atom::boolean(connection->send(target.get(), method.get(), writer.stream.bytes));
 }
