@@ -37,11 +37,16 @@ bool canBeLinked(CharacterKind kind) {
     return kind <= kBinaryDataKind;
 }
 
-// The movies of a security domain share one toplevel, and unless a loader says otherwise their names.
+// The movies of a security domain share one toplevel. What the first machine loads has names of its own, as
+// with a Loader: else the second movie with a class "Main" would run the code of the first one, and end with
+// it.
 DomainEnv* applicationEnvOf(PlayerVmCore& core, MovieThread& movie) {
     DomainRecord& record = *movie.securityContext->exactRecord;
     if (!record.toplevel) record.toplevel = PlayerToplevel::start(core, &movie);
-    return static_cast<PlayerToplevel*>(record.toplevel.get())->applicationEnv;
+    DomainEnv* const shared = static_cast<PlayerToplevel*>(record.toplevel.get())->applicationEnv;
+    const bool loadedByOrk2 = movie.parentMovie && movie.parentMovie->usesOrk2();
+    if (&movie == core.player.rootMovie || loadedByOrk2) return shared;
+    return gcNew<DomainEnv>(core.gc, 0, gcNew<Domain>(core.gc, 0, shared->domain.get()), shared);
 }
 
 }  // namespace
