@@ -1,5 +1,6 @@
 #include <sstream>
 
+#include "player/movie/movie_thread.h"
 #include "tests/media/sound/sounds.h"
 #include "tests/net/network_test.h"
 
@@ -237,22 +238,64 @@ TEST_F(Loading, MoviesArriveOrFail) {
 // Stations send without an end.
 TEST_F(Loading, AStationThatIsLeftSendsNoMore) {
     const std::string head = "HTTP/1.1 200 OK\r\nContent-Type: audio/mpeg\r\n\r\n";
-    for (const char* station : {"1", "2", "3"})
-        server.set(std::string("a.localhost/") + station, head + "ID3" + TestServer::kSilence);
-    play(R"(
+    const odc::Bytes second = odc::buildMovie(R"(#movie 10 100x100 50 od3
+        var sound, channel, station = 0;
+        addEventListener("enterFrame", function(e) {
+            if (station == 3) return;
+            if (channel) channel.stop();
+            sound = new Sound();
+            sound.addEventListener("complete", function(e) {});
+            sound.loadSound(new URLRequest(String(++station)));
+            channel = sound.start();
+            if (station == 3) trace("end");
+        });
+    )")
+                                  .bytes;
+    const std::string movies[] = {movie(R"(
         var s, station = 0;
         onEnterFrame = function() {
             if (station == 3) return;
             s.stop();
             s = new Sound();
             s.loadSound(String(++station), true);
-        };)");
-    using Self = decltype(this);
-    const auto hasOnlyTheLast = [](void* test) {
-        return !static_cast<Self>(test)->requestsFor("a/3").empty() &&
-               static_cast<Self>(test)->openLoads() == 1;
-    };
-    EXPECT_TRUE(host::stepUntil(hasOnlyTheLast, this, 20000)) << openLoads();
+            if (station == 3) trace("end");
+        };)"),
+                                  {second.begin(), second.end()}};
+    for (const std::string& each : movies) {
+        for (const char* station : {"1", "2", "3"})
+            server.set(std::string("a.localhost/") + station, head + "ID3" + TestServer::kSilence);
+        serve("a/main.zmv", each);
+        EXPECT_EQ(playUrl("$a/main.zmv"), "");
+        using Self = decltype(this);
+        const auto hasOnlyTheLast = [](void* test) { return static_cast<Self>(test)->openLoads() == 1; };
+        EXPECT_TRUE(host::stepUntil(hasOnlyTheLast, this, 20000)) << openLoads();
+        host::step(200);
+        EXPECT_EQ(openLoads(), 1);
+    }
+}
+
+TEST_F(Loading, WhatIsNoMovieIsNotReadToItsEnd) {
+    server.set("a.localhost/junk", "HTTP/1.1 200 OK\r\n\r\n" + std::string(100, 'x') + TestServer::kSilence);
+    EXPECT_EQ(play(R"(
+        var loader = new MovieClipLoader();
+        loader.onLoadError = function(clip, why) { trace(why); next(); };
+        then(function() { loader.loadClip("junk", createEmptyMovieClip("clip", 1)); });)"),
+              "LoadNeverCompleted\n");
+    EXPECT_EQ(openLoads(), 0);
+    const odc::Bytes second = odc::buildMovie(R"(#movie 10 100x100 50 od3
+        var loader = new Loader();
+        loader.contentLoaderInfo.addEventListener("ioError", function(e) { trace(e.text.substr(0, 11)); trace("end"); });
+        loader.load(new URLRequest("junk"));
+    )")
+                                  .bytes;
+    serve("a/main.zmv", {second.begin(), second.end()});
+    EXPECT_EQ(playUrl("$a/main.zmv"), "Error #2124\n");
+    EXPECT_EQ(openLoads(), 0);
+    application.close(*player);
+    player = application.open(withSites("$a/junk").c_str());
+    const auto hasFailed = [](void* root) { return static_cast<MovieThread*>(root)->hasFailed(); };
+    EXPECT_TRUE(host::stepUntil(hasFailed, player->rootMovie, 20000));
+    EXPECT_EQ(openLoads(), 0);
 }
 
 std::string inChunks(const std::string& body) {

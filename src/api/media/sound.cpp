@@ -33,76 +33,101 @@ Player& playerOf(const SoundObject& sound) {
     return std::lock_guard(playerOf(sound).globals->soundLock);
 }
 
+// The load keeps its Sound alive, so that it plays on and tells of its end when no script holds it any more.
+// Once it was stopped it does so only for whoever waits for an end that will come: stations have none.
 class SoundTarget final : public LoadTarget {
   public:
     SoundTarget(SoundObject& sound, PlayerCodeContext& caller)
         : LoadTarget(sound.gc(), NavigationKind::kMedia, false),
-          sound_(sound),
-          requester_(*caller.securityContext) {
+          sound_(GC::getWeakRef(&sound)),
+          kept_(&sound),
+          requester_(*caller.securityContext),
+          core_(PlayerVmCore::of(sound.core())) {
         movie = caller.movie;
     }
 
     void onRefused(Refusal refusal) override {
-        if (!sound_.isLoading) return;
-        sound_.endLoad();
+        SoundObject* const sound = loading();
+        if (!sound) return;
+        sound->endLoad();
         const ErrorId why = refusal == kOfHeaders ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
-        dispatchSecurityErrorEvent(sound_, why, urlOf(requester_), sound_.requestedUrl.c_str());
+        dispatchSecurityErrorEvent(*sound, why, urlOf(requester_), sound->requestedUrl.c_str());
     }
-    bool onOpen() override { return sound_.isLoading; }
+    bool onOpen() override { return loading(); }
     void onContentLength(int64_t length) override {
-        sound_.bytesTotal = length;
-        const auto guard = lockSound(sound_);
-        sound_.data->hasKnownLength = length > 0;
+        SoundObject* const sound = loading();
+        if (!sound) return;
+        sound->bytesTotal = length;
+        const auto guard = lockSound(*sound);
+        sound->data->hasKnownLength = length > 0;
     }
 
     bool onProgress(const uint8_t* data, uint32_t count) override {
-        if (!announce() || !count) return sound_.isLoading;
-        append({data, count});
-        const bool hasNewTag = sound_.id3.take({data, count});
-        sound_.bytesLoaded += count;
-        dispatchProgressEvent(sound_, core().name<"progress">(), sound_.bytesLoaded, sound_.bytesTotal);
-        if (hasNewTag && sound_.isLoading) dispatchEventOfType(sound_, core().name<"id3">());
-        return sound_.isLoading;
+        SoundObject* const sound = loading();
+        if (!sound || !announce(*sound) || !count) return loading();
+        append(*sound, {data, count});
+        const bool hasNewTag = sound->id3.take({data, count});
+        sound->bytesLoaded += count;
+        dispatchProgressEvent(*sound, core_.name<"progress">(), sound->bytesLoaded, sound->bytesTotal);
+        if (hasNewTag && sound->isLoading) dispatchEventOfType(*sound, core_.name<"id3">());
+        return sound->isLoading;
     }
 
-    bool isWanted() const override { return sound_.isLoading; }
+    bool isWanted() const override {
+        SoundObject* const sound = loading();
+        kept_ = sound && isAwaited(*sound) ? sound : nullptr;
+        return sound;
+    }
     bool hasRoom() const override {
-        const auto guard = lockSound(sound_);
-        return !sound_.data || sound_.data->makeRoom();
+        SoundObject* const sound = loading();
+        if (!sound) return true;
+        const auto guard = lockSound(*sound);
+        return sound->data->makeRoom();
     }
 
     void onEnd(bool success) override {
-        if (!(success ? announce() : sound_.isLoading)) return;
-        sound_.endLoad();
+        SoundObject* const sound = loading();
+        if (!sound || (success && !announce(*sound))) return;
+        sound->endLoad();
         if (!success)
-            return dispatchIOErrorEvent(sound_, ErrorId::kStreamFailed, sound_.requestedUrl.c_str());
-        sound_.bytesTotal = sound_.bytesLoaded;
-        if (sound_.id3.finish()) dispatchEventOfType(sound_, core().name<"id3">());
-        dispatchEventOfType(sound_, core().name<"complete">());
+            return dispatchIOErrorEvent(*sound, ErrorId::kStreamFailed, sound->requestedUrl.c_str());
+        sound->bytesTotal = sound->bytesLoaded;
+        if (sound->id3.finish()) dispatchEventOfType(*sound, core_.name<"id3">());
+        dispatchEventOfType(*sound, core_.name<"complete">());
     }
 
   private:
-    PlayerVmCore& core() const { return PlayerVmCore::of(sound_.core()); }
+    // Null: it was closed, or nobody can hear it any more.
+    SoundObject* loading() const {
+        auto* const sound = static_cast<SoundObject*>(sound_->get());
+        return sound && sound->isLoading ? sound : nullptr;
+    }
+    bool isAwaited(SoundObject& sound) const {
+        return !sound.wasStopped ||
+               (sound.data->hasKnownLength && sound.hasListenersFor(core_.name<"complete">()));
+    }
 
-    void append(Bytes piece) {
-        const auto guard = lockSound(sound_);
-        sound_.data->append(piece);
+    static void append(SoundObject& sound, Bytes piece) {
+        const auto guard = lockSound(sound);
+        sound.data->append(piece);
     }
 
     // "open" waits for the first sign of the file: one that is not there sends none. By then redirects have
     // settled whose sound it is.
-    bool announce() {
-        if (!sound_.isLoading || std::exchange(announced_, true)) return sound_.isLoading;
-        sound_.url = url.text.text();
-        sound_.owner = core().player.securityManager->contextForData(url);
-        if (!sound_.owner) sound_.endLoad();
-        SoundChannelObject::updateAll(core());
-        dispatchEventOfType(sound_, core().name<"open">());
-        return sound_.isLoading;
+    bool announce(SoundObject& sound) {
+        if (std::exchange(announced_, true)) return true;
+        sound.url = url.text.text();
+        sound.owner = core_.player.securityManager->contextForData(url);
+        if (!sound.owner) sound.endLoad();
+        SoundChannelObject::updateAll(core_);
+        dispatchEventOfType(sound, core_.name<"open">());
+        return sound.isLoading;
     }
 
-    SoundObject& sound_;
+    GCWeakRef* const sound_;
+    mutable SoundObject* kept_;  // the same, or null
     SecurityContext& requester_;
+    PlayerVmCore& core_;
     bool announced_ = false;
 };
 

@@ -33,6 +33,7 @@ class SoundObject final : public EventDispatcherObject {
     double bufferTime = 1000;
     bool checksPolicyFile = false;
     bool isLoading = false;
+    bool wasStopped = false;  // by a script, and has not been played since
 };
 
 }  // namespace ork2

@@ -68,6 +68,7 @@ SoundChannelObject* SoundChannelObject::play(SoundObject& sound, int64_t start44
     channel.sound.format = data.format();
     channel.definition = data.definition;
     made->start44_ = start44;
+    sound.wasStopped = false;
     return made->start() ? made : nullptr;
 }
 
@@ -155,6 +156,7 @@ void SoundChannelObject::serviceAll(PlayerVmCore& core) {
             continue;
         }
         playing.all.removeAt(index);
+        object->sound_->wasStopped = !object->channel_->completed;
         const bool neverCame = !object->dynamic_ && !object->sound_->data->frames();
         if (object->channel_->completed && !neverCame)
             dispatchEventOfType(*object, core.name<"soundComplete">());

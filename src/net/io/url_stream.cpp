@@ -23,6 +23,8 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/content_kind.h"
+#include "player/movie/movie_bytes.h"
+#include "player/movie/movie_thread.h"
 #include "security/load_request.h"
 #include "security/policy_file_manager.h"
 #include "security/security_manager.h"
@@ -195,10 +197,17 @@ void UrlStream::finish(bool success) {
     target().onEnd(success);
 }
 
+// Nothing that still comes would change the movie. A server may never stop sending it.
+static bool hasEnough(const LoadTarget& target) {
+    const MovieThread* const movie = target.kind == NavigationKind::kMovie ? target.movie : nullptr;
+    return movie && (movie->hasFailed() || movie->bytesReceived > MovieBytes::kMaxSize);
+}
+
 // False: the load is over.
 bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
     assert(script_thread::isCurrent() && !owner->scriptRun.scriptDepth);
     if (!closed && (owner->playback.badContent || !target().onProgress(data, count))) stop();
+    if (!closed && hasEnough(target())) finish(target().statusCode < 400);
     return !closed;
 }
 
