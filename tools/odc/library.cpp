@@ -254,7 +254,7 @@ class LibraryWriter {
     }
 
     std::string library(const Bytes& bytes) const {
-        std::set<std::string> headers = {"vm2/core/native_library.h"};
+        std::set<std::string> headers = {"vm2/kob/native_library.h"};
         if (core_)
             for (const SourceFile& file : program_.files) headers.insert(besideSource(file, ".natives.h"));
         std::string text = kWritten + includes(headers) + "\nnamespace ork2 {\n\n";

@@ -12,6 +12,7 @@
 #include "display/display_object.h"
 #include "security/context.h"
 #include "vm2/core/errors.h"
+#include "vm2/exec/call_stack.h"
 
 class MovieThread;
 

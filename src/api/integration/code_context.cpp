@@ -14,9 +14,9 @@
 #include "player/movie/tags.h"
 #include "security/context.h"
 #include "vm2/core/domain.h"
-#include "vm2/core/kob_parser.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/scripts.h"
+#include "vm2/kob/parser.h"
 
 namespace ork2 {
 namespace {

@@ -21,9 +21,9 @@
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "vm2/core/domain.h"
-#include "vm2/core/kob_parser.h"
 #include "vm2/core/pool.h"
-#include "vm2/core/sampler.h"
+#include "vm2/exec/sampler.h"
+#include "vm2/kob/parser.h"
 
 namespace ork2 {
 

@@ -14,7 +14,7 @@
 
 #include "api/integration/watchdog.h"
 #include "vm2/core/core.h"
-#include "vm2/core/native_library.h"
+#include "vm2/kob/native_library.h"
 
 class MovieThread;
 class Player;

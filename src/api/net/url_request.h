@@ -5,6 +5,7 @@
 
 #include "player/core/url_request.h"
 #include "vm2/classes/arrays/array.h"
+#include "vm2/core/string.h"
 
 namespace ork2 {
 

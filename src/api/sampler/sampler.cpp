@@ -6,7 +6,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/xml/qname.h"
 #include "vm2/core/domain.h"
-#include "vm2/core/sampler.h"
+#include "vm2/exec/sampler.h"
 
 namespace ork2 {
 namespace {

@@ -6,8 +6,8 @@
 #include "api/integration/toplevel.h"
 #include "api/utils/describe_type.natives.h"
 #include "vm2/classes/xml/xml.h"
-#include "vm2/core/metadata.h"
 #include "vm2/exec/exception.h"
+#include "vm2/kob/metadata.h"
 
 namespace ork2 {
 

@@ -14,7 +14,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
-#include "vm2/core/sampler.h"
+#include "vm2/exec/sampler.h"
 
 using debugger::Notice;
 

@@ -3,8 +3,8 @@
 #include <span>
 #include <vector>
 
+#include "vm2/core/value.h"
 #include "vm2/exec/env.h"
-#include "vm2/exec/value.h"
 
 namespace ork2 {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "debug/session/movie_debug_data.h"
-#include "vm2/core/instruction.h"
 #include "vm2/core/string.h"
+#include "vm2/kob/instruction.h"
 
 namespace ork2 {
 

@@ -16,8 +16,8 @@
 #include "vm2/classes/dates/date.h"
 #include "vm2/classes/heap_scratch.h"
 #include "vm2/classes/xml/xml.h"
-#include "vm2/core/metadata.h"
 #include "vm2/exec/exception.h"
+#include "vm2/kob/metadata.h"
 
 namespace ork2 {
 

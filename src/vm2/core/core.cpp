@@ -7,15 +7,15 @@
 #include "memory/script_thread.h"
 #include "vm2/core/core_classes.h"
 #include "vm2/core/domain.h"
-#include "vm2/core/kob_parser.h"
-#include "vm2/core/native_library.h"
 #include "vm2/core/number_text.h"
 #include "vm2/core/pool.h"
-#include "vm2/core/sampler.h"
 #include "vm2/core/unicode_utils.h"
 #include "vm2/exec/dynamic_profiler.h"
 #include "vm2/exec/env.h"
-#include "vm2/exec/static_profiler.h"
+#include "vm2/exec/sampler.h"
+#include "vm2/kob/native_library.h"
+#include "vm2/kob/parser.h"
+#include "vm2/kob/static_profiler.h"
 
 namespace ork2 {
 namespace {

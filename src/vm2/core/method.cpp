@@ -6,7 +6,8 @@
 #include "vm2/core/core.h"
 #include "vm2/core/object.h"
 #include "vm2/core/pool.h"
-#include "vm2/exec/value.h"
+#include "vm2/core/value.h"
+#include "vm2/exec/function_object.h"
 
 namespace ork2 {
 

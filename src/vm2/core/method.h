@@ -8,9 +8,9 @@
 #include <cstdint>
 #include <span>
 
+#include "vm2/core/entry.h"
 #include "vm2/core/library_methods.h"
 #include "vm2/core/traits.h"
-#include "vm2/exec/entry.h"
 
 namespace ork2 {
 

@@ -1,4 +1,4 @@
-// Everything that one KOB file defines. The parser (kob_parser.h) fills it; afterwards the lists do not
+// Everything that one KOB file defines. The parser (kob/parser.h) fills it; afterwards the lists do not
 // change.
 //
 // The pool owns a copy of the file's bytes, and positions are offsets in it. Entry 0 of each list of
@@ -14,10 +14,10 @@
 #include <vector>
 
 #include "memory/collected_list.h"
-#include "vm2/core/kob_format.h"
-#include "vm2/core/kob_reader.h"
 #include "vm2/core/method.h"
 #include "vm2/core/names.h"
+#include "vm2/kob/format.h"
+#include "vm2/kob/reader.h"
 
 class CodeMemory;
 

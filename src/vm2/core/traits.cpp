@@ -9,6 +9,7 @@
 #include "vm2/core/object.h"
 #include "vm2/core/plain_finalizer.h"
 #include "vm2/core/pool.h"
+#include "vm2/exec/function_object.h"
 
 namespace ork2 {
 namespace {

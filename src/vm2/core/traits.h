@@ -30,9 +30,6 @@ struct TraitEntry;
 // number, as 0 or 1, or as a pointer without tag. Only kNumber takes two words.
 enum class Rep : uint8_t { kAtom, kInt, kUint, kNumber, kBoolean, kString, kNamespace, kObject };
 
-constexpr uint32_t sizeOfRep(Rep rep) {
-    return rep == Rep::kNumber ? 8 : 4;
-}
 constexpr bool isPointerRep(Rep rep) {
     return rep >= Rep::kString;
 }

@@ -2,7 +2,7 @@
 
 #include "memory/member.h"
 #include "vm2/core/atom.h"
-#include "vm2/exec/value.h"
+#include "vm2/core/value.h"
 
 namespace ork2 {
 

@@ -1,9 +1,9 @@
 #include "vm2/exec/call_stack.h"
 
 #include "vm2/core/core.h"
-#include "vm2/core/sampler.h"
 #include "vm2/exec/dynamic_profiler.h"
 #include "vm2/exec/env.h"
+#include "vm2/exec/sampler.h"
 
 namespace ork2 {
 namespace {

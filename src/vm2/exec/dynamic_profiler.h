@@ -9,7 +9,7 @@
 
 #include "memory/gc.h"
 #include "memory/gc_observer.h"
-#include "vm2/core/opcodes.h"
+#include "vm2/kob/opcodes.h"
 
 namespace ork2 {
 

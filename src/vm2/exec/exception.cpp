@@ -5,6 +5,7 @@
 #include "memory/script_thread.h"
 #include "vm2/classes/errors/error.h"
 #include "vm2/exec/call_stack.h"
+#include "vm2/exec/env.h"
 
 namespace ork2 {
 

@@ -13,10 +13,10 @@
 #include <type_traits>
 
 #include "vm2/core/core.h"
-#include "vm2/core/native_library.h"
 #include "vm2/core/object.h"
 #include "vm2/exec/late/operators.h"
 #include "vm2/exec/toplevel.h"
+#include "vm2/kob/native_library.h"
 
 namespace ork2 {
 

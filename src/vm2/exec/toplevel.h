@@ -11,8 +11,9 @@
 #include "vm2/core/core.h"
 #include "vm2/core/core_classes.h"
 #include "vm2/core/errors.h"
-#include "vm2/core/native_library.h"
 #include "vm2/core/object.h"
+#include "vm2/exec/function_object.h"
+#include "vm2/kob/native_library.h"
 
 namespace ork2 {
 

@@ -9,8 +9,8 @@
 
 #include <span>
 
+#include "vm2/core/value.h"
 #include "vm2/exec/late/site.h"
-#include "vm2/exec/value.h"
 
 namespace ork2 {
 

@@ -244,7 +244,7 @@ ScriptObject* newPlain(const Toplevel* toplevel, const Shape* shape) {
     return newShapedObject(toplevel->objectTable, toplevel->objectPrototype(), *shape);
 }
 
-// Likewise. The function knows the Shape.
+// The function knows the Shape; compiled code makes the next ones.
 ScriptObject* newByFunction(const Toplevel*, ClassClosure* function, const Shape*) {
     ScriptObject* made = function->newInstance();
     stopCounting(*function->prototype);
@@ -268,7 +268,7 @@ void startPlace(ScriptObject* object, Value value, uint32_t offset) {
     fromWord<ValueField>(toWord(object) + offset)->start(value);
 }
 
-// The same of one that an earlier object has left.
+// Of an object that takes an earlier one's place, and still holds its values.
 void replacePlace(ScriptObject* object, Value value, uint32_t offset) {
     GCLayout::noteHolding(*object);
     *fromWord<ValueField>(toWord(object) + offset) = value;

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "vm2/core/entry.h"
 #include "vm2/exec/call_stack.h"
-#include "vm2/exec/entry.h"
 #include "vm2/exec/late/operations.h"
 #include "vm2/jit/mir/mir.h"
 

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "vm2/core/kob_format.h"
-#include "vm2/core/opcodes.h"
+#include "vm2/kob/format.h"
+#include "vm2/kob/opcodes.h"
 
 namespace ork2 {
 

@@ -7,9 +7,9 @@
 #include "tests/vm2/core/hand_made_kob.h"
 #include "tests/vm2/support/test_machine.h"
 #include "vm2/core/domain.h"
-#include "vm2/core/kob_parser.h"
-#include "vm2/core/native_library.h"
 #include "vm2/core/pool.h"
+#include "vm2/kob/native_library.h"
+#include "vm2/kob/parser.h"
 
 namespace ork2 {
 namespace {

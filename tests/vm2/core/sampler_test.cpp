@@ -1,4 +1,4 @@
-#include "vm2/core/sampler.h"
+#include "vm2/exec/sampler.h"
 
 #include <gtest/gtest.h>
 

@@ -10,9 +10,9 @@
 #include "memory/script_thread.h"
 #include "tests/vm2/support/test_machine.h"
 #include "vm2/core/domain.h"
-#include "vm2/core/kob_parser.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/exception.h"
+#include "vm2/kob/parser.h"
 
 extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t maxSize);
 

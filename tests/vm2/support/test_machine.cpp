@@ -3,10 +3,10 @@
 #include "odc/odc.h"
 #include "tests/vm2/support/test_functions.natives.h"
 #include "vm2/core/domain.h"
-#include "vm2/core/kob_parser.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/exception.h"
 #include "vm2/exec/scripts.h"
+#include "vm2/kob/parser.h"
 
 namespace ork2 {
 

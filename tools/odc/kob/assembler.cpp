@@ -10,7 +10,7 @@ constexpr std::string_view operandsOf(Op op) {
 #define OPCODE(code, Name, mnemonic, operands, mayThrow) \
     case Op::k##Name:                                    \
         return operands;
-#include "vm2/core/opcodes.def"
+#include "vm2/kob/opcodes.def"
         default:
             return "";
     }

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "odc/writer.h"
-#include "vm2/core/opcodes.h"
+#include "vm2/kob/opcodes.h"
 
 namespace odc::kob {
 

@@ -13,7 +13,7 @@ struct Instruction {
 };
 constexpr Instruction kInstructions[] = {
 #define OPCODE(code, Name, mnemonic, operands, mayThrow) {Op::k##Name, mnemonic, operands},
-#include "vm2/core/opcodes.def"
+#include "vm2/kob/opcodes.def"
 };
 
 uint32_t wholeNumber(const Node& node) {

@@ -6,7 +6,7 @@
 
 #include "odc/ast.h"
 #include "odc/writer.h"
-#include "vm2/core/kob_format.h"
+#include "vm2/kob/format.h"
 
 namespace odc {
 

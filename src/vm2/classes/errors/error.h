@@ -2,6 +2,7 @@
 #pragma once
 
 #include "vm2/core/object.h"
+#include "vm2/exec/call_stack.h"
 
 namespace ork2 {
 

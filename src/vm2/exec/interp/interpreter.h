@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
+#include "vm2/core/entry.h"
+#include "vm2/core/value.h"
 #include "vm2/exec/call_stack.h"
-#include "vm2/exec/entry.h"
-#include "vm2/exec/value.h"
 
 namespace ork2 {
 

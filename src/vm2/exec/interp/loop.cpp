@@ -5,7 +5,6 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/domain.h"
-#include "vm2/core/opcodes.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/interp/interpreter.h"
 #include "vm2/exec/interp/quick_code.h"
@@ -13,6 +12,7 @@
 #include "vm2/exec/late/operations.h"
 #include "vm2/exec/late/properties.h"
 #include "vm2/exec/line_observer.h"
+#include "vm2/kob/opcodes.h"
 
 namespace ork2 {
 

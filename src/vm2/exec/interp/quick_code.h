@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "vm2/exec/value.h"
+#include "vm2/core/value.h"
 #include "vm2/exec/verifier/intrinsics.h"
 
 namespace ork2 {

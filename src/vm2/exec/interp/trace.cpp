@@ -1,11 +1,11 @@
 // What the interpreter shows of each instruction while the pool is verbose or opcodes are profiled.
 #include "vm2/core/core.h"
-#include "vm2/core/disassembler.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/dynamic_profiler.h"
 #include "vm2/exec/env.h"
 #include "vm2/exec/interp/interpreter.h"
 #include "vm2/exec/interp/quick_code.h"
+#include "vm2/kob/disassembler.h"
 
 namespace ork2 {
 

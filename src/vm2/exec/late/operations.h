@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <span>
 
-#include "vm2/exec/value.h"
+#include "vm2/core/value.h"
 
 namespace ork2 {
 

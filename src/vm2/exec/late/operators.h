@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "vm2/core/object.h"
+#include "vm2/core/value.h"
 #include "vm2/exec/toplevel.h"
-#include "vm2/exec/value.h"
 
 namespace ork2::late {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "vm2/core/math_utils.h"
+#include "vm2/core/value.h"
 #include "vm2/exec/env.h"
-#include "vm2/exec/value.h"
 
 namespace ork2::late {
 

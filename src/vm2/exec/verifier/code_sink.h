@@ -9,10 +9,10 @@
 #include <cstdint>
 #include <span>
 
-#include "vm2/core/opcodes.h"
 #include "vm2/exec/late/operations.h"
 #include "vm2/exec/verifier/frame_state.h"
 #include "vm2/exec/verifier/intrinsics.h"
+#include "vm2/kob/opcodes.h"
 
 namespace ork2 {
 

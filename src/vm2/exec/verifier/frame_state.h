@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "vm2/core/traits.h"
-#include "vm2/exec/value.h"
+#include "vm2/core/value.h"
 
 namespace ork2 {
 

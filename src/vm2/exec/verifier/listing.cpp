@@ -1,6 +1,6 @@
 // The verbose listing: the state before each instruction, then the instruction.
-#include "vm2/core/disassembler.h"
 #include "vm2/exec/verifier/verifier.h"
+#include "vm2/kob/disassembler.h"
 
 namespace ork2 {
 

@@ -3,8 +3,8 @@
 #include "vm2/exec/dynamic_profiler.h"
 #include "vm2/exec/exception.h"
 #include "vm2/exec/interp/quick_code_writer.h"
-#include "vm2/exec/static_profiler.h"
 #include "vm2/exec/toplevel.h"
+#include "vm2/kob/static_profiler.h"
 
 namespace ork2 {
 

@@ -15,10 +15,10 @@
 #include <vector>
 
 #include "vm2/core/core.h"
-#include "vm2/core/instruction.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/late/site.h"
 #include "vm2/exec/verifier/code_sink.h"
+#include "vm2/kob/instruction.h"
 
 namespace ork2 {
 

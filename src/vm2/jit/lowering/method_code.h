@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <span>
 
-#include "vm2/core/instruction.h"
 #include "vm2/core/pool.h"
+#include "vm2/kob/instruction.h"
 
 namespace ork2::jit {
 

@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "vm2/core/core.h"
-#include "vm2/core/instruction.h"
 #include "vm2/core/pool.h"
 #include "vm2/jit/lowering/method_code.h"
+#include "vm2/kob/instruction.h"
 
 namespace ork2::jit {
 

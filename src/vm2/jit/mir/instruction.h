@@ -13,7 +13,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "vm2/exec/value.h"
+#include "vm2/core/value.h"
 
 namespace ork2 {
 class Domain;

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "vm2/exec/value.h"
+#include "vm2/core/value.h"
 #include "vm2/jit/mir/mir.h"
 
 namespace ork2::jit {

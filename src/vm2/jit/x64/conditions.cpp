@@ -1,8 +1,8 @@
 // The code that answers questions about Values. Mostly a jump follows that alone wants to know: then the
 // answer is which way the code goes on.
 #include "vm2/core/core.h"
+#include "vm2/core/value.h"
 #include "vm2/exec/layout.h"
-#include "vm2/exec/value.h"
 #include "vm2/jit/x64/generator.h"
 
 namespace ork2::jit {

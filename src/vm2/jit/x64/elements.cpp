@@ -2,8 +2,8 @@
 #include <bit>
 #include <cmath>
 
+#include "vm2/core/value.h"
 #include "vm2/exec/layout.h"
-#include "vm2/exec/value.h"
 #include "vm2/jit/x64/generator.h"
 
 namespace ork2::jit {

@@ -3,9 +3,9 @@
 #include <bit>
 #include <cmath>
 
-#include "vm2/core/opcodes.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/x64/generator.h"
+#include "vm2/kob/opcodes.h"
 
 namespace ork2::jit {
 

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "vm2/core/own_box.h"
+#include "vm2/core/value.h"
 #include "vm2/exec/layout.h"
-#include "vm2/exec/value.h"
 #include "vm2/jit/x64/generator.h"
 
 namespace ork2::jit {

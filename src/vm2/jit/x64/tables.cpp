@@ -1,8 +1,8 @@
 // The code that finds elements in a Hashtable: those of an Array behind its dense part, and those of plain
 // objects.
 #include "vm2/core/core.h"
+#include "vm2/core/value.h"
 #include "vm2/exec/layout.h"
-#include "vm2/exec/value.h"
 #include "vm2/jit/x64/generator.h"
 
 namespace ork2::jit {
@@ -106,7 +106,7 @@ void Generator::readBehindDense(const MirInstruction& record, Reg array, Reg res
     as_.jump(slow.done);
 }
 
-// Likewise. Only in place of what the table has already; the Array adds the others.
+// In the cold section. Only in place of what the table has already; the Array adds the others.
 void Generator::writeBehindDense(const MirInstruction& record, Reg array, const SlowPath& slow) {
     const Reg value = general(record.in[2]);
     const Label isPlain = as_.newLabel();
@@ -141,7 +141,7 @@ void Generator::replaceAtom(Label other) {
     as_.store(Width::k32, at(kRax), kRdx);
 }
 
-// Of a plain object with a Hashtable. Likewise.
+// Of a plain object with a Hashtable: also only in place of what the table has.
 void Generator::setTableElement(const MirInstruction& record) {
     const Reg object = general(record.in[3]), value = general(record.in[2]);
     const AnyReg key = registers_.inRegister(record.in[1]);

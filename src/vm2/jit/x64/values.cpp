@@ -1,11 +1,11 @@
-// The code that makes, tests and takes apart Values; exec/value.h says how they lie in 64 bits.
+// The code that makes, tests and takes apart Values; core/value.h says how they lie in 64 bits.
 #include <bit>
 #include <utility>
 
-#include "vm2/core/opcodes.h"
 #include "vm2/exec/late/operators.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/x64/generator.h"
+#include "vm2/kob/opcodes.h"
 
 namespace ork2::jit {
 

@@ -1,8 +1,8 @@
-#include "vm2/core/disassembler.h"
+#include "vm2/kob/disassembler.h"
 
 #include "vm2/core/core.h"
-#include "vm2/core/instruction.h"
 #include "vm2/core/pool.h"
+#include "vm2/kob/instruction.h"
 
 namespace ork2 {
 

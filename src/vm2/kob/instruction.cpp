@@ -1,4 +1,4 @@
-#include "vm2/core/instruction.h"
+#include "vm2/kob/instruction.h"
 
 namespace ork2 {
 

@@ -1,8 +1,9 @@
+#include "vm2/exec/function_object.h"
+
 #include <algorithm>
 
 #include "memory/gc_layout.h"
 #include "vm2/core/core.h"
-#include "vm2/core/object.h"
 #include "vm2/exec/toplevel.h"
 
 #pragma GCC diagnostic push

@@ -1,14 +1,14 @@
-// The parser behind kob_parser.h, a function for each section of the file: the constants in
-// kob_constants.cpp, classes, scripts and their members in kob_classes.cpp, the rest in kob_parser.cpp.
+// The parser behind parser.h, a function for each section of the file: the constants in constants.cpp,
+// classes, scripts and their members in classes.cpp, the rest in parser.cpp.
 //
 // A fault jumps out of it, so all that it builds hangs on the pool.
 #pragma once
 
 #include "memory/unwind_scope.h"
 #include "vm2/core/core.h"
-#include "vm2/core/kob_parser.h"
 #include "vm2/core/pool.h"
-#include "vm2/exec/static_profiler.h"
+#include "vm2/kob/parser.h"
+#include "vm2/kob/static_profiler.h"
 
 namespace ork2 {
 

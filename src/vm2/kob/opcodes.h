@@ -9,7 +9,7 @@ namespace ork2 {
 enum class Op : uint8_t {
 #define OPCODE(code, Name, mnemonic, operands, mayThrow) k##Name = code,
 #define RESERVED(code, Name, mnemonic) k##Name = code,
-#include "vm2/core/opcodes.def"
+#include "vm2/kob/opcodes.def"
 };
 
 constexpr int kOpcodeCount = 256;

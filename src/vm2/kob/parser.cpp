@@ -1,14 +1,14 @@
-#include "vm2/core/kob_parser.h"
+#include "vm2/kob/parser.h"
 
 #include <algorithm>
 #include <cassert>
 
 #include "memory/script_thread.h"
 #include "vm2/core/domain.h"
-#include "vm2/core/kob_sections.h"
-#include "vm2/core/native_library.h"
 #include "vm2/exec/dynamic_profiler.h"
 #include "vm2/exec/toplevel.h"
+#include "vm2/kob/native_library.h"
+#include "vm2/kob/sections.h"
 
 namespace ork2 {
 namespace {

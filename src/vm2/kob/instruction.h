@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "vm2/core/opcodes.h"
+#include "vm2/kob/opcodes.h"
 
 namespace ork2 {
 

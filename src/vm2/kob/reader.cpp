@@ -1,4 +1,4 @@
-#include "vm2/core/kob_reader.h"
+#include "vm2/kob/reader.h"
 
 #include "vm2/core/core.h"
 #include "vm2/core/pool.h"

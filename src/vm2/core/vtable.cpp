@@ -1,9 +1,9 @@
-// PoolEnv, ScopeChain and VTable.
+#include "vm2/core/vtable.h"
+
 #include "memory/counting_record.h"
 #include "vm2/core/core.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/pool.h"
-#include "vm2/exec/env.h"
 #include "vm2/exec/toplevel.h"
 #include "vm2/jit/compiler.h"
 

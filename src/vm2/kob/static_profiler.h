@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-#include "vm2/core/opcodes.h"
+#include "vm2/kob/opcodes.h"
 
 namespace ork2 {
 

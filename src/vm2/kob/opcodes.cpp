@@ -1,4 +1,4 @@
-#include "vm2/core/opcodes.h"
+#include "vm2/kob/opcodes.h"
 
 #include <array>
 
@@ -14,7 +14,7 @@ constexpr std::array<OpcodeInfo, kOpcodeCount> kOpcodes = [] {
     }
 #define OPCODE(code, Name, mnemonic, operands, mayThrow) table[code] = {mnemonic, operands, mayThrow};
 #define RESERVED(code, Name, mnemonic) table[code] = {mnemonic, nullptr, false};
-#include "vm2/core/opcodes.def"
+#include "vm2/kob/opcodes.def"
     return table;
 }();
 

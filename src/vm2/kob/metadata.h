@@ -1,8 +1,8 @@
 #pragma once
 
-#include "vm2/core/kob_reader.h"
 #include "vm2/core/pool.h"
 #include "vm2/core/traits.h"
+#include "vm2/kob/reader.h"
 
 namespace ork2 {
 

@@ -1,4 +1,4 @@
-#include "vm2/exec/static_profiler.h"
+#include "vm2/kob/static_profiler.h"
 
 #include "vm2/core/print_writer.h"
 

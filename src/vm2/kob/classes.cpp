@@ -1,9 +1,9 @@
 // KobParser: classes and scripts, and the members of every kind of type.
 #include <algorithm>
 
-#include "vm2/core/kob_sections.h"
-#include "vm2/core/native_library.h"
 #include "vm2/core/object.h"
+#include "vm2/kob/native_library.h"
+#include "vm2/kob/sections.h"
 
 namespace ork2 {
 namespace {

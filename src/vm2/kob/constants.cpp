@@ -1,6 +1,6 @@
 // KobParser: the seven lists of constants.
 #include "memory/counting_record.h"
-#include "vm2/core/kob_sections.h"
+#include "vm2/kob/sections.h"
 
 namespace ork2 {
 namespace {

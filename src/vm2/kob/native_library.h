@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <span>
 
-#include "vm2/exec/entry.h"
+#include "vm2/core/entry.h"
 
 namespace ork2 {
 
