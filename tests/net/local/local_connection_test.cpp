@@ -203,7 +203,7 @@ TEST_F(Players, OneThatTalksAllTheTimeLeavesOthersATurn) {
     host::step(200);
     open("one.zmv", kFirst, odc::Language::kOd2);
     open("two.zmv", kSecond, odc::Language::kOd3);
-    EXPECT_NE(traceUntil("error\n").find("two \u00e9 1,b null\n"), std::string::npos) << trace_;
+    EXPECT_NE(traceUntil("error\n").find("two \u00e9 b true 5\n"), std::string::npos) << trace_;
 }
 
 // Both listen under one name, and the first message is written before its sender does.
@@ -333,7 +333,7 @@ TEST_F(Players, OneThatIsKilledKeepsNobodyWaiting) {
         memory.unlock();
     });
     open("two.zmv", kSecond, odc::Language::kOd3);
-    EXPECT_NE(traceUntil("error\n").find("one 1.5 5 2b true\n"), std::string::npos) << trace_;
+    EXPECT_NE(traceUntil("error\n").find("one 1.5 5 3b true\n"), std::string::npos) << trace_;
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <functional>
 
-#include "tests/vm2/core/hand_made_kob.h"
+#include "tests/vm2/kob/hand_made_kob.h"
 #include "tests/vm2/support/test_machine.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/pool.h"
