@@ -53,7 +53,7 @@ void MovieThread::pushData(const uint8_t* data, uint32_t count) {
     bytesReceived += count;
     if (contentKind == kNothing) {
         uint32_t taken = std::min<uint32_t>(count, sizeof head_ - headCount_);
-        std::memcpy(head_ + headCount_, data, taken);
+        std::copy_n(data, taken, head_ + headCount_);
         headCount_ += taken;
         data += taken;
         count -= taken;
@@ -123,7 +123,7 @@ void MovieThread::loadComplete(bool success) {
 void MovieThread::streamData(const uint8_t* data, uint32_t count) {
     if (!bytes) {
         uint32_t taken = std::min(count, kFileHeader - headCount_);
-        std::memcpy(head_ + headCount_, data, taken);
+        std::copy_n(data, taken, head_ + headCount_);
         headCount_ += taken;
         if (headCount_ < kFileHeader || !readFileHeader()) return;
         data += taken;
