@@ -116,8 +116,9 @@ bool Natives::hitTestPoint(NativeCall& call, DisplayObjectObject* self, double x
         return !bounds.isEmpty() && bounds.containsPoint(point);
     }
     player.displayList.stageMatrix.transformPoint(point, &point);
+    SecurityContext& asker = PlayerToplevel::of(call).currentSecurityContext();
     HitTest test(player.displayList, point);
-    test.asker = &PlayerToplevel::of(call).currentSecurityContext();
+    test.asker = &asker;
     test.ignoreVisibility = true;
     return test.findShape(*object);
 }

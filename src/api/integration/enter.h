@@ -13,12 +13,10 @@ namespace ork2 {
 void startScriptTimer(PlayerVmCore& core);  // for enterScripts
 
 // What is done in the second machine is not done for code of the first that has led there.
-class FirstMachineWaits {
+class FirstMachineWaits final : UnwindScope {
   public:
     explicit FirstMachineWaits(Player& player);
-    ~FirstMachineWaits();
-    FirstMachineWaits(const FirstMachineWaits&) = delete;
-    FirstMachineWaits& operator=(const FirstMachineWaits&) = delete;
+    ~FirstMachineWaits() override;
 
   private:
     Player& player_;

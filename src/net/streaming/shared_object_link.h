@@ -27,6 +27,8 @@ class SharedObjectLink : public GCFinalizable, public EndsWithMovie {
     void setFps(double framesPerSecond);   // how often changes may be sent
 
     NetConnection* connection() const { return connection_; }
+    // For a collection that is going on: scripts reach the connection, whose messages call the handlers.
+    bool isHeard() const { return keptObject_ && GC::isMarked(connection_.get()); }
 
     // --- For connections
     static void service(NetConnection& connection);  // sends what is due

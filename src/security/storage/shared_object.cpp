@@ -43,7 +43,7 @@ SharedObject::~SharedObject() = default;
 // The parts may belong to others, who outlive the movie. They must not keep it in memory.
 bool SharedObject::isReached() {
     const auto isMarked = [](const GCFinalizable* object) { return object && GC::isMarked(object); };
-    if (isMarked(scriptObject())) return true;
+    if (isMarked(scriptObject()) || (link && link->isHeard())) return true;
     return isLocal() &&
            (isMarked(dataObject()) || (isMarked(owner) && std::ranges::any_of(parts_, isMarked)));
 }
