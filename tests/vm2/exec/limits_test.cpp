@@ -1,6 +1,7 @@
 // Code that would take too long or too much: it ends in an error, or is interpreted.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <fstream>
 
 #include "tests/vm2/support/test_machine.h"
@@ -153,6 +154,7 @@ int countReapsBeside(uint32_t bytes) {
 
 // Each reap looks through all of it: that of a large array takes as long as a collection.
 TEST(Limits, ObjectsAreReapedLessOftenWhenThatTakesLong) {
+    if (std::getenv("ZINDO_GC")) GTEST_SKIP() << "it reaps when it is told to";
     EXPECT_LT(2 * countReapsBeside(8 << 20), countReapsBeside(8));
 }
 
