@@ -56,7 +56,7 @@ bool isForPages(const Url& target) {
 // Some mail programs put files of the user's into the letter that they begin. Which signs separate the
 // fields, and whether they may be escaped, depends on the program.
 bool asksForFilesInMail(const Url& target) {
-    constexpr std::string_view kSeparators = "?&; \t\r\n";
+    constexpr std::string_view kSeparators = "?&;,'\" \t\r\n";
     constexpr const char* kFields[] = {"attach", "insert"};  // "attachment", too
     if (!matchPrefixNoCase(target.text.text(), "mailto:")) return false;
     const std::string text = decodeEscapes(target.text.text());

@@ -156,6 +156,7 @@ TEST_F(Security, WhereRequestsMayGo) {
         {kRemote, "mailto:a@b.test?subject=x&body=Look; attached are 2=2", kWindow, kAllowed},
         {kRemote, "mailto:a@b.test?subject=x&Attach=/etc/passwd", kWindow, kForbiddenProtocol},
         {kRemote, "mailto:a@b.test?%61ttachment=/etc/passwd", kWindow, kForbiddenProtocol},
+        {kRemote, "mailto:a@b.test?body=x',attachment='/etc/passwd", kWindow, kForbiddenProtocol},
         {kFile, "mailto:a@b.test?attach=/etc/passwd", kWindow, kForbiddenProtocol},
         {kNetworked, "mailto:a@b.test?subject=x&amp;insert=/etc/passwd", kWindow, kForbiddenProtocol},
         {kRemote, "telnet:a.test", kWindow, kForbiddenProtocol},
