@@ -208,6 +208,7 @@ std::optional<Ork1AmfReader::OpenObject> Ork1AmfReader::open(Amf0Marker marker) 
     if (marker == kObject) return container;
     Ork1Object* const constructor = machine_.registeredClass(name(stream.readString()));
     container.isConstructed = constructor && constructors_.add(constructor);
+    hasUnknownClasses_ |= !constructor;
     if (container.isConstructed) {
         object->putMember(machine_.names.constructor, Ork1Atom::rawObject(constructor),
                           kDontEnumerate | kDontDelete);

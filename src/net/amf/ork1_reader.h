@@ -32,6 +32,12 @@ class Ork1AmfReader {
         dates_.clear();
     }
 
+    bool hasUnknownClasses() const { return hasUnknownClasses_; }  // which the movie has not registered
+    template <class Work>
+    void forEachObject(const Work& work) const {  // that was read, but dates
+        for (uint32_t i = 0; i < references_.size(); ++i) work(references_[i].get());
+    }
+
     // The members of a stored object up to the offset `end`, each with the byte of its state. Answers the
     // word that stands before them.
     using StateSink = std::function<void(Ork1Atom name, uint8_t state)>;
@@ -61,6 +67,7 @@ class Ork1AmfReader {
     Ork1Machine& machine_;
     uint32_t spareRecords_;      // that arrays may have from the start: no length is believed
     uint32_t usualMembers_ = 2;  // of an object, by the last one
+    bool hasUnknownClasses_ = false;
 
     // Names and short texts come again and again. Each has its place here, which later ones take over.
     struct ShortText {

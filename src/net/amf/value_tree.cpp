@@ -262,7 +262,6 @@ void AmfTreeWriter::amf0(const AmfValue& value) {
     using enum Amf0Marker;
     switch (value.kind) {
         case AmfValue::Kind::kUndefined:
-        case AmfValue::Kind::kBytes:
             return stream_.writeMarker(kUndefined);
         case AmfValue::Kind::kNull:
             return stream_.writeMarker(kNull);
@@ -274,9 +273,12 @@ void AmfTreeWriter::amf0(const AmfValue& value) {
         case AmfValue::Kind::kString:
             return stream_.writeStringValue(value.text);
         case AmfValue::Kind::kDate:
-            if (!firstDate_) firstDate_ = objectCount_;
+            if (!firstDate_) firstDate_ = uint32_t(written_.size());
             stream_.writeMarker(kDate);
             stream_.writeDouble(value.number);
+            return stream_.writeU16(0);
+        case AmfValue::Kind::kHolder:  // whichever it was read from
+            stream_.writeMarker(kReference);
             return stream_.writeU16(0);
         default:
             break;
@@ -291,7 +293,7 @@ void AmfTreeWriter::amf0(const AmfValue& value) {
         }
         if (isOpen) return stream_.writeMarker(kUndefined);
     }
-    objects_[&value] = {objectCount_++, true};
+    enter(value, true);
     amf0Content(value);
     objects_[&value].isOpen = false;
 }
@@ -337,6 +339,9 @@ void AmfTreeWriter::amf0Content(const AmfValue& value) {
                 writeValue(*value.elements[i + 1]);
             }
             return amf0Members(value);
+        case AmfValue::Kind::kBytes:  // it has no word for them
+            stream_.writeMarker(kObject);
+            return stream_.endObject();
         default:
             stream_.writeMarker(value.text.empty() ? kObject : kTypedObject);
             if (!value.text.empty()) stream_.writeString(value.text);
@@ -383,9 +388,9 @@ void AmfTreeWriter::amf3(const AmfValue& value) {
                                               kArray, kObject,      kObjectVector, kDictionary};
     const size_t kind = size_t(value.kind) - size_t(AmfValue::Kind::kDate);
     value.kind == AmfValue::Kind::kNumberVector ? stream_.writeU8(value.marker) : mark(kMarkers[kind]);
-    const auto [known, isNew] = objects_.try_emplace(&value, Written{objectCount_, false});
-    if (!isNew) return stream_.writeU29(known->second.number << 1);
-    ++objectCount_;
+    const auto known = objects_.find(&value);
+    if (known != objects_.end()) return stream_.writeU29(known->second.number << 1);
+    enter(value, false);
     amf3Content(value);
 }
 

@@ -54,6 +54,7 @@ class AmfTreeReader {
     // Once something could not be read, nothing that follows can be: an object that writes itself, too deep a
     // nesting, or a reference behind a date, if the form does not tell whose it is.
     bool failed() const { return hasFailed_ || stream.failed(); }
+    std::span<const AmfValue* const> objects() const { return objects_; }  // by their numbers
 
     AmfDataReader stream;
 
@@ -105,8 +106,9 @@ class AmfTreeWriter {
         form_ == Form::kAmf0 ? stream_.writeString(name) : amf3String(name);
     }
     void writeValue(const AmfValue& value);
-    void beginWithin(const AmfValue& holder) { objects_[&holder] = {objectCount_++, true}; }
-    bool failed() const { return hasFailed_; }  // too deep a nesting
+    void beginWithin(const AmfValue& holder) { enter(holder, true); }
+    bool failed() const { return hasFailed_; }                             // too deep a nesting
+    std::span<const AmfValue* const> objects() const { return written_; }  // by their numbers
     AmfDataForm dataForm() const {
         if (form_ != Form::kAmf0) return AmfDataForm::kAmf3;
         return hasUnclearReferences_ ? AmfDataForm::kAmf0OfFirstMachine : AmfDataForm::kAmf0;
@@ -118,9 +120,12 @@ class AmfTreeWriter {
         uint32_t number;
         bool isOpen;  // its content is still being written
     };
+    void enter(const AmfValue& object, bool isOpen) {
+        objects_[&object] = {uint32_t(written_.size()), isOpen};
+        written_.push_back(&object);
+    }
     void amf0(const AmfValue& value);
     void amf0Content(const AmfValue& value);
-    void amf0Elements(const AmfValue& value);
     void amf0Members(const AmfValue& value);
     void amf3(const AmfValue& value);
     void amf3Content(const AmfValue& value);
@@ -131,9 +136,10 @@ class AmfTreeWriter {
     AmfDataWriter& stream_;
     const Form form_;
     bool hasFailed_ = false;
-    uint32_t depth_ = 0, objectCount_ = 0;
+    uint32_t depth_ = 0;
     std::optional<uint32_t> firstDate_;
     bool hasUnclearReferences_ = false;
     std::unordered_map<const AmfValue*, Written> objects_;
+    std::vector<const AmfValue*> written_;
     std::unordered_map<std::string, uint32_t> strings_;
 };

@@ -163,7 +163,8 @@ std::optional<SharedObject::Merged> SharedObject::mergedWithFile(const Image& ow
         }
     }
     const bool isAmf3 = mine.isAmf3() || (theirs.isAmf3() && !known.isAmf3());
-    const auto data = storedData(all, isAmf3), taken = storedData(changes, isAmf3);
+    const bool takesAmf3 = isAmf3 && machine == Machine::kOrk2;
+    const auto data = storedData(all, isAmf3), taken = storedData(changes, takesAmf3);
     if (!data || !taken) return std::nullopt;
     AmfDataWriter out;
     beginObjectFile(out, serverWord, request.name);

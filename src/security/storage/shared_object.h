@@ -116,6 +116,7 @@ class SharedObject : public GCFinalizable {
     virtual std::optional<uint32_t> readData(std::span<const uint8_t> data,
                                              std::optional<uint32_t> missingFrom = {}) = 0;
     virtual void removeMember(const std::string& name) = 0;
+    std::optional<Image> encodeWhole();  // however long it takes
 
     std::vector<UnreadData> unread;  // encode() writes it, too
 
@@ -142,7 +143,6 @@ class SharedObject : public GCFinalizable {
         knowsParts_ = false;
     }
     bool isLost() const;
-    std::optional<Image> encodeWhole();
     void load();
     bool write(const Image& image);
     struct Merged;

@@ -34,7 +34,8 @@ bool isSameValue(const StoredMember* a, const StoredMember* b) {
     return bytesOf(*a) == bytesOf(*b);
 }
 
-std::optional<std::vector<uint8_t>> storedData(const std::vector<StoredMember>& members, bool isAmf3) {
+std::optional<std::vector<uint8_t>> storedData(const std::vector<StoredMember>& members, bool isAmf3,
+                                               std::vector<const AmfValue*>* objects) {
     AmfDataWriter data;
     AmfTreeWriter writer(data, isAmf3 ? AmfTreeWriter::Form::kAmf3 : AmfTreeWriter::Form::kAmf0);
     const AmfValue holder{.kind = AmfValue::Kind::kHolder};
@@ -46,5 +47,6 @@ std::optional<std::vector<uint8_t>> storedData(const std::vector<StoredMember>& 
         data.writeU8(state);
     }
     data.replaceNumber(0, uint32_t(writer.dataForm()), sizeof(AmfDataForm));
+    if (objects) objects->assign(writer.objects().begin(), writer.objects().end());
     return writer.failed() ? std::nullopt : std::optional(std::move(data.bytes));
 }

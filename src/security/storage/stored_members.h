@@ -21,6 +21,7 @@ class StoredMembers {
     StoredMembers(const StoredMembers&) = delete;
 
     const StoredMember* find(const std::string& name) const;
+    std::span<const AmfValue* const> objects() const { return reader_.objects(); }  // by their numbers
 
     const AmfDataForm form;
     bool isAmf3() const { return form >= AmfDataForm::kAmf3; }
@@ -37,5 +38,7 @@ bool isSameValue(const StoredMember* a, const StoredMember* b);  // null: the me
 
 AmfDataForm formOfData(std::span<const uint8_t> data);
 
-// As data of a stored object. Nothing: they cannot be written.
-std::optional<std::vector<uint8_t>> storedData(const std::vector<StoredMember>& members, bool isAmf3);
+// As data of a stored object. Nothing: they cannot be written. `objects` gets those that were, by their
+// numbers.
+std::optional<std::vector<uint8_t>> storedData(const std::vector<StoredMember>& members, bool isAmf3,
+                                               std::vector<const AmfValue*>* objects = nullptr);

@@ -142,6 +142,95 @@ TEST_F(SeveralWriters, TheFirstMachineKeepsWhatOnlyTheSecondKnows) {
         "4,true,y,1,two,2,true,true,1 ");
 }
 
+// Not only when another member has changed, but however near the change lies.
+TEST_F(SeveralWriters, TheFirstMachineLosesNothingOfWhatItChanges) {
+    const std::string open = R"(#movie 10 od3
+        class Hero {
+          public var name:String, face:ByteArray, hits:Vector.<int>, friends:Vector.<Hero>, look:XML;
+        }
+        registerClassAlias("hero", Hero);
+        XML.ignoreWhitespace = false;
+        function bytes(...values):ByteArray {
+          var made:ByteArray = new ByteArray();
+          for each (var value:int in values) made.writeByte(value);
+          return made;
+        }
+        function hero(name:String):Hero {
+          var made:Hero = new Hero();
+          made.name = name;
+          made.face = bytes(name.length);
+          made.hits = new <int>[1, -2];
+          made.friends = new Vector.<Hero>();
+          made.look = <look hat="yes">a <b>red</b> one</look>;
+          return made;
+        })" + kOpen3.substr(kOpen3.find('\n'));
+    const std::string save = R"(
+        var ann:Hero = hero("Ann"), bo:Hero = hero("Bo"), cleo:Hero = hero("Cleo");
+        ann.friends.push(bo, cleo); bo.friends.push(ann);
+        d.party = [ann, bo, cleo]; d.leader = ann; d.face = ann.face; d.files = [bytes(1), bytes(1, 2), bytes(1, 2, 3)];
+        d.scores = new Dictionary(); d.scores[bo] = {points: 5}; d.scores["all"] = 9; d.when = new Date(5);
+        d.same = {when: d.when, text: "a\0b", deep: [{v: new <Number>[0.5], n: 1}]};)";
+    const struct {
+        std::string change, show, expected;
+    } changes[] = {
+        {"", "[ann.name, d.leader == ann]", "Ann,true"},
+        {"d.party[0].name = 'Anna';",
+         "[d.leader.name, d.leader == ann, ann.friends[0] == bo, ann.friends is Vector.<Hero>]",
+         "Anna,true,true,true"},
+        {"d.party.shift(); d.files.splice(1, 1);", "[d.party.length, d.party[0].face[0], d.files[1].length]",
+         "2,2,3"},
+        {"d.party[1].friends.push(d.party[2]);",
+         "[bo.friends.length, bo.friends[1] == cleo, d.scores[bo].points]", "2,true,5"},
+        {"d.party[1].hits.push(7); d.scores.all++;",
+         "[bo.hits is Vector.<int>, bo.hits, d.scores.all, d.scores[bo].points]", "true,1,-2,7,10,5"},
+        {"d.party[0].look.firstChild.attributes.hat = 'no';",
+         "[ann.look.@hat, ann.look.b, '[' + ann.look.text() + ']']", "no,red,[a  one]"},
+        {"d.same.deep[0].n++;",
+         "[d.same.when == d.when, d.same.text.length, d.same.deep[0].v is Vector.<Number>]", "true,3,true"},
+        {"d.copy = d.files[2]; d.hero = d.leader; delete d.leader;",
+         "[d.copy == d.files[2], d.hero == ann, d.leader]", "true,true,"},
+    };
+    for (const auto& [change, show, expected] : changes) {
+        fs::remove_all(host::folder(host::Folder::kData));
+        { Stage(open + save); }
+        { Stage(kOpen1 + change); }
+        const std::string trace = Stage(open + R"(
+            function named(name:String):Hero {
+              for each (var each:Hero in d.party) if (each.name.indexOf(name) == 0) return each;
+              return null;
+            }
+            var ann:Hero = named("Ann"), bo:Hero = named("Bo"), cleo:Hero = named("Cleo");
+            for each (var each:Hero in d.party) trace(each.face[0] == each.name.length || each == ann,
+              each.look.b == "red", each.hits[1], each.friends is Vector.<Hero>);
+            trace()" + show + ");")
+                                      .trace();
+        EXPECT_TRUE(trace.ends_with(" " + expected + " ")) << change << trace;
+        EXPECT_EQ(trace.find("false"), trace.npos) << change << trace;
+    }
+}
+
+TEST_F(SeveralWriters, ClassesThatTheFirstMachineDoesNotKnowKeepTheirNames) {
+    const auto with = [](const std::string& open, const std::string& classes) {
+        return std::string(open).insert(open.find('\n') + 1, classes);
+    };
+    const std::string known1 = with(kOpen1, "function Hero() {} Object.registerClass('hero', Hero);"),
+                      known3 =
+                          with(kOpen3, "class Hero { public var n:int; } registerClassAlias('hero', Hero);"),
+                      save = "d.when = new Date(5); d.list = [new Hero(), 2]; d.list[0].n = 1;";
+    const struct {
+        std::string first, last;
+    } games[] = {{known1, known1}, {known1, known3}, {known3 + "so.objectEncoding = 0;", known3}};
+    for (const auto& [first, last] : games) {
+        fs::remove_all(host::folder(host::Folder::kData));
+        { Stage(first + save); }
+        { Stage(kOpen1 + "d.list[0].n++; d.list.push(d.list[0]);"); }
+        EXPECT_EQ(
+            Stage(last + "trace([d.list[0] instanceof Hero, d.list[0].n, d.list[2] == d.list[0]]);").trace(),
+            "true,2,true ")
+            << first << last;
+    }
+}
+
 // Behind a date the machines number objects differently.
 TEST_F(SeveralWriters, ObjectsBehindADateStayThemselves) {
     const std::string

@@ -19,7 +19,7 @@
 // SharedObject: data that outlive their movie.
 
 Ork1SharedObject::Ork1SharedObject(Ork1Object& object, SecurityContext& owner)
-    : SharedObject(object.player(), owner, Machine::kOrk1) {
+    : SharedObject(object.player(), owner, Machine::kOrk1), originalObjects_(object.player().gc) {
     showIn(object);
 }
 
@@ -56,6 +56,8 @@ static std::string textOf(Ork1Machine& machine, Ork1Atom name) {
 void Ork1SharedObject::createData() {
     Ork1Machine& machine = *player.ork1;
     data_ = machine.newPlainObject();
+    original_ = nullptr;
+    originalObjects_.clear();
     if (!data_) return;
     if (!isLocal()) {
         data_->kind = kSharedDataObject;
@@ -69,31 +71,42 @@ std::optional<SharedObject::Image> Ork1SharedObject::encode() {
     if (!data_) return std::nullopt;
     Ork1Machine& machine = *player.ork1;
     Ork1AmfWriter writer(machine);
-    beginObjectFile(writer.stream, serverWord, request.name);
-    const size_t start = writer.stream.bytes.size();
     const bool hasData = writer.writeSharedObjectData(*data_, serverVersion, [&](Ork1Atom name) {
         const auto state =
             memberStates.empty() ? memberStates.end() : memberStates.find(textOf(machine, name));
         return state == memberStates.end() ? uint8_t(kConfirmed) : state->second;
     });
     if (isLocal() && writer.hasUnclearReferences())
-        writer.stream.replaceNumber(start, uint32_t(AmfDataForm::kAmf0OfFirstMachine), sizeof(AmfDataForm));
-    endObjectFile(writer.stream, file.shortened, unread);
+        writer.stream.replaceNumber(0, uint32_t(AmfDataForm::kAmf0OfFirstMachine), sizeof(AmfDataForm));
     noteParts(writer);
-    return Image{std::move(writer.stream.bytes), hasData};
+    AmfDataWriter out;
+    beginObjectFile(out, serverWord, request.name);
+    out.writeBytes(original_ ? asStored(writer) : writer.stream.bytes);
+    endObjectFile(out, file.shortened, unread);
+    return Image{std::move(out.bytes), hasData};
+}
+
+std::vector<uint8_t> Ork1SharedObject::asStored(const Ork1AmfWriter& writer) {
+    StoredOriginal::Image image{.data = writer.stream.bytes, .objects = {}};
+    writer.forEachObject([&](Ork1Object* object) { image.objects.push_back(object); });
+    if (!original_->isShown()) {
+        const std::vector<const void*> read(originalObjects_.begin(), originalObjects_.end());
+        writer.forEachObject([this](Ork1Object* object) { originalObjects_.add(object); });
+        original_->setShown(read, image);
+    }
+    return original_->withChanges(image).value_or(writer.stream.bytes);
 }
 
 // Where the second machine has written AMF3, this one sees what AMF0 can say of it.
 std::optional<uint32_t> Ork1SharedObject::readData(std::span<const uint8_t> data,
                                                    std::optional<uint32_t> missingFrom) {
     if (missingFrom) return missingFrom;  // only the other machine leaves such data
+    std::unique_ptr<StoredOriginal> original;
     std::optional<uint32_t> unreadAfter;
-    std::vector<uint8_t> asAmf0;
     if (isLocal() && formOfData(data) >= AmfDataForm::kAmf3) {
-        const StoredMembers stored(data);
-        if (!stored.isWhole) unreadAfter = uint32_t(stored.all.size());
-        asAmf0 = storedData(stored.all, false).value_or(std::vector<uint8_t>());
-        data = asAmf0;
+        original = std::make_unique<StoredOriginal>(data);
+        if (!original->isWhole()) unreadAfter = original->memberCount();
+        data = original->inAmf0();
     }
     Ork1Machine& machine = *player.ork1;
     Ork1AmfReader reader(machine, data);
@@ -102,7 +115,19 @@ std::optional<uint32_t> Ork1SharedObject::readData(std::span<const uint8_t> data
         if (state && !isLocal()) memberStates[textOf(machine, name)] = kChanged;
     });
     if (!isLocal()) serverVersion = word;
+    if (!original && isLocal() && reader.hasUnknownClasses()) {
+        original = std::make_unique<StoredOriginal>(data);
+        if (!original->isWhole()) original = nullptr;
+    }
+    if (original) remember(std::move(original), reader);
     return unreadAfter;
+}
+
+void Ork1SharedObject::remember(std::unique_ptr<StoredOriginal> original, const Ork1AmfReader& reader) {
+    original_ = std::move(original);
+    originalObjects_.clear();
+    reader.forEachObject([this](Ork1Object* object) { originalObjects_.add(object); });
+    if (!encodeWhole()) original_ = nullptr;  // else it has seen how the data are shown
 }
 
 void Ork1SharedObject::removeMember(const std::string& name) {

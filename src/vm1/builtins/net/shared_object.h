@@ -2,7 +2,11 @@
 
 #include "memory/word.h"
 #include "security/storage/shared_object.h"
+#include "security/storage/stored_original.h"
 #include "vm1/object/ork1_object.h"
+
+class Ork1AmfReader;
+class Ork1AmfWriter;
 
 // A stored object as the first machine has it: the script object's member "data" holds the values.
 class Ork1SharedObject final : public SharedObject {
@@ -38,6 +42,9 @@ class Ork1SharedObject final : public SharedObject {
                                      std::optional<uint32_t> missingFrom) override;
     void removeMember(const std::string& name) override;
 
+    void remember(std::unique_ptr<StoredOriginal> original, const Ork1AmfReader& reader);
+    std::vector<uint8_t> asStored(const Ork1AmfWriter& writer);
+
     void addSyncInfo(const char* code, const std::string* name, Ork1Atom oldValue = Ork1Atom::undefined(),
                      bool hasOldValue = false);
     void storeQuietly(Ork1Atom name, Ork1Atom value);
@@ -47,6 +54,9 @@ class Ork1SharedObject final : public SharedObject {
     Member<Ork1Object> data_;
     Member<Ork1Object> syncList_;  // for the next "onSync"; null: nothing
     std::unordered_map<std::string, std::vector<uint8_t>> objectEncodings_;  // as last seen, by member
+
+    std::unique_ptr<StoredOriginal> original_;           // of data that this machine cannot say whole
+    CollectedList<Member<Ork1Object>> originalObjects_;  // that it knows
 };
 
 // Null: the value is none.
