@@ -6,6 +6,7 @@
 #include "api/utils/object_streams.h"
 #include "api/utils/object_streams.natives.h"
 #include "api/xml/xml_document.natives.h"
+#include "net/amf/element_types.h"
 #include "net/amf/ork2_attempt.h"
 #include "net/amf/ork2_markers.h"
 #include "net/amf/xml_blanks.h"
@@ -160,7 +161,7 @@ Traits* AmfReader::typeOfMember(const ScriptObject& object, const String* name) 
     return setter.paramType(1);
 }
 
-// The bytes name only element types that have an alias. So a vector of objects whose elements all fit becomes
+// The bytes name no class without an alias. So a vector of objects whose elements all fit becomes
 // that of the member which takes it.
 Atom AmfReader::fitted(Atom value, Traits* type, const ScriptObject& holder) {
     OrkCore& core = top_.core();
@@ -450,8 +451,7 @@ ScriptObject* AmfReader::numbers(uint32_t count) {
 // It grows as its elements arrive: each could be such a vector, of the same length.
 ScriptObject* AmfReader::vector(uint32_t count) {
     const bool isFixed = byte();
-    String* const alias = amf3Name();
-    ClassClosure* const type = alias == top_.core().names.asterisk ? nullptr : top_.getClassForAlias(alias);
+    ClassClosure* const type = elementTypeNamed(top_, amf3Name());
     if (type && type->instanceTraits()->is(Traits::kNumeric))
         top_.throwArgumentError(ErrorId::kInvalidParameter);
     need(count);

@@ -8,6 +8,7 @@
 #include "api/utils/dictionary.natives.h"
 #include "api/utils/object_streams.natives.h"
 #include "api/xml/xml_document.natives.h"
+#include "net/amf/element_types.h"
 #include "net/amf/ork2_attempt.h"
 #include "net/amf/xml_blanks.h"
 #include "player/core/player.h"
@@ -484,8 +485,7 @@ void AmfWriter::vector(ObjectVectorObject* vector) {
     const uint32_t length = vector->length();
     count(length);
     stream.writeU8(vector->fixed);
-    amf3String(vector->type ? top_.getAliasForTraits(vector->type->instanceTraits())
-                            : top_.core().names.asterisk);
+    amf3String(elementTypeName(top_, vector->type ? vector->type->instanceTraits() : nullptr));
     for (uint32_t i = 0; i < length; ++i) amf3(i < vector->length() ? vector->get(i) : Atom::null());
 }
 
