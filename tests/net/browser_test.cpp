@@ -121,13 +121,16 @@ TEST_F(Browser, PostsWhatAMovieSendsFromAPageThatItCannotScript) {
             System.useCodepage = true;
             v.send("post", "_blank");
             new XML("<a b='c=d'>e</a>").send("post", "_blank");
-            new XML("<a>&amp;</a>").send("post", "_blank");
+            new XML("\n<a>&amp;</a>").send("post", "_blank");
+            v.contentType = "text/csv";
+            v.toString = function() { return "a=1;b&c"; };
+            v.send("post", "_blank");
         };
         next();)"));
     playUrl("$a/main.zmv");
     click();
     const Lines addresses = host::browsed();
-    ASSERT_EQ(addresses.size(), 6u);
+    ASSERT_EQ(addresses.size(), 7u);
     EXPECT_EQ(addresses[0], withSites("$a/get?a%22b=x%20y%26%3Cscript%3E"));
     const char* const kForms[] = {
         R"( action="$a/post?&quot;&gt;&lt;i&gt;">
@@ -138,7 +141,9 @@ TEST_F(Browser, PostsWhatAMovieSendsFromAPageThatItCannotScript) {
         R"(enctype="text/plain" action="$a/post">
 <input type="hidden" name="&lt;a b" value="&quot;c=d&quot;&gt;e&lt;/a&gt;">
 </form>)",
-        R"(name="&lt;a&gt;&amp;amp;&lt;/a&gt;&lt;!--" value="--&gt;">
+        "name=\"\n&lt;a&gt;&amp;amp;&lt;/a&gt;&lt;!--\" value=\"--&gt;\">\n</form>",
+        R"(enctype="text/plain" action="$a/post">
+<input type="hidden" name="a" value="1;b&amp;c">
 </form>)"};
     for (size_t i = 1; i < addresses.size(); ++i) {
         std::ostringstream page;
@@ -149,7 +154,8 @@ TEST_F(Browser, PostsWhatAMovieSendsFromAPageThatItCannotScript) {
 
 TEST_F(Browser, IsNotGivenWhatNoPageCanPost) {
     application.globals.config.errorReportingEnable = true;
-    for (const char* const data : {"String.fromCharCode(1) + '=&'", "'{\"a\": \"b=c\"}'", "'plain'"}) {
+    for (const char* const data : {"String.fromCharCode(1) + '=&'", "'{\"a\": \"b=c\"}'", "'plain'",
+                                   "(this.contentType = 'image/x-portable-bitmap', 'a=b')"}) {
         host::browsed();
         serve("a/main.zmv",
               movie(std::string("onMouseDown = function() { var v = new LoadVars(); v.toString = "

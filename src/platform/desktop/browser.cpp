@@ -13,9 +13,9 @@ static void removeLater(const std::string& folder) {
 }
 
 // Never the program for the URL's own scheme or type of file: a movie would choose what is run.
-bool openUrl(const char* url, const std::string& body) {
+bool openUrl(const char* url, const std::string& body, const std::string& type) {
     g_autoptr(GAppInfo) browser = g_app_info_get_default_for_uri_scheme("https");
-    std::string folder, address = browser ? browserAddress(url, body, &folder) : "";
+    std::string folder, address = browser ? browserAddress(url, body, type, &folder) : "";
     if (!folder.empty()) removeLater(folder);
     GList addresses = {address.data(), nullptr, nullptr};
     return !address.empty() && g_app_info_launch_uris(browser, &addresses, nullptr, nullptr);

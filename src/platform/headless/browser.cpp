@@ -22,8 +22,8 @@ struct Pages {
 
 }  // namespace
 
-bool openUrl(const char* url, const std::string& body) {
-    std::string folder, address = browserAddress(url, body, &folder);
+bool openUrl(const char* url, const std::string& body, const std::string& type) {
+    std::string folder, address = browserAddress(url, body, type, &folder);
     std::lock_guard lock(mutex);
     if (!folder.empty()) pages.folders.push_back(folder);
     if (address.empty()) return false;

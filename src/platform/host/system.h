@@ -13,9 +13,9 @@ std::string language();  // of the user: "en", "de", "zh-CN", "zh-TW" and so on
 std::string normalizeUnicodeString(const std::string& text);
 
 // In the user's browser and in no other program, whatever the scheme. `body` is posted if it is not empty:
-// URL-encoded fields or an XML document, which goes as plain text. False for other bodies and a text without
-// a scheme, and when there is no browser.
-bool openUrl(const char* url, const std::string& body);
+// URL-encoded fields, or an XML document or another text, which go as plain text. `type` is its content type,
+// if known. False for other bodies and a text without a scheme, and when there is no browser.
+bool openUrl(const char* url, const std::string& body, const std::string& type);
 
 void keepAwake();  // counts as a touch of the user: the screen does not go dark for a while
 

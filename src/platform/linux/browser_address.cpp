@@ -45,22 +45,28 @@ std::string documentField(std::string document) {
     return field(document.substr(0, equals), document.substr(equals + 1));
 }
 
-bool isDocument(const std::string& body) {
-    return body.starts_with('<');
+enum class Content { kForm, kText, kOther };
+
+// Pictures, JSON, parts of mail and the like would arrive as something else, if at all. Movies often send
+// documents under the type of a form.
+Content contentOf(const std::string& body, const std::string& type) {
+    constexpr std::string_view kBlanks = " \t\r\n", kByteOrderMark = "\xEF\xBB\xBF", kStartsOfOthers = "{[-";
+    if (std::ranges::any_of(body,
+                            [=](char c) { return uint8_t(c) < ' ' && kBlanks.find(c) == kBlanks.npos; })) {
+        return Content::kOther;
+    }
+    const size_t mark = body.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0,
+                 start = std::min(body.find_first_not_of(kBlanks, mark), body.size());
+    if (body[start] == '<') return Content::kText;
+    if (body.find('=') == body.npos) return Content::kOther;
+    if (matchPrefixNoCase(type.c_str(), "text/")) return Content::kText;
+    const bool isForm =
+        (type.empty() || matchPrefixNoCase(type.c_str(), "application/x-www-form-urlencoded")) &&
+        body.find("%00") == body.npos && kStartsOfOthers.find(body[start]) == kStartsOfOthers.npos;
+    return isForm ? Content::kForm : Content::kOther;
 }
 
-// What is neither fields nor a document arrives as something else, if at all: pictures, JSON, parts of mail.
-bool canBePosted(const std::string& body) {
-    constexpr std::string_view kBlanks = "\t\r\n", kStartsOfOthers = "{[-";
-    const bool isText = std::ranges::none_of(
-        body, [=](char c) { return uint8_t(c) < ' ' && kBlanks.find(c) == kBlanks.npos; });
-    const bool isForm = body.find('=') != body.npos && body.find("%00") == body.npos &&
-                        kStartsOfOthers.find(body[0]) == kStartsOfOthers.npos;
-    return isText && (isDocument(body) || isForm);
-}
-
-std::string submittingPage(const char* url, const std::string& body) {
-    const bool isText = isDocument(body);
+std::string submittingPage(const char* url, const std::string& body, bool isText) {
     return "<!DOCTYPE html><meta charset=\"utf-8\"><form method=\"post\" accept-charset=\"windows-1252\"" +
            std::string(isText ? " enctype=\"text/plain\"" : "") + " action=" + quoted(url) + ">\n" +
            (isText ? documentField(body) : formFields(body)) +
@@ -70,17 +76,21 @@ std::string submittingPage(const char* url, const std::string& body) {
 
 }  // namespace
 
-std::string browserAddress(const char* url, const std::string& body, std::string* folder) {
+std::string browserAddress(const char* url, const std::string& body, const std::string& type,
+                           std::string* folder) {
     const char* scheme = g_uri_peek_scheme(url);
     if (!scheme) return "";
     if (body.empty() || !(g_str_equal(scheme, "http") || g_str_equal(scheme, "https"))) return url;
-    if (!canBePosted(body)) return "";
+    const Content content = contentOf(body, type);
+    if (content == Content::kOther) return "";
 
     g_autofree char* made = g_dir_make_tmp("zindo-form-XXXXXX", nullptr);
     if (!made) return "";
     *folder = made;
     const std::string path = *folder + "/form.html";
-    if (!g_file_set_contents(path.c_str(), submittingPage(url, body).c_str(), -1, nullptr)) return "";
+    if (!g_file_set_contents(path.c_str(), submittingPage(url, body, content == Content::kText).c_str(), -1,
+                             nullptr))
+        return "";
     g_autofree char* address = g_filename_to_uri(path.c_str(), nullptr, nullptr);
     return address ? address : "";
 }

@@ -8,6 +8,7 @@ namespace host {
 // web server this is a page that submits it, in a new folder below the system's temporary one: `folder`,
 // which stays until somebody removes it. Empty: `url` has no scheme, and might be taken for an option or a
 // path; or no page can post this body, or be written.
-std::string browserAddress(const char* url, const std::string& body, std::string* folder);
+std::string browserAddress(const char* url, const std::string& body, const std::string& type,
+                           std::string* folder);
 
 }  // namespace host

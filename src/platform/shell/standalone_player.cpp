@@ -9,6 +9,7 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/url_text.h"
 #include "foundation/strings/utf.h"
+#include "net/io/http_header_block.h"
 #include "net/io/url_stream.h"
 #include "platform/host/dialog.h"
 #include "platform/host/site_name.h"
@@ -599,7 +600,9 @@ void StandalonePlayer::openUrlInBrowser(const UrlRequest& request) {
     const OwnedText address(
         escapeNonAsciiCopy(addressInUtf8(request.url.text(), request.securityContext).get()));
     const std::string body(request.postData.get(), request.postData.get() + request.postLength);
-    if (!address || !host::openUrl(address.get(), body))
+    const std::string type =
+        HttpHeaderBlock(request.headers.text(), HttpHeaderBlock::kWithContentType).getValue("Content-Type");
+    if (!address || !host::openUrl(address.get(), body, type))
         logMessage(kError, Message::kLoadFailed, request.url.text(), " in a browser", nullptr);
 }
 

@@ -21,8 +21,6 @@ String* wellFormed(String* text);
 
 // A text that is being searched, in its well-formed copy. Results are cut from the original.
 struct Subject {
-    Subject(String* original, const String* wellFormed) : text(original), units(wellFormed->view()) {}
-
     uint32_t nextCharacter(uint32_t at) const;  // behind a whole pair
 
     String* const text;

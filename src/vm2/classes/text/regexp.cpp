@@ -3,6 +3,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/text/regexp.natives.h"
 #include "vm2/classes/text/string_class.h"
+#include "vm2/core/unicode_utils.h"
 #include "vm2/exec/native.h"
 
 namespace ork2 {
@@ -107,16 +108,26 @@ Pattern* RegExpClass::compileText(String* source, uint8_t options) {
     return entry;
 }
 
+std::optional<Text> RegExpClass::mendedUnits(Text part) const {
+    const auto* const whole = malformed_ ? static_cast<const String*>(malformed_->get()) : nullptr;
+    const auto* const mended = whole ? static_cast<const String*>(mended_->get()) : nullptr;
+    if (!mended) return {};
+    const size_t start = (toWord(part.data()) - toWord(whole->getData())) / sizeof(char16_t);
+    if (start > whole->length() || part.size() > whole->length() - start) return {};
+    const Text units = mended->view().substr(start, part.size());
+    const bool cutsPairs = !units.empty() && (UnicodeUtils::isLowSurrogate(units.front()) ||
+                                              UnicodeUtils::isHighSurrogate(units.back()));
+    return cutsPairs ? std::nullopt : std::optional(units);
+}
+
 Subject RegExpClass::subjectOf(String* text) {
-    if (malformed_ && malformed_->get() == text) {
-        if (const auto* known = static_cast<const String*>(mended_->get())) return {text, known};
-    }
+    if (const std::optional<Text> units = mendedUnits(text->view())) return {text, *units};
     String* const copy = wellFormed(text);
     if (copy != text) {
         malformed_ = GC::getWeakRef(text);
         mended_ = GC::getWeakRef(copy);
     }
-    return {text, copy};
+    return {text, copy->view()};
 }
 
 // A group's name goes straight into the table: one that is called "length" must not cut the result.

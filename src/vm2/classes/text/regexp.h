@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "vm2/classes/text/pattern.h"
 #include "vm2/core/object.h"
@@ -50,11 +51,13 @@ class RegExpClass final : public ClassClosure {
     static constexpr size_t kRecentPatterns = 64;
 
     Pattern* compileText(String* source, uint8_t options);
+    std::optional<Text> mendedUnits(Text part) const;  // if it is the last text, or a piece of it
 
     // A literal makes a new RegExp each time it is reached, mostly of the same string.
     std::array<Member<Pattern>, kRecentPatterns> literals_, recent_;
     const Member<String> indexName_, inputName_;
-    // The last text that is not well-formed, and its copy: scripts search one text from place to place.
+    // The last text that is not well-formed, and its copy: scripts search one text from place to place, or
+    // cut off what they have read.
     Member<GCWeakRef> malformed_, mended_;
 };
 
