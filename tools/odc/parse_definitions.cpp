@@ -25,14 +25,14 @@ bool beginsDefinition(const Token& token, const Token& next) {
 NodePtr Parser::function() {
     NodePtr node = make(Kind::Function);
     if (token_->kind == Token::Name) node->text = od3_ ? (token_++)->text : name();
-    const bool outer = undefinedIsParameter_;
+    const bool isInner = std::exchange(inFunction_, true), wasVariable = undefinedIsVariable_;
     expect("(");
     list(")", [&] { parameter(node.get()); });
-    undefinedIsParameter_ |= std::ranges::count(node->names, "undefined") != 0;
     node->type = optionalType();
     node->hasBody = !od3_ || token_->is("{");
     if (node->hasBody) body(node.get(), true);
-    undefinedIsParameter_ = outer;
+    inFunction_ = isInner;
+    undefinedIsVariable_ = wasVariable;
     return node;
 }
 

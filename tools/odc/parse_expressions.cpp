@@ -163,7 +163,7 @@ void Parser::arguments(Node* call) {
 NodePtr Parser::primary() {
     if (token_->kind == Token::Number) return leaf(Kind::Number);
     if (token_->kind == Token::String) return leaf(Kind::String);
-    if (isConstant(*token_) && !(undefinedIsParameter_ && token_->isWord("undefined")))
+    if (isConstant(*token_) && !(undefinedIsVariable_ && token_->isWord("undefined")))
         return leaf(Kind::Constant);
     if (accept("function")) return function();
     if (accept("new")) return construction();

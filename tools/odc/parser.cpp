@@ -77,10 +77,11 @@ bool Parser::isConstant(const Token& token) {
     return token.kind == Token::Name && std::ranges::count(kConstants, token.text);
 }
 
-// The core library of OD3 defines `undefined`.
+// The core library of OD3 defines `undefined`, and functions may have a variable of that name.
 std::string Parser::name() {
     if (!isName(*token_) || (isConstant(*token_) && !(od3_ && token_->text == "undefined")))
         unexpected("a name");
+    undefinedIsVariable_ |= inFunction_ && token_->text == "undefined";
     return (token_++)->text;
 }
 

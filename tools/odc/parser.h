@@ -116,8 +116,9 @@ class Parser {
     Token* token_;
     int levels_ = 0;
     const bool od3_;
-    bool inForHead_ = false;             // "in" ends an expression
-    bool undefinedIsParameter_ = false;  // of a function around
+    bool inForHead_ = false;  // "in" ends an expression
+    bool inFunction_ = false;
+    bool undefinedIsVariable_ = false;   // of a function around
     std::vector<NodePtr> declarations_;  // functions declared so far in the body being read
 };
 
