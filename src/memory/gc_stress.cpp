@@ -76,7 +76,7 @@ constexpr struct {
     uint32_t lowest, highest;
 } kUpperHalves[] = {
     {0x5000, 0x7FFF},          // a pointer into the plain heap
-    {0x3F000000, 0x40FFFFFF},  // a double like Math.LOG10E
+    {0x3F000000, 0x43FFFFFF},  // a double like Math.LOG10E or a date
     {0xFFFD0000, 0xFFFEFFFF},  // a whole number within 2^48, as a Value of vm2/ has it
 };
 

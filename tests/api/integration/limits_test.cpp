@@ -221,20 +221,22 @@ TEST_F(Limits, ATextBlockIsOfUseAgainAfterLinesThatTookTooLong) {
         }
         var lines:int = layOut(500);
         addEventListener("enterFrame", function(e:Event):void {
-            if (++frames > 20) return trace("end");
-            var answer:String = "whole";
+            if (++frames % 2 == 0) return trace(layOut(500) == lines ? "whole" : "broken");
             try {
                 for (;;) { layOut(500); block.createTextLine(null, 300 + Math.random() * 500); }
-            } catch (error:Error) { answer = error.errorID + (layOut(500) == lines ? " and whole" : ""); }
-            trace(answer);
-        });)");
+            } catch (error:Error) { trace(error.errorID); }
+        });
+        trace("ready");)");
     player->scriptRun.scriptTimeout = 100;
-    host::useRealClock(true);
-    while (!has(trace, "end\n")) host::step(20);
-    host::useRealClock(false);
-    size_t ended = 0;
-    for (size_t at = 0; (at = trace.find("1502 and whole\n", at)) != trace.npos; ++at) ++ended;
-    EXPECT_EQ(ended, 20u) << trace;
+    while (!has(trace, "ready")) host::step(1);
+    for (int i = 0; i < 20; ++i) {
+        trace.clear();
+        host::useRealClock(true);  // for one frame: the next may take its time on a busy machine
+        while (trace.empty()) host::step(1);
+        host::useRealClock(false);
+        while (!has(trace, "whole") && !has(trace, "broken")) host::step(1);
+        ASSERT_TRUE(trace.ends_with("\nwhole\n")) << trace;
+    }
 }
 
 // Each security domain has a library of its own, which starts with its first movie.

@@ -26,7 +26,7 @@ double best(OrkCore& core, Rest values, double result, Better better) {
 }  // namespace
 
 MathClass::MathClass(VTable* vtable)
-    : ClassClosure(vtable), random{uint32_t(int64_t(getTimeSince1970Ms()))} {}
+    : ClassClosure(vtable), random(new RandomState{uint32_t(int64_t(getTimeSince1970Ms()))}) {}
 
 Atom MathClass::call(int32_t, Atom*) {
     toplevel().throwTypeError(ErrorId::kMathNotFunction);
@@ -64,7 +64,7 @@ double MathNatives::pow(NativeCall&, MathClass*, double x, double y) {
 }
 
 double MathNatives::random(NativeCall&, MathClass* self) {
-    return randomNext(&self->random) * 0x1p-31;
+    return randomNext(self->random.get()) * 0x1p-31;
 }
 
 double MathNatives::min(NativeCall& call, MathClass*, Rest values) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "foundation/noise.h"
 #include "vm2/core/object.h"
 
@@ -14,7 +16,8 @@ class MathClass final : public ClassClosure {
     Atom construct(int32_t argc, Atom* argv) override;
     bool wantsPrototype() const override { return false; }
 
-    RandomState random;
+    // Apart: in here the collector would take the state for an address now and then.
+    const std::unique_ptr<RandomState> random;
 };
 
 }  // namespace ork2
