@@ -213,6 +213,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
     Atom nan{};
     ConstantPool* builtinPool = nullptr;
     Domain* builtinDomain = nullptr;
+    uint32_t interfaceCount = 0;
 
     // Has some toplevel's prototype of Object or Array ever had an index?
     uint32_t allInheritIndexes = false;

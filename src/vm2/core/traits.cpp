@@ -69,20 +69,23 @@ bool ScopeTypeChain::operator==(const ScopeTypeChain& other) const {
            std::equal(&(*this)[0], &(*this)[fullSize], &other[0], same);
 }
 
-Traits::Traits(OrkCore& core, uint32_t tableSize, uint32_t sizeofInstance)
-    : core(&core), sizeofInstance(sizeofInstance), supertypeMask_(tableSize - 1) {}
+Traits::Traits(OrkCore& core, uint32_t tableSize, uint32_t sizeofInstance, uint32_t flags)
+    : core(&core), flags(flags), sizeofInstance(sizeofInstance), supertypeMask_(tableSize - 1) {
+    if (isInterface()) place_ = ~core.interfaceCount++;
+}
 
 Traits* Traits::newTraits(OrkCore& core, Traits* base, uint32_t nameCount, uint32_t interfaceCount,
-                          uint32_t sizeofInstance) {
+                          uint32_t sizeofInstance, uint32_t flags) {
     const uint32_t supertypeCount = interfaceCount + (base ? base->supertypeCount_ + 1 : 0);
     if (supertypeCount > kMaxSupertypes) core.throwOutOfMemory();
-    const uint32_t tableSize = std::bit_ceil(supertypeCount * 2 + 1);
+    const uint32_t tableSize = std::max(std::bit_ceil(supertypeCount * 2 + 1), kLeastTable);
     void* block = core.allocRecord(sizeof(Traits) + tableSize * sizeof(uint32_t));
-    auto* type = new (counting_record::note(block)) Traits(core, tableSize, sizeofInstance);
+    auto* type = new (counting_record::note(block)) Traits(core, tableSize, sizeofInstance, flags);
     type->bindings.reserve(nameCount);
     if (!base) return type;
 
     type->base = base;
+    type->place_ = base->place_ + 1;
     type->addSupertype(base);
     type->slotCount = base->slotCount;
     type->methodCount = base->methodCount;

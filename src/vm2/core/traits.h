@@ -142,7 +142,7 @@ class alignas(8) Traits {
 
     // An unlinked type without members of its own. Throws error 1000 for absurdly many supertypes.
     static Traits* newTraits(OrkCore& core, Traits* base, uint32_t nameCount, uint32_t interfaceCount,
-                             uint32_t sizeofInstance);
+                             uint32_t sizeofInstance, uint32_t flags = 0);
     // Vector.<element>, made once; null is the any type.
     static Traits* vectorOf(OrkCore& core, Traits* element);
     // The type of such a vector's class object: a sibling of `model`.
@@ -236,14 +236,15 @@ class alignas(8) Traits {
         AtomField value;
     };
 
-    Traits(OrkCore& core, uint32_t tableSize, uint32_t sizeofInstance);
+    Traits(OrkCore& core, uint32_t tableSize, uint32_t sizeofInstance, uint32_t flags);
 
-    // An open-addressed set of words behind the record, never full.
+    // An open-addressed set of words behind the record, never full. A class has the place of its depth, and
+    // bases come before interfaces, so each is found at the first try. Interfaces are numbered from the end.
+    static constexpr uint32_t kLeastTable = 8;
     uint32_t* supertypes() const { return reinterpret_cast<uint32_t*>(const_cast<Traits*>(this) + 1); }
-    static uint32_t hashOf(const Traits* type) { return toWord(type) * 0x9E3779B1 >> 16; }
     uint32_t* supertypeEntry(const Traits* type) const {
         const uint32_t word = toWord(type);
-        for (uint32_t i = hashOf(type);; ++i) {
+        for (uint32_t i = type->place_;; ++i) {
             uint32_t* entry = supertypes() + (i & supertypeMask_);
             if (*entry == word || !*entry) return entry;
         }
@@ -257,6 +258,7 @@ class alignas(8) Traits {
     bool hasCountedSlots_ = false;
     uint64_t countedWords_ = 0;  // a bit for each word behind a ScriptObject; 0 too when one lies farther off
     uint32_t supertypeCount_ = 0, supertypeMask_;
+    uint32_t place_ = 0;  // among the supertypes of others
     Member<String> qualifiedName_;
     Member<Traits> vector_;
 };

@@ -47,8 +47,9 @@ struct Layout {
                              kTraitsInterfaceTable = offsetof(Traits, interfaceTable),
                              kTraitsSupertypeMask = offsetof(Traits, supertypeMask_),
                              kTraitsSupertypes = sizeof(Traits);
-    // Where the search for a supertype begins, before the mask.
-    static uint32_t supertypeHash(const Traits* type) { return Traits::hashOf(type); }
+    // Where the search for a supertype begins, before the mask. Every table has the first kLeastSupertypes.
+    static uint32_t supertypePlace(const Traits& type) { return type.place_; }
+    static constexpr uint32_t kLeastSupertypes = Traits::kLeastTable;
 
     static bool hasCountedSlots(const Traits& type) { return type.hasCountedSlots_; }
     static std::span<const Traits::SlotDefault> slotDefaults(const Traits& type) {

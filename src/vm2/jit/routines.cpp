@@ -102,20 +102,6 @@ ScriptObject* cast(MethodEnv* env, Value value, Traits* type) {
     return late::coerceSlowly(env, value, type).object();
 }
 
-ScriptObject* objectIn(Value value) {
-    return value.isObject() ? value.object() : nullptr;
-}
-
-ScriptObject* objectIn(ScriptObject* object) {
-    return object;
-}
-
-template <class T>
-ScriptObject* instanceOf(T value, const Traits* type) {
-    ScriptObject* object = objectIn(value);
-    return object && object->traits()->isSubtypeOf(type) ? object : nullptr;
-}
-
 ScriptObject* castAtom(MethodEnv* env, Atom value, Traits* type) {
     return cast(env, Value::of(value), type);
 }

@@ -175,8 +175,8 @@ void KobParser::parseScriptInfos() {
 Traits* KobParser::parseTraits(const TypeHead& head) {
     const uint32_t count = in_.count();
     if (pool_.verbose) out_.format("        trait_count=%d\n", count);
-    Traits* type = Traits::newTraits(core_, head.base, count, head.interfaceCount, head.nativeSize);
-    type->flags |= head.flags;
+    Traits* type =
+        Traits::newTraits(core_, head.base, count, head.interfaceCount, head.nativeSize, head.flags);
     type->ns = head.ns;
     type->name = head.name;
     type->protectedNs = head.protectedNs;

@@ -227,9 +227,10 @@ bool FrameCode::testType(LateOp op, Site* site, uint32_t first) {
         return answer.has_value();
     }
     const bool isPointer = value.rep == Rep::kObject;
-    const Ref object =
-        withRoutine(MirOp::kInstanceOf, isPointer ? Routine::kInstanceOfType : Routine::kInstanceOf,
-                    {isPointer ? value.ref : box(value)}, ::toWord(type));
+    const Ref object = b_.append({.op = MirOp::kInstanceOf,
+                                  .kind = Kind::kWord,
+                                  .in = {isPointer ? value.ref : box(value)},
+                                  .number = ::toWord(type)});
     if (!isQuestion) here_.types[object] = type;
     write(first, isQuestion
                      ? box({b_.compare(MirOp::kNe, MirOp::kCompareUint, object, b_.word(0)), Rep::kBoolean})

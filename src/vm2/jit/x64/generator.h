@@ -137,6 +137,7 @@ class Generator {
     void wordIn(Reg to, Reg value, Label other);
     void valueToInt(const MirInstruction& record);
     void valueToReal(const MirInstruction& record);
+    void findSupertype(const Traits& type, Label missing);
     void cast(const MirInstruction& record);
     void instanceOf(const MirInstruction& record);
     void inherits(const MirInstruction& record);

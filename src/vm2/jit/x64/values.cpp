@@ -294,7 +294,30 @@ void Generator::valueToAtom(const MirInstruction& record) {
     as_.jump(slow.done);
 }
 
-// In line: the null object, an object of that very type, and one whose supertypes have it at the first try.
+// Goes on when the type in rax has `type` among its supertypes. Uses rcx.
+void Generator::findSupertype(const Traits& type, Label missing) {
+    const uint32_t place = Layout::supertypePlace(type);
+    const int32_t word = addressOf(&type);
+    if (place < Layout::kLeastSupertypes) {
+        const auto offset = static_cast<int32_t>(place * sizeof(uint32_t));
+        as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kTraitsSupertypes + offset), word);
+        return as_.jump(Cond::kNotEqual, missing);
+    }
+    const Operand entry = at(kRax, kRcx, 2, Layout::kTraitsSupertypes);
+    const Label next = as_.newLabel(), found = as_.newLabel();
+    as_.movImm(kRcx, place);
+    as_.bind(next);
+    as_.alu(Alu::kAnd, Width::k32, kRcx, at(kRax, Layout::kTraitsSupertypeMask));
+    as_.aluImm(Alu::kCmp, Width::k32, entry, word);
+    as_.jump(Cond::kEqual, found);
+    as_.aluImm(Alu::kCmp, Width::k32, entry, 0);
+    as_.jump(Cond::kEqual, missing);
+    as_.aluImm(Alu::kAdd, Width::k32, kRcx, 1);
+    as_.jump(next);
+    as_.bind(found);
+}
+
+// In line: the null object, and objects of the type or one that has it among its supertypes.
 void Generator::cast(const MirInstruction& record) {
     const Reg value = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
@@ -315,25 +338,20 @@ void Generator::cast(const MirInstruction& record) {
     const Traits* const type = record.type();
     as_.aluImm(Alu::kCmp, Width::k32, kRax, addressOf(type));
     as_.jump(Cond::kEqual, slow.done);
-    as_.movImm(kRcx, Layout::supertypeHash(type));
-    as_.alu(Alu::kAnd, Width::k32, kRcx, at(kRax, Layout::kTraitsSupertypeMask));
-    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, kRcx, 2, Layout::kTraitsSupertypes), addressOf(type));
-    as_.jump(Cond::kNotEqual, slow.start);
+    findSupertype(*type, slow.start);
     as_.bind(slow.done);
 }
 
-// In line: all but types whose place among the supertypes another has taken.
 void Generator::instanceOf(const MirInstruction& record) {
     const Reg value = general(record.in[0]), result = generalResult();
-    const SlowPath slow = slowPath(record);
-    const Label none = as_.newLabel();
+    const Label none = as_.newLabel(), done = as_.newLabel();
     as_.mov(Width::k64, result, value);
     if (mir_[record.in[0]].kind == Kind::kWord) {
         as_.test(Width::k32, result, result);
-        as_.jump(Cond::kEqual, slow.done);
+        as_.jump(Cond::kEqual, done);
     } else {
         as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
-        as_.jump(Cond::kEqual, slow.done);
+        as_.jump(Cond::kEqual, done);
         as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
         as_.jump(Cond::kNotEqual, none);
     }
@@ -341,17 +359,12 @@ void Generator::instanceOf(const MirInstruction& record) {
     as_.mov(Width::k32, kRax, at(result, Layout::kObjectVTable));
     as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
     as_.aluImm(Alu::kCmp, Width::k32, kRax, addressOf(type));
-    as_.jump(Cond::kEqual, slow.done);
-    as_.movImm(kRcx, Layout::supertypeHash(type));
-    as_.alu(Alu::kAnd, Width::k32, kRcx, at(kRax, Layout::kTraitsSupertypeMask));
-    as_.mov(Width::k32, kRcx, at(kRax, kRcx, 2, Layout::kTraitsSupertypes));
-    as_.aluImm(Alu::kCmp, Width::k32, kRcx, addressOf(type));
-    as_.jump(Cond::kEqual, slow.done);
-    as_.test(Width::k32, kRcx, kRcx);
-    as_.jump(Cond::kNotEqual, slow.start);
+    as_.jump(Cond::kEqual, done);
+    findSupertype(*type, none);
+    as_.jump(done);
     as_.bind(none);
     as_.movImm(result, 0);
-    as_.bind(slow.done);
+    as_.bind(done);
 }
 
 // In line: objects all of whose prototypes are of the code's own toplevel.
