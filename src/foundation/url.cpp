@@ -42,7 +42,8 @@ size_t pathStart(const std::string& url) {
 }
 
 std::string resolve(const std::string& text, const std::string& base) {
-    if (hasScheme(text)) {
+    // Those without a path mean the page around a movie. There is none, so they lead nowhere.
+    if (text.empty() || text[0] == '#' || hasScheme(text)) {
         return text;
     }
     size_t start = pathStart(base);
@@ -50,11 +51,7 @@ std::string resolve(const std::string& text, const std::string& base) {
         return base.substr(0, base.find(':') + 1) + text;
     }
     std::string site = base.substr(0, start);
-    size_t fragment = std::min(base.find('#', start), base.size());
-    size_t query = std::min(base.find('?', start), fragment);
-    if (text.empty() || text[0] == '#') {
-        return base.substr(0, fragment) + text;
-    }
+    size_t query = std::min(base.find_first_of("?#", start), base.size());
     if (text[0] == '?') {
         return base.substr(0, query) + text;
     }

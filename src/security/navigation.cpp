@@ -89,6 +89,8 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
         return refuse(kBrowserScripting, Message::kNoBrowserScripts);
 
     const Url target = player.resolveMovieUrl(url);
+    const bool leadsNowhere = !target.hasText() || *target.text.text() == '#';
+    if (leadsNowhere) return kAllowed;  // it fails as what is missing
     const bool isLocal = target.scheme == Url::kLocal;
     // Another program might find a host where we see none, or another one.
     if (!isLocal && target.host.isEmpty()) return refuse(kForbiddenProtocol);

@@ -386,6 +386,55 @@ TEST_F(Loading, WhatCannotBeShownIsAnErrorOnce) {
     serve("a/second.zmv", {second.begin(), second.end()});
     serve("a/cut.zmv", {second.begin(), second.begin() + 100});
     EXPECT_EQ(playUrl("$a/second.zmv"), "ioError\nioError\nioError\nioError\n");
+
+    application.globals.config.errorReportingEnable = true;
+    const odc::Bytes third = odc::buildMovie(R"(#movie 9 100x100 50 od3
+        var loader:Loader = new Loader(), bytes:ByteArray = new ByteArray();
+        bytes.writeUTFBytes("GIF89a");
+        loader.contentLoaderInfo.addEventListener("ioError", function(e:Event):void { trace("end"); });
+        loader.loadBytes(bytes);)")
+                                 .bytes;
+    serve("a/third.zmv", {third.begin(), third.end()});
+    EXPECT_EQ(playUrl("$a/third.zmv"),
+              withSites("[3 28] The movie made of bytes by $a/third.zmv is damaged: its header.\n"));
+}
+
+// They would mean the page around the movie, not the movie.
+TEST_F(Loading, AddressesWithoutAPathAreMissing) {
+    EXPECT_EQ(play(R"(
+        then(function() {
+            var lines = [], a = new LoadVars(), b = new LoadVars(), c = new XML(), d = new Sound();
+            function heard(who) {
+                return function(success) {
+                    if (lines.push(who + " " + success) == 4) { trace(lines.sort()); next(); }
+                };
+            }
+            a.onLoad = heard("load"); a.load("");
+            b.onLoad = heard("send"); b.x = 1; b.sendAndLoad("", b, "GET");
+            c.onLoad = heard("xml"); c.load("#x");
+            d.onLoad = heard("sound"); d.loadSound("", false);
+        });)"),
+              "load false,send false,sound false,xml false\n");
+    const odc::Bytes second = odc::buildMovie(R"(#movie 9 100x100 50 od3
+        var lines:Array = [];
+        function hear(who:EventDispatcher):* {
+            for each (var type:String in ["complete", "ioError"]) who.addEventListener(type, function(e:Event):void {
+                if (lines.push(e.type + " " + Object(e).text) == 4) { trace(lines.sort().join("\n")); trace("end"); }
+            });
+            return who;
+        }
+        for each (var address:String in ["", "#x"]) {
+            var request:URLRequest = new URLRequest(address), loader:Loader = new Loader();
+            hear(loader.contentLoaderInfo);
+            loader.load(request);
+            request.data = "a=1";
+            hear(new URLLoader()).load(request);
+        })")
+                                  .bytes;
+    serve("a/second.zmv", {second.begin(), second.end()});
+    EXPECT_EQ(playUrl("$a/second.zmv"),
+              "ioError Error #2032: Stream Error.\nioError Error #2032: Stream Error. URL: #x\n"
+              "ioError Error #2035: URL Not Found.\nioError Error #2035: URL Not Found. URL: #x\n");
 }
 
 TEST_F(Loading, MoviesOfTwoSitesAreClosedToEachOther) {

@@ -36,7 +36,7 @@ void collectHeaders(PlayerToplevel& top, ArrayObject& list, std::vector<CustomHe
 
 std::string withQuery(std::string url, const std::string& query) {
     const size_t end = std::min(url.find('#'), url.size());
-    return query.empty() ? url : url.insert(end, (url.find('?') < end ? "&" : "?") + query);
+    return query.empty() || end == 0 ? url : url.insert(end, (url.find('?') < end ? "&" : "?") + query);
 }
 
 }  // namespace

@@ -63,11 +63,6 @@ void imageArrived(LoaderObject& loader) {
                       loader.contentLoaderInfo->height);
 }
 
-// Such an address means the movie itself, which would show itself in its text without an end.
-bool meansThisMovie(std::string_view url) {
-    return url.empty() || url.front() == '#';
-}
-
 }  // namespace
 
 namespace api_calls {
@@ -143,7 +138,6 @@ DisplayObject* imageFromUrl(DisplayObject& field, std::string_view url, std::str
                             bool checkPolicyFile) {
     return addImage(field, name, [&](PlayerToplevel& top) {
         auto* const loader = top.construct<LoaderObject>(LoaderNatives::kClass);
-        if (meansThisMovie(url)) return loader->atom();
         loader->onInit = imageArrived;
         top.callMethod(loader->atom(), top.vm().name<"load">(), top.construct(URLRequestNatives::kClass, url),
                        top.construct(LoaderContextNatives::kClass, checkPolicyFile));

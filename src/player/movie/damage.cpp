@@ -30,9 +30,15 @@ Damage* find(const MovieThread& movie) {
     return found == all.end() ? nullptr : &*found;
 }
 
+// What a script has made of bytes has its maker's address.
+std::string nameOf(const MovieThread& movie) {
+    return (movie.rights == MovieThread::Rights::kFromBytes ? "made of bytes by " : "") +
+           std::string(movie.url.text.text());
+}
+
 Damage& note(const MovieThread& movie, const std::string& what) {
     if (Damage* const known = find(movie)) return *known;
-    movie.player->logMessage(Player::kError, Message::kDamagedContent, movie.url.text.text(), what.c_str());
+    movie.player->logMessage(Player::kError, Message::kDamagedContent, nameOf(movie).c_str(), what.c_str());
     return all.emplace_back(Damage{&movie, what});
 }
 

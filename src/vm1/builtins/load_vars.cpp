@@ -67,7 +67,7 @@ bool addContent(Ork1NativeCall& call, UrlRequest& request) {
     }
     if (byGet) {
         request.flags |= UrlRequest::kGet;
-        request.url.appendFormat("?%s", content.c_str());
+        if (!request.url.isEmpty()) request.url.appendFormat("?%s", content.c_str());
         return true;
     }
     if (!call.thisValue.plain().isObject()) return false;

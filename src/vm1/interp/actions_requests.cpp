@@ -92,7 +92,7 @@ bool closesOff(const TimelineThread* clip) {
 // The variables of the clip go along, in the address or behind it.
 void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
     TimelineThread* clip = frame.target;
-    if (!clip || !clip->scriptObject || mayOnlyReadFiles(frame)) return;
+    if (!clip || !clip->scriptObject || mayOnlyReadFiles(frame) || request.url.isEmpty()) return;
     const int32_t version = getMovieVersion(clip->movie);
     if (method == UrlRequest::kGet) {
         const char* host = std::strstr(request.url.text(), "://");
