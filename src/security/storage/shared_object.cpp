@@ -106,7 +106,7 @@ SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
     const StorageLimit limit = settings.storageLimit(*owner);
     if (!hasChanged && (limit.isUnlimited() || double(limit.bytes) > neededBytes)) return Flush::kStored;
     if (!limit.isUnlimited()) {
-        const int64_t used = storageUsed(*player.globals, file.siteFolder, file.existing);
+        const int64_t used = storageUsed(*player.globals, file.siteFolders, file.existing);
         const double size = image->hasData ? double(image->bytes.size()) : 0;
         const int64_t needed = int64_t(std::min(std::max(size, std::trunc(neededBytes)), double(INT32_MAX)));
         if (needed > 0 && used + needed > limit.bytes) {
@@ -456,9 +456,7 @@ void SharedObjects::finishFlush(uint32_t id, int64_t neededBytes) {
 int64_t SharedObjects::bytesUsed(const std::vector<std::string>& sites) {
     int64_t used = 0;
     for (const std::string& site : sites) {
-        if (site.empty()) continue;
-        for (const std::string& folder : siteFolders(*player_.globals, site).current)
-            used += storageUsed(*player_.globals, folder);
+        if (!site.empty()) used += storageUsed(*player_.globals, siteFolders(*player_.globals, site).current);
     }
     return used;
 }
@@ -471,10 +469,9 @@ void SharedObjects::deleteSites(const std::vector<std::string>& sites) {
         deleteStorage(*player_.globals, folders.older);
         for (const std::string& folder : folders.current) deleteStorage(*player_.globals, folder);
         for (SharedObject* object : objects_) {
-            const auto isTheirs = [object](const std::string& folder) {
-                return equalsNoCase(object->file.siteFolder, folder);
-            };
-            if (std::ranges::none_of(folders.current, isTheirs)) continue;
+            const auto isSame = [](const std::string& a, const std::string& b) { return equalsNoCase(a, b); };
+            const std::vector<std::string>& its = object->file.siteFolders;
+            if (std::ranges::find_first_of(its, folders.current, isSame) == its.end()) continue;
             object->mustWrite_ = true;
             object->file.existing.clear();
         }

@@ -154,16 +154,17 @@ std::string findNumbered(const std::string& folder, const std::string& wanted, u
     return {};
 }
 
-void shorten(StoredFile& file, const std::string& older, const StoragePlace& place) {
+void shorten(StoredFile& file, const std::string& siteFolder, const std::string& older,
+             const StoragePlace& place) {
     const std::string folder = shortenedFolder(place.olderFile);
     uint32_t lastNumber = 0;
     file.shortened = place.olderFile;
-    file.existing = file.path = findNumbered(joinPath(file.siteFolder, folder), place.olderFile, &lastNumber);
+    file.existing = file.path = findNumbered(joinPath(siteFolder, folder), place.olderFile, &lastNumber);
     if (!file.path.empty()) return;
     file.existing = findNumbered(joinPath(older, folder), place.olderFile, &lastNumber);
     char name[8 + 1];
     std::snprintf(name, sizeof name, "%08X", lastNumber + 1);
-    file.path = joinPath(joinPath(file.siteFolder, folder), name) + fs::path(place.file).extension().string();
+    file.path = joinPath(joinPath(siteFolder, folder), name) + fs::path(place.file).extension().string();
 }
 
 }  // namespace
@@ -186,11 +187,10 @@ static StoredFile fileBelow(const std::string& siteFolder, const std::string& ol
         255;  // counted without the folders above: a long home folder hides nothing
     const std::string rest = place.file.substr(storedPath(place.site).size());
     StoredFile file;
-    file.siteFolder = siteFolder;
     file.path = asItStands(joinPath(siteFolder, rest));
     file.olderPath = asItStands(joinPath(older, rest));
     if (std::string(kAllObjects).size() + kRootLetters + place.file.size() + 2 > kLongestPath) {
-        shorten(file, older, place);
+        shorten(file, siteFolder, older, place);
     } else if (exists(file.path)) {
         file.existing = file.path;
     }
@@ -205,6 +205,7 @@ std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePl
         StoredFile other = fileBelow(site.current[i], site.older, place);
         if (storedFileTime(other.existing) > storedFileTime(file.existing)) file = std::move(other);
     }
+    file.siteFolders = site.current;
     if (file.existing.empty() && exists(file.olderPath)) file.existing = file.olderPath;
     const std::string oldest = asItStands(joinPath(baseFolder(globals), place.olderFile));
     if (file.existing.empty() && exists(oldest)) {
@@ -218,7 +219,7 @@ std::optional<StoredFile> findSettingsFile(PlayerGlobals& globals, const Storage
     const std::string base = baseFolder(globals);
     if (base.empty()) return std::nullopt;
     StoredFile file;
-    file.siteFolder = asItStands(joinPath(base, storedPath(place.site)));
+    file.siteFolders = {asItStands(joinPath(base, storedPath(place.site)))};
     file.path = file.olderPath = asItStands(joinPath(base, place.file));
     if (exists(file.path)) file.existing = file.path;
     return file;
@@ -273,20 +274,27 @@ bool removeStoredFile(const std::string& path) {
 
 // --- Sites
 
-int32_t storageUsed(PlayerGlobals& globals, const std::string& siteFolder, const std::string& except) {
+static int64_t bytesIn(PlayerGlobals& globals, const std::string& folder, const std::string& except) {
     constexpr int64_t kLeast = 1024;
-    if (isProtected(globals, siteFolder)) return 0;
+    if (isProtected(globals, folder)) return 0;
     int64_t used = 0;
-    for (const fs::directory_entry& entry : entriesOf(siteFolder)) {
+    for (const fs::directory_entry& entry : entriesOf(folder)) {
         std::error_code error;
         if (isFolder(entry)) {
-            used += storageUsed(globals, entry.path(), except);
+            used += bytesIn(globals, entry.path(), except);
         } else if (entry.is_regular_file(error) && !entry.is_symlink(error) &&
                    !equalsNoCase(entry.path().string(), except)) {
             used += std::max(int64_t(entry.file_size(error)), kLeast);
         }
     }
-    return int32_t(std::min<int64_t>(used, INT32_MAX));
+    return used;
+}
+
+int64_t storageUsed(PlayerGlobals& globals, const std::vector<std::string>& siteFolders,
+                    const std::string& except) {
+    int64_t used = 0;
+    for (const std::string& folder : siteFolders) used += bytesIn(globals, folder, except);
+    return used;
 }
 
 void deleteStorage(PlayerGlobals& globals, const std::string& siteFolder) {

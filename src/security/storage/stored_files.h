@@ -15,12 +15,12 @@ class PlayerGlobals;
 
 // Where one object is kept.
 struct StoredFile {
-    std::string path;        // to be written
-    std::string existing;    // to be read; empty: there is none
-    std::string olderPath;   // where players once kept it
-    std::string siteFolder;  // holds all files of its site
-    std::string shortened;   // what the path stands for when it had to be made up
-    bool mustMove = false;   // the existing file has a name that only older players look for
+    std::string path;                           // to be written
+    std::string existing;                       // to be read; empty: there is none
+    std::string olderPath;                      // where players once kept it
+    std::vector<std::string> siteFolders = {};  // hold all files of its site, one in each root
+    std::string shortened;                      // what the path stands for when it had to be made up
+    bool mustMove = false;  // the existing file has a name that only older players look for
 };
 
 // Nothing: there is no folder for them.
@@ -48,8 +48,9 @@ std::vector<uint8_t> readStoredFile(const std::string& path);  // empty: there i
 int64_t storedFileTime(const std::string& path);  // differs when it was replaced; 0: there is none
 bool removeStoredFile(const std::string& path);   // true also when there is none
 
-// All files of a site but one; each counts as at least a kilobyte.
-int32_t storageUsed(PlayerGlobals& globals, const std::string& siteFolder, const std::string& except = {});
+// All files of a site, in these folders, but one; each counts as at least a kilobyte.
+int64_t storageUsed(PlayerGlobals& globals, const std::vector<std::string>& siteFolders,
+                    const std::string& except = {});
 void deleteStorage(PlayerGlobals& globals, const std::string& siteFolder);
 
 // Of a site, by the name of its folder: as players keep it in each root, and as they once did. None: there is

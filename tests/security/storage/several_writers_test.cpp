@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "platform/host/file.h"
 #include "tests/media/sound/stage.h"
@@ -257,6 +258,14 @@ TEST_F(SeveralWriters, ObjectsAreFoundInEveryRoot) {
     EXPECT_EQ(Stage(kOpen1 + "trace(d.a); d.a = 2;").trace(), "1 ");
     EXPECT_EQ(Stage(kOpen3 + "trace(d.a);").trace(), "2 ");
     EXPECT_TRUE(fs::is_empty(all / "AAAAAAAA"));
+
+    // What a site may store is counted in all of them.
+    const fs::path file = fs::recursive_directory_iterator(all / "ZZZZZZZZ")->path();
+    fs::create_directories(all / "AAAAAAAA" / file.filename());
+    std::ofstream(all / "AAAAAAAA" / file.filename() / "big.sol") << std::string(99'000, 'x');
+    EXPECT_EQ(
+        Stage(kOpen1 + "for (var t = 'x'; t.length < 9000;) t += t; d.t = t; trace(so.flush());").trace(),
+        "pending ");
 }
 
 }  // namespace

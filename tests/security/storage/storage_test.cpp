@@ -208,7 +208,7 @@ TEST_F(Storage, AllOfASiteCanBeDeleted) {
     const StoredFile mine = fileOf(site), other = fileOf("http://a-site-with-another-name.host.example/");
     for (const StoredFile& file : {mine, other}) ASSERT_TRUE(writeStoredFile(file.path, asBytes("x")));
     EXPECT_EQ(objects.bytesUsed(storageSites(site)), 1024);
-    EXPECT_EQ(storageUsed(globals, mine.siteFolder), 1024);
+    EXPECT_EQ(storageUsed(globals, mine.siteFolders), 1024);
     objects.deleteSites(storageSites(site));
     EXPECT_TRUE(!fs::exists(mine.path) && fs::exists(other.path));
 }
