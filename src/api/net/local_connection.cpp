@@ -42,18 +42,18 @@ class Ork2LocalConnection final : public LocalConnection {
         return worked ? answer : std::optional(false);
     }
 
-    void call(const std::string& method, std::span<const uint8_t> bytes, bool isFromFirstMachine) override {
+    void call(const std::string& method, std::span<const uint8_t> bytes, AmfDates dates) override {
         enterScripts(top().vm(), "[localConnection]", object_->codeContext, [&] {
-            Exception* const error = tryScript(top().core(), Catch::kSwallow,
-                                               [&] { callClient(method, bytes, !isFromFirstMachine); });
+            Exception* const error =
+                tryScript(top().core(), Catch::kSwallow, [&] { callClient(method, bytes, dates); });
             if (error) dispatchAsyncErrorEvent(*object_, method, error->atom);
         });
     }
 
-    void callClient(const std::string& method, std::span<const uint8_t> bytes, bool areDatesCounted) {
+    void callClient(const std::string& method, std::span<const uint8_t> bytes, AmfDates dates) {
         ArrayObject* const arguments = ArrayObject::make(top());  // as they come: the last first
         Unwound<AmfReader> reader(top(), bytes);
-        reader->areDatesCounted = areDatesCounted;
+        reader->areDatesCounted = dates == AmfDates::kNumbered;
         while (reader->bytesAvailable()) arguments->push(reader->readAmf0());
         const uint32_t count = arguments->length();
         const HeapScratch<Atom> argv(top().gc(), count + 1);
@@ -103,9 +103,11 @@ void Natives::send(NativeCall& call, LocalConnectionObject* self, String* name, 
     Unwound<std::string> target(nameOf(top, name, "connectionName"));
     Unwound<std::string> called(nameOf(top, method, "methodName"));
     if (LocalConnection::isReservedMethod(*called)) top.throwArgumentError(ErrorId::kInvalidParameter);
+    const int protocol = self->record->protocolOf(*target);
     Unwound<AmfWriter> writer(top, DataFormat::kAmf0);
+    writer->dates = self->record->datesFor(protocol);
     for (size_t i = arguments.size(); i--;) writer->writeValue(arguments[i]);
-    if (!self->record->send(*target, *called, writer->stream.bytes))
+    if (!self->record->send(*target, protocol, *called, writer->stream.bytes))
         top.throwArgumentError(ErrorId::kArgumentsTooLarge);
 }
 

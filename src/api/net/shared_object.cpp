@@ -145,6 +145,7 @@ SharedObject::Image Ork2SharedObject::encodeWithout(const std::vector<std::strin
                                                     String*& current) {
     Unwound<AmfWriter> writer(*top_, objectEncoding);
     writer->outlivesErrors = true;
+    writer->dates = AmfDates::kNumbered;
     beginObjectFile(writer->stream, serverWord, request.name);
     writer->stream.writeU32(objectEncoding);
     if (isAmf0()) writer->beginWithin(data_);

@@ -151,6 +151,7 @@ Atom DataIO::readObject(PlayerToplevel&, AmfReader& reader) {
 
 void DataIO::writeObject(PlayerToplevel& top, DataOutput& out, Atom value) {
     Unwound<AmfWriter> writer(top, out.dataFormat().objectEncoding);
+    writer->dates = AmfDates::kNumbered;
     writer->writeValue(value);
     out.write(writer->stream.bytes);
 }

@@ -220,24 +220,15 @@ bool Ork1AmfWriter::writeReference(const Ork1Object& object) {
     const uint32_t number = table_.empty() ? 0 : *slotOf(object);
     if (!number) return false;
     const uint32_t index = number - 1;
-    const bool isOpen = written_[index].isOpen(), isUnclear = firstDate_ && index >= *firstDate_;
-    if (isUnclear && !isOpen && isForBothMachines && mayRepeat()) return false;
+    const bool isOpen = written_[index].isOpen();
     if (index <= UINT16_MAX) {
-        hasUnclearReferences_ |= isUnclear;
+        hasUnclearReferences_ |= firstDate_ && index >= *firstDate_;
         put(kReference);
         put(uint16_t(index));
     } else if (isOpen) {
         put(kUndefined);
     }
     return index <= UINT16_MAX || isOpen;
-}
-
-// Objects that hold others twice, which do so too, would take endless room.
-bool Ork1AmfWriter::mayRepeat() {
-    constexpr size_t kMostBytes = 1 << 20;
-    const size_t written = next_ - stream.bytes.data();
-    if (!firstRepeat_) firstRepeat_ = written;
-    return written - firstRepeat_ <= kMostBytes;
 }
 
 void Ork1AmfWriter::writeObject(Ork1Object& object) {
@@ -259,6 +250,8 @@ void Ork1AmfWriter::writeObject(Ork1Object& object) {
             return open(object, isStrict);
         }
         case kDateObject:
+            if (!firstDate_) firstDate_ = uint32_t(written_.size());
+            if (dates == AmfDates::kNumbered) enter(object, false);
             return writeDate(*static_cast<const double*>(object.ext->nativeData));
         case kXmlObject:
             return writeXml(object);
@@ -269,7 +262,6 @@ void Ork1AmfWriter::writeObject(Ork1Object& object) {
 
 void Ork1AmfWriter::writeDate(double time) {
     constexpr double kMsPerMinute = 60000;
-    if (!firstDate_) firstDate_ = uint32_t(written_.size());
     put(kDate);
     put(time);
     put(uint16_t(doubleToInt32(-(tzOffsetForTime(time) + dstOffsetForTime(time)) / kMsPerMinute)));

@@ -21,10 +21,8 @@ class Ork1AmfWriter {
 
     explicit Ork1AmfWriter(Ork1Machine& machine, Arrays arrays = Arrays::kNamed);
 
-    // For readers of either machine: behind a date no reference is written that the second one would take for
-    // another object's. Such an object is written again, unless it holds itself.
-    bool isForBothMachines = false;
-    // References that depend on who reads them were written all the same.
+    AmfDates dates = AmfDates::kWithoutNumbers;  // to whoever reads it
+    // References that depend on that were written.
     bool hasUnclearReferences() const { return hasUnclearReferences_; }
 
     void writeValue(Ork1Atom value);
@@ -70,7 +68,6 @@ class Ork1AmfWriter {
     void writeDate(double time);
     void writeXml(Ork1Object& document);
     bool writeReference(const Ork1Object& object);
-    bool mayRepeat();
     uint32_t* slotOf(const Ork1Object& object);
     uint32_t enter(Ork1Object& object, bool isOpen);
     bool isWrittenStrictly(Ork1Object& array);
@@ -107,6 +104,5 @@ class Ork1AmfWriter {
     bool keepsAll_ = false;
 
     std::optional<uint32_t> firstDate_;  // how many objects came before it
-    size_t firstRepeat_ = 0;             // where in the bytes
     bool hasUnclearReferences_ = false;
 };

@@ -21,11 +21,13 @@
 namespace ork2 {
 
 AmfReader::AmfReader(PlayerToplevel& toplevel, std::span<const uint8_t> message, DataInput* source)
-    : top_(toplevel),
+    : areDatesCounted(source != nullptr),
+      top_(toplevel),
       message_(message),
       source_(source ? *source : message_),
       amf0Objects_(toplevel.gc()),
       amf3Objects_(toplevel.gc()),
+      amf0Dates_(toplevel.gc()),
       strings_(toplevel.gc()),
       memberNames_(toplevel.gc()),
       classes_(toplevel.gc()) {}
@@ -238,18 +240,31 @@ Atom AmfReader::amf0(Amf0Marker marker) {
         case kStrictArray:
             return strictArray();
         case kReference:
-            return known(amf0Objects_, number<uint16_t>())->atom();
-        case kDate: {
-            const DateTime time(number<double>());
-            number<uint16_t>();  // the writer's time zone
-            DateObject* const date = DateObject::make(top_, time);
-            return areDatesCounted ? remember(amf0Objects_, date)->atom() : date->atom();
-        }
+            return knownInAmf0(number<uint16_t>())->atom();
+        case kDate:
+            return date();
         case kSwitchToAmf3:
             return &source_ == &message_ ? amf3() : Atom::undefined();
         default:
             return Atom::undefined();
     }
+}
+
+Atom AmfReader::date() {
+    const DateTime time(number<double>());
+    number<uint16_t>();  // the writer's time zone
+    DateObject* const date = DateObject::make(top_, time);
+    if (!amf0Dates_.add(Date{date, amf0Objects_.size() + amf0Dates_.size()})) top_.throwMemoryError();
+    return date->atom();
+}
+
+ScriptObject* AmfReader::knownInAmf0(uint32_t number) {
+    const uint32_t objects = amf0Objects_.size();
+    areDatesCounted |= number >= objects && number < objects + amf0Dates_.size();
+    if (!areDatesCounted) return known(amf0Objects_, number);
+    const Date* const next = std::ranges::lower_bound(amf0Dates_, number, {}, &Date::number);
+    if (next != amf0Dates_.end() && next->number == number) return next->object;
+    return known(amf0Objects_, number - uint32_t(next - amf0Dates_.begin()));
 }
 
 Atom AmfReader::amf0Members(ScriptObject* object) {

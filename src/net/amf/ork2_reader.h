@@ -48,7 +48,9 @@ class AmfReader final : public DataInput {
     }
     // An object whose constructor fails gets its members all the same: the class may have changed since.
     bool outlivesConstructors = false;
-    bool areDatesCounted = true;  // in AMF0; the first machine does not
+    // In AMF0 by the second machine. Nothing tells whose a message is, until a reference is too large for the
+    // numbers without dates.
+    bool areDatesCounted;
     // The members that follow are those of `object`, and may refer to it.
     void beginWithin(ScriptObject* object);
     // The interned name of a member, where a stored object has one in front of each value.
@@ -89,6 +91,7 @@ class AmfReader final : public DataInput {
     template <class T>
     T* remember(ObjectTable& table, T* object);
     ScriptObject* known(const ObjectTable& table, uint32_t index) const;
+    ScriptObject* knownInAmf0(uint32_t number);
     ScriptObject* newInstance(ClassClosure* type);
     void storeMember(ScriptObject* object, String* name, Atom value);
     Traits* typeOfMember(const ScriptObject& object, const String* name) const;
@@ -96,6 +99,7 @@ class AmfReader final : public DataInput {
 
     // --- AMF0
     Atom amf0(Amf0Marker marker);
+    Atom date();
     Atom amf0Members(ScriptObject* object);
     Atom strictArray();
 
@@ -124,6 +128,11 @@ class AmfReader final : public DataInput {
     DataFormat format_;  // of numbers; readExternal may change it
 
     ObjectTable amf0Objects_, amf3Objects_;
+    struct Date {
+        Member<ScriptObject> object;
+        uint32_t number;  // if dates are counted
+    };
+    CollectedList<Date> amf0Dates_;  // amf0Objects_ has none
     CollectedList<Member<String>> strings_, memberNames_;
     CollectedList<Member<ClassClosure>> classes_;
     std::vector<ClassInfo> classInfos_;  // of classes_

@@ -237,7 +237,11 @@ void AmfWriter::amf0Name(const String* name) {
 // One whose number is too large for a reference is written again, but not inside itself.
 void AmfWriter::amf0Object(ScriptObject* object) {
     guardWalk(top_);
-    if (kindOf(object) == Kind::kLeftOut) return stream.writeMarker(Amf0Marker::kUndefined);
+    const Kind kind = kindOf(object);
+    if (kind == Kind::kLeftOut) return stream.writeMarker(Amf0Marker::kUndefined);
+    if (kind == Kind::kDate && !firstDate_) firstDate_ = objectCount_;
+    if (kind == Kind::kDate && dates != AmfDates::kNumbered)
+        return amf0Date(static_cast<DateObject*>(object)->value);
     const uint32_t number = objectCount_;
     if (const std::optional<uint32_t> known = enter(object)) {
         if (*known > UINT16_MAX) return stream.writeMarker(Amf0Marker::kUndefined);
@@ -246,7 +250,21 @@ void AmfWriter::amf0Object(ScriptObject* object) {
         return stream.writeU16(uint16_t(*known));
     }
     amf0Content(object);
-    if (number > UINT16_MAX) objects_->remove(object->atom());
+    if (number > UINT16_MAX || mayRepeat(number)) objects_->remove(object->atom());
+}
+
+// Objects that hold others twice, which do so too, would take endless room.
+bool AmfWriter::mayRepeat(uint32_t number) {
+    constexpr size_t kMostBytes = 1 << 20;
+    if (dates != AmfDates::kUnknown || !firstDate_ || number < *firstDate_) return false;
+    if (!firstRepeat_) firstRepeat_ = stream.bytes.size();
+    return stream.bytes.size() - firstRepeat_ <= kMostBytes;
+}
+
+void AmfWriter::amf0Date(const DateTime& time) {
+    stream.writeMarker(Amf0Marker::kDate);
+    DataIO::write(*this, time.time());
+    DataIO::write(*this, uint16_t(doubleToInt32(time.getTimezoneOffset())));
 }
 
 void AmfWriter::amf0Content(ScriptObject* object) {
@@ -255,13 +273,8 @@ void AmfWriter::amf0Content(ScriptObject* object) {
         case Kind::kXmlDocument:
             stream.writeMarker(kXmlDocument);
             return stream.writeLongString(utf8(top_.core().string(object->atom())));
-        case Kind::kDate: {
-            const DateTime& time = static_cast<DateObject*>(object)->value;
-            if (!firstDate_) firstDate_ = objectCount_ - 1;
-            stream.writeMarker(kDate);
-            DataIO::write(*this, time.time());
-            return DataIO::write(*this, uint16_t(doubleToInt32(time.getTimezoneOffset())));
-        }
+        case Kind::kDate:
+            return amf0Date(static_cast<DateObject*>(object)->value);
         case Kind::kArray: {
             auto* const array = static_cast<ArrayObject*>(object);
             if (isWrittenStrictly(array)) return strictArray(array);

@@ -13,6 +13,7 @@
 namespace ork2 {
 
 class ArrayObject;
+class DateTime;
 class DictionaryObject;
 class ObjectVectorObject;
 class XMLObject;
@@ -32,6 +33,7 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
     void writeName(String* name) { isAmf3_ ? amf3String(name) : amf0Name(name); }  // of a member
     // What cannot be written, such as a member whose getter fails, is undefined, and the author is told.
     bool outlivesErrors = false;
+    AmfDates dates = AmfDates::kUnknown;  // to whoever reads AMF0
     // The members that follow are those of `object`, and may refer to it.
     void beginWithin(ScriptObject* object) { enter(object); }
     // A function: an object is written without such members.
@@ -87,6 +89,8 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
     void amf0Name(const String* name);
     void amf0Object(ScriptObject* object);
     void amf0Content(ScriptObject* object);
+    void amf0Date(const DateTime& time);
+    bool mayRepeat(uint32_t number);
     void amf0Members(ScriptObject* object);
     void strictArray(ArrayObject* array);
     bool isWrittenStrictly(ArrayObject* array) const;
@@ -114,7 +118,8 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
 
     HeapHashtable* objects_ = nullptr;  // with their numbers; it keeps them alive
     uint32_t objectCount_ = 0;
-    std::optional<uint32_t> firstDate_;  // its number in AMF0
+    std::optional<uint32_t> firstDate_;  // in AMF0: how many objects came before it
+    size_t firstRepeat_ = 0;             // where an object behind it has ended
     bool hasUnclearReferences_ = false;
     std::unordered_map<const Traits*, uint32_t> classNumbers_;
     std::vector<ClassInfo> classes_;

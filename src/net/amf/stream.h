@@ -31,8 +31,12 @@ enum class Amf0Marker : uint8_t {
 constexpr uint8_t kAmf3ByteArray = 12;
 constexpr size_t kAmfLongestShortString = 0xFFFF;
 
-// What the data of a stored object begin with. Only the second script machine gives dates numbers, so behind
-// one a reference of AMF0 names another object for each machine: then this tells who has written it.
+// References of AMF0 are the numbers of objects. The second script machine gives dates numbers, too; the
+// first does not. What servers expect of the second one is unknown: for them it writes an object behind a
+// date again and refers to it only within itself.
+enum class AmfDates : uint8_t { kNumbered, kWithoutNumbers, kUnknown };
+
+// What the data of a stored object begin with: behind a date it tells who has written the references.
 enum class AmfDataForm : uint32_t {
     kAmf0 = 0,  // without such references, or by an older player
     kAmf0OfFirstMachine = 1,

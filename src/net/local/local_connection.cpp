@@ -47,6 +47,7 @@ struct LocalConnection::Header {
 
     std::string domain, method;
     int version = 6;
+    int protocol = kWithSandbox;
     bool usesExactDomain = false, isSecure = true;
     int sandbox = DomainRecord::kLocalWithFile, movieVersion = 0;
     std::string path;  // of a localWithFile movie
@@ -97,6 +98,7 @@ std::optional<LocalConnection::Header> LocalConnection::Header::read(AmfDataRead
         if (header.sandbox == DomainRecord::kLocalWithFile) header.path = readText(in).value_or("");
         if (!isNextText(in)) {
             header.version = 9;
+            header.protocol = kNewest;
             readInteger(in, isWhole);
         }
     }
@@ -212,7 +214,7 @@ void LocalConnection::deliver(std::span<const uint8_t> message) {
     AmfDataReader in(message);
     std::optional<Header> header = Header::read(in);
     if (header && sandboxesAllow(*header) && mayDeliver(*header))
-        call(header->method, in.readRest(), hasFirstMachineOnly(header->movieVersion));
+        call(header->method, in.readRest(), datesIn(header->protocol, header->movieVersion));
 }
 
 bool LocalConnection::isKeptFrom(const Header& header) const {
@@ -264,7 +266,15 @@ bool LocalConnection::mayDeliver(Header& header) {
 
 // --- Sending
 
-bool LocalConnection::send(std::string_view name, std::string_view method,
+int LocalConnection::protocolOf(std::string_view name) const {
+    int listener = kNobody;
+    if (LocalConnections::Locked exchange(LocalConnections::of(player), kPatience); exchange)
+        listener = exchange->protocolOf(fullName(name), context().sandboxType());
+    // One that begins to listen meanwhile must learn whose message it is.
+    return listener == kNobody ? int(kWithSandbox) : listener;
+}
+
+bool LocalConnection::send(std::string_view name, int protocol, std::string_view method,
                            std::span<const uint8_t> arguments) {
     const std::string target = fullName(name);
     if (target.empty() || target.size() > LocalExchange::kLongestName || method.empty() ||
@@ -274,14 +284,9 @@ bool LocalConnection::send(std::string_view name, std::string_view method,
     constexpr size_t kMostWaiting = 10000;
     LocalConnections& all = LocalConnections::of(player);
     if (all.pending_.size() >= kMostWaiting) return false;
-    int listener = kNobody;
-    if (LocalConnections::Locked exchange(all, kPatience); exchange)
-        listener = exchange->protocolOf(target, context().sandboxType());
-    // One that begins to listen meanwhile must learn whose message it is.
-    if (listener == kNobody) listener = kWithSandbox;
-    std::vector<uint8_t> message = encode(target, method, listener, arguments);
+    std::vector<uint8_t> message = encode(target, method, protocol, arguments);
     if (message.size() > LocalExchange::kLongestMessage || !all.senders_.add(this)) return false;
-    all.pending_.push_back({std::move(message), listener});
+    all.pending_.push_back({std::move(message), protocol});
     return true;
 }
 

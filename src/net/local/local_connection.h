@@ -10,6 +10,7 @@
 
 #include "memory/collected_list.h"
 #include "memory/root_region.h"
+#include "net/amf/stream.h"
 #include "net/local/exchange.h"
 #include "platform/host/shared_memory.h"
 #include "player/movie/ends_with_movie.h"
@@ -33,13 +34,15 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
     bool close();  // false: it did not listen
     bool isListening() const { return all_; }
 
+    // A message is written for the protocol of whoever listens to its target now.
+    int protocolOf(std::string_view target) const;
+    AmfDates datesFor(int protocol) const { return datesIn(protocol, context().version); }
     // `arguments`: AMF0 values, the last argument first. The message goes out in one of the next frames, and
     // onStatus tells whether somebody listens. False: it cannot be sent.
-    bool send(std::string_view target, std::string_view method, std::span<const uint8_t> arguments);
+    bool send(std::string_view target, int protocol, std::string_view method,
+              std::span<const uint8_t> arguments);
 
     static bool isReservedMethod(std::string_view name);
-    // Movies of older versions have the first machine only. It gives no numbers to dates in its AMF0.
-    bool hasFirstMachineOnly() const { return hasFirstMachineOnly(context().version); }
     std::string domain(bool exact) const;  // by which others know this movie
 
     Player& player;
@@ -53,10 +56,13 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
     virtual void onStatus(bool isSent) = 0;
     // Nothing: the script has no such method.
     virtual std::optional<bool> askScript(const char* hook, const std::string& domain) = 0;
-    virtual void call(const std::string& method, std::span<const uint8_t> arguments,
-                      bool isFromFirstMachine) = 0;
+    virtual void call(const std::string& method, std::span<const uint8_t> arguments, AmfDates dates) = 0;
 
-    static bool hasFirstMachineOnly(int movieVersion) { return movieVersion < 9; }
+    // Of the values in a message. Each machine gets them as it counts; but players that know no second one
+    // send what the first one writes.
+    static AmfDates datesIn(int protocol, int senderVersion) {
+        return protocol >= kNewest && senderVersion >= 9 ? AmfDates::kNumbered : AmfDates::kWithoutNumbers;
+    }
     bool isSecure() const;
     std::string fullName(std::string_view name) const;
     std::vector<uint8_t> encode(std::string_view target, std::string_view method, int listener,

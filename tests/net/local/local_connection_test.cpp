@@ -178,6 +178,45 @@ TEST_F(Players, MoviesOfBothMachinesCallEachOther) {
               "two sent: error\n");
 }
 
+// Whatever movie has sent it: each machine gets references as it counts.
+TEST_F(Players, ObjectsBehindADateAreTheSameForAllMovies) {
+    const struct {
+        const char* header;
+        odc::Language language;
+    } movies[] = {{"#movie 8 100x100 50\n", odc::Language::kOd2},
+                  {"#movie 10 100x100 50\n", odc::Language::kOd2},
+                  {"#movie 10 100x100 50\n", odc::Language::kOd3}};
+    for (const auto& [listener, itsLanguage] : movies) {
+        for (const auto& [sender, language] : movies) {
+            StandalonePlayer* const hears = open("hears.zmv", std::string(listener) + R"(
+                var all = new LocalConnection(), client = {};
+                client.hear = function(first, when, list) {
+                    trace([when.getTime(), first.me == first, list[0].me == list[0], list[1] == list[0], list[2] == list,
+                           list[3].getTime(), list[4].n, list[5] == list[4]] + " heard");
+                };
+                try { all.hear = client.hear; } catch (error) { all.client = client; }
+                trace(all.connect("_hears"));)",
+                                                 itsLanguage);
+            traceUntil("\n");
+            trace_.clear();
+            StandalonePlayer* const sends = open("sends.zmv", std::string(sender) + R"(
+                var o = {}, list = [{}, null, null, new Date(6), {n: 7}], first = {};
+                first.me = first;
+                list[0].me = list[0];
+                list[1] = list[0];
+                list[2] = list;
+                list[5] = list[4];
+                new LocalConnection().send("_hears", "hear", first, new Date(5), list);)",
+                                                 language);
+            traceUntil("heard\n");
+            EXPECT_EQ(trace_, "5,true,true,true,true,6,7,true heard\n") << listener << sender;
+            for (StandalonePlayer* player : {hears, sends}) application_.close(*player);
+            host::step(100);
+            trace_.clear();
+        }
+    }
+}
+
 TEST_F(Players, TheLastWordsOfOneArrive) {
     open("one.zmv", kFirst, odc::Language::kOd2);
     host::step(50);

@@ -105,6 +105,44 @@ TEST_F(RemotingTest, tellsWhatIsWrongWithAReply) {
     }
 }
 
+// Most gateways do not, some do.
+TEST_F(RemotingTest, inAmf0NothingDependsOnWhetherDatesHaveNumbers) {
+    AmfDataWriter reply;  // {when: new Date(5), from: {name: "x"}, to: the same}
+    const auto member = [&](const char* name, Amf0Marker marker) {
+        reply.writeString(name);
+        reply.writeMarker(marker);
+    };
+    reply.writeMarker(Amf0Marker::kObject);
+    member("when", Amf0Marker::kDate);
+    reply.writeDouble(5);
+    reply.writeU16(0);
+    member("from", Amf0Marker::kObject);
+    reply.writeString("name");
+    reply.writeStringValue("x");
+    reply.endObject();
+    member("to", Amf0Marker::kReference);
+    reply.writeU16(1);
+    reply.endObject();
+    serve("a/gateway", packet({}, {{"/1/onResult", reply.bytes}}));
+    const odc::Bytes second = odc::buildMovie(withSites(R"(#movie 10 100x100 50 od3
+        var nc:NetConnection = new NetConnection(), city:Object = {name: "x"}, self:Object = {};
+        self.self = self;
+        nc.objectEncoding = 0;
+        nc.connect("$a/gateway");
+        nc.call("echo", new Responder(function(r:Object):void { trace(r.when.time, r.from.name, r.to == r.from); }),
+                {when: new Date(5), from: city, to: city, self: self});
+        setTimeout(function():void { trace("end"); }, 300);
+    )"))
+                                  .bytes;
+    serve("a/main.zmv", {second.begin(), second.end()});
+    EXPECT_EQ(playUrl("$a/main.zmv"), "5 x true\n");
+    const std::string request = requestsFor("a/gateway").at(0);
+    const auto name = std::string_view("\0\4name\2\0\1x", 10);
+    EXPECT_NE(request.find(name), request.rfind(name)) << toHex(asBytes(request));
+    // Behind the list, the argument and two cities.
+    EXPECT_NE(request.find(std::string_view("\0\4self\7\0\4", 9)), request.npos) << toHex(asBytes(request));
+}
+
 // The list of arguments is AMF0, and no object of AMF3.
 TEST_F(RemotingTest, referencesOfAmf3CountTheObjectsOfAmf3) {
     serve("a/gateway", packet({}, {}));

@@ -43,9 +43,9 @@ class Ork1LocalConnection final : public LocalConnection, public MadeInGuest {
         return machine().toBoolean(machine().callMethod(object_, hook, &argument, 1));
     }
 
-    void call(const std::string& method, std::span<const uint8_t> bytes, bool isFromFirstMachine) override {
+    void call(const std::string& method, std::span<const uint8_t> bytes, AmfDates dates) override {
         Ork1AmfReader reader(machine(), bytes);
-        reader.areDatesCounted = !isFromFirstMachine;
+        reader.areDatesCounted = dates == AmfDates::kNumbered;
         CollectedList<AtomMember1> arguments(player.gc);  // as they come: the last first
         while (reader.stream.remaining() && arguments.add(reader.readValue())) {
         }
@@ -92,9 +92,11 @@ void send(Ork1NativeCall& call) {
     LocalConnection* const connection = connectionOf(call);
     if (!target || !method || !connection) return;
     Ork1AmfWriter writer(machine);
-    writer.isForBothMachines = !connection->hasFirstMachineOnly();
+    const int protocol = connection->protocolOf(target.get());
+    writer.dates = connection->datesFor(protocol);
     for (uint32_t i = call.argumentCount; i-- > 2;) writer.writeValue(call.arguments[i]);
-    call.result = Ork1Atom::boolean(connection->send(target.get(), method.get(), writer.stream.bytes));
+    call.result =
+        Ork1Atom::boolean(connection->send(target.get(), protocol, method.get(), writer.stream.bytes));
 }
 
 void close(Ork1NativeCall& call) {
