@@ -189,7 +189,7 @@ std::optional<uint32_t> Ork2SharedObject::readData(std::span<const uint8_t> data
             const Atom value = reader->readValue(encoding);
             if (DataIO::read<uint8_t>(*top_, *reader) && !isLocal()) memberStates[name->toUTF8()] = kChanged;
             if (missingFrom && (readMembers < *missingFrom || hasMember(name->toUTF8()))) continue;
-            appendMember(*data_, name, value);
+            data_->setAtomProperty(name->atom(), value);
         }
     });
     if (!error) return std::nullopt;

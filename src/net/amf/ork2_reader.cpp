@@ -132,21 +132,10 @@ ScriptObject* AmfReader::newInstance(ClassClosure* type) {
     });
 }
 
-// A table would give them another order. So big objects have none either, as long as many are alike.
-void appendMember(ScriptObject& object, const String* name, Atom value) {
-    constexpr uint32_t kManyPlaces = 16;
-    const Atom key = object.keyOf(name->atom());
-    if (Shape* const known = object.shape(); known && key.isString() && !known->find(key)) {
-        if (Shape* const later = known->count < kManyPlaces ? known->withKey(key) : known->with(key))
-            return object.enterShape(*later, Value::of(value));
-    }
-    object.setAtomProperty(name->atom(), value);
-}
-
 // What the object does not take is told to the author and left out.
 void AmfReader::storeMember(ScriptObject* object, String* name, Atom value) {
     OrkCore& core = top_.core();
-    if (object->traits() == core.traits.object) return appendMember(*object, name, value);
+    if (object->traits() == core.traits.object) return object->setAtomProperty(name->atom(), value);
     runningScripts([&] {
         attempt(core, [&] {
             top_.setPublicProperty(object->atom(), name, fitted(value, typeOfMember(*object, name), *object));

@@ -138,7 +138,4 @@ class AmfReader final : public DataInput {
     std::vector<ClassInfo> classInfos_;  // of classes_
 };
 
-// To a plain object, whose members for-in gives in the order in which they came.
-void appendMember(ScriptObject& object, const String* name, Atom value);
-
 }  // namespace ork2

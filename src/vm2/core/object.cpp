@@ -198,8 +198,10 @@ void ScriptObject::setAtomProperty(Atom name, Atom value) {
     if (!isDynamic())
         toplevel().throwReferenceError(ErrorId::kCannotCreateProperty, core().string(name), traits());
     const Atom key = keyOf(name);
-    const std::optional<uint32_t> known = shape() ? shape()->find(key) : std::nullopt;
-    if (known) return setPlace(*known, Value::of(value));
+    if (Shape* const own = shape()) {
+        if (const std::optional<uint32_t> known = own->find(key)) return setPlace(*known, Value::of(value));
+        if (Shape* const later = own->withKey(key)) return enterShape(*later, Value::of(value));
+    }
     GCLayout::noteHolding(*this);
     getTable().add(key, value);
 }
