@@ -145,6 +145,7 @@ void MovieScripts::addMembers(const Owned& owned) {
         }
         std::erase(script->kids, nullptr);
     }
+    std::erase_if(timeline->frames, [](const auto& frame) { return frame.second->kids.empty(); });
     for (const std::string& instance : timeline->instances) {
         if (findMember(*owner, instance) || findInherited(bases, instance)) continue;
         NodePtr variable = makeNode(Kind::Var, owner->line, "var", nullptr);
