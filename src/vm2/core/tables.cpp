@@ -73,6 +73,7 @@ struct Hashtable::Order {
     HiddenNumber first;  // the number of the first entry
     HiddenNumber count;
     HiddenNumber begin, end;           // the newest for-in showed none before and will show none from here on
+    HiddenNumber outerEnd;             // the same for the one that it runs in, if any
     HiddenNumber hasUnsortedIntegers;  // else they are at the start, by size
 
     std::span<HiddenNumber> entries() { return {reinterpret_cast<HiddenNumber*>(this + 1), count}; }
@@ -165,6 +166,7 @@ void Hashtable::rebuild(uint32_t capacity, uint8_t kinds) {
         order().count = 0;
         order().begin = 0;
         order().end = known ? uint32_t(known->end) : 0;
+        order().outerEnd = known ? uint32_t(known->outerEnd) : 0;
         order().hasUnsortedIntegers = known ? uint32_t(known->hasUnsortedIntegers) : live > 0;
     }
     const auto take = [&](const Pair& pair) {
@@ -233,10 +235,20 @@ int32_t Hashtable::nextIndex(int32_t index) const {
     return i < all.size() ? int32_t(i + 1) : 0;
 }
 
+int32_t Hashtable::nextIndexFrom(int32_t integer) {
+    if (pairs_ && !hasOrder()) rebuild(capacity(), heldKinds_ | kOthers);
+    const auto isShownBefore = [&](Atom key) { return key.isInt() && key.intValue() < integer; };
+    int32_t index = nextIndex(0);
+    while (index && isShownBefore(keyAt(index))) index = nextIndex(index);
+    return index;
+}
+
 int32_t Hashtable::nextInOrder(int32_t index) const {
     Order& known = order();
     if (!index) {
-        if (known.hasUnsortedIntegers) sortIntegers();
+        // One that may be running would lose its place.
+        if (known.hasUnsortedIntegers && !known.end) sortIntegers();
+        known.outerEnd = uint32_t(known.end);
         known.end = known.first + known.count;
     }
     const uint32_t first = known.first, end = std::min<uint32_t>(known.end, first + known.count);
@@ -250,7 +262,9 @@ int32_t Hashtable::nextInOrder(int32_t index) const {
         known.begin = number;
         showsNothing_ = number >= end;
     }
-    return number < end ? int32_t(number + 1) | kCountsEntries : 0;
+    if (number < end) return int32_t(number + 1) | kCountsEntries;
+    known.end = uint32_t(known.outerEnd);
+    return 0;
 }
 
 void Hashtable::sortIntegers() const {

@@ -59,6 +59,7 @@ class Hashtable {
     // more), the key is the null string; so is the value, but for undefined past the end.
     static constexpr int32_t kIndexEnd = 1 << 27;
     int32_t nextIndex(int32_t index) const;
+    int32_t nextIndexFrom(int32_t integer);  // where one starts that has shown all integers below it
     Atom keyAt(int32_t index) const;
     Atom valueAt(int32_t index) const;
 

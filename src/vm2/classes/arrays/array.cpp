@@ -218,22 +218,34 @@ bool ArrayObject::getAtomPropertyIsEnumerable(Atom name) {
 }
 
 // --- Enumeration: the dense part, then the table
+//
+// Up to kBehindElements an index counts elements from 1, above it that of the table follows. Scripts often
+// delete what a running for-in shows, which takes the elements behind it to the table; it goes on there by
+// number.
+
+static constexpr int32_t kBehindElements = 1 << 29;
 
 int32_t ArrayObject::nextNameIndex(int32_t index) {
     const auto count = int32_t(dense_.size());
     if (index < count) return index + 1;
-    const int32_t next = ScriptObject::nextNameIndex(index - count);
-    return next ? next + count : 0;
+    int32_t next;
+    if (index > count && index < kBehindElements) {
+        if (getTable().getAtomPropertyIsEnumerable(sparseKey(uint32_t(index)))) return index + 1;
+        next = getTable().nextIndexFrom(index);
+    } else {
+        next = ScriptObject::nextNameIndex(index < kBehindElements ? 0 : index - kBehindElements);
+    }
+    return next ? next + kBehindElements : 0;
 }
 
 Atom ArrayObject::nextName(int32_t index) {
-    if (uint32_t(index) - 1 < dense_.size()) return Atom::fromSmallInt(index - 1);
-    return ScriptObject::nextName(int32_t(index - dense_.size()));
+    return index < kBehindElements ? Atom::fromSmallInt(index - 1)
+                                   : ScriptObject::nextName(index - kBehindElements);
 }
 
 Atom ArrayObject::nextValue(int32_t index) {
-    if (uint32_t(index) - 1 < dense_.size()) return dense_[index - 1].toAtom(core());
-    return ScriptObject::nextValue(int32_t(index - dense_.size()));
+    return index < kBehindElements ? _getUintProperty(uint32_t(index) - 1)
+                                   : ScriptObject::nextValue(index - kBehindElements);
 }
 
 String* ArrayObject::format(OrkCore& core) const {
