@@ -2,6 +2,9 @@
 #include "display/display_object.h"
 #include "display/graphics.h"
 #include "display/placement_record.h"
+#include "player/movie/movie_bytes.h"
+#include "player/movie/tags.h"
+#include "player/movie/timeline_thread.h"
 
 namespace {
 
@@ -32,13 +35,27 @@ void take(DisplayObject& to, const DisplayObject& from, BitmapCache* DisplayObje
     to.invalidate();
 }
 
-// Where these are not set, the object keeps its own: the grid of its character, the place that a script gave
-// it.
+// Where it is not set, the object keeps that of its character.
 void take(DisplayObject& to, const DisplayObject& from, Rect DisplayObjectExtension::*grid) {
     if (!(from.ext->*grid).isEmpty()) to.setProperty(grid, from.ext->*grid);
 }
+
+// In any frame, not only in those that have run.
+bool timelineSetsTabIndexOf(const DisplayObject& object) {
+    const TimelineThread* const timeline = object.parent ? object.parent->timeline.get() : nullptr;
+    if (!timeline || !timeline->bytes) return false;
+    TagReader tags = timeline->firstTag();
+    for (int code; (code = tags.readTagHeader(timeline->bytes->size())) > 0; tags.position = tags.tagEnd) {
+        if (code == kTagTabIndex && tags.tagBody().readU16() == object.depth) return true;
+    }
+    return false;
+}
+
+// What a script gave the object stays where the timeline has nothing to say.
 void take(DisplayObject& to, const DisplayObject& from, int32_t DisplayObjectExtension::*tabIndex) {
-    if (from.ext->*tabIndex != -1) to.setProperty(tabIndex, from.ext->*tabIndex);
+    const int32_t index = from.ext->*tabIndex;
+    if (to.ext->*tabIndex != index && (index != -1 || timelineSetsTabIndexOf(to)))
+        to.setProperty(tabIndex, index);
 }
 
 // Not every type can be copied, so what is never taken must not ask for it.

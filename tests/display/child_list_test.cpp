@@ -321,7 +321,7 @@ std::string randomTimeline(uint32_t seed, int frames) {
 #button u b e b b
 #end
 )";
-    bool taken[kDepths] = {};
+    char taken[kDepths] = {};
     for (int i = 0; i < 5 * frames; ++i) {
         if (i && i % 5 == 0) source += "#frame\n";
         const size_t place = random() % kDepths;
@@ -332,17 +332,17 @@ std::string randomTimeline(uint32_t seed, int frames) {
         if (!taken[place]) {
             const char character = "becdu"[random() % 5];
             source += std::string("#place ") + character + " - " + depth + look + "\n";
-            // Each button has its place in the order of the Tab key.
-            if (character == 'u')
-                source += std::string("#tag 66 0") + "123456789ABC"[place] + " 00 0" +
-                          std::to_string(random() % 10) + " 00\n";
-            taken[place] = true;
+            taken[place] = character;
         } else if (random() % 2) {
             source += "#move " + depth + look + "\n";
         } else {
             source += "#remove " + depth + "\n";
-            taken[place] = false;
+            taken[place] = 0;
         }
+        // Buttons get a place in the order of the Tab key, at first or later.
+        if (taken[place] == 'u' && random() % 2)
+            source += std::string("#tag 66 0") + "123456789ABC"[place] + " 00 0" +
+                      std::to_string(random() % 10) + " 00\n";
     }
     return source;
 }
