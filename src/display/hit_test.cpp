@@ -147,6 +147,34 @@ DisplayObject* HitTest::findMouseTarget(DisplayObject& root, bool anyClip) {
     return placeAround(root, &grid, &around) ? search(root, around).target : nullptr;
 }
 
+DisplayObject* HitTest::findTargetAtRest(DisplayList& list, Point pixels, DisplayObject* before) {
+    DisplayObject* const now = list.mouseTargetAt(pixels, false);
+    Point point = pixels;
+    list.renderContext->raster.scalePointToSubpixels(&point);
+    DisplayObject* region = list.stageRoot;
+    SecurityContext* host = list.player->securityContextOfRoot();
+    const auto newTest = [&](bool passesOverClosed = false) {
+        HitTest test(list, point);
+        test.asker = host;
+        test.passesOverClosed = passesOverClosed;
+        return test;
+    };
+    while (now != before && host) {
+        DisplayObject* const left = newTest().closedMovieAround(before, *region);
+        if (left && left == newTest().closedMovieAround(now, *region)) {  // only that movie hears of it
+            region = left;
+            host = left->contentMovie()->securityContext;
+            continue;
+        }
+        DisplayObject* const least = newTest(true).findMouseTarget(*region, false);
+        DisplayObject* const most = newTest().findMouseTarget(*region, false);
+        if (least == most) return now;  // no such movie is there
+        const bool stays = left ? newTest().findShape(*left) != nullptr : before == least || before == most;
+        return stays || (!least && region != list.stageRoot) ? before : least;
+    }
+    return now;
+}
+
 // False: a scroll rectangle around the object hides the point.
 bool HitTest::placeAround(DisplayObject& object, Scale9Grid* grid, Place* out) {
     out->point = point_;
@@ -248,6 +276,7 @@ HitTest::Found HitTest::search(DisplayObject& object, const Place& around) {
         if (onShape) onShape(object);
     };
     const bool isWhole = isClosed(object);
+    if (isWhole && passesOverClosed) return found;
     found.covered = isWhole ? isInBounds(boundsOfAll(object), inside.context.matrix, inside.point)
                             : covers(object, inside);
     if (found.covered && !inside.inMask) report();
@@ -338,6 +367,15 @@ bool HitTest::isClosed(const DisplayObject& object) {
     if (!asker->canAccess(owner)) return true;
     open_ = owner;
     return false;
+}
+
+// The outermost one; null: none.
+DisplayObject* HitTest::closedMovieAround(DisplayObject* object, const DisplayObject& region) {
+    DisplayObject* found = nullptr;
+    for (; object && object != &region; object = object->parent) {
+        if (isClosed(*object)) found = object;
+    }
+    return found;
 }
 
 // --- Masks, as they are painted

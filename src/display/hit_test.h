@@ -24,6 +24,7 @@ class HitTest {
     // Whose scripts ask; null: the player itself, for the mouse. What belongs to a movie that is closed to
     // them counts as the rectangle around it all: they could read its texts from their outlines.
     SecurityContext* asker = nullptr;
+    bool passesOverClosed = false;  // what is closed does not count at all
     bool ignoreVisibility = false;  // hidden objects count too
     bool offStageToo = false;       // what is on no stage counts as standing at the corner of this one
     // Hears of every object whose own shape is there, from back to front.
@@ -35,6 +36,11 @@ class HitTest {
     // The one that the mouse acts on: a button, a text, a clip with handlers, or what the second script
     // machine lets react. With `anyClip` clips without handlers count where nothing else is found.
     DisplayObject* findMouseTarget(DisplayObject& root, bool anyClip);
+
+    // The same while the mouse stands still. Scripts could then move a movie that is closed to them below it,
+    // and hear by its coming and going where that has ink. So it comes to none, and stays with the one that
+    // it has come to as long as it is in the rectangle around it. `before` is the last target, or null.
+    static DisplayObject* findTargetAtRest(DisplayList& list, Point pixels, DisplayObject* before);
 
   private:
     // Where the search stands: around an object or, once it has been entered, in it.
@@ -67,6 +73,7 @@ class HitTest {
     void searchChildren(DisplayObject& object, const Place& inside, Found* found);
     bool covers(DisplayObject& object, const Place& inside);
     bool isClosed(const DisplayObject& object);
+    DisplayObject* closedMovieAround(DisplayObject* object, const DisplayObject& region);
 
     bool isBehindMask(DisplayObject& object);  // or has none
     bool masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty);

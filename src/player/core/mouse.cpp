@@ -2,6 +2,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/hit_test.h"
 #include "foundation/geometry/matrix.h"
 #include "memory/script_thread.h"
 #include "player/calls/events.h"
@@ -53,12 +54,15 @@ static bool takesInput(const Player& player, const DisplayObject* object) {
            (object && object->isSelfOrDescendantOf(panel) && storage_calls::panelTakesInput(player));
 }
 
-DisplayObject* Player::findMouseTarget() {
-    DisplayObject* target =
-        devices.mouseInside ? displayList.mouseTargetAt(devices.mousePixels, false) : nullptr;
-    if (!takesInput(*this, target)) target = nullptr;
-    input.mouseTarget.set(target);
+static DisplayObject* setMouseTarget(Player& player, DisplayObject* target) {
+    if (!takesInput(player, target)) target = nullptr;
+    player.input.mouseTarget.set(target);
     return target;
+}
+
+DisplayObject* Player::findMouseTarget() {
+    return setMouseTarget(
+        *this, devices.mouseInside ? displayList.mouseTargetAt(devices.mousePixels, false) : nullptr);
 }
 
 static bool isRelease(uint32_t clipEvent) {
@@ -169,7 +173,8 @@ void Player::mouseTargetChanged() {
     DisplayObject* field = devices.mouseIsDown ? focusedTextField() : nullptr;
     if (field && !isHeld()) text_calls::scrollSelection(*field);
     if (!devices.mouseInside || !acceptsInput()) return;
-    DisplayObject* const target = findMouseTarget();
+    DisplayObject* const target = setMouseTarget(
+        *this, HitTest::findTargetAtRest(displayList, devices.mousePixels, input.mouseTarget.get()));
     // A mouse that stands still leaves the focused button alone.
     const bool keysLead = input.focus.rectShown && displayList.keysHaveMouseButton;
     if (!keysLead && displayList.trackButton(target, devices.mouseIsDown, false)) runActions(false);

@@ -246,6 +246,46 @@ TEST_F(Sites, ShapesOfAnotherSiteAreRectanglesToScripts) {
               "true,true /holder/guest\ntrue,true /holder/guest\nfalse,false \n");
 }
 
+// The page moves a ring of another site below a mouse that stands still.
+TEST_F(Sites, AMouseAtRestDoesNotTellTheShapesOfAnotherSite) {
+    const std::string ring = R"(
+        graphics.beginFill(0xFF0000); graphics.drawRect(0, 0, 30, 30); graphics.drawRect(5, 5, 20, 20);)";
+    serve("b/closed.zmv", od3(ring));
+    serve("b/open.zmv", od3(ring + "Security.allowDomain('a.localhost');"));
+    const std::tuple<const char*, int, const char*> cases[] = {
+        {"open", 12, "rollOver 24\nrollOut 28\nrollOver 48\nrollOut 52\n"},
+        {"closed", 12, ""},
+        {"closed", 24, "rollOver 24\nrollOut 52\n"}};  // the user has put the mouse on it
+    for (const auto& [guest, start, expected] : cases) {
+        playOd3(R"(
+            var holder:Sprite = addChild(new Sprite()) as Sprite;
+            function tell(e:Event):void { trace(e.type, holder.x); }
+            function move(e:Event):void {
+                if (stage.mouseX != 50) return;
+                holder.x += 4;
+                if (holder.x > 60) { removeEventListener("enterFrame", move); trace("end"); }
+            }
+            load("$b/)" +
+                std::string(guest) +
+                R"(.zmv", function(loader:Loader):void {
+                holder.x = )" +
+                std::to_string(start) + R"(;
+                holder.y = 35;
+                holder.addChild(loader);
+                loader.addEventListener("rollOver", tell);
+                loader.addEventListener("rollOut", tell);
+                addEventListener("enterFrame", move);
+            });)");
+        trace.clear();
+        host::sendMouse(player->window(), {.kind = host::MouseInput::kMove, .x = 50, .y = 50});
+        const auto hasEnded = [](void* lines) {
+            return static_cast<std::string*>(lines)->ends_with("end\n");
+        };
+        EXPECT_TRUE(host::stepUntil(hasEnded, &trace, 20000));
+        EXPECT_EQ(trace, expected + std::string("end\n")) << guest;
+    }
+}
+
 TEST_F(Sites, DataIsReadFromTheOwnSiteAndWhereAPolicyFileAllowsIt) {
     for (const char* place : {"a/data", "b/data", "c/data"}) serve(place, "a=1");
     redirect("a/away", "$b/data");
