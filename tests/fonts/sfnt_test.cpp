@@ -26,9 +26,10 @@ Words cmap(const Words& subtable, int platform = 3) {
     return Words{0, 1, platform, 1, 0, 12} + subtable;
 }
 
-// One feature of the default script with one lookup.
-Words layoutTable(const char (&feature)[5], int type, const Words& subtable, int flags = 0) {
-    return Words{1, 0, 10, 30, 44, 1} + wordsOf("DFLT") + Words{8, 4, 0, 0, 0xFFFF, 1, 0, 1} +
+// One feature of one script with one lookup.
+Words layoutTable(const char (&feature)[5], int type, const Words& subtable, int flags = 0,
+                  const char (&script)[5] = "DFLT") {
+    return Words{1, 0, 10, 30, 44, 1} + wordsOf(script) + Words{8, 4, 0, 0, 0xFFFF, 1, 0, 1} +
            wordsOf(feature) + Words{8, 0, 1, 0, 1, 4, type, flags, 1, 8} + subtable;
 }
 
@@ -161,6 +162,33 @@ TEST(Shaping, IndicReordering) {
         {u"\u0B15\u0B4D\u0B24", u"\u0B15\u0B4D\u0B24"},              // nor below it
         {u"\u1780\u17C4", u"\u17C1\u1780\u17C4"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(glyphsOf(text, *identity.font), expected);
+}
+
+TEST(Shaping, BurmeseReordering) {
+    const Words identity = cmap({12, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0xFFFF, 0, 0});
+    const SmallFont current({{tag("cmap"), identity}, {tag("GSUB"), layoutTable("none", 1, {}, 0, "mym2")}});
+    const SmallFont earlier({{tag("cmap"), identity}, {tag("GSUB"), layoutTable("none", 1, {}, 0, "mymr")}});
+    const std::pair<const char16_t*, const char16_t*> cases[] = {
+        {u"\u1015\u103C\u102F", u"\u103C\u1015\u102F"},
+        {u"\u1010\u1039\u1010\u103C\u1031", u"\u1031\u103C\u1010\u1039\u1010"},
+        {u"\u1015\u102F\u1036", u"\u1015\u1036\u102F"},
+        {u"\u1004\u103A\u1039\u1001\u1031\u102C", u"\u1031\u1001\u1004\u103A\u1039\u102C"},  // kinzi
+        {u"\u1004\u103A\u1037", u"\u1004\u1037\u103A"}};
+    for (const auto& [text, expected] : cases) EXPECT_EQ(glyphsOf(text, *current.font), expected);
+    EXPECT_EQ(glyphsOf(cases[0].first, *earlier.font), cases[0].first);
+}
+
+// What is one sign to its reader is one glyph and one atom.
+TEST(Shaping, JoinedEmoji) {
+    const SfntFont& emoji = font("/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf");
+    for (const char16_t* text :
+         {u"👨‍👩‍👧‍👦", u"🏳️‍🌈", u"👁️‍🗨️", u"👍🏽",
+          u"🧑🏻‍🤝‍🧑🏿", u"🇩🇪", u"🏴󠁧󠁢󠁥󠁮󠁧󠁿", u"1️⃣"}) {
+        const std::u16string two = std::u16string(text) + text;
+        const GlyphRun run = shaped(characters(two, emoji));
+        ASSERT_EQ(run.count(), 2) << run[0].code;
+        EXPECT_EQ(run.nextBoundary(0, false), two.size() / 2);
+    }
 }
 
 // Each font has one ligature, in one feature.

@@ -42,7 +42,7 @@ int shape(GlyphRun& run, int start, int end) {
                                           {tag("mset")}};
     addDigitFeatures(substitutions, run, start, end);
     addLigatureFeatures(substitutions);
-    return applyFeatures(run, start, end, substitutions, kPositionings);
+    return applyFeatures(run, start, end, scriptTag(run[start].script), substitutions, kPositionings);
 }
 
 }  // namespace

@@ -85,7 +85,7 @@ int shape(GlyphRun& run, int start, int end) {
         positionings.push_back({tag("cpsp"), everyGlyphHas<kCase, kTitle, kCaps>});
     }
     addLigatureFeatures(substitutions);
-    return applyFeatures(run, start, end, substitutions, positionings);
+    return applyFeatures(run, start, end, scriptTag(run[start].script), substitutions, positionings);
 }
 
 }  // namespace
@@ -106,14 +106,20 @@ int decompose(GlyphRun& run, int start, int rangeEnd, std::span<const Decomposit
     return end;
 }
 
+// They spell the flags of regions, behind a black one.
+static bool isTag(char32_t c) {
+    return c >= 0xE0020 && c <= 0xE007F;
+}
+
 int defaultAnalyse(GlyphRun& run, int start, int rangeEnd, LigatureLevel joinerLevel) {
     const MovingEnd end(run, rangeEnd);
     for (int i = start; i < end;) {
         const char32_t c = run[i].code;
         if (isShownAsSpace(c)) {
             run.mergeRecords(i, run.nextAtom(i, end), ' ');
-        } else if (isInvisible(c)) {
+        } else if (isInvisible(c) && !(isTag(c) && !run.boundary(i).atom)) {
             run.removeRecord(i);
+            run.boundary(i).joiner = c == kJoiner;
             if (c == kJoiner) run.boundary(i).ligatureLevel = joinerLevel;
             if (c == kNonJoiner) run.boundary(i).ligatureLevel = LigatureLevel::kNone;
             continue;
@@ -147,9 +153,8 @@ void loadMetrics(GlyphRun& run, int start, int end) {
     }
 }
 
-int applyFeatures(GlyphRun& run, int start, int end, std::span<const Feature> substitutions,
+int applyFeatures(GlyphRun& run, int start, int end, Tag script, std::span<const Feature> substitutions,
                   std::span<const Feature> positionings) {
-    const Tag script = scriptTag(run[start].script);
     end = applyLayoutFeatures(run, start, end, LayoutTable::kSubstitution, script, substitutions);
     if (end == start) return end;
     loadMetrics(run, start, end);

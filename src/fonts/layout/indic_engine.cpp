@@ -55,15 +55,10 @@ bool isVisibleVirama(const GlyphRecord& record) {
 
 constexpr auto isNotParted = joinsAtLeast<kAfterJoiner>;
 
-// A lookup that passes over letters could reach into another syllable.
-bool isOneSyllable(const GlyphRun& run, int first, int last) {
-    return run.nextAtom(first, last + 1) > last;
-}
-
 bool isPlain(const GlyphRun& run, int first, int last) {
     for (int i = first + 1; i <= last; ++i)
         if (run.boundary(i).ligatureLevel != kPlain) return false;
-    return isOneSyllable(run, first, last);
+    return isOneAtom(run, first, last);
 }
 
 bool isCluster(const GlyphRun& run, int first, int last) {
@@ -74,7 +69,7 @@ bool isCluster(const GlyphRun& run, int first, int last) {
 bool isOneShape(const GlyphRun& run, int first, int last) {
     for (int i = first + 1; i <= last; ++i)
         if (run.boundary(i).ligatureLevel == kAfterNonJoiner && !isVisibleVirama(run[i])) return false;
-    return isOneSyllable(run, first, last);
+    return isOneAtom(run, first, last);
 }
 
 bool startsWords(const GlyphRun& run, int first, int last) {
@@ -218,13 +213,11 @@ int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
     const Feature letters[] = {
         {tag("ccmp")}, {tag("locl")}, kVertical, {tag("nukt")}, {tag("akhn"), isCluster}};
     const Feature conjuncts[] = {{tag("half"), isNotParted}, {tag("vatu")}, {tag("cjct"), isPlain}};
-    std::vector<Feature> presentation = {{tag("init"), startsWords},
-                                         {tag("pres"), isPlain},
-                                         {tag("clig"), isPlain},
-                                         {tag("abvs"), isOneShape},
-                                         {tag("blws"), isOneShape},
-                                         {tag("psts"), isOneShape},
-                                         {tag("haln")}};
+    std::vector<Feature> presentation = {{tag("init"), startsWords}, {tag("pres"), isPlain},
+                                         {tag("clig"), isPlain},     {tag("rlig"), isPlain},
+                                         {tag("calt"), isPlain},     {tag("rclt"), isPlain},
+                                         {tag("abvs"), isOneShape},  {tag("blws"), isOneShape},
+                                         {tag("psts"), isOneShape},  {tag("haln")}};
     addDigitFeatures(presentation, run, start, end);
 
     end = substituteEach(run, start, end, script, letters);
@@ -233,7 +226,8 @@ int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
     keepUnformedPairs(run, start, end);
     end = substituteEach(run, start, end, script, conjuncts);
     for (int i = start; i < end; i = run.nextAtom(i, end)) Reordering(run, i, run.nextAtom(i, end)).reorder();
-    return substituteEach(run, start, end, script, presentation);
+    // Together, as each may need what another has made.
+    return applyLayoutFeatures(run, start, end, LayoutTable::kSubstitution, script, presentation);
 }
 
 int shape(GlyphRun& run, int start, int end) {

@@ -12,7 +12,7 @@ struct ScriptEngine {
 };
 
 extern const ScriptEngine kDefaultEngine, kArabicEngine, kThaiEngine, kTibetanEngine, kIndicEngine,
-    kKhmerEngine;
+    kKhmerEngine, kMyanmarEngine;
 
 // The end of a range whose records are being added and removed.
 class MovingEnd {
@@ -44,7 +44,7 @@ int decompose(GlyphRun& run, int start, int end, std::span<const Decomposition> 
 // Removes what is invisible and mirrors what runs backward. A non-joiner forbids all ligatures at its place.
 int defaultAnalyse(GlyphRun& run, int start, int end, LigatureLevel joinerLevel);
 void loadMetrics(GlyphRun& run, int start, int end);
-int applyFeatures(GlyphRun& run, int start, int end, std::span<const Feature> substitutions,
+int applyFeatures(GlyphRun& run, int start, int end, Tag script, std::span<const Feature> substitutions,
                   std::span<const Feature> positionings);
 
 // Filters.
@@ -70,6 +70,11 @@ bool joinsAtLeast(const GlyphRun& run, int first, int last) {
 }
 
 bool isKerned(const GlyphRun& run, int first, int last);
+
+// For syllables: a lookup that passes over letters could reach into another one.
+inline bool isOneAtom(const GlyphRun& run, int first, int last) {
+    return run.nextAtom(first, last + 1) > last;
+}
 
 constexpr Feature kVertical = {tag("vert"), everyGlyphHas<&GlyphRecord::rotation, Rotation::kQuarter>};
 constexpr Feature kKerning = {tag("kern"), isKerned};

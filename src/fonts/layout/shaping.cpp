@@ -29,6 +29,7 @@ const ScriptEngine& engineFor(Script script) {
         case kOriya: case kSinhala: case kTamil: case kTelugu: return kIndicEngine;
         case kKhmer: return kKhmerEngine;
         case kLao: case kThai: return kThaiEngine;
+        case kMyanmar: return kMyanmarEngine;
         case kTibetan: case kLycian: return kTibetanEngine;
         default: return kDefaultEngine;
     }
@@ -68,20 +69,37 @@ bool mapCluster(GlyphRun& run, int start, int end, const SfntFont& font) {
         if (glyph) setGlyph(run[start], font, glyph);
         return glyph || makeUpSpace(run.error, run[start], font);
     }
-    std::u32string codes, glyphs;
-    for (int i = start; i < end; ++i) codes += run[i].code;
-    for (const char32_t code : codes) glyphs += font.glyphFor(run.error, code);
-    if (Unicode::isVariationSelector(codes[1])) {
-        if (const Glyph variant = font.variationGlyph(run.error, codes[0], codes[1])) glyphs[0] = variant;
-        glyphs.erase(1, 1);
+    // None where the glyph before stands for the character, too.
+    std::vector<std::optional<Glyph>> glyphs;
+    std::u32string codes;
+    for (int i = start; i < end; ++i) {
+        const char32_t code = run[i].code;
+        codes += code;
+        if (i > start && Unicode::isVariationSelector(code)) {
+            if (const Glyph variant = font.variationGlyph(run.error, run[i - 1].code, code))
+                glyphs.back() = variant;
+            glyphs.push_back({});
+            continue;
+        }
+        const Glyph glyph = font.glyphFor(run.error, code);
+        const bool vanishes = !glyph && i > start && Unicode::isDefaultIgnorable(code);
+        glyphs.push_back(vanishes ? std::nullopt : std::optional(glyph));
     }
-    if (glyphs.find(U'\0') != glyphs.npos) {
+    if (std::ranges::count(glyphs, std::optional<Glyph>(0))) {
         const auto composite = Unicode::compose(codes);
-        glyphs.assign(1, composite ? font.glyphFor(run.error, *composite) : 0);
-        if (!glyphs[0]) return false;
+        const Glyph whole = composite ? font.glyphFor(run.error, *composite) : 0;
+        if (!whole) return false;
+        run.mergeRecords(start, end, whole);
+        setGlyph(run[start], font, whole);
+        return true;
     }
-    run.mergeRecords(start, end - int(glyphs.size()) + 1, glyphs[0]);
-    for (const Glyph glyph : glyphs) setGlyph(run[start++], font, glyph);
+    for (int i = end - 1; i >= start; --i) {
+        if (const auto glyph = glyphs[size_t(i - start)]) {
+            setGlyph(run[i], font, *glyph);
+        } else {
+            run.mergeRecords(i - 1, i + 1, 0);
+        }
+    }
     return true;
 }
 

@@ -40,7 +40,8 @@ int shape(GlyphRun& run, int start, int end) {
     static constexpr Feature kSubstitutions[] = {{tag("ccmp")}, {tag("locl")}, {tag("blws")}, {tag("abvs")}};
     static constexpr Feature kPositionings[] = {
         {tag("blwm")}, {tag("abvm")}, {tag("mark")}, {tag("mkmk")}, Shaping::kKerning};
-    return Shaping::applyFeatures(run, start, end, kSubstitutions, kPositionings);
+    const Tag script = Shaping::scriptTag(run[start].script);
+    return Shaping::applyFeatures(run, start, end, script, kSubstitutions, kPositionings);
 }
 
 }  // namespace
