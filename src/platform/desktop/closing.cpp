@@ -1,5 +1,7 @@
 #include "platform/host/closing.h"
 
+#include <gdk/gdkx.h>
+
 #include <algorithm>
 #include <cassert>
 
@@ -20,13 +22,24 @@ static bool asksToClose(GdkEvent* event, Window* window, bool keysClose, KeysAhe
            (key == GDK_KEY_w || key == GDK_KEY_q);
 }
 
+// Without a compositor, what has lain over a window stays in it until it is painted anew, as a dialog does
+// that the movie has waited for. The toolkit paints in the event loop only.
+static void paintExposed() {
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS
+    for (const Window* window : openWindows())
+        if (GdkWindow* const frame = gtk_widget_get_window(window->frame); frame && GDK_IS_X11_WINDOW(frame))
+            gdk_window_process_updates(frame, TRUE);
+    G_GNUC_END_IGNORE_DEPRECATIONS
+    gdk_display_flush(gdk_display_get_default());
+}
+
 bool isCloseAsked() {
     assert(script_thread::isCurrent());
     constexpr gint64 kBetweenLooks = 250000;  // microseconds
     static gint64 lastLook = 0;
     const gint64 now = g_get_monotonic_time();
     const WorkingWindow* const working = WorkingWindow::innermost_;
-    if (!working || CloseWaits::count_ || std::ranges::count(openWindows(), working->window_) == 0 ||
+    if (!working || std::ranges::count(openWindows(), working->window_) == 0 ||
         now - lastLook < kBetweenLooks)
         return false;
     lastLook = now;
@@ -39,7 +52,8 @@ bool isCloseAsked() {
         gdk_event_put(event);
         gdk_event_free(event);
     }
-    return isAsked;
+    paintExposed();
+    return isAsked && !WorkingWindow::mustFinish();
 }
 
 }  // namespace host

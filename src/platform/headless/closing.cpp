@@ -23,7 +23,7 @@ struct Press {
 bool isCloseAsked() {
     assert(script_thread::isCurrent());
     const WorkingWindow* const working = WorkingWindow::innermost_;
-    return working && !CloseWaits::count_ && press.window && working->window_ == press.window &&
+    return working && !WorkingWindow::mustFinish() && press.window && working->window_ == press.window &&
            microseconds() >= press.due;
 }
 

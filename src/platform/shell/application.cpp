@@ -11,6 +11,7 @@
 #include "foundation/host_name.h"
 #include "foundation/late_library.h"
 #include "foundation/platform_path.h"
+#include "platform/host/closing.h"
 #include "platform/host/dialog.h"
 #include "platform/host/print.h"
 #include "platform/host/system.h"
@@ -27,15 +28,16 @@
 
 namespace {
 
-constexpr unsigned kPatience = 2;  // seconds, for scripts that run while the program ends
+// Seconds, for scripts that run while the program ends.
+constexpr unsigned kPatience = 2, kPatienceForPaper = 60;
 
 std::atomic<bool> endSignal = false;
 
 // Ends the program like its Quit command, so that what movies have stored is saved. The alarm ends it when a
-// script does not come back.
+// script does not come back, and sooner when the signal does.
 void onEndSignal(int) {
-    endSignal = true;
-    alarm(kPatience);
+    const bool isFirst = !endSignal.exchange(true);
+    alarm(isFirst && host::CloseWaits::isAnyAlive() ? kPatienceForPaper : kPatience);
 }
 
 }  // namespace

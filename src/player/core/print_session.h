@@ -26,8 +26,7 @@ class PrintSession {
     virtual bool addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) = 0;
     virtual bool send() = 0;
 
-  private:
-    const host::CloseWaits wholePages_;
+    host::CloseWaits closeWaits;
 };
 
 // Pages of a movie, counted from 1.

@@ -190,6 +190,7 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
     PrintState& job = *player.print;
     if (!job.session) return end(player), false;
     job.lastActivity = Moment::now();
+    job.session->closeWaits.askAnew();
     if (!job.session->wantsPage(++job.pageCount)) return true;
     const Printing printing(player);
     TimelineThread* const clip = object.timeline;

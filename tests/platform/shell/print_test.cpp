@@ -9,6 +9,7 @@
 
 #include "platform/headless/closing.h"
 #include "platform/shell/menus/menus.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "tests/platform/shell/program_test.h"
 
@@ -333,6 +334,11 @@ TEST_F(Print, TheMenuPrintsTheFrameThatIsShownOrThoseThatAreLabelled) {
     EXPECT_EQ(player->rootMovie->currentFrame, 2);
 }
 
+// When a movie traces something.
+void closeWindow(void*, const char*) {
+    host::closeLater(host::window(0), 0);
+}
+
 TEST_F(Print, PagesAreWholeThoughTheirWindowIsClosedMeanwhile) {
     std::string shapes;
     for (int i = 0; i < 100; ++i)
@@ -345,12 +351,15 @@ TEST_F(Print, PagesAreWholeThoughTheirWindowIsClosedMeanwhile) {
     } movies[] = {
         {"by the menu", "stop();\n", odc::Language::kOd2},
         {"by a script",
-         "_root.onMouseDown = function() { var job = new PrintJob(); job.start();\n"
-         "for (var i = 0; i < 3; i++) job.addPage(0);\njob.send(); };\n",
+         "_root.onMouseDown = function() { var job = new PrintJob(); job.start(); trace('started');\n"
+         "for (var i = 0; i < 3; i++) { job.addPage(0); for (var n = 0; n < 5000; n++); }\n"
+         "job.send(); };\n",
          odc::Language::kOd2},
         {"by a script of the second machine",
          "stage.addEventListener('mouseDown', function(e:*):void { var job:PrintJob = new PrintJob();\n"
-         "job.start(); for (var i:int = 0; i < 3; i++) job.addPage(MovieClip(root));\njob.send(); });\n",
+         "job.start(); trace('started');\nfor (var i:int = 0; i < 3; i++) {\n"
+         "job.addPage(MovieClip(root)); for (var end:int = getTimer() + 350; getTimer() < end;); }\n"
+         "job.send(); });\n",
          odc::Language::kOd3}};
     for (const auto& movie : movies) {
         SCOPED_TRACE(movie.what);
@@ -358,22 +367,44 @@ TEST_F(Print, PagesAreWholeThoughTheirWindowIsClosedMeanwhile) {
                  movie.source,
              movie.language);
         const bool isByMenu = movie.source == "stop();\n";
+        host::useRealClock(true);
         std::vector<std::string> documents;
         for (const bool closes : {false, true}) {
             host::answer(0, {});
-            if (closes) host::closeLater(host::window(0), 0);
+            if (closes && isByMenu) closeWindow(nullptr, "");
+            application.globals.traceSink = closes ? closeWindow : nullptr;
             if (isByMenu)
                 host::sendMenu(host::window(0), kFileMenu, 4);
             else
                 host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 50, 1});
             for (std::string& document : host::printed()) documents.push_back(std::move(document));
         }
-        // On a slow machine the wish ends a script between two of its pages, and then nothing is printed.
-        ASSERT_GE(documents.size(), isByMenu ? 2u : 1u);
+        host::useRealClock(false);
+        ASSERT_EQ(documents.size(), 2u);
         EXPECT_TRUE(documents.front() == documents.back());
         host::step(10);
         EXPECT_FALSE(host::window(0));
     }
+}
+
+TEST_F(Print, AJobThatStaysOpenKeepsNoWindow) {
+    host::answer(0, {});
+    open(R"(#movie 9 200x200 20
+import zindo.printing.*;
+import zindo.utils.setTimeout;
+var job = new PrintJob(), page = new Sprite();
+job.start();
+job.addPage(page);
+setTimeout(function() { trace("never ends"); for (;;) {} }, 300);
+)",
+         odc::Language::kOd3);
+    player->scriptRun.scriptTimeout = 1'000'000'000;
+    application.globals.traceSink = closeWindow;
+    host::useRealClock(true);
+    while (host::window(0)) host::step(20);
+    host::useRealClock(false);
+    host::step(100);
+    EXPECT_EQ(host::printed().size(), 1u) << "what there is";
 }
 
 TEST_F(Print, AFullDiskIsTold) {
