@@ -28,6 +28,13 @@ struct Layout {
                              kClosureEnv = offsetof(MethodClosure, env),
                              kClosureReceiver = offsetof(MethodClosure, savedThis);
 
+    // What C++ puts first into a plain object; 0 while the library has not made one.
+    static uint64_t startOfPlain(const Toplevel& toplevel) {
+        const ClassClosure* const objects = toplevel.builtinClass(CoreClass::kObject);
+        const ScriptObject* const plain = objects ? objects->prototype.get() : nullptr;
+        return plain ? *reinterpret_cast<const uint64_t*>(plain) : 0;
+    }
+
     static constexpr int32_t kVTableTraits = offsetof(VTable, traits), kVTableBase = offsetof(VTable, base),
                              kVTablePoolEnv = offsetof(VTable, poolEnv), kVTableInit = offsetof(VTable, init),
                              kVTableInstances = offsetof(VTable, ivtable),

@@ -117,7 +117,7 @@ bool Compilation::generate() {
     Mir& mir = builder_.mir();
     findRemaking(mir);
     const Liveness liveness(mir, core_.compiler.dropsDeadCode, listing_);
-    Generator generator(mir, liveness, core_, assembler_, listing_);
+    Generator generator(mir, liveness, *toplevel_, assembler_, listing_);
     const std::span<const uint8_t> code = generator.generate();
     void* entry = place(method_, code);
     if (!entry) return false;
@@ -199,7 +199,7 @@ ValueEntry makeValueEntry(MethodInfo& method, Toplevel* toplevel) {
     CodegenMIR(method, toplevel, builder).callWithValues();
     const Liveness liveness(builder.mir(), core.compiler.dropsDeadCode, nullptr);
     x64::Assembler assembler;
-    Generator generator(builder.mir(), liveness, core, assembler, nullptr);
+    Generator generator(builder.mir(), liveness, *toplevel, assembler, nullptr);
     return reinterpret_cast<ValueEntry>(place(method, generator.generate()));
 }
 

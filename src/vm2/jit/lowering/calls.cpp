@@ -136,7 +136,12 @@ CallCode::Typed CallCode::callWith(const MethodInfo& method, const std::vector<R
 // The result goes to the variable of the slot `result`.
 void CallCode::callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
                        LabelId done, LabelId other) {
-    if (takeInFunction(method, arguments, callee, variableOf(result), done, other)) return;
+    if (!takeInFunction(method, arguments, callee, variableOf(result), done, other))
+        callPlainly(method, arguments, callee, result, done);
+}
+
+void CallCode::callPlainly(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee,
+                           uint32_t result, LabelId done) {
     b_.def(variableOf(result), box(callWith(method, arguments, callee)));
     b_.jump(done);
 }
@@ -252,7 +257,8 @@ std::optional<CallCode::Called> CallCode::functionCalledBy(LateOp op, CallSite* 
     const auto with = [&](Typed function, uint32_t receiver, uint32_t argument) {
         Called called{.function = function,
                       .receiver = receiver,
-                      .constructs = op == LateOp::kConstruct || op == LateOp::kConstructProp};
+                      .constructs = op == LateOp::kConstruct || op == LateOp::kConstructProp,
+                      .isSeldom = known_.knowsCalls() && !site->votes.leader};
         for (; argument < state_->stackEnd(); ++argument) called.arguments.push_back(operand(argument));
         return called;
     };
@@ -330,7 +336,8 @@ MethodInfo* CallCode::functionMet(const Called& called, MethodInfo* voted, uint3
 // are the last operands.
 void CallCode::callMostly(MethodInfo& function, const Called& called, uint32_t result,
                           const std::function<Ref()>& otherwise, std::span<MethodInfo* const> alternates) {
-    if (alternates.empty() && takeFunctionIntoBlock(function, called, result, otherwise)) return;
+    if (alternates.empty() && !called.isSeldom && takeFunctionIntoBlock(function, called, result, otherwise))
+        return;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const Kept kept = keepOperands();
     const Ref start = b_.size();
@@ -394,7 +401,8 @@ void CallCode::callIfMet(MethodInfo& function, const Called& called, uint32_t re
     if (native) return callThrough(function, arguments, callee, native, result, done, other, kept);
     const LabelId returned = called.constructs ? b_.newLabel() : done;
     const uint32_t instance = called.constructs ? makeReceiver(function, object, vtable, arguments) : 0;
-    callMet(function, arguments, callee, result, returned, other);
+    called.isSeldom ? callPlainly(function, arguments, callee, result, returned)
+                    : callMet(function, arguments, callee, result, returned, other);
     if (called.constructs) answerReceiver(instance, result, returned, done, kept);
 }
 

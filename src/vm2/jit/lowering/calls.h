@@ -31,6 +31,7 @@ class CallCode : public ObjectCode {
         uint32_t receiver;  // its slot
         std::vector<Typed> arguments = {};
         bool constructs = false;
+        bool isSeldom = false;                 // it has not happened yet, so nothing is taken in for it
         std::optional<uint32_t> through = {};  // the dispatch id of Function's call or apply
     };
     struct Checkpoint {
@@ -54,6 +55,8 @@ class CallCode : public ObjectCode {
     Typed callWith(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee);
     void callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
                  LabelId done, LabelId other);
+    void callPlainly(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
+                     LabelId done);
     void finishCall(LabelId done, Kept kept, uint32_t result, Ref since);
     std::vector<const Shortcut*> methodsMet(LateOp op, const PropertySite* site, uint32_t argc) const;
     bool callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uint32_t count);

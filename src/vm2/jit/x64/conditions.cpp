@@ -180,7 +180,7 @@ void Generator::anyCompare(const MirInstruction& record) {
     as_.sse(kUcomisd, kXmm15, kXmm14);
     give(answer, outcome, MirOp::kCompareReal);
     as_.jump(answer.slow.done);
-    if (outcome == MirOp::kEq && !known) compareInterned(answer, a, b, noNumber);
+    if (outcome == MirOp::kEq && !known) compareOthers(answer, a, b, noNumber);
 }
 
 // For a jump. What the first one is less than is not less than, or the same as, that.
@@ -243,12 +243,15 @@ void Generator::compareDoubles(const Answer& answer, Reg a, Reg b) {
     as_.bind(answer.slow.done);
 }
 
-// Two strings, when they are interned, as literals and letters are.
-void Generator::compareInterned(const Answer& answer, Reg a, Reg b, Label start) {
+// The first is no number. In line: two strings that are interned, as literals and letters are, two Booleans,
+// and two objects but for XML and its like.
+void Generator::compareOthers(const Answer& answer, Reg a, Reg b, Label start) {
     as_.bind(start);
-    for (const auto& [value, text] : {std::pair(a, kRcx), std::pair(b, kRdx)}) {
-        textIn(value, text, answer.slow.start);
-    }
+    const Label noText = as_.newLabel(), yes = wayOf(answer, true);
+    as_.alu(Alu::kCmp, Width::k64, a, b);
+    as_.jump(Cond::kEqual, yes);
+    textIn(a, kRcx, noText);
+    textIn(b, kRdx, answer.slow.start);
     as_.mov(Width::k32, kRax, at(kRcx, Layout::kStringLength));
     as_.alu(Alu::kAnd, Width::k32, kRax, at(kRdx, Layout::kStringLength));
     as_.testImm(kRax, Layout::kStringIsInterned);
@@ -256,6 +259,19 @@ void Generator::compareInterned(const Answer& answer, Reg a, Reg b, Label start)
     as_.alu(Alu::kCmp, Width::k32, kRcx, kRdx);
     give(answer, MirOp::kEq, MirOp::kCompareUint);
     as_.jump(answer.slow.done);
+
+    as_.bind(noText);
+    const Label no = wayOf(answer, false);
+    as_.mov(Width::k64, kRcx, a);
+    as_.alu(Alu::kXor, Width::k64, kRcx, b);
+    as_.aluImm(Alu::kCmp, Width::k64, kRcx, 1 << Atom::kTagBits);
+    as_.jump(Cond::kEqual, no);  // one is true, the other false
+    for (const Reg value : {a, b}) {
+        objectIn(value, kRcx, answer.slow.start);
+        as_.testImm(at(kRax, Layout::kTraitsFlags), Traits::kNotComparedByIdentity);
+        as_.jump(Cond::kNotEqual, answer.slow.start);
+    }
+    as_.jump(no);
 }
 
 // In line: one and the same, or two that are interned.

@@ -25,11 +25,12 @@ constexpr Reg kIncoming[] = {kRdi, kRsi, kR8};
 
 }  // namespace
 
-Generator::Generator(const Mir& mir, const Liveness& liveness, const OrkCore& core, Assembler& assembler,
+Generator::Generator(const Mir& mir, const Liveness& liveness, const Toplevel& toplevel, Assembler& assembler,
                      PrintWriter* listing)
     : mir_(mir),
       liveness_(liveness),
-      core_(core),
+      core_(toplevel.core()),
+      startOfPlain_(Layout::startOfPlain(toplevel)),
       as_(assembler),
       listing_(listing),
       loops_(findInnermostLoops(mir, liveness)),

@@ -25,7 +25,7 @@ namespace ork2::jit {
 
 class Generator {
   public:
-    Generator(const Mir& mir, const Liveness& liveness, const OrkCore& core, x64::Assembler& assembler,
+    Generator(const Mir& mir, const Liveness& liveness, const Toplevel& toplevel, x64::Assembler& assembler,
               PrintWriter* listing);
 
     // Empty when the frame would be too large. Valid while the assembler keeps it.
@@ -142,6 +142,7 @@ class Generator {
     void instanceOf(const MirInstruction& record);
     void inherits(const MirInstruction& record);
     void nullCheck(const MirInstruction& record);
+    void pointerIn(Reg value, Reg to, Label noObject);
     void objectIn(Reg value, Reg to, Label noObject);
     std::optional<int32_t> knownInteger(Ref value) const;
     void unboxInput(Xmm to, Ref input, Reg value, Label noNumber, bool likelyDouble);
@@ -174,7 +175,7 @@ class Generator {
     void compareWithFirst(const MirInstruction& record, int32_t first);
     std::optional<char16_t> knownLetter(Ref value) const;
     void compareWithLetter(const MirInstruction& record);
-    void compareInterned(const Answer& answer, Reg a, Reg b, Label start);
+    void compareOthers(const Answer& answer, Reg a, Reg b, Label start);
     void textEqual(const MirInstruction& record);
     void stringIn(Reg text, bool isString, Label noText);
     void equalsLiteral(const MirInstruction& record, const String& literal);
@@ -259,6 +260,7 @@ class Generator {
     void makeAgain(const MirInstruction& record, Reg object, const std::function<void()>& make);
     void takeBlock(Reg block, uint32_t size, bool holdsNothing, Label other);
     void clear(Reg object, uint32_t start, uint32_t end);
+    void beginPlain(Reg object);
     void startShape(Reg object, const Shape& shape, bool isFilled);
     void newObject(const MirInstruction& record);
     void newPlain(const MirInstruction& record);
@@ -325,6 +327,7 @@ class Generator {
     const Mir& mir_;
     const Liveness& liveness_;
     const OrkCore& core_;
+    const uint64_t startOfPlain_;  // Layout::startOfPlain
     x64::Assembler& as_;
     PrintWriter* const listing_;
     const std::vector<Loop> loops_;

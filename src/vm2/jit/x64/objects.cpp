@@ -119,20 +119,23 @@ void Generator::takeBlock(Reg block, uint32_t size, bool holdsNothing, Label oth
     as_.store8(at(kRcx, kRax, 0, size_classes::kHeader), kRdx);
 }
 
+// As C++ does.
+void Generator::beginPlain(Reg object) {
+    as_.movImm(kRax, startOfPlain_);
+    as_.store(Width::k64, at(object), kRax);
+}
+
 // With room for its properties, which come next.
 void Generator::newPlain(const MirInstruction& record) {
+    if (!startOfPlain_) return call(record);
     const Shape& shape = *record.shape();
     const uint32_t size = shape.type->totalSize + shape.extraBytes;
     const Reg toplevel = general(record.in[0]), function = record.in[1] ? general(record.in[1]) : kNoReg,
               object = generalResult();
     const SlowPath slow = slowPath(record);
-    const auto loadPlainPrototype = [&](Reg to) {
-        as_.mov(Width::k32, to, at(toplevel, Layout::kToplevelObjectClass));
-        as_.mov(Width::k32, to, at(to, Layout::kClassPrototype));
-    };
     const auto loadPrototype = [&] {
-        if (function == kNoReg) return loadPlainPrototype(kRax);
-        as_.mov(Width::k32, kRax, at(function, Layout::kClassPrototype));
+        if (function == kNoReg) as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectClass));
+        as_.mov(Width::k32, kRax, at(function == kNoReg ? kRax : function, Layout::kClassPrototype));
     };
     leaveIfWatched(slow.start);
     loadPrototype();
@@ -146,9 +149,7 @@ void Generator::newPlain(const MirInstruction& record) {
         takeBlock(object, size, true, slow.start);
         loadPrototype();
         as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
-        if (function != kNoReg) loadPlainPrototype(kRax);
-        as_.mov(Width::k64, kRax, at(kRax));
-        as_.store(Width::k64, at(object), kRax);
+        beginPlain(object);
         as_.mov(Width::k32, kRax, at(toplevel, Layout::kToplevelObjectTable));
         as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
         if (shape.count) startShape(object, shape, !mir_.lastMadeBy(record));
@@ -191,15 +192,15 @@ void Generator::startPlace(const MirInstruction& record) {
     as_.jump(store);
 }
 
-// In line, unless there is more to it than slots: one that begins like its prototype, which is a plain object
-// of C++. Code runs neither between marking and sweeping nor between two steps of its own, so a new object is
-// not marked yet, and what is put into it needs no barrier.
+// In line, unless there is more to it than slots: one that is a plain object to C++. Code runs neither
+// between marking and sweeping nor between two steps of its own, so a new object is not marked yet, and what
+// is put into it needs no barrier.
 void Generator::newObject(const MirInstruction& record) {
     const auto& type = *record.type();
     const uint32_t size = (type.totalSize + 7) & ~7u;
     const bool isPlain = type.isLinked() && !type.isDynamic() &&
                          type.sizeofInstance == sizeof(ScriptObject) && size <= GCLayout::kLargestBlock;
-    if (!isPlain) return call(record);
+    if (!isPlain || !startOfPlain_) return call(record);
 
     const Reg classObject = general(record.in[0]), object = generalResult();
     const SlowPath slow = slowPath(record);
@@ -222,8 +223,7 @@ void Generator::newObject(const MirInstruction& record) {
         as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
         as_.mov(Width::k32, kRax, at(classObject, Layout::kClassPrototype));
         as_.store(Width::k64, at(object, Layout::kObjectDelegate), kRax);
-        as_.mov(Width::k64, kRax, at(kRax));
-        as_.store(Width::k64, at(object), kRax);
+        beginPlain(object);
         clear(object, sizeof(ScriptObject), size);
     });
     as_.bind(slow.done);
@@ -246,7 +246,8 @@ void Generator::newActivation(const MirInstruction& record) {
     const auto isPointer = [](const auto& slot) {
         return slot.value.get().isPointer() && slot.rep != Rep::kNumber;
     };
-    const bool isPlain = type.isLinked() && !type.isDynamic() && type.totalSize <= GCLayout::kLargestBlock;
+    const bool isPlain =
+        startOfPlain_ && type.isLinked() && !type.isDynamic() && type.totalSize <= GCLayout::kLargestBlock;
     const LastMade* const last = mir_.lastMadeBy(record);
     if (!(last || isPlain) || std::ranges::any_of(Layout::slotDefaults(type), isPointer)) return call(record);
     const Reg env = general(record.in[1]), object = generalResult();
@@ -279,11 +280,7 @@ void Generator::startActivation(Reg env, Reg object, const Traits& type, Label o
     takeBlock(object, size, !Layout::hasCountedSlots(type), other);
     as_.mov(Width::k32, kRax, at(env, Layout::kEnvActivation));
     as_.store(Width::k64, at(object, Layout::kObjectVTable), kRax);
-    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableToplevel));
-    as_.mov(Width::k32, kRax, at(kRax, Layout::kToplevelObjectClass));
-    as_.mov(Width::k32, kRax, at(kRax, Layout::kClassPrototype));  // which is of the same C++ class
-    as_.mov(Width::k64, kRax, at(kRax));
-    as_.store(Width::k64, at(object), kRax);
+    beginPlain(object);
     as_.storeImm(Width::k64, at(object, Layout::kObjectDelegate), 0);
     clear(object, sizeof(ScriptObject), size);
 }

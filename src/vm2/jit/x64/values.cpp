@@ -375,12 +375,12 @@ void Generator::inherits(const MirInstruction& record) {
     const Reg result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(2));
     const Label next = as_.newLabel(), end = as_.newLabel();
-    objectIn(constructor, kRcx, slow.start);
+    pointerIn(constructor, kRcx, slow.start);
     as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
     as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kVTableInstances), 0);
     as_.jump(Cond::kEqual, slow.start);  // neither a function nor a class
     as_.mov(Width::k32, kRdx, at(kRcx, Layout::kClassPrototype));
-    objectIn(object, kRcx, slow.start);
+    pointerIn(object, kRcx, slow.start);
 
     as_.bind(next);
     as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
@@ -413,13 +413,17 @@ void Generator::nullCheck(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// Uses rax for the object's Traits.
-void Generator::objectIn(Reg value, Reg to, Label noObject) {
+void Generator::pointerIn(Reg value, Reg to, Label noObject) {
     as_.mov(Width::k64, to, value);
     as_.alu(Alu::kSub, Width::k64, to, as_.constant(Value::null().bits()));
     as_.jump(Cond::kEqual, noObject);
     as_.test(Width::k64, to, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
     as_.jump(Cond::kNotEqual, noObject);
+}
+
+// Leaves the object's Traits in rax.
+void Generator::objectIn(Reg value, Reg to, Label noObject) {
+    pointerIn(value, to, noObject);
     as_.mov(Width::k32, kRax, at(to, Layout::kObjectVTable));
     as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
 }
