@@ -16,6 +16,9 @@ TEST_F(Loading, RepliesErrorsAndCutBodies) {
     serve("a/plain", "x=1");
     serve("a/marked", "\xEF\xBB\xBF\xC3\xA4");
     serve("a/wide", std::string("\xFF\xFEh\0i\0", 6));
+    serve("a/old",
+          "Gr\xFC\xDF"
+          "e \x96 5 \x80 \xC3\xA4");
     serve("a/with%20blank", "found");
     serve("a/empty", "");
     server.set("a.localhost/cut", "HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf");
@@ -23,9 +26,11 @@ TEST_F(Loading, RepliesErrorsAndCutBodies) {
     server.set("a.localhost/open", "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.0 200 OK\r\n\r\nuntil closed");
     server.set("a.localhost/nothing", "");
     EXPECT_EQ(
-        play(R"(ask("plain"); ask("/marked"); ask("$a/wide"); ask("with blank"); ask("empty"); ask("missing");
+        play(
+            R"(ask("plain"); ask("/marked"); ask("$a/wide"); ask("old"); ask("with blank"); ask("empty"); ask("missing");
                       ask("cut"); ask("endless"); ask("open"); ask("nothing"); ask("http://a.localhost:2/closed");)"),
-        "plain: x=1 200\nmarked: \xC3\xA4 200\nwide: hi 200\nwith blank: found 200\nempty:  200\nmissing: "
+        "plain: x=1 200\nmarked: \xC3\xA4 200\nwide: hi 200\nold: Gr\u00FC\u00DFe \u2013 5 \u20AC \u00E4 "
+        "200\nwith blank: found 200\nempty:  200\nmissing: "
         "failed 404\n"
         "cut: failed 200\nendless: failed 0\nopen: until closed 200\nnothing: failed 0\nclosed: failed "
         "0\n");

@@ -30,6 +30,7 @@ bool equalsNoCase(const std::basic_string<Char>& text, const char* other) {
 // The number of "#65" or "#x41"; 0: it is none, or not one that a text can hold.
 template <class Char>
 uint32_t referenceNumber(const Char* first, const Char* last) {
+    constexpr uint32_t kLast = 0x10FFFF;
     ++first;
     const bool hex = last - first > 1 && *first == 'x';
     if (hex) ++first;
@@ -43,8 +44,23 @@ uint32_t referenceNumber(const Char* first, const Char* last) {
         } else {
             return 0;
         }
+        if (code > kLast) return 0;
     }
-    return code & 0xFFFF;
+    return code;
+}
+
+// Some programs write a character beyond 0xFFFF as two references, one for each half. `last` is the ";" of
+// the first, and moves to that of the second.
+template <class Char>
+uint32_t joinHalves(uint32_t code, const Char*& last, const Char* textEnd) {
+    constexpr uint32_t kHalfMask = 0xFFFFFC00;
+    const Char* const next = last + 1;
+    if ((code & kHalfMask) != 0xD800 || textEnd - next < 2 || next[0] != '&' || next[1] != '#') return code;
+    const Char* const end = std::find(next, textEnd, Char(';'));
+    const uint32_t low = end == textEnd ? 0 : referenceNumber(next + 1, end);
+    if ((low & kHalfMask) != 0xDC00) return code;
+    last = end;
+    return ((code - 0xD7C0) << 10) + (low - 0xDC00);
 }
 
 constexpr int kUnicodeFrom = 6;  // movie version; texts before are bytes of the system's code page
@@ -226,7 +242,7 @@ auto XmlTokenizer<Char>::decoded(const Char* first, const Char* last) const -> T
                (*end == '#' || (*end >= '0' && *end <= '9') || (lower(*end) >= 'a' && lower(*end) <= 'z'))) {
             ++end;
         }
-        const bool known = end != last && *end == ';' && appendReference(mark + 1, end, &text);
+        const bool known = end != last && *end == ';' && appendReference(mark + 1, end, last, &text);
         if (!known) text += Char('&');
         first = known ? end + 1 : mark + 1;
     }
@@ -234,10 +250,11 @@ auto XmlTokenizer<Char>::decoded(const Char* first, const Char* last) const -> T
 }
 
 template <class Char>
-bool XmlTokenizer<Char>::appendReference(const Char* first, const Char* last, Text* out) const {
+bool XmlTokenizer<Char>::appendReference(const Char* first, const Char*& last, const Char* textEnd,
+                                         Text* out) const {
     if (first != last && *first == '#') {
         const uint32_t code = referenceNumber(first, last);
-        if (code) appendCharacter(code, out);
+        if (code) appendCharacter(joinHalves(code, last, textEnd), out);
         return code;
     }
     constexpr struct {
@@ -267,22 +284,25 @@ bool XmlTokenizer<Char>::appendReference(const Char* first, const Char* last, Te
 // As one or two bytes of the code page, or as the character of that number.
 template <class Char>
 void XmlTokenizer<Char>::appendCharacter(uint32_t code, Text* out) const {
-    const bool isUnicode = options_.movieVersion >= kUnicodeFrom;
-    const char bytes[] = {char(code > 0xFF ? code >> 8 : code), char(code > 0xFF ? code : 0), 0};
+    const bool isPair = code > 0xFFFF, isUnicode = options_.movieVersion >= kUnicodeFrom;
+    const char16_t units[] = {char16_t(isPair ? 0xD7C0 + (code >> 10) : code),
+                              char16_t(isPair ? 0xDC00 + (code & 0x3FF) : 0), 0};
+    const char bytes[] = {isPair ? '?' : char(code > 0xFF ? code >> 8 : code),
+                          char(code > 0xFF && !isPair ? code : 0), 0};
     OwnedText converted;
-    if (isUnicode && options_.useCodePage) converted = convertToUtf8(bytes, kEncodingSystemScript);
+    if (isUnicode && !isPair && options_.useCodePage) converted = convertToUtf8(bytes, kEncodingSystemScript);
     if constexpr (std::is_same_v<Char, char16_t>) {
         if (!converted) {
-            *out += Char(code);
-        } else if (std::unique_ptr<char16_t[]> units(utf8ToUtf16Alloc(converted.get())); units) {
-            *out += units.get();
+            *out += units;
+        } else if (const std::unique_ptr<char16_t[]> text(utf8ToUtf16Alloc(converted.get())); text) {
+            *out += text.get();
         }
     } else {
         char utf8[4];
         if (converted) {
             *out += converted.get();
         } else if (isUnicode) {
-            out->append(utf8, size_t(utf16CharToUtf8(char16_t(code), 0, utf8, std::end(utf8))));
+            out->append(utf8, size_t(utf16CharToUtf8(units[0], units[1], utf8, std::end(utf8))));
         } else {
             *out += bytes;
         }

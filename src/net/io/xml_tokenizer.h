@@ -64,7 +64,7 @@ class XmlTokenizer {
     XmlResult readAttribute(Token* token);
     void skipBlanks();
     Text decoded(const Char* first, const Char* last) const;
-    bool appendReference(const Char* first, const Char* last, Text* out) const;
+    bool appendReference(const Char* first, const Char*& last, const Char* textEnd, Text* out) const;
     void appendCharacter(uint32_t code, Text* out) const;
 
     const Char* at_;
