@@ -33,6 +33,7 @@ void Ork1Machine::decodeVariables(Ork1Object* object, const char* text, int32_t 
     for (const auto& [name, value] : decodeUrlVariables(text, options)) {
         if (player.scriptRun.abortScripts) return;
         if (name.empty()) continue;
-        object->putMember(makeName(name.c_str(), movieVersion), this->text(value.c_str(), movieVersion));
+        const std::string letters = movieVersion > 5 ? withOldLetters(value) : value;
+        object->putMember(makeName(name.c_str(), movieVersion), this->text(letters.c_str(), movieVersion));
     }
 }

@@ -90,7 +90,7 @@ TEST_F(Loading, DocumentsAndVariablesOfClips) {
 
 TEST_F(Loading, VariablesOfOldServersKeepTheirNeighbours) {
     serve("a/child.zmv", movie("trace([off, x]);"));
-    serve("a/old", "discount=10%&name=Jos\xE9&age=5");
+    serve("a/old", "discount=10%&name=Jos\xE9+M%FCller&age=5");
     serve("a/own", "useCodepage=true&name=Jos\xE9+M%FCller&age=6");
     serve("a/text.xml", "<a b='useCodepage=true'>\u00E9</a>");
     EXPECT_EQ(play(R"(
@@ -113,7 +113,8 @@ TEST_F(Loading, VariablesOfOldServersKeepTheirNeighbours) {
             doc.load("text.xml");
         });
         then(function() { createEmptyMovieClip("child", 2).loadMovie("child.zmv?off=10%&x=1"); setTimeout(next, 300); });)"),
-              "10,Jos\uFFFD,5\nundefined,Jos\u00E9 M\u00FCller,6\nJos\u00E9 M\u00FCller,6\n\u00E9\n10,1\n");
+              "10,Jos\u00E9 M\u00FCller,5\nundefined,Jos\u00E9 M\u00FCller,6\nJos\u00E9 "
+              "M\u00FCller,6\n\u00E9\n10,1\n");
 }
 
 TEST_F(Loading, WhatIsSent) {

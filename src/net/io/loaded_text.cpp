@@ -3,9 +3,6 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
 
-namespace {
-
-// Bytes that are no UTF-8 are letters of old files, mostly in Windows-1252.
 std::string withOldLetters(const std::string& bytes) {
     constexpr std::string_view kReplacement = "\xEF\xBF\xBD";
     std::string text;
@@ -27,8 +24,6 @@ std::string withOldLetters(const std::string& bytes) {
     }
     return text.append(bytes, taken);
 }
-
-}  // namespace
 
 std::string decodeLoadedText(const std::string& bytes, bool useCodePage) {
     struct Mark {
