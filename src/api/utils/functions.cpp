@@ -7,6 +7,7 @@
 #include "display/display_list.h"
 #include "foundation/clock.h"
 #include "foundation/strings/url_text.h"
+#include "net/io/loaded_text.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "vm2/core/debugger.h"
@@ -93,7 +94,8 @@ String* Natives::unescapeMultiByte(NativeCall& call, ScriptObject*, String* valu
             plain->appendChar(*position++);
         }
     }
-    return call.core.newString(plain->text());
+    *text = withOldLetters(plain->text());
+    return call.core.newString(*text);
 }
 
 void Natives::registerClassAlias(NativeCall& call, ScriptObject*, String* aliasName,
