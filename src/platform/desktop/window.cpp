@@ -443,6 +443,7 @@ void closeWindow(Window* window) {
     for (Timer* timer : {window->sizeTimer, window->leaveTimer, window->activeTimer, window->noticeTimer})
         stopTimer(timer);
     if (window->popUp) gtk_widget_destroy(window->popUp);
+    gtk_menu_shell_cancel(GTK_MENU_SHELL(window->bar));  // an open menu would look for its window
     for (gpointer object : {gpointer(window->frame), gpointer(window->view), gpointer(window->inputMethod)})
         g_signal_handlers_disconnect_matched(object, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, window);
     g_object_unref(window->inputMethod);

@@ -17,6 +17,7 @@
 #include "platform/host/clock.h"
 #include "platform/host/dialog.h"
 #include "platform/host/file.h"
+#include "platform/host/menu.h"
 #include "tests/platform/sketch.h"
 
 #include <X11/Xlib.h>
@@ -345,6 +346,18 @@ TEST_F(Desktop, AKeyThatComesUpInAMenuIsUpAfterwards) {
             act("xdotool mousemove 280 200 click 1; sleep 0.3");
         EXPECT_TRUE(isUp()) << testing::PrintToString(sketch.heard);
     }
+}
+
+TEST_F(Desktop, AWindowThatGoesClosesItsOpenMenu) {
+    host::openMenuBar(sketch.window);
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
+    int complaints = 0;  // of the toolkit
+    const GLogFunc usual = g_log_set_default_handler(
+        [](const char*, GLogLevelFlags, const char*, gpointer count) { ++*static_cast<int*>(count); },
+        &complaints);
+    sketch.close();
+    g_log_set_default_handler(usual, nullptr);
+    EXPECT_EQ(complaints, 0);
 }
 
 TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
