@@ -5,7 +5,6 @@
 
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
-#include "platform/host/site_name.h"
 #include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
@@ -143,8 +142,7 @@ bool checkLegacyDomainMatch(Request request) {
     }
 
     // Where only the scheme differs, the user must see it.
-    std::string shownSource = host::shownSiteName(domainOfUrl(source, true)),
-                shownTarget = host::shownSiteName(domainOfUrl(target, true));
+    std::string shownSource = domainOfUrl(source, true), shownTarget = domainOfUrl(target, true);
     if (isHttps(target) && !isHttps(source)) {
         shownSource.insert(0, source, std::strcspn(source, ":") + 1);
         shownTarget.insert(0, "https:");

@@ -189,10 +189,28 @@ TEST_F(SiteNames, OfSeveralAlphabetsAreShownInPlainLetters) {
         {"\u0430\u0440\u0440\u04CF\u0435.com", "xn--80ak6aa92e.com"},
         {"\u0251pple.com", "xn--pple-p5b.com"},
         {"my-bank.example", "my-bank.example"},
+        {"fu\u00DFball-b\u00E4lle.example", "fu\u00DFball-b\u00E4lle.example"},
         {"b\u00FCcher.example", "b\u00FCcher.example"},
         {"\u043F\u043E\u0447\u0442\u0430.\u0440\u0444", "\u043F\u043E\u0447\u0442\u0430.\u0440\u0444"},
         {"\u4F8B\u3048.jp", "\u4F8B\u3048.jp"}};
     for (const auto& [name, shown] : cases) EXPECT_EQ(host::shownSiteName(name), shown);
+
+    // In so many bytes.
+    const struct {
+        const char* name;
+        size_t room;
+        const char* shown;
+    } narrow[] = {{"www.shop.example.co.uk", 22, "www.shop.example.co.uk"},
+                  {"www.shop.example.co.uk", 20, "...example.co.uk"},
+                  {"www.shop.example.co.uk", 15, "...e...le.co.uk"},
+                  {"a-name-as-long-as-a-line.org", 20, "a-name...a-line.org"},
+                  {"b\u00FCcher-und-b\u00E4lle.example", 20, "b\u00FCc...lle.example"},
+                  {"intranet", 7, "in...et"},
+                  {"[2001:db8:1:2:3:4:5:6]", 10, "[20...:6]"}};
+    for (const auto& [name, room, shown] : narrow) {
+        const std::vector<std::string> names = host::siteNamesToFit(name);
+        EXPECT_EQ(*std::ranges::find_if(names, [&](const auto& each) { return each.size() <= room; }), shown);
+    }
 
     const std::string plain = "xn--my-bnk-6nf.test", old = std::setlocale(LC_CTYPE, nullptr);
     std::setlocale(LC_CTYPE, "C.UTF-8");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 // What registries and alphabets say about the names of hosts.
 namespace host {
@@ -11,5 +12,10 @@ bool isPublicSuffix(const std::string& name);
 // For the user's eyes: a name that mixes alphabets, or whose letters look like those of another name, in its
 // "xn--" form.
 std::string shownSiteName(const std::string& name);
+
+// The same, then shorter and shorter for narrow places. Whole parts go first, from the front: the end tells
+// whose site it is, but "notmybank.com" is not "mybank.com". What its owner has registered then loses its
+// middle.
+std::vector<std::string> siteNamesToFit(const std::string& name);
 
 }  // namespace host

@@ -6,7 +6,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <memory>
+
+#include "foundation/strings/byte_text.h"
 
 namespace host {
 namespace {
@@ -24,10 +27,21 @@ bool looksPlain(const USpoofChecker* checker, const std::string& label) {
     return U_FAILURE(error) || isAscii({skeleton.data(), size_t(length)});
 }
 
+// Letters that names are written in today, and the hyphen.
+const USet* lettersOfNames() {
+    static const USet* const letters = [] {
+        UErrorCode error = U_ZERO_ERROR;
+        USet* const set = uset_cloneAsThawed(uspoof_getRecommendedSet(&error));
+        uset_add(set, '-');
+        return set;
+    }();
+    return letters;
+}
+
 bool isDeceptive(const std::string& name) {
     UErrorCode error = U_ZERO_ERROR;
     const std::unique_ptr<USpoofChecker, decltype(&uspoof_close)> checker(uspoof_open(&error), uspoof_close);
-    uspoof_setAllowedChars(checker.get(), uspoof_getRecommendedSet(&error), &error);
+    uspoof_setAllowedChars(checker.get(), lettersOfNames(), &error);
     uspoof_setRestrictionLevel(checker.get(), USPOOF_HIGHLY_RESTRICTIVE);
     uspoof_setChecks(checker.get(),
                      USPOOF_RESTRICTION_LEVEL | USPOOF_INVISIBLE | USPOOF_MIXED_NUMBERS | USPOOF_CHAR_LIMIT,
@@ -55,6 +69,13 @@ std::string inPlainLetters(const std::string& name) {
     return U_SUCCESS(error) && !info.errors ? std::string(plain.data(), size_t(length)) : "?";
 }
 
+// Where the part begins that its owner has registered. Other names are their owners' as a whole.
+size_t registeredPart(std::string name) {
+    std::ranges::transform(name, name.begin(), lowerAscii);
+    const char* const part = psl_registrable_domain(psl_builtin(), name.c_str());
+    return part ? name.size() - std::strlen(part) : 0;
+}
+
 }  // namespace
 
 bool isPublicSuffix(const std::string& name) {
@@ -63,6 +84,30 @@ bool isPublicSuffix(const std::string& name) {
 
 std::string shownSiteName(const std::string& name) {
     return isAscii(name) || !isDeceptive(name) ? name : inPlainLetters(name);
+}
+
+std::vector<std::string> siteNamesToFit(const std::string& name) {
+    static const std::string kLeftOut = "...";
+    const std::string shown = shownSiteName(name);
+    const size_t registered = registeredPart(shown);
+    std::vector<std::string> names = {shown};
+    for (size_t start = 0; start < registered;) {
+        start = shown.find('.', start) + 1;
+        names.push_back(kLeftOut + shown.substr(start));
+    }
+    const auto isWithinLetter = [&](size_t at) { return (shown[at] & 0xC0) == 0x80; };
+    const std::string front = registered ? kLeftOut : "";
+    const size_t end = std::min(shown.find('.', registered), shown.size());
+    size_t from = registered + (end - registered) / 2;
+    while (isWithinLetter(from)) --from;
+    for (size_t to = from; from > registered && to < end;) {
+        do --from;
+        while (isWithinLetter(from));
+        do ++to;
+        while (to < end && isWithinLetter(to));
+        names.push_back(front + shown.substr(registered, from - registered) + kLeftOut + shown.substr(to));
+    }
+    return names;
 }
 
 }  // namespace host

@@ -54,11 +54,12 @@ std::string readableAddress(const Url& url) {
 
 // What fills the screen could look like anything: the user learns which site's it is.
 std::string fullScreenNotice(const SecurityContext* asker) {
-    constexpr size_t kMostShown = 60;  // the end of a host's name tells whose it is
+    constexpr size_t kMostShown = 60;
     std::string text = "Press Escape to leave full screen";
     if (!isFromNetwork(asker)) return text;
-    const std::string host = host::shownSiteName(asker->url().host.text());
-    return text + "\n" + (host.size() > kMostShown ? "…" + host.substr(host.size() - kMostShown) : host);
+    const std::vector<std::string> names = host::siteNamesToFit(asker->url().host.text());
+    const auto fits = [](const std::string& name) { return name.size() <= kMostShown; };
+    return text + "\n" + *std::find_if(names.begin(), names.end() - 1, fits);
 }
 
 }  // namespace

@@ -1,7 +1,9 @@
 #include "player/core/file_dialogs.h"
 
+#include <algorithm>
 #include <filesystem>
 
+#include "foundation/strings/utf.h"
 #include "foundation/url.h"
 #include "platform/host/dialog.h"
 #include "platform/host/font.h"
@@ -21,7 +23,8 @@ std::string prompt(const char* text, const SecurityContext& asking) {
 
 int widthOf(const std::string& text) {
     constexpr int kSize = 13;
-    const std::u16string letters(text.begin(), text.end());  // names of hosts are ASCII
+    std::u16string letters(text.size(), u'\0');
+    letters.resize(utf8ToUtf16(text.data(), text.size(), letters.data(), letters.size()));
     return host::layoutText(host::findFont("Helvetica"), kSize, 0, letters.data(), int(letters.size())).width;
 }
 
@@ -46,15 +49,10 @@ std::string siteLabel(const SecurityContext& asking) {
     constexpr int kWidth = 245;  // pixels
     CharBuffer domain;
     asking.url().getDomain(domain, true);
-    std::string label = host::shownSiteName(domain.text());
-    if (label == "local" || label.empty()) return "localhost";
-    const std::string whole = label;
-    while (widthOf(label) > kWidth) {
-        const size_t dot = label.find('.', label.starts_with("...") ? 3 : 0);
-        if (dot == label.npos) return "..." + whole.substr(whole.size() - std::min<size_t>(whole.size(), 30));
-        label = "..." + label.substr(dot + 1);
-    }
-    return label;
+    const std::vector<std::string> names = host::siteNamesToFit(domain.text());
+    if (names[0] == "local" || names[0].empty()) return "localhost";
+    const auto fits = [](const std::string& name) { return widthOf(name) <= kWidth; };
+    return *std::find_if(names.begin(), names.end() - 1, fits);
 }
 
 std::vector<std::string> chooseFiles(const SecurityContext& asking, Choose what,

@@ -30,7 +30,8 @@ void Player::sendKeyPress(const KeyEvent& event) {
 void Player::keyDown(const KeyEvent& event) {
     assert(script_thread::isCurrent());
     if (!acceptsInput()) return;
-    const bool movieHears = !storage_calls::panel(*this);  // else the settings panel has the keys
+    const DisplayObject* const panel = storage_calls::panel(*this);
+    const bool movieHears = !panel;  // else the settings panel has the keys
     if (!movieHears && !storage_calls::panelTakesInput(*this)) return storage_calls::putOffPanel(*this);
     devices.lastKeyEvent = event;
     input.lastKeyContext = nullptr;
@@ -44,8 +45,10 @@ void Player::keyDown(const KeyEvent& event) {
         sendClipEvent(kKeyDownEvent);
         sendKeyPress(event);
         broadcast("Key", "onKeyDown");
-    } else if (input.focus.object && input.focus.object->timeline) {
-        input.focus.object->timeline->dispatchClipEvent(kKeyDownEvent);  // of the panel
+    } else {
+        panel->timeline->dispatchClipEvent(kKeyDownEvent);
+        if (input.focus.object && input.focus.object != panel && input.focus.object->timeline)
+            input.focus.object->timeline->dispatchClipEvent(kKeyDownEvent);  // of the panel
     }
     if (event.pressesButtons() && input.focus.rectShown)
         displayList.trackButton(input.focus.object, true, true);

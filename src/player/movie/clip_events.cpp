@@ -3,6 +3,7 @@
 #include "display/action_queue.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/storage.h"
 #include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -29,9 +30,10 @@ bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool de
             queued = true;
         }
     }
-    // Placed code hears every key, methods only those for their object.
-    const bool isForOthers =
-        (event & (kKeyDownEvent | kKeyUpEvent)) && displayObject != player->input.focus.object;
+    // Placed code hears every key, methods only those for their object. The settings panel has them all.
+    const bool isForOthers = (event & (kKeyDownEvent | kKeyUpEvent)) &&
+                             displayObject != player->input.focus.object &&
+                             displayObject != storage_calls::panel(*player);
     if (scriptObject && (scriptObject->eventFlags & event) && getMovieVersion(movie) > 5 && !isForOthers) {
         displayList->queueActions(target(Ork1Actions::kMainQueue), nullptr, 0, this,
                                   std::countr_zero<uint32_t>(event), nullptr, nullptr, ActionEntry::kOpenEnd);

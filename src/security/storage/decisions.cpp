@@ -104,9 +104,9 @@ class DomainRequest final : public PanelRequest {
 
     void describe(Ork1Object& input) override {
         input.setNumberMemberByName("mode", 5);
-        for (const char* name : {"domain", "accessorDomain"})
-            input.setStringMemberByName(name, source_.c_str());
-        input.setStringMemberByName("providerDomain", target_.c_str());
+        input.setStringMemberByName("domain", source_.c_str());
+        input.setStringMemberByName("accessorDomain", siteNamesForPanel(source_).c_str());
+        input.setStringMemberByName("providerDomain", siteNamesForPanel(target_).c_str());
     }
 
     bool answer(Ork1Atom value) override {

@@ -89,6 +89,14 @@ class SettingsRequest final : public PanelRequest {
 
 }  // namespace
 
+std::string siteNamesForPanel(const std::string& site) {
+    const size_t schemeEnd = site.starts_with("http:") || site.starts_with("https:") ? site.find(':') + 1 : 0;
+    std::string lines;
+    for (const std::string& name : host::siteNamesToFit(site.substr(schemeEnd)))
+        lines += (lines.empty() ? "" : "\n") + site.substr(0, schemeEnd) + name;
+    return lines;
+}
+
 // --- The queue
 
 bool SettingsManager::showSettings(int32_t page, const SecurityContext* asker) {
@@ -206,7 +214,7 @@ void SettingsManager::showPanel(PanelRequest& request) {
 
     constexpr uint32_t kPanelNatives = 2107, kAnswer = 98;
     input->setStringMemberByName("domain", site.c_str());
-    input->setStringMemberByName("site", host::shownSiteName(site).c_str());
+    input->setStringMemberByName("site", siteNamesForPanel(site).c_str());
     request.describe(*input);
     movie->scriptObject->setMemberByName("inputState", Ork1Atom::rawObject(input));
     movie->scriptObject->setMemberByName(

@@ -466,6 +466,15 @@ TEST_F(Storage, ThePagesTakeClicksWhereTheyShowSomethingAndKeysEverywhere) {
     EXPECT_GT(site().limit.bytes, before);
     press(kLeft, "");
     EXPECT_EQ(site().limit.bytes, before);
+    constexpr uint8_t kEscape = 0x35;
+    press(kEscape, "");
+    EXPECT_FALSE(state.settings.isPanelShown());
+    state.settings.requestStorage(*stage.player->securityContextOfRoot(), 1 << 30, 0);
+    stage.play(kTimeToSee);
+    EXPECT_TRUE(state.settings.panel());
+    press(kEscape, "");
+    EXPECT_FALSE(state.settings.isPanelShown());
+    EXPECT_EQ(site().limit.bytes, before) << "no answer is a no";
     EXPECT_EQ(stage.trace(), "") << "the keys are the panel's";
 }
 
