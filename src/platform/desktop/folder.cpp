@@ -33,10 +33,8 @@ std::string folder(Folder which) {
             return userFolder("XDG_CACHE_HOME", "/.cache") + "/Vorel/Zindo Player";
         case Folder::kTemporary:
             return temporaryFolder();
-        case Folder::kSession: {
-            const char* const path = getenv("XDG_RUNTIME_DIR");
-            return path ? path : "";
-        }
+        case Folder::kMeeting:
+            return "/dev/shm/zindo-player-" + std::to_string(geteuid());
         case Folder::kHome:
             return homeFolder();
         case Folder::kAdministrator:

@@ -34,7 +34,7 @@ std::string folder(Folder which) {
             return insideTemporary("cache", false);
         case Folder::kTemporary:
             return temporaryFolder();
-        case Folder::kSession:
+        case Folder::kMeeting:
             return {};
         case Folder::kHome:
             return insideTemporary("home", true);

@@ -11,13 +11,13 @@ enum class Folder {
     kData,  // the player's own files of this user
     kCache,
     kTemporary,  // made for this process, readable by its user only, removed at the end
-    kSession,    // lasts while the user is logged in; empty: there is none
+    kMeeting,    // the same for all of this user's programs, whatever their environment; empty: there is none
     kHome,
     kAdministrator,  // settings for all users of this machine
     kApplication     // holds the running program
 };
 
-std::string folder(Folder which);  // kData, kCache and kAdministrator need not exist yet
+std::string folder(Folder which);  // kData, kCache, kMeeting and kAdministrator need not exist yet
 
 // The path when it exists; else the one existing path that differs only in the case of A to Z; else empty.
 // For reading only.

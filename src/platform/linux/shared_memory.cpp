@@ -39,30 +39,27 @@ bool isOursAlone(int file) {
 }
 
 int openFolder(const std::string& path) {
-    const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    mkdir(path.c_str(), S_IRWXU);
+    const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     if (folder < 0 || isOursAlone(folder)) return folder;
     close(folder);
     return -1;
 }
 
+// Another user may have taken the place where all meet.
 int openPrivateFolder() {
-    const std::string session = folder(Folder::kSession);
-    const std::string data = folder(Folder::kData), own = data + "/Connections";
-    int found = session.empty() ? -1 : openFolder(session);
-    if (found < 0) found = openFolder(own);
+    const std::string meeting = folder(Folder::kMeeting), data = folder(Folder::kData);
+    const int found = meeting.empty() ? -1 : openFolder(meeting);
     if (found >= 0) return found;
     std::error_code error;
     std::filesystem::create_directories(data, error);
-    mkdir(own.c_str(), S_IRWXU);
-    return openFolder(own);
+    return openFolder(data + "/Connections");
 }
 
 int openPrivateFile(const char* name) {
-    constexpr int kMode =
-        S_ISVTX | S_IRUSR | S_IWUSR;  // who tidies up the session's folder leaves such files
     const int folder = openPrivateFolder();
     if (folder < 0) return -1;
-    const int file = openat(folder, name, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, kMode);
+    const int file = openat(folder, name, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, S_IRUSR | S_IWUSR);
     close(folder);
     if (file < 0 || isOursAlone(file)) return file;
     close(file);

@@ -328,14 +328,13 @@ TEST_F(Players, PlayersMeetOnlyWhereNoOtherUserCanGo) {
         ASSERT_EQ(chown(place.c_str(), 0, 0), 0);
     }
 
-    const std::string session = host::folder(host::Folder::kTemporary) + "/session";
-    ASSERT_EQ(mkdir(session.c_str(), 0700), 0);
+    const std::string meeting = host::folder(host::Folder::kTemporary) + "/meeting";
     ASSERT_EQ(chmod(place.c_str(), 0777), 0);
-    host::setFolder(host::Folder::kSession, session.c_str());
+    host::setFolder(host::Folder::kMeeting, meeting.c_str());
     EXPECT_TRUE(isMet());
-    ASSERT_EQ(chmod(session.c_str(), 0777), 0);
+    ASSERT_EQ(chmod(meeting.c_str(), 0777), 0);
     EXPECT_FALSE(isMet());
-    host::setFolder(host::Folder::kSession, "");
+    host::setFolder(host::Folder::kMeeting, "");
     ASSERT_EQ(chmod(place.c_str(), 0700), 0);
 }
 
