@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/strings/byte_text.h"
+#include "player/core/devices.h"
 #include "player/core/player.h"
 #include "security/context.h"
 
@@ -14,9 +15,13 @@ bool mayActNow(const SecurityContext* asker, bool inUserAction) {
     return inUserAction || !isFromNetwork(asker);
 }
 
-bool mayOpenPage(const SecurityContext* asker, bool inUserAction) {
-    return mayActNow(asker, inUserAction) &&
-           (inUserAction || !asker || asker->sandboxType() != DomainRecord::kLocalWithFile);
+bool takePage(Player& player, const SecurityContext* asker, uint32_t userAction) {
+    const bool needsAction =
+        isFromNetwork(asker) || (asker && asker->sandboxType() == DomainRecord::kLocalWithFile);
+    if (!needsAction) return true;
+    if (userAction <= player.devices.lastPageAction) return false;
+    player.devices.lastPageAction = userAction;
+    return true;
 }
 
 bool mayCommand(const Player& player, SecurityContext* asker, const char* command) {

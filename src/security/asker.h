@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 class Player;
 class SecurityContext;
 
@@ -14,9 +16,10 @@ bool isFromNetwork(const SecurityContext* asker);
 // they handle a click or key of his.
 bool mayActNow(const SecurityContext* asker, bool inUserAction);
 
-// Pages in the browser, too. As which of them is opened can tell the network what a movie has read, this also
-// holds for movies that read the user's files.
-bool mayOpenPage(const SecurityContext* asker, bool inUserAction);
+// Pages in the browser, too, and one for each action (Devices::currentAction): true takes it. As which page
+// is opened can tell the network what a movie has read, this also holds for movies that read the user's
+// files.
+bool takePage(Player& player, const SecurityContext* asker, uint32_t userAction);
 
 // Commands to the program around the player, as "fscommand" gives them. They are for the movie in the window
 // and whom it trusts. One from the network may only close the window or change how it shows in it.

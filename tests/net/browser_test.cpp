@@ -5,30 +5,37 @@
 
 namespace {
 
-using Browser = Od3Movies;
+// A click opens one page.
+struct Browser : Od3Movies {
+    void clickTimes(int count) {
+        for (; count; --count) click();
+    }
+};
 using Lines = std::vector<std::string>;
 
+// Each with a click of its own.
 std::string visits(std::initializer_list<std::string> urls) {
-    std::string script = "onMouseDown = function() {";
-    for (const std::string& url : urls) script += "this.getURL('" + url + "', '_blank');";
-    return script + "};\nnext();";
+    std::string script = "var urls = [];";
+    for (const std::string& url : urls) script += "urls.push('" + url + "');";
+    return script + "onMouseDown = function() { this.getURL(urls.shift(), '_blank'); };\nnext();";
 }
 
 TEST_F(Browser, GetsWhatTheSandboxAllows) {
     host::browsed();
+    constexpr int kUrls = 9;
     const std::string script =
         visits({"page\xC3\xA4.html", "$b/", "mailto:me@b.test", "file:///etc/hostname", "javascript:x()",
                 "view-source:$b/", "no scheme:x", "http://b.test:25/", "help.html?read#text"});
     serve("a/main.zmv", movie(script));
     playUrl("$a/main.zmv");
-    click();
+    clickTimes(kUrls);
     EXPECT_EQ(host::browsed(), (Lines{withSites("$a/page%C3%A4.html"), withSites("$b/"), "mailto:me@b.test",
                                       withSites("$a/help.html?read#text")}));
 
     // A page could send what the movie has read.
     for (const char* page : {"page\xC3\xA4.html", "help.html"}) writeFile(page, "");
     playUrl(writeFile("visits.zmv", movie(script)));
-    click();
+    clickTimes(kUrls);
     const std::string folder = "file://" + host::folder(host::Folder::kTemporary);
     EXPECT_EQ(host::browsed(), (Lines{folder + "/page%C3%A4.html", "mailto:me@b.test", "file:///etc/hostname",
                                       folder + "/help.html"}));
@@ -55,7 +62,7 @@ TEST_F(Browser, AndTheClipboardAreLeftAloneByMoviesFromTheWebUntilTheUserActs) {
     EXPECT_EQ(host::browsed(), Lines{});
     EXPECT_EQ(getClipboardText(), "copied");
     click();
-    EXPECT_EQ(host::browsed().size(), 2u);
+    EXPECT_EQ(host::browsed().size(), 1u);
     EXPECT_EQ(getClipboardText(), "user");
 
     for (const char* page : {"movie", "user"}) writeFile(page, "");
@@ -63,7 +70,33 @@ TEST_F(Browser, AndTheClipboardAreLeftAloneByMoviesFromTheWebUntilTheUserActs) {
     EXPECT_EQ(host::browsed(), Lines{});
     EXPECT_EQ(getClipboardText(), "movie");
     click();
-    EXPECT_EQ(host::browsed().size(), 2u);
+    EXPECT_EQ(host::browsed().size(), 1u);
+}
+
+TEST_F(Browser, OpensOnePageForEachActionOfTheUser) {
+    constexpr uint8_t kLetterA = 0x00;
+    const std::string movies[] = {
+        movie("Key.addListener(this); var n = 0; function open() { getURL('page' + ++n, '_blank'); new "
+              "LoadVars().send('form', '_blank'); }\n"
+              "onMouseDown = onMouseUp = onKeyDown = onKeyUp = open; next();"),
+        od3("var n:int = 0; function open(e:Event):void { ids(function():void { navigateToURL(new "
+            "URLRequest('page' + ++n)); navigateToURL(new URLRequest('other')); }); }\n"
+            "for each (var type:String in ['mouseDown', 'mouseUp', 'keyDown', 'keyUp']) "
+            "stage.addEventListener(type, open); next();")};
+    for (const std::string& each : movies) {
+        serve("a/main.zmv", each);
+        playUrl("$a/main.zmv");
+        host::browsed();
+        click();
+        host::sendMouse(player->window(), {.kind = host::MouseInput::kUp, .button = 1});
+        host::step(300);
+        EXPECT_EQ(host::browsed(), Lines{withSites("$a/page1")});
+        for (const bool repeats : {false, true, true})
+            host::sendKey(player->window(), {.key = kLetterA, .text = "a", .down = true, .repeat = repeats});
+        host::sendKey(player->window(), {.key = kLetterA, .text = "a", .down = false});
+        host::step(300);
+        EXPECT_EQ(host::browsed(), Lines{withSites("$a/page3")});
+    }
 }
 
 // In the links of an unpacked archive the way to a page could spell what a movie has read.
@@ -75,19 +108,19 @@ TEST_F(Browser, OpensLocalPagesByTheirRealPath) {
     host::browsed();
     const char* const ways = "'1/2/2/1/page.html', '2/missing.html', 'page.html'";
     const std::string movies[] = {
-        movie(std::string("onMouseDown = function() { var ways = [") + ways +
-              "]; for (var i = 0; i < 3; ++i) getURL(ways[i], '_blank'); }; getURL('page.html', '_blank'); "
-              "next();"),
-        od3(std::string("stage.addEventListener('mouseDown', function(e:Event):void { for each (var "
-                        "way:String in [") +
-            ways +
-            "]) navigateToURL(new URLRequest(way)); });"
+        movie(
+            std::string("var ways = [") + ways +
+            "]; onMouseDown = function() { getURL(ways.shift(), '_blank'); }; getURL('page.html', '_blank'); "
+            "next();"),
+        od3(std::string("var ways:Array = [") + ways +
+            "]; stage.addEventListener('mouseDown', function(e:Event):void { "
+            "navigateToURL(new URLRequest(ways.shift())); });"
             "ids(function():void { navigateToURL(new URLRequest('page.html')); }); next();")};
     for (const std::string& each : movies) {
         playUrl(writeFile("archive/main.zmv", each));
         host::step(100);
         EXPECT_EQ(host::browsed(), Lines{});
-        click();
+        clickTimes(3);
         EXPECT_EQ(host::browsed(), (Lines{"file://" + page, "file://" + page}));
     }
     fs::remove_all(folder);
@@ -110,25 +143,24 @@ TEST_F(Browser, FindsFilesThatOldMoviesNameInTheirOwnLetters) {
 TEST_F(Browser, PostsWhatAMovieSendsFromAPageThatItCannotScript) {
     host::browsed();
     serve("a/main.zmv", movie(R"(
-        onMouseDown = function() {
-            var v = new LoadVars();
-            v['a"b'] = "x y&<script>";
-            v.send("get", "_self", "GET");
-            v.send('post?"><i>', "_blank");
-            v = new LoadVars();
-            v.name = "J\u00FCrgen";
-            v.send("post", "_blank");
-            System.useCodepage = true;
-            v.send("post", "_blank");
-            new XML("<a b='c=d'>e</a>").send("post", "_blank");
-            new XML("\n<a>&amp;</a>").send("post", "_blank");
-            v.contentType = "text/csv";
-            v.toString = function() { return "a=1;b&c"; };
-            v.send("post", "_blank");
-        };
+        var v = new LoadVars(), w = new LoadVars(), sends = [
+            function() { v.send("get", "_self", "GET"); },
+            function() { v.send('post?"><i>', "_blank"); },
+            function() { w.send("post", "_blank"); },
+            function() { System.useCodepage = true; w.send("post", "_blank"); },
+            function() { new XML("<a b='c=d'>e</a>").send("post", "_blank"); },
+            function() { new XML("\n<a>&amp;</a>").send("post", "_blank"); },
+            function() {
+                w.contentType = "text/csv";
+                w.toString = function() { return "a=1;b&c"; };
+                w.send("post", "_blank");
+            }];
+        v['a"b'] = "x y&<script>";
+        w.name = "J\u00FCrgen";
+        onMouseDown = function() { sends.shift()(); };
         next();)"));
     playUrl("$a/main.zmv");
-    click();
+    clickTimes(7);
     const Lines addresses = host::browsed();
     ASSERT_EQ(addresses.size(), 7u);
     EXPECT_EQ(addresses[0], withSites("$a/get?a%22b=x%20y%26%3Cscript%3E"));

@@ -67,8 +67,10 @@ void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLReques
     (*made)->target.assign(window ? window->toUTF8().c_str() : "_blank");
     checkPageAccess(top, **made);
     const SecurityContext& caller = *(*made)->securityContext;
-    if (!isCommandTarget((*made)->url.text()) && !mayOpenPage(&caller, (*made)->byUser))
+    const bool isPage = !isCommandTarget((*made)->url.text());
+    if (isPage && !takePage(player, &caller, (*made)->userAction))
         top.throwSecurityError(AccessStatus::kNeedsUserAction, "navigateToURL", urlOf(caller), "");
+    (*made)->mayOpenPage = isPage;
     // A window is never a level: that would load the page's address in the place of a movie.
     if (player.levelNumber((*made)->target.text(), true) >= 0) (*made)->target.assign("_blank");
     if (!submitPageRequest(player, std::move(*made)))

@@ -290,6 +290,11 @@ void StandalonePlayer::handleEvents() {
     host::handleEvents(5);
 }
 
+void StandalonePlayer::beginAction() {
+    windowWanted_ = false;
+    ++devices.userActions;
+}
+
 // --- Mouse
 
 // What the user does in the settings panel gives no movie any right.
@@ -320,7 +325,7 @@ Point StandalonePlayer::moviePoint(int x, int y) const {
 void StandalonePlayer::mouse(const host::MouseInput& input) {
     Handler handler(*this, movieHears() && (input.kind == host::MouseInput::kDown ||
                                             input.kind == host::MouseInput::kUp));
-    if (input.kind == host::MouseInput::kDown) windowWanted_ = false;
+    if (input.kind == host::MouseInput::kDown) beginAction();
     mouseHasLeft_ = input.kind == host::MouseInput::kLeave;
     devices.mouseDelay = input.age;
     const Point at = moviePoint(input.x, input.y);
@@ -422,7 +427,7 @@ void StandalonePlayer::key(const host::KeyInput& input) {
     Handler handler(*this, movieHears());
     const bool isPress = input.down && !input.repeat;
     if (isPress) {
-        windowWanted_ = false;
+        beginAction();
         commandKeys_.reset(input.key);
         if (!trapsAllKeys && runCommand(input)) {
             if (input.key != host::kNoKey) commandKeys_.set(input.key);
@@ -449,7 +454,7 @@ void StandalonePlayer::menuOpening(int menu) {
 
 void StandalonePlayer::menuChosen(int menu, int item, int command) {
     Handler handler(*this, true);
-    windowWanted_ = false;
+    beginAction();
     if (menu >= kMovieContextMenu) {
         chooseContextItem(command, *this);
     } else {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "foundation/clock.h"
 #include "foundation/geometry/point.h"
 #include "foundation/key_event.h"
@@ -15,4 +17,9 @@ struct Devices {
     bool overwritesText = false;  // the Insert key has switched typing to that
     KeyEvent lastKeyEvent;
     bool inUserAction = false;  // a click or key is being handled: scripts may do what needs one
+
+    // A key or button that goes down begins an action, and its release belongs to that. Counted from 1.
+    uint32_t userActions = 0;
+    uint32_t lastPageAction = 0;  // the latest for which a movie has opened a page in the browser
+    uint32_t currentAction() const { return inUserAction ? userActions : 0; }
 };

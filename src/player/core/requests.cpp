@@ -36,7 +36,8 @@ bool isCommandTarget(const char* url) {
     return false;
 }
 
-UrlRequest::UrlRequest(Player* player) : GCRootRegion(player->gc), byUser(player->devices.inUserAction) {}
+UrlRequest::UrlRequest(Player* player)
+    : GCRootRegion(player->gc), userAction(player->devices.currentAction()) {}
 
 Url Player::resolveMovieUrl(const char* text) const {
     Url base = url;
@@ -105,7 +106,7 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         if (const char* const name = matchPrefixNoCase(url, kCommand)) {
             if (!mayCommand(*this, context, name))
                 return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
-            const ScopedFlag asThen(devices.inUserAction, request->byUser);
+            const ScopedFlag asThen(devices.inUserAction, request->userAction);
             handleFSCommand(url, request->target.text());
         }
         return;  // there is no page around this player whose scripts could run
@@ -123,7 +124,7 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         if (target) target->onRefused(LoadTarget::kBySandbox);
     } else if (!target) {
         if (request->flags & UrlRequest::kIntoPlayer) return;
-        if (!mayOpenPage(context, request->byUser))
+        if (!request->mayOpenPage && !takePage(*this, context, request->userAction))
             return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
         const Url page = resolveMovieUrl(url);
         request->url = page.text;

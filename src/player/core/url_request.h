@@ -37,7 +37,8 @@ class UrlRequest : public GCRootRegion {
     std::unique_ptr<LoadTarget> loadTarget;  // gets the reply; null: a level or a browser does
     uint16_t flags = 0;
     bool fromScript = false;
-    const bool byUser;  // made while a click or key was handled
+    const uint32_t userAction;  // in whose handling it was made (Devices::currentAction)
+    bool mayOpenPage = false;   // settled before it was submitted
     std::unique_ptr<uint8_t[]> postData;
     uint32_t postLength = 0;
     void setPostData(const auto& bytes) {  // a string, a vector
