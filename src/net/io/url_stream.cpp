@@ -18,6 +18,7 @@
 #include "memory/script_thread.h"
 #include "net/io/request_headers.h"
 #include "platform/host/http.h"
+#include "platform/host/http_news.h"
 #include "player/core/messages.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
@@ -155,7 +156,7 @@ void UrlStream::abandon() {
     if (closed) return;
     if (!transfer_ || responded_ || !tellsServer()) return stop();
     Working working(*this);
-    closed = true;
+    closed = hasNews_ = true;
     farewellStart_ = Moment::now();
 }
 
@@ -302,7 +303,8 @@ void UrlStream::send() {
     http.headers = requestFields(*request_, http.url, http.post);
     http.mayReach = addressCheck();
     transfer_.reset(host::startHttp(http));
-    if (!transfer_) fail();
+    if (!transfer_) return fail();
+    host::watchHttp(transfer_.get(), &hasNews_);
 }
 
 // It also serves a request that goes on without its player, and so takes along what it needs to know.
@@ -340,8 +342,10 @@ void UrlStream::askWhoAnswers() {
 
 void UrlStream::poll() {
     constexpr uint64_t kLongestMicroseconds = 2000;
-    if (working_) return;
+    constexpr uint32_t kLongestNap = 50;  // the target may have lost its interest
+    if (working_ || !transfer_ || (!hasNews_ && ++naps_ % kLongestNap)) return;
     Working working(*this);
+    hasNews_ = true;
     if (closed) return finishSending();
     const uint64_t start = readMicroseconds();
     int64_t sent = -1;
@@ -359,6 +363,7 @@ void UrlStream::poll() {
             } else if (state != host::HttpState::kRunning) {
                 return isElsewhere_ ? askWhoAnswers() : fail();
             } else if (!moved || readMicroseconds() - start > kLongestMicroseconds) {
+                hasNews_ = request_->longBody != nullptr;
                 return;
             }
             continue;

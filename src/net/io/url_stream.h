@@ -67,6 +67,8 @@ class UrlStream final : public RegisteredStream {
     void redirect(int status, const std::string& location);
     void acceptResponse();
 
+    bool hasNews_ = true;                  // else poll() has nothing to do
+    uint32_t naps_ = uint32_t(id);         // calls of poll() without news; they wake up one after the other
     std::unique_ptr<UrlRequest> request_;  // null once closed and at rest
     std::unique_ptr<host::HttpTransfer, CloseHttp> transfer_;
     int working_ = 0;  // its calls on the stack

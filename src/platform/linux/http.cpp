@@ -17,6 +17,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/host/http_news.h"
 #include "platform/linux/http_connections.h"
 #include "platform/linux/packed_body.h"
 #include "platform/linux/proxy_settings.h"
@@ -40,6 +41,7 @@ struct HttpTransfer {
     bool changesSomething = false, wasAsked = false;
     long askedAfter = 0;                     // bytes that had gone out before the request did
     Clock::time_point heard = Clock::now();  // since then its server has been silent, or it waits
+    bool* news = nullptr;
     int status = 0;
     std::string headers, body;
     std::optional<PackedBody> packed;
@@ -60,8 +62,9 @@ constexpr auto kLongestSilence = std::chrono::minutes(5);
 struct Transfers {
     HttpConnections connections;
     std::map<std::string, std::vector<HttpTransfer*>> sites;  // those that have not ended, oldest first
-    int waiting = 0, underWay = 0;
-    uint32_t round = 0;  // each moves all of them on
+    int underWay = 0;
+    bool hasRoom = false;  // since the last look at those that wait
+    uint32_t round = 0;    // each moves all of them on
     Clock::time_point nextLook;
 };
 
@@ -106,6 +109,10 @@ void lookForPacking(HttpTransfer& transfer) {
     dropField(transfer.headers, "Content-Length:");
 }
 
+void tell(HttpTransfer* transfer) {
+    if (transfer->news) *transfer->news = true;
+}
+
 size_t onHeader(char* data, size_t, size_t count, HttpTransfer* transfer) {
     transfer->heard = Clock::now();
     if (transfer->status || transfer->isFtp) return count;
@@ -118,6 +125,7 @@ size_t onHeader(char* data, size_t, size_t count, HttpTransfer* transfer) {
     long status = 0;
     curl_easy_getinfo(transfer->easy, CURLINFO_RESPONSE_CODE, &status);
     if (status >= 200) {
+        tell(transfer);
         transfer->status = int(status);
         lookForPacking(*transfer);
     } else {
@@ -128,10 +136,14 @@ size_t onHeader(char* data, size_t, size_t count, HttpTransfer* transfer) {
 
 size_t onBody(char* data, size_t, size_t count, HttpTransfer* transfer) {
     transfer->heard = Clock::now();
+    tell(transfer);
     if (transfer->isFtp) transfer->status = 200;
     transfer->body.erase(0, std::exchange(transfer->bodyRead, 0));
     transfer->paused = transfer->body.size() >= kKeptBytes;
-    if (transfer->paused) return CURL_WRITEFUNC_PAUSE;
+    if (transfer->paused) {
+        transfersOfThread().hasRoom = true;
+        return CURL_WRITEFUNC_PAUSE;
+    }
     if (transfer->packed) return transfer->packed->unpack({data, count}, transfer->body) ? count : 0;
     transfer->body.append(data, count);
     return count;
@@ -201,13 +213,15 @@ HttpFailure failureOf(CURLcode result) {
 void leaveSite(Transfers& all, HttpTransfer* transfer) {
     const auto site = all.sites.find(transfer->site);
     if (site == all.sites.end() || !std::erase(site->second, transfer)) return;
-    --(transfer->isWaiting ? all.waiting : all.underWay);
+    if (!transfer->isWaiting) --all.underWay;
+    all.hasRoom = true;
     if (site->second.empty()) all.sites.erase(site);
 }
 
 void end(Transfers& all, HttpTransfer* transfer, HttpFailure failure) {
     transfer->state = failure == HttpFailure::kNone ? HttpState::kEnded : HttpState::kFailed;
     transfer->failure = failure;
+    tell(transfer);
     curl_multi_remove_handle(all.connections.multi, transfer->easy);
     leaveSite(all, transfer);
 }
@@ -244,7 +258,6 @@ void letIn(Transfers& all) {
                 continue;
             transfer->isWaiting = false;
             transfer->heard = Clock::now();
-            --all.waiting;
             ++all.underWay;
             busy.push_back(transfer->page);
             curl_multi_add_handle(all.connections.multi, transfer->easy);
@@ -301,7 +314,7 @@ void moveOn(Transfers& all) {
     }
     bool hasMoved = true;
     for (int turn = 0; hasMoved && turn < kMostTurns; ++turn) {
-        if (all.waiting) letIn(all);
+        if (std::exchange(all.hasRoom, false)) letIn(all);
         hasMoved = all.connections.work();
         takeEnded(all);
     }
@@ -365,7 +378,7 @@ HttpTransfer* startHttp(const HttpRequest& request) {
         curl_easy_setopt(easy, CURLOPT_COPYPOSTFIELDS, request.body.data());
     }
     all.sites[transfer->site].push_back(transfer.get());
-    ++all.waiting;
+    all.hasRoom = true;
     return transfer.release();
 }
 
@@ -393,6 +406,17 @@ HttpState pollHttp(HttpTransfer* transfer) {
     transfer->round = ++all.round;
     moveOn(all);
     return transfer->state;
+}
+
+void moveHttp() {
+    Transfers& all = transfersOfThread();
+    if (all.sites.empty()) return;
+    ++all.round;
+    moveOn(all);
+}
+
+void watchHttp(HttpTransfer* transfer, bool* news) {
+    transfer->news = news;
 }
 
 HttpFailure httpFailure(HttpTransfer* transfer) {

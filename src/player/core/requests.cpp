@@ -10,6 +10,7 @@
 #include "memory/script_thread.h"
 #include "memory/work_scope.h"
 #include "net/io/url_stream.h"
+#include "platform/host/http_news.h"
 #include "player/calls/load.h"
 #include "player/calls/ork1.h"
 #include "player/core/devices.h"
@@ -142,6 +143,7 @@ void Player::pollStreams() {
         lifetime.inPlayStep || isHeld())
         return;
     const WorkScope work(gc, "[io]");
+    host::moveHttp();
     globals->streams.forEach([this](RegisteredStream& stream) {
         if (stream.owner == this && !stream.isFinished()) stream.poll();
     });
