@@ -110,15 +110,15 @@ TEST_F(Limits, TimersThatNeverEndShareTheirTimeUntilAllScriptsStopForGood) {
 TEST_F(Limits, PrintingTakesNoneOfTheScriptsTime) {
     constexpr int kPages = 12;
     host::answer(0, {});
-    host::useRealClock(true);
     start(R"(
         import zindo.printing.*;
+        var noise:BitmapData = new BitmapData(600, 600, false);
+        noise.noise(1);
+        var job:PrintJob = new PrintJob(), page:Sprite = new Sprite();
+        page.addChild(new Bitmap(noise));
+        trace("ready");
         addEventListener("enterFrame", function(e:Event):void {
             removeEventListener("enterFrame", arguments.callee);
-            var noise:BitmapData = new BitmapData(600, 600, false);
-            noise.noise(1);
-            var job:PrintJob = new PrintJob(), page:Sprite = new Sprite();
-            page.addChild(new Bitmap(noise));
             job.start();
             try {
                 for (var i:int = 0; i < 12; i++) job.addPage(page);
@@ -126,7 +126,10 @@ TEST_F(Limits, PrintingTakesNoneOfTheScriptsTime) {
                 trace("sent");
             } catch (error:Error) { trace(error); }
         });)");
-    player->scriptRun.scriptTimeout = 300;
+    player->scriptRun.scriptTimeout = 1000;  // half of what the pages take on a fast machine
+    while (!has(trace, "ready")) host::step(1);
+    trace.clear();
+    host::useRealClock(true);
     while (trace.empty()) host::step(20);
     host::useRealClock(false);
     EXPECT_EQ(trace, "sent\n");
