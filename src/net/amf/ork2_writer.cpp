@@ -273,6 +273,9 @@ void AmfWriter::amf0Content(ScriptObject* object) {
         case Kind::kXmlDocument:
             stream.writeMarker(kXmlDocument);
             return stream.writeLongString(utf8(top_.core().string(object->atom())));
+        case Kind::kXml:  // else all of it would be lost
+            stream.writeMarker(kXmlDocument);
+            return xml(static_cast<XMLObject*>(object));
         case Kind::kDate:
             return amf0Date(static_cast<DateObject*>(object)->value);
         case Kind::kArray: {
@@ -431,7 +434,7 @@ void AmfWriter::xml(XMLObject* value) {
     for (size_t i = start + blanks.size(); i-- > start;) {
         if ((*text)[i] == '\n') text->replace(i, 1, "&#xA;");
     }
-    count(text->size());
+    isAmf3_ ? count(text->size()) : stream.writeU32(uint32_t(text->size()));
     stream.writeBytes(asBytes(*text));
 }
 
