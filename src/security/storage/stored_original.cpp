@@ -118,7 +118,8 @@ StoredOriginal::Nodes StoredOriginal::nodesOf(const StoredMembers& members, cons
 }
 
 void StoredOriginal::setShown(std::span<const void* const> read, const Image& image) {
-    for (size_t i = 0; i < std::min(read.size(), readNodes_.size()); ++i)
+    // The first holds the members, and is no value itself.
+    for (size_t i = 1; i < std::min(read.size(), readNodes_.size()); ++i)
         storedNodes_.try_emplace(read[i], readNodes_[i]);
     shownData_.assign(image.data.begin(), image.data.end());
     shown_ = std::make_unique<StoredMembers>(shownData_);

@@ -1,4 +1,4 @@
-// Any bytes as the file of a stored object: a movie opens it, looks at it and saves it again.
+// Any bytes as the file of a stored object: a movie opens it, changes what lies in it and saves it again.
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
@@ -35,6 +35,11 @@ void openObject(std::span<const uint8_t> bytes) {
     if (!objects.open(*gcNew<Ork1SharedObject>(player.gc, 0, *object, context), {.name = "x"})) std::abort();
     SharedObject& opened = *objects.all()[0];
     opened.size();
+    const Ork1Object& data = static_cast<Ork1SharedObject&>(opened).data();
+    for (uint32_t i = 0; i < data.count; ++i) {
+        const Ork1Atom value = data.records[i].value;
+        if (value.isObject()) value.object()->setNumberMemberByName("n", 1);
+    }
     opened.flush(false, 1);
 }
 
