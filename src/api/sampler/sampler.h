@@ -19,6 +19,7 @@ class ReadOnceList : public ScriptObject {
   public:
     ReadOnceList(VTable* vtable, ScriptObject* prototype) : ScriptObject(vtable, prototype) {}
 
+    bool hasPlainProperties() const final { return false; }
     int32_t nextNameIndex(int32_t index) final { return position_ < size_ ? index + 1 : 0; }
     Atom nextName(int32_t) final {
         position_ = size_;

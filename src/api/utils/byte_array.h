@@ -53,6 +53,7 @@ class ByteArrayObject final : public BytesObject,
     void unsubscribe(Domain* domain) override;
     ScriptObject* scriptObject() override { return this; }
 
+    bool hasPlainProperties() const override { return false; }
     Atom getAtomProperty(Atom name) override;
     void setAtomProperty(Atom name, Atom value) override;
     bool hasAtomProperty(Atom name) override;

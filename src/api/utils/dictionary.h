@@ -13,6 +13,7 @@ class DictionaryObject final : public ScriptObject {
     bool hasWeakKeys() const { return weak_; }
     void holdKeysWeakly();  // while it is empty
 
+    bool hasPlainProperties() const override { return false; }
     Atom getAtomProperty(Atom name) override;
     void setAtomProperty(Atom name, Atom value) override;
     bool deleteAtomProperty(Atom name) override;

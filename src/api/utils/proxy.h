@@ -12,6 +12,7 @@ class ProxyObject final : public ScriptObject {
   public:
     ProxyObject(VTable* vtable, ScriptObject* prototype) : ScriptObject(vtable, prototype, 0) {}
 
+    bool hasPlainProperties() const override { return false; }
     Atom getAtomProperty(Atom name) override;
     void setAtomProperty(Atom name, Atom value) override;
     bool deleteAtomProperty(Atom name) override;

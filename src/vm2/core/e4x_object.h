@@ -9,6 +9,8 @@ class E4XObject : public ScriptObject {
   public:
     using ScriptObject::ScriptObject;
 
+    bool hasPlainProperties() const override { return false; }
+
     // ==. An XMLList is asked about any value; XML and QName only about another object of their class.
     virtual bool equals(Atom other) = 0;
     // The two below are asked of XML only.

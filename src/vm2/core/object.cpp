@@ -134,6 +134,15 @@ void ScriptObject::enterShape(Shape& later, Value added) {
     place(later.count - 1).start(added);
 }
 
+// Null when the table is in use.
+Shape* ScriptObject::startShape() {
+    if (!isDynamic() || !table().isFresh() || !hasPlainProperties()) return nullptr;
+    table() = {};
+    Shape* const empty = Shape::first(*traits(), 0);
+    shapeWord_ = toWord(empty);
+    return empty;
+}
+
 void ScriptObject::leaveShape() {
     const Shape& known = *shape();
     auto* const inside = fromWord<ValueField>(toWord(this) + known.firstPlace);

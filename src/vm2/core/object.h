@@ -53,6 +53,12 @@ class ScriptObject : public ScriptableObject {
     // --- The places of the dynamic properties, if the object has a Shape
 
     Shape* shape() const { return shapeWord_ & kHadShape ? nullptr : fromWord<Shape>(shapeWord_); }
+    // An object whose C++ class leaves its properties alone gets a Shape as soon as somebody asks for a name.
+    Shape* shapeForNames() const {
+        return shapeWord_ ? shape() : const_cast<ScriptObject*>(this)->startShape();
+    }
+    // Are the dynamic properties what this class makes of them? Then code may go to them by itself.
+    virtual bool hasPlainProperties() const { return true; }
     ValueField& place(uint32_t index) const {
         const Shape& known = *shape();
         return index < known.inside ? fromWord<ValueField>(toWord(this) + known.firstPlace)[index]
@@ -137,6 +143,7 @@ class ScriptObject : public ScriptableObject {
 
     Hashtable& table() const { return *fromWord<Hashtable>(toWord(this) + traits()->hashtableOffset); }
     uint32_t& row() const { return *fromWord<uint32_t>(toWord(this) + shape()->rowAt); }
+    Shape* startShape();
     void leaveShape();
     const Shape* formerShape() const {
         return shapeWord_ & kHadShape ? fromWord<Shape>(shapeWord_ - kHadShape) : nullptr;

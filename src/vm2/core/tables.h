@@ -68,6 +68,7 @@ class Hashtable {
     // Of a prototype from which all objects or Arrays inherit: its first index is noted in the OrkCore.
     void belongToAll() { heldKinds_ |= kOfAll; }
     uint32_t capacity() const { return mask_ + 1; }
+    bool isFresh() const { return !pairs_ && !heldKinds_; }
     bool isFull() const { return (count_ + 1) * 5 >= capacity() * 4; }
 
   protected:

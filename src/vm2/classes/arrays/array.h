@@ -69,6 +69,7 @@ class ArrayObject : public ScriptObject {
     void reverseDense() { dense_.reverse(); }
     void reserve(uint64_t count) { dense_.reserve(count); }
 
+    bool hasPlainProperties() const override { return false; }
     Atom getAtomProperty(Atom name) override;
     void setAtomProperty(Atom name, Atom value) override;
     bool deleteAtomProperty(Atom name) override;

@@ -47,6 +47,7 @@ class TypedVectorObject : public ScriptObject {
     T toElement(Atom value) const;  // may run a script, which may change the vector
     Atom toAtom(T element) const;
 
+    bool hasPlainProperties() const final { return false; }
     Atom getAtomProperty(Atom name) final;
     void setAtomProperty(Atom name, Atom value) final;
     bool hasAtomProperty(Atom name) final;

@@ -1,7 +1,6 @@
 #include "vm2/exec/late/properties.h"
 
 #include <algorithm>
-#include <typeinfo>
 
 #include "memory/gc_layout.h"
 #include "vm2/classes/arrays/array.h"
@@ -16,11 +15,8 @@ namespace ork2::late {
 
 namespace {
 
-// No C++ class gives its properties a meaning of their own. Those of functions and classes do not.
 bool isPlainAndDynamic(const ScriptObject& object) {
-    const bool isPlain =
-        object.vtable->isOfFunction || object.traits()->itraits || typeid(object) == typeid(ScriptObject);
-    return isPlain && object.isDynamic();
+    return object.isDynamic() && object.hasPlainProperties();
 }
 
 Shortcut::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multiname& name, Binding binding,
@@ -131,7 +127,7 @@ void noteMissing(const MethodEnv* env, PropertySite& site, const ScriptObject& o
 void setNamed(ScriptObject& object, PropertySite& site, Value value) {
     OrkCore& core = object.core();
     const Atom name = Atom::fromString(site.name.name);
-    if (Shape* shape = object.shape()) {
+    if (Shape* shape = object.shapeForNames()) {
         if (const std::optional<uint32_t> index = shape->find(name)) {
             notePlace(site, object, *index);
             return object.setPlace(*index, value);
@@ -285,7 +281,7 @@ std::optional<Value> findDynamicProperty(MethodEnv* env, const ScriptObject& obj
     for (const ScriptObject* at = &object; at; at = delegateFor(*at, env->toplevel())) {
         last = at;
         if (!at->isDynamic()) continue;
-        if (!at->shape()) {
+        if (!at->shapeForNames()) {
             if (const Hashtable::Pair* pair = findPair(*at, site)) return Value::of(pair->value.get());
         } else if (const std::optional<uint32_t> index = at->shape()->find(name)) {
             if (at == &object) {

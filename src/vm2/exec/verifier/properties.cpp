@@ -62,6 +62,19 @@ bool Verifier::isElementName(const Multiname& name) const {
            name.containsNamespace(core_.publicNamespace);
 }
 
+// `object["name"]` reads and writes as `object.name` does. Digits may be an index.
+bool Verifier::isNamedByLiteral(const Multiname& name, uint32_t key) const {
+    const String* text = state_[key].literal;
+    if (!text || !isElementName(name) || !text->isInterned() || text->empty()) return false;
+    const char16_t first = text->getCharAt(0);
+    return first < '0' || first > '9';
+}
+
+static Multiname withName(Multiname name, String* text) {
+    name.setName(text);
+    return name;
+}
+
 // The type of the elements, when a Vector of int, uint or Number is indexed by an integer.
 Traits* Verifier::typedElementOf(const Multiname& name, uint32_t object) const {
     if (!isElementName(name) || !state_[object + 1].isInteger()) return nullptr;
@@ -79,6 +92,11 @@ PropertySite* Verifier::newElementSite(const Multiname& name, uint32_t object) {
 }
 
 void Verifier::getProperty(const Multiname& name, uint32_t operands) {
+    if (isNamedByLiteral(name, top())) {
+        const Multiname fixed = withName(name, state_[top()].literal);
+        pop();
+        return getProperty(fixed, operands - 1);
+    }
     const uint32_t object = below(operands);
     const bool wasAny = takesActualType(object, name);
     Traits* owner = state_[object].traits;
@@ -108,8 +126,16 @@ void Verifier::getProperty(const Multiname& name, uint32_t operands) {
 }
 
 void Verifier::setProperty(bool initializes) {
-    const Multiname& name = checkMultiname(instruction_.first);
-    const uint32_t operands = checkNameOperands(name, 2, 0), object = below(operands);
+    Multiname name = checkMultiname(instruction_.first);
+    uint32_t operands = checkNameOperands(name, 2, 0);
+    if (const uint32_t key = below(2); isNamedByLiteral(name, key)) {
+        name.setName(state_[key].literal);
+        sink_.emitCopy(top(), key);
+        state_[key] = state_[top()];
+        pop();
+        --operands;
+    }
+    const uint32_t object = below(operands);
     takesActualType(object, name);
     Traits* owner = state_[object].traits;
     const Binding binding = bindingOf(owner, name);

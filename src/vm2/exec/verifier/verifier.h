@@ -176,6 +176,7 @@ class Verifier {
     void prepareSearch(Traits& type, const Multiname& name);
     Binding bindingOf(Traits* type, const Multiname& name);
     bool isElementName(const Multiname& name) const;
+    bool isNamedByLiteral(const Multiname& name, uint32_t key) const;
     bool isHiddenInSubclass(const Traits& type, const Multiname& name);
     bool takesActualType(uint32_t object, const Multiname& name);
     Traits* typedElementOf(const Multiname& name, uint32_t object) const;
