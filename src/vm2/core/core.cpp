@@ -169,7 +169,10 @@ void* OrkCore::allocRecord(uint64_t size) {
 String* OrkCore::internFresh(String* s) {
     assert(script_thread::isCurrent());
     const uint32_t hash = StringTable::hash(s->view());
-    if (String* known = strings_.find(s->view(), hash)) return known;
+    if (String* known = strings_.find(s->view(), hash)) {
+        s->rememberTwin(known);
+        return known;
+    }
     strings_.insert(s, hash);
     return s;
 }

@@ -148,7 +148,11 @@ class OrkCore : public GCRootRegion, public GCObserver {
     String* concatStrings(String* left, String* right);  // null reads as "null"
     String* concatStrings(std::initializer_list<ErrorArg> pieces);
 
-    String* internString(String* s) { return s->isInterned() ? s : internFresh(s); }
+    String* internString(String* s) {
+        if (s->isInterned()) return s;
+        String* const twin = s->knownTwin();
+        return twin ? twin : internFresh(s);
+    }
     String* internChars(std::u16string_view text);
     String* internStringUTF8(std::string_view utf8);
     String* intern(Atom a) { return internString(string(a)); }

@@ -143,13 +143,47 @@ Shape* ScriptObject::startShape() {
     return empty;
 }
 
+// An object that got its indexes first, and its names now.
+Shape* ScriptObject::returnToShape() {
+    Shape* const known = delegate ? Shape::first(*traits(), formerShape()->inside)->besideTable() : nullptr;
+    if (!known) return nullptr;
+    table().keepOrder();
+    shapeWord_ = toWord(known);
+    return known;
+}
+
+// The values stay in their places, but that of the last inside moves into the row.
+void ScriptObject::goBesideTable() {
+    const Shape& known = *shape();
+    // Without names the indexes need no order. All objects inherit those of the last prototype.
+    Shape* const later = known.count && delegate ? shape()->besideTable() : nullptr;
+    if (!later) return leaveShape();
+    GCLayout::noteHolding(*this);
+    const auto length = static_cast<uint32_t>(later->rowLength() * sizeof(ValueField));
+    void* const longer = length ? core().allocRecord(length) : nullptr;
+    void* const old = fromWord(row());
+    if (longer) {
+        auto* const values = static_cast<char*>(longer);
+        std::memcpy(values, fromWord(toWord(this) + later->rowAt), sizeof(ValueField));
+        const uint32_t outside = std::max(known.count, known.inside) - known.inside;
+        if (old) std::memcpy(values + sizeof(ValueField), old, outside * sizeof(ValueField));
+    }
+    shapeWord_ = toWord(later);
+    std::memset(fromWord(toWord(this) + later->rowAt), 0, sizeof(ValueField));
+    row() = toWord(longer);
+    if (GC::marking() && longer) GC::markStoredInto(&row(), longer);
+    GC::free(old);
+    table().initialize(kDefaultCapacity, Hashtable::Keys::kPropertyNames);
+    table().keepOrder();
+}
+
 void ScriptObject::leaveShape() {
     const Shape& known = *shape();
     auto* const inside = fromWord<ValueField>(toWord(this) + known.firstPlace);
     auto* const outside = fromWord<ValueField>(std::exchange(row(), 0));
     GCLayout::noteHolding(*this);
     shapeWord_ |= kHadShape;
-    table().initialize(2 * known.count, Hashtable::Keys::kPropertyNames);
+    if (!known.isBesideTable) table().initialize(2 * known.count, Hashtable::Keys::kPropertyNames);
     if (!delegate) table().belongToAll();  // the prototype of Object
     for (uint32_t i = 0; i < known.count; ++i) {
         const ValueField& place = i < known.inside ? inside[i] : outside[i - known.inside];
@@ -164,15 +198,15 @@ void ScriptObject::leaveShape() {
 }
 
 uint32_t ScriptObject::dynamicCount() const {
-    return shape() ? shape()->count : isDynamic() ? table().count() : 0;
+    return (shape() ? shape()->count : 0) + (isDynamic() && hasTable() ? table().count() : 0);
 }
 
 // --- By name
 
 std::optional<Value> ScriptObject::ownProperty(Atom key) const {
     if (const Shape* known = shape()) {
-        const std::optional<uint32_t> index = known->find(key);
-        return index ? std::optional(place(*index).get()) : std::nullopt;
+        if (const std::optional<uint32_t> index = known->find(key)) return place(*index).get();
+        if (!known->isBesideTable) return std::nullopt;
     }
     const Hashtable::Pair* pair = table().find(key);
     return pair ? std::optional(Value::of(pair->value.get())) : std::nullopt;
@@ -212,7 +246,7 @@ void ScriptObject::setAtomProperty(Atom name, Atom value) {
         if (Shape* const later = own->withKey(key)) return enterShape(*later, Value::of(value));
     }
     GCLayout::noteHolding(*this);
-    getTable().add(key, value);
+    (key.isInt() ? tableForIndexes() : getTable()).add(key, value);
 }
 
 bool ScriptObject::deleteAtomProperty(Atom name) {
@@ -220,7 +254,10 @@ bool ScriptObject::deleteAtomProperty(Atom name) {
     const Atom key = keyOf(name);
     if (Shape* known = shape()) {
         const std::optional<uint32_t> index = known->find(key);
-        if (!index) return true;
+        if (!index) {
+            if (known->isBesideTable) table().remove(key);
+            return true;
+        }
         if (Shape* later = known->without(*index)) {
             setPlace(*index, Value::undefined());
             shapeWord_ = toWord(later);
@@ -233,14 +270,15 @@ bool ScriptObject::deleteAtomProperty(Atom name) {
 
 bool ScriptObject::hasAtomProperty(Atom name) {
     if (!isDynamic()) return false;
-    return shape() ? shape()->find(keyOf(name)).has_value() : table().contains(keyOf(name));
+    const Atom key = keyOf(name);
+    return (shape() && shape()->find(key)) || (hasTable() && table().contains(key));
 }
 
 bool ScriptObject::getAtomPropertyIsEnumerable(Atom name) {
     if (!isDynamic()) return false;
-    if (!shape()) return table().getAtomPropertyIsEnumerable(keyOf(name));
-    const std::optional<uint32_t> index = shape()->find(keyOf(name));
-    return index && !shape()->isHidden(*index);
+    const Atom key = keyOf(name);
+    const std::optional<uint32_t> index = shape() ? shape()->find(key) : std::nullopt;
+    return index ? !shape()->isHidden(*index) : hasTable() && table().getAtomPropertyIsEnumerable(key);
 }
 
 void ScriptObject::setAtomPropertyIsEnumerable(Atom name, bool enumerable) {
@@ -249,7 +287,8 @@ void ScriptObject::setAtomPropertyIsEnumerable(Atom name, bool enumerable) {
     const Atom key = keyOf(name);
     if (Shape* known = shape()) {
         const std::optional<uint32_t> index = known->find(key);
-        if (!index) return;
+        if (!index)
+            return known->isBesideTable ? table().setAtomPropertyIsEnumerable(key, enumerable) : void();
         if (Shape* later = known->showing(*index, enumerable)) return void(shapeWord_ = toWord(later));
     }
     getTable().setAtomPropertyIsEnumerable(key, enumerable);
@@ -347,11 +386,14 @@ bool ScriptObject::hasUintProperty(uint32_t index) {
 
 // --- Enumeration
 
-// Indexes are a Shape's or a table's. A for-in that has begun with places goes on with these names when the
-// object gets a table meanwhile.
+// Indexes are a Shape's or a table's, which then holds all names too. A for-in that has begun with places
+// goes on with these names when the object gets a table meanwhile.
 int32_t ScriptObject::nextNameIndex(int32_t index) {
     if (!isDynamic()) return 0;
-    if (shape()) return shape()->nextIndex(index);
+    if (Shape* const known = shape()) {
+        if (!known->isBesideTable) return known->nextIndex(index);
+        leaveShape();
+    }
     const Shape* former = formerShape();
     if (!former) return table().nextIndex(index);
     if (!index || index & kCountsPairs) {
@@ -366,6 +408,7 @@ int32_t ScriptObject::nextNameIndex(int32_t index) {
 
 Atom ScriptObject::nextName(int32_t index) {
     if (!isDynamic()) return Atom::nullString();
+    if (shape() && shape()->isBesideTable) leaveShape();
     const Shape* known = shape() ? shape() : index & kCountsPairs ? nullptr : formerShape();
     if (!known) return table().keyAt(index & ~kCountsPairs);
     const uint32_t place = Shape::placeOf(index);
@@ -375,6 +418,7 @@ Atom ScriptObject::nextName(int32_t index) {
 
 Atom ScriptObject::nextValue(int32_t index) {
     if (!isDynamic()) return Atom::undefined();
+    if (shape() && shape()->isBesideTable) leaveShape();
     if (!shape() && (index & kCountsPairs || !formerShape()))
         return takeAtom(table().valueAt(index & ~kCountsPairs));
     const Atom name = nextName(index);

@@ -48,6 +48,13 @@ class ScriptObject : public ScriptableObject {
             const_cast<ScriptObject*>(this)->leaveShape();
         return table();
     }
+    // Where a dynamic object has its indexes. Without a Shape it has its names there too.
+    bool hasTable() const { return !shape() || shape()->isBesideTable; }
+    const Hashtable& indexes() const { return table(); }
+    Hashtable& tableForIndexes() {
+        if (!hasTable()) goBesideTable();
+        return table();
+    }
     uint32_t dynamicCount() const;  // removed properties included
 
     // --- The places of the dynamic properties, if the object has a Shape
@@ -56,6 +63,10 @@ class ScriptObject : public ScriptableObject {
     // An object whose C++ class leaves its properties alone gets a Shape as soon as somebody asks for a name.
     Shape* shapeForNames() const {
         return shapeWord_ ? shape() : const_cast<ScriptObject*>(this)->startShape();
+    }
+    Shape* shapeForNewName() {  // one with indexes only has none yet
+        const bool mayReturn = shapeWord_ & kHadShape && table().holdsOnlyIntegers();
+        return mayReturn ? returnToShape() : shapeForNames();
     }
     // Are the dynamic properties what this class makes of them? Then code may go to them by itself.
     virtual bool hasPlainProperties() const { return true; }
@@ -72,7 +83,7 @@ class ScriptObject : public ScriptableObject {
     // integer
 
     std::optional<Value> ownProperty(Atom key) const;
-    bool mayHoldIndexes() const { return isDynamic() && !shape() && table().mayHoldIntegers(); }
+    bool mayHoldIndexes() const { return isDynamic() && hasTable() && table().mayHoldIntegers(); }
     // That of the first object from `start` on that has it, as far as the running code sees them.
     static std::optional<Value> findAlongChain(const ScriptObject* start, Atom key);
     Atom keyOf(Atom name) const;
@@ -144,6 +155,8 @@ class ScriptObject : public ScriptableObject {
     Hashtable& table() const { return *fromWord<Hashtable>(toWord(this) + traits()->hashtableOffset); }
     uint32_t& row() const { return *fromWord<uint32_t>(toWord(this) + shape()->rowAt); }
     Shape* startShape();
+    Shape* returnToShape();
+    void goBesideTable();
     void leaveShape();
     const Shape* formerShape() const {
         return shapeWord_ & kHadShape ? fromWord<Shape>(shapeWord_ - kHadShape) : nullptr;

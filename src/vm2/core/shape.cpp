@@ -15,17 +15,20 @@ constexpr uint32_t kKeysAtOnce = sizeof(__m128i) / sizeof(uint32_t);
 
 }  // namespace
 
-Shape::Shape(Traits& type, uint32_t count, uint32_t inside)
+Shape::Shape(Traits& type, uint32_t count, uint32_t inside, bool isBesideTable)
     : type(&type),
       count(count),
       inside(inside),
       firstPlace((type.totalSize + 7) & ~7u),
-      rowAt(static_cast<uint32_t>(type.hashtableOffset) + Hashtable::kFreeWhileEmpty),
-      extraBytes(firstPlace + inside * sizeof(ValueField) - type.totalSize) {}
+      rowAt(isBesideTable ? firstPlace + inside * static_cast<uint32_t>(sizeof(ValueField))
+                          : static_cast<uint32_t>(type.hashtableOffset) + Hashtable::kFreeWhileEmpty),
+      extraBytes(firstPlace + (inside + isBesideTable) * sizeof(ValueField) - type.totalSize),
+      isBesideTable(isBesideTable) {}
 
-Shape* Shape::make(Traits& type, uint32_t count, uint32_t inside) {
+Shape* Shape::make(Traits& type, uint32_t count, uint32_t inside, bool isBesideTable) {
     const uint32_t room = (count + kKeysAtOnce - 1) / kKeysAtOnce * kKeysAtOnce;
-    return new (type.core->allocRecord(sizeof(Shape) + room * sizeof(uint32_t))) Shape(type, count, inside);
+    return new (type.core->allocRecord(sizeof(Shape) + room * sizeof(uint32_t)))
+        Shape(type, count, inside, isBesideTable);
 }
 
 std::optional<uint32_t> Shape::findAmongMany(Atom name) const {
@@ -40,12 +43,24 @@ std::optional<uint32_t> Shape::findAmongMany(Atom name) const {
     return std::nullopt;
 }
 
-Shape* Shape::first(Traits& type, uint32_t inside) {
+Shape* Shape::first(Traits& type, uint32_t inside, bool isBesideTable) {
     Member<Shape>* end = &type.shapes;
     for (; *end; end = &(*end)->nextBranch_) {
-        if ((*end)->inside == inside) return *end;
+        if ((*end)->inside == inside && (*end)->isBesideTable == isBesideTable) return *end;
     }
-    return *end = make(type, 0, inside);
+    return *end = make(type, 0, inside, isBesideTable);
+}
+
+Shape* Shape::first(Traits& type, uint32_t inside) {
+    return first(type, inside, false);
+}
+
+Shape* Shape::besideTable() {
+    if (isBesideTable || besideTable_) return isBesideTable ? this : besideTable_.get();
+    Shape* same = inside ? first(*type, inside - 1, true) : nullptr;
+    for (uint32_t i = 0; i < count && same; ++i)
+        same = nameAt(i).isNull() ? nullptr : same->with(nameAt(i), isHidden(i));
+    return besideTable_ = same;
 }
 
 Shape* Shape::knownBranch(uint32_t step) const {
@@ -58,9 +73,10 @@ Shape* Shape::branch(uint32_t step, uint32_t newCount) {
     constexpr uint32_t kMaxBranches = 128;
     if (Shape* known = knownBranch(step)) return known;
     if (newCount > kMaxPlaces || branchCount_ == kMaxBranches) return nullptr;
-    Shape* made = make(*type, newCount, inside);
+    Shape* made = make(*type, newCount, inside, isBesideTable);
     made->step_ = step;
     made->names_ = names_;
+    made->namesMember = namesMember;
     made->parent_ = this;
     std::copy_n(keys(), count, made->keys());
     made->nextBranch_ = branches_;
@@ -76,6 +92,8 @@ Shape* Shape::with(Atom name, bool isHidden) {
     if (made && !made->keys()[count]) {
         made->keys()[count] = key;
         made->names_ |= bitOf(name);
+        for (const Traits* owner = type; owner; owner = owner->base)
+            made->namesMember |= owner->bindings.getName(name.string()) != 0;
         name.string()->incrementRef();
         if (GC::marking()) GC::markStoredInto(&made->keys()[count], name.string());
     }

@@ -5,8 +5,9 @@
 // word.
 //
 // Names that stand in code make Shapes, and the first texts that scripts use as keys. An object that gets
-// others, an index or many, has a Hashtable instead, and so has one that no Shape is made for any more
-// (ScriptObject::getTable).
+// others, or many, has a Hashtable instead, and so has one that no Shape is made for any more
+// (ScriptObject::getTable). An object with names and indexes mostly has both: a Shape for the names, and the
+// Hashtable for its indexes.
 #pragma once
 
 #include <optional>
@@ -31,6 +32,9 @@ class Shape {
     Shape* withKey(Atom name);  // one that a script has made up
     Shape* without(uint32_t place);
     Shape* showing(uint32_t place, bool inForIn);
+    // The same names in an object that has its Hashtable too. That takes the room of the last place inside.
+    // Null if there is none, or a name was removed.
+    Shape* besideTable();
 
     std::optional<uint32_t> find(Atom name) const {
         if (!(names_ & bitOf(name))) return std::nullopt;
@@ -56,17 +60,20 @@ class Shape {
     const uint32_t inside;             // of them in the object
     const uint32_t firstPlace, rowAt;  // offsets in the object: of these, and of the row's address
     const uint32_t extraBytes;         // of the object, beyond what its type needs
+    const uint32_t isBesideTable;
+    uint32_t namesMember = 0;  // one of the names is that of a member of the type too, in any namespace
 
   private:
     static constexpr uint32_t kHidden = 1, kFew = 16;
 
     static uint64_t bitOf(Atom name) { return uint64_t{1} << (name.w * 0x9E3779B9 >> 26); }
 
-    Shape(Traits& type, uint32_t count, uint32_t inside);
+    Shape(Traits& type, uint32_t count, uint32_t inside, bool isBesideTable);
     std::optional<uint32_t> findAmongMany(Atom name) const;
 
     uint32_t* keys() const { return reinterpret_cast<uint32_t*>(const_cast<Shape*>(this) + 1); }
-    static Shape* make(Traits& type, uint32_t count, uint32_t inside);
+    static Shape* make(Traits& type, uint32_t count, uint32_t inside, bool isBesideTable);
+    static Shape* first(Traits& type, uint32_t inside, bool isBesideTable);
     Shape* knownBranch(uint32_t step) const;
     Shape* branch(uint32_t step, uint32_t newCount);
 
@@ -77,6 +84,7 @@ class Shape {
     uint32_t branchCount_ = 0, keyBranchCount_ = 0;
     uint32_t madeOfKeys_ = 0;  // of the type's first Shape: how many all have together
     Member<Shape> branches_, nextBranch_, parent_;
+    Member<Shape> besideTable_;
 };
 
 }  // namespace ork2

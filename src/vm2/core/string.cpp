@@ -172,7 +172,7 @@ String::~String() {
     if (!--block->sharers) freeUnlessPinned(block);
 }
 
-// The collector knows long texts by whole pointers. `units_` is one: indexPlusOne_ behind it is 0 there.
+// The collector knows long texts by whole pointers. `units_` is one: twin_ behind it is 0 there.
 String* String::sharing(StringChars* block, Text units, GC* gc) {
     auto* string = ::new (allocString<0>(gc)) String(uint32_t(units.size()));
     string->units_ = toWord(units.data());
@@ -271,6 +271,7 @@ String* String::append(String* left, Text tail, Text more) {
 String* String::grow(String* text, Text tail, Text more) {
     const uint64_t added = tail.size() + more.size(), length = text->length() + added;
     if (text->interned_) return append(text, tail, more);
+    text->twin_ = 0;
     if (length <= kMaxShort) {
         if (sizeof(String) + length * sizeof(char16_t) > GC::blockSize(text)) return append(text, tail, more);
         copyUnits(text->getBuffer() + text->length(), tail, more);
@@ -402,7 +403,13 @@ void String::markInterned() {
     constexpr uint32_t kIntegerAtomLimit = 0x10000000;
     interned_ = true;
     const std::optional<uint32_t> index = toArrayIndex(view());
-    if (index && *index < kIntegerAtomLimit) indexPlusOne_ = *index + 1;
+    indexPlusOne_ = index && *index < kIntegerAtomLimit ? *index + 1 : 0;
+}
+
+void String::rememberTwin(String* interned) {
+    if (units_ != toWord(this + 1)) return;
+    twin_ = toWord(interned);
+    if (GC::marking()) gc()->markStored(this, interned);
 }
 
 uint64_t String::size() const {

@@ -108,6 +108,9 @@ class String final : public ScriptableObject {
     // Of an interned text that spells an index which fits an integer atom.
     bool hasCachedIndex() const { return interned_ && indexPlusOne_; }
     uint32_t cachedIndex() const { return indexPlusOne_ - 1; }
+    // The interned text that this one has been found to equal, so that the next search for it is short.
+    String* knownTwin() const { return interned_ ? nullptr : fromWord<String>(twin_); }
+    void rememberTwin(String* interned);
 
     uint64_t size() const override;
 
@@ -129,7 +132,10 @@ class String final : public ScriptableObject {
     uint32_t wellFormed_ : 1 = 0;
     uint32_t startsBlock_ : 1 = 0;  // its units are known to be the first of a StringChars
     uint32_t units_ = 0;            // address of the first unit: behind this object or inside a StringChars
-    uint32_t indexPlusOne_ = 0;
+    union {
+        uint32_t indexPlusOne_ = 0;  // of an interned text
+        uint32_t twin_;              // of a short other one, which keeps it alive; a word, or 0
+    };
 };
 
 // "0", or up to ten digits without a leading zero that stay below 4294967295.

@@ -88,6 +88,11 @@ void Hashtable::initialize(uint32_t capacity, Keys keys) {
     markBit_ = keys == Keys::kPropertyNames ? kDontEnumerate : 0;
 }
 
+void Hashtable::keepOrder() {
+    const uint8_t kinds = heldKinds_ | kOthers;
+    pairs_ ? rebuild(capacity(), kinds) : void(heldKinds_ = kinds);
+}
+
 void Hashtable::destroy() {
     if (!pairs_) return;
     for (Pair* pair = pairs(); count_; ++pair) {
@@ -127,12 +132,12 @@ void Hashtable::add(Atom key, Atom value) {
     ++count_;
 }
 
-// Removed pairs are cleared out before the table doubles. A large table that would be full again at once
-// doubles all the same, or each removal would cost a rebuild.
+// Removed pairs are cleared out before the table doubles. One that would be full again at once doubles all
+// the same, or each removal would cost a rebuild; but a small one only if that does not show in its order.
 uint32_t Hashtable::grownCapacity() const {
     constexpr uint32_t kLarge = 1024;
     if (!hasRemoved_) return capacity() * 2;
-    if (capacity() < kLarge) return capacity();
+    if (capacity() < kLarge && !hasOrder()) return capacity();
     const auto live = uint32_t(std::ranges::count_if(allPairs(), isLive));
     return live > capacity() / 4 * 3 ? capacity() * 2 : capacity();
 }

@@ -69,6 +69,9 @@ class Hashtable {
     void belongToAll() { heldKinds_ |= kOfAll; }
     uint32_t capacity() const { return mask_ + 1; }
     bool isFresh() const { return !pairs_ && !heldKinds_; }
+    // For integers of an object that has names elsewhere: they stay in order from now on, too.
+    bool holdsOnlyIntegers() const { return heldKinds_ == kIntegers; }
+    void keepOrder();
     bool isFull() const { return (count_ + 1) * 5 >= capacity() * 4; }
 
   protected:
@@ -101,7 +104,7 @@ class Hashtable {
         return isLive(pair) && !(pair.key.get().w & markBit);
     }
     const Pair* pairAt(int32_t index) const;
-    bool hasOrder() const { return heldKinds_ & kOthers; }
+    bool hasOrder() const { return pairs_ && heldKinds_ & kOthers; }
     Order& order() const { return *reinterpret_cast<Order*>(pairs() + capacity()); }
     int32_t nextInOrder(int32_t index) const;
     void sortIntegers() const;

@@ -180,6 +180,7 @@ void ScriptObject::releaseProperties() {
         release(fromWord<ValueField>(outside), std::max(known->count, known->inside) - known->inside);
         GC::free(fromWord(std::exchange(outside, 0)));
     }
+    if (known->isBesideTable) table().destroy();
     shapeWord_ = 0;
 }
 

@@ -57,9 +57,9 @@ FunctionObject* FunctionObject::of(MethodEnv& env) {
 // Never less than the first had, so that few properties need only one Shape for all.
 void FunctionObject::learnFrom(const ScriptObject& instance) {
     constexpr uint32_t kMost = 32;
-    if (instance.shape())
+    if (const Shape* shape = instance.shape())
         env.method->instanceRoom =
-            static_cast<uint8_t>(std::clamp(instance.shape()->count, Shape::kUsualRoom, kMost));
+            static_cast<uint8_t>(std::clamp(shape->count + shape->isBesideTable, Shape::kUsualRoom, kMost));
 }
 
 ScopeChain& FunctionObject::ownScopes() const {

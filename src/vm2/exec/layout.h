@@ -104,7 +104,11 @@ struct Layout {
                              kSiteOffset = offsetof(PropertySite, offset),
                              kSitePairIndex = offsetof(PropertySite, pairIndex),
                              kSitePlaces = offsetof(PropertySite, places);
-    static constexpr int32_t kShapeCount = offsetof(Shape, count), kShapeInside = offsetof(Shape, inside);
+    static constexpr int32_t kShapeCount = offsetof(Shape, count), kShapeInside = offsetof(Shape, inside),
+                             kShapeFirstPlace = offsetof(Shape, firstPlace),
+                             kShapeRowAt = offsetof(Shape, rowAt),
+                             kShapeIsBesideTable = offsetof(Shape, isBesideTable),
+                             kShapeNamesMember = offsetof(Shape, namesMember);
     static constexpr uint32_t kHadShape = ScriptObject::kHadShape;
     static constexpr int32_t kPlaceShape = offsetof(Place, shape), kPlaceOffset = offsetof(Place, offset);
     static constexpr int32_t kArrayElements = offsetof(ArrayObject, dense_),

@@ -209,9 +209,10 @@ static const Value* elementAt(MethodEnv* env, Value object, int32_t index) {
     return static_cast<uint32_t>(index) < elements.size() ? &elements[index] : nullptr;
 }
 
-// The Shape of an object that has one.
+// The Shape of an object that has all its properties there.
 static const Shape* shapeIn(Value object) {
-    return object.isObject() ? object.object()->shape() : nullptr;
+    const Shape* const shape = object.isObject() ? object.object()->shape() : nullptr;
+    return shape && !shape->isBesideTable ? shape : nullptr;
 }
 
 bool hasNext2(MethodEnv* env, Value* object, Value* index) {

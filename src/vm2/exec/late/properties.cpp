@@ -127,7 +127,7 @@ void noteMissing(const MethodEnv* env, PropertySite& site, const ScriptObject& o
 void setNamed(ScriptObject& object, PropertySite& site, Value value) {
     OrkCore& core = object.core();
     const Atom name = Atom::fromString(site.name.name);
-    if (Shape* shape = object.shapeForNames()) {
+    if (Shape* shape = object.shapeForNewName()) {
         if (const std::optional<uint32_t> index = shape->find(name)) {
             notePlace(site, object, *index);
             return object.setPlace(*index, value);
@@ -151,11 +151,11 @@ Atom keyOf(const String* name) {
 
 // Sets a plain object's property by a key as they are kept.
 void setByKey(OrkCore& core, ScriptObject& object, Atom key, Value value) {
-    if (Shape* shape = object.shape()) {
+    if (Shape* shape = key.isInt() ? nullptr : object.shapeForNames()) {
         if (const std::optional<uint32_t> index = shape->find(key)) return object.setPlace(*index, value);
         if (Shape* later = shape->withKey(key)) return object.enterShape(*later, value);
     }
-    Hashtable& table = object.getTable();
+    Hashtable& table = key.isInt() ? object.tableForIndexes() : object.getTable();
     Hashtable::Pair* pair = table.find(key);
     pair ? storeInTable(core, pair->value, value) : table.add(key, value.toAtom(core));
 }
@@ -226,11 +226,13 @@ void noteNamed(const ScriptObject& object, PropertySite& site) {
     site.access = isPlainAndDynamic(object) ? Shortcut::Access::kTable : Shortcut::Access::kGeneral;
 }
 
-// Can the text only name a dynamic property of a plain object? The site remembers that about the type.
+// Can the text only name a dynamic property? The site remembers whether the type has such.
 bool namesDynamicProperty(const ScriptObject& object, const String* name, PropertySite& site) {
-    const Traits* type = object.traits();
     noteNamed(object, site);
-    return site.access == Shortcut::Access::kTable && !type->base && !type->bindings.getName(name);
+    if (site.access != Shortcut::Access::kTable) return false;
+    const Traits* type = object.traits();
+    while (type && !type->bindings.getName(name)) type = type->base;
+    return !type;
 }
 
 }  // namespace
@@ -468,23 +470,30 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
     return pair;
 }
 
-// As ScriptObject::findAlongChain does, which gives its answer by way of memory.
-[[gnu::always_inline]] static inline bool findByKey(const ScriptObject& object, Atom key, Value& found) {
-    for (const ScriptObject* at = &object; at; at = visibleDelegate(*at)) {
-        if (const Shape* shape = at->shape()) {
+// As ScriptObject::findAlongChain does, which gives its answer by way of memory. For code of `reader`, or for
+// the running code.
+[[gnu::always_inline]] static inline bool findByKey(const ScriptObject& object, Atom key, Value& found,
+                                                    const Toplevel* reader = nullptr) {
+    const auto next = [&](const ScriptObject& at) {
+        return reader ? delegateFor(at, *reader) : visibleDelegate(at);
+    };
+    for (const ScriptObject* at = &object; at; at = next(*at)) {
+        const Shape* shape = at->shape();
+        if (shape) {
             if (const std::optional<uint32_t> index = shape->find(key))
                 return found = at->place(*index), true;
-        } else if (at->isDynamic()) {
-            if (const Hashtable::Pair* pair = findPairByKey(at->getTable(), key))
+        }
+        if (shape ? shape->isBesideTable : at->isDynamic()) {
+            if (const Hashtable::Pair* pair = findPairByKey(at->indexes(), key))
                 return found = Value::of(pair->value.get()), true;
         }
     }
     return false;
 }
 
-static Value getByKey(const ScriptObject& object, Atom key) {
+static Value getByKey(const ScriptObject& object, Atom key, const Toplevel* reader = nullptr) {
     Value found = Value::undefined();
-    findByKey(object, key, found);
+    findByKey(object, key, found, reader);
     return found;
 }
 
@@ -507,19 +516,17 @@ Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index) {
     return Value::of(object.getUintProperty(index));
 }
 
-// Of a text, in a plain object: mostly where the site found the last one or just behind, as in a loop over
-// all names. Shape::kMaxPlaces when it has none.
-static uint32_t placeByText(const ScriptObject& object, Value key, PropertySite& site) {
+// Of an interned text that can name nothing else: mostly where the site found the last one or just behind, as
+// in a loop over all names. Null when it has none.
+[[gnu::always_inline]] static inline ValueField* placeByText(const ScriptObject& object, Atom name,
+                                                             PropertySite& site) {
     const Shape* shape = object.shape();
-    if (!shape) return Shape::kMaxPlaces;
-    const auto isAt = [&](uint32_t place) {
-        return place < shape->count && shape->nameAt(place) == key.atom();
-    };
+    if (!shape || shape->namesMember) return nullptr;
+    const auto isAt = [&](uint32_t place) { return place < shape->count && shape->nameAt(place) == name; };
     uint32_t place = site.pairIndex + 1;
-    if (!isAt(place) && !isAt(--place)) place = shape->find(key.atom()).value_or(Shape::kMaxPlaces);
-    if (place == Shape::kMaxPlaces || !namesDynamicProperty(object, key.string(), site))
-        return Shape::kMaxPlaces;
-    return site.pairIndex = place;
+    if (!isAt(place) && !isAt(--place)) place = shape->find(name).value_or(Shape::kMaxPlaces);
+    site.findsByText = place != Shape::kMaxPlaces;
+    return site.findsByText ? &object.place(site.pairIndex = place) : nullptr;
 }
 
 Value getElement(MethodEnv* env, Value object, Value key, PropertySite* site) {
@@ -527,11 +534,11 @@ Value getElement(MethodEnv* env, Value object, Value key, PropertySite* site) {
         ScriptObject& target = *object.object();
         const uint64_t index = indexOf(key);
         if (index <= UINT32_MAX) {
-            const bool isTable = target.traits() == env->core->traits.object && !target.shape();
+            const bool isTable = target.traits() == env->core->traits.object && target.hasTable();
             if (isTable && Atom::fitsInt(static_cast<int64_t>(index))) {
                 const Atom name = Atom::fromSmallInt(static_cast<int32_t>(index));
                 noteNamed(target, *site);
-                if (const Hashtable::Pair* pair = findPairByKey(target.getTable(), name))
+                if (const Hashtable::Pair* pair = findPairByKey(target.indexes(), name))
                     return Value::of(pair->value.get());
             }
             noteIndexed(*env->core, target, *site);
@@ -541,11 +548,14 @@ Value getElement(MethodEnv* env, Value object, Value key, PropertySite* site) {
         if (key.isObject() && target.traits()->is(Traits::kDictionary))
             return Value::of(target.getAtomProperty(key.atom()));
         if (key.isString()) {
-            const uint32_t place = placeByText(target, key, *site);
-            if (place != Shape::kMaxPlaces) return target.place(place);
             key = Value::of(env->core->internString(key.string()));
-            if (namesDynamicProperty(target, key.string(), *site))
-                return getByKey(target, keyOf(key.string()));
+            if (const ValueField* place = placeByText(target, key.atom(), *site)) return *place;
+            if (namesDynamicProperty(target, key.string(), *site)) {
+                const Atom name = keyOf(key.string());
+                const Hashtable::Pair* pair =
+                    target.hasTable() ? findPairByKey(target.indexes(), name) : nullptr;
+                return pair ? Value::of(pair->value.get()) : getByKey(target, name, &env->toplevel());
+            }
         }
     }
     Value operands[] = {object, key};
@@ -557,7 +567,7 @@ void setElement(MethodEnv* env, Value object, Value key, Value value, PropertySi
         ScriptObject& target = *object.object();
         const uint64_t index = indexOf(key);
         if (index <= UINT32_MAX) {
-            if (target.traits() == env->core->traits.object && !target.shape()) noteNamed(target, *site);
+            if (target.traits() == env->core->traits.object && target.hasTable()) noteNamed(target, *site);
             noteIndexed(*env->core, target, *site);
             return setByIndex(env, target, static_cast<uint32_t>(index), value);
         }
@@ -565,9 +575,8 @@ void setElement(MethodEnv* env, Value object, Value key, Value value, PropertySi
         if (key.isObject() && target.traits()->is(Traits::kDictionary))
             return target.setAtomProperty(key.atom(), value.toAtom(*env->core));
         if (key.isString()) {
-            const uint32_t place = placeByText(target, key, *site);
-            if (place != Shape::kMaxPlaces) return target.setPlace(place, value);
             key = Value::of(env->core->internString(key.string()));
+            if (placeByText(target, key.atom(), *site)) return target.setPlace(site->pairIndex, value);
             if (namesDynamicProperty(target, key.string(), *site))
                 return setByKey(*env->core, target, keyOf(key.string()), value);
         }

@@ -7,11 +7,13 @@ void LiteralSite::takeOver(const LiteralSite& older) {
 }
 
 void PropertySite::takeOver(const PropertySite& older) {
-    const bool hasMetAny = older.access != Access::kGeneral || older.binding || older.rep != Rep::kAtom;
+    const bool hasMetAny =
+        older.access != Access::kGeneral || older.binding || older.rep != Rep::kAtom || older.findsByText;
     if (!hasMetAny) return;
     static_cast<Shortcut&>(*this) = older;
     places = older.places;
     earlier = older.earlier;
+    findsByText = older.findsByText;
 }
 
 std::vector<const Shortcut*> PropertySite::known() const {

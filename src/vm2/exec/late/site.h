@@ -185,6 +185,7 @@ struct PropertySite : Site, Shortcut {
     Member<std::array<Place, 4>> places;      // once it has met a Shape, the newest first
     Member<std::array<Shortcut, 4>> earlier;  // once it has met a second type
     bool indexesVector = false;  // by the static types: a negative key is out of range, and no name
+    bool findsByText = false;    // a Shape had the place `pairIndex` for a text from the stack
 };
 
 // The functions that a call has met: each takes a vote from the one that leads.

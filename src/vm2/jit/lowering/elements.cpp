@@ -92,7 +92,8 @@ Ref ObjectCode::keyOf(Typed key) {
 Ref ObjectCode::element(MirOp op, Storage storage, Routine routine, Inputs inputs, PropertySite* site) {
     const bool stores = op == MirOp::kSetElement;
     if (storage == Storage::kUnknown) inputs[3] = objectOf(inputs[0], core_.traits.array);
-    if (storage == Storage::kTable) inputs[3] = objectOf(inputs[0], core_.traits.object);
+    if (storage == Storage::kTable || storage == Storage::kNamed)
+        inputs[3] = objectOf(inputs[0], core_.traits.object);
     if (storage == Storage::kArray && stores) inputs[3] = b_.word(::toWord(core_.traits.array));
     if (takesAtomToo(routine) && takeAtom(inputs[0])) routine = routine + kRowsForKeys;
     const RoutineInfo& info = routineInfo(routine);
@@ -125,6 +126,12 @@ void ObjectCode::emitGetElement(PropertySite* site, uint32_t object) {
     const std::optional<Storage> storage = storageOf(object);
     if (!storage || storage == Storage::kUnknown) {
         const Ref target = box(operand(object));
+        const bool mayBeText = !operand(object + 1).isNumeric();
+        if (site->findsByText && mayBeText) {
+            const Inputs inputs = {target, box(operand(object + 1))};
+            const Routine routine = Routine::kGetAnyByLong + rowForKey(Kind::kValue);
+            return write(object, element(MirOp::kGetElement, Storage::kNamed, routine, inputs, site));
+        }
         if (!storage)
             return write(object,
                          call(Routine::kGetElement, {target, box(operand(object + 1))}, ::toWord(site)));

@@ -91,6 +91,7 @@ void ObjectCode::takeNextPlace(const Iteration& loop, LabelId other) {
     b_.jumpIf(equals(shape, 0), true, other);
     b_.jumpIf(equals(b_.pure(MirOp::kAnd, Kind::kWord, shape, b_.word(Layout::kHadShape)), Layout::kHadShape),
               true, other);
+    b_.jumpIf(equals(b_.load(Kind::kWord, shape, Layout::kShapeIsBesideTable), 0), false, other);
     const LabelId atEnd = b_.newLabel();
     const auto word = [&](MirOp op, Ref a, Ref b) { return b_.pure(op, Kind::kWord, a, b); };
     const Ref count = b_.load(Kind::kWord, shape, Layout::kShapeCount);

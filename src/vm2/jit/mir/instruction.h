@@ -87,8 +87,20 @@ enum class Incoming : uint8_t { kEnv, kArgumentCount, kArguments };
 // How an object keeps its elements. An Array holds Values; kUnknown is any Value, and the fourth input the
 // Array that it is; kRest are Values at an address, as many as the third input says, and in a loop over them
 // that address is the fourth input. Where a Value is likely to be a Vector, bytes, or with kTable a plain
-// object that has a Hashtable, the fourth input is that, or 0. Storing into a kArray it is the type Array.
-enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kBytes, kArray, kUnknown, kRest, kTable };
+// object that has a Hashtable or with kNamed one whose Shape has the text, the fourth input is that, or 0.
+// Storing into a kArray it is the type Array.
+enum class Storage : uint8_t {
+    kInts,
+    kUints,
+    kDoubles,
+    kAtoms,
+    kBytes,
+    kArray,
+    kUnknown,
+    kRest,
+    kTable,
+    kNamed
+};
 
 // Where code looks for a named property: as the site tells while it runs, or where the site has always found
 // it before. Those types outlive the code. If there was only one, the fourth input is the object of that

@@ -75,6 +75,7 @@ void Generator::getElement(const MirInstruction& record) {
     const Storage elements = record.storage();
     if (elements == Storage::kRest) return getRestElement(record);
     if (elements == Storage::kTable) return getTableElement(record);
+    if (elements == Storage::kNamed) return getElementByText(record);
     if (elements >= Storage::kArray) return getArrayElement(record);
     const Reg object = general(record.in[record.in[3] ? 3 : 0]);
     const AnyReg key = registers_.inRegister(record.in[1]), result = registers_.forResult();
@@ -224,8 +225,6 @@ void Generator::getTableElement(const MirInstruction& record) {
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
-    as_.testImm(at(object, Layout::kObjectShape), Layout::kHadShape);
-    as_.jump(Cond::kEqual, slow.start);
     const Reg index = indexOf(key, mir_[record.in[1]].kind, slow.start);
     as_.aluImm(Alu::kCmp, Width::k64, index, static_cast<int32_t>(Value::kSmallLimit));
     as_.jump(Cond::kAboveEqual, slow.start);
@@ -241,6 +240,57 @@ void Generator::getTableElement(const MirInstruction& record) {
     as_.mov(Width::k32, result, at(kRdx, Layout::kPairValue));
     atomToValueInPlace(result, record.likelyDouble);
     as_.bind(slow.done);
+}
+
+// Of a plain object, where the site found the last one or just behind, as in a loop over all names.
+void Generator::getElementByText(const MirInstruction& record) {
+    constexpr auto kAtoms = static_cast<int32_t>(Value::kAtomBase >> kWordBits);
+    const Reg object = general(record.in[3]), key = general(record.in[1]), result = generalResult();
+    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    const Label before = as_.newLabel(), found = as_.newLabel(), outside = as_.newLabel();
+    const auto compareName = [&](Label noPlace) {
+        as_.alu(Alu::kCmp, Width::k32, kRcx, at(kRax, Layout::kShapeCount));
+        as_.jump(Cond::kAboveEqual, noPlace);
+        as_.alu(Alu::kCmp, Width::k32, key, at(kRax, kRcx, 2, sizeof(Shape)));
+    };
+    as_.test(Width::k32, object, object);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.mov(Width::k32, kRax, at(object, Layout::kObjectShape));
+    as_.test(Width::k32, kRax, kRax);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.testImm(kRax, Layout::kHadShape);
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, Layout::kShapeNamesMember), 0);
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.mov(Width::k64, kRdx, key);
+    as_.shift(Shift::kRight, Width::k64, kRdx, kWordBits);
+    as_.aluImm(Alu::kCmp, Width::k32, kRdx, kAtoms);
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.mov(Width::k32, kRcx, inMemory(record.site(), Layout::kSitePairIndex));
+    as_.aluImm(Alu::kAdd, Width::k32, kRcx, 1);
+    compareName(before);
+    as_.jump(Cond::kNotEqual, before);
+    as_.store(Width::k32, inMemory(record.site(), Layout::kSitePairIndex), kRcx);
+    as_.bind(found);
+    as_.alu(Alu::kSub, Width::k32, kRcx, at(kRax, Layout::kShapeInside));
+    as_.jump(Cond::kAboveEqual, outside);
+    as_.alu(Alu::kAdd, Width::k32, kRcx, at(kRax, Layout::kShapeInside));
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kShapeFirstPlace));
+    as_.alu(Alu::kAdd, Width::k32, kRax, object);
+    as_.mov(Width::k64, result, at(kRax, kRcx, 3));
+    as_.bind(slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(before);
+    as_.aluImm(Alu::kSub, Width::k32, kRcx, 1);
+    compareName(slow.start);
+    as_.jump(Cond::kEqual, found);
+    as_.jump(slow.start);
+    as_.bind(outside);
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kShapeRowAt));
+    as_.mov(Width::k32, kRax, at(object, kRax, 0));
+    as_.mov(Width::k64, result, at(kRax, kRcx, 3));
+    as_.jump(slow.done);
 }
 
 void Generator::setArrayElement(const MirInstruction& record) {

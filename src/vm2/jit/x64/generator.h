@@ -200,6 +200,7 @@ class Generator {
     void getArrayElement(const MirInstruction& record);
     void getRestElement(const MirInstruction& record);
     void getTableElement(const MirInstruction& record);
+    void getElementByText(const MirInstruction& record);
     void setElement(const MirInstruction& record);
     void setAtomElement(const MirInstruction& record);
     void setGuessedElement(const MirInstruction& record);

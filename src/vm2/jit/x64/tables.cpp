@@ -149,8 +149,6 @@ void Generator::setTableElement(const MirInstruction& record) {
     const Label isPlain = as_.newLabel();
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
-    as_.testImm(at(object, Layout::kObjectShape), Layout::kHadShape);
-    as_.jump(Cond::kEqual, slow.start);
     const Reg index = indexOf(key, mir_[record.in[1]].kind, slow.start);
     if (index != kRcx) as_.mov(Width::k64, kRcx, index);
     as_.aluImm(Alu::kCmp, Width::k64, kRcx, static_cast<int32_t>(Value::kSmallLimit));
