@@ -376,32 +376,18 @@ static void replaceCharacter(DisplayList& list, DisplayObject& object, Character
 // A script object keeps its class, so a text in the place of a drawing, or the other way round, is a new
 // object. It has all that the tag does not change.
 static DisplayObject* placeInstead(DisplayList& list, DisplayObject& old, PlacementRecord record) {
-    using Record = PlacementRecord;
-    const uint32_t given = std::exchange(record.flags, record.flags & ~Record::kMove);
-    if (!(given & Record::kMatrix)) record.matrix = old.matrix;
-    if (!(given & Record::kColorTransform)) record.colorTransform = old.ext->colorTransform;
-    if (!(given & Record::kRatio)) record.ratio = old.ext->ratio;
-    if (!(given & Record::kBlendMode)) record.blendMode = old.ext->blendMode;
-    if (!old.hasFlag(DisplayObject::kGeneratedName)) record.name = old.name;
-    record.clipDepth = old.ext->clipDepth;
-    BitmapCache* const cache = old.ext->bitmapCache;
-    if (cache) {
-        cache->retain();  // handlers may take it from the old object
-        const uint32_t uses = cache->state.uses;
-        if (!(given & Record::kFilters) && (uses & BitmapCache::kFilters)) {
-            record.flags |= Record::kFilters;
-            record.filters = cache->filters();
-        }
-        if (!(given & Record::kCacheAsBitmap) && (uses & BitmapCache::kCacheAsBitmap)) {
-            record.flags |= Record::kCacheAsBitmap;
-            record.cacheAsBitmap = true;
-        }
-    }
+    PlacementRecord asBefore = record;
+    asBefore.flags &= PlacementRecord::kCharacter | PlacementRecord::kClipActions;
+    asBefore.ratio = old.ext->ratio;
+    old.placeAs(&asBefore);
+    if (!old.hasFlag(DisplayObject::kGeneratedName)) asBefore.name = old.name;
     DisplayObject* const parent = old.parent;
     parent->removeChildAtDepth(record.depth);
-    DisplayObject* const placed = list.placeCharacter(parent, record);
-    if (cache) cache->release();
-    return placed;
+    DisplayObject* const placed = list.placeCharacter(parent, asBefore);
+    if (!placed) return nullptr;
+    placed->takeFromRebuilt(old);
+    record.flags &= ~PlacementRecord::kCharacter;
+    return list.modifyPlacedObject(parent, record);
 }
 
 DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const PlacementRecord& record) {
