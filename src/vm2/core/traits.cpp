@@ -239,6 +239,16 @@ String* Traits::getQualifiedName() {
     return qualifiedName_;
 }
 
+// Libraries tell types by it, so it is asked for often.
+String* Traits::getObjectText() {
+    if (!objectText_) {
+        const bool isClass = itraits && isSubtypeOf(core->traits.classType);
+        objectText_ = core->internString(
+            core->concatStrings({isClass ? "[class " : "[object ", isClass ? itraits->name : name, "]"}));
+    }
+    return objectText_;
+}
+
 String* Traits::format() const {
     if (!name) return core->concatStrings({"Traits@", core->toHexString(toWord(this))});
     return Multiname::formatQName(*core, ns, name);

@@ -199,6 +199,7 @@ class alignas(8) Traits {
     std::span<const TraitEntry> entries()
         const;                   // the members that the type declares itself, in the file's order
     String* getQualifiedName();  // "a.b::Name"; a class object's type shows as its class
+    String* getObjectText();     // "[object Name]", or "[class Name]" of a class object's type
     String* format() const;
     MetadataPos getSlotMetadataPos(uint32_t slot) const;
     MetadataPos getMethodMetadataPos(uint32_t dispId) const;
@@ -259,7 +260,7 @@ class alignas(8) Traits {
     uint64_t countedWords_ = 0;  // a bit for each word behind a ScriptObject; 0 too when one lies farther off
     uint32_t supertypeCount_ = 0, supertypeMask_;
     uint32_t place_ = 0;  // among the supertypes of others
-    Member<String> qualifiedName_;
+    Member<String> qualifiedName_, objectText_;
     Member<Traits> vector_;
 };
 

@@ -220,6 +220,10 @@ Value getRestElement(MethodEnv* env, Value* first, Value key, uint32_t count, Pr
 
 // --- Calls
 
+Value globalOf(const MethodEnv* function) {
+    return Value::of(function->scope->globalObject());
+}
+
 ScriptObject* newInstance(ClassClosure* classObject) {
     return classObject->newInstance();
 }

@@ -83,6 +83,9 @@ function isDigit(c) { return "0" <= c && c < ":"; }
 function onward(f, ...rest) { return f.apply(null, rest); }
 function tally(a, ...rest) { for each (var x in rest) { for each (var y in rest) if (x === y) break; a = joined(a, x); } return a; }
 function passing(f, x) { return joined.apply(f, arguments) + arguments.length; }
+function own(x, y) { return (this is Box ? this.i : typeof this) + x; }
+function bound(f, to) { return function() { return f.apply(to, arguments); }; }
+function fold(list, f, from) { for (var i = 0; i < 4; i++) from = f(from, list[i], i); return from; }
 function plain(i) { return {i: i, n: 0.5, g: "3", a: i, measure: scale, mix: pick, danger: 1}; }  // has a Box's names
 function Pair(x, y) { this.x = x; this.y = y; if (x === 3) return {x: 4, y: y}; }
 class Seen {
@@ -299,6 +302,12 @@ class Function:
                 (1, lambda: f"{self.pick(['joined', 'blend', 'pick', 'calls', 'handlers[i0 & 3]'])}.apply(null, [{e()}, {e()}])"),
                 (1, lambda: f"{self.pick(['joined', 'blend', 'pick', 'calls', 'handlers[i0 & 3]'])}.call({self.pick(['null', 'box'])}, {e()}, {e()})"),
                 (0.5, lambda: f"onward({self.pick(['joined', 'blend', 'scale', 'pick'])}, {e()}, {e()})"),
+                (1, lambda: self.pick(["own.call(%s, %s)", "own.apply(%s, [%s])"])
+                            % (self.pick(["null", "box", "a0", "any", "thing"]), e())),
+                (0.5, lambda: f"bound({self.pick(['own', 'joined', 'pick', 'scale', 'calls'])}, {self.pick(['null', 'box', 'a0'])})"
+                              f"({', '.join(e() for _ in range(self.rng.randint(1, 3)))})"),
+                (0.5, lambda: f"fold({self.pick(['numbers', 'list', 'ints'])}, "
+                              f"{self.pick(['joined', 'blend', 'function(a, x) { return x; }', 'function(a, x, i) { return a + x * i; }'])}, {e()})"),
                 (0.5, lambda: f"tally({', '.join(e() for _ in range(self.rng.randint(1, 4)))})"),
                 (0.5, lambda: f"new Pair({e()}, {e()}).{self.pick('xy')}"),
                 (0.5, lambda: f"pick({', '.join(e() for _ in range(self.rng.randint(1, 5)))})"),

@@ -62,11 +62,7 @@ bool ObjectNatives::_isPrototypeOf(NativeCall& call, ObjectClass*, Atom o, Atom 
 }
 
 String* ObjectNatives::_toString(NativeCall& call, ObjectClass*, Atom o) {
-    Traits* type = call.toplevel().toTraits(o);
-    if (type->itraits && type->isSubtypeOf(call.core.traits.classType)) {
-        return call.core.concatStrings({"[class ", type->itraits->name, "]"});
-    }
-    return call.core.concatStrings({"[object ", type->name, "]"});
+    return call.toplevel().toTraits(o)->getObjectText();
 }
 
 Atom ClassNatives::get_prototype(NativeCall& call, ClassClosure* self) {

@@ -161,6 +161,7 @@ Value callThroughFunction(MethodEnv* env, Value* args, CallSite& site) {
     const ArrayObject* list =
         ArrayObject::from(*env->core, args[2].isObject() ? args[2].atom() : Atom::null());
     if (!list || !list->isDense() || list->length() > kMostInPlace) return callChecked(native, argc, args);
+    site.appliedCount = list->length();
     const NativeCall call(native, argc);
     Value row[kMostInPlace + 1] = {args[1]};
     std::ranges::copy(list->dense(), row + 1);
@@ -432,6 +433,7 @@ static Value applyRow(MethodEnv* env, Value function, Value receiver, std::span<
     const VTable* table = function.isObject() ? function.object()->vtable : nullptr;
     if (table && table->isOfFunction && site->access == Shortcut::Access::kFunctionApply) {
         noteFunction(*site, function);
+        site->appliedCount = static_cast<uint32_t>(row.size());
         const NativeCall call(table->method(site->dispatchId()), 2);
         Scratch<Value> args(*env->core, row.size() + 1);
         args.set(0, receiver);

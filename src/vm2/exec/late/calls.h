@@ -26,9 +26,13 @@ void noteCallWithValues(MethodEnv* callee);
 // Counts and converts the arguments.
 Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args);
 
-// Null when it has none or takes another number of arguments.
+// Null when it has none or wants to know of another number of arguments.
 [[gnu::always_inline]] inline ValueEntry valueEntryFor(const MethodInfo& method, int32_t argc) {
-    return argc == method.paramCount ? method.valueEntry : nullptr;
+    constexpr uint32_t kCanTell = MethodInfo::kNeedArguments | MethodInfo::kNeedRest | MethodInfo::kNative;
+    const bool fits = argc == method.paramCount ||
+                      (argc > method.paramCount &&
+                       (method.flags & (kCanTell | MethodInfo::kIgnoreRest)) == MethodInfo::kIgnoreRest);
+    return fits ? method.valueEntry : nullptr;
 }
 
 [[gnu::always_inline]] inline Value callChecked(MethodEnv* callee, int32_t argc, Value* args) {

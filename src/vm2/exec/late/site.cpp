@@ -29,6 +29,7 @@ std::vector<const Shortcut*> PropertySite::known() const {
 
 void CallSite::takeOver(const CallSite& older) {
     PropertySite::takeOver(older);
+    appliedCount = older.appliedCount;
     if (older.votes.leader) votes = {older.votes.leader, older.votes.alternate, older.votes.third};
 }
 

@@ -204,6 +204,7 @@ struct CallSite : PropertySite {
     void takeOver(const CallSite& older);
 
     int32_t argumentCount = 0;
+    uint32_t appliedCount = 0;  // by Function.apply: the elements that it was last given
     FunctionVotes votes;
 };
 

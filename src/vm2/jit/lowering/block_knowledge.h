@@ -33,6 +33,7 @@ struct BlockKnowledge {
     // What came out of Vectors, was converted with `as` or made here, with its type: pointers are surely of
     // that type or null, Values mostly.
     std::map<Ref, const Traits*> types;
+    std::map<Ref, MethodInfo*> madeFunctions;    // here, from which text
     std::map<Ref, MethodInfo*> likelyFunctions;  // loaded from a slot of ConstantPool::likelyFunctions
     std::optional<size_t> storedStretch;  // between which edges of protected ranges the node's position lies
 };

@@ -5,6 +5,7 @@
 
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/layout.h"
+#include "vm2/jit/lowering/method_code.h"
 
 namespace ork2::jit {
 
@@ -128,6 +129,7 @@ bool CallCode::canBranchInCall(uint32_t count) const {
 }
 
 CallCode::Typed CallCode::callWith(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee) {
+    if (const std::optional<Typed> letter = readLetter(method, arguments)) return *letter;
     pass(arguments);
     return {callMethod(callee, static_cast<uint32_t>(arguments.size() - 1), method.returnRep),
             method.returnRep};
@@ -297,11 +299,24 @@ std::optional<CallCode::Called> CallCode::functionCalledBy(LateOp op, CallSite* 
     return with(function, first, first + 1);
 }
 
+// Null stands for the global object. Only Function.call and apply may find it at run time.
+Ref CallCode::receiverFor(const MethodInfo& function, Ref callee, const Called& called) {
+    const FrameValue& slot = (*state_)[called.receiver];
+    if (slot.traits == core_.traits.null)
+        return box({toPointer(outerScope(callee, function, 0)), Rep::kObject});
+    const Ref given = box(operand(called.receiver));
+    const bool isGiven =
+        !called.through || function.is(MethodInfo::kBound) || (slot.notNull && slot.rep() == Rep::kObject);
+    if (isGiven) return given;
+    const Ref distance = b_.pure(MirOp::kSub, Kind::kLong, given, b_.constant(Kind::kLong, Value::kAtomBase)),
+              last = b_.constant(Kind::kLong, Atom::kUndefined),
+              isNone = b_.compare(MirOp::kLe, MirOp::kCompareUint, distance, last);
+    return withRoutine(MirOp::kIfEqual, Routine::kGlobalOf, {isNone, b_.word(0), given, callee});
+}
+
 // In the forms of the parameters' types; the receiver is a Value.
 std::vector<Ref> CallCode::convertArguments(const MethodInfo& function, Ref callee, const Called& called) {
-    const bool getsGlobal = (*state_)[called.receiver].traits == core_.traits.null;
-    std::vector<Ref> arguments = {getsGlobal ? box({toPointer(outerScope(callee, function, 0)), Rep::kObject})
-                                             : box(operand(called.receiver))};
+    std::vector<Ref> arguments = {receiverFor(function, callee, called)};
     for (const Typed& argument : called.arguments) {
         const auto number = static_cast<int32_t>(arguments.size());
         arguments.push_back(
@@ -320,10 +335,27 @@ bool CallCode::isKnown(const MethodInfo& function) const {
            !function.declaringTraits->is(Traits::kMachineType);
 }
 
+// The text of a function that this code has made itself, or the caller whose code it is taken into. Null for
+// any other value.
+MethodInfo* CallCode::madeFunction(Ref value) const {
+    if (b_[value].op == MirOp::kBox) value = b_[value].in[0];
+    const auto made = here_.madeFunctions.find(value);
+    if (made != here_.madeFunctions.end()) return made->second;
+    if (!takenIn_) return nullptr;
+    const bool isOfLocal = b_[value].op == MirOp::kUse;
+    for (uint32_t i = 1; i < takenIn_->functions.size(); ++i) {
+        const bool isIt = isOfLocal ? b_[value].variable() == variableOf(i) : value == takenIn_->arguments[i];
+        if (isIt) return changesLocal(method_, i) ? nullptr : takenIn_->functions[i];
+    }
+    return nullptr;
+}
+
 // What the call most likely reaches, if code can be made for that.
 MethodInfo* CallCode::functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const {
     const auto likely = here_.likelyFunctions.find(called.function.ref);
-    MethodInfo* const function = voted || likely == here_.likelyFunctions.end() ? voted : likely->second;
+    MethodInfo* function = madeFunction(called.function.ref);
+    if (!function) function = voted;
+    if (!function && likely != here_.likelyFunctions.end()) function = likely->second;
     const bool isFit = function && function->acceptsCount(static_cast<int32_t>(called.arguments.size())) &&
                        function->declaringTraits->scope && function->declaringTraits->scope->size &&
                        isKnown(*function) && canBranchInCall(operands) &&
@@ -339,7 +371,7 @@ void CallCode::callMostly(MethodInfo& function, const Called& called, uint32_t r
     if (alternates.empty() && !called.isSeldom && takeFunctionIntoBlock(function, called, result, otherwise))
         return;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
-    const Kept kept = keepOperands();
+    const Kept kept = keepOperands(result);
     const Ref start = b_.size();
     Called again = called;
     const uint32_t variable = b_.mir().variableCount;
@@ -386,11 +418,12 @@ void CallCode::callIfMet(MethodInfo& function, const Called& called, uint32_t re
     const bool isBound = function.is(MethodInfo::kBound);
     const Ref callee = environmentIfMet(function, object, vtable, other);
     callIfWatched(other);
-    if (called.through && !isBound) leaveWithoutReceiver(called, other);
     const Ref native = called.through
                            ? b_.loadFixed(vtable, Layout::kVTableMethods +
                                                       static_cast<int64_t>(*called.through) * kPointerSize)
                            : 0;
+    if (native && function.library == LibraryMethod::kArrayPush && called.arguments.size() == 1)
+        return pushThrough(called, result, done, other);
     std::vector<Ref> arguments = native && convertsArguments(function)
                                      ? convertInNative(native, function, callee, called)
                                      : convertArguments(function, callee, called);

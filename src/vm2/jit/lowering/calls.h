@@ -61,8 +61,10 @@ class CallCode : public ObjectCode {
     std::vector<const Shortcut*> methodsMet(LateOp op, const PropertySite* site, uint32_t argc) const;
     bool callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uint32_t count);
     std::optional<Called> functionCalledBy(LateOp op, CallSite* site, uint32_t first);
+    Ref receiverFor(const MethodInfo& function, Ref callee, const Called& called);
     std::vector<Ref> convertArguments(const MethodInfo& function, Ref callee, const Called& called);
     bool isKnown(const MethodInfo& function) const;
+    MethodInfo* madeFunction(Ref value) const;
     MethodInfo* functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const;
     void callMostly(MethodInfo& function, const Called& called, uint32_t result,
                     const std::function<Ref()>& otherwise, std::span<MethodInfo* const> alternates = {});
@@ -76,11 +78,13 @@ class CallCode : public ObjectCode {
     bool callLibrary(LateOp op, CallSite* site, uint32_t first);
     Ref inPlace(MirOp op, Routine routine, Typed receiver, Ref argument, int64_t number);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
+    void pushThrough(const Called& called, uint32_t result, LabelId done, LabelId other);
     bool changeArray(const EarlyCall& early, uint32_t receiver);
     Typed chooseAmong(MirOp op, uint32_t first, uint32_t count, std::optional<LabelId> other);
     bool chooseNumber(const EarlyCall& early, uint32_t receiver);
     Ref callTextRoutine(Routine routine, const MethodInfo& method, Ref text, uint32_t arguments,
                         uint32_t argc);
+    std::optional<Typed> readLetter(const MethodInfo& method, const std::vector<Ref>& arguments);
     bool callTextMethod(const EarlyCall& early, uint32_t receiver);
     bool callMethodOfText(LateOp op, CallSite* site, uint32_t first);
 
@@ -96,12 +100,13 @@ class CallCode : public ObjectCode {
 
     bool callEarly(const EarlyCall& early, uint32_t function);
     bool applyRow(CallSite* site, uint32_t function);
+    uint32_t likelyExtraCount(const CallSite& site) const;
+    void applyExtra(CallSite* site, uint32_t function);
     bool applyEarly(const EarlyCall& early, uint32_t function);
     bool isNamedOnlyBy(uint32_t slot, Ref array) const;
     std::optional<std::vector<Typed>> takeElements(uint32_t slot);
     std::optional<Ref> takeLongLiteral(uint32_t slot);
     void applyElements(CallSite* site, uint32_t function, const std::vector<Typed>& elements);
-    void leaveWithoutReceiver(const Called& called, LabelId other);
     void enterNative(Ref native);
     void leaveNative();
     std::vector<Ref> convertInNative(Ref native, const MethodInfo& function, Ref callee,
@@ -118,7 +123,7 @@ class CallCode : public ObjectCode {
     Checkpoint checkpoint() const;
     void goBackTo(const Checkpoint& checkpoint);
     bool takeInBody(const TakenIn& taken);
-    bool hasRoomForNodes() const;
+    bool hasRoomForNodes(int count = 1) const;
     bool walkBody(TakenIn& taken);
     void takeOverSites(BytecodeMethod& method, Site* older);
     static bool choosesMethod(const EarlyCall& early);
@@ -129,7 +134,7 @@ class CallCode : public ObjectCode {
     bool takeInCall(const EarlyCall& early, uint32_t receiver);
     static bool convertsArguments(const MethodInfo& function);
     bool takeInFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
-                        LabelId done, LabelId call, bool onlyBare = false);
+                        LabelId done, LabelId call, Ref native = 0);
 
     // --- Those without branches (taken_into_block.cpp)
 

@@ -44,6 +44,7 @@ bool CallCode::makeScoped(LateOp op, Site* site, uint32_t slot) {
         env(), isFunction ? storeValues(FrameArea::kScopes, state_->localCount, count) : 0};
     const Ref made = withRoutine(isFunction ? MirOp::kNewFunction : MirOp::kNewActivation,
                                  isFunction ? Routine::kNewFunction : Routine::kNewActivation, inputs, count);
+    if (isFunction) here_.madeFunctions[made] = scoped->method;
     here_.types[made] = isFunction ? scoped->method->declaringTraits.get() : method_.activationTraits.get();
     write(slot, box({made, Rep::kObject}));
     return true;

@@ -150,10 +150,20 @@ void CodegenMIR::beginTakenIn() {
         write(i, i < given ? takenIn_->arguments[i]
                            : constantOf(Value::of(method_.defaultValue(i)), method_.paramRep(i)));
     }
-    for (uint32_t local = method_.paramCount + 1; local < state_->localCount; ++local) {
-        emitConst(local, Value::undefined(), Rep::kAtom);
-    }
+    uint32_t local = method_.paramCount + 1;
+    if (method_.is(MethodInfo::kNeedRest) || method_.is(MethodInfo::kNeedArguments)) receiveRow(local++);
+    for (; local < state_->localCount; ++local) emitConst(local, Value::undefined(), Rep::kAtom);
     if (method_.is(MethodInfo::kSetsSlotDefaults)) applySlotDefaults();
+}
+
+// The extra arguments lie as a caller would have put them.
+void CodegenMIR::receiveRow(uint32_t local) {
+    const auto& arguments = takenIn_->arguments;
+    const auto given = static_cast<uint32_t>(arguments.size()),
+               first = method_.is(MethodInfo::kNeedRest) ? static_cast<uint32_t>(method_.paramCount) + 1 : 0;
+    const Ref row = b_.area(FrameArea::kExtraArguments, std::max(first + 1, given) * sizeof(Value));
+    for (uint32_t i = first; i < given; ++i) b_.store(row, i * sizeof(Value), arguments[i]);
+    if (!leaveRestInPlace(local, b_.word(given - 1), row)) takenIn_->isUnfit = true;
 }
 
 void CodegenMIR::returnTakenIn(uint32_t slot) {

@@ -168,15 +168,23 @@ bool FrameCode::describe(Ref value, std::vector<MirInstruction>& records) const 
     return records.size() <= kMostRecords;
 }
 
-// Ends no block yet.
-FrameCode::Kept FrameCode::keepOperands() {
+// Ends no block yet. Operands from `passing` on are needed only until memory changes: what was loaded as an
+// atom then becomes a Value where somebody wants one.
+FrameCode::Kept FrameCode::keepOperands(uint32_t passing) {
     Kept kept;
     saveBelow(state_->stackBase);
     for (uint32_t slot = state_->stackBase; slot < state_->stackEnd(); ++slot) {
         if (here_.held[slot].saved) continue;
         std::vector<MirInstruction> records;
+        const MirInstruction value = b_[here_.held[slot].ref];
         if (describe(here_.held[slot].ref, records)) {
             kept.emplace_back(slot, std::move(records));
+        } else if (slot >= passing && value.op == MirOp::kAtomToValue) {
+            b_.def(variableOf(slot), value.in[0]);
+            MirInstruction again = value;
+            again.in = {1};
+            kept.push_back(
+                {slot, {{.op = MirOp::kUse, .kind = Kind::kWord, .number = variableOf(slot)}, again}});
         } else {
             b_.def(variableOf(slot), here_.held[slot].ref);
             here_.held[slot].saved = true;

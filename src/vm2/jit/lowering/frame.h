@@ -52,7 +52,7 @@ class FrameCode : public ValueCode {
     // --- Blocks
 
     LabelId labelOf(TargetId target);
-    Kept keepOperands();
+    Kept keepOperands(uint32_t passing = UINT32_MAX);
     void startBlock(LabelId label, const Kept& kept = {}, bool isSeldom = false);
 
     // --- What instructions make of their operands (operators.cpp)

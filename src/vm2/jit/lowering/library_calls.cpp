@@ -63,6 +63,18 @@ bool CallCode::changeArray(const EarlyCall& early, uint32_t receiver) {
     return true;
 }
 
+// `Array.prototype.push.call(array, value)`. Any other receiver is left to the function.
+void CallCode::pushThrough(const Called& called, uint32_t result, LabelId done, LabelId other) {
+    const Traits& type = *core_.traits.array;
+    const Ref array = objectOf(box(operand(called.receiver)), &type);
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, array, b_.word(0)), true, other);
+    const auto push = std::ranges::find(type.methods(), LibraryMethod::kArrayPush, &MethodInfo::library);
+    const Ref length = inPlace(MirOp::kArrayPush, Routine::kArrayPush, {array, Rep::kObject},
+                               box(called.arguments[0]), push - type.methods().begin());
+    b_.def(variableOf(result), box({length, Rep::kUint}));
+    b_.jump(done);
+}
+
 // --- Numbers
 
 // Of several operands. Without a label they are known to be numbers; otherwise it jumps there for any other.
@@ -152,6 +164,19 @@ Ref CallCode::callTextRoutine(Routine routine, const MethodInfo& method, Ref tex
                     : constantOf(Value::of(method.defaultValue(i)), method.paramRep(i));
     }
     return call(routine, inputs);
+}
+
+// What charAt and charCodeAt give, whose arguments have been converted.
+std::optional<CallCode::Typed> CallCode::readLetter(const MethodInfo& method,
+                                                    const std::vector<Ref>& arguments) {
+    if (arguments.size() != 2 || !method.is(MethodInfo::kNative)) return std::nullopt;
+    const Typed place = {arguments[1], method.paramRep(1)};
+    if (method.library == LibraryMethod::kStringCharCodeAt)
+        return Typed{charCodeAt(arguments[0], place), Rep::kNumber};
+    if (method.library != LibraryMethod::kStringCharAt) return std::nullopt;
+    const Ref letter = withRoutine(MirOp::kCharAt, Routine::kCharAt, {arguments[0], box(place)},
+                                   reinterpret_cast<intptr_t>(core_.charStrings));
+    return Typed{letter, Rep::kString};
 }
 
 bool CallCode::callTextMethod(const EarlyCall& early, uint32_t receiver) {

@@ -47,6 +47,7 @@ class CodegenMIR final : public CallCode {
     Ref defaultOf(int32_t parameter);
     void applySlotDefaults();
     void beginTakenIn();
+    void receiveRow(uint32_t local);
     void returnTakenIn(uint32_t slot);
 
     // --- From the interpreter into a loop (loop_entry.cpp)

@@ -30,21 +30,31 @@ bool makesScopes(Op op) {
     return op == Op::kNewFunction || op == Op::kNewActivation;
 }
 
+bool takesRow(const MethodInfo& method) {
+    return method.is(MethodInfo::kNeedRest) || method.is(MethodInfo::kNeedArguments);
+}
+
+// Elsewhere a call costs less than what is done with the row.
+bool onlyPassesRowOn(const BytecodeMethod& method) {
+    const std::optional<RestUses> uses = findRestUses(method);
+    return uses && uses->loops.empty() && !uses->escape;
+}
+
 }  // namespace
 
 // Null when it is not worth a try.
 BytecodeMethod* CallCode::smallMethod(MethodInfo* callee) const {
-    constexpr uint32_t kUnfit = MethodInfo::kNeedArguments | MethodInfo::kNeedRest | MethodInfo::kNative |
-                                MethodInfo::kSetDxns | MethodInfo::kNeedsDxns | MethodInfo::kHasExceptions |
-                                MethodInfo::kAbstract | MethodInfo::kBoxedReceiver |
-                                MethodInfo::kInterpretOnly;
+    constexpr uint32_t kUnfit = MethodInfo::kNative | MethodInfo::kSetDxns | MethodInfo::kNeedsDxns |
+                                MethodInfo::kHasExceptions | MethodInfo::kAbstract |
+                                MethodInfo::kBoxedReceiver | MethodInfo::kInterpretOnly;
     if (callee->flags & kUnfit || !known_.outlivesCode(callee->pool) || !callee->declaringTraits->scope ||
         here_.held.size() > kMaxFrame || !canTakeIn(*callee)) {
         return nullptr;
     }
     int depth = 0;
     for (const TakenIn* around = takenIn_; around; around = around->outer) {
-        if (around->method == callee || ++depth == kMaxDepth) return nullptr;
+        const bool needBothRows = takesRow(*around->method) && takesRow(*callee);
+        if (around->method == callee || needBothRows || ++depth == kMaxDepth) return nullptr;
     }
     auto* method = static_cast<BytecodeMethod*>(callee);
     const MethodBody& body = method->body;
@@ -53,7 +63,8 @@ BytecodeMethod* CallCode::smallMethod(MethodInfo* callee) const {
     const bool isSmall =
         length && length <= kMaxCodeOfMethod && codeTaken_ + length <= kMaxCodeInOne && slots <= kMaxFrame;
     const bool isFit = isSmall && !anyInstruction(*method, definesTypes) &&
-                       (known_.hasOneEnvironment() || !anyInstruction(*method, makesScopes));
+                       (known_.hasOneEnvironment() || !anyInstruction(*method, makesScopes)) &&
+                       (!takesRow(*method) || onlyPassesRowOn(*method));
     return isFit ? method : nullptr;
 }
 
@@ -98,20 +109,27 @@ bool CallCode::takeInBody(const TakenIn& taken) {
     const Checkpoint start = checkpoint();
     TakenIn bare = taken;
     if (walkBody(bare)) return true;
-    if (isBare() || taken.staysBare || !hasRoomForNodes()) return false;
+    if (isBare() || !hasRoomForNodes(taken.native ? 2 : 1)) return false;
     goBackTo(start);
     TakenIn withNode = taken;
     withNode.node = nodeAreaInside();
+    if (taken.native) {
+        enterNative(taken.native);
+        withNode.node = static_cast<FrameArea>(static_cast<int>(nodeAreaInside()) + 1);
+    }
     return walkBody(withNode);
 }
 
-bool CallCode::hasRoomForNodes() const {
-    return nodeArea() != FrameArea::kLastNodeInside && codeTaken_ <= kMaxCodeWithNodes;
+bool CallCode::hasRoomForNodes(int count) const {
+    return static_cast<int>(nodeArea()) + count <= static_cast<int>(FrameArea::kLastNodeInside) &&
+           codeTaken_ <= kMaxCodeWithNodes;
 }
 
 bool CallCode::walkBody(TakenIn& taken) {
     BytecodeMethod& method = *taken.method;
     codeTaken_ += method.body.codeLength;
+    taken.functions.clear();
+    for (Ref argument : taken.arguments) taken.functions.push_back(madeFunction(argument));
     if (taken.node) {
         notePosition();
         b_.control(MirOp::kWithin, 0, static_cast<int64_t>(*taken.node));
@@ -266,14 +284,14 @@ bool CallCode::convertsArguments(const MethodInfo& function) {
 // Where the arguments have been converted by now, which may have run scripts, there is no way back to the
 // call.
 bool CallCode::takeInFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
-                              LabelId done, LabelId call, bool onlyBare) {
+                              LabelId done, LabelId call, Ref native) {
     BytecodeMethod* method = isBare() ? nullptr : smallMethod(&function);
     if (!method) return false;
     const Checkpoint start = checkpoint();
     TakenIn taken = takenInMet(*method, std::move(arguments), env, done, call);
     taken.result = result;
     taken.canLeave = !convertsArguments(function);
-    taken.staysBare = onlyBare;
+    taken.native = native;
     return takeInBody(taken) || (goBackTo(start), false);
 }
 

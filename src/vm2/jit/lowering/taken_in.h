@@ -8,7 +8,8 @@
 
 namespace ork2 {
 class BytecodeMethod;
-}
+class MethodInfo;
+}  // namespace ork2
 
 namespace ork2::jit {
 
@@ -17,6 +18,8 @@ struct TakenIn {
     BytecodeMethod* method;
     uint32_t& codeTaken;
     std::vector<Ref> arguments = {};  // the receiver first
+    std::vector<MethodInfo*> functions =
+        {};  // by argument: the text of which the caller has made it, or null
     LabelId done;
     LabelId call;                         // where the outermost method is called after all
     std::optional<uint32_t> result = {};  // the variable for it
@@ -24,7 +27,7 @@ struct TakenIn {
     bool boxesResult = false;
     bool canLeave = true;  // to `call`: nothing has been stored yet
     bool isUnfit = false;
-    bool staysBare = false;  // or is not taken in
+    Ref native = 0;          // Function.call or apply, if it is called through one
     bool isInBlock = false;  // in the caller's block: then these two are filled
     Ref given = 0;
     std::vector<Ref> counted = {};  // the environments of those who have still to count their calls

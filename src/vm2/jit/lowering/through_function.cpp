@@ -31,17 +31,53 @@ bool CallCode::applyRow(CallSite* site, uint32_t function) {
         site->argumentCount == 2 && (isApply(site->name) || site->access == Shortcut::Access::kFunctionApply);
     if (!isCandidate || isBare()) return false;
     const uint32_t row = function + 2;
-    const Ref callee = box(operand(function)), receiver = box(operand(function + 1));
-    if (isRestInPlace(row)) {
-        const Inputs inputs = {callee, receiver, here_.held[method_.paramCount + 1].ref,
-                               b_.use(*restCount_, Kind::kWord)};
-        return write(function, call(Routine::kApplyRest, inputs, ::toWord(site))), true;
-    }
+    if (isRestInPlace(row)) return applyExtra(site, function), true;
     if (const auto elements = takeElements(row)) return applyElements(site, function, *elements), true;
     const std::optional<Ref> count = takeLongLiteral(row);
     if (!count) return false;
-    const Inputs inputs = {callee, receiver, b_.area(FrameArea::kArguments, 0), *count};
+    const Inputs inputs = {box(operand(function)), box(operand(function + 1)),
+                           b_.area(FrameArea::kArguments, 0), *count};
     return write(function, call(Routine::kApplyLiteral, inputs, ::toWord(site))), true;
+}
+
+// How many extra arguments there are in the code of a caller; else how many there were last time.
+uint32_t CallCode::likelyExtraCount(const CallSite& site) const {
+    if (!takenIn_) return site.appliedCount;
+    const auto given = static_cast<uint32_t>(takenIn_->arguments.size()) - 1,
+               declared = method_.is(MethodInfo::kNeedRest) ? static_cast<uint32_t>(method_.paramCount) : 0;
+    return given - std::min(given, declared);
+}
+
+// The extra arguments, which are no Array.
+void CallCode::applyExtra(CallSite* site, uint32_t function) {
+    constexpr uint32_t kMost = 8;
+    const auto callWithAll = [&] {
+        const Inputs inputs = {box(operand(function)), box(operand(function + 1)),
+                               read(method_.paramCount + 1), b_.use(*restCount_, Kind::kWord)};
+        return call(Routine::kApplyRest, inputs, ::toWord(site));
+    };
+    const uint32_t count = likelyExtraCount(*site);
+    Called called{.function = operand(function), .receiver = function + 1};
+    MethodInfo* met = nullptr;
+    const bool canGuess = takenIn_ || site->votes.leader;
+    if (site->access == Shortcut::Access::kFunctionApply && canGuess && count <= kMost) {
+        called.through = site->dispatchId();
+        called.arguments.resize(count);
+        met = functionMet(called, site->votes.leader, 3);
+    }
+    if (!met) return write(function, callWithAll());
+    site->votes.hasGuessed = true;
+
+    const LabelId other = b_.newLabel(), done = b_.newLabel();
+    const Kept kept = keepOperands();
+    const Ref start = b_.size(), first = read(method_.paramCount + 1);
+    jumpUnlessEqual(b_.use(*restCount_, Kind::kWord), b_.word(count), other);
+    for (uint32_t i = 0; i < count; ++i)
+        called.arguments[i] = {b_.load(Kind::kValue, first, i * sizeof(Value)), Rep::kAtom};
+    callIfMet(*met, called, function, done, other, kept);
+    startBlock(other, kept, true);
+    b_.def(variableOf(function), callWithAll());
+    finishCall(done, kept, function, start);
 }
 
 // `function.apply(receiver, row)` of a Function by its type. Any other method gets an Array.
@@ -135,15 +171,6 @@ void CallCode::applyElements(CallSite* site, uint32_t function, const std::vecto
 
 // --- The native between caller and function
 
-// A null at run time stands for the global object too.
-void CallCode::leaveWithoutReceiver(const Called& called, LabelId other) {
-    if ((*state_)[called.receiver].traits == core_.traits.null) return;
-    const Ref base = b_.constant(Kind::kLong, Value::kAtomBase),
-              last = b_.constant(Kind::kLong, Atom::kUndefined);
-    const Ref distance = b_.pure(MirOp::kSub, Kind::kLong, box(operand(called.receiver)), base);
-    b_.jumpIf(b_.compare(MirOp::kLe, MirOp::kCompareUint, distance, last), true, other);
-}
-
 // What is called from here on has it as its caller.
 void CallCode::enterNative(Ref native) {
     const Ref node = b_.area(nodeAreaInside(), sizeof(CompiledFrame));
@@ -169,7 +196,7 @@ void CallCode::callThrough(MethodInfo& function, const std::vector<Ref>& argumen
     const uint32_t counted = b_.mir().variableCount++;
     b_.def(counted, native);
     const LabelId returned = b_.newLabel();
-    if (takeInFunction(function, arguments, callee, variableOf(result), returned, other, true)) {
+    if (takeInFunction(function, arguments, callee, variableOf(result), returned, other, native)) {
         startBlock(returned, kept);
         countCall(b_.use(counted, Kind::kWord));
         return b_.jump(done);

@@ -77,8 +77,9 @@ enum class FrameArea : uint8_t {
     kCallStackNode,
     kNodesInside,  // one for each method around which another is put
     kLastNodeInside = kNodesInside + 2,
-    kArguments,  // of the call about to be made
-    kScopes,     // the scope stack as Values, for the routines that search or capture it
+    kArguments,       // of the call about to be made
+    kScopes,          // the scope stack as Values, for the routines that search or capture it
+    kExtraArguments,  // of a method that is taken in
     kCount
 };
 
