@@ -295,8 +295,9 @@ void ScriptObject::setAtomPropertyIsEnumerable(Atom name, bool enumerable) {
 }
 
 void ScriptObject::defineHiddenProperty(Atom name, Atom value) {
-    if (Shape* known = shape(); known && !known->find(name)) {
-        if (Shape* later = known->with(name, true)) return enterShape(*later, Value::of(value));
+    const Atom key = keyOf(name);
+    if (Shape* known = key.isString() ? shape() : nullptr; known && !known->find(key)) {
+        if (Shape* later = known->with(key, true)) return enterShape(*later, Value::of(value));
     }
     ScriptObject::setAtomProperty(name, value);
     ScriptObject::setAtomPropertyIsEnumerable(name, false);
