@@ -68,7 +68,11 @@ struct Transfers {
     Clock::time_point nextLook;
 };
 
+// libcurl takes long to load, so it waits for the first transfer.
+thread_local bool hadTransfers = false;
+
 Transfers& transfersOfThread() {
+    hadTransfers = true;
     [[maybe_unused]] static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
     thread_local Transfers transfers;
     return transfers;
@@ -409,6 +413,7 @@ HttpState pollHttp(HttpTransfer* transfer) {
 }
 
 void moveHttp() {
+    if (!hadTransfers) return;
     Transfers& all = transfersOfThread();
     if (all.sites.empty()) return;
     ++all.round;

@@ -312,6 +312,12 @@ stage.addEventListener("keyDown", function(e:KeyboardEvent):void {
     end(process, "without libraries")
 
 
+def starts_with_few_libraries(process):
+    """Most of the time until the first picture goes into loading them."""
+    loaded = Path(f"/proc/{process.pid}/maps").read_text()
+    same("loaded too early", [name for name in ("libcurl", "libasound") if name in loaded], [])
+
+
 def main():
     manager = subprocess.Popen(["openbox"], env=environment, stderr=subprocess.DEVNULL)
     try:
@@ -324,6 +330,7 @@ def main():
         libraries_missing()
         environment["ASAN_OPTIONS"] = unwinding
         process = menus_and_keys(first)
+        starts_with_few_libraries(process)
         text_with_others(window("first.zmv"))
         made = projector(window("first.zmv"), "moved")
         window("moved")
