@@ -10,16 +10,15 @@ Bytecode buildBytecode(std::string_view text, const std::string& folder, const s
     for (Source source(text); !source.atEnd();) {
         std::vector<kob::SourceFile> files;
         ScriptText script;
-        while (!source.atEnd()) {
+        for (;;) {
+            source.takeScript(Language::kOd3, &script);
+            if (source.atEnd()) break;
             const std::string& line = source.lines[source.next++];
-            if (!line.starts_with('#')) {
-                script.add(source.number(), line);
-                continue;
-            }
             Words words(line.substr(1), source.number());
             const std::string directive = words.word("a directive");
             if (directive == "source") {
-                files.push_back(kob::SourceFile::read(folder, words.word("a file")));
+                result.inputs.push_back(unquoted(words.word("a file")));
+                files.push_back(kob::SourceFile::read(folder, result.inputs.back()));
             } else if (directive == "debug") {
                 options.debug = true;
             } else if (directive != "kob") {

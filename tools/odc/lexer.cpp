@@ -46,6 +46,10 @@ size_t letterLength(std::string_view text) {
     return isLetter ? length : 0;
 }
 
+struct OpenComment : Error {
+    explicit OpenComment(int line) : Error(line, "this comment has no end") {}
+};
+
 class Lexer {
   public:
     Lexer(std::string_view source, Language language, int line, bool byteStrings,
@@ -189,7 +193,7 @@ class Lexer {
                 lineComment();
             } else if (rest_.starts_with("/*")) {
                 const size_t end = rest_.find("*/", 2);
-                if (end == rest_.npos) throw Error(line_, "this comment has no end");
+                if (end == rest_.npos) throw OpenComment(line_);
                 for (char c : rest_.substr(0, end)) line_ += c == '\n';
                 rest_.remove_prefix(end + 2);
             } else if (std::string_view(" \t\r\n").find(rest_[0]) != std::string_view::npos) {
@@ -225,7 +229,9 @@ class Lexer {
                 return {Token::Sign, std::string(take(sign.size())), 0, line_};
         for (std::string_view sign : kSigns)
             if (rest_.starts_with(sign)) return {Token::Sign, std::string(take(sign.size())), 0, line_};
-        throw Error(line_, "unknown character '" + std::string(1, rest_[0]) + "'");
+        size_t length = 1;
+        while (length < rest_.size() && (rest_[length] & 0xC0) == 0x80) length++;
+        throw Error(line_, "unknown character '" + std::string(rest_.substr(0, length)) + "'");
     }
 
     Token number() {
@@ -338,6 +344,19 @@ class Lexer {
 std::vector<Token> readTokens(std::string_view source, Language language, int firstLine, bool byteStrings,
                               std::vector<Expectation>* expected) {
     return Lexer(source, language, firstLine, byteStrings, expected).run();
+}
+
+bool endsInComment(std::string_view source, Language language) {
+    const size_t last = source.rfind("/*");
+    if (last == source.npos || source.find("*/", last + 2) != source.npos) return false;
+    std::vector<Expectation> ignored;
+    try {
+        readTokens(source, language, 1, false, &ignored);
+    } catch (const OpenComment&) {
+        return true;
+    } catch (const Error&) {  // told once the script is compiled
+    }
+    return false;
 }
 
 }  // namespace odc

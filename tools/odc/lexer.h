@@ -25,4 +25,7 @@ struct Token {
 std::vector<Token> readTokens(std::string_view source, Language language, int firstLine, bool byteStrings,
                               std::vector<Expectation>* expected);
 
+// Whether what follows the script still belongs to its last comment.
+bool endsInComment(std::string_view source, Language language);
+
 }  // namespace odc

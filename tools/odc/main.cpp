@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "odc/library.h"
 #include "odc/source.h"
@@ -21,53 +22,103 @@ constexpr char kUsage[] =
     "odc library ROOT -o FOLDER SYMBOL FILE... [--core FILE...]\n"
     "                              a class library of the second machine as C++ files\n";
 
-template <class Content>
-void write(const Path& path, const Content& content) {
-    std::ofstream out(path, std::ios::binary);
-    out.write(reinterpret_cast<const char*>(content.data()), std::streamsize(content.size()));
+struct Output {
+    Path path;
+    odc::Bytes bytes;
+};
+
+void writeFile(const Output& output) {
+    std::ofstream out(output.path, std::ios::binary);
+    out.write(reinterpret_cast<const char*>(output.bytes.data()), std::streamsize(output.bytes.size()));
     out.close();
-    if (!out) throw std::runtime_error("cannot write " + path.string());
+    if (!out) throw std::runtime_error("cannot write " + output.path.string());
 }
 
-std::string read(const Path& source) {
-    const auto text = odc::readFile("", source);
-    if (!text) throw std::runtime_error("cannot read it");
-    return *text;
+odc::Bytes bytesOf(std::string_view text) {
+    return odc::Bytes(text.begin(), text.end());
 }
 
-odc::Movie movieOf(const Path& source) {
-    return odc::buildMovie(read(source), source.parent_path(), odc::languageOf(source.string()),
-                           source.filename());
+// A source, what it is made into, and the files that went into that.
+class Job {
+  public:
+    Job(const Path& source, const Path& target) : target(target), source_(source), inputs_{source} {}
+
+    std::string text() const {
+        const auto text = odc::readFile("", source_);
+        if (!text) throw std::runtime_error("cannot read it");
+        return *text;
+    }
+    std::string folder() const { return source_.parent_path(); }
+    std::string name() const { return source_.filename(); }
+    odc::Language language() const { return odc::languageOf(source_.string()); }
+
+    void madeOf(const std::vector<std::string>& names) {
+        for (const std::string& name : names) inputs_.push_back(source_.parent_path() / name);
+    }
+
+    // Nothing is written when a file would take the place of what was read, under whatever name, or of
+    // another.
+    void write(const std::vector<Output>& outputs) const {
+        std::set<Path> names;
+        for (const Output& output : outputs) {
+            for (const Path& input : inputs_)
+                if (std::error_code none; std::filesystem::equivalent(output.path, input, none))
+                    throw std::runtime_error(output.path.string() + " would replace what it is made of");
+            if (!names.insert(output.path.lexically_normal()).second)
+                throw std::runtime_error("two movies are named " + output.path.string());
+        }
+        for (const Output& output : outputs) writeFile(output);
+    }
+
+    const Path target;
+
+  private:
+    const Path source_;
+    std::vector<Path> inputs_;
+};
+
+odc::Movie movieOf(Job* job) {
+    odc::Movie movie = odc::buildMovie(job->text(), job->folder(), job->language(), job->name());
+    job->madeOf(movie.inputs);
+    return movie;
 }
 
-void writeMovie(const Path& source, const Path& target) {
-    const odc::Movie movie = movieOf(source);
-    write(target, movie.bytes);
-    for (const odc::File& file : movie.files) write(target.parent_path() / file.name, file.bytes);
+void writeWithFiles(const Job& job, odc::Movie movie, std::vector<Output> outputs) {
+    outputs.insert(outputs.begin(), {job.target, std::move(movie.bytes)});
+    for (odc::File& file : movie.files)
+        outputs.push_back({job.target.parent_path() / file.name, std::move(file.bytes)});
+    job.write(outputs);
 }
 
-void writeDebugMovie(const Path& source, const Path& target) {
+void writeMovie(Job* job) {
+    writeWithFiles(*job, movieOf(job), {});
+}
+
+void writeDebugMovie(Job* job) {
     odc::Bytes debugFile;
-    const odc::Movie movie = odc::buildDebugMovie(read(source), &debugFile, source.parent_path(),
-                                                  odc::languageOf(source.string()), source.filename());
-    write(target, movie.bytes);
-    if (!debugFile.empty()) write(Path(target).replace_extension(".zmx"), debugFile);
-    for (const odc::File& file : movie.files) write(target.parent_path() / file.name, file.bytes);
+    odc::Movie movie =
+        odc::buildDebugMovie(job->text(), &debugFile, job->folder(), job->language(), job->name());
+    job->madeOf(movie.inputs);
+    std::vector<Output> outputs;
+    if (!debugFile.empty())
+        outputs.push_back({Path(job->target).replace_extension(".zmx"), std::move(debugFile)});
+    writeWithFiles(*job, std::move(movie), std::move(outputs));
 }
 
-void writeKob(const Path& source, const Path& target) {
-    const odc::Bytecode code = odc::buildBytecode(read(source), source.parent_path(), source.filename());
+void writeKob(Job* job) {
+    const odc::Bytecode code = odc::buildBytecode(job->text(), job->folder(), job->name());
     if (code.files.size() != 1) throw std::runtime_error("it does not describe exactly one KOB file");
-    write(target, code.files[0]);
+    job->madeOf(code.inputs);
+    job->write({{job->target, code.files[0]}});
 }
 
-void writeArray(const Path& source, const Path& target, const std::string& name) {
-    const odc::Bytes bytes = movieOf(source).bytes;
+void writeArray(Job* job, const std::string& name) {
+    const odc::Bytes bytes = movieOf(job).bytes;
     const std::string size = std::to_string(bytes.size()),
                       array = "const unsigned char " + name + "[" + size + "]",
                       length = "const unsigned " + name + "Size";
-    write(target, "extern " + array + ";\nextern " + length + ";\n" + length + " = " + size + ";\n" + array +
-                      " = {" + odc::byteList(bytes) + "};\n");
+    job->write({{job->target, bytesOf("extern " + array + ";\nextern " + length + ";\n" + length + " = " +
+                                      size + ";\n" + array + " = {" + odc::byteList(bytes) + "};\n")}});
 }
 
 // A file that would stay the same is left alone, so that nothing is compiled again for it.
@@ -77,7 +128,7 @@ void writeLibrary(const Path& root, const Path& folder, const Arguments& rest) {
         rest[0], root, {rest.begin() + 1, core}, {core + (core != rest.end()), rest.end()}};
     for (const auto& [name, text] : odc::buildLibrary(sources)) {
         std::filesystem::create_directories((folder / name).parent_path());
-        if (odc::readFile(folder, name) != text) write(folder / name, text);
+        if (odc::readFile(folder, name) != text) writeFile({folder / name, bytesOf(text)});
     }
 }
 
@@ -86,8 +137,9 @@ bool run(const std::string& command, const Path& source, const Path& target, con
         writeLibrary(source, target, rest);
         return true;
     }
+    Job job(source, target);
     if (command == "array" && rest.size() == 1) {
-        writeArray(source, target, rest[0]);
+        writeArray(&job, rest[0]);
         return true;
     }
     const auto writer = command == "movie"      ? writeMovie
@@ -95,7 +147,7 @@ bool run(const std::string& command, const Path& source, const Path& target, con
                         : command == "kob"      ? writeKob
                                                 : nullptr;
     if (!writer || !rest.empty()) return false;
-    writer(source, target);
+    writer(&job);
     return true;
 }
 

@@ -36,14 +36,20 @@ constexpr uint32_t kKeyPress = 0x20000;
 
 constexpr int kButtonRelease = 0x8;
 
+// Tags that hold the file of a picture, and how the files begin that players show.
+constexpr int kPictureTags[] = {tag::ImageBitmap, tag::ImageBitmapAlpha, tag::ImageBitmapDeblock};
+constexpr std::string_view kPictureSignatures[] = {"\xFF\xD8", "\x89PNG\r\n\x1A\n", "GIF87a", "GIF89a"};
+
 constexpr int kFirstOd3Version = 9;
-constexpr uint32_t kSecondMachine = 0x8;  // among the file attributes
+constexpr int kFirstVersionThatKeeps = 6;  // before, what is placed replaces what its depth holds
+constexpr uint32_t kSecondMachine = 0x8;   // among the file attributes
 
 struct Timeline {
     // What the tool knows of the object at a depth.
     struct Slot {
         Look look;
         size_t stillFrom = 0;  // the frame in which the last motion written ends
+        int placed = 0;        // by this line; 0: nothing is there
     };
 
     std::vector<Writer> frames{1};  // their tags; a motion writes into later frames than the current one
@@ -96,13 +102,10 @@ class Builder {
 
     void readTimeline(Timeline* timeline, int start) {
         Timeline* const outer = std::exchange(timeline_, timeline);
-        while (!blockEnds(start)) {
-            const std::string& line = source_.lines[source_.next++];
-            if (line.starts_with('#')) {
-                directive(line);
-            } else {
-                timeline->script.add(source_.number(), line);
-            }
+        for (;;) {
+            source_.takeScript(language_, &timeline->script);
+            if (blockEnds(start)) break;
+            directive(source_.lines[source_.next++]);
         }
         endFrame();
         if (timeline->frames.size() > 65535) throw Error(start, "a timeline has at most 65535 frames");
@@ -151,6 +154,8 @@ class Builder {
         const std::string name = words.word("a directive");
         const auto found = std::find_if(std::begin(kDirectives), std::end(kDirectives),
                                         [&name](const auto& d) { return d.first == name; });
+        if (name == "on") words.fail("#on stands directly behind #place");
+        if (name == "to") words.fail("#to stands in a #morph");
         if (found == std::end(kDirectives)) words.fail("no directive is called #" + name);
         (this->*found->second)(&words);
         words.end();
@@ -160,11 +165,8 @@ class Builder {
     // The lines of a block that holds only script.
     ScriptText scriptLines(int start) {
         ScriptText script;
-        while (!blockEnds(start)) {
-            const std::string& line = source_.lines[source_.next++];
-            if (line.starts_with('#')) throw Error(source_.number(), "this block holds only script");
-            script.add(source_.number(), line);
-        }
+        source_.takeScript(language_, &script);
+        if (!blockEnds(start)) throw Error(source_.number() + 1, "this block holds only script");
         return script;
     }
 
@@ -273,8 +275,13 @@ class Builder {
         const bool hasScript = readTokens(timeline_->script.text, language_, 1, false, &none).size() > 1;
         if (started_ || hasScript) line->fail("#movie stands before everything else");
         version_ = line->whole("a version", 0, 255);
-        if (line->flag("od2") || version_ < kFirstOd3Version) language_ = Language::kOd2;
-        if (line->flag("od3")) language_ = Language::kOd3;
+        if (line->flag("od2")) {
+            language_ = Language::kOd2;
+        } else if (line->flag("od3")) {
+            language_ = Language::kOd3;
+        } else if (language_ == Language::kOd3 && version_ < kFirstOd3Version) {
+            line->fail("OD3 needs version 9; for a movie in OD2 write od2 behind the version");
+        }
         if (language_ == Language::kOd3)
             attributes_ = uint32_t(line->wholeOption("attributes", 0, 255).value_or(0));
         auto word = line->optionalWord();
@@ -339,6 +346,7 @@ class Builder {
     // tag may name a new character.
     void rawTag(Words* line) {
         const int code = line->whole("a tag code", 0, 1023), kind = kindOf(code);
+        bool picture = std::ranges::count(kPictureTags, code) != 0;  // the first file must be one
         Writer body;
         while (line->hasWord()) {
             const std::string word = line->word("bytes"), rest = word.substr(1);
@@ -346,7 +354,11 @@ class Builder {
             if (word[0] == '"') {
                 for (char c : rest.substr(0, rest.size() - 1)) body.u8(uint8_t(c));
             } else if (word[0] == '@') {
-                body.append(fileBytes(rest, *line));
+                const std::string name = unquoted(rest);
+                const Bytes content = fileBytes(name, *line);
+                if (std::exchange(picture, false) && !isPicture(content))
+                    line->fail(name + " is no JPEG, PNG or GIF picture");
+                body.append(content);
             } else if (word[0] == '$') {
                 const bool isNew = kind >= 0 && !characters_.contains(rest);
                 body.u16(uint32_t(isNew ? define(rest, kind, *line) : character(rest, *line).id));
@@ -367,7 +379,13 @@ class Builder {
         return -1;
     }
 
-    Bytes fileBytes(const std::string& name, const Words& line) const {
+    static bool isPicture(const Bytes& file) {
+        const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
+        return std::ranges::any_of(kPictureSignatures, [text](auto s) { return text.starts_with(s); });
+    }
+
+    Bytes fileBytes(const std::string& name, const Words& line) {
+        results_.inputs.push_back(name);
         const auto content = readFile(job_.folder, name);
         if (!content) line.fail("cannot read " + name);
         return Bytes(content->begin(), content->end());
@@ -485,7 +503,11 @@ class Builder {
         PlaceRecord place;
         place.flags = kCharacter | kMatrix;
         place.depth = readDepth(line);
-        stillSlot(place.depth, *line);
+        Timeline::Slot& slot = stillSlot(place.depth, *line);
+        if (slot.placed != 0 && version_ >= kFirstVersionThatKeeps)
+            line->fail("depth " + std::to_string(place.depth) + " holds what line " +
+                       std::to_string(slot.placed) + " has placed there; #remove it first");
+        slot.placed = line->line();
         if (instance != "-") {
             place.name = instance;
             place.flags |= kName;
@@ -611,7 +633,8 @@ class Builder {
     // #source FILE
     void sourceFile(Words* line) {
         requireOd3(*line);
-        scripts_.addFile(kob::SourceFile::read(job_.folder, line->word("a file")));
+        results_.inputs.push_back(unquoted(line->word("a file")));
+        scripts_.addFile(kob::SourceFile::read(job_.folder, results_.inputs.back()));
     }
 
     // #debug
@@ -653,7 +676,7 @@ class Builder {
 
     // #file NAME ... #end
     void file(Words* line) {
-        const std::string name = line->word("a file name");
+        const std::string name = unquoted(line->word("a file name"));
         Bytes bytes = Builder(&job_, language_, name).build(line->line());
         results_.files.push_back({name, std::move(bytes)});
     }

@@ -52,6 +52,7 @@ struct Movie {
     std::vector<Expectation> expected;  // in the order of the source
     std::vector<Input> input;           // ascending by step; equal steps in the order of the source
     std::vector<File> files;            // further movies that this one loads
+    std::vector<std::string> inputs;    // files that the source has named, relative to its folder
     int steps = 0;
     bool log = false;      // player messages count as trace lines, written "[kind number] text"
     bool trusted = false;  // the user trusts the movie's folder
@@ -61,6 +62,7 @@ struct Movie {
 struct Bytecode {
     std::vector<Bytes> files;
     std::vector<Expectation> expected;
+    std::vector<std::string> inputs;  // like those of a movie
 };
 
 // All throw Error. Files that the source names are looked for in `folder`; `name` is what "#debug" calls the

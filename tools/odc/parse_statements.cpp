@@ -7,8 +7,9 @@ void Parser::body(Node* owner, bool inBraces) {
     std::vector<NodePtr> outer = std::exchange(declarations_, {});
     const bool outerHead = std::exchange(inForHead_, false);
     std::vector<NodePtr> statements;
+    const int brace = token_->line;
     if (inBraces) expect("{");
-    while (inBraces ? !accept("}") : token_->kind != Token::End) statements.push_back(statement());
+    while (inBraces ? !closes(brace) : token_->kind != Token::End) statements.push_back(statement());
     inForHead_ = outerHead;
     owner->kids = std::exchange(declarations_, std::move(outer));
     std::move(statements.begin(), statements.end(), std::back_inserter(owner->kids));
@@ -48,7 +49,7 @@ NodePtr Parser::statement() {
 NodePtr Parser::block() {
     NodePtr node = make(Kind::Block);
     expect("{");
-    while (!accept("}")) node->kids.push_back(statement());
+    while (!closes(node->line)) node->kids.push_back(statement());
     return node;
 }
 
@@ -137,8 +138,9 @@ NodePtr Parser::forPart() {
 NodePtr Parser::switchStatement() {
     NodePtr node = leaf(Kind::Switch);
     node->kids.push_back(inParentheses());
+    const int brace = token_->line;
     expect("{");
-    while (!accept("}")) {
+    while (!closes(brace)) {
         NodePtr one = make(Kind::Case);
         if (accept("default")) {
             one->kids.push_back(nullptr);
@@ -148,7 +150,7 @@ NodePtr Parser::switchStatement() {
         }
         expect(":");
         while (!token_->isWord("case") && !(token_->isWord("default") && !ahead(1).isWord("xml")) &&
-               !token_->is("}"))
+               !token_->is("}") && token_->kind != Token::End)
             one->kids.push_back(statement());
         node->kids.push_back(std::move(one));
     }

@@ -59,6 +59,13 @@ void Parser::expect(std::string_view signOrWord) {
     if (!accept(signOrWord)) unexpected("'" + std::string(signOrWord) + "'");
 }
 
+// Whether the block that began with the brace in that line ends here; it cannot go on behind the script's
+// end.
+bool Parser::closes(int brace) {
+    if (token_->kind == Token::End) throw Error(brace, "this { has no }");
+    return accept("}");
+}
+
 bool Parser::atStatementEnd() const {
     return token_->is(";") || (od3_ && (token_->is("}") || token_->kind == Token::End || onNewLine()));
 }

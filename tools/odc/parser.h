@@ -46,6 +46,7 @@ class Parser {
     bool isName(const Token& token) const;
     static bool isConstant(const Token& token);
     std::string name();
+    bool closes(int brace);
     NodePtr leaf(Kind kind);
     static void requireTarget(const Node& node);
 

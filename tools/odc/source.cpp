@@ -8,6 +8,18 @@
 
 namespace odc {
 
+std::string_view withoutMark(std::string_view text) {
+    constexpr std::string_view kMark = "\xEF\xBB\xBF";
+    return text.substr(text.starts_with(kMark) ? kMark.size() : 0);
+}
+
+void Source::takeScript(Language language, ScriptText* script) {
+    while (!atEnd() && (!nextIs("#") || endsInComment(script->text, language))) {
+        const std::string& line = lines[next++];
+        script->add(number(), line);
+    }
+}
+
 NodePtr ScriptText::parse(Language language, bool byteStrings, std::vector<Expectation>* expected) const {
     return Parser::parse(readTokens(text, language, firstLine, byteStrings, expected), language);
 }

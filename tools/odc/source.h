@@ -6,9 +6,17 @@
 
 namespace odc {
 
+struct ScriptText;
+
+// Some editors write a byte order mark in front.
+std::string_view withoutMark(std::string_view text);
+
 // The source by lines, shared by the builders of nested movies.
 struct Source {
-    explicit Source(std::string_view text) : lines(split(text, '\n')) {}
+    explicit Source(std::string_view text) : lines(split(withoutMark(text), '\n')) {}
+
+    // Adds the lines up to the next directive to the script. Those that a comment holds are none.
+    void takeScript(Language language, ScriptText* script);
 
     std::vector<std::string> lines;
     size_t next = 0;

@@ -96,6 +96,11 @@ void Words::end() const {
     if (hasWord()) fail("unexpected '" + words_[next_] + "'");
 }
 
+std::string unquoted(std::string word) {
+    std::erase(word, '"');
+    return word;
+}
+
 std::vector<std::string> split(std::string_view text, char separator) {
     std::vector<std::string> parts;
     for (;;) {

@@ -38,6 +38,9 @@ class Words {
     size_t next_ = 0;
 };
 
+// A word without the quotes that keep its blanks together.
+std::string unquoted(std::string word);
+
 std::vector<std::string> split(std::string_view text, char separator);
 
 }  // namespace odc

@@ -51,7 +51,8 @@ SourceFile SourceFile::read(const std::string& folder, const std::string& name) 
     if (!text) throw std::runtime_error("cannot read " + name);
     std::vector<Expectation> ignored;
     inFile(file, [&] {
-        file.tree = Parser::parse(readTokens(*text, Language::kOd3, 1, false, &ignored), Language::kOd3);
+        file.tree =
+            Parser::parse(readTokens(withoutMark(*text), Language::kOd3, 1, false, &ignored), Language::kOd3);
     });
     return file;
 }
