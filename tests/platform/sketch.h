@@ -43,7 +43,9 @@ class Sketch : public host::WindowEvents {
         paint({0, 0, width_, 24}, 0xFFFFFFFF, true);
     }
 
-    bool takesText() const override { return writes; }
+    std::optional<host::WritingPlace> writingPlace() const override {
+        return writes ? std::optional<host::WritingPlace>({&typed, {10, 30, 0, 20}, isSecret}) : std::nullopt;
+    }
 
     void mouse(const host::MouseInput& input) override {
         if (input.kind != host::MouseInput::kMove || host::buttons()) {
@@ -76,7 +78,7 @@ class Sketch : public host::WindowEvents {
     host::Window* window;
     std::vector<std::string> heard;
     std::string typed;
-    bool writes = true;
+    bool writes = true, isSecret = false;
 
   private:
     static constexpr uint8_t kCapsLockKey = 0x39;

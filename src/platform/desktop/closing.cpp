@@ -46,7 +46,7 @@ bool isCloseAsked() {
     std::vector<GdkEvent*> waiting;
     while (GdkEvent* event = gdk_event_get()) waiting.push_back(event);
     bool isAsked = false;
-    KeysAhead keys;
+    KeysAhead keys(*working->window_);
     for (GdkEvent* event : waiting) {
         isAsked |= asksToClose(event, working->window_, working->keysClose_, keys);
         gdk_event_put(event);

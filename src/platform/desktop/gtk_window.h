@@ -44,8 +44,14 @@ struct Window {
     Timer* activeTimer = nullptr;  // runs while the keyboard is lent
     bool wasLent = false;          // when that was looked at last
     std::vector<HeardKey> heardKeys = {};
-    bool writing = false;  // keys go through the input method
-    bool shown = false;    // until then the sizes below wait: measuring the menu bar earlier costs time twice
+    const void* writtenField = nullptr;  // that the input method writes in; null: in none
+    std::string composed = {};           // the word that it shows there
+    std::string endedWord = {};          // the last one, which it has not handed over itself
+    GtkWidget* composedLabel = nullptr;  // over the view; made when it is first shown
+    guint lastSymbol = 0;                // of the keys that the method has heard
+    bool composesAccent = false;         // that symbol has begun what it shows
+    bool isEndingWord = false;
+    bool shown = false;  // until then the sizes below wait: measuring the menu bar earlier costs time twice
     Box wanted = {}, smallest = {}, largest = {};  // of the view
     int visits = 0;
 };
@@ -65,26 +71,44 @@ class Visit {
     Window* window_;
 };
 
-// keys.cpp: connects the keyboard and input method to the window.
+constexpr size_t kKeyCodes = 248;  // that X11 has, as Linux event codes
+
+// keys.cpp: connects the keyboard to the window.
 void connectKeys(Window* window);
 // When the keyboard comes back to a window: brings up to date which keys are down, and tells the player of
 // those that have come up elsewhere.
 void askForHeldKeys(GtkWidget* window);
 void tellMissedReleases(Window* window);
-std::bitset<128> keysDown();  // by Linux event code
+std::bitset<kKeyCodes> keysDown();  // by Linux event code
+uint32_t modifiersOf(guint state);
+// Which keys but modifiers will be down once events that still wait have been handled, and whether Ctrl will
+// then belong to a game.
+class KeysAhead {
+  public:
+    explicit KeysAhead(const Window& window);
+    bool follow(const GdkEventKey& event);  // true: this key goes down, and may be a command with Ctrl
+
+  private:
+    const bool isWritten_;  // nobody plays while he writes
+    bool controlIsKept_;
+    std::bitset<kKeyCodes> down_;  // by Linux event code
+};
+
+// input_method.cpp
+void connectInputMethod(Window* window);
 // Whether keys go through the input method: only while the user writes, as it would eat those of games. To be
 // asked whenever the window, or a text in it, may have gained or lost the keyboard.
 bool isWriting(Window* window);
-uint32_t modifiersOf(guint state);
-// Which keys but modifiers will be down once events that still wait have been handled.
-class KeysAhead {
-  public:
-    KeysAhead();
-    bool follow(const GdkEventKey& event);  // true: this key goes down, and no other is
-
-  private:
-    std::bitset<128> down_;  // by Linux event code
+// What a key's event means together with those before it. `ownText`: what it types by itself.
+struct ComposedKey {
+    std::string before = {};  // has ended with this key, which then does its own work
+    std::string text = {};
+    bool isTaken = false;  // the player hears nothing of it now
 };
+ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText);
+// Gives the player the word that is being composed. To be called before it hears of anything that may read
+// the text, move the caret or take the keyboard away.
+void finishWord(Window* window);
 
 // dialog.cpp. A dialog that can be cancelled from outside while this lives; all kinds end their own loop when
 // they hear of a response. Destroy the dialog first: what follows may take its time, and should not find it

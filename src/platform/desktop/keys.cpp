@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <optional>
 #include <string>
-#include <utility>
 
 #include "platform/desktop/gtk_window.h"
-#include "platform/host/input_method.h"
 #include "platform/linux/keyboard.h"
 
 // Three things about a key, each known in one place: whether it is down (`heldKeys`), whether the player has
@@ -24,12 +22,7 @@ struct HeldKey {
     guint32 since = 0;     // the display's time
 };
 
-HeldKey heldKeys[128];  // by Linux event code
-
-// The text that the input method hands over while it looks at a key press.
-std::string committed;
-bool lookingAtKey = false;
-bool methodWanted = true;
+HeldKey heldKeys[kKeyCodes];  // by Linux event code
 
 struct NamedKey {
     guint symbol;
@@ -141,7 +134,7 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
     const unsigned code = event->hardware_keycode - 8u;
-    if (code >= std::size(heldKeys)) return TRUE;
+    if (code >= kKeyCodes) return TRUE;
 
     HeldKey& held = heldKeys[code];
     KeyInput input;
@@ -152,32 +145,15 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     followLocks(input);
     input.modifiers = modifiersAfter(event->state, input.key);
 
-    committed.clear();
-    lookingAtKey = true;
-    const bool taken = isWriting(window) && gtk_im_context_filter_keypress(window->inputMethod, event);
-    lookingAtKey = false;
+    const ComposedKey composed = composeKey(window, event, typedText(event));
+    if (!composed.before.empty() && visit.events()) visit.events()->key({.text = composed.before});
     if (!input.down) {
-        // A character that was composed while the key was held.
-        if (taken && !committed.empty()) visit.events()->key({.text = committed});
         tellRelease(window, code, event->state);
-        return TRUE;
+    } else if (!composed.isTaken && visit.events()) {
+        input.text = composed.text;
+        tellPress(window, code, input);
     }
-    // Part of a character that is still being composed; or the method will hand the same event back later.
-    if (taken && committed.empty()) return TRUE;
-    input.text = taken ? committed : typedText(event);
-    tellPress(window, code, input);
     return TRUE;
-}
-
-void textCommitted(GtkIMContext*, const char* text, gpointer data) {
-    if (lookingAtKey) {
-        committed += text;
-        return;
-    }
-    Visit visit(static_cast<Window*>(data));
-    KeyInput input;
-    input.text = text;
-    if (visit.events()) visit.events()->key(input);
 }
 
 }  // namespace
@@ -188,39 +164,8 @@ uint32_t modifiersOf(guint state) {
 }
 
 void connectKeys(Window* window) {
-    gtk_im_context_set_use_preedit(window->inputMethod, FALSE);
-    g_signal_connect(window->inputMethod, "commit", G_CALLBACK(textCommitted), window);
     g_signal_connect(window->frame, "key-press-event", G_CALLBACK(keyChanged), window);
     g_signal_connect(window->frame, "key-release-event", G_CALLBACK(keyChanged), window);
-}
-
-bool hasInputMethod() {
-    static GtkIMContext* const probe = gtk_im_multicontext_new();
-    const char* id = gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(probe));
-    return id && std::string_view(id) != "gtk-im-context-simple" &&
-           std::string_view(id) != "gtk-im-context-none";
-}
-
-void useInputMethod(bool on) {
-    methodWanted = on;
-    for (Window* window : openWindows()) isWriting(window);
-}
-
-bool isWriting(Window* window) {
-    if (!window->events) return false;
-    const bool on = methodWanted && window->active && window->events->takesText();
-    if (std::exchange(window->writing, on) == on) return on;
-    if (on) {
-        gtk_im_context_focus_in(window->inputMethod);
-    } else {
-        gtk_im_context_reset(window->inputMethod);
-        gtk_im_context_focus_out(window->inputMethod);
-    }
-    return on;
-}
-
-bool usesInputMethod() {
-    return methodWanted && hasInputMethod();
 }
 
 void askForHeldKeys(GtkWidget* window) {
@@ -255,13 +200,14 @@ void tellMissedReleases(Window* window) {
         if (!heldKeys[key.code].down) tellRelease(window, key.code, state);
 }
 
-std::bitset<128> keysDown() {
-    std::bitset<128> down;
+std::bitset<kKeyCodes> keysDown() {
+    std::bitset<kKeyCodes> down;
     for (size_t code = 0; code < down.size(); ++code) down[code] = heldKeys[code].down;
     return down;
 }
 
-KeysAhead::KeysAhead() : down_(keysDown()) {
+KeysAhead::KeysAhead(const Window& window)
+    : isWritten_(window.writtenField), controlIsKept_(window.events->keepsControl()), down_(keysDown()) {
     constexpr uint8_t kFirstModifier = 0x37, kLastModifier = 0x3E;
     for (size_t code = 0; code < down_.size(); ++code)
         if (heldKeys[code].key >= kFirstModifier && heldKeys[code].key <= kLastModifier) down_.reset(code);
@@ -269,10 +215,13 @@ KeysAhead::KeysAhead() : down_(keysDown()) {
 
 bool KeysAhead::follow(const GdkEventKey& event) {
     const unsigned code = event.hardware_keycode - 8u;
+    const bool isPress = event.type == GDK_KEY_PRESS;
+    if (event.keyval == GDK_KEY_Control_L || event.keyval == GDK_KEY_Control_R)
+        controlIsKept_ = isPress && !isWritten_ && down_.any();
     if (code >= down_.size() || event.is_modifier) return false;
     const bool wasNone = down_.none();
-    down_[code] = event.type == GDK_KEY_PRESS;
-    return wasNone && down_[code];
+    down_[code] = isPress;
+    return wasNone && isPress && !controlIsKept_;
 }
 
 void keyMap(uint8_t map[16]) {

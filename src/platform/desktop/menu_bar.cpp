@@ -76,6 +76,7 @@ void menuShown(GtkWidget* widget, gpointer data) {
     Window* window = static_cast<Window*>(data);
     const int id = idOf(widget, kMenu);
     Visit visit(window);
+    finishWord(window);
     if (visit.events()) visit.events()->menuOpening(id);
     if (!visit.events()) return;
     watchKeyboard(window);

@@ -91,8 +91,7 @@ gboolean buttonPressed(GtkWidget*, GdkEventButton* event, gpointer data) {
     if (!visit.events()) return TRUE;
     heldButtons |= 1u << (button - 1);
     window->pressed |= button == 1;
-    const GdkRectangle place = {window->x, window->y, 1, 16};
-    gtk_im_context_set_cursor_location(window->inputMethod, &place);
+    finishWord(window);
     tell(window, MouseInput::kDown, button, 0, event->state, ageOf(event, window));
     isWriting(window);
     return TRUE;
@@ -241,7 +240,10 @@ void checkActive(void* data) {
         return gdk_display_sync(gtk_widget_get_display(window->frame));
     stopTimer(std::exchange(window->activeTimer, nullptr));
     Visit visit(window);
-    if (on) askForHeldKeys(window->frame);
+    if (on)
+        askForHeldKeys(window->frame);
+    else
+        finishWord(window);
     if (std::exchange(window->active, on) != on) {
         isWriting(window);
         if (visit.events()) visit.events()->activated(on);
@@ -398,6 +400,7 @@ Window* openWindow(WindowEvents* events, const char* title, int width, int heigh
         view,   gtk_im_multicontext_new()};
     windows.push_back(window);
     connectKeys(window);  // before the menu bar, which would take keys for itself
+    connectInputMethod(window);
     setTitle(window, title);
 
     GtkWidget* column = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);

@@ -7,6 +7,7 @@
 #include "memory/script_thread.h"
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
+#include "platform/host/input_method.h"
 #include "platform/linux/menu_bar.h"
 #include "platform/linux/view_picture.h"
 
@@ -21,6 +22,8 @@ struct Window {
     bool pointerOver = false;
     Box windowed = {};  // the view's size before full screen, none outside it
     Menu popUp = {};
+    std::string composed = {};
+    const void* composedIn = nullptr;
 };
 
 namespace {
@@ -172,6 +175,17 @@ void sendKey(Window* window, const KeyInput& input) {
     if (input.down && !input.repeat && input.key == kNumLockKey) numLock = !numLock;
     if (input.key < kNoKey) setBit(heldKeys, input.key, input.down);
     window->events->key(input);
+}
+
+void compose(Window* window, const std::string& word) {
+    const std::optional<WritingPlace> place = window->events->writingPlace();
+    window->composed = place ? word : "";
+    window->composedIn = place ? place->field : nullptr;
+}
+
+std::string takeComposed(const void* field) {
+    const auto window = std::ranges::find(windows, field, &Window::composedIn);
+    return window == windows.end() ? std::string() : std::exchange((*window)->composed, {});
 }
 
 void sendMouse(Window* window, const MouseInput& input) {

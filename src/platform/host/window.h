@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "platform/host/types.h"
@@ -40,11 +41,19 @@ struct MouseInput {
     int age = 0;  // milliseconds since a button was used: a busy program hears of it late
 };
 
+// The text field that the user writes in.
+struct WritingPlace {
+    const void* field = nullptr;  // tells one from another
+    Box caret = {};               // in the view, as high as the line
+    bool isSecret = false;        // it shows no letters
+};
+
 // What the player hears of a window. Any of these may close the window.
 struct WindowEvents {
     // Each press is followed by its release, late if the key came up while something else had the keyboard.
     virtual void key(const KeyInput& input) = 0;
-    virtual bool takesText() const = 0;                 // else input methods stay out of the way
+    virtual std::optional<WritingPlace> writingPlace() const = 0;  // none: input methods stay out of the way
+    virtual bool keepsControl() const { return false; }            // a game is played with Ctrl: no shortcuts
     virtual void mouse(const MouseInput& input) = 0;    // a drag that leaves the view goes on reporting
     virtual void resized(int w, int h, bool live) = 0;  // `live`: more sizes are on their way
     virtual void activated(bool on) = 0;                // keyboard gained or lost

@@ -39,7 +39,6 @@
 #include "security/asker.h"
 #include "security/asset_cache.h"
 #include "security/storage/storage_state.h"
-#include "text/classic/editing/edit_commands.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -322,6 +321,15 @@ Point StandalonePlayer::moviePoint(int x, int y) const {
     return {map(x, place.x, place.w, part.width()), map(y, place.y, place.h, part.height())};
 }
 
+host::Box StandalonePlayer::viewBox(const Rect& box) const {
+    if (!showsPartFullScreen()) return {box.xmin, box.ymin, box.width(), box.height()};
+    const Rect& part = stageView.fullScreenSourceRect;
+    const host::Box place = fitPicture(part.width(), part.height(), width_, height_).place;
+    auto map = [](int at, int shown, int size) { return int(int64_t{at} * shown / std::max(size, 1)); };
+    return {place.x + map(box.xmin, place.w, part.width()), place.y + map(box.ymin, place.h, part.height()),
+            map(box.width(), place.w, part.width()), map(box.height(), place.h, part.height())};
+}
+
 void StandalonePlayer::mouse(const host::MouseInput& input) {
     Handler handler(*this, movieHears() && (input.kind == host::MouseInput::kDown ||
                                             input.kind == host::MouseInput::kUp));
@@ -389,7 +397,7 @@ static uint32_t onlyCharacter(const std::string& text) {
 static void insertWord(Player& player, const std::string& utf8) {
     DisplayObject* field = player.focusedTextField();
     if (!field || player.input.inputBlocked || player.playback.modalCount > 0 || player.isHeld()) return;
-    insertInputText(*field, utf8);
+    text_calls::insertWord(*field, utf8);
     player.runQueuedScripts();
     if (player.playback.updateRequested) player.updateWindow();
 }
@@ -415,17 +423,23 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
     }
 }
 
-// Whoever holds letters, arrows or the space bar is playing, and Ctrl is a key of the game. Those that have
-// run a command do not count: people press Ctrl+C before they have let go of the A.
+constexpr uint8_t kControlKey = 0x37;
+
+// Whoever holds letters, arrows or the space bar is playing, and Ctrl is a key of the game. One that goes
+// down then stays so until it comes up, unless he writes: then a letter may be up later than the next Ctrl is
+// down. Keys that have run a command do not count: people press Ctrl+C before they have let go of the A.
 bool StandalonePlayer::runCommand(const host::KeyInput& input) {
     HeldKeys others = heldGameKeys() & ~commandKeys_;
     if (input.key < others.size()) others.reset(input.key);
-    return (others.none() && runShortcut(input, *this)) || openMenuByKey(input, *this);
+    if (input.key == kControlKey) keepsControl_ = others.any() && movieHears() && !writingPlace();
+    const bool isPlaying = others.any() || (keepsControl_ && input.modifiers & host::kCtrl);
+    return (!isPlaying && runShortcut(input, *this)) || openMenuByKey(input, *this);
 }
 
 void StandalonePlayer::key(const host::KeyInput& input) {
     Handler handler(*this, movieHears());
     const bool isPress = input.down && !input.repeat;
+    if (input.key == kControlKey && !input.down) keepsControl_ = false;
     if (isPress) {
         beginAction();
         commandKeys_.reset(input.key);
@@ -440,9 +454,10 @@ void StandalonePlayer::key(const host::KeyInput& input) {
     if (!sendModifier(input)) sendKey(onlyCharacter(input.text), input);
 }
 
-bool StandalonePlayer::takesText() const {
+std::optional<host::WritingPlace> StandalonePlayer::writingPlace() const {
     DisplayObject* const field = focusedTextField();
-    return field && text_calls::isInput(*field);
+    if (!field || !text_calls::isInput(*field)) return {};
+    return host::WritingPlace{field, viewBox(text_calls::caretBox(*field)), text_calls::isPassword(*field)};
 }
 
 // --- Menus

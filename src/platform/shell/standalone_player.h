@@ -106,7 +106,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     };
 
     void key(const host::KeyInput& input) override;
-    bool takesText() const override;
+    std::optional<host::WritingPlace> writingPlace() const override;
+    bool keepsControl() const override { return keepsControl_; }
     void mouse(const host::MouseInput& input) override;
     void resized(int width, int height, bool live) override;
     void activated(bool on) override;
@@ -120,6 +121,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void sendKey(uint32_t character, const host::KeyInput& input);
     bool sendModifier(const host::KeyInput& input);
     Point moviePoint(int x, int y) const;
+    host::Box viewBox(const Rect& box) const;
     void findPointer();
     bool movieHears() const;
     bool isUsersProgram() const;
@@ -146,6 +148,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool windowWanted_ = false;  // by the user, who has left full screen
     bool mouseHasLeft_ = false;
     HeldKeys commandKeys_;  // held down since they ran a command; the movie hears nothing of them
+    bool keepsControl_ = false;
     bool endReported_ = false;
     std::string loadProblem_;  // of the last load that has failed: the end of a sentence
 };

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "foundation/geometry/point.h"
+#include "foundation/geometry/rect.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 
@@ -46,6 +47,10 @@ void placeCaret(DisplayObject& field, Point pixels);
 void blinkCaret(DisplayObject& field, bool show);  // show: now, else the other way round
 bool isSelectable(DisplayObject& field);
 bool isInput(DisplayObject& field);  // else Tab passes it over
+bool isPassword(DisplayObject& field);
+Rect caretBox(DisplayObject& field);  // as high as its line
+// A word that an input method has composed, in one piece. What scripts are to hear of it is queued.
+void insertWord(DisplayObject& field, const std::string& utf8);
 bool isOverLink(DisplayObject& field, Point pixels);
 // Opens the page of the link there in a new window. Null: there is none, or it leads to no page.
 std::unique_ptr<UrlRequest> linkAt(DisplayObject& field, Point pixels);

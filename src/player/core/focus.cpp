@@ -3,6 +3,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "platform/host/input_method.h"
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
 #include "player/calls/storage.h"
@@ -14,6 +15,12 @@
 #include "player/movie/character.h"
 #include "vm1/object/ork1_object.h"
 
+// What an input method is composing belongs to the field in which the user has begun it.
+static void finishWord(DisplayObject& field) {
+    if (const std::string word = host::takeComposed(&field); !word.empty())
+        text_calls::insertWord(field, word);
+}
+
 void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool mayShowRect) {
     if (input.focus.inKeyEvent && reason == kFocusByScript) input.focus.changedInKeyEvent = true;
     // The settings panel has the keys: what a movie focuses meanwhile gets them afterwards.
@@ -21,8 +28,11 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
         input.focus.saved = object;
         return;
     }
+    if (lifetime.closing) return;
+    // Whoever hears of its text may move the focus, too.
+    if (DisplayObject* field = focusedTextField(); field && field != object) finishWord(*field);
     DisplayObject* old = input.focus.object;
-    if (lifetime.closing || old == object) return;
+    if (old == object) return;
     // A listener may refuse, or move the focus itself.
     if (reason != kFocusByScript &&
         (event_calls::keepsFocus(*this, old, object, reason) || input.focus.object != old))

@@ -10,6 +10,7 @@
 #include "foundation/player_globals.h"
 #include "memory/edge_record_allocator.h"
 #include "memory/script_thread.h"
+#include "platform/host/input_method.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/network.h"
@@ -227,6 +228,7 @@ void Player::forgetObject(DisplayObject* object) {
         }
         displayList.focusRect.setEmpty();
         input.focus.object = nullptr;
+        host::takeComposed(object);  // nobody wants it
         input.focus.rectShown = false;
     }
     if (input.trackedTarget.get() == object) input.trackedTarget = HiddenRef<DisplayObject>();

@@ -5,6 +5,7 @@
 #include "foundation/numbers.h"
 #include "player/movie/character.h"
 #include "raster/raster.h"
+#include "text/classic/editing/selection.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/reflow.h"
@@ -83,6 +84,28 @@ Point pointInField(TextField& field, Point point) {
     if (const Raster* raster = object->targetRaster()) raster->scalePointToSubpixels(&point);
     field.inverseDeviceMatrix.transformPoint(point, &point);
     return point;
+}
+
+Rect caretInWindow(TextField& field) {
+    validateLayout(field);
+    DisplayObject* const object = field.displayObject;
+    if (!object) return {};
+    const auto [line, offset] = caretPosition(field);
+    const LineMetrics& metrics = computeLineMetrics(field, line);
+    const Rect& area = field.textRect;
+    const int32_t x = toLayoutUnits(getCaretX(field, line, offset) - field.hscroll);
+    const int32_t y = area.ymin + heightOfLines(field, line) - heightOfLines(field, field.scroll);
+    Rect caret{x, x, y, y + toLayoutUnits(metrics.ascent + metrics.descent)};
+    caret.offset(std::clamp(x, area.xmin, area.xmax) - x, 0);
+    if (const Raster* raster = object->targetRaster(); raster && field.hasFlag(TextField::kUseOutlines)) {
+        field.deviceMatrix.transformRect(caret, &caret);
+        const int scale = raster->scale();
+        caret = {caret.xmin / scale, caret.xmax / scale, caret.ymin / scale, caret.ymax / scale};
+    }
+    Point corner;  // of the window, in the object's picture
+    object->stagePointToObjectPixels(&corner);
+    caret.offset(-corner.x, -corner.y);
+    return caret;
 }
 
 TextPosition caretPositionAt(TextField& field, Point point) {

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "foundation/geometry/point.h"
+#include "foundation/geometry/rect.h"
 #include "text/classic/text_content.h"
 
 class TextField;
@@ -11,7 +12,9 @@ class TextImage;
 
 // What lies at a point of a field. Points are in its layout units unless they are said to be pixels.
 
-Point pointInField(TextField& field, Point windowPixels);  // also brings the layout up to date
+// These two also bring the layout up to date.
+Point pointInField(TextField& field, Point windowPixels);
+Rect caretInWindow(TextField& field);  // in pixels; as high as its line
 
 // Both are moved into the text's area first.
 TextPosition caretPositionAt(TextField& field, Point point);  // the nearest place between characters

@@ -17,6 +17,7 @@
 #include "platform/host/clock.h"
 #include "platform/host/dialog.h"
 #include "platform/host/file.h"
+#include "platform/host/input_method.h"
 #include "platform/host/menu.h"
 #include "tests/platform/sketch.h"
 
@@ -206,10 +207,16 @@ TEST_F(Desktop, HeldKeysOutlastAMomentWithoutTheKeyboard) {
     EXPECT_FALSE(isLeftHeld() || sketch.hasHeard("up 24 0000 "));
 }
 
-TEST_F(Desktop, OnlyWhoWritesGetsComposedCharacters) {
-    sketch.writes = false;
-    act("xdotool key dead_acute e");
-    EXPECT_TRUE(sketch.hasHeard("down 0E 0000 e")) << testing::PrintToString(sketch.heard);
+// As a VNC server does with letters that its keyboard lacks.
+TEST_F(Desktop, LettersOnKeysThatNoKeyboardHasAreTyped) {
+    constexpr int kFreeKey = 250;
+    Display* const display = XOpenDisplay(nullptr);
+    KeySym letter = XStringToKeysym("adiaeresis");
+    XChangeKeyboardMapping(display, kFreeKey, 1, &letter, 1);
+    XCloseDisplay(display);
+    act("sleep 0.2; xdotool key " + std::to_string(kFreeKey));
+    EXPECT_TRUE(runUntil([&] { return sketch.heard.size() == 2; }));
+    EXPECT_EQ(sketch.heard, (Lines{"down 7F 0000 \u00E4", "up 7F 0000 \u00E4"}));
 }
 
 TEST_F(Desktop, AQuestionTakesNoAnswerBeforeItWasSeen) {
@@ -552,6 +559,77 @@ TEST_F(Desktop, NumbersKeepTheirPointAndTheUserMayCloseInAnEvent) {
     g_list_free(frames);
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("close"); }));
     EXPECT_EQ(sketch.window, nullptr);
+}
+
+// The toolkit's own method for Vietnamese stands for all that compose words. Whoever uses the toolkit's
+// simple one afterwards gets its letters, too, so these tests come last.
+class Method {
+  public:
+    Method() { choose("viqr"); }
+    ~Method() { choose(nullptr); }
+
+  private:
+    static void choose(const char* name) {
+        g_object_set(gtk_settings_get_default(), "gtk-im-module", name, nullptr);
+    }
+};
+
+TEST_F(Desktop, WhatAMethodComposesIsHandedOverBeforeAnythingElseHappens) {
+    const Method method;
+    EXPECT_TRUE(host::hasInputMethod());
+    const std::string inView = "100 " + std::to_string(top + 20), a = "down 7F 0000 a";
+    const struct {
+        std::string action, next;
+    } cases[] = {
+        {"xdotool key Left", "down 7B 0000 "},
+        {"xdotool key Return", "down 24 0000 "},
+        {"xdotool mousemove " + inView + " click 1", "press 100,20 1"},
+        {"xdotool mousemove 15 10 click 1; sleep 1; xdotool key Escape", "opening 129"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.action);
+        act("xdotool key a");
+        sketch.heard.clear();
+        act(c.action);
+        EXPECT_TRUE(runUntil([&] { return sketch.hasHeard(c.next); }));
+        const auto word = std::ranges::find(sketch.heard, a), next = std::ranges::find(sketch.heard, c.next);
+        EXPECT_LT(word, next) << testing::PrintToString(sketch.heard);
+        act("sleep 0.2");
+        EXPECT_EQ(std::ranges::count(sketch.heard, a), 1);
+    }
+
+    act("xdotool key a");
+    sketch.heard.clear();
+    EXPECT_EQ(host::takeComposed(nullptr), "");
+    EXPECT_EQ(host::takeComposed(&sketch.typed), "a");
+    EXPECT_EQ(host::takeComposed(&sketch.typed), "");
+    act("xdotool key a asciicircum b");
+    EXPECT_TRUE(sketch.hasHeard("down 0B 0000 \u00E2b")) << testing::PrintToString(sketch.heard);
+}
+
+// Games and passwords. Letters that begin something in a method stay what they are.
+TEST_F(Desktop, AccentsAreComposedWithoutAMethodToo) {
+    const Method method;
+    act("xdotool key a Left");  // it is loaded now
+    const struct {
+        const char* keys;
+        Lines heard;
+    } cases[] = {
+        {"dead_acute e", {"down 0E 0000 \u00E9", "up 0E 0000 \u00E9"}},
+        {"a", {"down 00 0000 a", "up 00 0000 a"}},
+        {"dead_acute x", {"down 7F 0000 \u00B4", "down 07 0000 x", "up 07 0000 x"}},
+        {"dead_acute Left", {"down 7F 0000 \u00B4", "down 7B 0000 ", "up 7B 0000 "}},
+        {"dead_acute BackSpace e", {"down 0E 0000 e", "up 0E 0000 e"}},
+    };
+    for (const bool isSecret : {false, true}) {
+        sketch.writes = sketch.isSecret = isSecret;
+        for (const auto& c : cases) {
+            sketch.heard.clear();
+            act(std::string("xdotool key ") + c.keys);
+            EXPECT_TRUE(runUntil([&] { return sketch.heard.size() >= c.heard.size(); }));
+            EXPECT_EQ(sketch.heard, c.heard) << c.keys;
+        }
+    }
 }
 
 }  // namespace

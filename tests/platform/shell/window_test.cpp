@@ -490,6 +490,55 @@ TEST_F(WindowTest, AWordOfAnInputMethodArrivesInOnePiece) {
     }
 }
 
+// Who writes and clicks, or meets a script that turns to the next field, keeps the syllable he was at.
+TEST_F(WindowTest, AWordThatIsBeingComposedStaysInItsField) {
+    constexpr const char* kFirst = R"(#movie 8 100x100
+function field(name, depth) {
+  createTextField(name, depth, 0, 30 * depth, 90, 20);
+  this[name].type = "input";
+  this[name].onChanged = function() { trace(name + ":" + this.text); };
+}
+field("a", 1);
+field("b", 2);
+Selection.setFocus(a);
+onMouseDown = function() { Selection.setFocus(b); trace(a.text + "," + b.text); };
+Key.addListener({onKeyDown: function() { b.removeTextField(); Selection.setFocus(a); trace(a.text); }});
+)";
+    constexpr const char* kSecond = R"(#movie 10 100x100
+function field(name:String):TextField {
+  var t:TextField = addChild(new TextField()) as TextField;
+  t.type = "input";
+  t.addEventListener("change", function(e:*):void { trace(name + ":" + t.text); });
+  return t;
+}
+var a:TextField = field("a"), b:TextField = field("b");
+stage.focus = a;
+stage.addEventListener("mouseDown", function(e:*):void { stage.focus = b; trace(a.text + "," + b.text); });
+stage.addEventListener("keyDown", function(e:*):void { removeChild(b); stage.focus = a; trace(a.text); });
+)";
+    const struct {
+        const char* source;
+        odc::Language language;
+        const char *heard, *heardOfRemoved;
+    } movies[] = {{kFirst, odc::Language::kOd2, "서울, a:서울 ", "서울 "},
+                  {kSecond, odc::Language::kOd3, "a:서울 서울, ", "b:울 서울 "}};
+    constexpr uint8_t kF1 = 0x7A;
+    for (const auto& movie : movies) {
+        SCOPED_TRACE(movie.source);
+        Application application;
+        Traces traces(application);
+        ASSERT_TRUE(application.open(makeMovie("composed.zmv", movie.source, movie.language).c_str()));
+        host::Window* const window = host::window(0);
+        host::compose(window, "서울");
+        host::sendMouse(window, {.kind = host::MouseInput::kDown, .x = 99, .y = 99, .button = 1});
+        EXPECT_EQ(traces.take(), movie.heard);
+
+        host::compose(window, "울");
+        host::sendKey(window, {.key = kF1});  // takes its field away
+        EXPECT_EQ(traces.take(), movie.heardOfRemoved);
+    }
+}
+
 // Signs that the system has made with keys of another meaning: accents, keypads, input methods.
 TEST_F(WindowTest, AFieldGetsTheSignThatTheSystemHasMade) {
     Application application;

@@ -70,7 +70,7 @@ bool text_calls::key(DisplayObject& object, const KeyEvent& event) {
     return used;
 }
 
-void insertInputText(DisplayObject& object, const std::string& utf8) {
+void text_calls::insertWord(DisplayObject& object, const std::string& utf8) {
     withField(object, [&](TextField& field) {
         updateBoundTextField(field);
         insertInputText(field, utf8);
@@ -105,6 +105,16 @@ bool text_calls::isSelectable(DisplayObject& object) {
 bool text_calls::isInput(DisplayObject& object) {
     const TextField* field = TextField::of(object);
     return field && !field->hasFlag(TextField::kReadOnly);
+}
+
+bool text_calls::isPassword(DisplayObject& object) {
+    const TextField* field = TextField::of(object);
+    return field && field->hasFlag(TextField::kPassword);
+}
+
+Rect text_calls::caretBox(DisplayObject& object) {
+    TextField* field = TextField::of(object);
+    return field ? caretInWindow(*field) : Rect();
 }
 
 bool text_calls::isOverLink(DisplayObject& object, Point pixels) {

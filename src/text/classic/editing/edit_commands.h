@@ -46,10 +46,8 @@ enum EditCommand : uint8_t {
 bool doEditCommand(TextField& field, int command);
 bool onKey(TextField& field, const KeyEvent& event);
 
-// A word that an input method has composed, in one piece. The second is for the program, which then has the
-// scripts run that this has queued.
+// A word that an input method has composed, in one piece.
 void insertInputText(TextField& field, const std::string& utf8);
-void insertInputText(DisplayObject& field, const std::string& utf8);
 
 enum EditCommandState : uint32_t {
     kMayCut = 0x02,

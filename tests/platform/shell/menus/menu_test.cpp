@@ -112,11 +112,22 @@ Key.addListener({onKeyDown: function() { trace("+" + Key.getCode()); },
     send(left, false);
     EXPECT_EQ(traces.take(), "+37 +87 -87 -37 ");
 
+    const host::KeyInput control{.key = 0x37};
+    send(left, true, false);
+    send(control, true);  // and holds it while the hand goes from key to key
+    send(left, false);
+    send(w, true);
+    send(w, false);
+    send(control, false, false);
+    EXPECT_EQ(traces.take(), "+37 +17 -37 +87 -87 -17 ");
+    ASSERT_TRUE(host::window(0));
+
+    send(control, true);
     send(f, true);  // a command, though the next one comes before this key is up
     send({.key = 0x0F, .text = "r"}, true);
     send(f, false);
     EXPECT_TRUE(player->isFullScreen());
-    EXPECT_EQ(traces.take(), "+82 ");  // there is nothing to rewind
+    EXPECT_EQ(traces.take(), "+17 +82 ");  // there is nothing to rewind
     send({.key = 0x0F, .text = "r"}, false);
     send(w, true);
     EXPECT_FALSE(host::window(0));

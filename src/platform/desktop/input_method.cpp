@@ -1,0 +1,252 @@
+#include "platform/host/input_method.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+#include "platform/desktop/gtk_window.h"
+
+// What several keys write together. Whoever writes gets it from the input method that the user has set up;
+// games and passwords know only accents and the Compose key, which a context of their own composes. So
+// nothing of a method reaches them, and what is secret is shown by no window of its.
+//
+// The method leaves it to the player to show the word that it composes: only then does it hand over the word
+// when the keyboard goes elsewhere.
+
+namespace host {
+namespace {
+
+// The text that a context hands over while it is asked for something.
+std::string committed;
+bool isAsking = false;
+
+GtkIMContext* accents = nullptr;
+bool isAccentOpen = false;  // it waits for the letter
+
+bool methodWanted = true;
+
+struct Asking {
+    Asking() {
+        committed.clear();
+        isAsking = true;
+    }
+    ~Asking() { isAsking = false; }
+};
+
+bool hearsKey(GtkIMContext* context, GdkEventKey* event) {
+    const Asking asking;
+    return gtk_im_context_filter_keypress(context, event);
+}
+
+bool opensAccent(guint symbol) {
+    constexpr guint kFirstDeadKey = GDK_KEY_dead_grave, kLastDeadKey = GDK_KEY_dead_greek;
+    return symbol == GDK_KEY_Multi_key || (symbol >= kFirstDeadKey && symbol <= kLastDeadKey);
+}
+
+std::optional<WritingPlace> placeIn(Window* window) {
+    return window->events && window->active ? window->events->writingPlace() : std::nullopt;
+}
+
+void tellCaret(Window* window, const Box& caret) {
+    const GdkRectangle place = {caret.x, caret.y, caret.w, caret.h};
+    gtk_im_context_set_cursor_location(window->inputMethod, &place);
+}
+
+// --- The word that is being composed
+
+GtkWidget* makeLabel(Window* window) {
+    GtkWidget* const overView = gtk_widget_get_parent(window->view);
+    GtkWidget* const label = gtk_label_new(nullptr);
+    gtk_widget_set_halign(label, GTK_ALIGN_START);
+    gtk_widget_set_valign(label, GTK_ALIGN_START);
+    gtk_overlay_add_overlay(GTK_OVERLAY(overView), label);
+    gtk_overlay_set_overlay_pass_through(GTK_OVERLAY(overView), label, TRUE);
+    return label;
+}
+
+void addLook(PangoAttrList* looks, PangoAttribute* look) {
+    pango_attr_list_insert_before(looks, look);  // the method's own come on top
+}
+
+// Over the text behind the caret, as large as its line.
+void showComposed(Window* window, const Box& caret, PangoAttrList* looks) {
+    constexpr double kLetterSize = 0.8;  // of the line
+    constexpr guint16 kFull = 0xFFFF;
+    if (!window->composedLabel) window->composedLabel = makeLabel(window);
+    GtkWidget* const label = window->composedLabel;
+    addLook(looks, pango_attr_foreground_new(0, 0, 0));
+    addLook(looks, pango_attr_background_new(kFull, kFull, kFull));
+    addLook(looks, pango_attr_size_new_absolute(int(caret.h * kLetterSize * PANGO_SCALE)));
+    gtk_label_set_attributes(GTK_LABEL(label), looks);
+    gtk_label_set_text(GTK_LABEL(label), window->composed.c_str());
+    gtk_widget_show(label);
+    GtkRequisition size;
+    gtk_widget_get_preferred_size(label, nullptr, &size);
+    const Pixels& view = window->picture.pixels();
+    gtk_widget_set_margin_start(label, std::clamp(caret.x, 0, std::max(view.width - size.width, 0)));
+    gtk_widget_set_margin_top(label, std::clamp(caret.y, 0, std::max(view.height - size.height, 0)));
+}
+
+void forgetComposed(Window* window) {
+    window->composed.clear();
+    if (window->composedLabel) gtk_widget_hide(window->composedLabel);
+}
+
+void composedChanged(GtkIMContext* method, gpointer data) {
+    Window* const window = static_cast<Window*>(data);
+    if (window->isEndingWord) return;
+    char* text = nullptr;
+    PangoAttrList* looks = nullptr;
+    gtk_im_context_get_preedit_string(method, &text, &looks, nullptr);
+    const bool isNew = window->composed.empty();
+    window->composed = text;
+    if (isNew) window->composesAccent = opensAccent(window->lastSymbol);
+    const std::optional<WritingPlace> place = placeIn(window);
+    if (window->composed.empty() || !place) {
+        forgetComposed(window);
+    } else {
+        tellCaret(window, place->caret);
+        showComposed(window, place->caret, looks);
+    }
+    pango_attr_list_unref(looks);
+    g_free(text);
+}
+
+void textCommitted(GtkIMContext*, const char* text, gpointer data) {
+    if (isAsking) {
+        committed += text;
+        return;
+    }
+    Window* const window = static_cast<Window*>(data);
+    // A method may still hand over what was taken from it when its word had to end.
+    if (!*text || std::exchange(window->endedWord, {}) == text) return;
+    Visit visit(window);
+    if (visit.events()) visit.events()->key({.text = text});
+}
+
+// Most methods hand a word over when they lose the keyboard, and the others when they are reset or not at
+// all.
+std::string endWord(Window* window) {
+    if (window->composed.empty()) return {};
+    window->isEndingWord = true;
+    {
+        const Asking asking;
+        gtk_im_context_focus_out(window->inputMethod);
+        if (committed.empty()) gtk_im_context_reset(window->inputMethod);
+    }
+    window->isEndingWord = false;
+    window->writtenField = nullptr;
+    // An accent alone is no text yet.
+    if (committed.empty() && !window->composesAccent) committed = window->endedWord = window->composed;
+    forgetComposed(window);
+    return std::exchange(committed, {});
+}
+
+// --- Accents
+
+void accentDone(GtkIMContext*, const char* text, gpointer) {
+    committed += text;
+}
+
+GtkIMContext* accentContext() {
+    if (!accents) {
+        accents = gtk_im_context_simple_new();
+        g_signal_connect(accents, "commit", G_CALLBACK(accentDone), nullptr);
+    }
+    return accents;
+}
+
+void dropAccent() {
+    if (std::exchange(isAccentOpen, false)) gtk_im_context_reset(accents);
+}
+
+// Its context would also take letters that begin something in a method that was loaded once, so it gets none
+// before an accent's key.
+ComposedKey composeAccent(GdkEventKey* event, const std::string& ownText) {
+    constexpr guint kShortcut = GDK_CONTROL_MASK | GDK_MOD1_MASK;
+    if (event->type != GDK_KEY_PRESS || event->is_modifier || event->state & kShortcut ||
+        !(isAccentOpen || opensAccent(event->keyval)))
+        return {.text = ownText};
+    if (event->keyval == GDK_KEY_BackSpace) {
+        dropAccent();
+        return {.isTaken = true};
+    }
+    const bool isTaken = hearsKey(accentContext(), event);
+    isAccentOpen = isTaken && committed.empty() && (!ownText.empty() || opensAccent(event->keyval));
+    if (isAccentOpen) return {.isTaken = true};
+    // With some keys no accent goes together. It stands by itself then, and the key does what it always does.
+    if (opensAccent(event->keyval) || !committed.ends_with(ownText)) return {.text = committed};
+    return {.before = committed.substr(0, committed.size() - ownText.size()), .text = ownText};
+}
+
+}  // namespace
+
+void connectInputMethod(Window* window) {
+    g_signal_connect(window->inputMethod, "commit", G_CALLBACK(textCommitted), window);
+    g_signal_connect(window->inputMethod, "preedit-changed", G_CALLBACK(composedChanged), window);
+}
+
+ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText) {
+    if (!isWriting(window)) return composeAccent(event, ownText);
+    if (event->type == GDK_KEY_PRESS) {
+        window->lastSymbol = event->keyval;
+        window->endedWord.clear();
+    }
+    const bool isTaken = hearsKey(window->inputMethod, event);
+    if (!isTaken) return {.before = committed, .text = ownText};
+    // Nothing: it is part of a word, or the method will hand the same event back later.
+    return {.text = committed, .isTaken = committed.empty()};
+}
+
+void finishWord(Window* window) {
+    dropAccent();
+    Visit visit(window);
+    const std::string word = endWord(window);
+    if (!word.empty() && visit.events()) visit.events()->key({.text = word});
+}
+
+std::string takeComposed(const void* field) {
+    for (Window* window : openWindows())
+        if (field && window->writtenField == field) return endWord(window);
+    return {};
+}
+
+bool hasInputMethod() {
+    static GtkIMContext* const probe = gtk_im_multicontext_new();
+    gtk_im_context_set_client_window(probe, nullptr);  // now it chooses one
+    const char* const id = gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(probe));
+    constexpr std::string_view kForAccents[] = {"gtk-im-context-simple", "gtk-im-context-none", "cedilla"};
+    return id && std::ranges::count(kForAccents, std::string_view(id)) == 0;
+}
+
+void useInputMethod(bool on) {
+    methodWanted = on;
+    for (Window* window : openWindows()) isWriting(window);
+}
+
+bool usesInputMethod() {
+    return methodWanted && hasInputMethod();
+}
+
+bool isWriting(Window* window) {
+    const std::optional<WritingPlace> place = placeIn(window);
+    const bool wanted = methodWanted || !window->composed.empty();
+    const void* const field = wanted && place ? place->field : nullptr;
+    if (field != window->writtenField) {
+        if (window->writtenField) {
+            const Asking asking;  // whose answer is for a field that has gone
+            gtk_im_context_focus_out(window->inputMethod);
+        }
+        forgetComposed(window);
+        window->writtenField = field;
+        if (field) {
+            g_object_set(window->inputMethod, "input-purpose",
+                         place->isSecret ? GTK_INPUT_PURPOSE_PASSWORD : GTK_INPUT_PURPOSE_FREE_FORM, nullptr);
+            gtk_im_context_focus_in(window->inputMethod);
+        }
+    }
+    if (field) tellCaret(window, place->caret);
+    return field && !place->isSecret;
+}
+
+}  // namespace host
