@@ -220,6 +220,25 @@ int runForm(Window* window, const char* title, std::vector<Field>& fields,
     return std::max(answer, -1);
 }
 
+static std::vector<std::string> chosenPaths(GtkFileChooser* chooser) {
+    std::vector<std::string> paths;
+    GSList* const names = gtk_file_chooser_get_filenames(chooser);
+    for (GSList* name = names; name; name = name->next) paths.push_back(static_cast<char*>(name->data));
+    g_slist_free_full(names, g_free);
+    return paths;
+}
+
+// The toolkit lets the user type any name.
+static bool isThere(const std::string& path) {
+    return g_file_test(path.c_str(), G_FILE_TEST_EXISTS);
+}
+
+static void tellMissing(Window* window, const std::string& title, const std::string& path) {
+    std::vector<Field> fields = {{.value = "There is no such file:"},
+                                 {.kind = Field::kAddress, .value = path}};
+    runForm(window, title.c_str(), fields, {"OK"});
+}
+
 std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog) {
     assert(script_thread::isCurrent());
     constexpr GtkFileChooserAction kActions[] = {GTK_FILE_CHOOSER_ACTION_OPEN, GTK_FILE_CHOOSER_ACTION_OPEN,
@@ -246,10 +265,13 @@ std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog)
 
     std::vector<std::string> paths;
     OpenDialog open(native, window, dialog.asker);
-    if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(native)) == GTK_RESPONSE_ACCEPT) {
-        GSList* names = gtk_file_chooser_get_filenames(chooser);
-        for (GSList* name = names; name; name = name->next) paths.push_back(static_cast<char*>(name->data));
-        g_slist_free_full(names, g_free);
+    while (gtk_native_dialog_run(GTK_NATIVE_DIALOG(native)) == GTK_RESPONSE_ACCEPT) {
+        paths = chosenPaths(chooser);
+        const auto missing = std::ranges::find_if_not(paths, isThere);
+        if (dialog.kind == FileDialog::kSave || missing == paths.end()) break;
+        tellMissing(window, dialog.title, *missing);
+        paths.clear();
+        if (isQuitting() || (window && std::ranges::count(openWindows(), window) == 0)) break;
     }
     g_object_unref(native);
     return paths;

@@ -219,6 +219,20 @@ TEST_F(Desktop, LettersOnKeysThatNoKeyboardHasAreTyped) {
     EXPECT_EQ(sketch.heard, (Lines{"down 7F 0000 \u00E4", "up 7F 0000 \u00E4"}));
 }
 
+TEST_F(Desktop, AFileThatIsMissingCannotBeChosen) {
+    char folder[] = "/tmp/desktopXXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    const std::string there = std::string(folder) + "/there";
+    std::ofstream(there) << "x";
+    std::thread user([&] {
+        answer("Choose", "type '/missing' && xdotool key Return sleep 1 key Return");
+        answer("Choose", "key ctrl+a type '" + there + "' && xdotool key Return");
+    });
+    EXPECT_EQ(host::runFileDialog(sketch.window, {.title = "Choose", .folder = folder}), Lines{there});
+    user.join();
+    std::filesystem::remove_all(folder);
+}
+
 TEST_F(Desktop, AQuestionTakesNoAnswerBeforeItWasSeen) {
     for (const char* hasty : {"key Return key Return", "keydown Return sleep 1.5 keyup Return"}) {
         std::vector<host::Field> fields = {{host::Field::kInput, "Name", ""}};
