@@ -54,6 +54,17 @@ void takeOverReferences(const DisplayObject& next) {
     }
 }
 
+DisplayObject* successorOf(const DisplayObject& leaving) {
+    if (!leaving.parent || !isName(leaving.name) || childrenNamed(*leaving.parent, leaving.name).count < 2)
+        return nullptr;
+    for (DisplayObject* next = leaving.parent->firstChild; next; next = next->nextSibling) {
+        if (next->timeline && isName(next->name) && keyOf(next->name) == keyOf(leaving.name) &&
+            !isLeaving(*next))
+            return next;
+    }
+    return nullptr;
+}
+
 // Of those that a script has renamed.
 std::unordered_map<const DisplayObject*, std::string> firstNames;
 
@@ -79,12 +90,15 @@ bool isLeaving(const DisplayObject& clip) {
 }
 
 void returnReferences(const DisplayObject& leaving) {
-    if (!leaving.parent || !isName(leaving.name) || childrenNamed(*leaving.parent, leaving.name).count < 2)
-        return;
-    for (const DisplayObject* next = leaving.parent->firstChild; next; next = next->nextSibling) {
-        if (isName(next->name) && keyOf(next->name) == keyOf(leaving.name) && !isLeaving(*next))
-            return dropReferences(leaving);
-    }
+    if (successorOf(leaving)) dropReferences(leaving);
+}
+
+DisplayObject& referredTo(DisplayObject& clip) {
+    Ork1Object* const object = clip.timeline->scriptObject;
+    if (!object || object->getDisplayObject() || !isLeaving(clip)) return clip;
+    if (DisplayObject* const next = successorOf(clip)) return *next;
+    static_cast<Ork1ClipObject*>(object)->timeline = clip.timeline;
+    return clip;
 }
 
 void setClipName(DisplayObject& object, Ork1Atom name) {

@@ -132,10 +132,13 @@ class PathWalk {
   private:
     bool is(const char* word) const { return stringsEqual(tokens_.token, word, machine_.caseSensitive()); }
 
+    // Not by the clip's own reference: that may be looking for its clip by this very path.
     Ork1Object* scriptObjectOf(DisplayObject* clip) {
         if (!clip->timeline) return nullptr;
-        Ork1Atom reference = machine_.clipAtom(clip->timeline);
-        return machine_.toObject(&reference);
+        TimelineThread& timeline = *referredTo(*clip).timeline;
+        if (!timeline.scriptObject) timeline.ensureScriptObject(timeline.movie, true);
+        Ork1Object* const object = timeline.scriptObject;
+        return object && machine_.canAccessObject(object, Access::kName) ? object : nullptr;
     }
 
     bool stepFromClip(bool first) {
