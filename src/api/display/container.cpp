@@ -176,10 +176,20 @@ DisplayObjectObject* Natives::removeChild(NativeCall&, Container* self, DisplayO
     return child;
 }
 
+// What the timeline has just placed has no script object yet, but it counts: loops that empty a container
+// expect it to go. It then never gets one.
 DisplayObjectObject* Natives::removeChildAt(NativeCall& call, Container* self, int32_t index) {
-    DisplayObjectObject* child = accessible(call, &childAt(*self, index), "removeChildAt");
-    if (child) self->removeChild(child);
-    return child;
+    constexpr const char* kOperation = "removeChildAt";
+    DisplayObject& child = childAt(*self, index);
+    DisplayObjectObject* const object = accessible(call, &child, kOperation);
+    if (object) {
+        self->removeChild(object);
+    } else {
+        PlayerToplevel::of(call).checkAccess(self->creatorContext, kOperation);
+        self->nativeObject->removeChild(&child, false);
+        leftTree(child);
+    }
+    return object;
 }
 
 DisplayObjectObject* Natives::getChildAt(NativeCall& call, Container* self, int32_t index) {
@@ -213,8 +223,8 @@ void Natives::swapChildren(NativeCall&, Container* self, DisplayObjectObject* ch
 }
 
 void Natives::swapChildrenAt(NativeCall&, Container* self, int32_t index1, int32_t index2) {
-    const DisplayObject &first = childAt(*self, index1), &second = childAt(*self, index2);
-    if (first.ork2Object() && second.ork2Object()) swap(*self->nativeObject, index1, index2);
+    for (const int32_t index : {index1, index2}) childAt(*self, index);
+    swap(*self->nativeObject, index1, index2);
 }
 
 bool Natives::contains(NativeCall& call, Container* self, DisplayObjectObject* child) {
