@@ -288,6 +288,8 @@ class Function:
                           f"{self.pick(['s0', 'texts[1]', chr(34) + '7' + chr(34), e()])})"),
             (0.5, lambda: f"{self.pick(['isSmall', 'isDigit'])}({self.pick(['s0', 'texts[i0 & 3]', 'letters.charAt(i1 & 3)', 'a0'])})"),
         ]
+        if not self.closures and not self.in_closure:
+            forms += [(0.3, lambda: "+%hasnext2(; a2, i0)")]
         if self.calls:
             forms += [
                 (1, lambda: f"{self.pick(['box', 'meter', 'any'])}.measure({e()}{self.pick(['', ', ' + e()])})"),

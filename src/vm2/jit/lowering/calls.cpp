@@ -12,7 +12,7 @@ namespace ork2::jit {
 namespace {
 
 constexpr int32_t kPointerSize = 8;
-constexpr size_t kMaxOperandsSaved = 16;  // below those of a guessed call
+constexpr uint32_t kMaxOperandsSaved = 16;  // below those of a guessed call
 
 CoreClass classOfPrimitive(Rep rep) {
     switch (rep) {
@@ -121,11 +121,8 @@ void CallCode::emitCall(const EarlyCall& early, uint32_t receiver) {
 
 // --- Behind a test
 
-// Behind a label nothing is known of how a product was made.
 bool CallCode::canBranchInCall(uint32_t count) const {
-    const auto below =
-        std::span(state_->values).subspan(state_->stackBase, state_->stackDepth - size_t{count});
-    return below.size() <= kMaxOperandsSaved && std::ranges::none_of(below, &FrameValue::isProduct);
+    return state_->stackDepth - count <= kMaxOperandsSaved;
 }
 
 CallCode::Typed CallCode::callWith(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee) {

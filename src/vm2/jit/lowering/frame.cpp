@@ -168,6 +168,33 @@ bool FrameCode::describe(Ref value, std::vector<MirInstruction>& records) const 
     return records.size() <= kMostRecords;
 }
 
+// Of two integers. As its factors it goes on into other blocks: a double has not all the bits that it keeps
+// when it is converted to an integer.
+bool FrameCode::describeProduct(Ref value, std::vector<MirInstruction>& records) {
+    MirInstruction product = b_[value];
+    const auto isInteger = [&](Ref factor) {
+        const MirOp op = b_[factor].op;
+        return op == MirOp::kImm || op == MirOp::kIntToReal || op == MirOp::kUintToReal;
+    };
+    if (product.op != MirOp::kMul ||
+        !std::ranges::all_of(product.in.begin(), product.in.begin() + 2, isInteger))
+        return false;
+    records.clear();
+    for (Ref& factor : std::span(product.in).first(2)) {
+        MirInstruction record = b_[factor];
+        if (const Ref integer = std::exchange(record.in[0], 0)) {
+            const uint32_t variable = b_.mir().variableCount++;
+            b_.def(variable, integer);
+            records.push_back({.op = MirOp::kUse, .kind = b_[integer].kind, .number = variable});
+            record.in[0] = static_cast<Ref>(records.size());
+        }
+        records.push_back(record);
+        factor = static_cast<Ref>(records.size());
+    }
+    records.push_back(product);
+    return true;
+}
+
 // Ends no block yet. Operands from `passing` on are needed only until memory changes: what was loaded as an
 // atom then becomes a Value where somebody wants one.
 FrameCode::Kept FrameCode::keepOperands(uint32_t passing) {
@@ -177,7 +204,8 @@ FrameCode::Kept FrameCode::keepOperands(uint32_t passing) {
         if (here_.held[slot].saved) continue;
         std::vector<MirInstruction> records;
         const MirInstruction value = b_[here_.held[slot].ref];
-        if (describe(here_.held[slot].ref, records)) {
+        if (((*state_)[slot].isProduct && describeProduct(here_.held[slot].ref, records)) ||
+            describe(here_.held[slot].ref, records)) {
             kept.emplace_back(slot, std::move(records));
         } else if (slot >= passing && value.op == MirOp::kAtomToValue) {
             b_.def(variableOf(slot), value.in[0]);

@@ -88,6 +88,7 @@ class FrameCode : public ValueCode {
     void saveBelow(uint32_t end);
     std::optional<MirInstruction> localHolding(Ref value) const;
     bool describe(Ref value, std::vector<MirInstruction>& records) const;
+    bool describeProduct(Ref value, std::vector<MirInstruction>& records);
     void attendBeforeLoopingTo(LabelId label);
 
     // --- What instructions make of their operands (operators.cpp)

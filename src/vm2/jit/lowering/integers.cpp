@@ -171,9 +171,8 @@ Ref Integers::toInt(Ref real, bool isProduct) {
     if (record.op == MirOp::kImm) return b_.word(static_cast<uint32_t>(doubleToInt32(record.real())));
     const bool dividesWholes = (record.op == MirOp::kDiv || record.op == MirOp::kRem) &&
                                isExactWhole(record.in[0]) && isExactWhole(record.in[1]);
-    if (isProduct || dividesWholes) return from(real, Kind::kWord);
-
     const std::optional<Whole> whole = wholeOrNaN(real);
+    if ((isProduct && whole) || dividesWholes) return from(real, Kind::kWord);
     if (!whole || !whole->isExact)
         return b_.append(
             {.op = MirOp::kRealToInt, .kind = Kind::kWord, .routine = Routine::kRealToInt, .in = {real}});

@@ -242,9 +242,7 @@ bool CallCode::takeIn(TakenIn taken, const EarlyCall& early, uint32_t receiver, 
 bool CallCode::takeInCall(const EarlyCall& early, uint32_t receiver) {
     const std::vector<BytecodeMethod*> methods = methodsToTakeIn(early, receiver);
     if (methods.size() == 1 && takeIntoBlock(early, receiver, *methods[0])) return true;
-    // Behind a label nothing is known of how a product was made.
-    const auto below = std::span(state_->values).subspan(state_->stackBase, receiver - state_->stackBase);
-    if (methods.empty() || std::ranges::any_of(below, &FrameValue::isProduct)) return false;
+    if (methods.empty()) return false;
 
     const Checkpoint start = checkpoint();
     const LabelId done = b_.newLabel(), call = isBare() ? takenIn_->call : b_.newLabel();
