@@ -57,6 +57,11 @@ void DrawContext::enter(const DisplayObject& object) {
     colorTransform.concat(object.ext->colorTransform);
 }
 
+bool DrawContext::takesColorsAsWhole(const DisplayObject& object) {
+    return object.ext->blendMode >= kBlendLayer && object.firstChild &&
+           !object.hasFlag(DisplayObject::kIsMask);
+}
+
 // --- The matrix and what scripts see of it
 
 void DisplayObject::setMatrix(const Matrix& newMatrix) {

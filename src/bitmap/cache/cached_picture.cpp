@@ -56,6 +56,19 @@ void fadeMasked(const DisplayObject& object) {
         masked->ext->bitmapCache->maskChanged = true;
 }
 
+// What the mask fades by. What is around both is in the picture that it masks.
+ColorTransform colorsOfMask(const DisplayObject& mask) {
+    const DisplayObject& masked = *mask.ext->maskLink;
+    ColorTransform colors;
+    for (const DisplayObject* object = &mask; object && !masked.isSelfOrDescendantOf(object);
+         object = object->parent) {
+        ColorTransform outer = object->ext->colorTransform;
+        outer.concat(colors);
+        colors = outer;
+    }
+    return colors;
+}
+
 }  // namespace
 
 CachedPicture& CachedPicture::of(const DisplayObject& object) {
@@ -125,6 +138,8 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     if (!openUpdates_++) ++updates_;
     DrawContext context = parentContext;
     context.enter(object);
+    if (DrawContext::takesColorsAsWhole(object)) context.colorTransform.setIdentity();
+    if (object.hasFlag(DisplayObject::kIsMask)) context.colorTransform = colorsOfMask(object);
     around_ = parentContext.matrix;
     if (place) {
         space().chooseMode(object);

@@ -14,6 +14,9 @@ struct DrawContext {
 
     // --- transform.cpp
     void enter(const DisplayObject& object);  // from its parent into the object
-    bool isFlat() const;                      // without extent in one direction
-    void precede(const Matrix& first);        // puts a transform in front of the matrix
+    // Whether what the object blends as a whole takes the colours as a whole, too: what is in it does not
+    // have them.
+    static bool takesColorsAsWhole(const DisplayObject& object);
+    bool isFlat() const;                // without extent in one direction
+    void precede(const Matrix& first);  // puts a transform in front of the matrix
 };

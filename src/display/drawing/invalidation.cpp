@@ -166,6 +166,7 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
         flags &= ~(kChanges | kDrawn);
     }
     flags &= ~(kDescendantChanged | kRepaintCacheArea);
+    if (DrawContext::takesColorsAsWhole(*this) && !inPicture) context.colorTransform.setIdentity();
     for (DisplayObject* child = firstChild; child && goesOn; child = child->nextSibling) {
         child->updateWalk(context, walkFlags);
     }

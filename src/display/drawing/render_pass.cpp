@@ -46,7 +46,7 @@ void openGroup(const DisplayObject& object, DrawContext* context) {
     BlendGroup group;
     group.mode = mode;
     if (mode == kBlendShader) group.shader = object.ext->blendShader.get();
-    if (mode >= kBlendLayer && object.firstChild && context->colorTransform.flags) {
+    if (DrawContext::takesColorsAsWhole(object) && context->colorTransform.flags) {
         group.setColorTransform(context->colorTransform);
         context->colorTransform.setIdentity();
     }
@@ -118,13 +118,12 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
         return;
     BitmapCache* const cache = object.isRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
     DrawContext context = parentContext;
-    if (cache && cache->hasSurface()) {
-        context.colorTransform.setIdentity();  // the picture has its colours
+    context.enter(object);
+    if (cache && cache->hasSurface()) {  // whose picture has all other colours
         openGroup(object, &context);
         return cache->render(object, *this, &context.groups, clip);
     }
     if (object.ext->maskLink) clip = addScriptMask(object, {}, clip);
-    context.enter(object);
     if (cache) {
         BlendGroupStack background = context.groups;  // a member of its own in the group around it
         if (!background.groups.empty() && background.groups.size() < BlendGroupStack::kMaxGroups)

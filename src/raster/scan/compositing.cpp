@@ -89,10 +89,14 @@ int drawGroup(Surface surface, FillColorRecord* const* layers, int count, int le
         size_t next = level + 1;  // the group to open: normal ones need no surface
         while (next < groups.size() && groups[next].mode == kBlendNormal) ++next;
 
+        // What changes the alpha of the members below it in its group adds nothing where there are none.
+        const bool erasesInside =
+            next < groups.size() && std::any_of(groups.begin() + next + 1, groups.end(), changesAlphaBelow);
+
         if (level < 0 && !surface.painter.raster.erasesTarget &&
             std::any_of(groups.begin() + next, groups.end(), changesAlphaBelow)) {
             --count;
-        } else if (count > 1 && shareGroup(*layers[count - 2], fill, next)) {
+        } else if (erasesInside || (count > 1 && shareGroup(*layers[count - 2], fill, next))) {
             surface.blendGroup(groups[next],
                                [&](Surface inner) { count = drawGroup(inner, layers, count, int(next)); });
         } else {  // a single layer is its whole group

@@ -183,6 +183,29 @@ function step4() { a.cacheAsBitmap = true; a._x = 20; a.setMask(a.attachMovie("B
     EXPECT_EQ(topRows(2), "..R.....\n?.......\n");
 }
 
+// A soft mask lets through as much as it would alone, whatever fades it and the picture together.
+TEST_F(CacheTest, WhatFadesAMaskAndItsPictureCountsOnce) {
+    play(R"(
+p = createEmptyMovieClip("p", 1);
+a = p.attachMovie("Red", "a", 1, {cacheAsBitmap: true});
+q = p.createEmptyMovieClip("q", 2);
+m = q.attachMovie("Blue", "m", 1, {cacheAsBitmap: true});
+a.setMask(m);
+p._alpha = 50;
+function step1() { p.cacheAsBitmap = true; }
+function step2() { p.blendMode = "layer"; }
+function step3() { p.cacheAsBitmap = false; }
+function step4() { p._alpha = 100; m._alpha = 50; }
+function step5() { m._alpha = 100; q._alpha = 50; }
+function step6() { p._alpha = 50; }
+)");
+    for (int steps = 0; steps <= 6; ++steps) {
+        if (steps) step();
+        EXPECT_NEAR(at(5, 5) & 255, steps < 6 ? 128 : 191, 2) << steps;
+        EXPECT_EQ(at(15, 5), 0xFFFFFFu);
+    }
+}
+
 TEST_F(CacheTest, AClipIsDrawnIntoABitmapThoughItsMaskIsAroundIt) {
     play(R"(
 m = createEmptyMovieClip("m", 1);
@@ -496,6 +519,67 @@ TEST(PerspectiveSettings, TheStageFillsTheFieldOfView) {
 }
 
 // --- At random
+
+// Groups in each other, with fades, cached pictures and soft masks of all kinds, made at random. One such
+// group and what lies below it look the same in whatever they are put together.
+TEST_F(CacheTest, AGroupLooksTheSameHoweverItIsShown) {
+    const std::string script = R"(
+function pick(n) { seed = (seed * 16807) % 2147483647; return seed % n; }
+function box(around, mode) {
+    var clip = around.createEmptyMovieClip("b", around.getNextHighestDepth());
+    clip.beginFill([0xFF0000, 0xFF, 0xFF00, 0][pick(4)], [100, 100, 60, 30][pick(4)]);
+    var x = 10 * pick(5), y = 10 * pick(4), right = x + 10 + 10 * pick(4), bottom = y + 10 + 10 * pick(3);
+    clip.moveTo(x, y); clip.lineTo(right, y); clip.lineTo(right, bottom); clip.lineTo(x, bottom); clip.lineTo(x, y);
+    clip.blendMode = mode;
+    return clip;
+}
+function group(around, depth) {
+    var clip = around.createEmptyMovieClip("g" + depth, around.getNextHighestDepth());
+    clip.blendMode = "layer";
+    clip._alpha = [100, 100, 50][pick(3)];
+    for (var n = 2 + pick(3); n > 0; n--) {
+        if (depth && !pick(2)) group(clip, depth - 1); else box(clip, ["normal", "multiply", "alpha", "erase"][pick(4)]);
+    }
+    clip.cacheAsBitmap = !pick(3);
+    if (clip.cacheAsBitmap && depth < 3 && pick(2)) {
+        var mask = box(around, "normal");
+        mask.cacheAsBitmap = true;
+        clip.setMask(mask);
+    }
+    return clip;
+}
+stage = createEmptyMovieClip("stage", 1);
+box(stage, "normal");
+shown = group(stage, 3);
+switch (way) {
+case 1: stage.blendMode = "layer"; break;
+case 2: stage.cacheAsBitmap = true; break;
+case 3: stage.filters = [new F.DropShadowFilter(3, 45, 0, 0, 2, 2)]; break;
+case 4: shown.cacheAsBitmap = !shown.cacheAsBitmap; break;
+case 5:
+    bitmap = new zindo.display.BitmapData(80, 60, true, 0);
+    bitmap.draw(stage);
+    stage._visible = false;
+    createEmptyMovieClip("copy", 2).attachBitmap(bitmap, 1);
+}
+)";
+    constexpr int kWays = 6, kRounding = 6;
+    for (int seed = 1; seed <= (getenv("ZINDO_GC") ? 3 : 60); ++seed) {
+        std::vector<uint32_t> wanted;
+        for (int way = 0; way < kWays; ++way) {
+            play("seed = " + std::to_string(seed * 7919) + "; way = " + std::to_string(way) + ";" + script);
+            const std::vector<uint32_t> got = pixels();
+            if (way == 0) wanted = got;
+            for (size_t i = 0; i < got.size(); ++i) {
+                for (const int shift : {0, 8, 16}) {
+                    ASSERT_NEAR(got[i] >> shift & 255, wanted[i] >> shift & 255, kRounding)
+                        << "seed " << seed << ", way " << way << ", at " << i % 80 << "," << i / 80 << ": "
+                        << std::hex << got[i] << " for " << wanted[i];
+                }
+            }
+        }
+    }
+}
 
 // Nested pictures, masks and scroll rectangles that a script changes at random. What is painted step by step
 // must be what is painted from nothing. All moves are by whole pixels, so that pictures keep their phase.
