@@ -150,30 +150,42 @@ Point Player::stagePoint(Point pixels) const {
     return point;
 }
 
+// What the window shows of the stage when the user has not zoomed.
+static Rect wholeView(Player& player) {
+    const Rect window = player.windowRect();
+    if (player.stageView.stageMode.scale != StageMode::kNoScale || window.isEmpty())
+        return player.rootMovie->frameRect;
+    player.stageView.zoomRectangle.setEmpty();
+    player.recalcLayout();
+    const Point topLeft = player.stagePoint({0, 0}),
+                bottomRight = player.stagePoint({window.width(), window.height()});
+    return Rect{topLeft.x, bottomRight.x, topLeft.y, bottomRight.y};
+}
+
 void Player::zoomRect(int32_t factor, const Point* centre) {
     constexpr double kSmallest = 16 * kTwipsPerPixel, kLargest = 1 << 24;
     constexpr int32_t kUnchanged = 0x10000;
-    const Rect frame = rootMovie->frameRect, window = times(windowRect(), kTwipsPerPixel);
-    if (lifetime.closing || frame.isEmpty()) return;
-    const bool isZoomed = !stageView.zoomRectangle.isEmpty(),
-               ownSize = stageView.stageMode.scale == StageMode::kNoScale && !window.isEmpty();
-    Rect shown = isZoomed ? stageView.zoomRectangle : frame;
-    if (ownSize && !isZoomed) {
-        // What the window shows at 100 %.
-        Point topLeft = stagePoint({0, 0}),
-              bottomRight = stagePoint({windowRect().width(), windowRect().height()});
-        shown = Rect{topLeft.x, bottomRight.x, topLeft.y, bottomRight.y};
-    }
-    Point middle{(shown.xmin + shown.xmax) / 2, (shown.ymin + shown.ymax) / 2};
-    if (centre) middle = stagePoint(*centre);
+    const bool zoomsOut = factor > kUnchanged;
+    const Rect before = stageView.zoomRectangle;
+    if (lifetime.closing || rootMovie->frameRect.isEmpty() || (zoomsOut && before.isEmpty())) return;
+    const Point chosen = centre ? stagePoint(*centre) : Point();
+    const Rect whole = wholeView(*this), shown = before.isEmpty() ? whole : before;
+    Point middle = centre ? chosen : Point{(shown.xmin + shown.xmax) / 2, (shown.ymin + shown.ymax) / 2};
     auto half = [&](int32_t side) {
         return static_cast<int32_t>(std::clamp(side * (factor / 65536.0), kSmallest, kLargest) / 2);
     };
     const int32_t w = half(shown.width()), h = half(shown.height());
-    stageView.zoomRectangle = Rect{middle.x - w, middle.x + w, middle.y - h, middle.y + h};
-    // At 100 % the movie fills the window by itself again.
-    if (ownSize && isZoomed && factor > kUnchanged && (2 * w >= window.width() || 2 * h >= window.height()))
+    // The way back leads to all of it, whatever rounding and the smallest side have changed.
+    auto isNearlyWhole = [](int32_t half, int32_t side) { return 2 * half > side * 0.75; };
+    if (zoomsOut && (isNearlyWhole(w, whole.width()) || isNearlyWhole(h, whole.height()))) {
         stageView.zoomRectangle.setEmpty();
+        return recalcLayout();
+    }
+    if (zoomsOut) {
+        middle.x = std::clamp(middle.x, whole.xmin + w, whole.xmax - w);
+        middle.y = std::clamp(middle.y, whole.ymin + h, whole.ymax - h);
+    }
+    stageView.zoomRectangle = Rect{middle.x - w, middle.x + w, middle.y - h, middle.y + h};
     recalcLayout();
 }
 

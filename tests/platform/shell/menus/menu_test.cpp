@@ -48,7 +48,7 @@ TEST_F(MenuTest, EveryCommandActsFromItsMenuAndByItsShortcut) {
     host::sendMenu(window, kViewMenu, 4);
     EXPECT_EQ(player->stageView.zoomRectangle.width(), 50 * kTwipsPerPixel);
     ctrl("-");
-    EXPECT_EQ(player->stageView.zoomRectangle.width(), 100 * kTwipsPerPixel);
+    EXPECT_TRUE(player->stageView.zoomRectangle.isEmpty());
     ctrl("=");
     EXPECT_EQ(player->stageView.zoomRectangle.width(), 50 * kTwipsPerPixel);
     ctrl("0");
@@ -214,6 +214,33 @@ TEST_F(MenuTest, AMovieThatLaysItselfOutDoesSoWhileTheUserZoomsAndAfterwards) {
     EXPECT_TRUE(player->stageView.showsActualSize());
     host::sendSize(window, 500, 300);
     EXPECT_EQ(traces.take(), "noScale,500 ");
+}
+
+TEST_F(MenuTest, TheWayBackFromAZoomLeadsToTheWholeMovieInItsPlace) {
+    constexpr int kZoomIn = 1;
+    host::Window* window = open("corner.zmv", "#movie 8 333x201\n#box b 333 201 0000FF\n#place b - 1\n");
+    for (const StageMode::Scale scale : {StageMode::kShowAll, StageMode::kNoScale}) {
+        player->setStageMode({scale});
+        for (int steps = 1; steps < 9; ++steps) {
+            SCOPED_TRACE(steps);
+            for (int i = 0; i < steps; ++i) {
+                click(330, 198);
+                host::sendMenu(window, kMovieContextMenu, kZoomIn);
+                EXPECT_FALSE(player->stageView.zoomRectangle.isEmpty());
+            }
+            const Rect closest = player->stageView.zoomRectangle;
+            for (int i = 0; i < steps; ++i) {
+                ctrl("-");
+                const Rect shown = player->stageView.zoomRectangle;
+                EXPECT_TRUE(shown.isEmpty() || shown.width() > closest.width());
+                EXPECT_TRUE(shown.isEmpty() || (shown.xmax <= 333 * kTwipsPerPixel && shown.ymin >= 0));
+            }
+            EXPECT_TRUE(player->stageView.zoomRectangle.isEmpty());
+            const Point corner = player->stagePoint({333, 201});
+            EXPECT_EQ(corner.x, 333 * kTwipsPerPixel);
+            EXPECT_EQ(corner.y, 201 * kTwipsPerPixel);
+        }
+    }
 }
 
 TEST_F(MenuTest, AMovieOfTheFirstMachineShapesItsContextMenu) {
