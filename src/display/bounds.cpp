@@ -11,6 +11,7 @@
 #include "display/drawing/scale9_grid.h"
 #include "display/graphics.h"
 #include "display/static_text.h"
+#include "display/window_pixels.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -282,8 +283,7 @@ void DisplayObject::pixelBounds(Rect* out) {
 
     Rect device;
     matrixToWindow().transformRect(content, &device);
-    const Raster* raster = targetRaster();
-    const int scale = raster ? raster->scale() : 1;
+    const int scale = subpixelsPerWindowPixel(*this);
     const int32_t x = device.xmin / scale, y = device.ymin / scale;
     Rect::fromPoints(x, y, saturateToInt32(x + (int64_t{device.width()} + scale - 1) / scale),
                      saturateToInt32(y + (int64_t{device.height()} + scale - 1) / scale), out);

@@ -7,6 +7,7 @@
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"
 #include "display/hit_test.h"
+#include "display/window_pixels.h"
 #include "memory/script_thread.h"
 #include "player/core/input.h"
 #include "player/core/player.h"
@@ -163,17 +164,14 @@ void DisplayList::pixelScale(double* x, double* y) const {
 
 DisplayObject* DisplayList::objectUnderPoint(Point pixels, SecurityContext* asker) {
     assert(script_thread::isCurrent());
-    Point point = pixels;
-    renderContext->raster.scalePointToSubpixels(&point);
-    HitTest test(*this, point);
+    HitTest test(*this, toSubpixels(*this, pixels));
     test.asker = asker;
     return test.findShape(*stageRoot);
 }
 
 DisplayObject* DisplayList::mouseTargetAt(Point pixels, bool anyClip) {
     assert(script_thread::isCurrent());
-    Point point = pixels;
-    renderContext->raster.scalePointToSubpixels(&point);
+    const Point point = toSubpixels(*this, pixels);
     if (!renderContext->bounds.containsPoint(point)) return nullptr;
     return HitTest(*this, point).findMouseTarget(*stageRoot, anyClip);
 }

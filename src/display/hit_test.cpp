@@ -5,6 +5,7 @@
 #include "display/display_object.h"
 #include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
+#include "display/window_pixels.h"
 #include "foundation/geometry/quad_curve.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -149,8 +150,7 @@ DisplayObject* HitTest::findMouseTarget(DisplayObject& root, bool anyClip) {
 
 DisplayObject* HitTest::findTargetAtRest(DisplayList& list, Point pixels, DisplayObject* before) {
     DisplayObject* const now = list.mouseTargetAt(pixels, false);
-    Point point = pixels;
-    list.renderContext->raster.scalePointToSubpixels(&point);
+    const Point point = toSubpixels(list, pixels);
     DisplayObject* region = list.stageRoot;
     SecurityContext* host = list.player->securityContextOfRoot();
     const auto newTest = [&](bool passesOverClosed = false) {

@@ -4,6 +4,7 @@
 #include "display/drawing/render_context.h"
 #include "display/hit_test.h"
 #include "display/mouse_rules.h"
+#include "display/window_pixels.h"
 #include "player/calls/ork1.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
@@ -52,9 +53,7 @@ void HitTest::chooseText(DisplayObject& text, Found* found) {
         return;
     }
     if (!found->covered) return;
-    Point pixels = point_;
-    list_.renderContext->raster.scalePointToPixels(&pixels);
-    const bool onLink = text_calls::isOverLink(text, pixels);
+    const bool onLink = text_calls::isOverLink(text, toWindowPixels(list_, point_));
     // A picture in the text reacts by itself, unless it is just a part of a link.
     if (DisplayObject* picture = found->target) {
         const bool reacts = picture->hasButtonHandlers() || picture->character->kind == kButtonKind;

@@ -3,6 +3,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"
+#include "display/window_pixels.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "raster/raster.h"
@@ -64,13 +65,19 @@ Anchor chooseAnchor(int32_t frameLow, int32_t frameHigh, int32_t windowLow, int3
     return {(frameLow + frameHigh) >> 1, (windowLow + windowHigh) >> 1};
 }
 
+int64_t downToWhole(int64_t subpixels, int pixel) {
+    const int64_t rest = subpixels % pixel;
+    return subpixels - (rest < 0 ? rest + pixel : rest);
+}
+
 }  // namespace
 
 void DisplayList::layoutStage(const Rect& frame, const Rect& window, int antialiasShift, StageMode mode) {
     const int scale = 1 << antialiasShift;
     if (layoutLocked && scale == raster->scale()) return;
     const bool floatForm = player && player->version8RulesApply();
-    const Rect area = windowInSubpixels(frame, window, scale);
+    const int windowPixel = scale * (player ? pictureDensity(*player) : 1);  // in sub-pixels
+    const Rect area = windowInSubpixels(frame, window, windowPixel);
 
     Scales scales = fit(frame, area, floatForm);
     switch (mode.scale) {
@@ -83,8 +90,8 @@ void DisplayList::layoutStage(const Rect& frame, const Rect& window, int antiali
         case StageMode::kExactFit:
             break;
         case StageMode::kNoScale:
-            scales.x = scales.y =
-                floatForm ? float(scale) / kTwipsPerPixel : (scale << 16) / kTwipsPerPixel / 65536.0;
+            scales.x = scales.y = floatForm ? float(windowPixel) / kTwipsPerPixel
+                                            : (windowPixel << 16) / kTwipsPerPixel / 65536.0;
             break;
     }
     Matrix matrix;
@@ -97,7 +104,7 @@ void DisplayList::layoutStage(const Rect& frame, const Rect& window, int antiali
     auto offset = [&](Anchor anchor, double factor, int32_t fixedFactor) {
         const int64_t moved = floatForm ? int64_t{truncToInt(float(anchor.inFrame) * float(factor))}
                                         : (int64_t{anchor.inFrame} * fixedFactor + 0x8000) >> 16;
-        return saturateToInt32(anchor.inWindow - moved) & -scale;  // the picture starts on a whole pixel
+        return saturateToInt32(downToWhole(anchor.inWindow - moved, windowPixel));
     };
     matrix.tx = offset(x, scales.x, matrix.a);
     matrix.ty = offset(y, scales.y, matrix.d);

@@ -4,6 +4,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/window_pixels.h"
 #include "foundation/geometry/fixed_math.h"
 #include "foundation/numbers.h"
 #include "player/calls/text.h"
@@ -240,8 +241,7 @@ void DisplayObject::concatenatedColorTransform(ColorTransform* out) {
 }
 
 void DisplayObject::concatenatedMatrix(Matrix* out, bool relativeToRoot) {
-    const Raster* raster = targetRaster();
-    const int scale = raster ? raster->scale() : 1;
+    const int scale = subpixelsPerWindowPixel(*this);
     auto toTwips = [&](const Matrix& m) {
         const double factor = kTwipsPerPixel / double(scale);
         Matrix twips;

@@ -33,8 +33,11 @@ uint32_t buttonsOf(guint state) {
            (state & GDK_BUTTON2_MASK ? 4 : 0);
 }
 
+// Each pixel of the picture is one of the screen.
 gboolean paint(GtkWidget*, cairo_t* cr, gpointer data) {
-    cairo_set_source_surface(cr, static_cast<Window*>(data)->picture.surface(), 0, 0);
+    ViewPicture& picture = static_cast<Window*>(data)->picture;
+    cairo_scale(cr, 1.0 / picture.density(), 1.0 / picture.density());
+    cairo_set_source_surface(cr, picture.surface(), 0, 0);
     cairo_paint(cr);
     return TRUE;
 }
@@ -62,9 +65,8 @@ void movePointer(Window* window, double x, double y, guint state) {
         tell(window, MouseInput::kUp, 1, 0, state);
     window->x = int(std::floor(x));
     window->y = int(std::floor(y));
-    const Pixels& view = window->picture.pixels();
-    window->pointerOver =
-        window->x >= 0 && window->y >= 0 && window->x < view.width && window->y < view.height;
+    const Box view = window->picture.view();
+    window->pointerOver = window->x >= 0 && window->y >= 0 && window->x < view.w && window->y < view.h;
     window->pointerCame |= window->pointerOver;
 }
 
@@ -169,12 +171,20 @@ void findPointer(Window* window) {
     tell(window, MouseInput::kMove, 0, 0, state);
 }
 
+bool fillsScreen(Window* window) {  // for the desktop
+    GdkWindow* const frame = gtk_widget_get_window(window->frame);
+    return frame && (gdk_window_get_state(frame) & GDK_WINDOW_STATE_FULLSCREEN);
+}
+
 // On its way into full screen, or out of it, a window has sizes that nobody wants.
 bool isOnItsWay(Window* window) {
-    GdkWindow* frame = gtk_widget_get_window(window->frame);
-    const bool isFull = frame && (gdk_window_get_state(frame) & GDK_WINDOW_STATE_FULLSCREEN);
-    if (isFull == (window->windowed.w > 0)) window->looksForFullScreen = 0;
+    if (fillsScreen(window) == (window->windowed.w > 0)) window->looksForFullScreen = 0;
     return window->looksForFullScreen > 0 && --window->looksForFullScreen > 0;
+}
+
+bool hasPicture(Window* window, int w, int h) {
+    return Box{0, 0, w, h} == window->picture.view() &&
+           window->picture.density() == gtk_widget_get_scale_factor(window->view);
 }
 
 // Tells each new size, and the last one again when it has stood for a while.
@@ -182,27 +192,34 @@ void checkSize(void* data) {
     Window* window = static_cast<Window*>(data);
     if (isOnItsWay(window)) return;
     Visit visit(window);
-    const int w = std::min(gtk_widget_get_allocated_width(window->view), ViewPicture::kMaxSide);
-    const int h = std::min(gtk_widget_get_allocated_height(window->view), ViewPicture::kMaxSide);
-    const bool changed = w != window->picture.pixels().width || h != window->picture.pixels().height;
+    const int density = gtk_widget_get_scale_factor(window->view), largest = ViewPicture::kMaxSide / density;
+    const int w = std::min(gtk_widget_get_allocated_width(window->view), largest);
+    const int h = std::min(gtk_widget_get_allocated_height(window->view), largest);
+    const bool changed = !hasPicture(window, w, h);
     if (!changed) {
         stopTimer(std::exchange(window->sizeTimer, nullptr));
         if (!std::exchange(window->resizing, false)) return findPointer(window);
     }
     window->resizing = changed;
-    window->picture.resize(w, h);
+    window->picture.resize(w, h, density);
     if (visit.events()) visit.events()->resized(w, h, changed);
     if (!changed && visit.events()) findPointer(window);
 }
 
 void viewAllocated(GtkWidget*, GdkRectangle* size, gpointer data) {
     Window* window = static_cast<Window*>(data);
-    const Pixels& known = window->picture.pixels();
-    if (size->width == known.width && size->height == known.height) return;
+    if (hasPicture(window, size->width, size->height)) return;
     if (!window->sizeTimer)
         window->sizeTimer = startTimer(0, kSizeSettlesMs, checkSize, window);
     else if (window->resizing)
         delayTimer(window->sizeTimer, 0);
+}
+
+// The window has come to another screen, or the user has set this one.
+void scaleChanged(GtkWidget* view, GParamSpec*, gpointer data) {
+    GdkRectangle size;
+    gtk_widget_get_allocation(view, &size);
+    viewAllocated(view, &size, data);
 }
 
 // The display's answer, which no other program's hold on the keyboard changes.
@@ -300,7 +317,7 @@ int barHeight(Window* window) {
 
 // The player's size holds from now on; what the desktop makes of it is looked at a little later.
 void expectSize(Window* window, int w, int h) {
-    window->picture.resize(w, h);
+    window->picture.resize(w, h, window->picture.density());
     gtk_widget_queue_draw(window->view);
     window->resizing = false;
     stopTimer(window->sizeTimer);
@@ -325,7 +342,7 @@ void limitSize(Window* window) {
                                   GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
 }
 
-// A bare display, as kiosks have it, leaves places and sizes to the programs.
+// False for a bare display, as kiosks have it, which leaves places and sizes to the programs.
 bool canFillScreen(GtkWidget* frame) {
     GdkScreen* screen = gtk_widget_get_screen(frame);
     return !GDK_IS_X11_SCREEN(screen) ||
@@ -339,6 +356,18 @@ GdkMonitor* monitorOf(Window* window) {
     GdkMonitor* const monitor =
         frame ? gdk_display_get_monitor_at_window(display, frame) : gdk_display_get_primary_monitor(display);
     return monitor ? monitor : gdk_display_get_monitor(display, 0);
+}
+
+void coverScreen(Window* window) {
+    const Box screen = screenBox(window);
+    gtk_window_move(GTK_WINDOW(window->frame), screen.x, screen.y);
+    requestSize(window, screen.w, screen.h);
+}
+
+// A screen was turned, enlarged or switched on.
+void screensChanged(GdkScreen*, gpointer data) {
+    Window* const window = static_cast<Window*>(data);
+    if (window->windowed.w > 0 && !canFillScreen(window->frame)) coverScreen(window);
 }
 
 // Near the view's upper edge. The mouse goes through it.
@@ -428,11 +457,15 @@ Window* openWindow(WindowEvents* events, const char* title, int width, int heigh
         {window->view, "enter-notify-event", G_CALLBACK(mouseEntered)},
         {window->view, "leave-notify-event", G_CALLBACK(mouseLeft)},
         {window->view, "scroll-event", G_CALLBACK(wheelTurned)},
+        {window->view, "notify::scale-factor", G_CALLBACK(scaleChanged)},
         {window->frame, "notify::is-active", G_CALLBACK(activeChanged)},
         {window->frame, "window-state-event", G_CALLBACK(stateChanged)},
         {window->frame, "delete-event", G_CALLBACK(closeAsked)},
     };
     for (const auto& c : connections) g_signal_connect(c.widget, c.signal, c.handler, window);
+    g_signal_connect(gtk_widget_get_screen(window->frame), "monitors-changed", G_CALLBACK(screensChanged),
+                     window);
+    window->picture.resize(width, height, gtk_widget_get_scale_factor(view));
     requestSize(window, width, height);
     return window;
 }
@@ -447,7 +480,8 @@ void closeWindow(Window* window) {
         stopTimer(timer);
     if (window->popUp) gtk_widget_destroy(window->popUp);
     gtk_menu_shell_cancel(GTK_MENU_SHELL(window->bar));  // an open menu would look for its window
-    for (gpointer object : {gpointer(window->frame), gpointer(window->view), gpointer(window->inputMethod)})
+    for (gpointer object : {gpointer(window->frame), gpointer(window->view), gpointer(window->inputMethod),
+                            gpointer(gtk_widget_get_screen(window->frame))})
         g_signal_handlers_disconnect_matched(object, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, window);
     g_object_unref(window->inputMethod);
     gtk_widget_destroy(window->frame);
@@ -488,24 +522,22 @@ static void shiftPointer(Window* window, Box from, Box to) {
 void setFullScreen(Window* window, bool on) {
     assert(script_thread::isCurrent());
     if (on == (window->windowed.w > 0)) return;
-    const Pixels& view = window->picture.pixels();
-    window->looksForFullScreen = kLooksForFullScreen;
+    const Box view = window->picture.view();
+    const bool isBare = !canFillScreen(window->frame),
+               isThere = !window->looksForFullScreen && fillsScreen(window) == on;
+    window->looksForFullScreen = isBare || isThere ? 0 : kLooksForFullScreen;
     gtk_widget_set_visible(window->bar, !on);
     GtkWindow* const frame = GTK_WINDOW(window->frame);
-    const bool isBare = !canFillScreen(window->frame);
     const Box screen = screenBox(window);
     if (on) {
         if (GdkWindow* const shown = gtk_widget_get_window(window->view))
             gdk_window_get_origin(shown, &window->windowedView.x, &window->windowedView.y);
         shiftPointer(window, window->windowedView, screen);
-        window->windowed = {0, 0, view.width, view.height};
+        window->windowed = view;
         gtk_window_get_position(frame, &window->windowed.x, &window->windowed.y);
         expectSize(window, screen.w, screen.h);
         gtk_window_fullscreen(frame);
-        if (isBare) {
-            gtk_window_move(frame, screen.x, screen.y);
-            requestSize(window, screen.w, screen.h);
-        }
+        if (isBare) coverScreen(window);
     } else {
         const Box size = std::exchange(window->windowed, {});
         shiftPointer(window, screen, window->windowedView);
@@ -568,15 +600,25 @@ std::string displayProfile(Window* window) {
     return profile;
 }
 
+int density(Window* window) {
+    return window->picture.density();
+}
+
+static void show(Window* window, Box changed) {
+    if (!changed.w) return;
+    const int density = window->picture.density();
+    const int left = changed.x / density, top = changed.y / density;
+    const int right = (changed.x + changed.w - 1) / density, bottom = (changed.y + changed.h - 1) / density;
+    gtk_widget_queue_draw_area(window->view, left, top, right - left + 1, bottom - top + 1);
+}
+
 void draw(Window* window, const Pixels& from, Box source, Box target) {
     assert(script_thread::isCurrent());
-    const Box changed = window->picture.draw(from, source, target);
-    if (changed.w) gtk_widget_queue_draw_area(window->view, changed.x, changed.y, changed.w, changed.h);
+    show(window, window->picture.draw(from, source, target));
 }
 
 void fill(Window* window, Box box, uint32_t rgb) {
-    const Box changed = window->picture.fill(box, rgb);
-    if (changed.w) gtk_widget_queue_draw_area(window->view, changed.x, changed.y, changed.w, changed.h);
+    show(window, window->picture.fill(box, rgb));
 }
 
 void setCursor(Window* window, Cursor cursor) {

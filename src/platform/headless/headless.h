@@ -34,6 +34,7 @@ void sendSeen(Window* window, bool on);
 void sendClose(Window* window);
 void sendMenu(Window* window, int menu, int item);  // opens the menu first; disabled items do nothing
 
+void setScreenDensity(int density);  // of the screen that shows the windows; at first 1
 void setDisplayProfile(const std::string& profile);
 void setInputMethod(bool there);  // at first there is none
 

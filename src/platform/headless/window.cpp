@@ -32,6 +32,7 @@ constexpr Box kScreen = {0, 0, 1280, 1024};
 constexpr uint8_t kCapsLockKey = 0x39, kNumLockKey = 0x47;
 
 std::vector<Window*> windows;
+int screenDensity = 1;
 Window* active = nullptr;
 uint32_t heldButtons = 0;
 uint8_t heldKeys[16] = {};
@@ -55,7 +56,8 @@ void note(Window* window, Box changed) {
 
 Window* openWindow(WindowEvents* events, const char*, int width, int height) {
     assert(script_thread::isCurrent());
-    windows.push_back(new Window{events, {width, height}, {}});
+    windows.push_back(new Window{events, {1, 1}, {}});
+    windows.back()->picture.resize(width, height, screenDensity);
     return windows.back();
 }
 
@@ -78,18 +80,17 @@ void setTitle(Window*, const char*) {}
 
 void setViewSize(Window* window, int w, int h) {
     assert(script_thread::isCurrent());
-    window->picture.resize(w, h);
+    window->picture.resize(w, h, screenDensity);
 }
 
 void setSizeLimits(Window*, int, int, int, int) {}
 
 void setFullScreen(Window* window, bool on) {
     assert(script_thread::isCurrent());
-    const Pixels& view = window->picture.pixels();
     if (on == (window->windowed.w > 0)) return;
     const Box size = on ? kScreen : window->windowed;
-    window->windowed = on ? Box{0, 0, view.width, view.height} : Box{};
-    window->picture.resize(size.w, size.h);
+    window->windowed = on ? window->picture.view() : Box{};
+    window->picture.resize(size.w, size.h, screenDensity);
 }
 
 static std::string screenProfile;
@@ -112,6 +113,10 @@ Box screenBox(Window*) {
 
 ViewRange viewRange(Window*) {
     return {1, 1, kScreen.w, kScreen.h};
+}
+
+int density(Window* window) {
+    return window->picture.density();
 }
 
 void draw(Window* window, const Pixels& from, Box source, Box target) {
@@ -196,15 +201,23 @@ void sendMouse(Window* window, const MouseInput& input) {
         window->x = input.x;
         window->y = input.y;
     }
-    const Pixels& view = window->picture.pixels();
+    const Box view = window->picture.view();
     window->pointerOver = input.kind != MouseInput::kLeave && input.x >= 0 && input.y >= 0 &&
-                          input.x < view.width && input.y < view.height;
+                          input.x < view.w && input.y < view.h;
     window->events->mouse(input);
 }
 
 void sendSize(Window* window, int w, int h) {
-    window->picture.resize(w, h);
+    window->picture.resize(w, h, screenDensity);
     window->events->resized(w, h, false);
+}
+
+void setScreenDensity(int density) {
+    screenDensity = density;
+    for (Window* window : std::vector(windows)) {
+        const Box view = window->picture.view();
+        if (isOpen(window)) sendSize(window, view.w, view.h);
+    }
 }
 
 void sendActive(Window* window, bool on) {

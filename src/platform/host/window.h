@@ -10,7 +10,7 @@
 //
 // The layer keeps the picture of each window's view (the area below the menu bar): the player copies finished
 // rectangles into it, and repaints that the desktop asks for never reach the player. Positions are pixels of
-// the view.
+// the view. On a scaled screen the picture has several for each of these.
 namespace host {
 
 struct Window;
@@ -55,7 +55,7 @@ struct WindowEvents {
     virtual std::optional<WritingPlace> writingPlace() const = 0;  // none: input methods stay out of the way
     virtual bool keepsControl() const { return false; }            // a game is played with Ctrl: no shortcuts
     virtual void mouse(const MouseInput& input) = 0;    // a drag that leaves the view goes on reporting
-    virtual void resized(int w, int h, bool live) = 0;  // `live`: more sizes are on their way
+    virtual void resized(int w, int h, bool live) = 0;  // or `density`; `live`: more sizes are on their way
     virtual void activated(bool on) = 0;                // keyboard gained or lost
     virtual void seen(bool on) = 0;                     // minimised, nobody sees what is drawn
     virtual void closeRequested() = 0;                  // the window stays until closeWindow
@@ -95,7 +95,10 @@ ViewRange viewRange(Window* window);
 // none.
 std::string displayProfile(Window* window);
 
-// Copies `source` of the picture to `target` of the view, scaled when the sizes differ.
+// How many pixels the window's picture has for each of the view's, across and down.
+int density(Window* window);
+
+// Copies `source` to `target` of the window's picture, scaled when the sizes differ.
 void draw(Window* window, const Pixels& from, Box source, Box target);
 void fill(Window* window, Box box, uint32_t rgb);
 

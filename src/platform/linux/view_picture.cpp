@@ -18,16 +18,17 @@ Box intersection(Box a, Box b) {
     return {int(x1), int(y1), int(x2 - x1), int(y2 - y1)};
 }
 
-void ViewPicture::resize(int width, int height) {
-    width = std::clamp(width, 1, kMaxSide);
-    height = std::clamp(height, 1, kMaxSide);
-    if (width == pixels_.width && height == pixels_.height) return;
+void ViewPicture::resize(int width, int height, int density) {
+    width = std::clamp(width, 1, kMaxSide / density) * density;
+    height = std::clamp(height, 1, kMaxSide / density) * density;
+    const bool isKept = density == std::exchange(density_, density);
+    if (width == pixels_.width && height == pixels_.height && isKept) return;
 
     const Pixels old = std::exchange(pixels_, {nullptr, width, height, width * 4, false});
     cairo_surface_t* const oldSurface = std::exchange(surface_, nullptr);
     if (!oldSurface) return;
     surface();
-    for (int y = 0; y < std::min(height, old.height); ++y)
+    for (int y = 0; y < std::min(height, old.height) && isKept; ++y)
         std::copy_n(rowOf(old, y), std::min(width, old.width), rowOf(pixels_, y));
     cairo_surface_mark_dirty(surface_);
     cairo_surface_destroy(oldSurface);

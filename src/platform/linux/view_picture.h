@@ -10,8 +10,8 @@
 namespace host {
 
 // The picture of a window's view, 32 bits without alpha. A new size keeps what both sizes show; the rest is
-// white until the player draws there. Memory is taken when it is first drawn or looked at: a window is made
-// before its movie's size is known.
+// white until the player draws there, and so is all of it at another density. Memory is taken when it is
+// first drawn or looked at: a window is made before its movie's size is known.
 class ViewPicture {
   public:
     static constexpr int kMaxSide = 8192;  // a movie may ask for any size
@@ -20,15 +20,18 @@ class ViewPicture {
     using MakeSurface = std::function<cairo_surface_t*(int width, int height)>;
 
     ViewPicture(int width, int height, MakeSurface make = {}) : make_(std::move(make)) {
-        resize(width, height);
+        resize(width, height, 1);
     }
     ~ViewPicture() { cairo_surface_destroy(surface_); }
     ViewPicture(const ViewPicture&) = delete;
     ViewPicture& operator=(const ViewPicture&) = delete;
 
-    void resize(int width, int height);
+    // `density`: how many pixels the picture has for each of the view's, across and down.
+    void resize(int width, int height, int density);
+    Box view() const { return {0, 0, pixels_.width / density_, pixels_.height / density_}; }
+    int density() const { return density_; }
 
-    // Both answer the part of the view that changed, with no size when nothing did.
+    // Both answer the part of the picture that changed, with no size when nothing did.
     Box draw(const Pixels& from, Box source, Box target);
     Box fill(Box box, uint32_t rgb);
 
@@ -39,6 +42,7 @@ class ViewPicture {
     const MakeSurface make_;
     cairo_surface_t* surface_ = nullptr;
     Pixels pixels_;
+    int density_ = 1;
 };
 
 Box intersection(Box a, Box b);

@@ -15,8 +15,8 @@ constexpr int32_t kLargestGpuSide = 2000;
 
 WindowPlace placeIn(const StandalonePlayer& player) {
     WindowPlace place{.window = player.window(),
-                      .view = player.view(),
-                      .picture = player.view(),
+                      .view = player.picture(),
+                      .picture = player.picture(),
                       .background = player.displayList.backgroundColor & 0xFFFFFF};
     if (player.showsPartFullScreen()) {
         const Rect& part = player.stageView.fullScreenSourceRect;

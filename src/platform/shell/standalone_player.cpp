@@ -84,6 +84,7 @@ void StandalonePlayer::createWindow() {
     height_ = frame.isEmpty() ? kDefaultHeight : std::clamp(frame.height() / kTwipsPerPixel, 1, kLargest);
     window_ = host::openWindow(this, title().c_str(), width_, height_);
     if (!window_) return;
+    rendering.screenDensity = host::density(window_);
     host::setSizeLimits(window_, kSmallest, kSmallest, kLargest, kLargest);
     lifetime.hasWindow = needsShow_ = true;
 }
@@ -167,6 +168,10 @@ Rect StandalonePlayer::screenRect() const {
     return Rect{screen.x, screen.x + screen.w, screen.y, screen.y + screen.h};
 }
 
+host::Box StandalonePlayer::picture() const {
+    return {0, 0, width_ * rendering.screenDensity, height_ * rendering.screenDensity};
+}
+
 RasterTarget* StandalonePlayer::choosePresentationSurface(int32_t width, int32_t height) {
     std::unique_ptr<RasterTarget> surface = presentation_.makeSurface(width, height);
     if (needsShow_) {
@@ -196,7 +201,7 @@ void StandalonePlayer::updateWindow() {
 }
 
 void StandalonePlayer::fillView(uint32_t rgb) {
-    if (window_) host::fill(window_, view(), rgb);
+    if (window_) host::fill(window_, picture(), rgb);
 }
 
 // --- Timers
@@ -314,9 +319,11 @@ void StandalonePlayer::setCursor(Cursor cursor) {
 Point StandalonePlayer::moviePoint(int x, int y) const {
     if (!showsPartFullScreen()) return {x, y};
     const Rect& part = stageView.fullScreenSourceRect;
-    const host::Box place = fitPicture(part.width(), part.height(), width_, height_).place;
-    auto map = [](int at, int start, int shown, int size) {
-        return static_cast<int32_t>(std::lrint(double(at - start) * size / std::max(shown, 1)));
+    const host::Box screen = picture(),
+                    place = fitPicture(part.width(), part.height(), screen.w, screen.h).place;
+    auto map = [this](int at, int start, int shown, int size) {
+        return static_cast<int32_t>(
+            std::lrint(double(at * rendering.screenDensity - start) * size / std::max(shown, 1)));
     };
     return {map(x, place.x, place.w, part.width()), map(y, place.y, place.h, part.height())};
 }
@@ -515,7 +522,11 @@ void StandalonePlayer::findPointer() {
 
 void StandalonePlayer::resized(int width, int height, bool) {
     Handler handler(*this);
-    if (width == width_ && height == height_ && rendering.presentationSurface) return;
+    const int density = host::density(window_);
+    if (width == width_ && height == height_ && density == rendering.screenDensity &&
+        rendering.presentationSurface)
+        return;
+    rendering.screenDensity = density;
     width_ = width;
     height_ = height;
     releaseSurface();

@@ -33,7 +33,9 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
 
     Application& application() { return application_; }
     host::Window* window() const { return window_; }
-    host::Box view() const { return {0, 0, width_, height_}; }  // what the stage is drawn in
+    host::Box view() const { return {0, 0, width_, height_}; }  // what the stage is shown in
+    // The same in the screen's own pixels.
+    host::Box picture() const;
     std::string title() const;
     void setFullScreen(bool on);
     // For a movie. Once the user has left full screen by Escape, it stays left until the next click or key.

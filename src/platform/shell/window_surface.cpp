@@ -43,7 +43,7 @@ void WindowSurface::blitRect(int x, int y, int width, int height) {
 
 void WindowSurface::present() {
     if (!player_.window() || !player_.showsPartFullScreen()) return;
-    const host::Box screen = player_.view();
+    const host::Box screen = player_.picture();
     const FittedPicture fit = fitPicture(width(), height(), screen.w, screen.h);
     draw({0, 0, width(), height()}, fit.place);
     for (const host::Box& bar : fit.bars) {

@@ -4,6 +4,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/stage_space.h"
+#include "display/window_pixels.h"
 #include "foundation/geometry/matrix.h"
 #include "player/calls/ork1.h"
 #include "player/core/devices.h"
@@ -30,7 +31,8 @@ static void dragInSpace(Player& player, DisplayObject& object, Point mouse, bool
         Matrix toPixels;
         player.displayList.pixelMatrix(&toPixels);
         toPixels.transformPoint(point, &point);
-        return Point{wholePixelsToTwips(point.x), wholePixelsToTwips(point.y)};
+        const int32_t density = pictureDensity(player);
+        return Point{wholePixelsToTwips(point.x) / density, wholePixelsToTwips(point.y) / density};
     };
     PlaceInSpace* place = object.has3DTransform() ? object.ext->bitmapCache->place.get() : nullptr;
     const Point old = place ? place->position() : Point{object.matrix.tx, object.matrix.ty};

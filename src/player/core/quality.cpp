@@ -3,6 +3,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/window_pixels.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "player/calls/events.h"
@@ -146,7 +147,8 @@ Point Player::stagePoint(Point pixels) const {
     Matrix toPixels, toStage;
     displayList.pixelMatrix(&toPixels);
     Point point;
-    if (toPixels.invert(&toStage)) toStage.transformPoint(pixels, &point);
+    const int32_t density = pictureDensity(*this);
+    if (toPixels.invert(&toStage)) toStage.transformPoint({pixels.x * density, pixels.y * density}, &point);
     return point;
 }
 

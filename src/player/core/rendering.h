@@ -7,6 +7,7 @@ class RasterTarget;
 // How pictures are made: the window's surface and the chosen quality. They outlast the movies.
 struct Rendering {
     RasterTarget* presentationSurface = nullptr;
+    int32_t screenDensity = 1;  // pixels of the screen for each of the window's, across and down
     int32_t stageWidth = 0, stageHeight = 0;  // pixels
     int32_t redrawRegionMode = 0;
     int32_t quality = 2;  // 0 to 2; the antialias scale is 1 << quality

@@ -3,6 +3,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/window_pixels.h"
 #include "foundation/patience.h"
 #include "memory/script_thread.h"
 #include "player/calls/debug.h"
@@ -36,7 +37,9 @@ bool Player::paint(bool render) {
     if (!rendering.presentationSurface) {
         Rect window = windowRect();
         if (window.isEmpty() || window.width() <= 0 || window.height() <= 0) return false;
-        rendering.presentationSurface = choosePresentationSurface(window.width(), window.height());
+        const int32_t density = pictureDensity(*this);
+        rendering.presentationSurface =
+            choosePresentationSurface(window.width() * density, window.height() * density);
         if (!rendering.presentationSurface) return false;
         displayList.setSurface(rendering.presentationSurface);
         recalcLayout();

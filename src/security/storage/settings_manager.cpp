@@ -6,6 +6,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/window_pixels.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/media_state.h"
@@ -248,7 +249,8 @@ void SettingsManager::placePanel() {
     Matrix toPixels, toStage, matrix;
     player_.displayList.pixelMatrix(&toPixels);
     if (!toPixels.invert(&toStage)) return;
-    matrix.set(1.0 / kTwipsPerPixel, 0, 0, 1.0 / kTwipsPerPixel, place->x, place->y, true);
+    const double density = pictureDensity(player_), scale = density / kTwipsPerPixel;
+    matrix.set(scale, 0, 0, scale, place->x * density, place->y * density, true);
     matrix.concatFloat(toStage, &matrix, true);
     if (matrix.nearlyEqualFloat(movie->displayObject->matrix, 1e-6)) return;
     movie->displayObject->invalidate();

@@ -9,7 +9,7 @@
 // Where a window shows its picture at the moment.
 struct WindowPlace {
     host::Window* window = nullptr;  // null: nowhere
-    host::Box view;                  // all of it
+    host::Box view;                  // all of it, in the screen's pixels
     host::Box picture;               // the rest shows the background
     uint32_t background = 0;         // 0xRRGGBB
     bool isMarked = false;           // the user wants to see that the card only shows the picture

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "display/window_pixels.h"
 #include "foundation/numbers.h"
 #include "player/movie/character.h"
 #include "raster/raster.h"
@@ -75,10 +76,12 @@ std::optional<Point> scriptPoint(TextField& field, double x, double y) {
 
 }  // namespace
 
-Point pointInField(TextField& field, Point point) {
+Point pointInField(TextField& field, Point windowPixels) {
     validateLayout(field);
     DisplayObject* object = field.displayObject;
-    if (!object) return point;
+    if (!object) return windowPixels;
+    const int32_t density = pictureDensity(field.player);
+    Point point{windowPixels.x * density, windowPixels.y * density};
     object->stagePointToObjectPixels(&point);
     if (!field.hasFlag(TextField::kUseOutlines)) return point;
     if (const Raster* raster = object->targetRaster()) raster->scalePointToSubpixels(&point);

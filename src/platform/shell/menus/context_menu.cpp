@@ -5,6 +5,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/window_pixels.h"
 #include "platform/host/menu.h"
 #include "platform/shell/menus/commands.h"
 #include "platform/shell/menus/menus.h"
@@ -157,8 +158,9 @@ void openContextMenuByKey(StandalonePlayer& player) {
         focused->focusBounds(&place);
         toPixels.transformRect(place, &place);
     }
-    openContextMenu(player, focused, std::clamp((place.xmin + place.xmax) / 2, 0, view.w),
-                    std::clamp((place.ymin + place.ymax) / 2, 0, view.h), false);
+    const int twice = focused ? 2 * pictureDensity(player) : 2;
+    openContextMenu(player, focused, std::clamp((place.xmin + place.xmax) / twice, 0, view.w),
+                    std::clamp((place.ymin + place.ymax) / twice, 0, view.h), false);
 }
 
 }  // namespace

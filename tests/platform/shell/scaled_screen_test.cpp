@@ -1,0 +1,148 @@
+// On a screen with several pixels for each of the window's.
+#include "player/core/stage_view.h"
+#include "tests/platform/shell/program_test.h"
+
+namespace {
+
+// A text that is written in, pictures that were made once, lines, filters and scripts that ask where things
+// are.
+constexpr const char* kOd2 = R"(#movie 8 120x100 20
+#box b 30 20 4080C0
+#shape s
+line 0 FF0000
+M 3 3 L 110 40
+line 3 008000
+Q 60 90 110 60
+fill radial 0 0 20 FFFFFF 0000FF
+line none
+E 90 30 18 12
+#end
+#clip ball
+#place s - 1 scale=0.4
+#end
+#place s s 1
+#place b card 2 10 60 rotate=12 filter=blur:4,4,2 cache=1
+#place ball ball 3 50 50 cache=1
+#text t 5 5 5 60 20
+t.type = "input";
+t.text = "Hamburg";
+Selection.setFocus("t");
+function sum(picture) {
+  var all = 0;
+  for (var y = 0; y < 100; y += 3) for (var x = 0; x < 120; x += 3) all = (all * 31 + picture.getPixel32(x, y)) % 1000003;
+  return all;
+}
+function at(e) {
+  trace([e, Math.round(_xmouse), Math.round(_ymouse), Math.round(ball._xmouse), s.hitTest(_xmouse, _ymouse, true)]);
+}
+onMouseMove = function() { at("move"); };
+onMouseDown = function() { at("down"); trace(Selection.getCaretIndex()); };
+ball.onRelease = function() { at("ball"); };
+ball.useHandCursor = true;
+function tell() {
+  var m = ball.transform.concatenatedMatrix;
+  trace([Stage.width, Stage.height, Math.round(m.a * 1000), m.tx, m.ty]);
+  trace(s.transform.pixelBounds);
+  var seen = new zindo.display.BitmapData(120, 100, true, 0);
+  seen.draw(_root);
+  trace(sum(seen));
+}
+tell();
+)";
+
+constexpr const char* kOd3 = R"(#movie 10 120x100 20
+var card:Sprite = new Sprite();
+card.graphics.lineStyle(1, 0xFF0000);
+card.graphics.beginFill(0x8080FF);
+card.graphics.drawRoundRect(0, 0, 40, 30, 9);
+card.x = 60; card.y = 40; card.rotation = 20;
+card.filters = [new DropShadowFilter(3)];
+addChild(card);
+var door:Sprite = new Sprite();
+door.graphics.beginFill(0x408000);
+door.graphics.drawRect(0, 0, 30, 40);
+door.x = 10; door.y = 30; door.rotationY = 40;
+addChild(door);
+var text:TextField = new TextField();
+text.width = 70; text.height = 24; text.text = "Weimar";
+text.type = "input";
+addChild(text);
+stage.focus = text;
+text.setSelection(1, 3);
+function at(e:MouseEvent):void {
+  trace(e.type, e.stageX, e.stageY, e.target == card, e.target == door, card.hitTestPoint(e.stageX, e.stageY, true));
+}
+stage.addEventListener("mouseMove", at);
+stage.addEventListener("click", at);
+trace(stage.stageWidth, stage.stageHeight, stage.fullScreenWidth);
+var toWindow:Matrix = card.transform.concatenatedMatrix;
+trace(toWindow.a.toFixed(5), toWindow.c.toFixed(5), toWindow.tx, toWindow.ty, card.transform.pixelBounds);
+var seen:BitmapData = new BitmapData(120, 100, true, 0);
+seen.draw(this);
+var sum:uint = 0;
+for each (var pixel:uint in seen.getVector(seen.rect)) sum = sum * 31 + pixel;
+trace(sum);
+)";
+
+struct Seen {
+    std::string traces;
+    std::vector<uint32_t> pixels;
+    int width, height;
+    host::Cursor cursor;
+};
+
+// What the user does at places of the movie's own window, in one that is enlarged, or wider.
+Seen play(const char* source, odc::Language language, int density, int enlarged,
+          StageMode::Scale scale = StageMode::kShowAll, int width = 120) {
+    host::setScreenDensity(density);
+    Application application;
+    Traces traces(application);
+    StandalonePlayer* const player = application.open(makeMovie("m.zmv", source, language).c_str());
+    host::Window* const window = host::window(0);
+    host::step(100);
+    if (scale != StageMode::kShowAll) player->setStageMode({scale});
+    host::sendSize(window, width * enlarged, 100 * enlarged);
+    const auto send = [&](host::MouseInput::Kind kind, int x, int y) {
+        const int button = kind != host::MouseInput::kMove;
+        host::sendMouse(window, {.kind = kind, .x = x * enlarged, .y = y * enlarged, .button = button});
+    };
+    for (const auto& [x, y] : {std::pair(20, 50), {70, 60}, {90, 29}, {30, 12}}) {
+        send(host::MouseInput::kMove, x, y);
+        send(host::MouseInput::kDown, x, y);
+        send(host::MouseInput::kUp, x, y);
+    }
+    host::step(100);
+    send(host::MouseInput::kMove, 74, 62);
+    Seen seen{traces.take(), {}, 0, 0, host::cursor(window)};
+    const host::Pixels& shown = host::frame(window);
+    seen.width = shown.width;
+    seen.height = shown.height;
+    for (int y = 0; y < shown.height; ++y)
+        for (int x = 0; x < shown.width; ++x)
+            seen.pixels.push_back(shown.data[y * shown.rowBytes / 4 + x] & 0xFFFFFF);
+    host::setScreenDensity(1);
+    return seen;
+}
+
+TEST(ScaledScreen, ShowsAsMuchAsALargerWindowAndTellsScriptsAsMuchAsASmallOne) {
+    for (const auto& [source, language] :
+         {std::pair(kOd2, odc::Language::kOd2), {kOd3, odc::Language::kOd3}}) {
+        SCOPED_TRACE(source);
+        for (const int density : {2, 3}) {
+            const Seen usual = play(source, language, 1, 1), large = play(source, language, 1, density),
+                       scaled = play(source, language, density, 1),
+                       unscaled = play(source, language, density, 1, StageMode::kNoScale);
+            EXPECT_EQ(scaled.width, 120 * density);
+            EXPECT_EQ(scaled.height, 100 * density);
+            EXPECT_TRUE(scaled.pixels == large.pixels);
+            EXPECT_TRUE(unscaled.pixels == large.pixels);
+            EXPECT_EQ(scaled.traces, usual.traces);
+            EXPECT_EQ(unscaled.traces, usual.traces);
+            EXPECT_EQ(scaled.cursor, usual.cursor);
+            EXPECT_EQ(play(source, language, density, 1, StageMode::kShowAll, 131).traces,
+                      play(source, language, 1, 1, StageMode::kShowAll, 131).traces);
+        }
+    }
+}
+
+}  // namespace
