@@ -31,8 +31,6 @@ bool openUrl(const char* url, const std::string& body, const std::string& type) 
     return true;
 }
 
-void keepAwake() {}
-
 std::vector<std::string> browsed() {
     std::lock_guard lock(mutex);
     return std::exchange(addresses, {});

@@ -43,6 +43,7 @@ Window* window(int index);  // in the order they were opened; null behind the la
 const Pixels& frame(Window* window);
 std::vector<Box> redrawn(Window* window);  // rectangles drawn since the last call
 Cursor cursor(Window* window);
+bool isScreenKeptAwake();
 void savePng(const Pixels& pixels, const char* path);
 
 // The sound played since the last call, several outputs mixed sample by sample. Nothing is heard with the

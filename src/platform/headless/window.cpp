@@ -8,6 +8,7 @@
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
 #include "platform/host/input_method.h"
+#include "platform/host/system.h"
 #include "platform/linux/menu_bar.h"
 #include "platform/linux/view_picture.h"
 
@@ -101,6 +102,20 @@ void setDisplayProfile(const std::string& profile) {
 
 std::string displayProfile(Window*) {
     return screenProfile;
+}
+
+static int awakeScreens = 0;
+
+AwakeScreen::AwakeScreen() {
+    ++awakeScreens;
+}
+
+AwakeScreen::~AwakeScreen() {
+    --awakeScreens;
+}
+
+bool isScreenKeptAwake() {
+    return awakeScreens > 0;
 }
 
 void showNotice(Window*, const char* text, int) {

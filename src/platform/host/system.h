@@ -17,7 +17,14 @@ std::string normalizeUnicodeString(const std::string& text);
 // if known. False for other bodies and a text without a scheme, and when there is no browser.
 bool openUrl(const char* url, const std::string& body, const std::string& type);
 
-void keepAwake();  // counts as a touch of the user: the screen does not go dark for a while
+// While one of these lives the screen neither goes dark nor locks. Main thread only.
+class AwakeScreen {
+  public:
+    AwakeScreen();
+    ~AwakeScreen();
+    AwakeScreen(const AwakeScreen&) = delete;
+    AwakeScreen& operator=(const AwakeScreen&) = delete;
+};
 
 // Starts the program at that path with those arguments, without a shell, and leaves it to itself. Answers its
 // process id, or 0 when it cannot be run.

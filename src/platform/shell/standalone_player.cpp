@@ -101,6 +101,7 @@ void StandalonePlayer::closeWindow() {
     lifetime.hasWindow = false;
     if (window_) host::closeWindow(window_);
     window_ = nullptr;
+    keepScreenOn();
     if (!isBusy()) return;
     // A script has led here, or a dialog of one. Nothing of the movie goes on.
     scriptRun.abortScripts = true;
@@ -137,6 +138,7 @@ void StandalonePlayer::setFullScreen(bool on) {
     if (on) windowed_ = view();
     const host::Box size = on ? host::screenBox(window_) : windowed_;
     host::setFullScreen(window_, on);
+    keepScreenOn();
     resized(size.w, size.h, false);  // the layer tells only when the desktop decides otherwise
     if (on && !isUsersProgram())
         host::showNotice(window_, fullScreenNotice(rights.securityContext).c_str(), kNoticeMs);
@@ -236,7 +238,7 @@ void StandalonePlayer::frameTick() {
         releaseSurface();
         refreshWindow();
     }
-    if (fullScreen_ && !playback.paused) keepScreenOn();
+    keepScreenOn();
 }
 
 std::string StandalonePlayer::whyItEnds() const {
@@ -248,11 +250,9 @@ std::string StandalonePlayer::whyItEnds() const {
 
 // Whoever watches in full screen touches nothing.
 void StandalonePlayer::keepScreenOn() {
-    constexpr int32_t kPeriod = 30000;  // milliseconds
-    const Moment now = Moment::now();
-    if (now - lastKeptAwake_ < kPeriod) return;
-    lastKeptAwake_ = now;
-    host::keepAwake();
+    const bool isWatched = window_ && fullScreen_ && isSeen_ && !playback.paused;
+    if (isWatched == awakeScreen_.has_value()) return;
+    isWatched ? void(awakeScreen_.emplace()) : awakeScreen_.reset();
 }
 
 void StandalonePlayer::networkTick() {
@@ -544,6 +544,7 @@ void StandalonePlayer::activated(bool on) {
 void StandalonePlayer::seen(bool on) {
     Handler handler(*this);
     isSeen_ = on;
+    keepScreenOn();
     if (on) refreshWindow();
 }
 

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "foundation/clock.h"
 #include "memory/plain_account.h"
 #include "platform/host/closing.h"
 #include "platform/host/loop.h"
+#include "platform/host/system.h"
 #include "platform/host/window.h"
 #include "platform/shell/key_codes.h"
 #include "platform/shell/presentation.h"
@@ -132,7 +134,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     std::string whyItEnds() const;  // empty: it does not, or has done so itself
 
     void frameTick();
-    void keepScreenOn();
+    void keepScreenOn();  // or no longer
     void caretTick();
 
     Application& application_;
@@ -142,7 +144,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     host::Box windowed_;  // the view before full screen
     host::Timer* frameTimer_ = nullptr;
     host::Timer* caretTimer_ = nullptr;
-    Moment lastCaretActivity_, lastKeptAwake_;
+    Moment lastCaretActivity_;
+    std::optional<host::AwakeScreen> awakeScreen_;
     Cursor cursor_ = kNoChange;
     int handlers_ = 0;
     bool needsShow_ = false, isSeen_ = true;
