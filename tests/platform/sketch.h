@@ -61,6 +61,7 @@ class Sketch : public host::WindowEvents {
     }
     void activated(bool on) override { heard.push_back(on ? "active" : "inactive"); }
     void seen(bool on) override { heard.push_back(on ? "seen" : "minimised"); }
+    void screenFilled(bool on) override { heard.push_back(on ? "fills the screen" : "leaves the screen"); }
     void closeRequested() override {
         heard.push_back("close");
         close();

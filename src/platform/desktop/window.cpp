@@ -272,10 +272,23 @@ void activeChanged(GObject*, GParamSpec*, gpointer data) {
     checkActive(data);
 }
 
+// While the window is on its way, what comes may be the answer to an earlier wish of the player's.
+void followFullScreen(Window* window, WindowEvents& events, bool isFull) {
+    if (isFull == (window->windowed.w > 0)) {
+        window->looksForFullScreen = 0;
+    } else if (!window->looksForFullScreen) {
+        events.screenFilled(isFull);
+    }
+}
+
 gboolean stateChanged(GtkWidget*, GdkEventWindowState* event, gpointer data) {
-    Visit visit(static_cast<Window*>(data));
-    if (visit.events() && event->changed_mask & GDK_WINDOW_STATE_ICONIFIED)
+    Window* const window = static_cast<Window*>(data);
+    Visit visit(window);
+    const auto changed = [&](GdkWindowState state) { return visit.events() && event->changed_mask & state; };
+    if (changed(GDK_WINDOW_STATE_ICONIFIED))
         visit.events()->seen(!(event->new_window_state & GDK_WINDOW_STATE_ICONIFIED));
+    if (changed(GDK_WINDOW_STATE_FULLSCREEN))
+        followFullScreen(window, *visit.events(), event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN);
     return FALSE;
 }
 

@@ -31,6 +31,7 @@ void sendMouse(Window* window, const MouseInput& input);
 void sendSize(Window* window, int w, int h);
 void sendActive(Window* window, bool on);
 void sendSeen(Window* window, bool on);
+void sendFullScreen(Window* window, bool on);  // by the desktop's own command
 void sendClose(Window* window);
 void sendMenu(Window* window, int menu, int item);  // opens the menu first; disabled items do nothing
 

@@ -246,6 +246,10 @@ void sendSeen(Window* window, bool on) {
     window->events->seen(on);
 }
 
+void sendFullScreen(Window* window, bool on) {
+    window->events->screenFilled(on);
+}
+
 void sendClose(Window* window) {
     window->events->closeRequested();
 }

@@ -58,6 +58,7 @@ struct WindowEvents {
     virtual void resized(int w, int h, bool live) = 0;  // or `density`; `live`: more sizes are on their way
     virtual void activated(bool on) = 0;                // keyboard gained or lost
     virtual void seen(bool on) = 0;                     // minimised, nobody sees what is drawn
+    virtual void screenFilled(bool on) = 0;             // full screen, begun or ended by the desktop itself
     virtual void closeRequested() = 0;                  // the window stays until closeWindow
     virtual void menuOpening(int menu) = 0;             // the time for setMenuItem
     virtual void menuChosen(int menu, int item, int command) = 0;  // from the bar or a pop-up menu
@@ -73,8 +74,8 @@ void showWindow(Window* window);  // and brings it to the front
 
 void setTitle(Window* window, const char* title);
 
-// These two count at once; `resized` tells when the desktop decides otherwise. In full screen the view is the
-// whole screen, without a menu bar, and afterwards what it was before.
+// These two count at once; `resized` and `screenFilled` tell when the desktop decides otherwise. In full
+// screen the view is the whole screen, without a menu bar, and afterwards what it was before.
 void setViewSize(Window* window, int w, int h);
 void setFullScreen(Window* window, bool on);
 void setSizeLimits(Window* window, int minW, int minH, int maxW, int maxH);  // of the view, for the user

@@ -548,6 +548,13 @@ void StandalonePlayer::seen(bool on) {
     if (on) refreshWindow();
 }
 
+// The user's own doing, as Escape is.
+void StandalonePlayer::screenFilled(bool on) {
+    Handler handler(*this);
+    windowWanted_ = !on;
+    setFullScreen(on);
+}
+
 void StandalonePlayer::closeRequested() {
     application_.close(*this);
 }

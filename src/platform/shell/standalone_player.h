@@ -116,6 +116,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void resized(int width, int height, bool live) override;
     void activated(bool on) override;
     void seen(bool on) override;
+    void screenFilled(bool on) override;
     void closeRequested() override;
     void menuOpening(int menu) override;
     void menuChosen(int menu, int item, int command) override;

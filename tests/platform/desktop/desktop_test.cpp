@@ -85,6 +85,27 @@ class KeyboardTaker {
     Display* const display_ = XOpenDisplay(nullptr);
 };
 
+// As the desktop does when its user presses the key for that.
+void toggleFullScreen(const std::string& title) {
+    unsigned long window = 0;
+    FILE* const found = popen(("xdotool search --name '^" + title + "$'").c_str(), "r");
+    EXPECT_EQ(fscanf(found, "%lu", &window), 1);
+    pclose(found);
+    Display* const display = XOpenDisplay(nullptr);
+    constexpr long kToggle = 2, kByUser = 2;
+    XEvent event = {};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = window;
+    event.xclient.message_type = XInternAtom(display, "_NET_WM_STATE", False);
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = kToggle;
+    event.xclient.data.l[1] = long(XInternAtom(display, "_NET_WM_STATE_FULLSCREEN", False));
+    event.xclient.data.l[3] = kByUser;
+    XSendEvent(display, DefaultRootWindow(display), False, SubstructureRedirectMask | SubstructureNotifyMask,
+               &event);
+    XCloseDisplay(display);
+}
+
 uint32_t screenPixel(int x, int y) {
     GdkPixbuf* pixels = gdk_pixbuf_get_from_window(gdk_get_default_root_window(), x, y, 1, 1);
     const guchar* p = gdk_pixbuf_get_pixels(pixels);
@@ -294,6 +315,14 @@ TEST_F(Desktop, FullScreenAndBackWithAWindowManagerAndWithoutOne) {
             [&] { return screenPixel(corner.x, corner.y) == 0 && screenPixel(150, 150) == 0x0000FF; }));
     };
     fillAndReturn();
+    host::setFullScreen(sketch.window, true);
+    act("xrandr --newmode small 0 800 0 0 0 600 0 0 0; xrandr --addmode screen small; "
+        "xrandr --output screen --mode small");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("resized 800x600"); })) << "the screen has changed";
+    act("xrandr --output screen --mode " + std::to_string(screen.w) + "x" + std::to_string(screen.h));
+    const std::string whole = "resized " + std::to_string(screen.w) + "x" + std::to_string(screen.h);
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard(whole); }));
+    host::setFullScreen(sketch.window, false);
     const std::string id = host::folder(host::Folder::kTemporary) + "/manager.id";
     act("openbox --sm-disable >/dev/null 2>&1 & echo $! >" + id);
     EXPECT_TRUE(runUntil([&] { return !host::isActive(sketch.window); })) << "the manager takes over";
@@ -302,6 +331,14 @@ TEST_F(Desktop, FullScreenAndBackWithAWindowManagerAndWithoutOne) {
     fillAndReturn();
     act("sleep 0.6");
     for (const std::string& line : sketch.heard) EXPECT_EQ(line.find("resized"), std::string::npos) << line;
+
+    toggleFullScreen("Sketch");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("fills the screen"); }));
+    host::setFullScreen(sketch.window, true);
+    toggleFullScreen("Sketch");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("leaves the screen"); }));
+    host::setFullScreen(sketch.window, false);
+    EXPECT_EQ(std::ranges::count(sketch.heard, "fills the screen"), 1);
 
     act("xdotool search --name '^Sketch$' windowminimize");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("minimised"); }));

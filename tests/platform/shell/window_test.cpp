@@ -98,6 +98,45 @@ TEST_F(WindowTest, ALargeMovieIsScaledIntoTheScreen) {
     EXPECT_EQ(shown.data[screen.w / 2 + 5] & 0xFFFFFF, 0xFFFFFFu);
 }
 
+TEST_F(WindowTest, TheDesktopMayFillTheScreenAndEndThat) {
+    Application application;
+    Traces traces(application);
+    StandalonePlayer* const player = application.open(makeMovie("film.zmv", R"(#movie 10 100x100 20
+        stage.addEventListener("fullScreen", function(e:*):void {
+          trace(e.fullScreen, stage.displayState);
+          if (!e.fullScreen) stage.displayState = "fullScreen";  // what the user has left stays left
+        });)",
+                                                                odc::Language::kOd3)
+                                                          .c_str());
+    host::Window* const window = host::window(0);
+    host::step(100);
+    const auto isWatched = [&] { return player->isFullScreen() && host::isScreenKeptAwake(); };
+    const auto isOver = [&] { return !player->isFullScreen() && !host::isScreenKeptAwake(); };
+    EXPECT_TRUE(isOver());
+    player->setFullScreen(true);
+    EXPECT_TRUE(isWatched());
+    host::sendFullScreen(window, false);
+    EXPECT_TRUE(isOver());
+    EXPECT_EQ(host::frame(window).width, 100);
+    EXPECT_EQ(traces.take(), "true fullScreen false normal ");
+    host::sendKey(window, {.key = 0x6D});
+    EXPECT_EQ(host::shown().back(), "menu bar");
+
+    host::sendFullScreen(window, true);
+    EXPECT_TRUE(isWatched());
+    player->pause();
+    host::step(100);
+    EXPECT_FALSE(host::isScreenKeptAwake());
+    player->resume();
+    host::step(100);
+    EXPECT_TRUE(isWatched());
+    host::sendSeen(window, false);
+    EXPECT_FALSE(host::isScreenKeptAwake());
+    host::sendSeen(window, true);
+    host::sendClose(window);
+    EXPECT_FALSE(host::isScreenKeptAwake());
+}
+
 TEST_F(WindowTest, AMinimisedMovieGoesOnUnpainted) {
     Application application;
     StandalonePlayer* const player = application.open(
