@@ -139,7 +139,10 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     HeldKey& held = heldKeys[code];
     KeyInput input;
     input.down = event->type == GDK_KEY_PRESS;
-    input.repeat = input.down && held.down && int32_t(event->time - held.since) > 0;
+    // Some displays give all repeats the time of the press, which an input method may hand back with it.
+    const bool isHeard =
+        std::ranges::find(window->heardKeys, code, &HeardKey::code) != window->heardKeys.end();
+    input.repeat = input.down && held.down && (isHeard || int32_t(event->time - held.since) > 0);
     input.key = held.down ? held.key : keyOf(event->keyval, code);
     if (!input.repeat) held = {input.down, input.key, event->time};
     followLocks(input);

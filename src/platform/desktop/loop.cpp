@@ -1,12 +1,17 @@
 #include "platform/host/loop.h"
 
 #include <X11/Xlib.h>
+#include <gdk/gdkwayland.h>
 #include <gtk/gtk.h>
 #include <locale.h>
+#include <poll.h>
 #include <signal.h>
+#include <unistd.h>
+#include <wayland-client-core.h>
 #include <cassert>
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "memory/script_thread.h"
@@ -34,13 +39,44 @@ void (*lossAct)(void*) = nullptr;
 void* lossArgument = nullptr;
 XIOErrorHandler toolkitsLossHandler = nullptr;  // ends the program
 
-// Inside whatever call of Xlib's has met the broken connection.
-int onDisplayLost(Display* display) {
+void saveAll() {
     if (lossAct) lossAct(lossArgument);
     quitAsked = true;  // nobody would see a dialog
     const QuietLoop quiet;
     finishPrinting();
+}
+
+// Inside whatever call of Xlib's has met the broken connection.
+int onDisplayLost(Display* display) {
+    saveAll();
     return toolkitsLossHandler(display);
+}
+
+// On Wayland the toolkit ends the program as soon as its event source meets the broken connection. This one
+// comes before it.
+bool isWaylandLost() {
+    wl_display* const display = gdk_wayland_display_get_wl_display(gdk_display_get_default());
+    pollfd connection = {wl_display_get_fd(display), 0, 0};
+    return poll(&connection, 1, 0) > 0 && connection.revents & (POLLHUP | POLLERR);
+}
+
+void watchWayland() {
+    static GSourceFuncs functions = {[](GSource*, gint* timeout) -> gboolean {
+                                         *timeout = -1;
+                                         return isWaylandLost();
+                                     },
+                                     [](GSource*) -> gboolean { return isWaylandLost(); },
+                                     [](GSource*, GSourceFunc, gpointer) -> gboolean {
+                                         saveAll();
+                                         _exit(1);
+                                     },
+                                     nullptr,
+                                     nullptr,
+                                     nullptr};
+    GSource* const watch = g_source_new(&functions, sizeof(GSource));
+    g_source_set_priority(watch, G_PRIORITY_HIGH);
+    g_source_attach(watch, nullptr);
+    g_source_unref(watch);
 }
 
 void schedule(Timer* timer, double due) {
@@ -96,6 +132,8 @@ void keepEvent(GdkEvent* event, gpointer) {
 bool start(int& argc, char** argv) {
     assert(script_thread::isCurrent());
     signal(SIGPIPE, SIG_IGN);
+    // Wayland keeps the places of windows, the keys that are held and the screen's size from programs.
+    gdk_set_allowed_backends("x11,*");
     const bool started = gtk_init_check(&argc, &argv);
     if (started) gdk_event_handler_set(handleEvent, nullptr, nullptr);
     setlocale(LC_NUMERIC, "C");  // GTK has switched to the user's language, which may write "0,5"
@@ -134,7 +172,10 @@ void quit() {
 void whenDisplayIsLost(void (*act)(void*), void* arg) {
     lossAct = act;
     lossArgument = arg;
-    if (!toolkitsLossHandler) toolkitsLossHandler = XSetIOErrorHandler(onDisplayLost);
+    static bool isWatched = false;
+    if (std::exchange(isWatched, true)) return;
+    if (GDK_IS_WAYLAND_DISPLAY(gdk_display_get_default())) return watchWayland();
+    toolkitsLossHandler = XSetIOErrorHandler(onDisplayLost);
 }
 
 void handleEvents(int ms) {
