@@ -46,7 +46,9 @@ struct Window {
     std::vector<HeardKey> heardKeys = {};
     const void* writtenField = nullptr;  // that the input method writes in; null: in none
     std::string composed = {};           // the word that it shows there
-    std::string endedWord = {};          // the last one, which it has not handed over itself
+    std::string endedWord = {};          // the last one that it was made to end
+    Box toldCaret = {};                  // to the method
+    Timer* caretTimer = nullptr;         // to tell it from the event loop
     GtkWidget* composedLabel = nullptr;  // over the view; made when it is first shown
     guint lastSymbol = 0;                // of the keys that the method has heard
     bool composesAccent = false;         // that symbol has begun what it shows

@@ -6,9 +6,10 @@
 
 #include "platform/desktop/gtk_window.h"
 
-// What several keys write together. Whoever writes gets it from the input method that the user has set up;
-// games and passwords know only accents and the Compose key, which a context of their own composes. So
-// nothing of a method reaches them, and what is secret is shown by no window of its.
+// What several keys write together. Whoever writes gets it from the input method that the user has set up.
+// Games and passwords know only accents and the Compose key, which a context of their own composes. There the
+// method does not get the focus: some take every key while they have it, and show a secret readably, whatever
+// they are told of the field's purpose.
 //
 // The method leaves it to the player to show the word that it composes: only then does it hand over the word
 // when the keyboard goes elsewhere.
@@ -47,9 +48,21 @@ std::optional<WritingPlace> placeIn(Window* window) {
     return window->events && window->active ? window->events->writingPlace() : std::nullopt;
 }
 
-void tellCaret(Window* window, const Box& caret) {
-    const GdkRectangle place = {caret.x, caret.y, caret.w, caret.h};
-    gtk_im_context_set_cursor_location(window->inputMethod, &place);
+// The method shows what it offers there.
+void tellCaret(void* data) {
+    Window* const window = static_cast<Window*>(data);
+    stopTimer(std::exchange(window->caretTimer, nullptr));
+    const std::optional<WritingPlace> place = placeIn(window);
+    if (!place || std::exchange(window->toldCaret, place->caret) == place->caret) return;
+    const auto [x, y, w, h] = place->caret;
+    const GdkRectangle caret = {x, y, w, h};
+    gtk_im_context_set_cursor_location(window->inputMethod, &caret);
+}
+
+// Not at once: some methods answer that before they hand back the keys that are still on their way, and these
+// then come in another order.
+void tellCaretSoon(Window* window) {
+    if (!window->caretTimer) window->caretTimer = startTimer(0, 1000, tellCaret, window);
 }
 
 // --- The word that is being composed
@@ -105,11 +118,18 @@ void composedChanged(GtkIMContext* method, gpointer data) {
     if (window->composed.empty() || !place) {
         forgetComposed(window);
     } else {
-        tellCaret(window, place->caret);
+        tellCaretSoon(window);
         showComposed(window, place->caret, looks);
     }
     pango_attr_list_unref(looks);
     g_free(text);
+}
+
+// A method may still hand over a word that it was made to end, or that was taken from it then.
+bool isLate(Window* window, const std::string& word) {
+    if (word.empty() || word != window->endedWord) return false;
+    window->endedWord.clear();
+    return true;
 }
 
 void textCommitted(GtkIMContext*, const char* text, gpointer data) {
@@ -118,8 +138,7 @@ void textCommitted(GtkIMContext*, const char* text, gpointer data) {
         return;
     }
     Window* const window = static_cast<Window*>(data);
-    // A method may still hand over what was taken from it when its word had to end.
-    if (!*text || std::exchange(window->endedWord, {}) == text) return;
+    if (!*text || isLate(window, text)) return;
     Visit visit(window);
     if (visit.events()) visit.events()->key({.text = text});
 }
@@ -137,9 +156,9 @@ std::string endWord(Window* window) {
     window->isEndingWord = false;
     window->writtenField = nullptr;
     // An accent alone is no text yet.
-    if (committed.empty() && !window->composesAccent) committed = window->endedWord = window->composed;
+    if (committed.empty() && !window->composesAccent) committed = window->composed;
     forgetComposed(window);
-    return std::exchange(committed, {});
+    return window->endedWord = committed;
 }
 
 // --- Accents
@@ -188,11 +207,12 @@ void connectInputMethod(Window* window) {
 
 ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText) {
     if (!isWriting(window)) return composeAccent(event, ownText);
-    if (event->type == GDK_KEY_PRESS) {
+    if (event->type == GDK_KEY_PRESS && event->hardware_keycode) {
         window->lastSymbol = event->keyval;
         window->endedWord.clear();
     }
     const bool isTaken = hearsKey(window->inputMethod, event);
+    if (isLate(window, committed)) committed.clear();
     if (!isTaken) return {.before = committed, .text = ownText};
     // Nothing: it is part of a word, or the method will hand the same event back later.
     return {.text = committed, .isTaken = committed.empty()};
@@ -231,7 +251,7 @@ bool usesInputMethod() {
 bool isWriting(Window* window) {
     const std::optional<WritingPlace> place = placeIn(window);
     const bool wanted = methodWanted || !window->composed.empty();
-    const void* const field = wanted && place ? place->field : nullptr;
+    const void* const field = wanted && place && !place->isSecret ? place->field : nullptr;
     if (field != window->writtenField) {
         if (window->writtenField) {
             const Asking asking;  // whose answer is for a field that has gone
@@ -239,14 +259,10 @@ bool isWriting(Window* window) {
         }
         forgetComposed(window);
         window->writtenField = field;
-        if (field) {
-            g_object_set(window->inputMethod, "input-purpose",
-                         place->isSecret ? GTK_INPUT_PURPOSE_PASSWORD : GTK_INPUT_PURPOSE_FREE_FORM, nullptr);
-            gtk_im_context_focus_in(window->inputMethod);
-        }
+        if (field) gtk_im_context_focus_in(window->inputMethod);
     }
-    if (field) tellCaret(window, place->caret);
-    return field && !place->isSecret;
+    if (field) tellCaretSoon(window);
+    return field;
 }
 
 }  // namespace host

@@ -134,7 +134,11 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
     const unsigned code = event->hardware_keycode - 8u;
-    if (code >= kKeyCodes) return TRUE;
+    if (code >= kKeyCodes) {  // an X input method hands over its words as presses of no key
+        const ComposedKey word = composeKey(window, event, "");
+        if (!word.text.empty() && visit.events()) visit.events()->key({.text = word.text});
+        return TRUE;
+    }
 
     HeldKey& held = heldKeys[code];
     KeyInput input;

@@ -20,9 +20,9 @@ constexpr double kLookMs = 50, kLongestLookMs = 100;
 
 GtkWidget* question = nullptr;  // that was looked at last
 double seenMs = 0;
-gint64 lastLook = 0;           // microseconds
+gint64 lastLook = 0;                 // microseconds
 std::bitset<kKeyCodes> heldTooLong;  // keys by Linux event code
-Timer* lookTimer = nullptr;    // runs while a movie asks
+Timer* lookTimer = nullptr;          // runs while a movie asks
 
 bool hasManager(GtkWidget* window) {
     GdkScreen* const screen = gtk_widget_get_screen(window);

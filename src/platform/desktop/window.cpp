@@ -489,7 +489,8 @@ void closeWindow(Window* window) {
     cancelDialogs(window);
     std::erase(windows, window);
     window->events = nullptr;
-    for (Timer* timer : {window->sizeTimer, window->leaveTimer, window->activeTimer, window->noticeTimer})
+    for (Timer* timer : {window->sizeTimer, window->leaveTimer, window->activeTimer, window->noticeTimer,
+                         window->caretTimer})
         stopTimer(timer);
     if (window->popUp) gtk_widget_destroy(window->popUp);
     gtk_menu_shell_cancel(GTK_MENU_SHELL(window->bar));  // an open menu would look for its window
