@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <map>
 
 #include "platform/host/canvas.h"
 #include "platform/host/font.h"
@@ -13,45 +14,122 @@
 
 namespace {
 
-// Liberation Sans once more, of the same family and style, in letters of half the size. Its PostScript name
-// is its full name too.
-void installSmallTwin() {
-    FcPattern* const wanted = FcNameParse(reinterpret_cast<const FcChar8*>("Liberation Sans:style=Regular"));
-    FcConfigSubstitute(nullptr, wanted, FcMatchPattern);
-    FcDefaultSubstitute(wanted);
-    FcResult result;
-    FcPattern* const match = FcFontMatch(nullptr, wanted, &result);
-    FcChar8* file = nullptr;
-    FcPatternGetString(match, FC_FILE, 0, &file);
-    std::ifstream in(reinterpret_cast<char*>(file), std::ios::binary);
-    std::string bytes(std::istreambuf_iterator<char>(in), {});
-    FcPatternDestroy(match);
-    FcPatternDestroy(wanted);
+// Liberation Sans once more, with other names and letters of another size.
+class FontCopy {
+  public:
+    FontCopy() {
+        std::ifstream in(matchFont("Liberation Sans:style=Regular"), std::ios::binary);
+        bytes_.assign(std::istreambuf_iterator<char>(in), {});
+    }
 
-    const auto u16 = [&](size_t at) { return uint8_t(bytes[at]) << 8 | uint8_t(bytes[at + 1]); };
-    const auto table = [&](std::string_view tag) {
-        for (int i = 0; i < u16(4); ++i)
-            if (bytes.compare(12 + 16 * i, 4, tag) == 0)
-                return size_t(u16(20 + 16 * i) << 16 | u16(22 + 16 * i));
-        return size_t{0};
-    };
-    bytes[table("head") + 18] *= 2;  // units of the em
-    constexpr int kFullName = 4, kPostScriptName = 6, kRecord = 12;
-    const size_t names = table("name") + 6;
-    const int count = u16(names - 4);
-    for (int i = 0; i < count; ++i)
-        for (int j = 0; j < count; ++j) {
-            const size_t full = names + kRecord * i, other = names + kRecord * j;
-            if (u16(full + 6) == kFullName && u16(other + 6) == kPostScriptName && u16(full) == u16(other))
-                bytes.replace(full + 8, 4, bytes.substr(other + 8, 4));
+    static std::string matchFont(const char* name) {  // the file that fontconfig prefers
+        FcPattern* const wanted = FcNameParse(reinterpret_cast<const FcChar8*>(name));
+        FcConfigSubstitute(nullptr, wanted, FcMatchPattern);
+        FcDefaultSubstitute(wanted);
+        FcResult result;
+        FcPattern* const match = FcFontMatch(nullptr, wanted, &result);
+        FcChar8* file = nullptr;
+        FcPatternGetString(match, FC_FILE, 0, &file);
+        const std::string path = reinterpret_cast<char*>(file);
+        FcPatternDestroy(match);
+        FcPatternDestroy(wanted);
+        return path;
+    }
+
+    enum Name { kFamily = 1, kFullName = 4, kPostScriptName = 6 };
+    void setName(Name which, std::string_view name) {  // no longer one than it has
+        constexpr size_t kRecord = 12;
+        const size_t names = offsetOf("name"), storage = names + u16(names + 4);
+        for (size_t at = names + 6, end = at + kRecord * u16(names + 2); at < end; at += kRecord) {
+            if (u16(at + 6) != which) continue;
+            const bool isWide = u16(at) == 3;
+            size_t to = storage + u16(at + 10);
+            for (const char letter : name) {
+                if (isWide) bytes_[to++] = 0;
+                bytes_[to++] = letter;
+            }
+            bytes_[at + 8] = 0;
+            bytes_[at + 9] = char(name.size() * (isWide ? 2 : 1));
         }
-    const std::filesystem::path path = std::filesystem::temp_directory_path() / "zindo-small-twin.ttf";
-    std::ofstream(path, std::ios::binary) << bytes;
-    FcConfigAppFontAddFile(nullptr, reinterpret_cast<const FcChar8*>(path.c_str()));
+    }
+    void setAllNames(std::string_view name) {
+        for (const Name which : {kFamily, kFullName, kPostScriptName}) setName(which, name);
+    }
+    void setUnitsPerEm(int units) {
+        bytes_[offsetOf("head") + 18] = char(units >> 8);
+        bytes_[offsetOf("head") + 19] = char(units);
+    }
+
+    // As web pages have it, though not compressed.
+    void packForWeb() {
+        constexpr size_t kHeader = 44, kEntry = 20;
+        const size_t count = u16(4);
+        std::string entries, tables;
+        size_t unpacked = 12 + 16 * count;
+        const auto u32 = [](size_t value) {
+            return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+        };
+        for (size_t i = 0; i < count; ++i) {
+            const std::string entry = bytes_.substr(12 + 16 * i, 16);
+            const size_t size = u16(24 + 16 * i) << 16 | u16(26 + 16 * i), padded = (size + 3) / 4 * 4;
+            entries += entry.substr(0, 4) + u32(kHeader + kEntry * count + tables.size()) + u32(size) +
+                       u32(size) + entry.substr(4, 4);
+            tables += bytes_.substr(offsetOf(entry.substr(0, 4)), size);
+            tables.resize((tables.size() + 3) / 4 * 4);
+            unpacked += padded;
+        }
+        const std::string flavor = bytes_.substr(0, 4);
+        bytes_ = "wOFF" + flavor + u32(kHeader + entries.size() + tables.size()) + u32(count << 16) +
+                 u32(unpacked) + std::string(24, '\0') + entries + tables;
+    }
+
+    std::string install(const std::string& name) {
+        const std::filesystem::path path = std::filesystem::temp_directory_path() / name;
+        std::ofstream(path, std::ios::binary) << bytes_;
+        FcConfigAppFontAddFile(nullptr, reinterpret_cast<const FcChar8*>(path.c_str()));
+        return path;
+    }
+
+  private:
+    size_t u16(size_t at) const { return size_t(uint8_t(bytes_[at]) << 8 | uint8_t(bytes_[at + 1])); }
+    size_t offsetOf(std::string_view tag) const {
+        for (size_t at = 12; at < 12 + 16 * u16(4); at += 16)
+            if (bytes_.compare(at, 4, tag) == 0) return u16(at + 8) << 16 | u16(at + 10);
+        return 0;
+    }
+
+    std::string bytes_;
+};
+
+// Several files of one family and style, as for texts of different sizes.
+std::map<std::string, int> cuts;  // units of the em, by file
+
+void installCopies() {
+    FontCopy twin;  // its PostScript name is its full name, too
+    twin.setUnitsPerEm(4096);
+    twin.setName(FontCopy::kFullName, "LiberationSans");
+    twin.install("zindo-small-twin.ttf");
+
+    FontCopy namesake;
+    namesake.setAllNames("Other");
+    namesake.setName(FontCopy::kFullName, "Cantarell");
+    namesake.install("zindo-namesake.ttf");
+
+    for (const int units : {1000, 1100, 1200, 1300, 1400, 1500, 1600, 1700}) {
+        FontCopy cut;
+        cut.setAllNames("Cuts");
+        cut.setUnitsPerEm(units);
+        cuts[cut.install("zindo-cut-" + std::to_string(units * 7919 % 10007) + ".ttf")] = units;
+    }
+
+    FontCopy packed;
+    packed.setAllNames("Packed");
+    packed.packForWeb();
+    packed.install("zindo-packed.woff");
 }
 
 // Installed fonts are listed once in a process.
-const bool hasTwin = (installSmallTwin(), true);
+const bool hasCopies = (installCopies(), true);
 const bool hasHeavyFonts =
     FcConfigAppFontAddDir(nullptr, reinterpret_cast<const FcChar8*>("/usr/share/fonts/opentype/cantarell"));
 
@@ -93,12 +171,26 @@ struct Height final : host::GlyphPath {
     void close() override {}
 };
 
+int unitsPerEm(host::FontId font) {
+    const std::vector<uint8_t> head = host::fontTable(font, 'h' << 24 | 'e' << 16 | 'a' << 8 | 'd');
+    return head.size() > 19 ? head[18] << 8 | head[19] : 0;
+}
+
+TEST(Font, AFamilyComesBeforeFullNamesAndInTheFileThatTheSystemPrefers) {
+    EXPECT_EQ(host::findFont("Cantarell"), host::findFont("Cantarell Regular"));
+    EXPECT_NE(host::findFont("Cantarell"), host::findFont("Other"));
+    ASSERT_TRUE(cuts.contains(FontCopy::matchFont("Cuts")));
+    EXPECT_EQ(unitsPerEm(host::findFont("Cuts")), cuts[FontCopy::matchFont("Cuts")]);
+}
+
+TEST(Font, FilesThatOnlyWebPagesUseAreLeftOut) {
+    ASSERT_TRUE(FontCopy::matchFont("Packed").ends_with("packed.woff"));
+    EXPECT_EQ(host::findFont("Packed"), host::kNoFont);
+    EXPECT_EQ(std::ranges::count(host::fontFamilies(), "Packed"), 0);
+}
+
 // Whatever is asked of a font comes from the file that was found.
 TEST(Font, FilesOfOneFamilyAndStyleStayApart) {
-    const auto unitsPerEm = [](host::FontId font) {
-        const std::vector<uint8_t> head = host::fontTable(font, 'h' << 24 | 'e' << 16 | 'a' << 8 | 'd');
-        return head.size() > 19 ? head[18] << 8 | head[19] : 0;
-    };
     const struct {
         const char* name;
         int unitsPerEm, width, height;

@@ -32,7 +32,7 @@ struct TextLine {
 // Bits of `style`.
 constexpr int kBold = 1, kItalic = 2;
 
-// Finds by full name, then family, then PostScript name, without regard to case; names that movies use and
+// Finds by family, then full name, then PostScript name, without regard to case; names that movies use and
 // this system lacks have stand-ins. A name that is no UTF-8 is read as Shift-JIS.
 FontId findFont(const char* name);
 std::vector<std::string> fontFamilies();

@@ -11,8 +11,10 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <memory>
 #include <numeric>
+#include <span>
 #include <unordered_map>
 #include <utility>
 
@@ -276,28 +278,30 @@ class FontMap {
         byFont_.clear();
     }
 
-    // Only fonts that Pango can set: outlines in TrueType or CFF form.
+    // In fontconfig's order, by which it chooses between equals.
     void listInstalled() {
-        FcPattern* all = FcPatternBuild(nullptr, FC_SCALABLE, FcTypeBool, FcTrue, nullptr);
-        FcObjectSet* wanted =
-            FcObjectSetBuild(FC_FAMILY, FC_FULLNAME, FC_POSTSCRIPT_NAME, FC_FILE, FC_INDEX, FC_WEIGHT,
-                             FC_WIDTH, FC_SLANT, FC_FONTFORMAT, FC_VARIABLE, nullptr);
-        FcFontSet* found = FcFontList(nullptr, all, wanted);
         installed_ = FcFontSetCreate();
-        for (int i = 0; found && i < found->nfont; ++i) {
-            FcPattern* font = found->fonts[i];
-            const char* format = text(font, FC_FONTFORMAT);
-            FcBool variable = FcFalse;
-            FcPatternGetBool(font, FC_VARIABLE, 0, &variable);
-            if (format && (sameName(format, "TrueType") || sameName(format, "CFF")) && !variable &&
-                text(font, FC_FAMILY) && text(font, FC_FILE)) {
+        for (const FcSetName set : {FcSetSystem, FcSetApplication}) {
+            const FcFontSet* found = FcConfigGetFonts(nullptr, set);
+            for (int i = 0; found && i < found->nfont; ++i) {
+                FcPattern* font = found->fonts[i];
+                if (!canBeSet(font)) continue;
                 FcPatternReference(font);
                 FcFontSetAdd(installed_, font);
             }
         }
-        if (found) FcFontSetDestroy(found);
-        FcObjectSetDestroy(wanted);
-        FcPatternDestroy(all);
+    }
+
+    // Whether Pango takes it: outlines in TrueType or CFF form, and not packed for the web.
+    static bool canBeSet(FcPattern* font) {
+        const char *format = text(font, FC_FONTFORMAT), *file = text(font, FC_FILE);
+        FcBool variable = FcFalse, scalable = FcFalse;
+        FcPatternGetBool(font, FC_VARIABLE, 0, &variable);
+        FcPatternGetBool(font, FC_SCALABLE, 0, &scalable);
+        if (!format || !file || !text(font, FC_FAMILY) || variable || !scalable) return false;
+        const char* const dot = std::strrchr(file, '.');
+        const bool isPacked = dot && (sameName(dot, ".woff") || sameName(dot, ".woff2"));
+        return !isPacked && (sameName(format, "TrueType") || sameName(format, "CFF"));
     }
 
     static inline const std::string kFileOf = "zindo-file-of-";
@@ -316,15 +320,40 @@ FontMap& fontMap() {
     return *map;
 }
 
+// The one of `fonts` that fontconfig prefers. Null: none, or there is no memory.
+FcPattern* choose(FcFontSet* fonts, FcPattern* wanted) {
+    if (fonts->nfont < 2) return fonts->nfont ? fonts->fonts[0] : nullptr;
+    FcConfigSubstitute(nullptr, wanted, FcMatchPattern);
+    FcDefaultSubstitute(wanted);
+    FcResult result;
+    FcPattern* const match = FcFontSetMatch(nullptr, &fonts, 1, wanted, &result);
+    if (!match) return nullptr;
+    const char* const file = text(match, FC_FILE);
+    const int index = number(match, FC_INDEX, 0);
+    FcPattern** const end = fonts->fonts + fonts->nfont;
+    FcPattern** const chosen = std::find_if(fonts->fonts, end, [&](FcPattern* font) {
+        return number(font, FC_INDEX, 0) == index && std::strcmp(text(font, FC_FILE), file) == 0;
+    });
+    FcPatternDestroy(match);
+    return chosen == end ? nullptr : *chosen;
+}
+
 FontId findInstalled(const char* name) {
-    FcFontSet* fonts = fontMap().installed();
-    for (const char* object : {FC_FULLNAME, FC_FAMILY, FC_POSTSCRIPT_NAME}) {
-        FcPattern* best = nullptr;
-        for (int i = 0; i < fonts->nfont; ++i)
-            if (hasName(fonts->fonts[i], object, name) &&
-                (!best || distanceFromRegular(fonts->fonts[i]) < distanceFromRegular(best)))
-                best = fonts->fonts[i];
-        if (best) return fontMap().add(best);
+    const FcFontSet* installed = fontMap().installed();
+    for (const char* object : {FC_FAMILY, FC_FULLNAME, FC_POSTSCRIPT_NAME}) {
+        std::vector<FcPattern*> best;  // those nearest to the plain style
+        for (FcPattern* font : std::span(installed->fonts, size_t(installed->nfont))) {
+            if (!hasName(font, object, name)) continue;
+            const int nearer = best.empty() ? 0 : distanceFromRegular(font) - distanceFromRegular(best[0]);
+            if (nearer < 0) best.clear();
+            if (nearer <= 0) best.push_back(font);
+        }
+        if (best.empty()) continue;
+        FcFontSet fonts{int(best.size()), int(best.size()), best.data()};
+        FcPattern* wanted = FcPatternBuild(nullptr, object, FcTypeString, name, nullptr);
+        FcPattern* const font = choose(&fonts, wanted);
+        FcPatternDestroy(wanted);
+        return fontMap().add(font ? font : best[0]);
     }
     return kNoFont;
 }
@@ -335,16 +364,12 @@ FontId findForLanguage(const char* generic, const char* language) {
     FcLangSetAdd(languages, code);
     FcPattern* wanted = FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, generic, FC_LANG, FcTypeLangSet,
                                        languages, FC_SCALABLE, FcTypeBool, FcTrue, nullptr);
-    FcConfigSubstitute(nullptr, wanted, FcMatchPattern);
-    FcDefaultSubstitute(wanted);
-    FcResult result;
-    FcPattern* best = FcFontMatch(nullptr, wanted, &result);
+    FcPattern* const best = choose(fontMap().installed(), wanted);
     FcLangSet* covered = nullptr;
     FontId found = kNoFont;
     if (best && FcPatternGetLangSet(best, FC_LANG, 0, &covered) == FcResultMatch &&
-        FcLangSetHasLang(covered, code) == FcLangEqual && text(best, FC_FAMILY) && text(best, FC_FILE))
+        FcLangSetHasLang(covered, code) == FcLangEqual)
         found = findInstalled(text(best, FC_FAMILY));
-    if (best) FcPatternDestroy(best);
     FcPatternDestroy(wanted);
     FcLangSetDestroy(languages);
     return found;
@@ -460,9 +485,15 @@ FontId findFont(const char* name) {
 
 std::vector<std::string> fontFamilies() {
     assert(script_thread::isCurrent());
-    FcFontSet* fonts = fontMap().installed();
+    FcFontSet* installed = fontMap().installed();
+    FcPattern* all = FcPatternCreate();
+    FcObjectSet* wanted = FcObjectSetBuild(FC_FAMILY, nullptr);
+    FcFontSet* fonts = FcFontSetList(nullptr, &installed, 1, all, wanted);  // names in the user's language
     std::vector<std::string> names;
-    for (int i = 0; i < fonts->nfont; ++i) names.push_back(text(fonts->fonts[i], FC_FAMILY));
+    for (int i = 0; fonts && i < fonts->nfont; ++i) names.push_back(text(fonts->fonts[i], FC_FAMILY));
+    if (fonts) FcFontSetDestroy(fonts);
+    FcObjectSetDestroy(wanted);
+    FcPatternDestroy(all);
     std::sort(names.begin(), names.end());
     names.erase(std::unique(names.begin(), names.end()), names.end());
     return names;
