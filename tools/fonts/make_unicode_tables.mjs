@@ -58,7 +58,7 @@ async function graphemeClasses() {
   const values = await property('Grapheme_Cluster_Break', '- CR LF Control Extend L V T - - - - Prepend');
   for (const c of await load('Grapheme_Cluster_Break/SpacingMark/code-points')) values[c] = EXTEND;
   values.fill(SYLLABLE, 0xac00, 0xd7a4);
-  const consonants = [[0x97b, 0x980], [0x9ce, 0x9cf], [0x9f0, 0x9f2], [0xd9a, 0xdc7], [0x1000, 0x102b],
+  const consonants = [[0x97b, 0x980], [0x9ce, 0x9cf], [0x9f0, 0x9f2], [0xb71, 0xb72], [0xd9a, 0xdc7], [0x1000, 0x102b],
     [0x103f, 0x1040], [0x1780, 0x17b4]];
   values[0xdca] = values[0x1039] = values[0x17d2] = VIRAMA;
   for (let block = 0x900; block < 0xd80; block += 0x80) {

@@ -34,6 +34,14 @@ struct Category {
     constexpr bool isNearBase() const { return bits & kNearBase; }
 };
 
+// Whether a virama with a non-joiner stands before this place: what follows is written as a syllable of its
+// own.
+inline bool isParted(const GlyphRun& run, int place) {
+    return run.boundary(place).ligatureLevel == kAfterNonJoiner &&
+           run.boundary(place - 1).ligatureLevel == kAfterNonJoiner &&
+           Category::of(run[place - 1]).type() == Type::kVirama;
+}
+
 int analyse(GlyphRun& run, int start, int end);
 
 }  // namespace fonts::indic

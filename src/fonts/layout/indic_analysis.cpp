@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "fonts/layout/indic.h"
 
 namespace fonts::indic {
@@ -29,9 +31,12 @@ class Syllable {
     Syllable(GlyphRun& run, int start, int end) : run_(run), start_(start), end_(run, end) {}
 
     int analyse() {
-        int i = start_;
-        while (i < end_ && !endsConsonants(character(i).type())) i = takeConsonant(i);
-        markForms(i);
+        int i = start_, part = start_;
+        while (i < end_ && !endsConsonants(character(i).type())) {
+            i = takeConsonant(i);
+            if (isParted(run_, i)) markForms(std::exchange(part, i), i);
+        }
+        markForms(part, i);
         if (shifter_) {
             run_.moveRecords(*shifter_, *shifter_ + 1, i);
             const Category moved = Category::of(run_[i - 1]);
@@ -51,10 +56,12 @@ class Syllable {
     LigatureLevel& joint(int i) { return run_.boundary(i).ligatureLevel; }
     void assign(int i, Category category) { run_[i].engineScratch = category.bits; }
 
+    // Some keyboards write several, of which the first counts.
     LigatureLevel takeJoiner(int i) {
+        const auto isJoiner = [&](char32_t c) { return c == kJoiner || c == kNonJoiner; };
         const char32_t c = i < end_ ? run_[i].code : 0;
-        if (c != kJoiner && c != kNonJoiner) return kPlain;
-        run_.removeRecord(i);
+        if (!isJoiner(c)) return kPlain;
+        while (i < end_ && isJoiner(run_[i].code)) run_.removeRecord(i);
         run_.boundary(i).joiner = c == kJoiner;
         return c == kJoiner ? kAfterJoiner : kAfterNonJoiner;
     }
@@ -79,18 +86,21 @@ class Syllable {
     }
 
     // A virama that stays visible, the reph, and the consonants that hang on the base.
-    void markForms(int end) {
+    void markForms(int first, int end) {
         const auto isVirama = [&](int i) { return character(i).type() == Type::kVirama; };
-        int first = start_;
         if (shifter_ == end - 1) --end;
         if (end - first < 2) return;
         if (isVirama(end - 1) && joint(end - 1) == kPlain && joint(end) == kPlain)
             joint(end - 1) = kAfterNonJoiner;
+        // Sinhala writes one only where a joiner asks for it.
+        const LigatureLevel reph = run_[first].script == Script::kSinhala ? kAfterJoiner : kPlain;
         if (const Category ra = character(first);
-            ra.isRa() && isVirama(first + 1) && joint(first + 1) == kPlain) {
+            first == start_ && ra.isRa() && isVirama(first + 1) && joint(first + 1) == reph) {
             assign(first++, ra);
             assign(first++, ra);
+            joint(first) = kPlain;
         }
+        if (isVirama(end - 1) && joint(--end) == kAfterJoiner) return;
         for (; end - first > 1; end -= 2) {
             const Category last{uint8_t(character(end - 1).bits & ~Category::kRa)};
             if (last.form() == Form::kNone || !isVirama(end - 2) || joint(end - 1) != kPlain) break;

@@ -225,7 +225,11 @@ int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
     end = substituteEach(run, start, end, script, kForms);
     keepUnformedPairs(run, start, end);
     end = substituteEach(run, start, end, script, conjuncts);
-    for (int i = start; i < end; i = run.nextAtom(i, end)) Reordering(run, i, run.nextAtom(i, end)).reorder();
+    for (int i = start, next; i < end; i = next) {
+        const int atom = run.nextAtom(i, end);
+        for (next = i + 1; next < atom && !isParted(run, next);) ++next;
+        Reordering(run, i, next).reorder();
+    }
     // Together, as each may need what another has made.
     return applyLayoutFeatures(run, start, end, LayoutTable::kSubstitution, script, presentation);
 }

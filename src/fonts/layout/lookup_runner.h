@@ -51,6 +51,7 @@ class LookupRunner {
         return accepts({positions.begin(), positions.size()});
     }
     bool hasJoinerBehind(int position, Glyph wanted) const;
+    bool acceptsLigature();
     bool matchInput(std::vector<int>& positions, FontDataStream values, uint32_t count,
                     const Pattern& pattern);
 
@@ -75,6 +76,7 @@ class LookupRunner {
     const uint32_t flags_;
     const int recordsAfter_, depth_;
     std::vector<int> positions_;  // of the input that is being matched
+    std::vector<int> joined_;     // those of them that a joiner follows which the ligature has in it
 };
 
 }  // namespace fonts

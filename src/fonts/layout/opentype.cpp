@@ -153,8 +153,11 @@ bool LookupRunner::hasJoinerBehind(int position, Glyph wanted) const {
 bool LookupRunner::matchInput(std::vector<int>& positions, FontDataStream values, uint32_t count,
                               const Pattern& pattern) {
     for (uint32_t i = 0; i + 1 < count; ++i) {
-        if (pattern.by == Pattern::By::kComponent && hasJoinerBehind(positions.back(), values.readU16(2 * i)))
+        if (pattern.by == Pattern::By::kComponent &&
+            hasJoinerBehind(positions.back(), values.readU16(2 * i))) {
+            joined_.push_back(positions.back());
             continue;
+        }
         const auto next = nextGlyph(positions.back(), end());
         if (!next || !pattern.matches(values.readU16(2 * i), run_[*next].code)) return false;
         positions.push_back(*next);

@@ -1,4 +1,6 @@
 // The subtables of 'GSUB'.
+#include <utility>
+
 #include "fonts/layout/lookup_runner.h"
 
 namespace fonts {
@@ -29,13 +31,32 @@ LookupRunner::Next LookupRunner::ligate(FontDataStream ligatures, int position) 
     for (uint32_t i = 0; i < ligatures.readU16(0) && step(); ++i) {
         const FontDataStream ligature = ligatures.follow(2 + 2 * i);
         positions_ = {position};
+        joined_.clear();
         if (!matchInput(positions_, ligature.from(4), ligature.readU16(2), {Pattern::By::kComponent, {}}))
             continue;
-        if (ligature.failed() || !accepts(positions_)) continue;
+        if (ligature.failed() || !acceptsLigature()) continue;
         formLigature(positions_, ligature.readU16(0));
         return positions_.back() + 2 - int(positions_.size());
     }
     return {};
+}
+
+// Joiners part letters, but not in a ligature that asks for them.
+bool LookupRunner::acceptsLigature() {
+    std::vector<LigatureLevel> levels;
+    const auto exchange = [&](int boundary, LigatureLevel level) {
+        levels.push_back(std::exchange(run_.boundary(boundary).ligatureLevel, level));
+    };
+    for (const int before : joined_) {
+        exchange(before, LigatureLevel::kCommon);
+        exchange(before + 1, LigatureLevel::kCommon);
+    }
+    const bool accepted = accepts(positions_);
+    for (size_t i = joined_.size(); i-- > 0;) {
+        run_.boundary(joined_[i] + 1).ligatureLevel = levels[2 * i + 1];
+        run_.boundary(joined_[i]).ligatureLevel = levels[2 * i];
+    }
+    return accepted;
 }
 
 // Marks remember their component, so that 'GPOS' can put them on the right part of the ligature.
