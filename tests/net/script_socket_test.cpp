@@ -1,5 +1,7 @@
+#include "net/io/tls_socket.h"
 #include "security/policy_file_manager.h"
 #include "tests/net/echo_server.h"
+#include "tests/net/names.h"
 #include "tests/net/network_test.h"
 
 namespace {
@@ -128,32 +130,32 @@ TEST_F(Sockets, RefusalsAreToldWhenTheTimeIsOver) {
 }
 
 TEST_F(Sockets, MachinesThatDoNotAnswer) {
-    // One port refuses, the other has its queue full, so that connections hang.
-    int listeners[2], ports[2];
-    sockaddr_in address{};
-    socklen_t size = sizeof address;
-    auto* const raw = reinterpret_cast<sockaddr*>(&address);
-    for (int i : {0, 1}) {
-        listeners[i] = socket(AF_INET, SOCK_STREAM, 0);
-        address = {};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        ASSERT_FALSE(bind(listeners[i], raw, size) || getsockname(listeners[i], raw, &size));
-        ports[i] = ntohs(address.sin_port);
-    }
-    ASSERT_EQ(listen(listeners[1], 0), 0);
-    int waiting[3];
-    for (int& each : waiting) {
-        each = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
-        connect(each, raw, size);
-    }
-    for (const int port : ports) {
+    int refusing;
+    close(listenAtFreePort(refusing));
+    const HangingPort hanging;
+    for (const int port : {refusing, hanging.port}) {
         const std::string script = "s.connect('127.0.0.1', " + std::to_string(port) + ");";
         EXPECT_EQ(run(first(script)), "connect false\n");
         EXPECT_EQ(run(second("Socket", script)), "ioError 2031\n");
     }
-    for (const int each : waiting) close(each);
-    for (const int each : listeners) close(each);
+}
+
+// As where version 6 of the protocol is announced, and goes nowhere.
+TEST_F(Sockets, AnAddressThatLeadsNowhereHoldsNobodyUp) {
+    constexpr in_addr_t kNowhere = INADDR_LOOPBACK + 8;
+    const HangingPort policies(kNowhere, master.port), chat(kNowhere, peer.port);
+    leadName("two.test", "127.0.0.9 127.0.0.1");
+    const std::string script = "s.timeout = 60000; s.connect('two.test', PORT);";
+    EXPECT_EQ(
+        run(first("s.onConnect = function(ok) { trace('connect ' + ok); this.send('bye'); };" + script)),
+        "connect true\nclose\n");
+    EXPECT_EQ(run(second("Socket",
+                         "s.addEventListener('connect', function(e) {"
+                         "s.writeUTFBytes('bye'); s.flush(); });" +
+                             script)),
+              "connect\nclose\n");
+    TlsSocket socket;  // the streams'
+    EXPECT_TRUE(socket.connect("two.test", peer.port));
 }
 
 TEST_F(Sockets, HandlersCloseAndConnectAgain) {

@@ -1,43 +1,16 @@
-#include <dlfcn.h>
-#include <netdb.h>
-
 #include <clocale>
-#include <map>
-#include <mutex>
 
 #include "platform/host/site_name.h"
 #include "platform/shell/projector.h"
 #include "security/known_sites.h"
 #include "tests/api/integration/od3_movies.h"
+#include "tests/net/names.h"
 
 // What the name of a site proves, and what it does not.
 namespace {
 
-std::mutex lock;
-std::map<std::string, std::string> addresses;  // by "name" or "name:port"
-
-}  // namespace
-
-// Stands before the system's function of this name.
-extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** result) {
-    static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-    std::lock_guard guard(lock);
-    for (const std::string& key :
-         {std::string(name ? name : "") + ':' + (service ? service : ""), std::string(name ? name : "")}) {
-        if (const auto found = addresses.find(key); found != addresses.end())
-            return ask(found->second.c_str(), service, hints, result);
-    }
-    return ask(name, service, hints, result);
-}
-
-namespace {
-
 class SiteNames : public Od3Movies {
   protected:
-    void lead(const std::string& name, const std::string& address = "127.0.0.1") {
-        std::lock_guard guard(lock);
-        addresses[name] = address;
-    }
     std::string at(const std::string& name, int port) const {
         return "http://" + name + ":" + std::to_string(port) + "/";
     }
@@ -50,8 +23,8 @@ class SiteNames : public Od3Movies {
 TEST_F(SiteNames, ASiteThatHasMovedIntoTheUsersNetworkIsAnotherOne) {
     TestServer router(INADDR_LOOPBACK + 1);
     const std::string inside = at("evil.test", router.port), start = at("evil.test", server.port);
-    lead("evil.test");
-    lead("evil.test:" + std::to_string(router.port), "127.0.0.2");
+    leadName("evil.test");
+    leadName("evil.test:" + std::to_string(router.port), "127.0.0.2");
     router.set("evil.test/secret", TestServer::response("secret"));
     router.set("evil.test/order", TestServer::response("done"));
     const std::string image("GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
@@ -89,7 +62,7 @@ TEST_F(SiteNames, ASiteThatHasMovedIntoTheUsersNetworkIsAnotherOne) {
 
 // The projector remembers where its movie came from, as nothing is sent from there again.
 TEST_F(SiteNames, AKeptMovieReadsTheUsersNetworkOnlyWhereItCameFromThere) {
-    lead("evil.test");
+    leadName("evil.test");
     serveAt("evil.test/secret", "secret");
     const std::string film = movie("ask('secret'); next();"), path = writeFile("kept.app", film);
     const std::pair<std::string, const char*> places[] = {
@@ -138,8 +111,8 @@ TEST_F(SiteNames, NeighboursBelowAPublicSuffixAreStrangers) {
                                     {"a.co.localhost", "b.co.localhost", "told"}};
     for (const auto& [host, guest, heard] : pairs) {
         SCOPED_TRACE(host);
-        lead(host);
-        lead(guest);
+        leadName(host);
+        leadName(guest);
         serveAt(std::string(guest) + "/guest.zmv", movie("trace(_parent.word);", 6));
         serveAt(std::string(host) + "/main.zmv",
                 movie("word = 'told'; createEmptyMovieClip('ad', 1).loadMovie('" + at(guest, server.port) +
@@ -214,7 +187,7 @@ TEST_F(SiteNames, OfSeveralAlphabetsAreShownInPlainLetters) {
 
     const std::string plain = "xn--my-bnk-6nf.test", old = std::setlocale(LC_CTYPE, nullptr);
     std::setlocale(LC_CTYPE, "C.UTF-8");
-    lead(plain);
+    leadName(plain);
     serveAt(plain + "/film.zmv",
             movie("onMouseDown = function() { Stage.displayState = 'fullScreen'; }; next();"));
     playUrl(at("my-b\u0430nk.test", server.port) + "film.zmv");

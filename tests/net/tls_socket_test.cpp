@@ -10,8 +10,10 @@
 #include <thread>
 #include <vector>
 
+#include "net/io/connection_attempt.h"
 #include "platform/host/net.h"
 #include "tests/net/certificates.h"
+#include "tests/net/echo_server.h"
 #include "tests/support/listener.h"
 
 namespace {
@@ -103,6 +105,18 @@ TEST(TlsSocketTest, NobodyListens) {
     EXPECT_FALSE(socket.connect("127.0.0.1", 1));
     EXPECT_EQ(socket.handshake("127.0.0.1"), TlsSocket::kNotConnected);
     EXPECT_FALSE(TlsSocket().connect("no-such-host.invalid", 80));
+}
+
+TEST(ConnectionAttemptTest, TheSystemAsksAfterASilentPeer) {
+    const EchoServer server;
+    ConnectionAttempt attempt("127.0.0.1", server.port);
+    while (attempt.poll() == ConnectionAttempt::State::kUnderWay) std::this_thread::yield();
+    const int connection = attempt.takeSocket();
+    int isAsked = 0;
+    socklen_t size = sizeof isAsked;
+    EXPECT_EQ(getsockopt(connection, SOL_SOCKET, SO_KEEPALIVE, &isAsked, &size), 0);
+    EXPECT_TRUE(isAsked);
+    close(connection);
 }
 
 TEST(ProxyTest, EnvironmentAndExceptions) {

@@ -1,11 +1,7 @@
 #include "net/io/host_lookup.h"
 
 #include <netdb.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <unistd.h>
 
-#include <cerrno>
 #include <thread>
 
 #include "foundation/host_name.h"
@@ -38,22 +34,4 @@ const addrinfo* HostLookup::next() {
     const addrinfo* const address = next_;
     if (address) next_ = address->ai_next;
     return address;
-}
-
-int beginConnection(const addrinfo& address) {
-    const int descriptor = socket(address.ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-    if (descriptor < 0) return -1;
-    if (connect(descriptor, address.ai_addr, address.ai_addrlen) == 0 || errno == EINPROGRESS)
-        return descriptor;
-    close(descriptor);
-    return -1;
-}
-
-bool finishConnection(int descriptor) {
-    int error = 0;
-    socklen_t size = sizeof error;
-    if (getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error) return false;
-    const int on = 1;
-    setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    return true;
 }

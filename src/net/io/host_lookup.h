@@ -1,7 +1,5 @@
 #pragma once
 
-#include <sys/socket.h>
-
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -26,8 +24,3 @@ class HostLookup {
     const addrinfo* next_ = nullptr;
     std::atomic<bool> ended_ = false;
 };
-
-// A TCP socket that does not block, and whose connection to the address has begun. -1: it failed.
-int beginConnection(const addrinfo& address);
-// To be asked once it can be written to. True: it stands, and sends small messages at once.
-bool finishConnection(int descriptor);

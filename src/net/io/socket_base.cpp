@@ -1,8 +1,6 @@
 #include "net/io/socket_base.h"
 
 #include <linux/sockios.h>
-#include <netdb.h>
-#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -12,6 +10,7 @@
 
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "platform/host/net.h"
 #include "player/core/player.h"
 
 static constexpr size_t kMostUnsent = 256 << 20;
@@ -32,7 +31,7 @@ void SocketBase::closeDescriptor() {
 
 void SocketBase::close(bool silent) {
     const State before = std::exchange(state_, kClosed);
-    lookup_.reset();
+    attempt_.reset();
     if (before == kConnected && silent && hasSent_ && !isOverfull_) {
         lastSent_ = Moment::now();
         done = false;
@@ -40,7 +39,7 @@ void SocketBase::close(bool silent) {
         closeDescriptor();
     }
     if (before == kConnected && !silent) onClose();
-    if (before == kResolving || before == kConnecting) onConnect(true);
+    if (before == kConnecting) onConnect(true);
     closed = true;
 }
 
@@ -48,29 +47,27 @@ void SocketBase::close(bool silent) {
 
 void SocketBase::connect(const std::string& host, int32_t port) {
     if (state_ != kClosed || closed) return;
-    state_ = kResolving;
-    connectStart_ = Moment::now();
-    lookup_ = HostLookup::start(host, port);
-}
-
-void SocketBase::connectToNext() {
     state_ = kConnecting;
-    closeDescriptor();
-    while (const addrinfo* address = lookup_->next()) {
-        address_.fromSocketAddress(address->ai_addr);
-        descriptor_ = beginConnection(*address);
-        if (descriptor_ >= 0) return;
-    }
-    close();
+    connectStart_ = Moment::now();
+    attempt_ = std::make_unique<ConnectionAttempt>(host, port);
 }
 
 void SocketBase::pollConnect() {
-    pollfd wait{descriptor_, POLLOUT, 0};
-    if (::poll(&wait, 1, 0) <= 0) return;
-    if (!finishConnection(descriptor_)) return connectToNext();
-    lookup_.reset();
-    state_ = kConnected;
-    onConnect(false);
+    constexpr int32_t kLongestConnect = 15000;
+    const ConnectionAttempt::State attempt = attempt_->poll();
+    if (attempt == ConnectionAttempt::State::kStands) {
+        descriptor_ = attempt_->takeSocket();
+        attempt_.reset();
+        sockaddr_storage peer;
+        socklen_t size = sizeof peer;
+        if (getpeername(descriptor_, reinterpret_cast<sockaddr*>(&peer), &size)) return close();
+        address_.fromSocketAddress(reinterpret_cast<sockaddr*>(&peer));
+        state_ = kConnected;
+        onConnect(false);
+    } else if (attempt == ConnectionAttempt::State::kFailed ||
+               millisecondsSince(connectStart_) > kLongestConnect) {
+        close();
+    }
 }
 
 bool SocketBase::isPeerThisMachine() const {
@@ -82,14 +79,11 @@ bool SocketBase::isPeerThisMachine() const {
 }
 
 void SocketBase::poll() {
-    constexpr int32_t kLongestConnect = 15000;
     if (!done) return finishSending();
-    if (state_ == kResolving && lookup_->hasEnded()) connectToNext();
     if (state_ == kConnecting) pollConnect();
     if (state_ == kConnected) flush();
-    if (isOverfull_) return close();
-    if (state_ == kConnected) return hasRoom() ? receive() : void();
-    if (state_ != kClosed && millisecondsSince(connectStart_) > kLongestConnect) close();
+    if (isOverfull_ || (state_ == kConnected && host::isConnectionLost(descriptor_))) return close();
+    if (state_ == kConnected && hasRoom()) receive();
 }
 
 // --- Bytes

@@ -9,7 +9,7 @@
 #include "foundation/host_name.h"
 #include "foundation/stream_registry.h"
 #include "net/io/byte_ring_buffer.h"
-#include "net/io/host_lookup.h"
+#include "net/io/connection_attempt.h"
 
 // One TCP connection of a player. Derive from it, make it with `new`, and connect once.
 //
@@ -17,12 +17,12 @@
 // lookup of a name has a thread. Once it is closed the registry deletes it, so keep its id, not its address.
 class SocketBase : public RegisteredStream {
   public:
-    enum State { kClosed, kResolving, kConnecting, kConnected };
+    enum State { kClosed, kConnecting, kConnected };
 
     explicit SocketBase(Player& player);
     ~SocketBase() override;
 
-    void connect(const std::string& host, int32_t port);  // a name, whose addresses are tried in turn, or one
+    void connect(const std::string& host, int32_t port);  // a name or an address
     // Goes out at once as far as the peer takes it. A peer that leaves too much waiting loses the connection.
     void send(std::span<const uint8_t> bytes);
     // `silent`: without onClose(), and what was sent still arrives. A connect that is under way fails.
@@ -45,7 +45,6 @@ class SocketBase : public RegisteredStream {
     virtual void onClose() = 0;                    // of a connection that stood
 
   private:
-    void connectToNext();
     void pollConnect();
     void flush();
     void receive();
@@ -56,7 +55,7 @@ class SocketBase : public RegisteredStream {
     State state_ = kClosed;
     int descriptor_ = -1;
     Moment connectStart_, lastSent_;
-    std::shared_ptr<HostLookup> lookup_;
+    std::unique_ptr<ConnectionAttempt> attempt_;
     IpAddress address_;
     ByteRingBuffer sendBuffer_;
     size_t lastUndelivered_ = 0;

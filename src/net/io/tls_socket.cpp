@@ -1,6 +1,5 @@
 #include "net/io/tls_socket.h"
 
-#include <netdb.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
@@ -9,7 +8,8 @@
 #include <cerrno>
 #include <utility>
 
-#include "net/io/host_lookup.h"
+#include "net/io/connection_attempt.h"
+#include "platform/host/net.h"
 
 TlsSocket::TlsSocket() : closing_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
@@ -32,32 +32,29 @@ void TlsSocket::endSending() {
     ::shutdown(descriptor_, SHUT_WR);
 }
 
-// False: it is closing, or the time is over.
-bool TlsSocket::waitFor(int16_t events, int32_t milliseconds) {
+// False: it is closing, or the peer is gone.
+bool TlsSocket::waitFor(int16_t events) {
+    constexpr int kBetweenLooks = 5000;  // milliseconds
     pollfd waits[] = {{closing_, POLLIN, 0}, {descriptor_, events, 0}};
     int ready;
     do {
-        ready = poll(waits, std::size(waits), milliseconds);
-    } while (ready < 0 && errno == EINTR);
+        ready = poll(waits, std::size(waits), kBetweenLooks);
+    } while (ready < 0 ? errno == EINTR : !ready && !host::isConnectionLost(descriptor_));
     return ready > 0 && !waits[0].revents;
 }
 
 // --- Connecting
 
 bool TlsSocket::connect(const std::string& host, int32_t port) {
-    constexpr int32_t kLongestConnect = 15000, kLookupStep = 5;
+    constexpr int kStep = 5;  // milliseconds
     if (descriptor_ >= 0) return false;
-    const auto lookup = HostLookup::start(host, port);
-    while (!lookup->hasEnded() && !closed_) waitFor(0, kLookupStep);
-    while (!closed_) {
-        const addrinfo* const address = lookup->next();
-        if (!address) break;
-        descriptor_ = beginConnection(*address);
-        if (descriptor_ < 0) continue;
-        if (waitFor(POLLOUT, kLongestConnect) && finishConnection(descriptor_)) return true;
-        ::close(std::exchange(descriptor_, -1));
+    ConnectionAttempt attempt(host, port);
+    while (attempt.poll() == ConnectionAttempt::State::kUnderWay && !closed_) {
+        pollfd wait{closing_, POLLIN, 0};
+        poll(&wait, 1, kStep);
     }
-    return false;
+    descriptor_ = attempt.takeSocket();
+    return descriptor_ >= 0 && !closed_;
 }
 
 TlsSocket::Result TlsSocket::handshake(const std::string& host) {

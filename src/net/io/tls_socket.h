@@ -31,7 +31,7 @@ class TlsSocket {
     TlsSocket(const TlsSocket&) = delete;
     ~TlsSocket();  // no thread is inside any more
 
-    bool connect(const std::string& host, int32_t port);  // gives up after 15 seconds for each address
+    bool connect(const std::string& host, int32_t port);  // gives up after 15 silent seconds
     Result handshake(const std::string& host);            // whose name the certificate must hold
 
     int32_t receive(std::span<uint8_t> buffer);  // waits for some bytes; -1: it has ended
@@ -40,7 +40,7 @@ class TlsSocket {
     void close();
 
   private:
-    bool waitFor(int16_t events, int32_t milliseconds = -1);
+    bool waitFor(int16_t events);
     bool waitAfter(int result);
     int readNow(std::span<uint8_t> buffer);
     int writeNow(std::span<const uint8_t> bytes);

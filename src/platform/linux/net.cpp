@@ -4,6 +4,9 @@
 #include <curl/curl.h>
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -13,6 +16,7 @@
 #include <optional>
 #include <string_view>
 
+#include "foundation/host_name.h"
 #include "platform/linux/proxy_settings.h"
 
 namespace host {
@@ -94,6 +98,14 @@ Proxy choose(const ProxySettings& settings, const std::string& host, bool secure
     return proxy.port ? proxy : Proxy{};
 }
 
+using Interfaces = std::unique_ptr<ifaddrs, decltype(&freeifaddrs)>;
+
+Interfaces interfaces() {
+    ifaddrs* first = nullptr;
+    getifaddrs(&first);
+    return {first, freeifaddrs};
+}
+
 }  // namespace
 
 std::optional<Proxy> desktopProxyFor(const std::string& host, bool secure) {
@@ -106,11 +118,21 @@ Proxy proxyFor(const std::string& host, bool secure) {
     return desktop ? *desktop : choose(environmentSettings(), host, secure);
 }
 
+bool isOffline() {
+    const Interfaces all = interfaces();
+    for (const ifaddrs* at = all.get(); at; at = at->ifa_next) {
+        IpAddress address;
+        if (at->ifa_flags & IFF_RUNNING && at->ifa_addr && address.fromSocketAddress(at->ifa_addr) &&
+            !address.isLoopback() && !address.isLinkLocal())
+            return false;
+    }
+    return true;
+}
+
 std::vector<std::string> localAddresses(int family) {
     std::vector<std::string> result;
-    ifaddrs* first = nullptr;
-    if (getifaddrs(&first)) return result;
-    for (const ifaddrs* at = first; at; at = at->ifa_next) {
+    const Interfaces all = interfaces();
+    for (const ifaddrs* at = all.get(); at; at = at->ifa_next) {
         if (!at->ifa_addr || at->ifa_addr->sa_family != family || at->ifa_flags & IFF_LOOPBACK) continue;
         char text[INET6_ADDRSTRLEN];
         const void* const bytes =
@@ -118,8 +140,26 @@ std::vector<std::string> localAddresses(int family) {
                               : &reinterpret_cast<sockaddr_in6*>(at->ifa_addr)->sin6_addr;
         if (inet_ntop(family, bytes, text, sizeof text)) result.emplace_back(text);
     }
-    freeifaddrs(first);
     return result;
+}
+
+void watchConnection(int socket) {
+    constexpr int kOn = 1, kIdle = 20, kBetweenProbes = 4, kProbes = 9;  // in seconds, but for the last
+    setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &kOn, sizeof kOn);
+    setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &kIdle, sizeof kIdle);
+    setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &kBetweenProbes, sizeof kBetweenProbes);
+    setsockopt(socket, IPPROTO_TCP, TCP_KEEPCNT, &kProbes, sizeof kProbes);
+}
+
+// The system itself tries for a quarter of an hour. TCP_USER_TIMEOUT would shorten that, but it also ends the
+// connection to a peer that answers and has no time to read.
+bool isConnectionLost(int socket) {
+    constexpr uint32_t kLongestSilence = 57'000;  // milliseconds; probes keep it shorter
+    constexpr int kChance = 2;                    // questions whose answers may have been lost
+    tcp_info info = {};
+    socklen_t size = sizeof info;
+    return !getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) && info.tcpi_state == TCP_ESTABLISHED &&
+           (info.tcpi_unacked || info.tcpi_probes > kChance) && info.tcpi_last_ack_recv > kLongestSilence;
 }
 
 // The system lists all sockets, each with its owner: "0: 0100007F:1EFF 00000000:0000 0A ... uid".
