@@ -4,11 +4,16 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sched.h>
 #include <sys/ioctl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <cstring>
+#include <deque>
+#include <fstream>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -24,17 +29,21 @@ using Transfer = std::unique_ptr<host::HttpTransfer, decltype(&host::closeHttp)>
 // Where a server of these tests is asked; nobody waits for a connection.
 class Listener {
   public:
-    Listener() : socket_(listenAtFreePort(port_)) { fcntl(socket_, F_SETFL, O_NONBLOCK); }
+    explicit Listener(const char* host = "127.0.0.1")
+        : host_(host), socket_(listenAtFreePort(port_, ntohl(inet_addr(host)))) {
+        fcntl(socket_, F_SETFL, O_NONBLOCK);
+    }
     ~Listener() { close(socket_); }
     Listener(const Listener&) = delete;
     Listener& operator=(const Listener&) = delete;
 
     std::string url(const std::string& path) const {
-        return "http://127.0.0.1:" + std::to_string(port_) + path;
+        return "http://" + host_ + ":" + std::to_string(port_) + path;
     }
     int connection() const { return accept4(socket_, nullptr, nullptr, SOCK_NONBLOCK); }
 
   private:
+    const std::string host_;
     int port_ = 0;
     const int socket_;
 };
@@ -118,13 +127,14 @@ TEST(HttpTest, OnlyWhatTheServerHasGotCountsAsDelivered) {
 // A server that a test answers for, connection by connection.
 class HandServer {
   public:
+    explicit HandServer(const char* host = "127.0.0.1") : listener_(host) {}
     ~HandServer() {
         for (const int connection : connections) close(connection);
     }
 
     void ask(const std::string& path, bool isPost = false) {
         host::HttpRequest request;
-        request.url = listener_.url(path);
+        request.url = path.starts_with('/') ? listener_.url(path) : path;
         request.post = isPost;
         transfers.emplace_back(host::startHttp(request), host::closeHttp);
     }
@@ -147,10 +157,11 @@ class HandServer {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     }
-    void answer(size_t connection) const {
-        const std::string_view reply = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+    void answer(size_t connection, const std::string& status = "200 OK") const {
+        const std::string reply = "HTTP/1.1 " + status + "\r\nContent-Length: 0\r\n\r\n";
         EXPECT_EQ(write(connections[connection], reply.data(), reply.size()), ssize_t(reply.size()));
     }
+    std::string url(const std::string& path) const { return listener_.url(path); }
     void hangUp(size_t connection) const { shutdown(connections[connection], SHUT_RDWR); }
 
     std::vector<Transfer> transfers;
@@ -166,14 +177,18 @@ TEST(HttpTest, AServerGetsAFewRequestsAtATimeAndAPageThatHangsLeavesRoom) {
     for (int i = 0; i < 10; ++i) server.ask("/news?" + std::to_string(i));
     for (int i = 0; i < 5; ++i) server.ask("/photo" + std::to_string(i));
     server.settle();
-    EXPECT_EQ(server.asked, (std::vector<std::string>{"GET /news?0", "GET /news?1", "GET /news?2",
-                                                      "GET /news?3", "GET /photo0", "GET /photo1"}));
+    EXPECT_EQ(server.asked,
+              (std::vector<std::string>{"GET /news?0", "GET /news?1", "GET /news?2", "GET /news?3",
+                                        "GET /news?4", "GET /news?5", "GET /photo0", "GET /photo1"}));
     server.asked.clear();
-    server.answer(4);
-    server.transfers.erase(server.transfers.begin());  // nobody waits any more
+    server.answer(6);
     server.settle();
-    EXPECT_EQ(server.asked, (std::vector<std::string>{"GET /photo2", "GET /news?4"}));
-    EXPECT_EQ(server.connections.size(), 7u);  // one has served twice
+    EXPECT_EQ(server.asked, std::vector<std::string>{"GET /photo2"});
+    server.asked.clear();
+    server.transfers.erase(server.transfers.begin(), server.transfers.begin() + 3);  // nobody waits any more
+    server.settle();
+    EXPECT_EQ(server.asked, std::vector<std::string>{"GET /news?6"}) << "no page holds all places";
+    EXPECT_EQ(server.connections.size(), 9u);  // one has served twice
     other.ask("/");
     other.settle();
     EXPECT_EQ(other.asked.size(), 1u);
@@ -201,6 +216,140 @@ TEST(HttpTest, WhatChangesSomethingIsSentOnceThoughTheConnectionEnds) {
         server.settle();
         EXPECT_EQ(host::pollHttp(server.transfers.back().get()), host::HttpState::kEnded);
     }
+}
+
+// For a process of its own: its network has one other machine, "10.9.0.1", and the test changes it.
+class OwnNetwork {
+  public:
+    static constexpr int kImpossible = 77;  // the process's end where the system allows no such thing
+
+    OwnNetwork() {
+        const uid_t user = getuid();
+        if (!unshare(CLONE_NEWUSER | CLONE_NEWNET)) {
+            std::ofstream("/proc/self/uid_map") << "0 " << user << " 1";
+        } else if (unshare(CLONE_NEWNET)) {  // in a chroot, where root can do without
+            _exit(kImpossible);
+        }
+        act("link set lo up");
+    }
+    static void join(const std::string& address) {
+        act("addr add " + address + " dev lo");
+        act("route replace local 10.9.0.1 dev lo src " + address);
+    }
+    static void leave(const std::string& address) { act("addr del " + address + "/32 dev lo"); }
+
+  private:
+    static void act(const std::string& command) {
+        if (system(("ip " + command).c_str())) _exit(kImpossible);
+    }
+};
+
+TEST(HttpTest, AfterAChangeOfTheNetworkRequestsGoOverNewConnections) {
+    const pid_t process = fork();
+    if (!process) {
+        OwnNetwork network;
+        network.join("10.9.1.1");
+        HandServer server("10.9.0.1");
+        for (const char* path : {"/kept", "/long"}) server.ask(path);
+        server.settle();
+        server.answer(0);
+        server.settle();
+        network.leave("10.9.1.1");
+        network.join("10.9.1.2");
+        server.ask("/next", true);
+        server.settle();
+        EXPECT_EQ(server.asked, (std::vector<std::string>{"GET /kept", "GET /long", "POST /next"}));
+
+        network.leave("10.9.1.2");  // and back: what was under way goes on
+        network.join("10.9.1.1");
+        server.answer(1);
+        while (host::pollHttp(server.transfers[1].get()) == host::HttpState::kRunning)
+            std::this_thread::yield();
+        EXPECT_EQ(host::pollHttp(server.transfers[1].get()), host::HttpState::kEnded);
+        _exit(HasFailure());
+    }
+    int status = 0;
+    waitpid(process, &status, 0);
+    if (WIFEXITED(status) && WEXITSTATUS(status) == OwnNetwork::kImpossible)
+        GTEST_SKIP() << "the system gives no network of its own";
+    EXPECT_EQ(status, 0);
+}
+
+// Has one file for everybody.
+class FtpServer {
+  public:
+    FtpServer() {
+        threads_.emplace_back([this] {
+            for (int client; (client = accept(listener_, nullptr, nullptr)) >= 0;)
+                threads_.emplace_back([=] { serve(client); });
+        });
+    }
+    ~FtpServer() {  // after its clients
+        shutdown(listener_, SHUT_RDWR);
+        threads_.front().join();
+        for (size_t i = 1; i < threads_.size(); ++i) threads_[i].join();
+        close(listener_);
+    }
+
+    int port = 0;
+
+  private:
+    static void say(int client, const std::string& text) {
+        EXPECT_EQ(send(client, text.data(), text.size(), MSG_NOSIGNAL), ssize_t(text.size()));
+    }
+    static void serve(int client) {
+        int data = -1, dataPort = 0;
+        char text[256];
+        say(client, "220 Hello\r\n");
+        for (ssize_t count; (count = recv(client, text, sizeof text, 0)) > 0;) {
+            const std::string_view command(text, 4);
+            if (command == "USER") {
+                say(client, "230 Welcome\r\n");
+            } else if (command == "PWD\r") {
+                say(client, "257 \"/\"\r\n");
+            } else if (command == "EPSV") {
+                data = listenAtFreePort(dataPort);
+                say(client, "229 There (|||" + std::to_string(dataPort) + "|)\r\n");
+            } else if (command == "SIZE") {
+                say(client, "213 4\r\n");
+            } else if (command == "RETR") {
+                const int receiver = accept(data, nullptr, nullptr);
+                say(client, "150 Here\r\n");
+                say(receiver, "text");
+                close(receiver);
+                close(data);
+                say(client, "226 Done\r\n");
+            } else {
+                say(client, "200 Fine\r\n");
+            }
+        }
+        close(client);
+    }
+
+    const int listener_ = listenAtFreePort(port);
+    std::deque<std::thread> threads_;
+};
+
+TEST(HttpTest, FilesThatAreLoadedTogetherByFtpAllArrive) {
+    FtpServer server;
+    std::thread([&] {  // whose connections end with it
+        for (int round = 0; round < 10; ++round) {
+            std::vector<Transfer> transfers;
+            for (const char* file : {"a", "b", "c"}) {
+                host::HttpRequest request;
+                request.url = "ftp://127.0.0.1:" + std::to_string(server.port) + "/" + file;
+                transfers.emplace_back(host::startHttp(request), host::closeHttp);
+            }
+            for (const Transfer& transfer : transfers) {
+                while (host::pollHttp(transfer.get()) == host::HttpState::kRunning)
+                    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                char text[16];
+                EXPECT_EQ(std::string(text, size_t(host::readHttp(transfer.get(), text, sizeof text))),
+                          "text");
+            }
+        }
+    })
+        .join();
 }
 
 }  // namespace

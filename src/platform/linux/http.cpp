@@ -226,7 +226,7 @@ void end(Transfers& all, HttpTransfer* transfer, HttpFailure failure) {
     transfer->state = failure == HttpFailure::kNone ? HttpState::kEnded : HttpState::kFailed;
     transfer->failure = failure;
     tell(transfer);
-    curl_multi_remove_handle(all.connections.multi, transfer->easy);
+    all.connections.remove(transfer->easy);
     leaveSite(all, transfer);
 }
 
@@ -247,24 +247,30 @@ void tellThoseBehind(Transfers& all, const HttpTransfer& ended) {
 }
 
 // As in browsers, a server gets a few connections at a time, and other requests wait in their order. A page
-// that hangs leaves room for its neighbours. What nobody reads, as while a dialog is open, takes no place.
+// that hangs in all of them leaves room for its neighbours. What nobody reads, as while a dialog is open,
+// takes no place.
 void letIn(Transfers& all) {
-    constexpr size_t kMostOfSite = 6, kMostOfPage = 4;
+    constexpr size_t kMostOfSite = 6, kMoreForNeighbours = 2;
     constexpr int kMostInAll = 256;
     for (const auto& [name, transfers] : all.sites) {
         std::vector<std::string_view> busy;  // their pages
+        std::string_view holder;             // of all places
+        const auto take = [&](std::string_view page) {
+            busy.push_back(page);
+            if (std::ranges::count(busy, page) == long{kMostOfSite}) holder = page;
+        };
         for (const HttpTransfer* transfer : transfers) {
-            if (!transfer->isWaiting && !transfer->paused) busy.push_back(transfer->page);
+            if (!transfer->isWaiting && !transfer->paused) take(transfer->page);
         }
         for (HttpTransfer* transfer : transfers) {
-            if (busy.size() >= kMostOfSite || all.underWay >= kMostInAll) break;
-            if (!transfer->isWaiting || std::ranges::count(busy, transfer->page) >= long{kMostOfPage})
-                continue;
+            const size_t places = kMostOfSite + (holder.empty() ? 0 : kMoreForNeighbours);
+            if (busy.size() >= places || all.underWay >= kMostInAll) break;
+            if (!transfer->isWaiting || transfer->page == holder) continue;
             transfer->isWaiting = false;
             transfer->heard = Clock::now();
             ++all.underWay;
-            busy.push_back(transfer->page);
-            curl_multi_add_handle(all.connections.multi, transfer->easy);
+            take(transfer->page);
+            all.connections.add(transfer->easy);
         }
     }
 }
@@ -316,6 +322,9 @@ void moveOn(Transfers& all) {
         all.connections.endLost();
         endSilent(all);
     }
+    const bool hasFtp =
+        std::ranges::any_of(all.sites, [](const auto& site) { return site.second.front()->isFtp; });
+    if (hasFtp) all.connections.workWithoutEvents();
     bool hasMoved = true;
     for (int turn = 0; hasMoved && turn < kMostTurns; ++turn) {
         if (std::exchange(all.hasRoom, false)) letIn(all);
@@ -389,7 +398,7 @@ HttpTransfer* startHttp(const HttpRequest& request) {
 void closeHttp(HttpTransfer* transfer) {
     assert(!transfer || transfer->starter == std::this_thread::get_id());
     Transfers& all = transfersOfThread();
-    curl_multi_remove_handle(all.connections.multi, transfer->easy);
+    all.connections.remove(transfer->easy);
     leaveSite(all, transfer);
     delete transfer;
 }

@@ -2,16 +2,50 @@
 
 #include <linux/sockios.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <sys/epoll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <span>
 
+#include "platform/host/net.h"
+
 namespace host {
+namespace {
+
+// An older address has its port in the same place.
+sockaddr_in6 ownAddress(curl_socket_t socket) {
+    sockaddr_in6 address = {};
+    socklen_t size = sizeof address;
+    getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+    return address;
+}
+
+int ownPort(curl_socket_t socket) {
+    return ntohs(ownAddress(socket).sin6_port);
+}
+
+int portOf(CURL* easy) {
+    long port = 0;
+    curl_easy_getinfo(easy, CURLINFO_LOCAL_PORT, &port);
+    return int(port);
+}
+
+// Only the system knows all addresses that are its own.
+bool hasLostAddress(curl_socket_t connection) {
+    sockaddr_in6 address = ownAddress(connection);
+    address.sin6_port = 0;
+    const int trial = socket(address.sin6_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const bool isGone =
+        bind(trial, reinterpret_cast<sockaddr*>(&address), sizeof address) && errno == EADDRNOTAVAIL;
+    close(trial);
+    return isGone;
+}
+
+}  // namespace
 
 HttpConnections::HttpConnections() : ready_(epoll_create1(EPOLL_CLOEXEC)) {
     constexpr long kMostKept = 64;
@@ -66,20 +100,26 @@ bool HttpConnections::work() {
     return true;
 }
 
+// Over a kept connection libcurl 7.88 may read a server's answer together with its question, and then takes
+// the next step only when it is called.
+void HttpConnections::workWithoutEvents() {
+    int running;
+    curl_multi_perform(multi, &running);
+}
+
 // A server may be silent for a while: its system confirms that it is there. One that is gone without a word
 // is given up within two minutes, though libcurl may try a new connection first.
 void HttpConnections::watch(CURL* easy) {
-    constexpr long kConnecting = 55, kIdle = 20, kProbing = 4;  // seconds; nine probes
+    constexpr long kConnecting = 55;  // seconds
     curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT, kConnecting);
-    curl_easy_setopt(easy, CURLOPT_TCP_KEEPALIVE, 1L);
-    curl_easy_setopt(easy, CURLOPT_TCP_KEEPIDLE, kIdle);
-    curl_easy_setopt(easy, CURLOPT_TCP_KEEPINTVL, kProbing);
     const curl_sockopt_callback onOpen = [](void* all, curl_socket_t socket, curlsocktype) {
-        static_cast<HttpConnections*>(all)->sockets_.push_back(socket);
+        watchConnection(socket);
+        static_cast<HttpConnections*>(all)->connections_.push_back({socket});
         return int{CURL_SOCKOPT_OK};
     };
     const curl_closesocket_callback onClose = [](void* all, curl_socket_t socket) {
-        std::erase(static_cast<HttpConnections*>(all)->sockets_, socket);
+        std::erase_if(static_cast<HttpConnections*>(all)->connections_,
+                      [=](const Connection& each) { return each.socket == socket; });
         return close(socket);
     };
     curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, onOpen);
@@ -88,32 +128,46 @@ void HttpConnections::watch(CURL* easy) {
     curl_easy_setopt(easy, CURLOPT_CLOSESOCKETDATA, this);
 }
 
-// No probes go out while something that was sent is not confirmed, and the system tries that for a quarter of
-// an hour.
-void HttpConnections::endLost() const {
-    constexpr uint32_t kLongestSilence = 57'000;  // milliseconds; probes keep it shorter
-    for (const curl_socket_t socket : sockets_) {
-        tcp_info info = {};
-        socklen_t size = sizeof info;
-        const bool isKnown = !getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size);
-        if (isKnown && info.tcpi_state == TCP_ESTABLISHED && info.tcpi_unacked &&
-            info.tcpi_last_ack_recv > kLongestSilence)
-            shutdown(socket, SHUT_RDWR);
+void HttpConnections::add(CURL* easy) {
+    endLost();  // or libcurl would take one of them
+    busy_.push_back(easy);
+    curl_multi_add_handle(multi, easy);
+}
+
+void HttpConnections::remove(CURL* easy) {
+    std::erase(busy_, easy);
+    curl_multi_remove_handle(multi, easy);
+}
+
+// A request on a connection whose own address is gone would wait for a minute. So what is kept ends at once
+// if there is another network. What is under way, and all while there is none, goes on if the address is soon
+// back, as after a moment without the radio.
+bool HttpConnections::isStranded(const Connection& connection) const {
+    constexpr auto kLongestGap = std::chrono::seconds(5);
+    if (!connection.withoutAddressSince) return false;
+    if (Clock::now() - *connection.withoutAddressSince > kLongestGap) return true;
+    const int port = ownPort(connection.socket);
+    return !isOffline() && std::ranges::none_of(busy_, [=](CURL* easy) { return portOf(easy) == port; });
+}
+
+void HttpConnections::endLost() {
+    for (Connection& each : connections_) {
+        if (!hasLostAddress(each.socket)) {
+            each.withoutAddressSince.reset();
+        } else if (!each.withoutAddressSince) {
+            each.withoutAddressSince = Clock::now();
+        }
+        if (isStranded(each) || isConnectionLost(each.socket)) shutdown(each.socket, SHUT_RDWR);
     }
 }
 
 int HttpConnections::bytesUnderWay(CURL* easy) const {
-    long port = 0;
-    curl_easy_getinfo(easy, CURLINFO_LOCAL_PORT, &port);
-    for (const curl_socket_t socket : sockets_) {
-        sockaddr_in6 address = {};  // the port of an older one lies in the same place
-        socklen_t size = sizeof address;
-        int count = 0;
-        if (!getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) &&
-            ntohs(address.sin6_port) == port && !ioctl(socket, SIOCOUTQ, &count))
-            return count;
+    const int port = portOf(easy);
+    int count = 0;
+    for (const Connection& each : connections_) {
+        if (ownPort(each.socket) == port && !ioctl(each.socket, SIOCOUTQ, &count)) break;
     }
-    return 0;
+    return count;
 }
 
 }  // namespace host

@@ -16,9 +16,12 @@ class HttpConnections {
     ~HttpConnections();
     HttpConnections(const HttpConnections&) = delete;
 
-    void watch(CURL* easy);  // before it is added to `multi`
-    bool work();             // what can be done without waiting; false: nothing
-    void endLost() const;    // of those whose server is gone; now and then
+    void watch(CURL* easy);  // before it is added
+    void add(CURL* easy);    // it begins
+    void remove(CURL* easy);
+    bool work();               // what can be done without waiting; false: nothing
+    void workWithoutEvents();  // for FTP, once a round
+    void endLost();  // now and then: of those whose server is gone, or whose network this machine has left
 
     // Bytes that were sent, or are to be, and that the other system has not confirmed.
     int bytesUnderWay(CURL* easy) const;
@@ -28,12 +31,19 @@ class HttpConnections {
   private:
     using Clock = std::chrono::steady_clock;
 
+    struct Connection {
+        curl_socket_t socket;
+        std::optional<Clock::time_point> withoutAddressSince = {};  // this machine no longer has its address
+    };
+
+    bool isStranded(const Connection& connection) const;
     static int onInterest(CURL*, curl_socket_t socket, int interest, void* all, void*);
     static int onTimer(CURLM*, long milliseconds, void* all);
 
     const int ready_;                       // an epoll
     std::optional<Clock::time_point> due_;  // when libcurl has something to do besides
-    std::vector<curl_socket_t> sockets_;
+    std::vector<Connection> connections_;
+    std::vector<CURL*> busy_;
 };
 
 }  // namespace host
