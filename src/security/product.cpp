@@ -12,6 +12,7 @@
 #include "foundation/big_endian.h"
 #include "foundation/player_globals.h"
 #include "foundation/sha256.h"
+#include "foundation/strings/base64.h"
 #include "foundation/strings/byte_text.h"
 #include "platform/host/file.h"
 #include "platform/host/system.h"
@@ -29,18 +30,6 @@ namespace {
 constexpr size_t kLongestName = 31;
 constexpr const char* kMakersHost = "www.zindo.invalid";
 constexpr const char* kDigestFile = "digest.s";
-
-std::string base64(std::string_view bytes) {
-    constexpr const char* kLetters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-    std::string text;
-    for (size_t i = 0; i < bytes.size(); i += 3) {
-        const std::string_view group = bytes.substr(i, 3);
-        uint32_t bits = 0;
-        for (size_t k = 0; k < 3; ++k) bits = bits << 8 | (k < group.size() ? uint8_t(group[k]) : 0);
-        for (size_t k = 0; k < 4; ++k) text += k <= group.size() ? kLetters[bits >> (18 - 6 * k) & 63] : '=';
-    }
-    return text;
-}
 
 // What stands in a line between these two; nothing for any other line.
 std::optional<std::string> between(std::string_view line, std::string_view start, std::string_view end) {

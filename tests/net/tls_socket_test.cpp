@@ -120,7 +120,7 @@ TEST(ConnectionAttemptTest, TheSystemAsksAfterASilentPeer) {
 }
 
 TEST(ProxyTest, EnvironmentAndExceptions) {
-    setenv("http_proxy", "http://user:word@proxy.test:3128/", 1);
+    setenv("http_proxy", "http://user:w%40rd@proxy.test:3128/", 1);
     setenv("https_proxy", "secure.test", 1);
     setenv("no_proxy", "localhost, .inner.test,10.0.0.0/8,*.star.test", 1);
     const struct {
@@ -143,6 +143,7 @@ TEST(ProxyTest, EnvironmentAndExceptions) {
         const host::Proxy proxy = host::proxyFor(each.host, each.secure);
         EXPECT_EQ(proxy.host, each.proxy) << each.host;
         EXPECT_EQ(proxy.port, each.port) << each.host;
+        EXPECT_EQ(proxy.user + " " + proxy.password, proxy.port == 3128 ? "user w@rd" : " ") << each.host;
     }
     setenv("http_proxy", "socks5://proxy.test:1080", 1);
     EXPECT_EQ(host::proxyFor("site.test", false).host, "");

@@ -275,6 +275,30 @@ TEST(HttpTest, AfterAChangeOfTheNetworkRequestsGoOverNewConnections) {
     EXPECT_EQ(status, 0);
 }
 
+TEST(HttpTest, AProxyThatRefusesIsNamedAsTheCause) {
+    const struct {
+        const char *url, *status;
+        host::HttpFailure failure;
+    } cases[] = {
+        {"https://site.test/", "407 Who?", host::HttpFailure::kProxyWantsLogin},
+        {"https://site.test/", "403 No", host::HttpFailure::kProxyRefuses},
+        {"http://site.test/", "", host::HttpFailure::kNoProxy},
+    };
+    for (const auto& each : cases) {
+        HandServer proxy;
+        int closed;
+        close(listenAtFreePort(closed));
+        setenv("https_proxy", proxy.url("").c_str(), 1);
+        setenv("http_proxy", ("http://127.0.0.1:" + std::to_string(closed)).c_str(), 1);
+        proxy.ask(each.url);
+        proxy.settle();
+        if (*each.status) proxy.answer(0, each.status);
+        proxy.settle();
+        EXPECT_EQ(host::httpFailure(proxy.transfers[0].get()), each.failure) << each.url << each.status;
+    }
+    for (const char* name : {"http_proxy", "https_proxy"}) unsetenv(name);
+}
+
 // Has one file for everybody.
 class FtpServer {
   public:

@@ -176,13 +176,20 @@ void UrlStream::refuseHeaders() {
 }
 
 std::string UrlStream::problem() const {
-    constexpr const char* kFailures[] = {"",  // by HttpFailure
-                                         ": there is no server of this name",
-                                         ": the server refuses the connection",
-                                         ": the server does not answer",
-                                         ": the server cannot show that it is the one it claims to be",
-                                         ": the connection has broken off"};
+    constexpr const char* kFailures[] = {
+        "",  // by HttpFailure
+        ": there is no server of this name",
+        ": the server refuses the connection",
+        ": the server does not answer",
+        ": the server cannot show that it is the one it claims to be",
+        ": the connection has broken off",
+        ": there is no network connection",
+        ": the proxy that is set cannot be reached",
+        ": the proxy wants a user name and a password, or others than those that are set",
+        ": the proxy refuses to connect to the server"};
+    constexpr int kProxyWantsLogin = 407;
     const int status = target().statusCode;
+    if (status == kProxyWantsLogin) return kFailures[size_t(host::HttpFailure::kProxyWantsLogin)];
     if (status == 404 || status == 410) return ": the server has no such file";
     if (status == 401 || status == 403) return ": the server does not give it to everybody";
     if (status >= 400) return ": the server reports its error " + std::to_string(status);

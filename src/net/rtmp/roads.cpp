@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "foundation/host_name.h"
+#include "foundation/strings/base64.h"
 #include "net/io/network_interfaces.h"
 #include "net/io/tls_socket.h"
 #include "net/rtmp/http_tunnel.h"
@@ -85,7 +86,10 @@ bool RtmpChannel::openThroughProxy() {
     const auto road = std::make_shared<SocketRoad>();
     if (!useRoad(road) || !road->socket.connect(proxy.host, proxy.port)) return false;
     const std::string server = uri.host + ":" + std::to_string(uri.port);
-    const std::string question = "CONNECT " + server + " HTTP/1.0\r\nHost: " + server + "\r\n\r\n";
+    std::string question = "CONNECT " + server + " HTTP/1.0\r\nHost: " + server + "\r\n";
+    if (!proxy.user.empty())
+        question += "Proxy-Authorization: Basic " + base64(proxy.user + ":" + proxy.password) + "\r\n";
+    question += "\r\n";
     std::string answer;
     if (!road->send(asBytes(question))) return false;
     while (!answer.ends_with("\r\n\r\n")) {  // what follows is the server's

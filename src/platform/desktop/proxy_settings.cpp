@@ -5,10 +5,28 @@
 namespace host {
 namespace {
 
-Proxy readProxy(const char* schema) {
-    g_autoptr(GSettings) settings = g_settings_new(schema);
+Proxy readProxy(GSettings* settings) {
     g_autofree char* host = g_settings_get_string(settings, "host");
     return {host, g_settings_get_int(settings, "port")};
+}
+
+// Only this one has a place for a user's name and password.
+Proxy readPlainProxy() {
+    g_autoptr(GSettings) settings = g_settings_new("org.gnome.system.proxy.http");
+    Proxy proxy = readProxy(settings);
+    if (!g_settings_get_boolean(settings, "use-authentication")) return proxy;
+    g_autofree char* user = g_settings_get_string(settings, "authentication-user");
+    g_autofree char* password = g_settings_get_string(settings, "authentication-password");
+    proxy.user = user;
+    proxy.password = password;
+    return proxy;
+}
+
+// It may be the same, or another that must not learn the password.
+Proxy readSecureProxy(const Proxy& plain) {
+    g_autoptr(GSettings) settings = g_settings_new("org.gnome.system.proxy.https");
+    const Proxy proxy = readProxy(settings);
+    return proxy.host == plain.host && proxy.port == plain.port ? plain : proxy;
 }
 
 }  // namespace
@@ -23,8 +41,8 @@ std::optional<ProxySettings> desktopProxySettings() {
     g_autofree char* mode = g_settings_get_string(settings, "mode");
     if (std::string_view(mode) != "manual") return std::nullopt;
 
-    ProxySettings result{
-        readProxy("org.gnome.system.proxy.http"), readProxy("org.gnome.system.proxy.https"), {}};
+    const Proxy plain = readPlainProxy();
+    ProxySettings result{plain, readSecureProxy(plain), {}};
     g_auto(GStrv) exceptions = g_settings_get_strv(settings, "ignore-hosts");
     for (char** each = exceptions; *each; ++each) result.exceptions.push_back(*each);
     return result;

@@ -34,7 +34,18 @@ struct HttpRequest {
 // silent for some minutes.
 enum class HttpState { kRunning, kEnded, kFailed };
 
-enum class HttpFailure { kNone, kUnknownHost, kRefused, kSilent, kUntrusted, kBroken };
+enum class HttpFailure {
+    kNone,
+    kUnknownHost,
+    kRefused,
+    kSilent,
+    kUntrusted,
+    kBroken,
+    kOffline,          // this machine is in no network
+    kNoProxy,          // it cannot be reached
+    kProxyWantsLogin,  // for plain http it is the status 407 instead
+    kProxyRefuses,
+};
 
 struct HttpTransfer;
 

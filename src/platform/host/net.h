@@ -9,6 +9,7 @@ namespace host {
 struct Proxy {
     std::string host;  // empty: none, ask the server itself
     int port = 0;
+    std::string user = {}, password = {};
 };
 Proxy proxyFor(const std::string& host, bool secure);  // the desktop's, else the environment's
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cerrno>
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
@@ -193,15 +194,35 @@ void setProxy(CURL* easy, const std::string& url) {
     curl_easy_setopt(easy, CURLOPT_PROXY, proxy->host.c_str());
     curl_easy_setopt(easy, CURLOPT_PROXYPORT, long{proxy->port});
     curl_easy_setopt(easy, CURLOPT_NOPROXY, "");
+    if (proxy->user.empty()) return;
+    curl_easy_setopt(easy, CURLOPT_PROXYUSERNAME, proxy->user.c_str());
+    curl_easy_setopt(easy, CURLOPT_PROXYPASSWORD, proxy->password.c_str());
 }
 
-HttpFailure failureOf(CURLcode result) {
+// Of a transfer that has found no server to talk to.
+HttpFailure whyUnreached(const HttpTransfer& transfer, CURLcode result) {
+    long systemError = 0;
+    curl_easy_getinfo(transfer.easy, CURLINFO_OS_ERRNO, &systemError);
+    const bool isUnknown = result != CURLE_COULDNT_CONNECT;
+    if ((isUnknown || systemError == ENETUNREACH) && isOffline()) return HttpFailure::kOffline;
+    const bool isSecure = transfer.site.starts_with("https:");
+    if (result == CURLE_COULDNT_RESOLVE_PROXY ||
+        !proxyFor(partOf(transfer.site, CURLUPART_HOST), isSecure).host.empty())
+        return HttpFailure::kNoProxy;
+    return isUnknown ? HttpFailure::kUnknownHost : HttpFailure::kRefused;
+}
+
+HttpFailure failureOf(const HttpTransfer& transfer, CURLcode result) {
+    constexpr long kWantsLogin = 407, kFirstError = 400;
+    long proxyStatus = 0;  // of one that was asked to lead to a server
+    curl_easy_getinfo(transfer.easy, CURLINFO_HTTP_CONNECTCODE, &proxyStatus);
+    if (proxyStatus == kWantsLogin) return HttpFailure::kProxyWantsLogin;
+    if (proxyStatus >= kFirstError) return HttpFailure::kProxyRefuses;
     switch (result) {
         case CURLE_COULDNT_RESOLVE_HOST:
         case CURLE_COULDNT_RESOLVE_PROXY:
-            return HttpFailure::kUnknownHost;
         case CURLE_COULDNT_CONNECT:
-            return HttpFailure::kRefused;
+            return whyUnreached(transfer, result);
         case CURLE_OPERATION_TIMEDOUT:
             return HttpFailure::kSilent;
         case CURLE_PEER_FAILED_VERIFICATION:
@@ -309,7 +330,7 @@ void takeEnded(Transfers& all) {
         if (result == CURLE_OK && ended->isFtp) ended->status = 200;
         const bool isWhole =
             result == CURLE_OK && ended->status && (!ended->packed || ended->packed->isWhole());
-        end(all, ended, isWhole ? HttpFailure::kNone : failureOf(result));
+        end(all, ended, isWhole ? HttpFailure::kNone : failureOf(*ended, result));
         tellThoseBehind(all, *ended);
     }
 }

@@ -56,18 +56,20 @@ bool covers(std::string_view exception, const std::string& host) {
 
 // "http://user:password@host:port" or less. Proxies that speak TLS or SOCKS themselves are not for us.
 Proxy parseProxy(const char* value) {
+    constexpr int kUsualPort = 1080;
     std::string text = value ? value : "";
     if (text.find("://") == text.npos) text.insert(0, "http://");
     const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
     if (!text.starts_with("http://") || curl_url_set(url.get(), CURLUPART_URL, text.c_str(), 0)) return {};
-    constexpr int kUsualPort = 1080;
-    char *host = nullptr, *port = nullptr;
-    curl_url_get(url.get(), CURLUPART_HOST, &host, 0);
-    curl_url_get(url.get(), CURLUPART_PORT, &port, 0);
-    const Proxy proxy = host ? Proxy{host, port ? std::atoi(port) : kUsualPort} : Proxy{};
-    curl_free(host);
-    curl_free(port);
-    return proxy;
+    const auto part = [&](CURLUPart which) {
+        char* value = nullptr;
+        curl_url_get(url.get(), which, &value, CURLU_URLDECODE);
+        const std::unique_ptr<char, decltype(&curl_free)> owned(value, curl_free);
+        return std::string(value ? value : "");
+    };
+    const std::string port = part(CURLUPART_PORT);
+    return {part(CURLUPART_HOST), port.empty() ? kUsualPort : std::atoi(port.c_str()), part(CURLUPART_USER),
+            part(CURLUPART_PASSWORD)};
 }
 
 const char* variable(const char* name, const char* otherName) {

@@ -37,10 +37,12 @@ TEST_F(RoadsTest, leadThroughTheDesktopsProxy) {
     const TlsFront tls(rtmp.port, "good");
     setenv("no_proxy", "a.localhost", 1);
     const struct {
-        const char *scheme, *status, *trace;
+        const char *scheme, *status, *trace, *user = "", *line = "";
     } cases[] = {
         {"rtmp", "200 Fine", "Connect.Success\nrtmp,false,CONNECT\n"},
         {"rtmps", "200 Fine", "Connect.Success\nrtmps,true,CONNECT\n"},
+        {"rtmp", "200 Fine", "Connect.Success\nrtmp,false,CONNECT\n", "user:word@",
+         "Proxy-Authorization: Basic dXNlcjp3b3Jk\r\n"},
         {"rtmp", "407 Who?", "Connect.ProxyAuthFailed\nConnect.Failed!\n"},
         {"rtmp", "500 Broken", "Connect.Failed!\n"},
     };
@@ -48,9 +50,10 @@ TEST_F(RoadsTest, leadThroughTheDesktopsProxy) {
         const bool isSecure = std::string(c.scheme) == "rtmps";
         ProxyFront proxy(isSecure ? tls.port : rtmp.port, c.status);
         setenv(isSecure ? "https_proxy" : "http_proxy",
-               ("http://127.0.0.1:" + std::to_string(proxy.port)).c_str(), 1);
+               ("http://" + std::string(c.user) + "127.0.0.1:" + std::to_string(proxy.port)).c_str(), 1);
         EXPECT_EQ(travel(c.scheme, 3, "CONNECT"), c.trace) << c.status;
-        EXPECT_EQ(proxy.question.text(), "CONNECT localhost:3 HTTP/1.0\r\nHost: localhost:3\r\n\r\n");
+        EXPECT_EQ(proxy.question.text(),
+                  "CONNECT localhost:3 HTTP/1.0\r\nHost: localhost:3\r\n" + std::string(c.line) + "\r\n");
     }
 }
 
