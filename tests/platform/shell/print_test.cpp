@@ -251,6 +251,9 @@ edges.filters = [new ConvolutionFilter(9, 1, [1, 0, 0, 0, 0, 0, 0, 0, 1], 2)];
         EXPECT_NE(document.find("\nNP\n"), std::string::npos) << scene.what << ": as paths";
         host::step(100);
         EXPECT_LE(difference(ofWindow(), screen), 0) << scene.what << ": the window afterwards";
+        host::setScreenDensity(2);
+        EXPECT_TRUE(printByMenu() == document) << scene.what << ": from a scaled screen";
+        host::setScreenDensity(1);
         host::sendClose(host::window(0));
     }
 }

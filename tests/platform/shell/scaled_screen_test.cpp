@@ -145,4 +145,33 @@ TEST(ScaledScreen, ShowsAsMuchAsALargerWindowAndTellsScriptsAsMuchAsASmallOne) {
     }
 }
 
+TEST(ScaledScreen, APartOfTheStageFillsItAndIsClickedWhereItIsSeen) {
+    for (const int density : {1, 2}) {
+        host::setScreenDensity(density);
+        Application application;
+        Traces traces(application);
+        StandalonePlayer* const player = application.open(makeMovie("part.zmv", R"(#movie 10 120x100 20
+#box red 10 10 FF0000
+#place red - 1 20 20
+stage.fullScreenSourceRect = new Rectangle(10, 10, 64, 32);
+stage.addEventListener("mouseDown", function(e:MouseEvent):void { trace(e.stageX, e.stageY); });
+)",
+                                                                    odc::Language::kOd3)
+                                                              .c_str());
+        host::Window* const window = host::window(0);
+        host::step(100);
+        player->setFullScreen(true);
+        host::step(100);
+        const host::Box screen = host::screenBox(window);
+        ASSERT_EQ(screen.w, 1280);  // twenty times as wide as the part, which lies between two bars
+        const int top = (screen.h - 640) / 2, x = 15 * 20, y = top + 15 * 20;
+        const host::Pixels& shown = host::frame(window);
+        EXPECT_EQ(shown.width, screen.w * density);
+        EXPECT_EQ(shown.data[y * density * shown.rowBytes / 4 + x * density] & 0xFFFFFF, 0xFF0000u);
+        host::sendMouse(window, {.kind = host::MouseInput::kDown, .x = x, .y = y, .button = 1});
+        EXPECT_EQ(traces.take(), "25 25 ");
+        host::setScreenDensity(1);
+    }
+}
+
 }  // namespace

@@ -163,14 +163,16 @@ TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
         const char *name, *attributes;
         bool anyRenderer;
         const char* logged;
+        int density = 1;  // of the screen
     };
-    constexpr Case kCases[] = {{"plain.zmv", "00", true, nullptr},
-                               {"refused.zmv", "40", false, nullptr},
-                               {"direct.zmv", "20", true, nullptr},
-                               {"gpu.zmv", "40", true, "Filling rect"}};
+    constexpr Case kCases[] = {
+        {"plain.zmv", "00", true, nullptr},           {"refused.zmv", "40", false, nullptr},
+        {"direct.zmv", "20", true, nullptr},          {"gpu.zmv", "40", true, "Filling rect"},
+        {"dense direct.zmv", "20", true, nullptr, 2}, {"dense gpu.zmv", "40", true, "Filling rect", 2}};
     std::vector<uint32_t> expected;
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.name);
+        host::setScreenDensity(test.density);
         Application application;
         application.globals.config.overrideGpuValidation = test.anyRenderer;
         application.globals.config.logGpu = true;
@@ -183,7 +185,7 @@ TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
                 .c_str());
         ASSERT_TRUE(player);
         host::step(200);
-        host::sendSize(host::window(0), 240, 160);
+        host::sendSize(host::window(0), 240 / test.density, 160 / test.density);
         host::step(100);
         const host::Pixels& shown = host::frame(host::window(0));
         std::vector<uint32_t> pixels;
@@ -203,6 +205,7 @@ TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
         const std::string lines((std::istreambuf_iterator<char>(file)), {});
         EXPECT_EQ(lines.find(test.logged ? test.logged : "GPU") != std::string::npos, test.logged != nullptr);
     }
+    host::setScreenDensity(1);
 }
 
 TEST_F(WindowTest, ObjectsFollowTheBitmapThatTheirShadersRead) {
