@@ -7,6 +7,7 @@
 #include "display/drawing/scale9_grid.h"
 #include "display/window_pixels.h"
 #include "foundation/geometry/quad_curve.h"
+#include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -89,6 +90,22 @@ class Outlines {
     DisplayObject& object_;
     Point corner_;
 };
+
+// Thin lines, and the edges of shapes, are hit on every screen where they are on one that is not scaled.
+DrawContext inWindowPixels(DrawContext context, int32_t density) {
+    Matrix scale;
+    if (context.matrix.isFloat) {
+        scale.setScaleFloat(1.0f / float(density), 1.0f / float(density));
+    } else {
+        scale.setScale(0x10000 / density, 0x10000 / density);
+    }
+    if (density > 1) context.matrix.concat(scale, &context.matrix);
+    return context;
+}
+
+Point inWindowPixels(Point point, int32_t density) {
+    return {roundToInt(double(point.x) / density), roundToInt(double(point.y) / density)};
+}
 
 // Whether the scroll rectangle of an object that lies so leaves the point open.
 bool isInFrame(const BitmapCache::State& state, const Matrix& matrix, Point point) {
@@ -178,6 +195,7 @@ DisplayObject* HitTest::findTargetAtRest(DisplayList& list, Point pixels, Displa
 // False: a scroll rectangle around the object hides the point.
 bool HitTest::placeAround(DisplayObject& object, Scale9Grid* grid, Place* out) {
     out->point = point_;
+    out->density = pictureDensity(*list_.player);
     out->context.matrix = list_.stageMatrix;
     out->context.colorTransform = list_.stageColorTransform;
     if (object.isSelfOrDescendantOf(list_.stageRoot)) out->drawnAt = Point();
@@ -236,6 +254,7 @@ void HitTest::enterPlane(DisplayObject& object, PlaceInSpace::Part part, Place* 
     inside->point = point_;
     const BitmapCache& cache = *object.ext->bitmapCache;
     inside->isFlat = cache.place->lookInto(object, part, &inside->context.matrix, &inside->point);
+    inside->density = inside->isFlat ? 1 : pictureDensity(*list_.player);
     if (!inside->isFlat || !cache.hasSurface()) {
         inside->drawnAt.reset();
     } else if (inside->drawnAt) {
@@ -300,7 +319,8 @@ void HitTest::searchChildren(DisplayObject& object, const Place& inside, Found* 
     for (DisplayObject* child = object.firstChild; child;) {
         if (masksSiblings(*child)) {
             anyMasks = true;
-            const bool open = masksPoint(*child, inside.context, inside.point, true);
+            const bool open = masksPoint(*child, inWindowPixels(inside.context, inside.density),
+                                         inWindowPixels(inside.point, inside.density), true);
             child = open ? child->nextSibling.get() : behindMasked(*child, inside.context);
             continue;
         }
@@ -352,6 +372,12 @@ bool HitTest::covers(DisplayObject& object, const Place& inside) {
             object.getCharacterBounds(true, &bounds);
         }
         return isInBounds(bounds, toSurface, inside.point);
+    }
+    if (inside.density > 1 && !inside.grid) {
+        const DrawContext context = inWindowPixels(inside.context, inside.density);
+        const Point point = inWindowPixels(inside.point, inside.density);
+        object.boundsThroughMatrix(context.matrix, &bounds);
+        return bounds.containsPoint(point) && Outlines(object, context, nullptr, std::nullopt).cover(point);
     }
     object.boundsThroughMatrix(toSurface, &bounds);
     return bounds.containsPoint(inside.point) &&

@@ -51,7 +51,8 @@ class HitTest {
         // The corner of the surface that was last drawn into there. None: something has changed since.
         std::optional<Point> drawnAt;
         bool inMask = false;
-        bool isFlat = true;  // what is in the object lies in the same plane
+        bool isFlat = true;   // what is in the object lies in the same plane
+        int32_t density = 1;  // pixels there for each of the window's
     };
     struct Found {
         bool covered = false;  // something is seen there

@@ -19,9 +19,18 @@ E 90 30 18 12
 #end
 #clip ball
 #place s - 1 scale=0.4
+#place b - 2 5 5
 #end
-#place s s 1
+#clip art
+#place s - 1
+#end
+#place art art 1
 #place b card 2 10 60 rotate=12 filter=blur:4,4,2 cache=1
+#clip under
+#place s - 1 5 5 scale=0.5 clip=3
+#place b - 2 10 5 scale=2
+#end
+#place under under 4 60 5
 #place ball ball 3 50 50 cache=1
 #text t 5 5 5 60 20
 t.type = "input";
@@ -33,16 +42,22 @@ function sum(picture) {
   return all;
 }
 function at(e) {
-  trace([e, Math.round(_xmouse), Math.round(_ymouse), Math.round(ball._xmouse), s.hitTest(_xmouse, _ymouse, true)]);
+  trace([e, Math.round(_xmouse), Math.round(_ymouse), Math.round(ball._xmouse), art.hitTest(_xmouse, _ymouse, true)]);
 }
 onMouseMove = function() { at("move"); };
 onMouseDown = function() { at("down"); trace(Selection.getCaretIndex()); };
 ball.onRelease = function() { at("ball"); };
 ball.useHandCursor = true;
+function hits(clip) {
+  var all = 0;
+  for (var x = 0; x < 120; x++) for (var y = 0; y < 100; y++) if (clip.hitTest(x, y, true)) all += x + y * 120;
+  return all;
+}
 function tell() {
+  trace([hits(under), hits(art)]);
   var m = ball.transform.concatenatedMatrix;
   trace([Stage.width, Stage.height, Math.round(m.a * 1000), m.tx, m.ty]);
-  trace(s.transform.pixelBounds);
+  trace(art.transform.pixelBounds);
   var seen = new zindo.display.BitmapData(120, 100, true, 0);
   seen.draw(_root);
   trace(sum(seen));
@@ -75,6 +90,25 @@ function at(e:MouseEvent):void {
 stage.addEventListener("mouseMove", at);
 stage.addEventListener("click", at);
 trace(stage.stageWidth, stage.stageHeight, stage.fullScreenWidth);
+var ring:Shape = new Shape(), disc:Shape = new Shape(), hole:Shape = new Shape();
+ring.graphics.lineStyle(0, 0);
+ring.graphics.drawCircle(60, 50, 33.3);
+disc.graphics.beginFill(0);
+disc.graphics.drawEllipse(10, 15, 66, 47);
+disc.rotation = 7;
+hole.graphics.beginFill(0);
+hole.graphics.drawCircle(40, 40, 25.5);
+for each (var form:Shape in [ring, disc, hole]) addChild(form);
+function hits(shape:Shape):int {
+  var all:int = 0;
+  for (var x:int = 0; x < 120; ++x)
+    for (var y:int = 0; y < 100; ++y) all += int(shape.hitTestPoint(x, y, true)) * (x + y * 120);
+  return all;
+}
+trace(hits(ring), hits(disc));
+disc.mask = hole;
+trace(hits(disc));
+for each (form in [ring, disc, hole]) removeChild(form);
 var toWindow:Matrix = card.transform.concatenatedMatrix;
 trace(toWindow.a.toFixed(5), toWindow.c.toFixed(5), toWindow.tx, toWindow.ty, card.transform.pixelBounds);
 var seen:BitmapData = new BitmapData(120, 100, true, 0);
