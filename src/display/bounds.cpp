@@ -131,10 +131,10 @@ void addFieldBorder(int scale, Rect* box) {
     if (movesDown) box->ymax += scale;
 }
 
-void addLettersAbove(DisplayObject& field, const Matrix& toDevice, const Rect& box, Rect* bounds) {
-    const int32_t reach = text_calls::reachAbove(field);
-    if (reach == 0 || box.isEmpty()) return;
-    Rect letters{box.xmin, box.xmax, saturateToInt32(int64_t{box.ymin} - reach), box.ymin};
+void addLetters(DisplayObject& field, const Matrix& toDevice, const Rect& box, Rect* bounds) {
+    if (box.isEmpty()) return;
+    Rect letters = text_calls::areaOfLetters(field, box);
+    if (letters == box) return;
     toDevice.transformRect(letters, &letters);
     bounds->unionWith(letters, bounds);
 }
@@ -203,7 +203,7 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
     if (tips) out->outset(tipReach(*tips, toDevice, lines, scale));
     if (character->kind == kEditTextKind) {
         addFieldBorder(scale, out);
-        addLettersAbove(*this, toDevice, shape, out);
+        addLetters(*this, toDevice, shape, out);
     }
     if (mayHaveSoftGlyphs(*character)) out->outset(2 * scale);
     if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);

@@ -23,7 +23,7 @@ void layOut(DisplayObject& field);        // shows its variable, which may run a
 void releaseField(DisplayObject& field);  // the object goes away, and with it the field's variable
 void invalidated(DisplayObject& field);   // its object has changed
 void resize(DisplayObject& field, bool width, double pixels);
-int32_t reachAbove(DisplayObject& field);  // how many twips its letters may stand out at the top
+Rect areaOfLetters(DisplayObject& field, const Rect& box);            // they may stand out of its box; twips
 void forgetInlineObject(DisplayObject& field, DisplayObject& child);  // of an HTML text
 // What a field gives to the snapshot of its clip's texts. False: nothing.
 bool snapshot(DisplayObject& field, std::u16string* out);

@@ -69,11 +69,15 @@ void text_calls::resize(DisplayObject& object, bool width, double pixels) {
     object.invalidate();
 }
 
-int32_t text_calls::reachAbove(DisplayObject& object) {
+Rect text_calls::areaOfLetters(DisplayObject& object, const Rect& box) {
     TextField* field = TextField::of(object);
-    if (!field) return 0;
-    const double reach = toPixels(*field, reachAboveText(*field)) * kTwipsPerPixel;
-    return std::max(toLayoutUnits(std::ceil(reach)) - TextField::kGutter, 0);
+    if (!field) return box;
+    const LetterReach reach = reachOfLetters(*field);
+    const auto beyondBox = [field](int32_t length) {
+        const double twips = toPixels(*field, length) * kTwipsPerPixel;
+        return std::max(toLayoutUnits(std::ceil(twips)) - TextField::kGutter, 0);
+    };
+    return LetterReach{beyondBox(reach.above), beyondBox(reach.below), beyondBox(reach.beside)}.around(box);
 }
 
 // Only what was a static text before the author's tool made a field of it.

@@ -25,7 +25,9 @@ class DevicePainter final : public FieldPainter {
     }
     void clip(const Rect& rect) override { picture_.clip(shifted(rect)); }
     bool shows(int32_t top, int32_t bottom) const override {
-        return bottom + shift_.y >= picture_.area().ymin && top + shift_.y <= picture_.area().ymax;
+        const int32_t reach = bottom - top;  // letters stand out of their line
+        return bottom + reach + shift_.y >= picture_.area().ymin &&
+               top - reach + shift_.y <= picture_.area().ymax;
     }
     void fillRect(const Rect& rect, uint32_t color) override { picture_.fillRect(shifted(rect), color); }
     void drawLine(Point from, Point to, uint32_t color) override {
@@ -57,8 +59,7 @@ class DevicePainter final : public FieldPainter {
         return shifted(pixels);
     }
     Rect area() const {
-        Rect text = shifted(field_.textRect);
-        text.ymin -= reachAboveText(field_);
+        const Rect text = shifted(reachOfLetters(field_).around(field_.textRect));
         if (!(field_.flags & (TextField::kBorder | TextField::kBackground))) return text;
         Rect all = box();
         all.outset(DevicePicture::lineWidth(*field_.displayObject));  // the border begins at the corners

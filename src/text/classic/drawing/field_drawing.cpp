@@ -204,6 +204,26 @@ class LineDrawing {
 
 }  // namespace
 
+// Where letters are seen: around the text's area, but not on a side where a line goes on beyond it.
+static Rect areaOfLetters(TextField& field) {
+    const Rect& text = field.textRect;
+    const LetterReach reach = reachOfLetters(field);
+    const int32_t gutter = scaleToDevice(field, TextField::kGutter);
+    Rect area = reach.around(text);
+    if (field.hasFlag(TextField::kUseOutlines) && getMaxHScroll(field) == 0)
+        area.unionWith(field.bounds, &area);
+    const int32_t end = std::min(field.scroll + getVisibleLineCount(field), field.lineCount());
+    for (int32_t index = field.scroll; index < end; ++index) {
+        const TextLine& line = field.line(index);
+        int32_t count = line.shownCount();
+        while (count > 0 && line.cells[count - 1].code == u' ') --count;
+        if (count == 0) continue;
+        if (getCharX(field, index, 0) - field.hscroll < text.xmin) area.xmin = text.xmin;
+        if (getCharX(field, index, count) - field.hscroll > text.xmax + gutter) area.xmax = text.xmax;
+    }
+    return area;
+}
+
 bool drawTextField(TextField& field, const DrawContext& context) {
     validateLayout(field);
     const bool outlines = field.hasFlag(TextField::kUseOutlines);
@@ -214,10 +234,7 @@ bool drawTextField(TextField& field, const DrawContext& context) {
     setHScroll(field, field.hscroll);
     field.changed = false;
     painter->drawBox();
-    // Glyphs of a text that fits may reach into the gutter.
-    Rect seen = !outlines || getMaxHScroll(field) > 0 ? field.textRect : field.bounds;
-    seen.ymin = std::min(seen.ymin, field.textRect.ymin - reachAboveText(field));
-    painter->clip(seen);
+    painter->clip(areaOfLetters(field));
     LineDrawing(field, *painter).drawVisibleLines();
     return painter->finish();
 }

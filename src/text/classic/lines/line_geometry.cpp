@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "text/classic/drawing/device_text_renderer.h"
@@ -138,6 +139,47 @@ double alignmentShift(TextField& field, const LineLayout& layout, int32_t index,
     return std::trunc(room * std::min(blanksBefore(std::clamp(offset, 0, line.cellCount())), gaps) / gaps);
 }
 
+// How far letters stand out of their line.
+struct Outreach {
+    double above = 0, below = 0, beside = 0;
+};
+
+// Letters that carry signs above and below themselves, or whose neighbours do: from Hebrew to Mongolian and
+// in some later blocks. Those of surrogates may be, too.
+bool isStacked(char16_t code) {
+    return (code >= 0x590 && code < 0x1E00) || (code >= 0xA800 && code < 0xAC00) ||
+           (code >= 0xD800 && code < 0xE000) || (code >= 0xFB1D && code < 0xFF00);
+}
+
+// In parts of the em, as the widest and tallest of many fonts have it.
+Outreach outreachOf(const TextField& field, const TextLine& line, const LineMetrics& metrics) {
+    constexpr double kAccentedCapital = 1.15;  // over the baseline, with two accents
+    constexpr char16_t kFirstAccented = 0x80;
+    constexpr double kTail = 0.1, kStack = 0.8;                               // beyond the line
+    constexpr double kBesideLetter = 0.12, kBesideStack = 0.5, kSlant = 0.2;  // beyond the letter's width
+    Outreach most;
+    int32_t previous = -1;
+    int highest = 0;  // level of the letters seen in that format
+    for (const TextCell& cell : line.cells) {
+        const bool stacked = isStacked(cell.code);
+        const int level = stacked ? 2 : cell.code >= kFirstAccented;
+        if (cell.format == previous && level <= highest) continue;
+        highest = level;
+        previous = cell.format;
+        const TextFormatRecord& format = field.formats[cell.format];
+        const double em = scaleToDevice(field, format.height(), true);
+        const double slant = format.styleFlags & TextFormatRecord::kItalic ? kSlant : 0;
+        if (stacked) {
+            most.above = std::max(most.above, kStack * em);
+        } else if (level) {
+            most.above = std::max(most.above, kAccentedCapital * em - metrics.ascent);
+        }
+        most.below = std::max(most.below, (stacked ? kStack : kTail) * em);
+        most.beside = std::max(most.beside, ((stacked ? kBesideStack : kBesideLetter) + slant) * em);
+    }
+    return most;
+}
+
 }  // namespace
 
 // --- Units
@@ -220,20 +262,34 @@ bool isInView(const TextField& field, double bottom) {
     return bottom < (height + 0.5) * pixel;
 }
 
-int32_t reachAboveText(TextField& field) {
-    constexpr double kTallest = 1.15;  // of the em: a capital with two accents
-    constexpr char16_t kFirstAccented = 0x80;
-    const int32_t index = std::min(field.scroll, field.lineCount() - 1);
-    int32_t tallest = 0, previous = -1;
-    for (const TextCell& cell : field.line(index).cells) {
-        if (cell.code < kFirstAccented || cell.format == previous) continue;
-        previous = cell.format;
-        tallest = std::max(tallest, field.formats[cell.format].height());
-    }
+Rect LetterReach::around(const Rect& area) const {
+    return {saturateToInt32(int64_t{area.xmin} - beside), saturateToInt32(int64_t{area.xmax} + beside),
+            saturateToInt32(int64_t{area.ymin} - above), saturateToInt32(int64_t{area.ymax} + below)};
+}
+
+LetterReach reachOfLetters(TextField& field) {
     const int32_t gutter = scaleToDevice(field, TextField::kGutter, true);
-    if (tallest == 0) return gutter;
-    const double top = kTallest * scaleToDevice(field, tallest, true);
-    return std::max(gutter, toLayoutUnits(std::ceil(top - computeLineMetrics(field, index).ascent)));
+    LetterReach reach{gutter, gutter, scaleToDevice(field, TextField::kGutter)};
+    double top = 0;
+    for (int32_t index = field.scroll; index < field.lineCount(); ++index) {
+        const LineMetrics& metrics = computeLineMetrics(field, index);
+        const double bottom = top + metrics.ascent + metrics.descent;
+        const bool fits = isInView(field, bottom);
+        if (!fits && index > field.scroll) break;
+        const Outreach letters = outreachOf(field, field.line(index), metrics);
+        const auto include = [](int32_t& side, double length) {
+            side = std::max(side, toLayoutUnits(std::ceil(length)));
+        };
+        include(reach.above, letters.above - top);
+        include(reach.beside, letters.beside);
+        if (!fits) {
+            reach.below = 0;
+        } else {
+            include(reach.below, bottom + letters.below - field.textRect.height());
+        }
+        top += metrics.height;
+    }
+    return reach;
 }
 
 int32_t countedLines(const TextField& field) {

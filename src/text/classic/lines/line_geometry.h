@@ -27,9 +27,14 @@ const LineMetrics& computeLineMetrics(TextField& field, int32_t line);
 int32_t heightOfLines(TextField& field, int32_t count);  // of the first ones, as far as there are any
 bool isInView(const TextField& field, double bottom);    // so far below the upper edge of the text's area
 
-// How far the letters of the first shown line may reach above the text's area: accents on capitals stand
-// higher than many fonts say that they go. At least the gutter, which is free.
-int32_t reachAboveText(TextField& field);
+// How far the letters of the shown lines may stand out of the text's area: slanted ones lean over the end of
+// their line, and accents and vowel signs go higher and deeper than many fonts say. At least as far as the
+// gutter, which is free; but not below a line that is itself too high.
+struct LetterReach {
+    int32_t above, below, beside;
+    Rect around(const Rect& area) const;
+};
+LetterReach reachOfLetters(TextField& field);
 
 // Lines are also broken as they are when nothing is enlarged. Is that another size than the field has?
 bool breaksUnscaled(const TextField& field);

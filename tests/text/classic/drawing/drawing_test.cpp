@@ -173,6 +173,39 @@ TEST_F(DrawingTest, CapitalsKeepTheirAccentsInTheFirstLine) {
     }
 }
 
+// Some lean over the end of their line or hang below it. What does not fit stays hidden.
+TEST_F(DrawingTest, LettersAreWholeAtAllSidesOfATightField) {
+    const std::u16string deep = u"\u064A\u064D";  // Arabic, with a vowel sign below
+    const std::tuple<std::u16string, uint32_t, ParagraphFormat::Align> cases[] = {
+        {u"W", TextFormatRecord::kItalic, ParagraphFormat::kRight},
+        {u"jf", TextFormatRecord::kItalic, ParagraphFormat::kLeft},
+        {deep, TextFormatRecord::kItalic, ParagraphFormat::kRight},
+        {deep, 0, ParagraphFormat::kLeft}};
+    for (const auto& [text, style, align] : cases) {
+        Point room{90, 60};
+        const auto draw = [&](ParagraphFormat::Align at) {
+            TextField& f = place({.flags = 0, .width = room.x, .height = room.y});
+            f.displayObject->matrix.tx = f.displayObject->matrix.ty = 300;
+            f.defaultFormat.init("_serif", -600, 0, 0xFF000000, 8);
+            f.defaultFormat.styleFlags |= style;
+            f.defaultParagraphFormat.align = at;
+            append(text);
+            repaint();
+            const Rect ink = inked();
+            room = {getTextWidth(f) + 5, getTextHeight(f) / 20 + 4};
+            setText(f, "", false);
+            repaint();
+            EXPECT_TRUE(inked().isEmpty()) << "something is left of " << text.size() << style;
+            return ink;
+        };
+        const Rect whole = draw(ParagraphFormat::kCenter), tight = draw(align);
+        EXPECT_EQ(tight.width(), whole.width()) << text.size() << style;
+        EXPECT_EQ(tight.height(), whole.height()) << text.size() << style;
+        room.x -= 9;
+        EXPECT_LT(draw(align).width(), whole.width() - 4) << text.size() << style;
+    }
+}
+
 // Else what changes beside the field would rub its border out.
 TEST_F(DrawingTest, BordersLieInTheAreaThatIsMarkedAsDrawn) {
     TextField& f = place({.flags = TextField::kBorder, .width = 39, .height = 19});
