@@ -95,9 +95,9 @@ void showComposed(Window* window, const Box& caret, PangoAttrList* looks) {
     gtk_widget_show(label);
     GtkRequisition size;
     gtk_widget_get_preferred_size(label, nullptr, &size);
-    const Pixels& view = window->picture.pixels();
-    gtk_widget_set_margin_start(label, std::clamp(caret.x, 0, std::max(view.width - size.width, 0)));
-    gtk_widget_set_margin_top(label, std::clamp(caret.y, 0, std::max(view.height - size.height, 0)));
+    const Box view = window->picture.view();
+    gtk_widget_set_margin_start(label, std::clamp(caret.x, 0, std::max(view.w - size.width, 0)));
+    gtk_widget_set_margin_top(label, std::clamp(caret.y, 0, std::max(view.h - size.height, 0)));
 }
 
 void forgetComposed(Window* window) {

@@ -27,6 +27,7 @@ void setFolder(Folder which, const char* path);  // until then every folder lies
 // What a user does. The player hears of it before the call returns.
 void sendKey(Window* window, const KeyInput& input);
 void compose(Window* window, const std::string& word);  // of which an input method shows so much by now
+Box caret(Window* window);                              // where it does so; empty: nobody writes
 void sendMouse(Window* window, const MouseInput& input);
 void sendSize(Window* window, int w, int h);
 void sendActive(Window* window, bool on);

@@ -203,6 +203,10 @@ void compose(Window* window, const std::string& word) {
     window->composedIn = place ? place->field : nullptr;
 }
 
+Box caret(Window* window) {
+    return window->events->writingPlace().value_or(WritingPlace()).caret;
+}
+
 std::string takeComposed(const void* field) {
     const auto window = std::ranges::find(windows, field, &Window::composedIn);
     return window == windows.end() ? std::string() : std::exchange((*window)->composed, {});

@@ -108,7 +108,8 @@ Rect caretInWindow(TextField& field) {
     Point corner;  // of the window, in the object's picture
     object->stagePointToObjectPixels(&corner);
     caret.offset(-corner.x, -corner.y);
-    return caret;
+    const int32_t density = pictureDensity(field.player);
+    return {caret.xmin / density, caret.xmax / density, caret.ymin / density, caret.ymax / density};
 }
 
 TextPosition caretPositionAt(TextField& field, Point point) {

@@ -581,6 +581,45 @@ stage.addEventListener("keyDown", function(e:*):void { removeChild(b); stage.foc
     }
 }
 
+TEST_F(WindowTest, InputMethodsKnowWhereTheCaretIs) {
+    const auto isNear = [](host::Box a, host::Box b) {
+        return std::abs(a.x - b.x) < 3 && std::abs(a.y - b.y) < 3 && std::abs(a.h - b.h) < 3;
+    };
+    for (const bool isCached : {false, true}) {
+        Application application;
+        ASSERT_TRUE(application.open(makeMovie("caret.zmv", R"(#movie 8 200x200
+createEmptyMovieClip("c", 1);
+c._x = 10;
+c.createTextField("t", 1, 20, 40, 100, 34);
+c.t.type = "input";
+c.t.multiline = true;
+c.t.text = "one\ntwo\nthree\n";
+Selection.setFocus(c.t);
+Selection.setSelection(0, 0);
+c.cacheAsBitmap = )" + std::string(isCached ? "true;" : "false;"))
+                                         .c_str()));
+        host::Window* const window = host::window(0);
+        host::step(100);
+        const host::Box first = host::caret(window);
+        EXPECT_TRUE(isNear(first, {32, 42, 0, 14})) << first.x << "," << first.y << " " << first.h;
+        constexpr uint8_t kDown = 0x7D;
+        for (int i = 0; i < 3; ++i) host::sendKey(window, {.key = kDown});
+        const host::Box last = host::caret(window);  // the lines above have scrolled away
+        EXPECT_TRUE(isNear(last, {32, first.y + first.h, 0, first.h})) << last.x << "," << last.y;
+
+        host::sendSize(window, 400, 400);
+        host::step(100);
+        const host::Box larger = host::caret(window);
+        EXPECT_TRUE(isNear(larger, {64, 2 * last.y, 0, 2 * last.h})) << larger.x << "," << larger.y;
+        host::setScreenDensity(2);
+        host::sendSize(window, 400, 400);
+        host::step(100);
+        const host::Box denser = host::caret(window);
+        EXPECT_TRUE(isNear(denser, larger)) << denser.x << "," << denser.y << " " << denser.h;
+        host::setScreenDensity(1);
+    }
+}
+
 // Signs that the system has made with keys of another meaning: accents, keypads, input methods.
 TEST_F(WindowTest, AFieldGetsTheSignThatTheSystemHasMade) {
     Application application;
