@@ -248,6 +248,37 @@ TEST_F(Files, ReadAndWrittenHere) {
               "select\nopen\nselect\nopen\ncomplete\nnull\nend\n");
 }
 
+// Whoever has packed a game may have laid links beside it, and files of other names.
+TEST_F(Files, SavingReplacesExactlyWhatHasTheChosenName) {
+    namespace fs = std::filesystem;
+    const std::string start = writeFile("home/start", "the user's"),
+                      folder = fs::path(start).parent_path() / "game/";
+    const std::string scores = writeFile("home/game/Scores.txt", "his best"),
+                      own = writeFile("home/game/own", "secret"),
+                      shared = writeFile("home/game/shared", "old");
+    for (const char* const link : {"link", "lost", ".zindo-0.part"})
+        fs::create_symlink(std::string(link) == "lost" ? start + "2" : start, folder + link);
+    fs::permissions(own, fs::perms::owner_read | fs::perms::owner_write);
+    fs::permissions(shared, fs::perms::all);
+    serve("a/file", "new");
+    for (const std::string& script :
+         {second("on.complete = function() { trace('end'); }; f.save('new', 'x');"),
+          first("f.onComplete = function() { trace('end'); }; f.download('$a/file', 'x');")}) {
+        for (const char* const name : {"link", "lost", "new", "scores.txt", "own", "shared"}) {
+            EXPECT_TRUE(run(script, {{folder + name}}).ends_with("end\n")) << name;
+            EXPECT_EQ(readFile(folder + name), "new") << name;
+            EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(folder + name))) << name;
+        }
+        EXPECT_EQ(readFile(start), "the user's");
+        EXPECT_FALSE(fs::exists(start + "2"));
+        EXPECT_EQ(readFile(scores), "his best");
+        EXPECT_EQ(fs::status(own).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+        EXPECT_EQ(fs::status(shared).permissions() & (fs::perms::owner_exec | fs::perms::others_write),
+                  fs::perms::none);
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 8);  // nothing is left over
+    }
+}
+
 TEST_F(Files, AFileIsWrittenThoughThePlayerEnds) {
     const std::string saved = writeFile("drawing", "older");
     const std::string lines = run(second("var text = 'x'; while (text.length < 1 << 25) text += text;"

@@ -7,8 +7,8 @@
 class FileSystem;
 class PlatformFileWriter;
 
-// A file that the user has chosen a place for. What is there already stays until the new one is whole.
-// Any thread, one at a time.
+// A file that the user has chosen a place for. What has exactly that name stays until the new one is whole;
+// where that is a link, the file that it leads to stays for good. Any thread, one at a time.
 class SaveFile {
   public:
     SaveFile(FileSystem& files, const std::string& path);

@@ -6,12 +6,14 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <span>
 
 #include "memory/script_thread.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
+#include "platform/host/file.h"
 
 namespace host {
 namespace {
@@ -68,9 +70,12 @@ bool wantsPdf(const GtkJob& job, const std::string& output) {
     return format ? !std::strcmp(format, "pdf") : output.ends_with(".pdf");
 }
 
-bool copyFile(const std::string& from, const std::string& to) {
-    std::error_code error;
-    return std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing, error);
+// Into a file that is there, which stays as closed to others as it is.
+bool copyInto(const std::string& to, const std::string& from) {
+    std::ofstream file(to, std::ios::binary);
+    file << std::ifstream(from, std::ios::binary).rdbuf();
+    file.close();
+    return bool(file);
 }
 
 bool moveFile(const std::string& from, const std::string& to) {
@@ -88,7 +93,7 @@ struct Delivery {
         : job(job),
           output(outputFile(*job)),
           document(std::string(path) + ".sent"),
-          made(output.empty() ? document + ".pdf" : output + ".part"),
+          made(output.empty() ? document + ".pdf" : createSuccessor(output)),
           whenFailed(whenFailed) {
         ++underWay;
     }
@@ -219,10 +224,10 @@ PrintJob* choosePrinter(Window* window, int firstPage, int lastPage) {
 bool printFile(PrintJob* job, const char* path, void (*whenFailed)()) {
     assert(script_thread::isCurrent());
     auto delivery = std::make_unique<Delivery>(static_cast<GtkJob*>(job), path, whenFailed);
-    if (!moveFile(path, delivery->document)) return false;
+    if (delivery->made.empty() || !moveFile(path, delivery->document)) return false;
     const bool isFile = !delivery->output.empty();
     if (!wantsPdf(*delivery->job, delivery->output) && isFile)
-        return copyFile(delivery->document, delivery->made) && moveFile(delivery->made, delivery->output);
+        return copyInto(delivery->made, delivery->document) && moveFile(delivery->made, delivery->output);
     const bool isOnItsWay = wantsPdf(*delivery->job, delivery->output)
                                 ? startConversion(delivery.get())
                                 : sendToPrinter(delivery.get(), delivery->document);

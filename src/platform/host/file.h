@@ -27,6 +27,11 @@ std::string existingPath(const std::string& path);
 // included. False: that is as it was. Nobody ever finds half of it there, whatever ends the program.
 bool replaceFile(const std::string& path, std::span<const uint8_t> bytes);
 
+// Makes an empty file beside the path, which takes that name by renaming once it is written. Nobody can know
+// its own name, so no link waits there to lead elsewhere. It is closed to all whom the present file is closed
+// to. Its path; empty: it cannot be made.
+std::string createSuccessor(const std::string& path);
+
 // Notes on the file where it was downloaded from; an existing mark stays. True also where the file system
 // cannot hold marks. Either address may be null or empty.
 bool markDownloaded(const std::string& path, const char* dataUrl, const char* originUrl);

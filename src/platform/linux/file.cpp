@@ -13,6 +13,8 @@
 #include <memory>
 #include <string_view>
 
+#include "foundation/noise.h"
+
 namespace host {
 namespace {
 
@@ -84,6 +86,21 @@ bool replaceFile(const std::string& path, std::span<const uint8_t> bytes) {
     if (isWhole && isClosed && rename(successor.c_str(), path.c_str()) == 0) return true;
     unlink(successor.c_str());
     return false;
+}
+
+std::string createSuccessor(const std::string& path) {
+    constexpr mode_t kOwner = S_IRUSR | S_IWUSR, kAll = kOwner | S_IRGRP | S_IWGRP | S_IROTH | S_IWOTH;
+    struct stat present;
+    const bool isFile = lstat(path.c_str(), &present) == 0 && S_ISREG(present.st_mode);
+    uint64_t number;
+    if (!fillRandomSeed(&number, sizeof number)) return {};
+    std::string successor =
+        path.substr(0, path.rfind('/') + 1) + ".zindo-" + std::to_string(number) + ".part";
+    const int file = open(successor.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
+                          isFile ? kAll & (present.st_mode | kOwner) : kAll);
+    if (file < 0) return {};
+    close(file);
+    return successor;
 }
 
 bool markDownloaded(const std::string& path, const char* dataUrl, const char* originUrl) {
