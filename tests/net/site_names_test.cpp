@@ -162,6 +162,8 @@ TEST_F(SiteNames, OfSeveralAlphabetsAreShownInPlainLetters) {
         {"\u0430\u0440\u0440\u04CF\u0435.com", "xn--80ak6aa92e.com"},
         {"\u0251pple.com", "xn--pple-p5b.com"},
         {"my-bank.example", "my-bank.example"},
+        {"www.my-Iibrary.example", "www.my-iibrary.example"},
+        {"\u041F\u041E\u0447\u0442\u0430.\u0440\u0444", "\u043F\u043E\u0447\u0442\u0430.\u0440\u0444"},
         {"fu\u00DFball-b\u00E4lle.example", "fu\u00DFball-b\u00E4lle.example"},
         {"b\u00FCcher.example", "b\u00FCcher.example"},
         {"\u043F\u043E\u0447\u0442\u0430.\u0440\u0444", "\u043F\u043E\u0447\u0442\u0430.\u0440\u0444"},

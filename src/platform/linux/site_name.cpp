@@ -1,6 +1,7 @@
 #include "platform/host/site_name.h"
 
 #include <libpsl.h>
+#include <unicode/ucasemap.h>
 #include <unicode/uidna.h>
 #include <unicode/uspoof.h>
 
@@ -16,6 +17,18 @@ namespace {
 
 bool isAscii(const std::string& text) {
     return std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
+}
+
+// A capital I looks like a small l.
+std::string inSmallLetters(const std::string& name) {
+    UErrorCode error = U_ZERO_ERROR;
+    const std::unique_ptr<UCaseMap, decltype(&ucasemap_close)> cases(ucasemap_open("", 0, &error),
+                                                                     ucasemap_close);
+    std::string small(name.size() * 3, '\0');  // no letter grows further
+    const int32_t length = ucasemap_utf8ToLower(cases.get(), small.data(), int32_t(small.size()), name.data(),
+                                                int32_t(name.size()), &error);
+    small.resize(U_SUCCESS(error) ? size_t(length) : 0);
+    return small;
 }
 
 // Looks the same as a name in plain letters, as "аррӏе" does.
@@ -70,8 +83,7 @@ std::string inPlainLetters(const std::string& name) {
 }
 
 // Where the part begins that its owner has registered. Other names are their owners' as a whole.
-size_t registeredPart(std::string name) {
-    std::ranges::transform(name, name.begin(), lowerAscii);
+size_t registeredPart(const std::string& name) {
     const char* const part = psl_registrable_domain(psl_builtin(), name.c_str());
     return part ? name.size() - std::strlen(part) : 0;
 }
@@ -83,7 +95,8 @@ bool isPublicSuffix(const std::string& name) {
 }
 
 std::string shownSiteName(const std::string& name) {
-    return isAscii(name) || !isDeceptive(name) ? name : inPlainLetters(name);
+    const std::string shown = inSmallLetters(name);
+    return isAscii(shown) || !isDeceptive(shown) ? shown : inPlainLetters(shown);
 }
 
 std::vector<std::string> siteNamesToFit(const std::string& name) {
