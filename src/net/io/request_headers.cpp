@@ -57,11 +57,20 @@ bool isPlainForm(const std::string& type, const std::string& body) {
     return body.compare(at, 2, "--") == 0;
 }
 
+// Sites take JSON, for example, for their own pages': a form elsewhere could not send it. Texts can be sent
+// by forms, and XML movies have always sent to everybody. Some servers look for a type anywhere in the field.
+bool isForEverybody(const std::string& type) {
+    const std::string first = type.substr(0, type.find_first_of("; ,"));
+    const bool isKnown = first.empty() || first == kFormType || first.starts_with("text/") ||
+                         first.ends_with("/xml") || first.ends_with("+xml");
+    return isKnown && type.find("json") == type.npos && type.find("application/", 1) == type.npos;
+}
+
 bool bodyNeedsPermission(const UrlRequest& request) {
     if (!request.postLength) return false;
     const std::string type = lowered(
         HttpHeaderBlock(request.headers.text(), HttpHeaderBlock::kWithContentType).getValue("Content-Type"));
-    if (type.find("multipart") == type.npos) return false;
+    if (type.find("multipart") == type.npos) return !isForEverybody(type);
     return !isPlainForm(type,
                         lowered({reinterpret_cast<const char*>(request.postData.get()), request.postLength}));
 }

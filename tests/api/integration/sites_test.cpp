@@ -365,6 +365,47 @@ TEST_F(Sites, HeadersAndFilesOfScriptsReachOnlyServersThatPermitThem) {
     }
 }
 
+// As sites take JSON for their own pages'. "b" permits nothing, "c" to read its data.
+TEST_F(Sites, WhatNoFormCouldSendReachesOnlyServersThatLetTheMovieIn) {
+    const std::pair<const char*, bool> types[] = {{"application/json", false},
+                                                  {"Application/JSON; charset=utf-8", false},
+                                                  {"application/vnd.api+json", false},
+                                                  {"text/json", false},
+                                                  {"text/plain; application/json", false},
+                                                  {"application/octet-stream", false},
+                                                  {"application/x-www-form-urlencoded", true},
+                                                  {"text/plain; charset=utf-8", true},
+                                                  {"text/xml", true},
+                                                  {"application/soap+xml", true}};
+    std::string list;
+    for (const auto& [type, goesEverywhere] : types) list += std::string(type) + "|";
+    playOd3("var types:Array = '" + list + R"('.split("|");
+        types.pop();
+        for (var i:int = 0; i < types.length; i++) for each (var site:String in ["$a/", "$b/", "$c/"]) {
+            var request:URLRequest = new URLRequest(site + "send" + i);
+            request.method = "POST";
+            request.contentType = types[i];
+            request.data = '{"a":1}';
+            sendToURL(request);
+            steps.push(function(request:URLRequest, site:String, i:int):Function { return function():void {
+                request.url = site + "load" + i;
+                var loader:Loader = new Loader();
+                function ended(e:Event):void { next(); }
+                loader.contentLoaderInfo.addEventListener("ioError", ended);
+                loader.contentLoaderInfo.addEventListener("securityError", ended);
+                loader.load(request);
+            }; }(request, site, i));
+        })");
+    for (size_t i = 0; i < std::size(types); ++i) {
+        for (const char* const way : {"send", "load"}) {
+            const std::string name = way + std::to_string(i);
+            EXPECT_EQ(requestsFor("a/" + name).size(), 1u) << name;
+            EXPECT_EQ(requestsFor("b/" + name).size(), types[i].second) << name << " " << types[i].first;
+            EXPECT_EQ(requestsFor("c/" + name).size(), 1u) << name;
+        }
+    }
+}
+
 TEST_F(Sites, AddressesStartAtTheMovieThatAsksButInTheFirstMachineAtTheMainMovie) {
     // Each line asks for the file with its name.
     const std::string second = R"(
