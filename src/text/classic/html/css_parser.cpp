@@ -105,9 +105,9 @@ std::string parseCssFontFamily(std::string_view source) {
     std::string list;
     for (Scanner text(source); !text.atEnd();) {
         text.skipSpaces();
-        const bool quoted = text.take('"');
-        const std::string_view item = text.takeUntil(quoted ? "\"" : ",");
-        if (quoted && text.take('"')) text.skipSpaces();
+        const char quote = text.take('"') ? '"' : text.take('\'') ? '\'' : '\0';
+        const std::string_view item = text.takeUntil(quote ? std::string_view(&quote, 1) : ",");
+        if (quote && text.take(quote)) text.skipSpaces();
         if (item.empty() || !(text.take(',') || text.atEnd())) break;
         list += (list.empty() ? "" : ",") + familyFor(item);
     }
