@@ -20,7 +20,7 @@ namespace {
 
 bool draw(DisplayObject& object, const CharacterKindOps::DrawRequest& request) {
     TextField* field = TextField::of(object);
-    return !field || drawTextField(*field, request.context);
+    return !field || drawTextField(*field, request.context, request.clipOnly);
 }
 
 void bounds(const DisplayObject& object, bool, Rect* out) {

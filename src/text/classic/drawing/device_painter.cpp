@@ -16,8 +16,8 @@ namespace {
 class DevicePainter final : public FieldPainter {
   public:
     // `shift` leads from where the field is laid out to where it is drawn.
-    DevicePainter(TextField& field, const DrawContext& context, Point shift)
-        : field_(field), context_(context), shift_(shift), picture_(*field.displayObject, area()) {}
+    DevicePainter(TextField& field, const DrawContext& context, Point shift, bool asMask)
+        : field_(field), context_(context), shift_(shift), picture_(*field.displayObject, area(asMask)) {}
 
     void drawBox() override {
         if (field_.hasFlag(TextField::kBackground)) picture_.fillRect(box(), field_.backgroundColor);
@@ -58,8 +58,8 @@ class DevicePainter final : public FieldPainter {
         field_.deviceMatrix.transformRect(field_.bounds, &pixels);
         return shifted(pixels);
     }
-    Rect area() const {
-        const Rect text = shifted(reachOfLetters(field_).around(field_.textRect));
+    Rect area(bool asMask) const {
+        const Rect text = shifted(asMask ? field_.textRect : reachOfLetters(field_).around(field_.textRect));
         if (!(field_.flags & (TextField::kBorder | TextField::kBackground))) return text;
         Rect all = box();
         all.outset(DevicePicture::lineWidth(*field_.displayObject));  // the border begins at the corners
@@ -82,7 +82,7 @@ bool isSameScale(const Matrix& a, const Matrix& b) {
 
 }  // namespace
 
-std::unique_ptr<FieldPainter> newDevicePainter(TextField& field, const DrawContext& context) {
+std::unique_ptr<FieldPainter> newDevicePainter(TextField& field, const DrawContext& context, bool asMask) {
     Matrix toPixels;
     field.displayObject->targetRaster()->unscaleMatrix(context.matrix, &toPixels);
     if (!toPixels.isPositiveScaleOnly()) return nullptr;
@@ -90,5 +90,5 @@ std::unique_ptr<FieldPainter> newDevicePainter(TextField& field, const DrawConte
     if (!isSameScale(toPixels, field.deviceMatrix)) validateLayoutAt(field, toPixels);
     const Point shift{toLayoutUnits(double(toPixels.tx) - field.deviceMatrix.tx),
                       toLayoutUnits(double(toPixels.ty) - field.deviceMatrix.ty)};
-    return std::make_unique<DevicePainter>(field, context, shift);
+    return std::make_unique<DevicePainter>(field, context, shift, asMask);
 }

@@ -224,11 +224,11 @@ static Rect areaOfLetters(TextField& field) {
     return area;
 }
 
-bool drawTextField(TextField& field, const DrawContext& context) {
+bool drawTextField(TextField& field, const DrawContext& context, bool asMask) {
     validateLayout(field);
     const bool outlines = field.hasFlag(TextField::kUseOutlines);
     const std::unique_ptr<FieldPainter> painter =
-        (outlines ? newOutlinePainter : newDevicePainter)(field, context);
+        (outlines ? newOutlinePainter : newDevicePainter)(field, context, asMask);
     if (!painter) return true;
     setScroll(field, field.scroll);
     setHScroll(field, field.hscroll);

@@ -27,7 +27,8 @@ class FieldPainter {
     virtual bool finish() = 0;  // false: a font's data are damaged
 };
 
-// For embedded fonts, from their outlines or with advanced anti-aliasing.
-std::unique_ptr<FieldPainter> newOutlinePainter(TextField& field, const DrawContext& context);
-// For the device's fonts, by the platform. Null: they cannot be turned or mirrored.
-std::unique_ptr<FieldPainter> newDevicePainter(TextField& field, const DrawContext& context);
+// For embedded fonts, from their outlines or with advanced anti-aliasing. As a mask the field is its letters.
+std::unique_ptr<FieldPainter> newOutlinePainter(TextField& field, const DrawContext& context, bool asMask);
+// For the device's fonts, by the platform. Null: they cannot be turned or mirrored. As a mask the field is
+// the area of its text.
+std::unique_ptr<FieldPainter> newDevicePainter(TextField& field, const DrawContext& context, bool asMask);

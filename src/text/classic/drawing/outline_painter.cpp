@@ -30,8 +30,9 @@ float tallestLine(TextField& field) {  // of those from the first that is shown
 
 class OutlinePainter final : public FieldPainter {
   public:
-    OutlinePainter(TextField& field, const DrawContext& context)
+    OutlinePainter(TextField& field, const DrawContext& context, bool asMask)
         : field_(field),
+          asMask_(asMask),
           toDevice_(context.matrix),
           raster_(*field.displayObject->targetRaster()),
           drawing_(*field.displayObject, context, nullptr),
@@ -42,6 +43,7 @@ class OutlinePainter final : public FieldPainter {
     }
 
     void drawBox() override {
+        if (asMask_) return;
         if (field_.hasFlag(TextField::kBackground)) fillRect(field_.bounds, field_.backgroundColor);
         if (!field_.hasFlag(TextField::kBorder)) return;
         beginLine(field_.borderColor);
@@ -61,6 +63,7 @@ class OutlinePainter final : public FieldPainter {
     }
 
     void fillRect(const Rect& rect, uint32_t color) override {
+        if (asMask_) return;
         drawing_.setMatrix(toDevice_);
         drawing_.setFills(newFill(color), nullptr);
         drawing_.addRect(rect);
@@ -68,6 +71,7 @@ class OutlinePainter final : public FieldPainter {
     }
 
     void drawLine(Point from, Point to, uint32_t color) override {
+        if (asMask_) return;
         Rect span{from.x, to.x, from.y, to.y};
         span = {std::max(span.xmin, clip_.xmin), std::min(span.xmax, clip_.xmax),
                 std::max(span.ymin, clip_.ymin), std::min(span.ymax, clip_.ymax)};
@@ -157,6 +161,7 @@ class OutlinePainter final : public FieldPainter {
     }
 
     TextField& field_;
+    const bool asMask_;
     const Matrix toDevice_;
     const Raster& raster_;
     OutlineDrawing drawing_;
@@ -169,6 +174,6 @@ class OutlinePainter final : public FieldPainter {
 
 }  // namespace
 
-std::unique_ptr<FieldPainter> newOutlinePainter(TextField& field, const DrawContext& context) {
-    return std::make_unique<OutlinePainter>(field, context);
+std::unique_ptr<FieldPainter> newOutlinePainter(TextField& field, const DrawContext& context, bool asMask) {
+    return std::make_unique<OutlinePainter>(field, context, asMask);
 }

@@ -72,6 +72,18 @@ TEST_F(DrawingTest, TextIsCutOffAtItsAreaButTheBoxIsNot) {
     EXPECT_NE(at(40, 0), kRed);
 }
 
+TEST_F(DrawingTest, AMaskIsTheLettersWithoutTheirBox) {
+    TextField& f = place({.flags = TextField::kUseOutlines | TextField::kBorder | TextField::kBackground,
+                          .more = "#box red 120 80 FF0000\n#place red - 2\n"});
+    f.defaultFormat.styleFlags |= TextFormatRecord::kUnderline;
+    append(u"ab c");
+    f.displayObject->setClipDepth(2);
+    player->child(2)->invalidate();
+    repaint();
+    EXPECT_EQ(glyphs(0), "rr.r........");
+    EXPECT_EQ(inked().height(), 9);
+}
+
 TEST_F(DrawingTest, SelectionCaretUnderlineAndBullet) {
     TextField& f = place({.flags = TextField::kUseOutlines | TextField::kBorder});
     append(u"ab cd");
