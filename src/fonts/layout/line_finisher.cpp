@@ -162,13 +162,13 @@ void AtomTable::addAtom(GlyphRun& run, int start, int end) {
     }
     add(leftEdge, rightEdge, run.boundary(start), run.boundary(end), level);
     if (GlyphRun* group = first.group()) {
-        Atom& atom = atoms.back();
-        atom.nested = std::make_unique<AtomTable>(build(*group, 0, group->count()));
-        atom.nested->top = first.extras->groupBaselines.top;
-        atom.nested->bottom = first.extras->groupBaselines.bottom;
-        atom.rotation = first.rotation;
-        atom.penX = first.penX;
-        atom.penY = first.penY;
+        auto nested = std::make_unique<AtomTable>(build(*group, 0, group->count()));
+        nested->top = first.extras->groupBaselines.top;
+        nested->bottom = first.extras->groupBaselines.bottom;
+        nested->penX = first.penX;
+        nested->penY = first.penY;
+        nested->rotation = first.rotation;
+        atoms.back().nested = std::move(nested);
     }
 }
 

@@ -25,11 +25,7 @@ struct AtomTable {
         uint32_t textBegin, textEnd;
         uint8_t level;
         bool wordBoundaryOnLeft;
-
-        // Of a group: its own atoms, measured from its pen and turned.
-        std::unique_ptr<AtomTable> nested = nullptr;
-        Rotation rotation = Rotation::kNone;
-        int32_t penX = 0, penY = 0;
+        std::unique_ptr<AtomTable> nested = nullptr;  // of a group: its own atoms
     };
 
     static AtomTable build(GlyphRun& run, int start, int end);
@@ -38,7 +34,11 @@ struct AtomTable {
 
     std::vector<Atom> atoms;
     int32_t right = 0;
-    int32_t top = 0, bottom = 0;  // of a group
+
+    // Of a group, which is turned and measured from its pen
+    int32_t top = 0, bottom = 0;
+    int32_t penX = 0, penY = 0;
+    Rotation rotation = Rotation::kNone;
 
   private:
     void add(int32_t leftEdge, int32_t rightEdge, TextPosition begin, TextPosition end, uint8_t level);

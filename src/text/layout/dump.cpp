@@ -177,9 +177,9 @@ class Dump {
             begin("cursor").length("x", atom.left).empty();
             begin("cluster").length("c", atom.center);
             if (const AtomTable* const nested = atom.nested.get()) {
-                number("bidi", 0).number("r", int(atom.rotation));
-                length("xP", atom.penX)
-                    .length("yP", atom.penY)
+                number("bidi", 0).number("r", int(nested->rotation));
+                length("xP", nested->penX)
+                    .length("yP", nested->penY)
                     .length("a", nested->top)
                     .length("d", nested->bottom);
                 open();

@@ -1,4 +1,4 @@
-// Atoms are the parts of a line that a caret cannot enter. They are worked out when somebody asks.
+// Atoms are the parts of a line that a caret cannot enter.
 #include <algorithm>
 
 #include "api/geom/values.h"
@@ -38,18 +38,18 @@ const fonts::GlyphRecord* findGraphic(const fonts::GlyphRun& run, int start, int
     return nullptr;
 }
 
-const fonts::GlyphRecord* graphicRecord(const TextLineObject& line, uint32_t charIndex) {
-    if (!line.hasGraphicElement) return nullptr;
-    return findGraphic(line.records, 0, line.records.count(), charIndex);
-}
-
 }  // namespace
+
+const fonts::GlyphRecord* TextLineObject::graphicRecord(uint32_t charIndex) const {
+    return hasGraphicElement ? findGraphic(graphicRecords_, 0, graphicRecords_.count(), charIndex) : nullptr;
+}
 
 void TextLineObject::addAtoms(const fonts::AtomTable& table, layout::Offset origin, Rotation rotation) {
     for (size_t i = 0; i < table.atoms.size(); ++i) {
         const fonts::AtomTable::Atom& atom = table.atoms[i];
-        if (atom.nested) {
-            addAtoms(*atom.nested, origin.moved(atom.penX, atom.penY, rotation), rotation + atom.rotation);
+        if (const fonts::AtomTable* const nested = atom.nested.get()) {
+            addAtoms(*nested, origin.moved(nested->penX, nested->penY, rotation),
+                     rotation + nested->rotation);
         } else {
             atoms_.push_back({&table, i, origin, rotation});
         }
@@ -58,23 +58,24 @@ void TextLineObject::addAtoms(const fonts::AtomTable& table, layout::Offset orig
 
 const std::vector<LineAtom>& TextLineObject::atoms() {
     if (!textBlock || !context) PlayerToplevel::of(this).throwIllegalOperationError(ErrorId::kStaticTextLine);
-    if (!atomTable_) {
-        atomTable_ = std::make_unique<fonts::AtomTable>(fonts::AtomTable::build(records, 0, records.count()));
-        atomTable_->top = line.baselines.top;
-        atomTable_->bottom = line.baselines.bottom;
-        addAtoms(*atomTable_, {}, lineRotation);
-    }
+    if (atoms_.empty()) addAtoms(atomTable_, {}, lineRotation);
     return atoms_;
 }
 
 void TextLineObject::flushAtoms() {
-    atoms_.clear();
-    atomTable_.reset();
+    atoms_ = {};
+}
+
+void TextLineObject::keepRecords(fonts::GlyphRun& run) {
+    atomTable_ = fonts::AtomTable::build(run, line.start, line.end);
+    atomTable_.top = line.baselines.top;
+    atomTable_.bottom = line.baselines.bottom;
+    if (!context->graphics.empty()) graphicRecords_ = run.copy(line.start, line.end);
 }
 
 TextLineObject::Bounds TextLineObject::boundsOf(const LineAtom& atom) const {
     int32_t top = atom.table->top, bottom = atom.table->bottom;
-    if (const fonts::GlyphRecord* const graphic = graphicRecord(*this, atom->textBegin)) {
+    if (const fonts::GlyphRecord* const graphic = graphicRecord(atom->textBegin)) {
         const fonts::InlineBox box = graphic->extras->box.rotated(graphic->rotation);
         top = std::max(top, box.top + graphic->penY);
         bottom = std::min(bottom, box.bottom + graphic->penY);
@@ -88,7 +89,7 @@ TextLineObject::Bounds TextLineObject::boundsOf(const LineAtom& atom) const {
 }
 
 GraphicElementObject* TextLineObject::graphicAt(uint32_t charIndex) const {
-    const fonts::GlyphRecord* const graphic = graphicRecord(*this, charIndex);
+    const fonts::GlyphRecord* const graphic = graphicRecord(charIndex);
     return graphic ? context->graphics[graphic->format].get() : nullptr;
 }
 

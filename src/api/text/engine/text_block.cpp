@@ -248,9 +248,9 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
 
     auto* const line = top.constructInternal<TextLineObject>(TextLineNatives::kClass);
     line->line = *broken;
-    line->records = paragraph.run.copy(broken->start, broken->end);
     line->textBlock = this;
     line->context = context;
+    line->keepRecords(paragraph.run);
     line->lineRotation = lineRotation;
     line->specifiedWidth = width;
     line->lineOffset = lineOffset;

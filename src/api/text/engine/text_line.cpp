@@ -29,7 +29,8 @@ void TextLineObject::setValidity(Validity value) {
     if (value != Validity::kStatic) return;
     textBlock = nullptr;
     context = nullptr;
-    records = {};
+    atomTable_ = {};
+    graphicRecords_ = {};
 }
 
 uint64_t TextLineObject::size() const {

@@ -29,6 +29,8 @@ class TextLineObject final : public DisplayObjectContainerObject {
         const fonts::AtomTable::Atom* operator->() const { return &table->atoms[index]; }
         bool follows(const LineAtom& other) const { return table == other.table && index == other.index + 1; }
     };
+    // What atoms need to know of the line's part of that run, which goes on changing.
+    void keepRecords(fonts::GlyphRun& run);
     const std::vector<LineAtom>& atoms();  // IllegalOperationError 2168 for a static line
     void flushAtoms();
     struct Bounds {
@@ -42,7 +44,6 @@ class TextLineObject final : public DisplayObjectContainerObject {
     Member<TextLineObject> previousLine, nextLine;
     Member<ObjectVectorObject> mirrorRegions;  // null: there are none
     layout::Line line{};                       // in the context's run
-    fonts::GlyphRun records;                   // its part of that run, which goes on changing
     fonts::Rotation lineRotation = fonts::Rotation::kNone;
     int32_t textBlockBeginIndex = 0, rawTextLength = 0;
     double specifiedWidth = 0, lineOffset = 0;
@@ -53,8 +54,11 @@ class TextLineObject final : public DisplayObjectContainerObject {
   private:
     void addAtoms(const fonts::AtomTable& table, layout::Offset origin, fonts::Rotation rotation);
 
-    std::unique_ptr<fonts::AtomTable> atomTable_;
-    std::vector<LineAtom> atoms_;
+    const fonts::GlyphRecord* graphicRecord(uint32_t charIndex) const;
+
+    fonts::AtomTable atomTable_;
+    std::vector<LineAtom> atoms_;     // made of the table when somebody asks
+    fonts::GlyphRun graphicRecords_;  // only of blocks with graphics
 };
 
 }  // namespace ork2
