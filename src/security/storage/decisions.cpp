@@ -76,7 +76,7 @@ class StorageRequestPanel final : public PanelRequest {
     // No answer would help against the administrator's limit.
     bool isSettled() override {
         const StorageLimit most = administratorsLimit(*player.globals);
-        const bool needsAnswer = isRefusal({}) && !settingsOf(player).storageLimit(*context).isNever() &&
+        const bool needsAnswer = isRefusal({}) && !settingsOf(player).storageLimit(*context).isFinal &&
                                  (most.isUnlimited() || neededBytes_ <= most.bytes) &&
                                  settingsOf(player).mayAskAbout(topic, *context);
         if (!needsAnswer) answer({});

@@ -167,9 +167,11 @@ SettingsStore::Site SettingsStore::site(SecurityContext& context) {
     Ork1Machine& machine = *player_.ork1;
     Ork1Object& settings = ofSite(context).data();
     const int64_t kilobytes = machine.toInt32(memberOf(settings, "klimit"));
+    const bool isFinal =
+        kilobytes == StorageLimit::kNever || machine.toBoolean(memberOf(settings, "keepslimit"));
     return {.allowsDevices = machine.toBoolean(memberOf(settings, "allow")),
             .remembersDevices = machine.toBoolean(memberOf(settings, "always")),
-            .limit = {kilobytes < 1 ? kilobytes : kilobytes * 1024}};
+            .limit = {kilobytes < 1 ? kilobytes : kilobytes * 1024, isFinal}};
 }
 
 void SettingsStore::allowDevices(SecurityContext& context, bool allows) {

@@ -12,13 +12,12 @@ class SecurityContext;
 
 // How much a site may store.
 struct StorageLimit {
-    static constexpr int32_t kNever = -1,
-                             kUnlimited = -2;  // never: the user does not want to be asked, either
+    static constexpr int32_t kNever = -1, kUnlimited = -2;
 
-    bool isNever() const { return bytes == kNever; }
     bool isUnlimited() const { return bytes == kUnlimited; }
 
     int64_t bytes;
+    bool isFinal = false;  // the user does not want to be asked for more
 };
 
 // What the user has set, for all sites and for each of them. It lies in stored objects of the player's own,

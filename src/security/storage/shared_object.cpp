@@ -97,8 +97,14 @@ uint32_t SharedObject::size() {
 
 SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
     assert(script_thread::isCurrent());
-    const std::optional<Image> image = hasFile() ? encodeWhole() : std::nullopt;
-    if (!image) return Flush::kFailed;
+    std::optional<Image> image = hasFile() ? encodeWhole() : std::nullopt;
+    if (isUnread_ && image && !image->hasData) {  // the movie has put nothing in the place of what is there
+        if (const std::optional<Saved> found = readFile()) {
+            load(*found);
+            image = encodeWhole();
+        }
+    }
+    if (!image || isUnread_) return Flush::kFailed;
     const bool hasChanged = mustWrite_ || image->bytes != saved_->bytes;
     if (!hasChanged && !(neededBytes > 0)) return Flush::kStored;
 
@@ -110,7 +116,7 @@ SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
         const double size = image->hasData ? double(image->bytes.size()) : 0;
         const int64_t needed = int64_t(std::min(std::max(size, std::trunc(neededBytes)), double(INT32_MAX)));
         if (needed > 0 && used + needed > limit.bytes) {
-            if (!mayAsk || limit.isNever()) return Flush::kFailed;
+            if (!mayAsk || limit.isFinal) return Flush::kFailed;
             if (GCRefCounted* const object = scriptObject()) listener_ = std::make_unique<Listener>(object);
             settings.requestStorage(*owner, used + needed, id);
             return Flush::kPending;
@@ -126,16 +132,23 @@ struct SharedObject::Merged {
     std::vector<std::string> removed;
 };
 
+// Nothing: it cannot be read. Only what is at the path can be newer than this object's own.
+std::optional<SharedObject::Saved> SharedObject::readFile() const {
+    const std::optional<int64_t> time = storedFileTime(file.path);
+    std::optional<std::vector<uint8_t>> bytes =
+        readStoredFile(time == saved_->time ? file.existing : file.path);
+    if (!time || !bytes) return std::nullopt;
+    return Saved{std::move(*bytes), *time};
+}
+
 // Nothing: the file is as this object has left it, or cannot be taken apart.
-std::optional<SharedObject::Merged> SharedObject::mergedWithFile(const Image& own) const {
+std::optional<SharedObject::Merged> SharedObject::mergedWithFile(const Image& own, const Saved& there) const {
     static constexpr uint8_t kNoMembers[sizeof(uint32_t)] = {};
     if (!isLocal() || owner->isTrusted() || (mustWrite_ && !file.mustMove)) return std::nullopt;
-    const bool isReplaced = storedFileTime(file.path) != saved_->time;
-    const bool isRemoved = isReplaced && !storedFileTime(file.path);
-    const std::vector<uint8_t> there = readStoredFile(isReplaced ? file.path : file.existing);
-    if (there == saved_->bytes && own.leftOut.empty()) return std::nullopt;
-    const std::optional<ObjectFile> found = parseObjectFile(there), before = parseObjectFile(saved_->bytes),
-                                    now = parseObjectFile(own.bytes);
+    const bool isReplaced = there.time != saved_->time, isRemoved = isReplaced && !there.time;
+    if (there.bytes == saved_->bytes && own.leftOut.empty()) return std::nullopt;
+    const std::optional<ObjectFile> found = parseObjectFile(there.bytes),
+                                    before = parseObjectFile(saved_->bytes), now = parseObjectFile(own.bytes);
     if ((!found && !isRemoved) || !before || !now) return std::nullopt;
     const StoredMembers theirs(found ? found->data : kNoMembers), known(before->data), mine(now->data);
     const bool keepsRest = !isReplaced && !unread.empty();  // of what could not be read
@@ -184,18 +197,22 @@ void SharedObject::takeOver(const Merged& merged) {
     if (std::optional<Image> image = encodeWhole()) saved_->bytes = std::move(image->bytes);
 }
 
+// The newest goes last: no older one ever comes back in its place.
+static bool removeFiles(const StoredFile& file) {
+    return std::ranges::all_of(file.olderPaths, removeStoredFile) && removeStoredFile(file.path);
+}
+
 bool SharedObject::write(const Image& own) {
     std::optional<StoredFolderLock> lock(file.path);
-    const std::optional<Merged> merged = mergedWithFile(own);
+    const std::optional<Saved> there = readFile();
+    if (!there) return false;
+    const std::optional<Merged> merged = mergedWithFile(own, *there);
     const Image& image = merged ? merged->image : own;
-    if (image.hasData ? !writeStoredFile(file.path, image.bytes)
-                      : !removeStoredFile(file.path) || !removeStoredFile(file.olderPath)) {
-        return false;
-    }
+    if (image.hasData ? !writeStoredFile(file.path, image.bytes) : !removeFiles(file)) return false;
     if (std::exchange(file.mustMove, false)) removeStoredFile(file.existing);
     file.existing = image.hasData ? file.path : "";
     saved_->bytes = own.bytes;
-    saved_->time = storedFileTime(file.path);
+    saved_->time = storedFileTime(file.path).value_or(0);
     mustWrite_ = false;
     lock.reset();
     if (merged) takeOver(*merged);
@@ -208,26 +225,32 @@ void SharedObject::clear() {
     unread.clear();
     serverVersion = 0;
     memberStates.clear();
+    if (isUnread_) return;  // the movie has not seen what it would delete
     mustWrite_ = true;
     flush(false);
 }
 
 void SharedObject::reloadIfReplaced() {
-    if (mustWrite_ || storedFileTime(file.path) == saved_->time) return;
-    file.existing = file.path;
-    file.mustMove = false;
+    if (mustWrite_ || (!isUnread_ && storedFileTime(file.path) == saved_->time)) return;
+    const std::optional<Saved> found = readFile();
+    if (!found) return;
     createData();
-    load();
+    load(*found);
 }
 
 void SharedObject::reopen() {
-    if (flush(false) == Flush::kStored) reloadIfReplaced();
+    if (isUnread_ || flush(false) == Flush::kStored) reloadIfReplaced();
 }
 
-void SharedObject::load() {
-    saved_->time = storedFileTime(file.path);
-    const std::vector<uint8_t> bytes = readStoredFile(file.existing);
-    const std::optional<ObjectFile> found = parseObjectFile(bytes);
+void SharedObject::load(const Saved& there) {
+    const Use use(*this);
+    if (there.time != saved_->time) {
+        file.existing = file.path;
+        file.mustMove = false;
+    }
+    saved_->time = there.time;
+    isUnread_ = false;
+    const std::optional<ObjectFile> found = parseObjectFile(there.bytes);
     unread.clear();
     if (found && equalsNoCase(withoutIdleParts(std::string(found->name)), withoutIdleParts(request.name))) {
         const SecurityContextScope rights(player, owner);
@@ -355,7 +378,7 @@ SharedObject* SharedObjects::find(SecurityContext& context, const SharedObjectRe
     // What an unloaded movie has left behind is of its classes. The next one reads it with its own.
     const bool mustReopen =
         found.reach_ != SharedObject::Reach::kReached && !found.uses_ && found.hasOtherClasses();
-    if (mustReopen && found.flush(false) == SharedObject::Flush::kStored) {
+    if (mustReopen && (found.isUnread_ || found.flush(false) == SharedObject::Flush::kStored)) {
         drop(found);
         return nullptr;
     }
@@ -401,7 +424,11 @@ bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& reques
     }
     objects_.insert(objects_.begin(), &opened);
     opened.createData();
-    if (opened.hasFile()) opened.load();
+    if (const auto found = opened.hasFile() ? opened.readFile() : std::nullopt) {
+        opened.load(*found);
+    } else {
+        opened.isUnread_ = opened.hasFile();
+    }
     return true;
 }
 
@@ -473,6 +500,7 @@ void SharedObjects::deleteSites(const std::vector<std::string>& sites) {
             const std::vector<std::string>& its = object->file.siteFolders;
             if (std::ranges::find_first_of(its, folders.current, isSame) == its.end()) continue;
             object->mustWrite_ = true;
+            object->isUnread_ = false;
             object->file.existing.clear();
         }
     }

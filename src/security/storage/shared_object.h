@@ -143,22 +143,24 @@ class SharedObject : public GCFinalizable {
         knowsParts_ = false;
     }
     bool isLost() const;
-    void load();
+    struct Saved {
+        std::vector<uint8_t> bytes;  // as the file has them
+        int64_t time = 0;            // of the file
+    };
+    std::optional<Saved> readFile() const;
+    void load(const Saved& there);
     bool write(const Image& image);
     struct Merged;
-    std::optional<Merged> mergedWithFile(const Image& own) const;
+    std::optional<Merged> mergedWithFile(const Image& own, const Saved& there) const;
     void takeOver(const Merged& merged);
 
     std::unique_ptr<Listener> listener_;  // while the user is asked
     uint32_t uses_ = 0;
     bool isEncoding_ = false;
     // In plain memory: half of the time can look like the address of a collected block.
-    struct Saved {
-        std::vector<uint8_t> bytes;  // as the file has them
-        int64_t time = 0;            // of the file
-    };
     const std::unique_ptr<Saved> saved_ = std::make_unique<Saved>();
     bool mustWrite_ = false;  // though nothing differs, and whatever the file holds
+    bool isUnread_ = false;   // the file could not be read: it stays as it is, and nothing is saved
     bool mustSave_ = false;   // what has changed, with the next frame
 
     // What the last collection has found. One that did not know the parts of the data cannot tell the end.

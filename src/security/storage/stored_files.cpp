@@ -11,7 +11,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
+#include <limits>
 #include <thread>
 
 #include "foundation/file_system.h"
@@ -29,22 +29,33 @@ namespace {
 constexpr const char* kAllObjects = "#SharedObjects";
 constexpr size_t kRootLetters = 8;
 
-std::vector<fs::directory_entry> entriesOf(const std::string& folder) {
+bool meansMissing(int error) {
+    return error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG;
+}
+
+// Nothing: it cannot be read whole.
+std::optional<std::vector<fs::directory_entry>> listed(const std::string& folder) {
     std::vector<fs::directory_entry> entries;
     std::error_code error;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
         entries.push_back(*entry);
+    if (error && !meansMissing(error.value())) return std::nullopt;
     return entries;
 }
 
+std::vector<fs::directory_entry> entriesOf(const std::string& folder) {
+    return listed(folder).value_or(std::vector<fs::directory_entry>());
+}
+
+// The list of its folder tells what an entry is. A folder may hold thousands of them.
 bool isFolder(const fs::directory_entry& entry) {
     std::error_code error;
-    return fs::is_directory(entry.symlink_status(error));
+    return !entry.is_symlink(error) && entry.is_directory(error);
 }
 
 bool isRegularFile(const fs::directory_entry& entry) {
     std::error_code error;
-    return fs::is_regular_file(entry.symlink_status(error));
+    return !entry.is_symlink(error) && entry.is_regular_file(error);
 }
 
 bool isObjectName(const fs::path& name) {  // an object's own name may be empty
@@ -56,24 +67,21 @@ bool isObjectName(const fs::path& name) {  // an object's own name may be empty
 }
 
 bool isStoredObject(const fs::directory_entry& entry) {
-    return isRegularFile(entry) && isObjectName(entry.path());
+    return isObjectName(entry.path()) && isRegularFile(entry);
 }
 
 // Of a player that was killed while it wrote: host::replaceFile() adds a random extension.
 bool isUnfinished(const fs::directory_entry& entry) {
     constexpr size_t kAdded = sizeof ".XXXXXX" - 1;
-    return isRegularFile(entry) && entry.path().extension().string().size() == kAdded &&
-           isObjectName(entry.path().stem());
+    return entry.path().extension().native().size() == kAdded && isObjectName(entry.path().stem()) &&
+           isRegularFile(entry);
 }
 
-// Those of a player that is writing now are young.
-void removeUnfinished(const std::string& folder) {
+// Not that of a player that is writing now.
+void removeOld(const fs::directory_entry& unfinished) {
     std::error_code error;
     const auto old = fs::file_time_type::clock::now() - std::chrono::minutes(1);
-    for (const fs::directory_entry& entry : entriesOf(folder)) {
-        if (isUnfinished(entry) && entry.last_write_time(error) < old && !error)
-            fs::remove(entry.path(), error);
-    }
+    if (unfinished.last_write_time(error) < old && !error) fs::remove(unfinished.path(), error);
 }
 
 bool makeFolders(const std::string& path) {
@@ -103,11 +111,13 @@ std::string makeRoot(const std::string& all) {
     return makeFolders(root) ? root : "";
 }
 
-// There are several when another computer's home folder was restored here.
+// There are several when another computer's home folder was restored here. None: they cannot be told or made.
 std::vector<std::string> rootFolders(const std::string& base) {
     const std::string all = joinPath(base, kAllObjects);
+    const auto entries = listed(all);
+    if (!entries) return {};
     std::vector<std::string> roots;
-    for (const fs::directory_entry& entry : entriesOf(all)) {
+    for (const fs::directory_entry& entry : *entries) {
         if (isFolder(entry) && entry.path().filename().string().size() == kRootLetters)
             roots.push_back(entry.path());
     }
@@ -129,11 +139,6 @@ bool isProtected(PlayerGlobals& globals, const std::string& folder) {
 
 // --- Single files
 
-bool exists(const std::string& path) {
-    std::error_code error;
-    return fs::exists(path, error);
-}
-
 // A folder or file that is there is used in the letter case that it has.
 std::string asItStands(const std::string& path) {
     for (std::string there = path; !there.empty(); there.resize(there.rfind('/'))) {
@@ -143,28 +148,37 @@ std::string asItStands(const std::string& path) {
     return path;
 }
 
-// In the folder of a shortened path the files have numbers, and each knows what it stands for.
-std::string findNumbered(const std::string& folder, const std::string& wanted, uint32_t* lastNumber) {
-    for (const fs::directory_entry& entry : entriesOf(asItStands(folder))) {
-        if (!isStoredObject(entry)) continue;
-        if (equalsNoCase(shortenedPathIn(readStoredFile(entry.path())), wanted)) return entry.path();
-        const unsigned long number = std::strtoul(entry.path().stem().c_str(), nullptr, 16);
-        *lastNumber = std::max(*lastNumber, uint32_t(std::min<unsigned long>(number, UINT32_MAX)));
-    }
-    return {};
-}
-
-void shorten(StoredFile& file, const std::string& siteFolder, const std::string& older,
-             const StoragePlace& place) {
-    const std::string folder = shortenedFolder(place.olderFile);
+// In the folder of a shortened path the files have numbers, and each knows what it stands for. Hardly ever is
+// there more than one, so one that cannot be read is taken for the wanted one.
+std::string numberedPath(const std::string& folder, const StoragePlace& place) {
     uint32_t lastNumber = 0;
-    file.shortened = place.olderFile;
-    file.existing = file.path = findNumbered(joinPath(siteFolder, folder), place.olderFile, &lastNumber);
-    if (!file.path.empty()) return;
-    file.existing = findNumbered(joinPath(older, folder), place.olderFile, &lastNumber);
+    for (const fs::directory_entry& entry : entriesOf(folder)) {
+        if (!isStoredObject(entry)) continue;
+        const std::optional<std::vector<uint8_t>> bytes = readStoredFile(entry.path());
+        if (!bytes || equalsNoCase(shortenedPathIn(*bytes), place.olderFile)) return entry.path();
+        const unsigned long number = std::strtoul(entry.path().stem().c_str(), nullptr, 16);
+        lastNumber = std::max(lastNumber, uint32_t(std::min<unsigned long>(number, UINT32_MAX)));
+    }
     char name[8 + 1];
     std::snprintf(name, sizeof name, "%08X", lastNumber + 1);
-    file.path = joinPath(joinPath(siteFolder, folder), name) + fs::path(place.file).extension().string();
+    return joinPath(folder, name) + fs::path(place.file).extension().string();
+}
+
+bool isShortened(const StoragePlace& place) {
+    constexpr size_t kLongestPath =
+        255;  // counted without the folders above: a long home folder hides nothing
+    return std::string(kAllObjects).size() + kRootLetters + place.file.size() + 2 > kLongestPath;
+}
+
+// Whether the object is there or not.
+std::string pathIn(const std::string& siteFolder, const StoragePlace& place) {
+    if (isShortened(place))
+        return numberedPath(asItStands(joinPath(siteFolder, shortenedFolder(place.olderFile))), place);
+    return asItStands(joinPath(siteFolder, place.file.substr(storedPath(place.site).size())));
+}
+
+bool mayExist(const std::string& path) {
+    return storedFileTime(path) != 0;
 }
 
 }  // namespace
@@ -180,38 +194,30 @@ SiteFolders siteFolders(PlayerGlobals& globals, const std::string& name) {
     return found;
 }
 
-// As it would be in one root.
-static StoredFile fileBelow(const std::string& siteFolder, const std::string& older,
-                            const StoragePlace& place) {
-    constexpr size_t kLongestPath =
-        255;  // counted without the folders above: a long home folder hides nothing
-    const std::string rest = place.file.substr(storedPath(place.site).size());
-    StoredFile file;
-    file.path = asItStands(joinPath(siteFolder, rest));
-    file.olderPath = asItStands(joinPath(older, rest));
-    if (std::string(kAllObjects).size() + kRootLetters + place.file.size() + 2 > kLongestPath) {
-        shorten(file, siteFolder, older, place);
-    } else if (exists(file.path)) {
-        file.existing = file.path;
-    }
-    return file;
-}
-
 std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePlace& place) {
-    const SiteFolders site = siteFolders(globals, place.site);
+    SiteFolders site = siteFolders(globals, place.site);
     if (site.current.empty()) return std::nullopt;
-    StoredFile file = fileBelow(site.current.front(), site.older, place);
-    for (size_t i = 1; i < site.current.size(); ++i) {
-        StoredFile other = fileBelow(site.current[i], site.older, place);
-        if (storedFileTime(other.existing) > storedFileTime(file.existing)) file = std::move(other);
+    std::vector<std::string> paths;
+    int64_t newest = -1;
+    for (const std::string& folder : site.current) {
+        std::string path = pathIn(folder, place);
+        const int64_t time =
+            storedFileTime(path).value_or(std::numeric_limits<int64_t>::max());  // it may be the newest
+        paths.insert(time > newest ? paths.begin() : paths.end(), std::move(path));
+        newest = std::max(newest, time);
     }
-    file.siteFolders = site.current;
-    if (file.existing.empty() && exists(file.olderPath)) file.existing = file.olderPath;
     const std::string oldest = asItStands(joinPath(baseFolder(globals), place.olderFile));
-    if (file.existing.empty() && exists(oldest)) {
-        file.existing = oldest;
-        file.mustMove = true;
-    }
+    paths.push_back(pathIn(site.older, place));
+    paths.push_back(oldest);
+
+    StoredFile file;
+    const auto existing = std::ranges::find_if(paths, mayExist);
+    if (existing != paths.end()) file.existing = *existing;
+    file.mustMove = existing == paths.end() - 1;
+    file.path = paths.front();
+    file.olderPaths.assign(paths.begin() + 1, paths.end());
+    file.siteFolders = std::move(site.current);
+    if (isShortened(place)) file.shortened = place.olderFile;
     return file;
 }
 
@@ -220,8 +226,8 @@ std::optional<StoredFile> findSettingsFile(PlayerGlobals& globals, const Storage
     if (base.empty()) return std::nullopt;
     StoredFile file;
     file.siteFolders = {asItStands(joinPath(base, storedPath(place.site)))};
-    file.path = file.olderPath = asItStands(joinPath(base, place.file));
-    if (exists(file.path)) file.existing = file.path;
+    file.path = asItStands(joinPath(base, place.file));
+    if (mayExist(file.path)) file.existing = file.path;
     return file;
 }
 
@@ -250,26 +256,42 @@ StoredFolderLock::~StoredFolderLock() {
 bool writeStoredFile(const std::string& path, std::span<const uint8_t> bytes) {
     const std::string folder = path.substr(0, path.rfind('/'));
     if (!makeFolders(folder)) return false;
-    removeUnfinished(folder);
+    for (const fs::directory_entry& entry : entriesOf(folder)) {
+        if (isUnfinished(entry)) removeOld(entry);
+    }
     return host::replaceFile(path, bytes);
-}
-
-std::vector<uint8_t> readStoredFile(const std::string& path) {
-    std::error_code error;
-    if (!fs::is_regular_file(path, error)) return {};
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
-int64_t storedFileTime(const std::string& path) {
-    struct stat info;
-    return stat(path.c_str(), &info) == 0 ? info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec : 0;
 }
 
 bool removeStoredFile(const std::string& path) {
     std::error_code error;
     fs::remove(path, error);
-    return !error;
+    return !error || meansMissing(error.value());
+}
+
+std::optional<std::vector<uint8_t>> readStoredFile(const std::string& path) {
+    std::vector<uint8_t> bytes;
+    const int file = ::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0) return meansMissing(errno) ? std::optional(bytes) : std::nullopt;
+    struct stat info;
+    ssize_t count = fstat(file, &info);
+    if (count == 0 && S_ISREG(info.st_mode)) {
+        do {
+            constexpr size_t kPiece = 64 * 1024;
+            const size_t length = bytes.size();
+            bytes.resize(length + kPiece);
+            count = ::read(file, bytes.data() + length, kPiece);
+            bytes.resize(length + size_t(std::max<ssize_t>(count, 0)));
+        } while (count > 0 || (count < 0 && errno == EINTR));
+    }
+    ::close(file);
+    return count < 0 ? std::nullopt : std::optional(std::move(bytes));
+}
+
+std::optional<int64_t> storedFileTime(const std::string& path) {
+    struct stat info;
+    if (stat(path.c_str(), &info) != 0) return meansMissing(errno) ? std::optional<int64_t>(0) : std::nullopt;
+    const int64_t time = info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec;
+    return std::max<int64_t>(time, 1);  // archives may have lost it
 }
 
 // --- Sites
@@ -282,8 +304,9 @@ static int64_t bytesIn(PlayerGlobals& globals, const std::string& folder, const 
         std::error_code error;
         if (isFolder(entry)) {
             used += bytesIn(globals, entry.path(), except);
-        } else if (entry.is_regular_file(error) && !entry.is_symlink(error) &&
-                   !equalsNoCase(entry.path().string(), except)) {
+        } else if (isUnfinished(entry)) {
+            removeOld(entry);
+        } else if (isRegularFile(entry) && !equalsNoCase(entry.path().native(), except)) {
             used += std::max(int64_t(entry.file_size(error)), kLeast);
         }
     }

@@ -17,13 +17,13 @@ class PlayerGlobals;
 struct StoredFile {
     std::string path;                           // to be written
     std::string existing;                       // to be read; empty: there is none
-    std::string olderPath;                      // where players once kept it
+    std::vector<std::string> olderPaths = {};   // in other roots, and where players once kept it
     std::vector<std::string> siteFolders = {};  // hold all files of its site, one in each root
     std::string shortened;                      // what the path stands for when it had to be made up
     bool mustMove = false;  // the existing file has a name that only older players look for
 };
 
-// Nothing: there is no folder for them.
+// Nothing: there is no folder for them, or nobody can tell what lies there.
 std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePlace& place);
 
 // The file of the player's own settings: nothing that movies write is ever taken for it.
@@ -44,11 +44,15 @@ class StoredFolderLock {
 
 // Replaces the object's file, and makes its folders. False: the file is as it was.
 bool writeStoredFile(const std::string& path, std::span<const uint8_t> bytes);
-std::vector<uint8_t> readStoredFile(const std::string& path);  // empty: there is none
-int64_t storedFileTime(const std::string& path);  // differs when it was replaced; 0: there is none
-bool removeStoredFile(const std::string& path);   // true also when there is none
+bool removeStoredFile(const std::string& path);  // true also when there is none
 
-// All files of a site, in these folders, but one; each counts as at least a kilobyte.
+// A file that is there may still not be read: it is another user's, or its disk fails for a moment. Then
+// these answer nothing, and it must not be replaced.
+std::optional<std::vector<uint8_t>> readStoredFile(const std::string& path);  // empty: there is none
+std::optional<int64_t> storedFileTime(const std::string& path);  // another when it was replaced; 0: none
+
+// All files of a site, in these folders, but one; each counts as at least a kilobyte. What players that were
+// killed have left does not count, and goes.
 int64_t storageUsed(PlayerGlobals& globals, const std::vector<std::string>& siteFolders,
                     const std::string& except = {});
 void deleteStorage(PlayerGlobals& globals, const std::string& siteFolder);

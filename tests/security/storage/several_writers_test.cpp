@@ -259,6 +259,20 @@ TEST_F(SeveralWriters, ObjectsAreFoundInEveryRoot) {
     EXPECT_EQ(Stage(kOpen3 + "trace(d.a);").trace(), "2 ");
     EXPECT_TRUE(fs::is_empty(all / "AAAAAAAA"));
 
+    // With the last value each of them goes, too.
+    for (const std::string& open : {kOpen1, kOpen3}) {
+        for (const std::string last : {"so.clear();", "delete d.a;"}) {
+            fs::remove_all(all / "AAAAAAAA");
+            { Stage(open + "d.a = 3;"); }
+            fs::copy(all / "ZZZZZZZZ", all / "AAAAAAAA", fs::copy_options::recursive);
+            { Stage(open + "d.a = 4;"); }
+            { Stage(open + last); }
+            EXPECT_EQ(Stage(kOpen1 + "trace(d.a);").trace(), "undefined ") << open << last;
+        }
+    }
+    fs::remove_all(all / "AAAAAAAA");
+    { Stage(kOpen1 + "d.a = 1;"); }
+
     // What a site may store is counted in all of them.
     const fs::path file = fs::recursive_directory_iterator(all / "ZZZZZZZZ")->path();
     fs::create_directories(all / "AAAAAAAA" / file.filename());

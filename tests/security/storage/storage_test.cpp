@@ -321,6 +321,77 @@ TEST_F(Storage, TheUserAnswersForMoreRoom) {
             EXPECT_EQ(stage.trace(), trace);
         }
         EXPECT_EQ(Stage(kBig).trace(), nextTime);
+        for (const std::string& save : {kSave, kSave3}) {  // another game of the site
+            const std::string game = "var n = SharedObject.getLocal('n', '/'); trace([n.data.a, n.flush()]);";
+            { Stage(save + game + "n.data.a = 1;"); }
+            EXPECT_EQ(Stage(save + game).trace(), "1,true ");
+        }
+    }
+}
+
+TEST_F(Storage, WhatAKilledPlayerHasLeftCountsForNothingAndGoes) {
+    { Stage(kSave + "so.data.a = 1;"); }
+    const fs::path left = savedFile("x").parent_path() / "folder" / "y.sol.AbCdEf";
+    fs::create_directories(left.parent_path());
+    std::ofstream(left) << std::string(100'000, 'x');
+    const std::string save = kSave +
+                             "so.data.t = 'x'; while (so.data.t.length < 60000) so.data.t += so.data.t; "
+                             "trace(so.flush());";
+    EXPECT_EQ(Stage(save).trace(), "true ");
+    EXPECT_TRUE(fs::exists(left)) << "it may be written now";
+    fs::last_write_time(left, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    EXPECT_EQ(Stage(save + "so.data.a = 2; trace(so.flush());").trace(), "true true ");
+    EXPECT_FALSE(fs::exists(left));
+}
+
+// The administrator may read all files, but nobody a link that leads to itself.
+class Unreadable {
+  public:
+    explicit Unreadable(fs::path file) : file_(std::move(file)), kept_(file_.string() + ".kept") {
+        fs::rename(file_, kept_);
+        fs::create_symlink(file_, file_);
+    }
+    ~Unreadable() { fs::rename(kept_, file_); }
+    bool isAsItWas() const { return fs::is_symlink(file_); }
+
+  private:
+    const fs::path file_, kept_;
+};
+
+TEST_F(Storage, WhatCannotBeReadIsNotWrittenOver) {
+    const std::string frames = R"(
+        function save(e) { try { trace([so.data.a, so.flush()]); } catch (error) { trace(error.errorID); } })";
+    const struct {
+        std::string save, every, failure;
+    } machines[] = {{kSave + frames, "onEnterFrame = save;", "undefined,false "},
+                    {kSave3 + frames, "addEventListener('enterFrame', save);", "2130 "}};
+    for (const auto& [save, every, failure] : machines) {
+        fs::remove_all(kData);
+        { Stage(save + "so.data.a = 'old';"); }
+        const fs::path file = savedFile("x");
+        {
+            const Unreadable broken(file);
+            const std::string trace =
+                Stage(save + "so.data.b = 1; save(null); so.clear(); so.data.b = 2;").trace();
+            EXPECT_EQ(trace, failure);
+            EXPECT_TRUE(broken.isAsItWas());
+        }
+        {  // for a moment, as the movie begins
+            auto broken = std::make_unique<Unreadable>(file);
+            Stage stage(save + every);
+            EXPECT_EQ(stage.trace().find("old"), std::string::npos);
+            broken.reset();
+            stage.play(200);
+            EXPECT_TRUE(stage.trace().ends_with("old,true ")) << save;
+        }
+        {  // and later
+            Stage stage(save + "so.data.b = 1;" + every);
+            auto broken = std::make_unique<Unreadable>(file);
+            stage.play(200);
+            EXPECT_TRUE(broken->isAsItWas());
+            broken.reset();
+        }
+        EXPECT_EQ(Stage(save + "trace([so.data.a, so.data.b]);").trace(), "old,1 ");
     }
 }
 
