@@ -241,6 +241,21 @@ TEST_F(Loading, MoviesArriveOrFail) {
     EXPECT_EQ(playUrl("$a/start"), "data: of b 200\n");
 }
 
+// It breaks off behind an import whose library is slow, or comes at once.
+TEST_F(Loading, ACutMovieIsAnErrorWhateverItImports) {
+    const std::string section =
+        movie("trace('begins');", 8, "#tag 57 \"library.zmv\" 00 01 00 09 00 \"sign\" 00\n");
+    serve("a/cut.zmv", section.substr(0, section.size() - 3));
+    server.set("a.localhost/library.zmv", TestServer::kSilence);
+    for (const bool isSlow : {true, false}) {
+        if (!isSlow) serve("a/library.zmv", movie(""));
+        EXPECT_EQ(play(std::string(kLoader) + R"(
+            loader.addListener({onLoadComplete: function(clip) { trace("complete"); }});
+            load("cut.zmv");)"),
+                  "LoadNeverCompleted 200\n");
+    }
+}
+
 // Stations send without an end.
 TEST_F(Loading, AStationThatIsLeftSendsNoMore) {
     const std::string head = "HTTP/1.1 200 OK\r\nContent-Type: audio/mpeg\r\n\r\n";

@@ -102,6 +102,8 @@ void MovieThread::endData() {
     if (bytesReceived) totalBytes = int32_t(bytesReceived);  // which not every server tells before
     if (bytes) setKnownEnd(bytes->size());
     onDataAvailable();
+    if (!isRoot() && lookAhead().breaksOff)
+        failed_ = true;  // its loader hears that now, before the import ends
     if (contentKind == kNothing || failed_) return;
     const bool isBrokenPicture = opened_ && isPicture(contentKind) && !hasPicture(*this);
     if (opened_ && !isBrokenPicture) return;
@@ -314,6 +316,17 @@ static bool isContent(int code) {
         default:
             return false;
     }
+}
+
+MovieThread::Ahead MovieThread::lookAhead() const {
+    Ahead ahead;
+    if (!isImporting()) return ahead;
+    TagReader tags = definitions_;
+    int code;
+    for (; (code = tags.readTagHeader(bytes->size())) > 0; tags.position = tags.tagEnd)
+        ahead.frames += code == kTagShowFrame;
+    ahead.breaksOff = code == TagReader::kDamaged;
+    return ahead;
 }
 
 void MovieThread::readDefinitions() {

@@ -68,6 +68,7 @@ class MovieThread : public TimelineThread {
     void leaveStage();                     // its loads and timers end
     void reset();                          // empty, for another movie; the script object stays
     int32_t framesLoaded() const override { return framesLoaded_; }
+    int32_t framesArrived() const override { return framesLoaded_ + lookAhead().frames; }
     bool headerRead() const { return opened_; }
     bool containsAddress(const uint8_t* p) const { return bytes && bytes->contains(p); }
     bool usesOrk2() const { return fileAttributes & kUseOrk2; }
@@ -163,6 +164,11 @@ class MovieThread : public TimelineThread {
     SecurityContext* ownRights() const;
     bool readFileAttributes(TagReader tags);
     void readDefinitions();
+    struct Ahead {
+        int32_t frames = 0;
+        bool breaksOff = false;
+    };
+    Ahead lookAhead() const;  // at what waits for an import
     void setKnownEnd(uint32_t end);
 
     TagReader definitions_;             // at the next tag whose definition has not been read

@@ -62,6 +62,7 @@ void TimelineThread::setFrames(std::shared_ptr<MovieBytes> newBytes, uint32_t fi
     currentFrame = -1;
     status = 0;
     inFrame_ = false;
+    awaitedFrame_ = -1;
     ++moves_;
 }
 
@@ -125,8 +126,13 @@ static bool awaitsConstruction(const TimelineThread& timeline) {
 
 void TimelineThread::step() {
     // Whoever shows a timeline runs its first frame.
-    if (!(state & kPlaying) || (state & kAwaitsScript) || currentFrame < 0 || status) return;
+    const bool isDue = (state & kPlaying) || awaitedFrame_ >= 0;
+    if (!isDue || (state & kAwaitsScript) || currentFrame < 0 || status) return;
     if (awaitsConstruction(*this)) return;
+    if (awaitedFrame_ >= 0) {
+        if (awaitedFrame_ < framesLoaded() || !movie->isImporting()) seekFrame(awaitedFrame_);
+        return;
+    }
     Running running(this);
     int32_t next = currentFrame + 1;
     if (next < frameCount) {
@@ -191,6 +197,11 @@ void TimelineThread::runDeferredSeeks(DisplayList& list) {
 int TimelineThread::seekFrame(int32_t frame, bool silent) {
     int32_t last = std::min(framesLoaded(), frameCount) - 1;
     if (status || last < 0) return status;
+    if (!silent) {
+        const int32_t arrived = frame > last ? std::min(framesArrived(), frameCount) : 0;
+        awaitedFrame_ = arrived - 1 > last ? std::min(frame, arrived - 1) : -1;
+        if (awaitedFrame_ >= 0) return 0;
+    }
     frame = std::clamp(frame, 0, last);
     if (frame == currentFrame) return 0;
     if (displayList && displayList->seekRebuilding && currentFrame >= 0) {

@@ -56,9 +56,11 @@ class TimelineThread : public GCFinalizable {
     void stop();
     void gotoFrame(int32_t frame);  // and stop there
     // Runs what leads to the frame, placements only, then the frame itself; with `silent` that too without
-    // sounds and scripts. 0, or -1 for damaged data.
+    // sounds and scripts. 0, or -1 for damaged data. A frame that has arrived, but waits for an import, is
+    // gone to when that has finished.
     int seekFrame(int32_t frame, bool silent = false);
     virtual int32_t framesLoaded() const { return frameCount; }
+    virtual int32_t framesArrived() const { return frameCount; }  // with those that wait for imports
 
     int32_t findFrameLabel(const char* label, int32_t firstFrame, bool caseSensitive);  // -1: none
     const char* currentFrameLabel(int32_t frame);                                       // null: none
@@ -117,4 +119,5 @@ class TimelineThread : public GCFinalizable {
     int32_t running_ = 0;  // frames of this timeline that are on the stack
     bool inFrame_ = false;        // frames_ is not at a frame's start
     int32_t deferredFrame_ = -1;  // to go to when the seek around this one has ended
+    int32_t awaitedFrame_ = -1;   // to go to when it has been loaded; until then the playhead rests
 };

@@ -47,6 +47,40 @@ TEST_F(Imports, FramesWaitForThem) {
     EXPECT_FALSE(t.player->playback.badContent);
 }
 
+// What scripts ask of the playhead while it cannot go there comes out as when they ask later.
+TEST_F(Imports, JumpsWaitForThem) {
+    using Calls = void (*)(MovieThread&);
+    constexpr Calls kCalls[] = {
+        [](MovieThread& m) { m.gotoFrame(2); },
+        [](MovieThread& m) { m.gotoFrame(2), m.play(); },
+        [](MovieThread& m) { m.gotoFrame(9); },
+        [](MovieThread& m) { m.gotoFrame(2), m.gotoFrame(0); },
+        [](MovieThread& m) { m.gotoFrame(2), m.gotoFrame(1), m.play(), m.stop(); },
+    };
+    const auto stateOf = [](const MovieThread& m) {
+        return std::to_string(m.currentFrame) + (m.state & TimelineThread::kPlaying ? " plays" : " rests");
+    };
+    for (const Calls& calls : kCalls) {
+        TestMovie early(importer()), late(importer());
+        calls(early.movie());
+        for (int i = 0; i < 3; ++i) early.movie().step();
+        EXPECT_EQ(early.movie().currentFrame, 0);
+        early.movie().finishImport(library(*early.player));
+        early.movie().step();
+        late.movie().finishImport(library(*late.player));
+        calls(late.movie());
+        EXPECT_EQ(stateOf(early.movie()), stateOf(late.movie())) << &calls - kCalls;
+        EXPECT_EQ(early.children(), late.children());
+    }
+    TestMovie t;
+    const odc::Bytes bytes = importer();
+    t.feed({bytes.begin(), bytes.end() - 4});  // the last frame has not arrived
+    t.movie().gotoFrame(2);
+    t.movie().finishImport(nullptr);
+    t.movie().step();
+    EXPECT_EQ(t.movie().currentFrame, 1);
+}
+
 TEST_F(Imports, FailureDoesNotHoldUpTheMovie) {
     TestMovie t(importer());
     t.movie().finishImport(nullptr);
