@@ -135,6 +135,13 @@ void stopContent(PlayerVmCore& core, DisplayObject& root, const MovieThread& cal
     }
 }
 
+// The first machine's clips do not wait for the collector: their timers would keep them playing.
+void removeGuest(DisplayObject& root) {
+    if (root.isOrk2Content() || root.parent) return;
+    Member<DisplayObject> alone = &root;
+    root.player().displayList.removeNow(&alone);
+}
+
 }  // namespace
 
 LoaderObject::LoaderObject(VTable* vtable, ScriptObject* prototype)
@@ -184,6 +191,20 @@ void LoaderObject::abandonLoad() {
     applicationDomain_ = nullptr;  // its code keeps the movie
     movie->player->displayList.loadingMovies.remove(movie);
     PlayerVmCore::of(core()).service<BusyLoaders>().remove(this);
+    const bool isAboutToStart =
+        movie->displayObject && movie->currentFrame >= 0 && !DisplayObjectObject::of(movie->displayObject);
+    if (isAboutToStart) endUnshown(*movie);
+}
+
+// Nothing shows it, so nothing else could ever stop it.
+void LoaderObject::endUnshown(MovieThread& movie) {
+    DisplayObject& root = *movie.displayObject;
+    root.flags &= ~DisplayObject::kAwaitsOrk2Object;
+    for (DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
+        if (o->hasOwnTimeline()) o->timeline->state &= ~TimelineThread::kAwaitsScript;
+    }
+    stopContent(PlayerVmCore::of(core()), root, *movie.parentMovie);
+    removeGuest(root);
 }
 
 // Code of another site never joins the domain that was asked for. It gets a new one, which shares nothing.
@@ -241,11 +262,7 @@ void LoaderObject::removeContent(Stop stop) {
     if (stop == Stop::kYes) stopContent(top.vm(), *shown, top.currentMovie());
     if (!nativeObject || shown->parent != nativeObject) return;
     removeChild(old);
-    // The first machine's clips do not wait for the collector: their timers would keep them playing.
-    if (!shown->isOrk2Content() && !shown->parent) {
-        Member<DisplayObject> alone = shown;
-        top.player().displayList.removeNow(&alone);
-    }
+    removeGuest(*shown);
 }
 
 // It may show elsewhere by now, or have been unloaded without being stopped.

@@ -22,7 +22,8 @@ class LoaderObject final : public DisplayObjectContainerObject {
     // Gives up the load that runs. The movie has the caller's rights until its header has arrived.
     MovieThread& beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking);
     void abandonLoad();
-    void bindApplicationDomain();  // when the header has arrived
+    void endUnshown(MovieThread& movie);  // it has begun, and another load has come before it was the content
+    void bindApplicationDomain();         // when the header has arrived
     void reportProgress();
 
     void attachContent(DisplayObjectObject& loaded);

@@ -86,7 +86,11 @@ void LoaderInfoObject::dataArrived(MovieThread& from) {
 
 void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
     MovieThread& from = *root.nativeObject->timeline->movie;
-    if (!loader || !isCurrent(from)) return;
+    if (!loader) return;
+    if (!isCurrent(from)) {  // its constructor has begun the next load
+        if (!root.nativeObject->parent) loader->endUnshown(from);
+        return;
+    }
     root.creatorContext = from.securityContext;  // its loader has made the object for a first machine's movie
     if (isGuestRoot(*root.nativeObject)) guestArrived(*root.nativeObject);
     // An image is shown by a movie that the player has made up; scripts get only the picture.
