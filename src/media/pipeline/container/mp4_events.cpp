@@ -267,7 +267,7 @@ MediaMessage buildOnMetaData(const Mp4Movie& movie, std::span<const Mp4Sample> s
     Event event("onMetaData", encoding);
     double duration = 0;
     for (const Mp4Track& track : movie.tracks) {
-        if (track.plays()) duration = std::max(duration, double(track.duration) / track.timescale);
+        if (track.plays()) duration = std::max(duration, endOf(movie, track));
     }
     event.number("duration", duration);
     event.number("moovposition", double(movie.moovPosition));

@@ -257,6 +257,18 @@ void TrackLister::addMark(Mp4SampleKind kind, int32_t timeMs) {
 
 }  // namespace
 
+double endOf(const Mp4Movie& movie, const Mp4Track& track) {
+    double start = 0, end = 0;
+    for (const Mp4Track::Edit& edit : track.edits) {
+        if (!movie.timescale) break;
+        const double length = double(edit.length) / movie.timescale;
+        const double rest = (double(track.duration) - double(edit.start.value_or(0))) / track.timescale;
+        if (edit.start && rest > 0) end = start + (edit.length ? std::min(length, rest) : rest);
+        start += length;
+    }
+    return end ? end : double(track.duration) / track.timescale;
+}
+
 std::vector<Mp4Sample> listSamples(const Mp4Movie& movie, uint64_t fileLength) {
     std::vector<Mp4Sample> samples;
     for (size_t i = 0; i < movie.tracks.size(); ++i) {

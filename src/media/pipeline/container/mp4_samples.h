@@ -22,3 +22,6 @@ struct Mp4Sample {
 // that need it, and the end of H.264 video where its last picture has been shown. A track whose tables
 // disagree ends there.
 std::vector<Mp4Sample> listSamples(const Mp4Movie& movie, uint64_t fileLength);
+
+// When a track that plays has ended, in seconds of the movie.
+double endOf(const Mp4Movie& movie, const Mp4Track& track);

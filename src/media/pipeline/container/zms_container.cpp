@@ -140,6 +140,12 @@ Container::Seeking ZmsContainer::seek(int32_t timeMs) {
         if (mayDo && (!picturesEnd_ || isKeyFrame(message))) offset = findInIndex(timeMs);
     }
     if (!offset && reading != Reading::kMessage && seekBehindPictures(timeMs)) offset = position_;
+    // Where more is to come, the film goes on from the time that is told.
+    const bool isTooEarly = !offset && reading == Reading::kNeedsData && !options_.waitsAtTheEnd;
+    if (const Tag* const start = isTooEarly ? lastStart() : nullptr) {
+        position_ = start->offset;
+        return Seeking::kInvalidTime;
+    }
     awaitsKeyFrame_ = !offset;
     if (offset) position_ = *offset;
     if (!offset && reading == Reading::kMessage) return Seeking::kUnfinished;
@@ -147,8 +153,13 @@ Container::Seeking ZmsContainer::seek(int32_t timeMs) {
     return !offset && reading == Reading::kNeedsData ? Seeking::kNeedsData : Seeking::kDoneQuietly;
 }
 
-int32_t ZmsContainer::validSeekTime() const {
+const ZmsContainer::Tag* ZmsContainer::lastStart() const {
     const auto last = std::find_if(index_.rbegin(), index_.rend(),
                                    [&](const Tag& tag) { return tag.isKey || !picturesEnd_; });
-    return last == index_.rend() ? 0 : last->timeMs;
+    return last == index_.rend() ? nullptr : &*last;
+}
+
+int32_t ZmsContainer::validSeekTime() const {
+    const Tag* const last = lastStart();
+    return last ? last->timeMs : 0;
 }

@@ -26,6 +26,7 @@ class ZmsContainer final : public Container {
     std::vector<Tag>::const_iterator tagFor(int32_t timeMs) const;
     std::optional<uint64_t> findInIndex(int32_t timeMs) const;
     bool seekBehindPictures(int32_t timeMs);
+    const Tag* lastStart() const;  // that pictures can be decoded from; null: there is none
 
     Mp4DataSource& source_;
     const Options options_;

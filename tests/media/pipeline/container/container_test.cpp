@@ -203,6 +203,26 @@ TEST(Mp4, wrapsSamplesAsAServerWould) {
         EXPECT_EQ(Reader(mp4File(c.tracks)).read(), std::string("meta ") + c.messages) << c.what;
 }
 
+TEST(Mp4, isAsLongAsItPlays) {
+    const struct {
+        const char* what;
+        std::string edits, duration;
+    } cases[] = {
+        {"all of the media", "", "0.12"},
+        {"a beginning alone", edits({30, 0, kSpeed}), "0.05"},
+        {"a late start, from within the media", edits({60, kNoMedia, kSpeed, 72, 20, kSpeed}), "0.2"},
+        {"pieces, the last without a length", edits({24, 80, kSpeed, 60, kNoMedia, kSpeed, 0, 40, kSpeed}),
+         "0.22"},
+        {"edits that leave nothing", edits({600, 1000, kSpeed}), "0.12"},
+    };
+    for (const auto& [what, edits, duration] : cases) {
+        Reader reader(mp4File(Track{.entries = {kMp3}, .more = edits}.bytes()));
+        reader.read();
+        EXPECT_TRUE(reader.metaData.starts_with("{duration:" + duration + " ")) << what << reader.metaData;
+        EXPECT_NE(reader.metaData.find("{length:120 "), std::string::npos);
+    }
+}
+
 TEST(Mp4, tellsWhyAFileDoesNotPlay) {
     auto with = [](const std::string& more) {
         return mp4File(Track{.entries = {kMp3}, .more = more}.bytes());
@@ -411,7 +431,7 @@ TEST(Zms, seeksBeyondWhatHasArrivedByTheMoviesVersion) {
     EXPECT_EQ(newer.container->validSeekTime(), 300);
     EXPECT_EQ(older.container->seek(850), Seeking::kNeedsData);
     for (Reader* reader : {&newer, &older}) reader->source.append(asBytes(rest));
-    EXPECT_EQ(newer.read(2), "a500:2F v600:12 ");
+    EXPECT_EQ(newer.read(2), "v300:12 a300:2F ");  // it goes on where it could have gone
     EXPECT_EQ(older.container->seek(850), Seeking::kDoneQuietly);
     EXPECT_EQ(older.read(1), "v900:12 ");
 }
