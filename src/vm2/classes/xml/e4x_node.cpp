@@ -47,6 +47,20 @@ std::optional<uint32_t> NodeList::lastIndexOf(const E4XNode* node) const {
     return {};
 }
 
+void Selection::change(uint32_t index, E4XNode* successor) {
+    places.push(successor ? ~int32_t(index) : int32_t(index));
+    former.push(nodes[index]);
+    successor ? nodes.set(index, successor) : nodes.removeAt(index);
+}
+
+void Selection::copyFrom(uint32_t change, NodeList& out) const {
+    out.append(nodes);
+    for (uint32_t i = changes(); i-- > change;) {
+        const int32_t place = places[i];
+        place < 0 ? out.set(uint32_t(~place), former[i]) : out.insertAt(uint32_t(place), former[i]);
+    }
+}
+
 // --- Nodes
 
 E4XNode* E4XNode::makeLeaf(GC* gc, Kind kind, String* value) {
@@ -201,10 +215,19 @@ const Selection* E4XElement::keptSelection(const Multiname& name) {
         if (child->isSelectedBy(name)) made->nodes.push(child);
         hearsOfRenaming &= child->parent == this;
     }
-    if (!hearsOfRenaming) return made;
-    made->older = selection_;
-    selection_ = made;
+    if (hearsOfRenaming) keep(made);
     return made;
+}
+
+bool E4XElement::keeps(const Selection* wanted) const {
+    const Selection* selection = selection_;
+    while (selection && selection != wanted) selection = selection->older;
+    return selection;
+}
+
+void E4XElement::keep(Selection* selection) {
+    selection->older = selection_;
+    selection_ = selection;
 }
 
 void E4XElement::addAttribute(E4XNode* attribute) {

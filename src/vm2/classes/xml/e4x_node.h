@@ -49,11 +49,20 @@ class NodeList {
     AtomArray atoms_;
 };
 
-// The children that a name selected. They never change, so lists can share them.
+// The children that a name selected, for all lists that ask for them. Loops delete and replace `x.item[i]`:
+// then these change along, and a list from before takes its copy when it is next asked.
 struct Selection {
+    // How often they have changed. Beyond that limit they are better gathered anew.
+    static constexpr uint32_t kMostChanges = 256;
+    uint32_t changes() const { return former.size(); }
+    void change(uint32_t index, E4XNode* successor);      // null: the item goes
+    void copyFrom(uint32_t change, NodeList& out) const;  // as they were then, into an empty list
+
     StoredName name;
     NodeList nodes;
-    Member<Selection> older;  // that the same element keeps
+    Member<Selection> older;   // that the same element keeps
+    NodeList former;           // what each change has taken away
+    Elements<int32_t> places;  // where that stood; the complement, where another has taken its place
 };
 
 class E4XNode {
@@ -74,7 +83,8 @@ class E4XNode {
     Namespace* nameSpace() const { return namespace_; }
     Multiname name() const;
     void setName(OrkCore& core, String* interned, Namespace* nsOrNull);
-    bool isSelectedBy(const Multiname& name) const;  // as a child or an attribute
+    bool isSelectedBy(const Multiname& name) const;          // as a child or an attribute
+    bool wasPlacedTwice() const { return wasPlacedTwice_; }  // an element other than `parent` may list it
 
     bool hasComplexContent() const;
     bool hasSimpleContent() const { return !isRemark() && !hasComplexContent(); }
@@ -91,7 +101,7 @@ class E4XNode {
   private:
     friend class E4XElement;
 
-    bool wasPlacedTwice_ = false;  // an element other than `parent` may list it
+    bool wasPlacedTwice_ = false;
     Member<String> localName_;
     Member<Namespace> namespace_;
 };
@@ -111,6 +121,8 @@ class E4XElement final : public E4XNode {
     // Loops over `x.item[i]` ask for the same children again and again, so a large element keeps its last
     // answers. Null when it keeps none.
     const Selection* keptSelection(const Multiname& name);
+    bool keeps(const Selection* selection) const;
+    void keep(Selection* selection);  // again, when it has followed a change of the children
 
     const NodeList& attributes() const { return attributes_; }
     void addAttribute(E4XNode* attribute);

@@ -50,7 +50,7 @@ XMLListObject* XMLListObject::from(const OrkCore& core, Atom value) {
 
 NodeList& XMLListObject::editNodes() {
     if (shared_) {
-        own_.append(shared_->nodes);
+        shared_->copyFrom(sharedSince_, own_);
         shared_ = nullptr;
     }
     return own_;

@@ -13,11 +13,15 @@ class XMLListObject final : public XMLValue {
     static XMLListObject* make(const Toplevel& toplevel);
     static XMLListObject* from(const OrkCore& core, Atom value);  // null for any other value
 
-    const NodeList& nodes() const { return shared_ ? shared_->nodes : own_; }
+    const NodeList& nodes() const {
+        const bool hasChanged = shared_ && shared_->changes() != sharedSince_;
+        return !shared_ ? own_ : hasChanged ? const_cast<XMLListObject*>(this)->editNodes() : shared_->nodes;
+    }
     NodeList& editNodes();
-    void share(const Selection* selection) {
+    void share(const Selection* selection) {  // in an empty list
         shared_ = const_cast<Selection*>(selection);
-    }  // in an empty list
+        sharedSince_ = selection->changes();
+    }
 
     void setTarget(E4XNode* node, const Multiname& name = {});
     void setTarget(XMLListObject* list, const Multiname& name = {});
@@ -53,9 +57,11 @@ class XMLListObject final : public XMLValue {
     void assignAttribute(uint32_t index, Atom value);
     void assignList(uint32_t index, const XMLListObject& list);
     void assignNode(uint32_t index, Atom value);
+    Selection* selectionToFollow(const E4XNode& item) const;
 
     NodeList own_;
-    Member<Selection> shared_;  // stands in for `own_` until the list is changed
+    Member<Selection> shared_;  // stands in for `own_` until one of them is changed
+    uint32_t sharedSince_ = 0;  // that many of its changes
 
     // At most one of the two is set.
     Member<E4XNode> targetNode_;

@@ -131,6 +131,14 @@ void XMLListObject::assignList(uint32_t index, const XMLListObject& list) {
     for (uint32_t i = 1; i < items->length(); ++i) editor.announce(XMLChange::kNodeAdded, items->item(i));
 }
 
+// When the item leaves its element: the selection that this list shares with it. Null: it has to be gathered
+// anew.
+Selection* XMLListObject::selectionToFollow(const E4XNode& item) const {
+    const bool canFollow = shared_ && item.parent && !item.wasPlacedTwice() && item.parent->keeps(shared_) &&
+                           shared_->changes() < Selection::kMostChanges;
+    return canFollow ? shared_.get() : nullptr;
+}
+
 void XMLListObject::assignNode(uint32_t index, Atom value) {
     const E4XNode* const old = item(index);
     E4XElement* const parent = old->parent;
@@ -140,16 +148,32 @@ void XMLListObject::assignNode(uint32_t index, Atom value) {
         return editNodes().set(index, node);
     }
     const XMLEditor editor(toplevel(), parent);
+    Selection* const selection = selectionToFollow(*old);
     editor.replaceAt(*at, value);
     if (*at >= parent->children().size()) return;
     E4XNode* const node = parent->children()[*at];
-    if (index < length()) editNodes().set(index, node);
+    if (selection && node == onlyNodeOf(core(), value) && node->isSelectedBy(selection->name.get())) {
+        selection->change(index, node);
+        parent->keep(selection);
+        share(selection);
+    } else if (index < length()) {
+        editNodes().set(index, node);
+    }
     editor.announce(XMLChange::kNodeAdded, node);
 }
 
 bool XMLListObject::delUintProperty(uint32_t index) {
     if (index >= length()) return true;
-    const E4XNode* const node = item(index);
+    E4XNode* const node = item(index);
+    if (Selection* const selection = selectionToFollow(*node)) {
+        E4XElement* const parent = node->parent;
+        parent->removeChild(*parent->children().indexOf(node));
+        selection->change(index, nullptr);
+        parent->keep(selection);
+        share(selection);
+        if (node->asElement()) XMLEditor(toplevel(), parent).announce(XMLChange::kNodeRemoved, node);
+        return true;
+    }
     editNodes().removeAt(index);
     if (!node->parent) return true;
     const XMLEditor editor(toplevel(), node->parent);
