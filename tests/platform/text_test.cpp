@@ -55,6 +55,7 @@ class FontCopy {
     void setAllNames(std::string_view name) {
         for (const Name which : {kFamily, kFullName, kPostScriptName}) setName(which, name);
     }
+    void makeLight() { bytes_[offsetOf("OS/2") + 5] = 300 & 255; }
     void setUnitsPerEm(int units) {
         bytes_[offsetOf("head") + 18] = char(units >> 8);
         bytes_[offsetOf("head") + 19] = char(units);
@@ -114,6 +115,15 @@ void installCopies() {
     namesake.setAllNames("Other");
     namesake.setName(FontCopy::kFullName, "Cantarell");
     namesake.install("zindo-namesake.ttf");
+
+    FontCopy light;
+    light.setAllNames("Parted");
+    light.makeLight();
+    light.install("zindo-light.ttf");
+    FontCopy plain;
+    plain.setAllNames("PartedPlain");
+    plain.setName(FontCopy::kFullName, "Parted");
+    plain.install("zindo-plain.ttf");
 
     for (const int units : {1000, 1100, 1200, 1300, 1400, 1500, 1600, 1700}) {
         FontCopy cut;
@@ -179,6 +189,7 @@ int unitsPerEm(host::FontId font) {
 TEST(Font, AFamilyComesBeforeFullNamesAndInTheFileThatTheSystemPrefers) {
     EXPECT_EQ(host::findFont("Cantarell"), host::findFont("Cantarell Regular"));
     EXPECT_NE(host::findFont("Cantarell"), host::findFont("Other"));
+    EXPECT_EQ(host::findFont("Parted"), host::findFont("PartedPlain"));
     ASSERT_TRUE(cuts.contains(FontCopy::matchFont("Cuts")));
     EXPECT_EQ(unitsPerEm(host::findFont("Cuts")), cuts[FontCopy::matchFont("Cuts")]);
 }

@@ -32,8 +32,9 @@ struct TextLine {
 // Bits of `style`.
 constexpr int kBold = 1, kItalic = 2;
 
-// Finds by family, then full name, then PostScript name, without regard to case; names that movies use and
-// this system lacks have stand-ins. A name that is no UTF-8 is read as Shift-JIS.
+// Finds by family, if that has a plain style, then by full name, any family and PostScript name, without
+// regard to case; names that movies use and this system lacks have stand-ins. A name that is no UTF-8 is read
+// as Shift-JIS.
 FontId findFont(const char* name);
 std::vector<std::string> fontFamilies();
 

@@ -338,24 +338,39 @@ FcPattern* choose(FcFontSet* fonts, FcPattern* wanted) {
     return chosen == end ? nullptr : *chosen;
 }
 
-FontId findInstalled(const char* name) {
+// Those that are nearest to the plain style.
+std::vector<FcPattern*> findPlainest(const char* object, const char* name) {
     const FcFontSet* installed = fontMap().installed();
-    for (const char* object : {FC_FAMILY, FC_FULLNAME, FC_POSTSCRIPT_NAME}) {
-        std::vector<FcPattern*> best;  // those nearest to the plain style
-        for (FcPattern* font : std::span(installed->fonts, size_t(installed->nfont))) {
-            if (!hasName(font, object, name)) continue;
-            const int nearer = best.empty() ? 0 : distanceFromRegular(font) - distanceFromRegular(best[0]);
-            if (nearer < 0) best.clear();
-            if (nearer <= 0) best.push_back(font);
-        }
-        if (best.empty()) continue;
-        FcFontSet fonts{int(best.size()), int(best.size()), best.data()};
-        FcPattern* wanted = FcPatternBuild(nullptr, object, FcTypeString, name, nullptr);
-        FcPattern* const font = choose(&fonts, wanted);
-        FcPatternDestroy(wanted);
-        return fontMap().add(font ? font : best[0]);
+    std::vector<FcPattern*> best;
+    for (FcPattern* font : std::span(installed->fonts, size_t(installed->nfont))) {
+        if (!hasName(font, object, name)) continue;
+        const int nearer = best.empty() ? 0 : distanceFromRegular(font) - distanceFromRegular(best[0]);
+        if (nearer < 0) best.clear();
+        if (nearer <= 0) best.push_back(font);
     }
-    return kNoFont;
+    return best;
+}
+
+bool isPlain(FcPattern* font) {
+    return std::abs(number(font, FC_WEIGHT, FC_WEIGHT_REGULAR) - FC_WEIGHT_REGULAR) <=
+               FC_WEIGHT_REGULAR - FC_WEIGHT_BOOK &&
+           number(font, FC_SLANT, 0) == 0;
+}
+
+// A family whose plain style stands apart, as some have it, gives way to that one's full name.
+FontId findInstalled(const char* name) {
+    std::vector<FcPattern*> best = findPlainest(FC_FAMILY, name);
+    if (best.empty() || !isPlain(best[0])) {
+        std::vector<FcPattern*> named = findPlainest(FC_FULLNAME, name);
+        if (!named.empty()) best = std::move(named);
+    }
+    if (best.empty()) best = findPlainest(FC_POSTSCRIPT_NAME, name);
+    if (best.empty()) return kNoFont;
+    FcFontSet fonts{int(best.size()), int(best.size()), best.data()};
+    FcPattern* wanted = FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, name, nullptr);
+    FcPattern* const font = choose(&fonts, wanted);
+    FcPatternDestroy(wanted);
+    return fontMap().add(font ? font : best[0]);
 }
 
 FontId findForLanguage(const char* generic, const char* language) {
