@@ -133,7 +133,7 @@ bool start(int& argc, char** argv) {
     assert(script_thread::isCurrent());
     signal(SIGPIPE, SIG_IGN);
     // Wayland keeps the places of windows, the keys that are held and the screen's size from programs.
-    gdk_set_allowed_backends("x11,*");
+    if (!gdk_display_get_default()) gdk_set_allowed_backends("x11,*");
     const bool started = gtk_init_check(&argc, &argv);
     if (started) gdk_event_handler_set(handleEvent, nullptr, nullptr);
     setlocale(LC_NUMERIC, "C");  // GTK has switched to the user's language, which may write "0,5"

@@ -537,8 +537,9 @@ void setFullScreen(Window* window, bool on) {
     assert(script_thread::isCurrent());
     if (on == (window->windowed.w > 0)) return;
     const Box view = window->picture.view();
-    const bool isBare = !canFillScreen(window->frame),
-               isThere = !window->looksForFullScreen && fillsScreen(window) == on;
+    const bool isBare = !canFillScreen(window->frame);
+    // By the desktop's own doing; it knows the size of before, too.
+    const bool isThere = !isBare && !window->looksForFullScreen && fillsScreen(window) == on;
     window->looksForFullScreen = isBare || isThere ? 0 : kLooksForFullScreen;
     gtk_widget_set_visible(window->bar, !on);
     GtkWindow* const frame = GTK_WINDOW(window->frame);
@@ -550,15 +551,17 @@ void setFullScreen(Window* window, bool on) {
         window->windowed = view;
         gtk_window_get_position(frame, &window->windowed.x, &window->windowed.y);
         expectSize(window, screen.w, screen.h);
-        gtk_window_fullscreen(frame);
+        if (!isThere) gtk_window_fullscreen(frame);
         if (isBare) coverScreen(window);
     } else {
         const Box size = std::exchange(window->windowed, {});
         shiftPointer(window, screen, window->windowedView);
         hideNotice(window);
+        expectSize(window, size.w, size.h);
+        if (isThere) return;
         gtk_window_unfullscreen(frame);
         if (isBare) gtk_window_move(frame, size.x, size.y);
-        setViewSize(window, size.w, size.h);
+        requestSize(window, size.w, size.h);
     }
 }
 
