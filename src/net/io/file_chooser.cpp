@@ -5,13 +5,14 @@
 #include "net/io/network_state.h"
 #include "platform/host/loop.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
 
 // A dialog that a player has open, or is about to open.
 struct FileQuestion {
     // From the event loop, so no script waits for the user.
     void open() {
         if (!*chooser) return;
-        paths = dialog(*(*chooser)->asking_);
+        paths = dialog((*chooser)->player_.rendering.window, *(*chooser)->asking_);
         isAnswered = true;
     }
 
@@ -50,9 +51,10 @@ FileChooser::~FileChooser() {
 // --- Dialogs
 
 bool FileChooser::browse(SecurityContext& asking, Choose what, std::vector<FileFilter> filters) {
-    return ask(asking, [what, filters = std::move(filters)](const SecurityContext& context) {
-        return chooseFiles(context, what, filters);
-    });
+    return ask(asking,
+               [what, filters = std::move(filters)](host::Window* window, const SecurityContext& context) {
+                   return chooseFiles(window, context, what, filters);
+               });
 }
 
 bool FileChooser::ask(SecurityContext& asking, Dialog dialog) {

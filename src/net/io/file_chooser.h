@@ -19,7 +19,7 @@ class Player;
 class FileChooser {
   public:
     using Paths = std::vector<std::string>;
-    using Dialog = std::function<Paths(const SecurityContext& asking)>;
+    using Dialog = std::function<Paths(host::Window* window, const SecurityContext& asking)>;
 
     explicit FileChooser(Player& player);
     FileChooser(const FileChooser&) = delete;

@@ -204,8 +204,8 @@ void FileReference::finish(bool success) {
 }
 
 bool FileReference::download(SecurityContext& asking, const Url& url, const std::string& name) {
-    if (!ask(asking, [name](const SecurityContext& context) -> Paths {
-            const std::string path = chooseSavePath(context, name);
+    if (!ask(asking, [name](host::Window* window, const SecurityContext& context) -> Paths {
+            const std::string path = chooseSavePath(window, context, name);
             return path.empty() ? Paths() : Paths{path};
         })) {
         return false;

@@ -71,7 +71,7 @@ int runForm(Window*, const char* title, std::vector<Field>& fields, const std::v
 
 std::vector<std::string> runFileDialog(Window*, const FileDialog& dialog) {
     assert(script_thread::isCurrent());
-    show(dialog.title, {}, {});
+    show(dialog.name.empty() ? dialog.title : dialog.title + "\n" + dialog.name, {}, {});
     const Answer answer = takeAnswer();
     return answer.button < 0 ? std::vector<std::string>() : answer.values;
 }

@@ -43,6 +43,22 @@ std::vector<host::Filter> shownFilters(std::span<const FileFilter> filters) {
     return shown;
 }
 
+bool isBlank(char16_t sign) {
+    constexpr std::u16string_view kBlanks =
+        u" \u00A0\u115F\u1160\u1680\u180E\u202F\u205F\u2800\u3000\u3164\uFEFF\uFFA0";
+    return (sign >= 0x2000 && sign <= 0x200D) || kBlanks.find(sign) != kBlanks.npos;
+}
+
+// A long row of blanks would push the end of a name out of sight, which tells what the file is.
+std::string withoutGaps(const std::string& name) {
+    std::u16string signs(name.size(), u'\0');
+    signs.resize(utf8ToUtf16(name.data(), name.size(), signs.data(), signs.size()));
+    const auto rest =
+        std::ranges::unique(signs, [](char16_t a, char16_t b) { return isBlank(a) && isBlank(b); });
+    signs.erase(rest.begin(), rest.end());
+    return utf16ToUtf8Alloc(signs.c_str()).get();
+}
+
 }  // namespace
 
 std::string siteLabel(const SecurityContext& asking) {
@@ -55,7 +71,7 @@ std::string siteLabel(const SecurityContext& asking) {
     return *std::find_if(names.begin(), names.end() - 1, fits);
 }
 
-std::vector<std::string> chooseFiles(const SecurityContext& asking, Choose what,
+std::vector<std::string> chooseFiles(host::Window* window, const SecurityContext& asking, Choose what,
                                      std::span<const FileFilter> filters, const std::string& start) {
     constexpr host::FileDialog::Kind kKinds[] = {host::FileDialog::kOpenOne, host::FileDialog::kOpenMany,
                                                  host::FileDialog::kFolder};
@@ -68,14 +84,14 @@ std::vector<std::string> chooseFiles(const SecurityContext& asking, Choose what,
     dialog.folder = std::filesystem::is_directory(start, error)
                         ? start
                         : std::filesystem::path(start).parent_path().string();
-    return host::runFileDialog(nullptr, dialog);
+    return host::runFileDialog(window, dialog);
 }
 
-std::string chooseSavePath(const SecurityContext& asking, const std::string& name) {
+std::string chooseSavePath(host::Window* window, const SecurityContext& asking, const std::string& name) {
     host::FileDialog dialog;
     dialog.kind = host::FileDialog::kSave;
     dialog.title = prompt("Save the file from ", asking);
-    dialog.name = name;
-    const std::vector<std::string> chosen = host::runFileDialog(nullptr, dialog);
+    dialog.name = withoutGaps(name);
+    const std::vector<std::string> chosen = host::runFileDialog(window, dialog);
     return chosen.empty() ? "" : chosen[0];
 }

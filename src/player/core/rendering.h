@@ -4,8 +4,13 @@
 
 class RasterTarget;
 
+namespace host {
+struct Window;
+}
+
 // How pictures are made: the window's surface and the chosen quality. They outlast the movies.
 struct Rendering {
+    host::Window* window = nullptr;  // null: none is open
     RasterTarget* presentationSurface = nullptr;
     int32_t screenDensity = 1;  // pixels of the screen for each of the window's, across and down
     int32_t stageWidth = 0, stageHeight = 0;  // pixels

@@ -377,9 +377,10 @@ TEST_F(MenuTest, FileDialogsNameTheSiteThatAsks) {
     const SecurityContext& local = *player->securityContextOfRoot();
     const FileFilter filters[] = {{"Pictures", "*.jpg;*.png"}, {"", "none"}};
     host::answer(0, {"/a.jpg", "/b.png"});
-    EXPECT_EQ(chooseFiles(local, Choose::kFiles, filters), (Lines{"/a.jpg", "/b.png"}));
-    EXPECT_EQ(chooseSavePath(local, "a.txt"), "");  // cancelled
-    EXPECT_EQ(host::shown(), (Lines{"Choose files for localhost", "Save the file from localhost"}));
+    EXPECT_EQ(chooseFiles(nullptr, local, Choose::kFiles, filters), (Lines{"/a.jpg", "/b.png"}));
+    EXPECT_EQ(chooseSavePath(nullptr, local, "my photo.jpg \u00A0\u3000 \u2003  .desktop"), "");  // cancelled
+    EXPECT_EQ(host::shown(),
+              (Lines{"Choose files for localhost", "Save the file from localhost\nmy photo.jpg .desktop"}));
 }
 
 TEST_F(MenuTest, MoviesKnowTheInputMethodAndCanTurnItOff) {
