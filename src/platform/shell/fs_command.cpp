@@ -7,6 +7,7 @@
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
 #include "player/core/stage_view.h"
+#include "security/asker.h"
 
 // Commands that movies send to the program around them.
 
@@ -18,7 +19,11 @@ struct Command {
 };
 
 constexpr Command kCommands[] = {
-    {"quit", [](StandalonePlayer&, Application& application, const char*) { application.quit(); }},
+    // Other windows are none of a web movie's business.
+    {"quit",
+     [](StandalonePlayer& player, Application& application, const char*) {
+         isFromNetwork(player.securityContextOfRoot()) ? application.close(player) : application.quit();
+     }},
     {"fullscreen",
      [](StandalonePlayer& player, Application&, const char* on) {
          player.setFullScreenForMovie(equalsNoCase(on, "toggle") ? !player.isFullScreen()
