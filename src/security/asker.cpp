@@ -4,6 +4,7 @@
 
 #include "foundation/strings/byte_text.h"
 #include "player/core/devices.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 #include "security/context.h"
 
@@ -11,16 +12,21 @@ bool isFromNetwork(const SecurityContext* asker) {
     return asker && !asker->isTrusted() && asker->sandboxType() == DomainRecord::kRemote;
 }
 
-bool mayActNow(const SecurityContext* asker, bool inUserAction) {
-    return inUserAction || !isFromNetwork(asker);
+bool mayActNow(const SecurityContext* asker, const UserAction& action) {
+    return !isFromNetwork(asker) || action.isFor(asker);
 }
 
-bool takePage(Player& player, const SecurityContext* asker, uint32_t userAction) {
+bool mayHearKeys(const Player& player, SecurityContext* asker) {
+    SecurityContext* const typedInto = player.input.lastKeyContext;
+    return !typedInto || (asker && asker->canAccess(typedInto));
+}
+
+bool takePage(Player& player, const SecurityContext* asker, const UserAction& action) {
     const bool needsAction =
         isFromNetwork(asker) || (asker && asker->sandboxType() == DomainRecord::kLocalWithFile);
     if (!needsAction) return true;
-    if (userAction <= player.devices.lastPageAction) return false;
-    player.devices.lastPageAction = userAction;
+    if (!action.isFor(asker) || action.number <= player.devices.lastPageAction) return false;
+    player.devices.lastPageAction = action.number;
     return true;
 }
 

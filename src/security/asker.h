@@ -4,6 +4,7 @@
 
 class Player;
 class SecurityContext;
+struct UserAction;
 
 // Who is asking? Some wishes are not granted to every movie, whatever its sandbox lets it reach: they are for
 // movies of the user's own disk, or only while he acts, or only for the movie that he has opened. Null stands
@@ -13,13 +14,15 @@ class SecurityContext;
 bool isFromNetwork(const SecurityContext* asker);
 
 // Movies from the network fill the screen, start programs and replace what the user has copied only while
-// they handle a click or key of his.
-bool mayActNow(const SecurityContext* asker, bool inUserAction);
+// they handle a click or key of his that is for them (Devices::currentAction).
+bool mayActNow(const SecurityContext* asker, const UserAction& action);
 
-// Pages in the browser, too, and one for each action (Devices::currentAction): true takes it. As which page
-// is opened can tell the network what a movie has read, this also holds for movies that read the user's
-// files.
-bool takePage(Player& player, const SecurityContext* asker, uint32_t userAction);
+// What is typed into the content of another domain is none of a script's business. Null hears nothing of it.
+bool mayHearKeys(const Player& player, SecurityContext* asker);
+
+// Pages in the browser, too, and one for each action: true takes it. As which page is opened can tell the
+// network what a movie has read, this also holds for movies that read the user's files.
+bool takePage(Player& player, const SecurityContext* asker, const UserAction& action);
 
 // Commands to the program around the player, as "fscommand" gives them. They are for the movie in the window
 // and whom it trusts. One from the network may only close the window or change how it shows in it.

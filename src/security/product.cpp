@@ -157,7 +157,7 @@ bool Product::isRunning(PlayerGlobals& globals) const {
 }
 
 bool Product::launch(Player& player, const SecurityContext* asker, const char* arguments) const {
-    if (!mayActNow(asker, player.devices.inUserAction) || !isInstalled(*player.globals)) return false;
+    if (!mayActNow(asker, player.devices.currentAction()) || !isInstalled(*player.globals)) return false;
     std::vector<std::string> command{folder() + name_};
     if (arguments) std::ranges::move(describeCaller(asker, arguments), std::back_inserter(command));
     return host::launch(command);

@@ -142,7 +142,8 @@ bool Natives::get_isReadable(NativeCall& call, AbstractClass*) {
 }
 
 bool Natives::get_isWritable(NativeCall& call, AbstractClass*) {
-    return PlayerToplevel::of(call).player().devices.inUserAction;
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    return top.player().devices.currentAction().isFor(&top.currentSecurityContext());
 }
 
 ByteArrayObject* Natives::makeReference(NativeCall& call, AbstractClass*) {

@@ -227,8 +227,8 @@ InteractiveObjectObject* Natives::get_focus(NativeCall& call, StageObject* self)
 }
 
 void Natives::set_focus(NativeCall& call, StageObject*, InteractiveObjectObject* value) {
-    PlayerToplevel::of(call).player().setStageFocus(value ? value->nativeObject.get() : nullptr,
-                                                    Player::kFocusByScript);
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    moveFocusFor(top.player(), &top.currentSecurityContext(), value ? value->nativeObject.get() : nullptr);
 }
 
 bool Natives::isFocusInaccessible(NativeCall& call, StageObject*) {

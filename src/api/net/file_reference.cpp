@@ -29,7 +29,7 @@ void requireDialogRights(PlayerToplevel& top, const char* operation) {
     SecurityContext& caller = top.currentSecurityContext();
     if (top.player().permissions.allowNetworkingMode == Permissions::kNoNetworking)
         top.throwSecurityError(AccessStatus::kNetworkingDisabled, operation, urlOf(caller), "");
-    if (caller.version >= kFirstStrictVersion && !top.player().devices.inUserAction)
+    if (caller.version >= kFirstStrictVersion && !top.player().devices.currentAction().isFor(&caller))
         top.throwSecurityError(AccessStatus::kNeedsUserAction, operation, urlOf(caller), "");
 }
 

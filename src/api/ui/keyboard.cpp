@@ -2,8 +2,8 @@
 #include "api/integration/toplevel.h"
 #include "api/ui/keyboard.natives.h"
 #include "foundation/key_event.h"
-#include "player/core/input.h"
 #include "player/core/player.h"
+#include "security/asker.h"
 
 namespace ork2 {
 
@@ -17,8 +17,7 @@ bool KeyboardNatives::get_numLock(NativeCall& call, AbstractClass*) {
 
 bool KeyboardNatives::isAccessible(NativeCall& call, AbstractClass*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    SecurityContext* focused = top.player().input.lastKeyContext;
-    return !focused || (currentCodeContext(call.core) && top.currentSecurityContext().canAccess(focused));
+    return mayHearKeys(top.player(), currentCodeContext(call.core) ? &top.currentSecurityContext() : nullptr);
 }
 
 }  // namespace ork2

@@ -83,6 +83,7 @@ void StandalonePlayer::createWindow() {
     width_ = frame.isEmpty() ? kDefaultWidth : std::clamp(frame.width() / kTwipsPerPixel, 1, kLargest);
     height_ = frame.isEmpty() ? kDefaultHeight : std::clamp(frame.height() / kTwipsPerPixel, 1, kLargest);
     window_ = host::openWindow(this, title().c_str(), width_, height_);
+    rendering.window = window_;
     if (!window_) return;
     rendering.screenDensity = host::density(window_);
     host::setSizeLimits(window_, kSmallest, kSmallest, kLargest, kLargest);
@@ -100,7 +101,7 @@ void StandalonePlayer::closeWindow() {
     releaseSurface();
     lifetime.hasWindow = false;
     if (window_) host::closeWindow(window_);
-    window_ = nullptr;
+    window_ = rendering.window = nullptr;
     keepScreenOn();
     if (!isBusy()) return;
     // A script has led here, or a dialog of one. Nothing of the movie goes on.
@@ -294,11 +295,6 @@ void StandalonePlayer::handleEvents() {
     host::handleEvents(5);
 }
 
-void StandalonePlayer::beginAction() {
-    windowWanted_ = false;
-    ++devices.userActions;
-}
-
 // --- Mouse
 
 // What the user does in the settings panel gives no movie any right.
@@ -340,10 +336,13 @@ host::Box StandalonePlayer::viewBox(const Rect& box) const {
 void StandalonePlayer::mouse(const host::MouseInput& input) {
     Handler handler(*this, movieHears() && (input.kind == host::MouseInput::kDown ||
                                             input.kind == host::MouseInput::kUp));
-    if (input.kind == host::MouseInput::kDown) beginAction();
     mouseHasLeft_ = input.kind == host::MouseInput::kLeave;
     devices.mouseDelay = input.age;
     const Point at = moviePoint(input.x, input.y);
+    if (input.kind == host::MouseInput::kDown) {
+        windowWanted_ = false;
+        beginClick(*this, at, input.button == 1);
+    }
     switch (input.kind) {
         case host::MouseInput::kMove:
             mouseMove(at.x, at.y);
@@ -448,7 +447,8 @@ void StandalonePlayer::key(const host::KeyInput& input) {
     const bool isPress = input.down && !input.repeat;
     if (input.key == kControlKey && !input.down) keepsControl_ = false;
     if (isPress) {
-        beginAction();
+        windowWanted_ = false;
+        beginKey(*this);
         commandKeys_.reset(input.key);
         if (!trapsAllKeys && runCommand(input)) {
             if (input.key != host::kNoKey) commandKeys_.set(input.key);
@@ -476,10 +476,12 @@ void StandalonePlayer::menuOpening(int menu) {
 
 void StandalonePlayer::menuChosen(int menu, int item, int command) {
     Handler handler(*this, true);
-    beginAction();
+    windowWanted_ = false;
     if (menu >= kMovieContextMenu) {
+        beginMenuChoice(*this);
         chooseContextItem(command, *this);
     } else {
+        beginKey(*this);
         chooseMenuItem(menu, item, *this);
     }
 }

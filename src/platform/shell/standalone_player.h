@@ -121,7 +121,6 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void menuOpening(int menu) override;
     void menuChosen(int menu, int item, int command) override;
 
-    void beginAction();
     bool runCommand(const host::KeyInput& input);
     void sendKey(uint32_t character, const host::KeyInput& input);
     bool sendModifier(const host::KeyInput& input);

@@ -5,6 +5,7 @@
 #include "foundation/clock.h"
 #include "foundation/geometry/point.h"
 #include "foundation/key_event.h"
+#include "player/core/user_action.h"
 
 // Where the mouse is and what the user holds down or has switched on, whatever movie is played.
 struct Devices {
@@ -18,8 +19,8 @@ struct Devices {
     KeyEvent lastKeyEvent;
     bool inUserAction = false;  // a click or key is being handled: scripts may do what needs one
 
-    // A key or button that goes down begins an action, and its release belongs to that. Counted from 1.
-    uint32_t userActions = 0;
-    uint32_t lastPageAction = 0;  // the latest for which a movie has opened a page in the browser
-    uint32_t currentAction() const { return inUserAction ? userActions : 0; }
+    UserAction userAction;  // the latest: the release of a key or button belongs to its press
+    uint32_t lastPageAction =
+        0;  // the number of the latest for which a movie has opened a page in the browser
+    UserAction currentAction() const { return inUserAction ? userAction : UserAction(); }
 };

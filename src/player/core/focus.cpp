@@ -13,6 +13,8 @@
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
 #include "vm1/object/ork1_object.h"
 
 // What an input method is composing belongs to the field in which the user has begun it.
@@ -40,6 +42,7 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
     if (input.focus.rectShown) displayList.invalidateFocusRect(old);
     displayList.focusRect.setEmpty();
     input.focus.object = object;
+    if (object && reason != kFocusByScript) input.moviesWithKeyboard = MoviesActedOn(*this, object);
     input.focus.rectShown = object && mayShowRect && reason != kFocusByMouse && !isText(*object);
 
     if (old && isText(*old)) text_calls::focus(*old, false, reason);
@@ -101,6 +104,11 @@ struct TabStop {
     Rect place;
 };
 
+SecurityContext* rightsOf(const DisplayObject& object) {
+    const MovieThread* const movie = object.contentMovie();
+    return movie ? movie->securityContext.get() : nullptr;
+}
+
 // Most of their heights lie side by side.
 bool areInOneRow(const Rect& a, const Rect& b) {
     const int64_t shared = int64_t{std::min(a.ymax, b.ymax)} - std::max(a.ymin, b.ymin);
@@ -122,6 +130,25 @@ void sortStops(std::vector<TabStop>& stops) {
                          [](const TabStop& a, const TabStop& b) { return a.place.xmin < b.place.xmin; });
         row = next;
     }
+}
+
+// Stops of movies that are closed to each other do not mix, and the window's own movie comes first: from a
+// page's name field the Tab key leads to its password field, whatever place an advertisement has given its
+// own.
+void partClosedMovies(Player& player, std::vector<TabStop>& stops) {
+    const ScopedSecurityWarnings quiet(player, false);
+    const ScopedSecurityTrace unasked(player, false);
+    std::vector<TabStop> parted;
+    SecurityContext* first = player.securityContextOfRoot();
+    for (; !stops.empty(); first = stops.empty() ? nullptr : rightsOf(*stops[0].object)) {
+        const auto rest = std::ranges::stable_partition(stops, [&](const TabStop& stop) {
+            SecurityContext* const other = rightsOf(*stop.object);
+            return first == other || (first && other && first->canAccess(other) && other->canAccess(first));
+        });
+        parted.insert(parted.end(), stops.begin(), rest.begin());
+        stops.erase(stops.begin(), rest.begin());
+    }
+    stops = std::move(parted);
 }
 
 }  // namespace
@@ -152,6 +179,7 @@ void Player::moveFocus(bool backward) {
     }
     if (stops.empty()) return;
     sortStops(stops);
+    partClosedMovies(*this, stops);
     auto now = std::find_if(stops.begin(), stops.end(),
                             [&](const TabStop& stop) { return stop.object == input.focus.object; });
     const size_t count = stops.size();

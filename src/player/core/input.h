@@ -4,6 +4,7 @@
 #include "memory/member.h"
 #include "memory/word.h"
 #include "player/core/player.h"
+#include "player/core/user_action.h"
 
 class DisplayObject;
 class SecurityContext;
@@ -31,4 +32,5 @@ struct Input {
         Member<DisplayObject> saved;
     } focus;
     Member<SecurityContext> lastKeyContext;  // of the object that had the focus
+    MoviesActedOn moviesWithKeyboard;        // since the latest click; none: the one in the window
 };

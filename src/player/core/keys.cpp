@@ -11,6 +11,8 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "security/asker.h"
+#include "security/scoped_context.h"
 #include "vm1/object/ork1_object.h"
 
 void Player::sendKeyPress(const KeyEvent& event) {
@@ -18,12 +20,21 @@ void Player::sendKeyPress(const KeyEvent& event) {
     constexpr uint16_t kKeyBits = 0xFFFF << kKeyShift & 0xFFFF;
     const uint8_t key = event.key < 128 ? static_cast<uint8_t>(event.key) : 0;
     if (!key || (event.isSpecialKey && event.key > KeyEvent::kSpace)) return;
+    const ScopedSecurityWarnings quiet(*this, false);
+    const ScopedSecurityTrace unasked(*this, false);
     SafeList<TimelineThread>::Iterator all(displayList.timelines);
-    while (TimelineThread* clip = all.next()) clip->dispatchClipEvent(kKeyPressEvent, key);
+    while (TimelineThread* clip = all.next()) {
+        if (!clip->clipActions) continue;
+        SecurityContext* const code = clip->clipActions->securityContext;
+        if (mayHearKeys(*this, code ? code : clip->movie->securityContext.get()))
+            clip->dispatchClipEvent(kKeyPressEvent, key);
+    }
 
     DisplayObject* root = displayList.stageRoot;
     for (DisplayObject* object = root->firstChild; object; object = object->nextInTree(root)) {
-        displayList.queueButtonCode(*object, kKeyBits, static_cast<uint16_t>(key << kKeyShift));
+        if (object->character && object->character->kind == kButtonKind &&
+            mayHearKeys(*this, object->character->movie->securityContext))
+            displayList.queueButtonCode(*object, kKeyBits, static_cast<uint16_t>(key << kKeyShift));
     }
 }
 

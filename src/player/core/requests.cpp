@@ -107,8 +107,10 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         if (const char* const name = matchPrefixNoCase(url, kCommand)) {
             if (!mayCommand(*this, context, name))
                 return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
-            const ScopedFlag asThen(devices.inUserAction, request->userAction);
+            const ScopedFlag asThen(devices.inUserAction, request->userAction.number);
+            const UserAction latest = std::exchange(devices.userAction, request->userAction);
             handleFSCommand(url, request->target.text());
+            devices.userAction = latest;
         }
         return;  // there is no page around this player whose scripts could run
     }

@@ -9,6 +9,7 @@
 #include "memory/root_region.h"
 #include "platform/host/http.h"
 #include "player/core/load_target.h"
+#include "player/core/user_action.h"
 #include "player/movie/timeline_thread.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
@@ -37,8 +38,8 @@ class UrlRequest : public GCRootRegion {
     std::unique_ptr<LoadTarget> loadTarget;  // gets the reply; null: a level or a browser does
     uint16_t flags = 0;
     bool fromScript = false;
-    const uint32_t userAction;  // in whose handling it was made (Devices::currentAction)
-    bool mayOpenPage = false;   // settled before it was submitted
+    const UserAction userAction;  // in whose handling it was made
+    bool mayOpenPage = false;     // settled before it was submitted
     std::unique_ptr<uint8_t[]> postData;
     uint32_t postLength = 0;
     void setPostData(const auto& bytes) {  // a string, a vector

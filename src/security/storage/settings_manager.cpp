@@ -163,7 +163,8 @@ bool SettingsManager::mayAskAbout(PanelRequest::Topic topic, SecurityContext& co
     constexpr double kDoubleClickMs = 1000;  // the second click on "Deny" is none in the movie
     const auto refusal = refusals.find({topic, SettingsStore::nameOf(context)});
     if (refusal == refusals.end()) return true;
-    if (!player_.devices.inUserAction || nowMs() - refusal->second < kDoubleClickMs) return false;
+    if (!player_.devices.currentAction().isFor(&context) || nowMs() - refusal->second < kDoubleClickMs)
+        return false;
     refusals.erase(refusal);
     return true;
 }

@@ -2,22 +2,17 @@
 #include <iterator>
 
 #include "player/core/devices.h"
-#include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "security/context.h"
+#include "security/asker.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
 
 // Key: the last key, and those that are held.
 namespace {
 
-// What is typed into the content of another domain is none of the code's business.
-
 bool mayHear(const Player& player) {
-    return !player.input.lastKeyContext ||
-           (player.rights.securityContext &&
-            player.rights.securityContext->canAccess(player.input.lastKeyContext));
+    return mayHearKeys(player, player.rights.securityContext);
 }
 
 void getAscii(Ork1NativeCall& call) {

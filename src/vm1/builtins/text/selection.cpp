@@ -6,6 +6,8 @@
 #include "foundation/strings/char_buffer.h"
 #include "player/core/input.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
+#include "player/core/user_action.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -89,8 +91,7 @@ void setFocus(Ork1NativeCall& call) {
     DisplayObject* const named = clears ? nullptr : objectNamedBy(call, target);
     DisplayObject* const taker = named ? takerOfFocus(named) : nullptr;
     if (!clears && !taker) return;
-    call.player.setStageFocus(taker, Player::kFocusByScript);
-    call.result = Ork1Atom::boolean(true);
+    call.result = Ork1Atom::boolean(moveFocusFor(call.player, call.player.rights.securityContext, taker));
 }
 
 // --- In the field that has the focus

@@ -1,0 +1,93 @@
+#include "player/core/user_action.h"
+
+#include <algorithm>
+
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "display/drawing/render_context.h"
+#include "display/hit_test.h"
+#include "player/core/devices.h"
+#include "player/core/input.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/context.h"
+#include "security/scoped_context.h"
+
+namespace {
+
+bool isSeen(const DisplayObject* object) {
+    while (object && object->ext->colorTransform.alphaMultiplier) object = object->parent;
+    return !object;
+}
+
+// What the user sees there, unless something else reacts: a button may be invisible.
+const DisplayObject* contentAt(Player& player, Point pixels) {
+    DisplayList& list = player.displayList;
+    const DisplayObject* const target = list.mouseTargetAt(pixels, false);
+    list.renderContext->raster.scalePointToSubpixels(&pixels);
+    const DisplayObject* seen = nullptr;
+    HitTest test(list, pixels);
+    test.onShape = [&](DisplayObject& object) {
+        if (isSeen(&object)) seen = &object;
+    };
+    test.findShape(*list.stageRoot);
+    return !target || (seen && seen->isSelfOrDescendantOf(target)) ? seen : target;
+}
+
+void begin(Player& player, const MoviesActedOn& movies) {
+    UserAction& action = player.devices.userAction;
+    action = {action.number + 1, movies};
+}
+
+MoviesActedOn withKeyboard(const Player& player) {
+    const MoviesActedOn& chosen = player.input.moviesWithKeyboard;
+    return chosen ? chosen : MoviesActedOn(player, nullptr);
+}
+
+}  // namespace
+
+MoviesActedOn::MoviesActedOn(const Player& player, const DisplayObject* content) {
+    add(player.securityContextOfRoot());
+    for (; content; content = content->parent) {
+        if (const MovieThread* const movie = content->contentMovie()) add(movie->securityContext);
+    }
+}
+
+void MoviesActedOn::add(SecurityContext* movie) {
+    const auto place = std::ranges::find_if(
+        movies_, [movie](const SecurityContext* known) { return !known || known == movie; });
+    if (place != movies_.end()) *place = movie;
+}
+
+bool MoviesActedOn::include(const SecurityContext& asker) const {
+    return std::ranges::any_of(
+        movies_, [&](const SecurityContext* movie) { return movie && asker.isTrustedBy(*movie); });
+}
+
+void beginClick(Player& player, Point pixels, bool takesKeyboard) {
+    const MoviesActedOn movies(player, contentAt(player, pixels));
+    if (takesKeyboard) player.input.moviesWithKeyboard = movies;
+    begin(player, movies);
+}
+
+void beginKey(Player& player) {
+    begin(player, withKeyboard(player));
+}
+
+void beginMenuChoice(Player& player) {
+    begin(player, player.devices.userAction.movies);
+}
+
+bool moveFocusFor(Player& player, SecurityContext* asker, DisplayObject* object) {
+    const DisplayObject* const field = player.focusedTextField();
+    const MovieThread* const owner = field && field != object ? field->contentMovie() : nullptr;
+    if (asker && owner) {
+        const ScopedSecurityWarnings quiet(player, false);
+        const ScopedSecurityTrace unasked(player, false);
+        if (!asker->canAccess(owner->securityContext)) return false;
+    }
+    const bool isTheirs = !asker || withKeyboard(player).include(*asker);
+    player.setStageFocus(object, Player::kFocusByScript);
+    if (object && isTheirs) player.input.moviesWithKeyboard = MoviesActedOn(player, object);
+    return true;
+}

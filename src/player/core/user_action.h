@@ -1,0 +1,47 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "foundation/geometry/point.h"
+
+class DisplayObject;
+class Player;
+class SecurityContext;
+
+// Whose the user's clicks and keys are. Movies that lie side by side in a window all hear of them, but what
+// needs one is only for the movie whose content was clicked or has the keyboard, and for those that it lies
+// in.
+
+// Such a movie and those around it, by their rights. Lives in root regions only.
+class MoviesActedOn {
+  public:
+    MoviesActedOn() = default;                                          // none
+    MoviesActedOn(const Player& player, const DisplayObject* content);  // null: the movie in the window
+
+    explicit operator bool() const { return movies_[0]; }
+    bool include(const SecurityContext& asker) const;  // or one whose site speaks for it
+
+  private:
+    void add(SecurityContext* movie);
+
+    std::array<SecurityContext*, 8> movies_ = {};
+};
+
+struct UserAction {
+    // Null stands for the player itself.
+    bool isFor(const SecurityContext* asker) const { return number && (!asker || movies.include(*asker)); }
+
+    uint32_t number = 0;  // counted from 1; 0: the user has done nothing
+    MoviesActedOn movies;
+};
+
+// A key or button that goes down begins an action.
+void beginClick(Player& player, Point pixels, bool takesKeyboard);  // to what is there
+void beginKey(Player& player);
+void beginMenuChoice(Player& player);  // in the menu that the latest click or key has opened
+
+// Gives the keyboard to an object, or to none, as a script wants it. False: a text field has it that is
+// closed to the script. Those who have the keyboard can hand it to others; whoever just takes it gets no
+// user's action by that.
+bool moveFocusFor(Player& player, SecurityContext* asker, DisplayObject* object);
