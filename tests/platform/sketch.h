@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -54,6 +55,7 @@ class Sketch : public host::WindowEvents {
                             std::to_string(input.y) + " " + std::to_string(input.button + input.wheel));
         }
         if (host::buttons() & 1) paint({input.x - 4, input.y - 4, 8, 8}, 0xFFFF0000, false);
+        if (work) work(input);
     }
 
     void resized(int w, int h, bool) override {
@@ -80,6 +82,7 @@ class Sketch : public host::WindowEvents {
     std::vector<std::string> heard;
     std::string typed;
     bool writes = true, isSecret = false;
+    std::function<void(const host::MouseInput&)> work;  // what a mouse event sets off
 
   private:
     static constexpr uint8_t kCapsLockKey = 0x39;

@@ -6,6 +6,7 @@
 #include <cassert>
 
 #include "memory/script_thread.h"
+#include "platform/desktop/event_queue.h"
 #include "platform/desktop/gtk_window.h"
 
 namespace host {
@@ -43,15 +44,10 @@ bool isCloseAsked() {
         now - lastLook < kBetweenLooks)
         return false;
     lastLook = now;
-    std::vector<GdkEvent*> waiting;
-    while (GdkEvent* event = gdk_event_get()) waiting.push_back(event);
     bool isAsked = false;
     KeysAhead keys(*working->window_);
-    for (GdkEvent* event : waiting) {
+    for (GdkEvent* event : event_queue::waiting())
         isAsked |= asksToClose(event, working->window_, working->keysClose_, keys);
-        gdk_event_put(event);
-        gdk_event_free(event);
-    }
     paintExposed();
     return isAsked && !WorkingWindow::mustFinish();
 }

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "memory/script_thread.h"
+#include "platform/desktop/event_queue.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
 #include "platform/host/print.h"
@@ -32,7 +33,6 @@ struct Timer {
 namespace {
 
 std::vector<Timer*> timers;
-std::vector<GdkEvent*> keptEvents;
 bool quiet = false, quitAsked = false;
 
 void (*lossAct)(void*) = nullptr;
@@ -99,7 +99,7 @@ gboolean fireTimer(GSource* source, GSourceFunc, gpointer) {
 GSourceFuncs timerFunctions = {nullptr, nullptr, fireTimer, nullptr, nullptr, nullptr};
 
 // While a dialog is open the toolkit drops what asks to close the window behind it.
-void handleEvent(GdkEvent* event, gpointer) {
+void handleEvent(GdkEvent* event) {
     if (isAnswerTooEarly(event)) return;
     const bool isForDialog = event->type == GDK_DELETE && gtk_grab_get_current();
     const auto behind = std::ranges::find_if(openWindows(), [&](const Window* window) {
@@ -110,23 +110,6 @@ void handleEvent(GdkEvent* event, gpointer) {
     if (visit.events()) visit.events()->closeRequested();
 }
 
-// Everything but the events by which programs hand over data and the screen is repaired.
-void keepEvent(GdkEvent* event, gpointer) {
-    switch (event->type) {
-        case GDK_EXPOSE:
-        case GDK_DAMAGE:
-        case GDK_PROPERTY_NOTIFY:
-        case GDK_SELECTION_CLEAR:
-        case GDK_SELECTION_REQUEST:
-        case GDK_SELECTION_NOTIFY:
-        case GDK_OWNER_CHANGE:
-            gtk_main_do_event(event);
-            break;
-        default:
-            keptEvents.push_back(gdk_event_copy(event));
-    }
-}
-
 }  // namespace
 
 bool start(int& argc, char** argv) {
@@ -135,7 +118,7 @@ bool start(int& argc, char** argv) {
     // Wayland keeps the places of windows, the keys that are held and the screen's size from programs.
     if (!gdk_display_get_default()) gdk_set_allowed_backends("x11,*");
     const bool started = gtk_init_check(&argc, &argv);
-    if (started) gdk_event_handler_set(handleEvent, nullptr, nullptr);
+    if (started) event_queue::start(handleEvent);
     setlocale(LC_NUMERIC, "C");  // GTK has switched to the user's language, which may write "0,5"
     return started;
 }
@@ -221,18 +204,11 @@ void stopTimer(Timer* timer) {
 QuietLoop::QuietLoop() {
     quiet = true;
     for (Timer* timer : timers) g_source_set_ready_time(&timer->source, -1);
-    gdk_event_handler_set(keepEvent, nullptr, nullptr);
+    event_queue::keepUsersEvents(true);
 }
 
-// The kept events go back into the queue, in front of those that came after them.
 QuietLoop::~QuietLoop() {
-    gdk_event_handler_set(handleEvent, nullptr, nullptr);
-    while (GdkEvent* event = gdk_event_get()) keptEvents.push_back(event);
-    for (GdkEvent* event : keptEvents) {
-        gdk_event_put(event);
-        gdk_event_free(event);
-    }
-    keptEvents.clear();
+    event_queue::keepUsersEvents(false);
     quiet = false;
     for (Timer* timer : timers) schedule(timer, timer->due);
 }

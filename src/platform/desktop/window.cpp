@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "memory/script_thread.h"
+#include "platform/desktop/event_queue.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
 
@@ -79,8 +80,14 @@ void leave(Window* window, guint state) {
 gboolean mouseMoved(GtkWidget*, GdkEventMotion* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
+    const std::pair before(window->x, window->y);
     movePointer(window, event->x, event->y, event->state);
-    tell(window, MouseInput::kMove, 0, 0, event->state);
+    // Displays also tell of parts of a pixel.
+    if (!visit.events() || before == std::pair(window->x, window->y)) return TRUE;
+    visit.events()->mouse({.x = window->x,
+                           .y = window->y,
+                           .modifiers = modifiersOf(event->state),
+                           .moreMoves = event_queue::isMoveNext()});
     return TRUE;
 }
 
@@ -143,17 +150,20 @@ gboolean mouseLeft(GtkWidget*, GdkEventCrossing* event, gpointer data) {
 }
 
 gboolean wheelTurned(GtkWidget*, GdkEventScroll* event, gpointer data) {
-    static double rest = 0;  // touchpads send parts of a step
+    constexpr int kLinesOfNotch = 3;
+    static double rest = 0;  // touchpads send parts of a notch
     if (event->direction == GDK_SCROLL_SMOOTH)
-        rest -= event->delta_y;
+        rest -= event->delta_y * kLinesOfNotch;
     else
-        rest = event->direction == GDK_SCROLL_UP ? 1 : event->direction == GDK_SCROLL_DOWN ? -1 : 0;
-    const int steps = int(std::clamp(rest, -100.0, 100.0));
-    rest -= steps;
+        rest = event->direction == GDK_SCROLL_UP     ? kLinesOfNotch
+               : event->direction == GDK_SCROLL_DOWN ? -kLinesOfNotch
+                                                     : 0;
+    const int lines = int(std::clamp(rest, -100.0, 100.0));
+    rest -= lines;
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
     movePointer(window, event->x, event->y, event->state);
-    if (steps) tell(window, MouseInput::kWheel, 0, steps, event->state);
+    if (lines) tell(window, MouseInput::kWheel, 0, lines, event->state);
     return TRUE;
 }
 
@@ -309,6 +319,7 @@ void showCursor(Window* window) {
 
 void viewRealized(GtkWidget* view, gpointer data) {
     gtk_im_context_set_client_window(static_cast<Window*>(data)->inputMethod, gtk_widget_get_window(view));
+    event_queue::takeMovesOf(view);
 }
 
 // The pointer may jump into the view and stand still there.

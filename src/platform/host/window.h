@@ -36,9 +36,10 @@ struct MouseInput {
     enum Kind { kMove, kDown, kUp, kWheel, kLeave } kind = kMove;
     int x = 0, y = 0;
     int button = 0;  // 1 primary, 2 secondary, 3 middle
-    int wheel = 0;   // in steps, positive away from the user
+    int wheel = 0;   // in lines, positive away from the user
     uint32_t modifiers = 0;
-    int age = 0;  // milliseconds since a button was used: a busy program hears of it late
+    int age = 0;             // milliseconds since a button was used: a busy program hears of it late
+    bool moreMoves = false;  // they follow at once: what this one changes may be shown with them
 };
 
 // The text field that the user writes in.

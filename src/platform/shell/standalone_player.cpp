@@ -38,6 +38,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/asker.h"
 #include "security/asset_cache.h"
+#include "security/scoped_context.h"
 #include "security/storage/storage_state.h"
 #include "vm1/object/ork1_object.h"
 
@@ -338,6 +339,8 @@ void StandalonePlayer::mouse(const host::MouseInput& input) {
                                             input.kind == host::MouseInput::kUp));
     mouseHasLeft_ = input.kind == host::MouseInput::kLeave;
     devices.mouseDelay = input.age;
+    const ScopedFlag movesOn(devices.mouseMovesOn, input.moreMoves);
+    mouseModifiers_ = input.modifiers;
     const Point at = moviePoint(input.x, input.y);
     if (input.kind == host::MouseInput::kDown) {
         windowWanted_ = false;
@@ -364,6 +367,7 @@ void StandalonePlayer::mouse(const host::MouseInput& input) {
             mouseLeave();
             break;
     }
+    mouseModifiers_ = 0;
     setCursor(updateCursor());
 }
 
@@ -503,8 +507,13 @@ void StandalonePlayer::restartCaretBlink() {
     showCaret();
 }
 
+// A click also has the modifiers that the desktop keeps for it when their keys are up again.
 bool StandalonePlayer::isKeyDown(int32_t scriptKeyCode) const {
-    return window_ && host::isActive(window_) && isKeyHeld(scriptKeyCode);
+    const uint32_t kept = scriptKeyCode == KeyEvent::kShiftCode     ? host::kShift
+                          : scriptKeyCode == KeyEvent::kControlCode ? host::kCtrl
+                          : scriptKeyCode == KeyEvent::kAltCode     ? host::kAlt
+                                                                    : 0;
+    return (mouseModifiers_ & kept) || (window_ && host::isActive(window_) && isKeyHeld(scriptKeyCode));
 }
 
 int32_t StandalonePlayer::doubleClickTime() const {

@@ -147,6 +147,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     Moment lastCaretActivity_;
     std::optional<host::AwakeScreen> awakeScreen_;
     Cursor cursor_ = kNoChange;
+    uint32_t mouseModifiers_ = 0;  // of the mouse event that is handled
     int handlers_ = 0;
     bool needsShow_ = false, isSeen_ = true;
     bool fullScreen_ = false;

@@ -15,6 +15,7 @@ struct Devices {
     int64_t mouseDelay = 0;  // milliseconds from there until the player hears of it
     bool mouseInside = false;
     bool mouseIsDown = false;
+    bool mouseMovesOn = false;    // the next move is there: what this one changes is shown with it
     bool overwritesText = false;  // the Insert key has switched typing to that
     KeyEvent lastKeyEvent;
     bool inUserAction = false;  // a click or key is being handled: scripts may do what needs one

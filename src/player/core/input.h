@@ -17,6 +17,7 @@ struct Input {
     Player::Cursor cursorChoice = Player::kNoChange;  // by a script; kNoChange: by what is under the pointer
     HiddenRef<DisplayObject> trackedTarget;
     HiddenRef<DisplayObject> mouseTarget;  // the object under the pointer
+    HiddenRef<DisplayObject> pressedText;  // until the button is up, whatever is under the pointer then
     struct Drag {
         Member<DisplayObject> object;
         Point lastMouse;  // as Devices::mousePosition

@@ -32,7 +32,7 @@ bool Player::acceptsInput() const {
 
 void Player::finishEvent() {
     runQueuedScripts();
-    showRequestedUpdate();
+    if (!devices.mouseMovesOn) showRequestedUpdate();  // else with the next move or tick
 }
 
 // What is dragged has moved on before anybody hears of the event: listeners read its place and what lies
@@ -82,9 +82,11 @@ void Player::broadcast(const char* object, const char* message) {
 }
 
 void Player::sendTextMouse(text_calls::Mouse event) {
-    DisplayObject* field = focusedTextField();
-    // A text that cannot have the focus may still have links.
-    if (DisplayObject* target = input.mouseTarget.get(); !field && target && isText(*target)) field = target;
+    DisplayObject* const target = input.mouseTarget.get();
+    DisplayObject* const hit = target && isText(*target) ? target : nullptr;
+    if (event == text_calls::Mouse::kPress) input.pressedText.set(hit);
+    DisplayObject* const field = input.pressedText ? input.pressedText.get() : hit;
+    if (event == text_calls::Mouse::kRelease) input.pressedText.set(nullptr);
     if (field) text_calls::mouse(*field, event, devices.mousePixels);
     text_calls::showLinkUnderMouse(*this);
 }

@@ -233,4 +233,5 @@ void Player::forgetObject(DisplayObject* object) {
     }
     if (input.trackedTarget.get() == object) input.trackedTarget = HiddenRef<DisplayObject>();
     if (input.mouseTarget.get() == object) input.mouseTarget = HiddenRef<DisplayObject>();
+    if (input.pressedText.get() == object) input.pressedText = HiddenRef<DisplayObject>();
 }

@@ -15,6 +15,7 @@
 #include "platform/host/audio.h"
 #include "platform/host/clipboard.h"
 #include "platform/host/clock.h"
+#include "platform/host/closing.h"
 #include "platform/host/dialog.h"
 #include "platform/host/file.h"
 #include "platform/host/input_method.h"
@@ -143,7 +144,7 @@ TEST_F(Desktop, MouseReachesTheViewAndItsPictureTheScreen) {
     EXPECT_TRUE(runUntil([&] { return sketch.heard.size() == 9; }));
     EXPECT_EQ(sketch.heard,
               (Lines{"press 50,60 1", "drag 80,61 0", "drag 400,61 0", "release 400,61 1", "leave 400,61 0",
-                     "wheel 20,100 1", "wheel 20,100 -1", "press 20,100 2", "release 20,100 2"}));
+                     "wheel 20,100 3", "wheel 20,100 -3", "press 20,100 2", "release 20,100 2"}));
     EXPECT_EQ(host::buttons(), 0u);
     EXPECT_TRUE(runUntil([&] { return screenPixel(50, top + 60) == 0xFF0000; }));
     EXPECT_EQ(screenPixel(60, top + 60), 0xFFFFFFu);
@@ -158,9 +159,81 @@ TEST_F(Desktop, AReleaseThatADialogHadIsToldWithTheNextMove) {
     EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"OK"}), 0);
     user.join();
     act("xdotool mousemove " + at(80, 61) + "click 4");
-    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("wheel 80,61 1"); }));
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("wheel 80,61 3"); }));
     EXPECT_EQ(std::count(sketch.heard.begin(), sketch.heard.end(), "release 50,60 1"), 1)
         << "where it was seen last: " << testing::PrintToString(sketch.heard);
+}
+
+// A hand does not wait for a movie that builds its next page or pastes a text.
+TEST_F(Desktop, WhatTheUserDoesMeanwhileKeepsItsOrder) {
+    auto at = [&](int x, int y) { return std::to_string(x) + " " + std::to_string(top + y) + " "; };
+    const std::string meanwhile = "sleep 0.3; xdotool mouseup 1 mousemove " + at(60, 70) + "mousedown 1 " +
+                                  "mousemove " + at(90, 90) + "mouseup 1 mousemove " + at(120, 20);
+    act("echo -n text | xclip -selection clipboard");
+    const std::function<void()> works[] = {[] { host::isCloseAsked(); },
+                                           [] { EXPECT_FALSE(host::clipboardTypes().empty()); }};
+    for (const auto& work : works) {
+        act("xdotool mousemove " + at(50, 60));
+        sketch.heard.clear();
+        sketch.work = [&](const host::MouseInput&) {
+            sketch.work = nullptr;
+            const host::WorkingWindow working(sketch.window, true);
+            EXPECT_EQ(system(meanwhile.c_str()), 0);
+            work();
+        };
+        act("xdotool mousedown 1");
+        EXPECT_TRUE(runUntil([&] { return std::ranges::count(sketch.heard, "release 90,90 1") > 0; }));
+        EXPECT_EQ(sketch.heard, (Lines{"press 50,60 1", "release 50,60 1", "press 60,70 1", "drag 90,90 0",
+                                       "release 90,90 1"}));
+    }
+}
+
+// Also out of a move: until the next picture the toolkit itself reads nothing.
+TEST_F(Desktop, TheCloseButtonIsSeenWhileAMovieWorks) {
+    for (const char* start : {"mousemove 120 120", "click 1"}) {
+        bool isAsked = false;
+        sketch.work = [&](const host::MouseInput&) {
+            sketch.work = nullptr;
+            const host::WorkingWindow working(sketch.window, true);
+            EXPECT_EQ(system("xdotool key ctrl+w; sleep 0.3"), 0);
+            isAsked = host::isCloseAsked();
+        };
+        act(std::string("xdotool ") + start);
+        EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("down 0D 0100 w"); }));
+        EXPECT_TRUE(isAsked) << start;
+        sketch.heard.clear();
+    }
+}
+
+TEST_F(Desktop, EachMoveIsToldUnlessTheMovieFallsBehind) {
+    int ticks = 0;
+    host::Timer* const frames = host::startTimer(
+        1, 1, [](void* count) { ++*static_cast<int*>(count); }, &ticks);
+    // All of a stroke is there when the button's press has been handled.
+    const auto draw = [&](int moves, int msForEach) {
+        std::string stroke = "xdotool";
+        for (int i = 1; i <= moves; ++i) stroke += " mousemove " + std::to_string(50 + i) + " 100";
+        act("xdotool mousemove 50 100");
+        sketch.heard.clear();
+        sketch.work = [&](const host::MouseInput& input) {
+            if (input.kind == host::MouseInput::kDown) {
+                EXPECT_EQ(system(stroke.c_str()), 0);
+                ticks = 0;
+            }
+            host::sleepMs(msForEach);
+        };
+        act("xdotool mousedown 1");
+        const std::string last =
+            "drag " + std::to_string(50 + moves) + "," + std::to_string(100 - top) + " 0";
+        EXPECT_TRUE(runUntil([&] { return sketch.hasHeard(last); }));
+        sketch.work = nullptr;
+        act("xdotool mouseup 1");
+        return std::ranges::count_if(sketch.heard, [](const auto& line) { return line.starts_with("drag"); });
+    };
+    EXPECT_EQ(draw(8, 0), 8);
+    EXPECT_LT(draw(100, 20), 20);
+    EXPECT_GT(ticks, 1) << "frames go on between the moves";
+    host::stopTimer(frames);
 }
 
 TEST_F(Desktop, KeysComeWithTheirPlaceAndText) {
@@ -376,9 +449,9 @@ TEST_F(Desktop, WhatIsDraggedStaysWhereItWasWhenAMenuTakesTheRelease) {
     act("sleep 1; xdotool mousemove " + at(20, 150) + "mouseup 1");  // closes the menu
     EXPECT_TRUE(runUntil([&] { return screenPixel(110, top + 51) == 0xFFFFFF; }));
     act("xdotool mousemove " + at(30, 160) + "click 4");
-    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("wheel 30,160 1"); }));
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("wheel 30,160 3"); }));
     std::erase(sketch.heard, "leave 20,150 0");  // as the menu goes
-    EXPECT_EQ(sketch.heard, (Lines{"press 50,60 1", "drag 80,61 0", "release 80,61 1", "wheel 30,160 1"}));
+    EXPECT_EQ(sketch.heard, (Lines{"press 50,60 1", "drag 80,61 0", "release 80,61 1", "wheel 30,160 3"}));
 }
 
 // With Shift: any other key would do something in the menu.

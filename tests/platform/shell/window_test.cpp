@@ -391,7 +391,7 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     player = application.open(makeMovie("keys.zmv", R"(#movie 10 100x100
         function tell(e:*):void {
           if (e is KeyboardEvent) trace((e.type == "keyDown" ? "+" : "-") + e.keyCode);
-          else trace(e.type + (e is MouseEvent ? "@" + e.stageX + "," + e.stageY + "," + e.delta : ""));
+          else trace(e.type + (e is MouseEvent ? "@" + e.stageX + "," + e.stageY + "," + e.delta + (e.shiftKey ? ",Shift" : "") : ""));
         }
         var box:Sprite = addChild(new Sprite()) as Sprite;
         box.graphics.beginFill(0);
@@ -416,6 +416,13 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     // After a menu the wheel may come before the mouse has moved.
     host::sendMouse(window, {.kind = host::MouseInput::kWheel, .x = 25, .y = 25, .wheel = 1});
     EXPECT_EQ(take(), "over the box mouseWheel@25,25,1 ");
+
+    // The desktop may keep a modifier for the click after its key.
+    host::sendMouse(window, {.x = 5, .y = 6});
+    host::sendMouse(
+        window, {.kind = host::MouseInput::kDown, .x = 5, .y = 6, .button = 1, .modifiers = host::kShift});
+    host::sendMouse(window, {.kind = host::MouseInput::kUp, .x = 5, .y = 6, .button = 1});
+    EXPECT_EQ(take(), "mouseMove@5,6,0 mouseDown@5,6,0,Shift! mouseUp@5,6,0! ");
 
     // It hears after a dialog that the mouse has gone.
     host::sendMouse(window, {.kind = host::MouseInput::kMove, .x = 5, .y = 6});
@@ -743,7 +750,10 @@ onMouseMove = function() {
     };
     host::sendMouse(host::window(0), {.kind = host::MouseInput::kMove, .x = 1});
     EXPECT_EQ(pixel(25), 0x0000FFu);
-    host::sendMouse(host::window(0), {.kind = host::MouseInput::kMove, .x = 2});
+    // While further moves wait, the picture does, too, but not for long.
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::kMove, .x = 2, .moreMoves = true});
+    EXPECT_EQ(pixel(25), 0x0000FFu);
+    host::step(100);
     EXPECT_EQ(pixel(25), 0xFFFFFFu);
     EXPECT_EQ(pixel(0), 0x00FF00u);
 }

@@ -1,0 +1,196 @@
+#include "platform/desktop/event_queue.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+#include "platform/desktop/gtk_window.h"
+
+namespace host::event_queue {
+namespace {
+
+constexpr gint64 kLongestTurn = 10'000;  // microseconds of work, then moves let frames and pictures pass
+constexpr gint64 kMostBehind = 30'000;   // what a movie may need for the moves that wait
+
+std::deque<GdkEvent*> events;
+void (*handleEvent)(GdkEvent*) = nullptr;
+GSource* turns = nullptr;  // ready while events wait
+bool keepsUsersEvents = false;
+gint64 turnTime = 0;  // spent on events since others had a turn
+
+// How long a move takes, with all that has its turn until the next one that waits.
+struct Pace {
+    void add(gint64 time) { times[++count % times.size()] = time; }
+    void extendLast(gint64 time) { times[count % times.size()] = time; }
+    // Without the longest: now and then a script builds a page, or the collector works.
+    gint64 usual() const {
+        const gint64 all = std::accumulate(times.begin(), times.end(), gint64(0));
+        return (all - std::ranges::max(times)) / gint64(times.size() - 1);
+    }
+
+    std::array<gint64, 4> times = {};
+    size_t count = 0;
+} pace;
+gint64 lastMove = 0;      // when it was begun
+bool isFollowed = false;  // something waited at its end
+
+// From a move of the mouse until the next picture is drawn the toolkit reads nothing from the display. A
+// movie may work for long meanwhile: while one of these lives, everything that has arrived can be had.
+class Reading {
+  public:
+    Reading() {
+        for (const Window* window : openWindows()) {
+            GdkFrameClock* const clock = gtk_widget_get_frame_clock(window->frame);
+            if (!clock || !g_object_get_data(G_OBJECT(clock), kPaused)) continue;
+            g_signal_emit_by_name(clock, "resume-events");
+            resumed_.push_back(clock);
+        }
+    }
+    ~Reading() {
+        for (GdkFrameClock* clock : resumed_) g_signal_emit_by_name(clock, "flush-events");
+    }
+    Reading(const Reading&) = delete;
+    Reading& operator=(const Reading&) = delete;
+
+    static void follow(GdkFrameClock* clock) {
+        const auto note = [](GdkFrameClock* clock, gpointer isPaused) {
+            g_object_set_data(G_OBJECT(clock), kPaused, isPaused);
+        };
+        using Note = void (*)(GdkFrameClock*, gpointer);
+        g_signal_connect(clock, "flush-events", G_CALLBACK(Note(note)), clock);
+        g_signal_connect(clock, "resume-events", G_CALLBACK(Note(note)), nullptr);
+    }
+
+  private:
+    static constexpr char kPaused[] = "events-paused";
+    std::vector<GdkFrameClock*> resumed_;
+};
+
+// In a view. Menus and dialogs leave theirs to the toolkit.
+bool isMove(const GdkEvent* event) {
+    return event->type == GDK_MOTION_NOTIFY && !gdk_window_get_event_compression(event->motion.window);
+}
+
+bool isForPrograms(const GdkEvent* event) {
+    switch (event->type) {
+        case GDK_DAMAGE:
+        case GDK_PROPERTY_NOTIFY:
+        case GDK_SELECTION_CLEAR:
+        case GDK_SELECTION_REQUEST:
+        case GDK_SELECTION_NOTIFY:
+        case GDK_OWNER_CHANGE:
+            return true;
+        default:
+            return false;
+    }
+}
+
+void handle(GdkEvent* event) {
+    const gint64 start = g_get_monotonic_time();
+    handleEvent(event);
+    const gint64 passed = g_get_monotonic_time() - start;
+    turnTime += passed;
+    if (!isMove(event)) return;
+    pace.add(passed);
+    lastMove = start;
+    isFollowed = !waiting().empty();
+}
+
+// Until then nobody else had a turn.
+bool mustLetPass(const GdkEvent* event) {
+    return isMove(event) && turnTime > kLongestTurn;
+}
+
+// With equal priority each source has its turn.
+void arrange() {
+    const int priority =
+        !events.empty() && mustLetPass(events.front()) ? GDK_PRIORITY_REDRAW : GDK_PRIORITY_EVENTS;
+    if (g_source_get_priority(turns) != priority) g_source_set_priority(turns, priority);
+}
+
+void eventCame(GdkEvent* event, gpointer) {
+    if (event->type == GDK_EXPOSE)
+        return handleEvent(event);  // the toolkit is painting: it comes from no queue
+    const bool mayPass = keepsUsersEvents ? isForPrograms(event) : events.empty() && !mustLetPass(event);
+    if (mayPass) return handle(event);
+    events.push_back(gdk_event_copy(event));
+    arrange();
+}
+
+bool isTooLate(const GdkEvent* event) {
+    const auto isJoined = [&](const GdkEvent* later) {
+        return isMove(later) && later->motion.window == event->motion.window;
+    };
+    if (!isMove(event)) return false;
+    const auto behind = std::ranges::find_if_not(waiting(), isJoined) - events.begin();
+    return behind * pace.usual() > kMostBehind;
+}
+
+std::deque<GdkEvent*>::iterator next() {
+    return keepsUsersEvents ? std::ranges::find_if(events, isForPrograms) : events.begin();
+}
+
+gboolean isReady(GSource*, gint* timeout) {
+    if (timeout) *timeout = -1;
+    return next() != events.end();
+}
+
+GdkEvent* takeNext() {
+    GdkEvent* const event = *next();
+    events.erase(next());
+    return event;
+}
+
+gboolean handleNext(GSource*, GSourceFunc, gpointer) {
+    if (next() == events.end()) return G_SOURCE_CONTINUE;  // a loop inside another source has been here
+    if (std::exchange(isFollowed, false)) pace.extendLast(g_get_monotonic_time() - lastMove);
+    if (mustLetPass(*next())) turnTime = 0;
+    GdkEvent* event = takeNext();
+    while (isTooLate(event)) {
+        gdk_event_free(event);
+        event = takeNext();
+    }
+    arrange();  // the loop may run inside
+    handle(event);
+    gdk_event_free(event);
+    arrange();
+    return G_SOURCE_CONTINUE;
+}
+
+GSourceFuncs turnFunctions = {
+    isReady, [](GSource* source) { return isReady(source, nullptr); }, handleNext, nullptr, nullptr, nullptr};
+
+}  // namespace
+
+void start(void (*handle)(GdkEvent*)) {
+    if (turns) return;
+    handleEvent = handle;
+    turns = g_source_new(&turnFunctions, sizeof(GSource));
+    g_source_set_can_recurse(turns, TRUE);
+    g_source_attach(turns, nullptr);
+    gdk_event_handler_set(eventCame, nullptr, nullptr);
+}
+
+void takeMovesOf(GtkWidget* view) {
+    gdk_window_set_event_compression(gtk_widget_get_window(view), FALSE);
+    Reading::follow(gtk_widget_get_frame_clock(view));
+}
+
+const std::deque<GdkEvent*>& waiting() {
+    const Reading reading;
+    while (GdkEvent* event = gdk_event_get()) events.push_back(event);
+    return events;
+}
+
+bool isMoveNext() {
+    return !waiting().empty() && isMove(events.front());
+}
+
+void keepUsersEvents(bool on) {
+    keepsUsersEvents = on;
+    arrange();
+}
+
+}  // namespace host::event_queue

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <gtk/gtk.h>
+
+#include <deque>
+
+// All events on their way from the toolkit to the windows. Some have to wait: what the user does while the
+// loop runs inside a call of the player's, what was looked at before its time, and the moves of a mouse that
+// is faster than its movie. None overtakes another.
+//
+// A movie hears every move as long as it keeps up with the hand. Moves for which it would need too long are
+// joined, and frames and pictures have their turns between the others.
+namespace host::event_queue {
+
+void start(void (*handle)(GdkEvent* event));
+void takeMovesOf(GtkWidget* view);  // which the toolkit would join by itself; once it is realized
+
+// Those that have yet to be handled, oldest first. What has arrived by now is among them, but for a move
+// behind all others, which the toolkit may keep for some more milliseconds.
+const std::deque<GdkEvent*>& waiting();
+
+bool isMoveNext();  // the event that is handled now is followed by a move of the mouse
+
+// On: only those events are handled by which programs hand over data and the screen is repaired.
+void keepUsersEvents(bool on);
+
+}  // namespace host::event_queue
