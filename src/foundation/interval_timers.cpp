@@ -111,6 +111,16 @@ void IntervalTimerManager::fireDue() {
     removeCancelled();
 }
 
+uint64_t IntervalTimerManager::nextDue() const {
+    uint64_t next = UINT64_MAX;
+    for (const auto& [id, timer] : timers_) {
+        if (!timer->cancelled) {
+            next = std::min(next, timer->due);
+        }
+    }
+    return next;
+}
+
 void IntervalTimerManager::finishFire(int32_t id) {
     assert(script_thread::isCurrent());
     if (IntervalTimer* timer = find(id)) {

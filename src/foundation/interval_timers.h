@@ -51,6 +51,7 @@ class IntervalTimerManager {
     // Fires what is due, in order of due time and each timer at most once. The next interval begins when the
     // call is over, so a late timer does not make up for the calls it missed. Inside a callback: nothing.
     void fireDue();
+    uint64_t nextDue() const;  // microseconds, as readMicroseconds() has them; without end when there is none
 
     // Completes a deferred call. Nothing when the timer was cancelled meanwhile.
     void finishFire(int32_t id);

@@ -168,11 +168,14 @@ TEST(Headless, AWaitingScriptHandlesEventsButNotItsOwnTimer) {
 TEST(Headless, EachStepPullsItsSound) {
     struct Tone {
         int16_t next = 0;
-        static void pull(void* self, void* frames, int count, double) {
+        static bool pull(void* self, void* frames, int count, double) {
             for (int i = 0; i < count * 2; ++i)
                 static_cast<int16_t*>(frames)[i] = static_cast<Tone*>(self)->next++;
+            return true;
         }
-        static void loud(void*, void* frames, int count, double) { memset(frames, 255, size_t(count) * 2); }
+        static bool loud(void*, void* frames, int count, double) {
+            return memset(frames, 255, size_t(count) * 2);
+        }
     } tone;
     host::heard();
     host::AudioOutput* output = host::openAudioOutput(44100, 2, 16, Tone::pull, &tone);

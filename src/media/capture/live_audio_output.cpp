@@ -8,7 +8,7 @@
 LiveAudioOutput::LiveAudioOutput(int rate, int channels) : rate_(rate), channels_(channels) {
     const host::AudioPull onPull = [](void* self, void* frames, int count, double) {
         auto& output = *static_cast<LiveAudioOutput*>(self);
-        output.pull(static_cast<int16_t*>(frames), size_t(count) * output.channels_);
+        return output.pull(static_cast<int16_t*>(frames), size_t(count) * output.channels_);
     };
     output_ = host::openAudioOutput(rate, channels, 16, onPull, this);
 }
@@ -23,6 +23,7 @@ int32_t LiveAudioOutput::queueBuffer(std::vector<int16_t> samples, int32_t times
     const std::lock_guard guard(lock_);
     buffers_.push_back({std::move(samples), durationMs, timestamp + durationMs});
     bufferedMs_ += durationMs;
+    host::wakeAudioOutput(output_);
     return durationMs;
 }
 
@@ -39,6 +40,7 @@ void LiveAudioOutput::pause() {
 void LiveAudioOutput::resume() {
     const std::lock_guard guard(lock_);
     paused_ = prebuffering_ = false;
+    host::wakeAudioOutput(output_);
 }
 
 bool LiveAudioOutput::isPrebuffering() const {
@@ -54,8 +56,9 @@ int32_t LiveAudioOutput::currentTime(bool advance) {
     return currentTime_;
 }
 
-void LiveAudioOutput::pull(int16_t* samples, size_t count) {
+bool LiveAudioOutput::pull(int16_t* samples, size_t count) {
     const std::lock_guard guard(lock_);
+    const bool plays = !paused_ && !buffers_.empty();
     while (count && !paused_ && !buffers_.empty()) {
         const std::vector<int16_t>& from = buffers_.front().samples;
         const size_t taken = std::min(count, from.size() - played_);
@@ -65,6 +68,7 @@ void LiveAudioOutput::pull(int16_t* samples, size_t count) {
         if (played_ == from.size()) finishBuffer();
     }
     std::fill_n(samples, count, 0);
+    return plays;
 }
 
 void LiveAudioOutput::finishBuffer() {

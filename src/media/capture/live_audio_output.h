@@ -38,7 +38,7 @@ class LiveAudioOutput {
         int32_t durationMs, endTime;
     };
 
-    void pull(int16_t* samples, size_t count);
+    bool pull(int16_t* samples, size_t count);
     void finishBuffer();
 
     const int rate_, channels_;

@@ -86,6 +86,11 @@ void SocketBase::poll() {
     if (state_ == kConnected && hasRoom()) receive();
 }
 
+int SocketBase::quietDescriptor() const {
+    const bool isQuiet = done && state_ == kConnected && !isOverfull_ && !sendBuffer_.size() && hasRoom();
+    return isQuiet ? descriptor_ : -1;
+}
+
 // --- Bytes
 
 void SocketBase::send(std::span<const uint8_t> bytes) {

@@ -35,6 +35,7 @@ class SocketBase : public RegisteredStream {
 
     SocketBase* asSocket() override { return this; }
     void poll() override;
+    int quietDescriptor() const;  // on which the next news comes, if only the peer can have some; else -1
     void shutdown() override;
     void abandon() override { close(); }
 

@@ -388,8 +388,11 @@ void local_connection_calls::service(Player& player) {
     if (player.streaming && player.streaming->localConnections) player.streaming->localConnections->service();
 }
 
+bool local_connection_calls::isBehind(const Player& player) {
+    return player.streaming && player.streaming->localConnections &&
+           player.streaming->localConnections->isBehind();
+}
+
 void local_connection_calls::catchUp(Player& player) {
-    if (player.streaming && player.streaming->localConnections &&
-        player.streaming->localConnections->isBehind())
-        service(player);
+    if (isBehind(player)) service(player);
 }

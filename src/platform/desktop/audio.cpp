@@ -3,6 +3,7 @@
 #include <alsa/asoundlib.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <future>
@@ -41,7 +42,11 @@ struct Playing {
     std::chrono::nanoseconds blockLength() const {
         return std::chrono::nanoseconds(int64_t(blockFrames()) * 1'000'000'000 / rate);
     }
-    void pullBlock(uint8_t* frames) { pull(arg, frames, blockFrames(), latencyMs); }
+    bool pullBlock(uint8_t* frames) { return pull(arg, frames, blockFrames(), latencyMs); }
+    void wake() {
+        isResting = false;
+        isResting.notify_all();
+    }
 
     int rate, channels, bits;
     AudioPull pull;
@@ -51,6 +56,7 @@ struct Playing {
     bool isClosing = false;
     double latencyMs = 0;
     Clock::time_point pulledAt = Clock::now();  // by the thread that plays
+    std::atomic<bool> isResting = false;        // both threads wait for its end; to end it takes no lock
 };
 
 struct AudioOutput {
@@ -116,12 +122,14 @@ void closeDevice(snd_pcm_t** device) {
 // One that another program has, or that was unplugged, may be there again later.
 void run(const std::shared_ptr<Playing>& output) {
     constexpr int kPullsPerTry = 200;  // two seconds
+    constexpr int kSilentPulls = 500;  // before the rest
     const int count = output->blockFrames(), frameSize = output->channels * output->bits / 8;
     std::vector<uint8_t> frames(output->blockBytes());
-    snd_pcm_t* device = openDevice(*output);
+    snd_pcm_t* device = nullptr;
     Clock::time_point due = Clock::now(), checked = due;
     bool onlyPretends = false;
-    for (int pulls = 1;; ++pulls) {
+    int silentPulls = 0;
+    for (int pulls = 0;; ++pulls) {
         if (!device && !onlyPretends && pulls % kPullsPerTry == 0) {
             device = openDevice(*output);
             checked = Clock::now();
@@ -133,7 +141,19 @@ void run(const std::shared_ptr<Playing>& output) {
             if (output->isClosing) break;
             output->latencyMs = 1000.0 * double(waiting) / output->rate;
             output->pulledAt = Clock::now();
-            output->pullBlock(frames.data());
+            silentPulls = output->pullBlock(frames.data()) ? 0 : silentPulls + 1;
+        }
+        // One more pull finds the sound that began before anybody could know that it has to end the rest.
+        if (silentPulls == kSilentPulls) output->isResting = true;
+        if (silentPulls == 0 && output->isResting) output->wake();
+        if (silentPulls > kSilentPulls) {
+            if (device) closeDevice(&device);
+            output->isResting.wait(true);
+            const std::lock_guard guard(output->lock);
+            output->pulledAt = due = Clock::now();
+            silentPulls = 0;
+            pulls = -1;
+            continue;
         }
 
         if (device && !play(device, frames.data(), count, frameSize)) closeDevice(&device);
@@ -158,6 +178,13 @@ void standIn(const std::shared_ptr<Playing>& output) {
     std::unique_lock guard(output->lock);
     Clock::time_point due = output->pulledAt + kPatience;
     while (!output->closing.wait_until(guard, due, [&] { return output->isClosing; })) {
+        if (output->isResting) {
+            guard.unlock();
+            output->isResting.wait(true);
+            guard.lock();
+            due = Clock::now() + kPatience;
+            continue;
+        }
         const Clock::time_point now = Clock::now(), patientUntil = output->pulledAt + kPatience;
         if (now < patientUntil) {
             due = patientUntil;
@@ -273,6 +300,10 @@ AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, v
                            std::thread([playing] { standIn(playing); })};
 }
 
+void wakeAudioOutput(AudioOutput* output) {
+    if (output->playing->isResting) output->playing->wake();
+}
+
 void closeAudioOutput(AudioOutput* output) {
     if (!output) return;
     {
@@ -280,6 +311,7 @@ void closeAudioOutput(AudioOutput* output) {
         output->playing->isClosing = true;
     }
     output->playing->closing.notify_one();
+    output->playing->wake();
     output->standIn.join();
     delete output;
 }

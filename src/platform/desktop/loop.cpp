@@ -11,6 +11,7 @@
 #include <cassert>
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -26,13 +27,32 @@ namespace host {
 struct Timer {
     GSource source;
     double due, period;  // in microseconds of GLib's clock
+    double regularDue;   // without a rest
     void (*fire)(void*);
     void* arg;
+};
+
+struct Watch {
+    // What has to wait is not looked at: the loop would find it ready again and again.
+    void listen(bool on) {
+        for (void* each : listening) g_source_remove_unix_fd(source, each);
+        listening.clear();
+        if (!on) return;
+        for (const int descriptor : descriptors)
+            listening.push_back(g_source_add_unix_fd(source, descriptor, G_IO_IN));
+    }
+
+    std::vector<int> descriptors;
+    void (*ready)(void*);
+    void* arg;
+    GSource* source = nullptr;
+    std::vector<void*> listening = {};  // GLib's names for them
 };
 
 namespace {
 
 std::vector<Timer*> timers;
+std::vector<Watch*> watches;
 bool quiet = false, quitAsked = false;
 
 void (*lossAct)(void*) = nullptr;
@@ -79,9 +99,14 @@ void watchWayland() {
     g_source_unref(watch);
 }
 
-void schedule(Timer* timer, double due) {
+void setDue(Timer* timer, double due) {
     timer->due = due;
     if (!quiet) g_source_set_ready_time(&timer->source, gint64(due));
+}
+
+void schedule(Timer* timer, double due) {
+    timer->regularDue = due;
+    setDue(timer, due);
 }
 
 // GLib does not dispatch a source again while it is being dispatched, whatever loop runs inside.
@@ -97,6 +122,16 @@ gboolean fireTimer(GSource* source, GSourceFunc, gpointer) {
 }
 
 GSourceFuncs timerFunctions = {nullptr, nullptr, fireTimer, nullptr, nullptr, nullptr};
+
+gboolean tellReady(gpointer data) {
+    const Watch* const watch = static_cast<Watch*>(data);
+    watch->ready(watch->arg);  // may stop the watch
+    return G_SOURCE_CONTINUE;
+}
+
+GSourceFuncs watchFunctions = {
+    nullptr, nullptr, [](GSource*, GSourceFunc callback, gpointer watch) { return callback(watch); },
+    nullptr, nullptr, nullptr};
 
 // While a dialog is open the toolkit drops what asks to close the window behind it.
 void handleEvent(GdkEvent* event) {
@@ -193,6 +228,11 @@ void delayTimer(Timer* timer, double ms) {
     schedule(timer, double(g_get_monotonic_time()) + std::max(ms, 0.0) * 1000);
 }
 
+void restTimer(Timer* timer, double untilMs) {
+    assert(script_thread::isCurrent());
+    setDue(timer, std::max(timer->regularDue, std::ceil(untilMs * 1000)));
+}
+
 void stopTimer(Timer* timer) {
     assert(script_thread::isCurrent());
     if (!timer) return;
@@ -201,8 +241,29 @@ void stopTimer(Timer* timer) {
     g_source_unref(&timer->source);
 }
 
+Watch* startWatch(const std::vector<int>& descriptors, void (*ready)(void*), void* arg) {
+    assert(script_thread::isCurrent());
+    Watch* const watch = new Watch{descriptors, ready, arg};
+    watch->source = g_source_new(&watchFunctions, sizeof(GSource));
+    g_source_set_callback(watch->source, tellReady, watch, nullptr);
+    watch->listen(!quiet);
+    watches.push_back(watch);
+    g_source_attach(watch->source, nullptr);
+    return watch;
+}
+
+void stopWatch(Watch* watch) {
+    assert(script_thread::isCurrent());
+    if (!watch) return;
+    std::erase(watches, watch);
+    g_source_destroy(watch->source);
+    g_source_unref(watch->source);
+    delete watch;
+}
+
 QuietLoop::QuietLoop() {
     quiet = true;
+    for (Watch* watch : watches) watch->listen(false);
     for (Timer* timer : timers) g_source_set_ready_time(&timer->source, -1);
     event_queue::keepUsersEvents(true);
 }
@@ -210,7 +271,8 @@ QuietLoop::QuietLoop() {
 QuietLoop::~QuietLoop() {
     event_queue::keepUsersEvents(false);
     quiet = false;
-    for (Timer* timer : timers) schedule(timer, timer->due);
+    for (Watch* watch : watches) watch->listen(true);
+    for (Timer* timer : timers) setDue(timer, timer->due);
 }
 
 }  // namespace host

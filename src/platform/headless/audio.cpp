@@ -38,6 +38,8 @@ AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, v
     return outputs.back();
 }
 
+void wakeAudioOutput(AudioOutput*) {}
+
 void closeAudioOutput(AudioOutput* output) {
     const std::lock_guard guard(outputsLock);
     std::erase(outputs, output);

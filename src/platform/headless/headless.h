@@ -16,6 +16,7 @@ namespace host {
 void step(int ms);  // one millisecond at a time, each with the timers that are due
 // Steps with a real pause of 1 ms each, for work that threads or a server on this machine finish.
 bool stepUntil(bool (*done)(void*), void* arg, int maxMs);
+int firings();               // how often timers have fired since the last call
 void useRealClock(bool on);  // the clock also moves by itself: for scripts that never end
 void setWallClock(double ms);
 

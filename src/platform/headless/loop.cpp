@@ -1,5 +1,6 @@
 #include "platform/host/loop.h"
 
+#include <poll.h>
 #include <signal.h>
 #include <cassert>
 
@@ -7,6 +8,7 @@
 #include <chrono>
 #include <cstdint>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "memory/script_thread.h"
@@ -20,14 +22,23 @@ struct Timer {
     double due, period;  // in milliseconds of the clock
     void (*fire)(void*);
     void* arg;
+    double regularDue = due;  // without a rest
     bool firing = false, stopped = false;
+};
+
+struct Watch {
+    std::vector<int> descriptors;
+    void (*ready)(void*);
+    void* arg;
 };
 
 namespace {
 
 std::vector<Timer*> timers;
+std::vector<Watch*> watches;
 std::vector<std::function<void()>> calls;
 bool quitAsked = false;
+int firingsCounted = 0;
 void (*waitingAct)(void*) = nullptr;
 void* waitingArg;
 
@@ -47,10 +58,23 @@ void fireDueTimers() {
     while (Timer* timer = nextDue(now)) {
         timer->due += timer->period;
         if (timer->due <= now) timer->due = now + timer->period;
+        timer->regularDue = timer->due;
         timer->firing = true;
+        ++firingsCounted;
         timer->fire(timer->arg);
         timer->firing = false;
         if (timer->stopped) delete timer;
+    }
+}
+
+void tellWatches() {
+    for (const Watch* const watch : std::vector(watches)) {
+        const auto isReady = [](int descriptor) {
+            pollfd wait{descriptor, POLLIN, 0};
+            return ::poll(&wait, 1, 0) > 0;
+        };
+        const bool isLeft = std::ranges::count(watches, watch) > 0;
+        if (isLeft && std::ranges::any_of(watch->descriptors, isReady)) watch->ready(watch->arg);
     }
 }
 
@@ -59,6 +83,7 @@ void stepOnce() {
     std::vector<std::function<void()>> ready;
     ready.swap(calls);
     for (auto& call : ready) call();
+    tellWatches();
     fireDueTimers();
     pullSound();
 }
@@ -109,7 +134,11 @@ Timer* startTimer(double firstMs, double periodMs, void (*fire)(void*), void* ar
 
 void delayTimer(Timer* timer, double ms) {
     assert(script_thread::isCurrent());
-    timer->due = nowMs() + ms;
+    timer->regularDue = timer->due = nowMs() + ms;
+}
+
+void restTimer(Timer* timer, double untilMs) {
+    timer->due = std::max(timer->regularDue, untilMs);
 }
 
 void stopTimer(Timer* timer) {
@@ -122,8 +151,22 @@ void stopTimer(Timer* timer) {
         delete timer;
 }
 
+int firings() {
+    return std::exchange(firingsCounted, 0);
+}
+
 void step(int ms) {
     for (; ms > 0; --ms) stepOnce();
+}
+
+Watch* startWatch(const std::vector<int>& descriptors, void (*ready)(void*), void* arg) {
+    watches.push_back(new Watch{descriptors, ready, arg});
+    return watches.back();
+}
+
+void stopWatch(Watch* watch) {
+    std::erase(watches, watch);
+    delete watch;
 }
 
 bool stepUntil(bool (*done)(void*), void* arg, int maxMs) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 // The application and its event loop. Main thread only: the one that called `start`.
 //
 // The layer calls the player only from inside `run`, so no window event or timer comes while a call of the
@@ -28,6 +30,15 @@ void handleEvents(int ms);
 struct Timer;
 Timer* startTimer(double firstMs, double periodMs, void (*fire)(void*), void* arg);
 void delayTimer(Timer* timer, double ms);  // the next firing is that far away; the period stays
-void stopTimer(Timer* timer);              // also from inside its own firing
+// The next firing comes at that time of clock.h, in milliseconds, but not sooner than without a rest. A later
+// call may shorten it.
+constexpr double kForever = 1e12;
+void restTimer(Timer* timer, double untilMs);
+void stopTimer(Timer* timer);  // also from inside its own firing
+
+// Calls `ready` from the loop as long as one of the descriptors can be read, or its other end is gone.
+struct Watch;
+Watch* startWatch(const std::vector<int>& descriptors, void (*ready)(void*), void* arg);
+void stopWatch(Watch* watch);  // also from inside `ready`
 
 }  // namespace host

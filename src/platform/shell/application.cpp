@@ -1,9 +1,11 @@
 #include "platform/shell/application.h"
 
 #include <signal.h>
+#include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <utility>
@@ -11,6 +13,7 @@
 #include "foundation/host_name.h"
 #include "foundation/late_library.h"
 #include "foundation/platform_path.h"
+#include "net/io/socket_base.h"
 #include "platform/host/closing.h"
 #include "platform/host/dialog.h"
 #include "platform/host/print.h"
@@ -32,12 +35,16 @@ namespace {
 constexpr unsigned kPatience = 2, kPatienceForPaper = 60;
 
 std::atomic<bool> endSignal = false;
+const int endSignalEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);  // wakes the loop
 
 // Ends the program like its Quit command, so that what movies have stored is saved. The alarm ends it when a
 // script does not come back, and sooner when the signal does.
 void onEndSignal(int) {
     const bool isFirst = !endSignal.exchange(true);
     alarm(isFirst && host::CloseWaits::isAnyAlive() ? kPatienceForPaper : kPatience);
+    const int error = errno;
+    eventfd_write(endSignalEvent, 1);
+    errno = error;
 }
 
 }  // namespace
@@ -52,7 +59,8 @@ Application::~Application() {
     host::whenDisplayIsLost(nullptr, nullptr);
     players_.clear();
     closed_.clear();
-    for (host::Timer* timer : {timer_, signalTimer_, problemTimer_}) host::stopTimer(timer);
+    for (host::Timer* timer : {timer_, problemTimer_}) host::stopTimer(timer);
+    for (host::Watch* watch : {signalWatch_, connectionWatch_}) host::stopWatch(watch);
     globals.release();
     host::finishPrinting();  // without windows that no longer answer
 }
@@ -61,9 +69,9 @@ int Application::run(const std::vector<std::string>& movies) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) ::signal(signal, onEndSignal);
     host::whenDisplayIsLost([](void* application) { static_cast<Application*>(application)->saveStored(); },
                             this);
-    // A timer of its own, because a dialog may be open inside any other.
-    signalTimer_ = host::startTimer(
-        0, 50, [](void* application) { static_cast<Application*>(application)->checkSignal(); }, this);
+    signalWatch_ = host::startWatch(
+        {endSignalEvent}, [](void* application) { static_cast<Application*>(application)->checkSignal(); },
+        this);
     const std::optional<ProjectorMovie> own = findOwnMovie();
     ownMovie_ = own.has_value();
     installMenuBar();
@@ -97,6 +105,7 @@ StandalonePlayer& Application::addPlayer() {
         timer_ = host::startTimer(
             0, 10, [](void* application) { static_cast<Application*>(application)->tick(); }, this);
     }
+    host::restTimer(timer_, 0);
     players_.emplace_back(new StandalonePlayer(*this));
     return *players_.back();
 }
@@ -202,6 +211,7 @@ void Application::close(StandalonePlayer& player) {
         players_.erase(it);
         break;
     }
+    host::restTimer(timer_, 0);
     if (running_ && players_.empty()) quit();
 }
 
@@ -212,6 +222,8 @@ void Application::quit() {
 }
 
 void Application::checkSignal() {
+    eventfd_t count;
+    eventfd_read(endSignalEvent, &count);
     if (!endSignal.exchange(false)) return;
     alarm(0);
     quit();
@@ -225,6 +237,33 @@ void Application::saveStored() {
 
 void Application::tick() {
     for (size_t i = 0; i < players_.size(); ++i) players_[i]->networkTick();  // scripts may close windows
-    for (const std::string& library : takeMissingLibraries()) reportMissing(library);
     std::erase_if(closed_, [](const auto& player) { return !player->isBusy(); });
+    restNetwork();
+}
+
+bool Application::restNetwork() {
+    for (const std::string& library : takeMissingLibraries()) reportMissing(library);
+    if (!timer_) return true;
+    bool isBusy = !closed_.empty() || std::ranges::any_of(players_, &StandalonePlayer::hasFailedUntold);
+    std::vector<int> quiet;
+    globals.streams.forEach([&](RegisteredStream& stream) {
+        if (stream.isFinished() || !stream.owner) return;
+        const int descriptor = stream.asSocket() ? stream.asSocket()->quietDescriptor() : -1;
+        isBusy |= descriptor < 0;
+        if (descriptor >= 0) quiet.push_back(descriptor);
+    });
+    host::restTimer(timer_, isBusy ? 0 : host::kForever);
+    if (isBusy) quiet.clear();
+    if (quiet != watched_) watchConnections(std::move(quiet));
+    return !isBusy;
+}
+
+void Application::watchConnections(std::vector<int> quiet) {
+    host::stopWatch(std::exchange(connectionWatch_, nullptr));
+    watched_ = std::move(quiet);
+    const auto onNews = [](void* application) {
+        static_cast<Application*>(application)->watchConnections({});
+        host::restTimer(static_cast<Application*>(application)->timer_, 0);
+    };
+    if (!watched_.empty()) connectionWatch_ = host::startWatch(watched_, onNews, this);
 }

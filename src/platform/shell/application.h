@@ -31,6 +31,8 @@ class Application {
     void quit();
     bool isQuitting() const { return quitting_; }
     bool playsOwnMovie() const { return ownMovie_; }
+    // Where nothing is loaded, the network rests until the other end of a connection has news. Else false.
+    bool restNetwork();
 
     // A movie that cannot be played, or not to its end: on the terminal, and without one in a dialog, which
     // comes from the event loop.
@@ -44,6 +46,7 @@ class Application {
     StandalonePlayer& addPlayer();
     bool playCopy(StandalonePlayer& player, const std::string& path);
     void tick();
+    void watchConnections(std::vector<int> quiet);
     void checkSignal();
     void saveStored();
     void reportMissing(const std::string& library);
@@ -51,7 +54,9 @@ class Application {
     void showProblems();
 
     std::vector<std::unique_ptr<StandalonePlayer>> players_, closed_;
-    host::Timer *timer_ = nullptr, *signalTimer_ = nullptr, *problemTimer_ = nullptr;
+    host::Timer *timer_ = nullptr, *problemTimer_ = nullptr;
+    host::Watch *signalWatch_ = nullptr, *connectionWatch_ = nullptr;
+    std::vector<int> watched_;                     // the connections on which nothing happens
     std::vector<host::Field> problems_, missing_;  // that the user has yet to read about
     bool isTelling_ = false;
     bool ownMovie_ = false;  // the program's file has a movie behind it: closing it ends the program

@@ -30,6 +30,7 @@
 #include "player/core/messages.h"
 #include "player/core/playback.h"
 #include "player/core/rendering.h"
+#include "player/core/rest.h"
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/core/stage_view.h"
@@ -217,6 +218,8 @@ void StandalonePlayer::installWindowTimers(int32_t framePeriod, int32_t caretPer
     auto caret = [](void* player) { static_cast<StandalonePlayer*>(player)->caretTick(); };
     frameTimer_ = host::startTimer(0, framePeriod / 1000.0, frame, this);
     caretTimer_ = host::startTimer(0, caretPeriod, caret, this);
+    caretPeriod_ = caretPeriod;
+    caretBlinks_ = true;
 }
 
 void StandalonePlayer::removeWindowTimers() {
@@ -224,6 +227,17 @@ void StandalonePlayer::removeWindowTimers() {
         if (*timer) host::stopTimer(*timer);
         *timer = nullptr;
     }
+}
+
+// Each event may have changed what is due next.
+void StandalonePlayer::rest() {
+    const bool waitsForLeave = mouseHasLeft_ && devices.mouseInside;
+    const bool mayRest = application_.restNetwork() && !waitsForLeave;
+    if (frameTimer_) host::restTimer(frameTimer_, mayRest ? restsUntil(*this) : 0);
+    DisplayObject* const field = focusedTextField();
+    const bool blinks = field && text_calls::isInput(*field);
+    if (caretTimer_ && std::exchange(caretBlinks_, blinks) != blinks)
+        host::delayTimer(caretTimer_, blinks ? caretPeriod_ : host::kForever);
 }
 
 void StandalonePlayer::frameTick() {
@@ -257,11 +271,19 @@ void StandalonePlayer::keepScreenOn() {
     isWatched ? void(awakeScreen_.emplace()) : awakeScreen_.reset();
 }
 
+// An address that has answered with no movie, or not at all.
+static bool hasNoMovie(const Player& player) {
+    return player.rootMovie->hasFailed() && !player.rootMovie->headerRead();
+}
+
+bool StandalonePlayer::hasFailedUntold() const {
+    return hasNoMovie(*this) && !endReported_;
+}
+
 void StandalonePlayer::networkTick() {
     Handler handler(*this);
     pollStreams();
-    // An address that has answered with no movie, or not at all.
-    if (!rootMovie->hasFailed() || rootMovie->headerRead()) {
+    if (!hasNoMovie(*this)) {
         endReported_ = false;
     } else if (!endReported_) {
         endReported_ = true;

@@ -32,6 +32,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void closeWindow();
     void endDebugging();  // scripts that a debugger has stopped go on, and are not stopped again
     bool isBusy() const { return handlers_ > 0; }
+    bool hasFailedUntold() const;  // its movie could not be loaded, and the user has yet to hear of it
 
     Application& application() { return application_; }
     host::Window* window() const { return window_; }
@@ -98,8 +99,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
             player_.devices.inUserAction = userAction;
         }
         ~Handler() {
-            --player_.handlers_;
             player_.devices.inUserAction = before_;
+            if (--player_.handlers_ == 0) player_.rest();
         }
 
       private:
@@ -136,6 +137,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void frameTick();
     void keepScreenOn();  // or no longer
     void caretTick();
+    void rest();  // until something is due
 
     Application& application_;
     Presentation presentation_{*this};
@@ -148,6 +150,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     std::optional<host::AwakeScreen> awakeScreen_;
     Cursor cursor_ = kNoChange;
     uint32_t mouseModifiers_ = 0;  // of the mouse event that is handled
+    int caretPeriod_ = 0;          // milliseconds
+    bool caretBlinks_ = false;
     int handlers_ = 0;
     bool needsShow_ = false, isSeen_ = true;
     bool fullScreen_ = false;

@@ -7,5 +7,6 @@ namespace local_connection_calls {
 
 void service(Player& player);  // one message in, one out; scripts run
 void catchUp(Player& player);  // between frames: the same, when messages have piled up
+bool isBehind(const Player& player);
 
 }  // namespace local_connection_calls

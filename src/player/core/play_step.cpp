@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cassert>
 #include <cmath>
 #include <utility>
@@ -28,6 +29,7 @@
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
+#include "player/core/rest.h"
 #include "player/core/script_run.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
@@ -259,6 +261,27 @@ void Player::playFrame() {
     lifetime.inPlayStep = false;
 }
 
+// Ten ticks a frame. The settings panel and loads go on in between.
+static double tickOf(const Player& player) {
+    constexpr double kLongest = 100'000;
+    const double tick = std::min(std::rint(player.rootMovie->framePeriod * 100), kLongest);
+    return tick < 1 ? 100 : tick;  // microseconds
+}
+
+// Whoever adds to what a step does between frames adds to this. Scripts' timers wait for the next tick, as
+// ever: movies go by how often that lets them run.
+double restsUntil(const Player& player) {
+    constexpr double kLateness = 1;  // a tick is heard that late and may find a timer due
+    const Playback& playback = player.playback;
+    const bool isWaitedFor = playback.badContent || playback.updateRequested ||
+                             player.lifetime.quitRequested || player.debuggerSession || player.isHeld() ||
+                             storage_calls::isPanelShown(player) || local_connection_calls::isBehind(player);
+    if (isWaitedFor) return 0;
+    const double frame = player.lifetime.frameDue, timer = double(player.timers.nextDue()) / 1000;
+    const double tick = tickOf(player) / 1000;
+    return timer < frame ? frame - std::floor((frame - timer + kLateness) / tick) * tick : frame;
+}
+
 void Player::runQueuedScripts() {
     assert(script_thread::isCurrent());
     runActions(false);
@@ -292,9 +315,6 @@ void Player::setActive(bool active) {
 void Player::setFrameRate() {
     constexpr int32_t kCaretPeriod = 400;
     removeWindowTimers();
-    // Ten ticks a frame: the play step keeps the time itself. The settings panel and loads go on in between.
-    constexpr double kLongestTick = 100'000;  // microseconds
-    double tick = std::min(std::rint(rootMovie->framePeriod * 100), kLongestTick);
-    installWindowTimers(tick < 1 ? 100 : static_cast<int32_t>(tick), kCaretPeriod);
+    installWindowTimers(static_cast<int32_t>(tickOf(*this)), kCaretPeriod);
     restartPacing();
 }

@@ -207,8 +207,11 @@ TEST_F(Desktop, TheCloseButtonIsSeenWhileAMovieWorks) {
 
 TEST_F(Desktop, EachMoveIsToldUnlessTheMovieFallsBehind) {
     int ticks = 0;
-    host::Timer* const frames = host::startTimer(
-        1, 1, [](void* count) { ++*static_cast<int*>(count); }, &ticks);
+    const auto playFrame = [](void* count) {
+        ++*static_cast<int*>(count);
+        host::handleEvents(1);  // as a script does that waits
+    };
+    host::Timer* const frames = host::startTimer(1, 1, playFrame, &ticks);
     // All of a stroke is there when the button's press has been handled.
     const auto draw = [&](int moves, int msForEach) {
         std::string stroke = "xdotool";
@@ -561,9 +564,30 @@ TEST_F(Desktop, NoDialogOpensOnceTheProgramEnds) {
 }
 
 // Counts what it is asked for.
-void pullSilence(void* total, void* data, int count, double) {
+bool pullSilence(void* total, void* data, int count, double) {
     memset(data, 0, size_t(count) * 4);
     *static_cast<std::atomic<int>*>(total) += count;
+    return true;
+}
+
+TEST_F(Desktop, WhereNothingPlaysTheSoundOutputRests) {
+    constexpr int kPause = 5 * 44100;
+    std::atomic<int> frames = 0;
+    host::AudioOutput* const output = host::openAudioOutput(
+        44100, 2, 16,
+        [](void* total, void* data, int count, double latency) {
+            pullSilence(total, data, count, latency);
+            return false;
+        },
+        &frames);
+    for (int rests = 1; rests <= 2; ++rests) {
+        EXPECT_TRUE(runUntil([&] { return frames >= rests * kPause; }));
+        act("sleep 0.5");
+        EXPECT_LT(frames, rests * kPause + 4410);
+        host::wakeAudioOutput(output);
+    }
+    EXPECT_TRUE(runUntil([&] { return frames >= 2 * kPause + 8820; }));
+    host::closeAudioOutput(output);
 }
 
 TEST_F(Desktop, SoundKeepsItsPaceWithoutASoundCard) {

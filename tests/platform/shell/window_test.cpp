@@ -758,6 +758,38 @@ onMouseMove = function() {
     EXPECT_EQ(pixel(0), 0x00FF00u);
 }
 
+TEST_F(WindowTest, AStillMovieSleepsBetweenItsFrames) {
+    Application application;
+    Traces traces(application);
+    const auto firingsIn = [](int ms) {
+        host::firings();
+        host::step(ms);
+        return host::firings();
+    };
+    application.open(makeMovie("still.zmv", R"(#movie 8 99x99 20
+#text field 4 10 10 40 20
+onMouseDown = function() {
+    var start = getTimer();
+    setTimeout(function() { trace(getTimer() - start); }, 120);
+};
+field.type = "input";
+)")
+                         .c_str());
+    host::step(500);
+    EXPECT_LE(firingsIn(1000), 21);
+    host::sendSeen(host::window(0), false);
+    EXPECT_LE(firingsIn(1000), 21);
+    host::sendSeen(host::window(0), true);
+
+    // What an event starts wakes it in time: on the next of the ten ticks that a frame has.
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::kDown, .x = 80, .y = 80, .button = 1});
+    host::step(200);
+    const std::string passed = traces.take();
+    EXPECT_TRUE(passed >= "120 " && passed <= "125 ") << passed;
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::kDown, .x = 15, .y = 15, .button = 1});
+    EXPECT_GT(firingsIn(10000), 215) << "the caret blinks";
+}
+
 TEST_F(WindowTest, CommandsOfMovies) {
     Application application;
     StandalonePlayer* player = application.open(makeMovie("c.zmv", "#movie 8 10x10\n").c_str());

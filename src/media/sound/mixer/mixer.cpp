@@ -66,12 +66,13 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
     channel->bufferStamp = Moment::now();
     if (!output_) {
         const host::AudioPull onPull = [](void* mixer, void* frames, int count, double latencyMs) {
-            static_cast<SoundMixer*>(mixer)->pull(static_cast<int16_t*>(frames), count, latencyMs);
+            return static_cast<SoundMixer*>(mixer)->pull(static_cast<int16_t*>(frames), count, latencyMs);
         };
         output_ = host::openAudioOutput(kMixRate, 2, 16, onPull, this);
     }
     const std::lock_guard guard(lock_);
     channels_.push_back(channel);
+    host::wakeAudioOutput(output_);
     return true;
 }
 
@@ -175,6 +176,7 @@ void SoundMixer::suspend(const Player& player, bool suspended) {
     for (const auto& channel : channels_) {
         if (&channel->origin->player == &player) channel->suspended = suspended;
     }
+    if (output_) host::wakeAudioOutput(output_);
 }
 
 SoundMixer::Snapshot SoundMixer::snapshot() {
@@ -193,7 +195,7 @@ SoundMixer::Snapshot SoundMixer::snapshot() {
 
 // --- The audio thread
 
-void SoundMixer::pull(int16_t* samples, int frames, double latencyMs) {
+bool SoundMixer::pull(int16_t* samples, int frames, double latencyMs) {
     for (int done = 0; done < frames;) {
         if (framesPlayed_ == kFramesPerBuffer) {
             const std::lock_guard guard(lock_);
@@ -207,6 +209,9 @@ void SoundMixer::pull(int16_t* samples, int frames, double latencyMs) {
         framesPlayed_ += count;
         done += count;
     }
+    const std::lock_guard guard(lock_);
+    return std::ranges::any_of(channels_,
+                               [](const auto& each) { return !each->stopped && !each->suspended; });
 }
 
 void SoundMixer::onBufferPlayed(double latencyMs) {

@@ -16,8 +16,8 @@ namespace host {
 struct AudioOutput;
 }
 
-// The channels of all players, mixed into one output. That is opened for the first sound and runs from then
-// on, on a machine without a sound device too.
+// The channels of all players, mixed into one output. That is opened for the first sound and stays, on a
+// machine without a sound device too; it rests while nothing plays.
 //
 // The script thread starts, stops and purges channels; the audio thread mixes them and marks those that end.
 // The sound lock of the globals keeps the two apart.
@@ -59,7 +59,7 @@ class SoundMixer {
   private:
     bool hasRoomFor(const SoundChannel& channel) const;
     bool isPlaying(const SoundDefinition* definition) const;
-    void pull(int16_t* samples, int frames, double latencyMs);
+    bool pull(int16_t* samples, int frames, double latencyMs);
     void onBufferPlayed(double latencyMs);
 
     RecursiveMutex& lock_;
