@@ -22,8 +22,9 @@ TEST_F(PlacementTest, ChildrenStandInOrderOfDepthWithTheirNames) {
 
 TEST_F(PlacementTest, ATakenDepthIsRefusedFromVersion6On) {
     for (int version : {5, 6}) {
-        player->show("#movie " + std::to_string(version) +
-                     " 100x50 30\n#box a 10 10 FF0000\n#box b 10 10 FF0000\n#place a - 3\n#place b - 3\n");
+        player->show(
+            "#movie " + std::to_string(version) +
+            " 100x50 30\n#box a 10 10 FF0000\n#box b 10 10 FF0000\n#place a - 3\n#tag 26 06 03 00 $b 00\n");
         EXPECT_EQ(tree(root()), version == 5 ? "3 c2, 3 c1" : "3 c1") << version;
         EXPECT_EQ(player->taken(), "message 29 ");
     }
