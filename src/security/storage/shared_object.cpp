@@ -424,11 +424,11 @@ bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& reques
     }
     objects_.insert(objects_.begin(), &opened);
     opened.createData();
-    if (const auto found = opened.hasFile() ? opened.readFile() : std::nullopt) {
-        opened.load(*found);
-    } else {
-        opened.isUnread_ = opened.hasFile();
-    }
+    if (!opened.hasFile()) return true;
+    std::optional<SharedObject::Saved> found = opened.readFile();
+    if (!found) found = opened.readFile();  // most network folders fail once
+    opened.isUnread_ = !found;
+    if (found) opened.load(*found);
     return true;
 }
 

@@ -327,6 +327,19 @@ TEST_F(Storage, TheUserAnswersForMoreRoom) {
             EXPECT_EQ(Stage(save + game).trace(), "1,true ");
         }
     }
+
+    // Who has set a limit himself since then is asked again.
+    fs::remove_all(kData);
+    {
+        Stage stage(kBig);
+        stage.play(kTimeToSee);
+        for (const Point at : {kReminder, kDeny}) click(stage, at);
+        StorageState::of(*stage.player).settings.showSettings(SettingsManager::kStorage, nullptr);
+        stage.play(kTimeToSee);
+        constexpr Point k10Kilobytes{203, 198}, k100Kilobytes{225, 198};
+        for (const Point at : {k10Kilobytes, k100Kilobytes}) click(stage, at);
+    }
+    EXPECT_EQ(Stage(kBig).trace(), "pending ");
 }
 
 TEST_F(Storage, WhatAKilledPlayerHasLeftCountsForNothingAndGoes) {
