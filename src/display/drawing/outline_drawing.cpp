@@ -33,6 +33,12 @@ int32_t lineWidth(const OutlineDrawing::Line& line, const Matrix& toDevice, int 
     }
 }
 
+// On paper, where all others may become as thin as the printer can draw them.
+bool keepsWindowWidth(const OutlineDrawing::Line& line) {
+    constexpr int32_t kHairline = 1;  // twip
+    return line.width <= kHairline || (line.flags & kLineScalingBits) == kLineScalingBits;
+}
+
 void setGradient(FillColorRecord* fill, const ShapeFill& style, const ColorTransform& transform) {
     fill->setKind(kGradientFill);
     auto& data = fill->data<GradientFillData>();
@@ -150,18 +156,20 @@ void OutlineDrawing::setLine(const Line& line, FillColorRecord* fill) {
     endLine();
     hasLine_ = fill;
     if (!fill) return;
-    const bool printing = object_.player().displayList.printing;
+    const bool printing = object_.player().displayList.printing && !onlyBounds_;
     const int32_t pixel = printing ? printedPixel(object_) : raster_.scale();
-    int32_t width = onlyBounds_ ? line.width : lineWidth(line, toDevice_, pixel);
-    if (printing && !onlyBounds_) width = std::max(width, pixel);
+    const int32_t least = printing && keepsWindowWidth(line) ? pixel : 0;
     for (LineStroker* pen : {&plain_.line, &stretched_.line}) {
         pen->styleFlags = line.flags & ~kLineHasFill;
         pen->miterLimit = line.miterLimit;
     }
-    plain_.width = grid_ ? toDevice_.transformDistance(line.width) : width;
+    const int32_t width = grid_         ? toDevice_.transformDistance(line.width)
+                          : onlyBounds_ ? line.width
+                                        : lineWidth(line, toDevice_, pixel);
+    plain_.width = std::max(width, least);
     plain_.line.setWidth(plain_.width, fill);
     if (!grid_) return;
-    stretched_.width = grid_->mapDistance(line.width);
+    stretched_.width = std::max(grid_->mapDistance(line.width), least);
     stretched_.line.setWidth(stretched_.width, fill);
 }
 

@@ -6,6 +6,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <functional>
+#include <sstream>
 
 #include "platform/headless/closing.h"
 #include "platform/shell/menus/menus.h"
@@ -296,6 +297,33 @@ TEST_F(Print, PicturesKeepEachOfTheirPixels) {
         EXPECT_EQ(wrong, 0) << scene.what;
         host::sendClose(host::window(0));
     }
+}
+
+TEST_F(Print, LinesAreAsThinAsOnPaper) {
+    // Ten times as large as they show.
+    open(R"(#movie 8 595x842 20
+#clip staff
+#shape s
+line 1 000000
+M 0 100 L 900 100
+line 4 000000
+M 0 200 L 900 200
+line 20 000000
+M 0 300 L 900 300
+line 0.05 000000
+M 0 400 L 900 400
+#end
+#place s - 1
+lineStyle(0.5, 0); moveTo(0, 600); lineTo(900, 600);
+lineStyle(2, 0); moveTo(0, 700); lineTo(900, 700);
+#end
+#place staff - 1 scale=0.1
+)");
+    std::istringstream lines(printByMenu());
+    std::string widths;
+    for (std::string line; std::getline(lines, line);)
+        if (line.find(" setlinewidth") != line.npos) widths += line.substr(0, line.find(' ')) + " ";
+    EXPECT_EQ(widths, "4 1 1 2 8 4 ") << "dots, of which a point has 4.17; the clip's own lines come first";
 }
 
 // The colour in the middle of each page.
