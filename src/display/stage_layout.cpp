@@ -133,6 +133,7 @@ void DisplayList::layoutForPrint(DisplayObject* object, const Rect& frame, const
     around.invert(&around);
     around.concat(toPage, &around);
     applyLayout(around, scale);
+    if (vectorOutput) raster->setTarget(nullptr, &page, scale);
 }
 
 void DisplayList::applyLayout(Matrix matrix, int antialiasScale) {

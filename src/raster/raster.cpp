@@ -61,8 +61,10 @@ void Raster::setTarget(RasterTarget* target, const Rect* clip, int antialiasScal
     if (target) {
         pixelFormat_ = target->pixelFormat();
         clipPx_ = {0, target->width(), 0, target->height()};
+        if (clip) clipPx_.intersect(*clip, &clipPx_);
+    } else if (clip) {
+        clipPx_ = *clip;
     }
-    if (clip) clipPx_.intersect(*clip, &clipPx_);
     clipSub_ = clipPx_;
     scaleRectToSubpixels(&clipSub_);
 }

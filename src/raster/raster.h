@@ -30,7 +30,7 @@ class Raster {
 
     RasterClient* client = nullptr;  // must be set before setTarget()
 
-    // `clip` in pixels, or null for all of the target. antialiasScale 0 keeps the current one.
+    // `clip` in pixels; null: all of the target. Without a target: a printer's page. Scale 0 keeps the last.
     void setTarget(RasterTarget* target, const Rect* clip, int antialiasScale);
     void reset();
 

@@ -82,6 +82,12 @@ int difference(const Picture& a, const Picture& b) {
     return largest;
 }
 
+int count(const std::string& text, const char* word) {
+    int found = 0;
+    for (size_t at = 0; (at = text.find(word, at)) != text.npos; ++at) ++found;
+    return found;
+}
+
 struct Print : testing::Test {
     Print() { installMenuBar(); }
     void open(const std::string& source, odc::Language language = odc::Language::kOd2) {
@@ -324,6 +330,69 @@ lineStyle(2, 0); moveTo(0, 700); lineTo(900, 700);
     for (std::string line; std::getline(lines, line);)
         if (line.find(" setlinewidth") != line.npos) widths += line.substr(0, line.find(' ')) + " ";
     EXPECT_EQ(widths, "4 1 1 2 8 4 ") << "dots, of which a point has 4.17; the clip's own lines come first";
+}
+
+TEST_F(Print, WhatGoesOnOverManyPagesIsCutAmongThem) {
+    constexpr int kPages = 8;
+    const struct {
+        const char *what, *fill;  // the clip c with its field t
+    } contents[] = {
+        {"device fonts",
+         "c.t.setNewTextFormat(new TextFormat('_sans', 15, 0)); c.t.text = lines('Letters, jg\xC3\x84 ');"},
+        {"fonts of the movie",
+         "c.t.embedFonts = true; c.t.setNewTextFormat(new TextFormat('F', 15, 0)); c.t.text = lines('ABA');"},
+        {"turned, in fonts of the movie",
+         "c.t.embedFonts = true; c.t.setNewTextFormat(new TextFormat('F', 15, 0)); c.t.text = lines('ABA');"
+         "c.t._rotation = 90; c.t._x = 1600; turned = true;"},
+        {"a drawing",
+         "c.t._visible = false;\n"
+         "for (var y = 5; y < 1500; y += 20) { c.lineStyle(3, 0); c.moveTo(10, y); c.lineTo(150, y + 15);\n"
+         "c.lineStyle(); c.beginFill(0x8000); c.moveTo(160, y); c.lineTo(190, y); c.lineTo(175, y + 15);\n"
+         "c.endFill(); }"},
+    };
+    for (const auto& content : contents) {
+        SCOPED_TRACE(content.what);
+        open(std::string(R"(#movie 9 200x200 20
+#tag 48 $font 80 01 01 46 03 00 08 00 08 00 08 00 23 00 10 16 00 00 00 00 1F A0 00 1F C0 1F 40 80 00 00 3E 80 00 01 00 7D FE 00 00 00 00 41 42 63 00 02 00 00 00 00 58 02 58 02 58 02 00 00 00 00 00
+#clip text
+#text t 1 0 0 200 1520
+#end
+#place text c 1
+c.t.multiline = true;
+var turned = false, clicks = 0;
+function lines(words) {
+  var all = "";
+  for (var i = 0; i < 300; i++) all += words + "\n";
+  return all;
+}
+_root.onMouseDown = function() {
+  var job = new PrintJob(), height = clicks ? 190 : 1520;
+  job.start();
+  for (var at = 0; at < 1520; at += height)
+    job.addPage("c", turned ? {xMin: at, xMax: at + height, yMin: 0, yMax: 200} : {xMin: 0, xMax: 200, yMin: at, yMax: at + height},
+                {printAsBitmap: clicks == 2});
+  job.send();
+  clicks++;
+};
+)") + content.fill +
+             "\n");
+        std::string documents[3];  // all on a page, on several pages, these as pictures
+        for (std::string& document : documents) {
+            host::answer(0, {});
+            host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 50, 1});
+            const std::vector<std::string> printed = host::printed();
+            ASSERT_EQ(printed.size(), 1u);
+            document = printed[0];
+        }
+        const int outlines = count(documents[0], " MT\n");
+        EXPECT_GT(outlines, 100);
+        EXPECT_LT(count(documents[1], " MT\n"), outlines * 3 / 2);
+        const std::vector<Picture> pages = rendered(documents[1], 3), pictures = rendered(documents[2], 3);
+        ASSERT_EQ(pages.size(), size_t(kPages));
+        for (int page = 0; page < kPages; ++page)
+            EXPECT_LE(difference(pages[size_t(page)], pictures[size_t(page)]), 60) << page;
+        host::sendClose(host::window(0));
+    }
 }
 
 // The colour in the middle of each page.

@@ -212,7 +212,7 @@ void ObjectPrinter::clipTo(DisplayObject& mask, const DrawContext& parentContext
             self(self, *child, context);
     };
     collect(collect, mask, parentContext);
-    outline.clip(out_);
+    outline.clip(page_, out_);
 }
 
 // The part of it that shows, when it scrolls, and its background.
@@ -241,7 +241,7 @@ void ObjectPrinter::printContent(DisplayObject& object, const DrawContext& conte
     object.draw(context, grid, false, false);
     if (showsWhatIsBelow(object)) return blended_.add(object.drawnBounds);
     if (blended_.printBelow(object, object.drawnBounds)) object.draw(context, grid, false, false);
-    printOutlines(object.renderEdges, out_,
+    printOutlines(object.renderEdges, page_, out_,
                   [&](const FillColorRecord& fill, const Rect& area, int lineWidth) {
                       paint(object.player(), fill, area, lineWidth);
                   });

@@ -61,22 +61,25 @@ class OpenCurves {
     size_t first_ = 0;
 };
 
-// Writes the outlines and answers what they cover. Where their direction counts they are not turned round.
-Rect writeOutlines(const std::vector<QuadCurve>& curves, bool mayTurn, PostScript& out) {
+// Writes the outlines that reach into `page` and answers what they cover. Where their direction counts they
+// are not turned round.
+Rect writeOutlines(const std::vector<QuadCurve>& curves, bool mayTurn, const Rect& page, PostScript& out) {
     OpenCurves open(curves, mayTurn);
     Rect area;
+    std::vector<QuadCurve> outline;
     for (QuadCurve curve; open.takeFirst(&curve);) {
-        out.moveTo(curve.start());
+        Rect covered;
+        outline.clear();
         do {
             Rect extents;
             curve.getExtents(&extents);
-            area.unionWith(extents, &area);
-            if (curve.isLine) {
-                out.lineTo(curve.end());
-            } else {
-                out.curveTo(curve);
-            }
+            covered.unionWith(extents, &covered);
+            outline.push_back(curve);
         } while (open.takeFrom(curve.end(), &curve));
+        if (!covered.intersects(page)) continue;
+        area.unionWith(covered, &area);
+        out.moveTo(outline[0].start());
+        for (const QuadCurve& part : outline) part.isLine ? out.lineTo(part.end()) : out.curveTo(part);
     }
     out.closePath();
     return area;
@@ -107,12 +110,14 @@ std::vector<FillOutlines> sortByFill(const RasterEdge* edges) {
 
 }  // namespace
 
-void printOutlines(const RasterEdge* edges, PostScript& out, const PaintPath& paint) {
+void printOutlines(const RasterEdge* edges, const Rect& page, PostScript& out, const PaintPath& paint) {
     for (const auto& [fill, isWinding, lineWidth, curves] : sortByFill(edges)) {
         out.nonZeroWinding = isWinding;
         out.newPath(lineWidth ? PostScript::Use::kStroke : PostScript::Use::kFill);
-        const Rect area = writeOutlines(curves, !isWinding, out);
-        paint(*fill, area, lineWidth);
+        Rect reached = page;
+        reached.outset(lineWidth + 1);
+        const Rect area = writeOutlines(curves, !isWinding, reached, out);
+        if (!area.isEmpty()) paint(*fill, area, lineWidth);
     }
 }
 
@@ -131,9 +136,9 @@ void MaskOutline::add(const RasterEdge* edges) {
         std::for_each(curves_.begin() + ptrdiff_t(first), curves_.end(), [](QuadCurve& c) { c.reverse(); });
 }
 
-void MaskOutline::clip(PostScript& out) const {
+void MaskOutline::clip(const Rect& page, PostScript& out) const {
     out.newPath(PostScript::Use::kClip);
     out.nonZeroWinding = isWinding_;
-    writeOutlines(curves_, !isWinding_, out);
+    writeOutlines(curves_, !isWinding_, page, out);
     out.clip();
 }

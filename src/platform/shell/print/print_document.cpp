@@ -77,6 +77,7 @@ class PrintingStage {
     }
     ~PrintingStage() {
         list_.vectorOutput = list_.printing = false;
+        list_.raster->setTarget(list_.renderContext->surface, nullptr, 0);
         list_.freeAllRenderCaches();
         list_.player->recalcLayout();
         list_.invalidateAll();

@@ -50,7 +50,7 @@ int32_t DevicePicture::lineWidth(DisplayObject& object) {
 DevicePicture::DevicePicture(DisplayObject& object, const Rect& area) : object_(object) {
     if (object.player().vectorOutput()) {
         outlines_ = std::make_unique<DeviceOutlines>();
-        area_ = area;
+        area.intersect(object.player().displayList.raster->clipPixels(), &area_);
         return;
     }
     const RasterTarget* target = object.targetRaster()->target();

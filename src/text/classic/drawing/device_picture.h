@@ -27,7 +27,7 @@ struct PlacedGlyph;
 // unless it says otherwise; the object's colour transform works on the finished picture.
 class DevicePicture {
   public:
-    // Only as much of `area` as lies on the surface gets pixels.
+    // Only as much of `area` as lies on the surface, or on the page, is drawn.
     DevicePicture(DisplayObject& object, const Rect& area);
     ~DevicePicture();
     DevicePicture(const DevicePicture&) = delete;

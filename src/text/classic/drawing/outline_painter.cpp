@@ -2,6 +2,7 @@
 #include <cmath>
 #include <optional>
 
+#include "display/display_list.h"
 #include "display/drawing/font_glyphs.h"
 #include "display/drawing/outline_drawing.h"
 #include "display/drawing/shape_drawing.h"
@@ -54,12 +55,13 @@ class OutlinePainter final : public FieldPainter {
     void clip(const Rect& rect) override { clip_ = rect; }
 
     bool shows(int32_t top, int32_t bottom) const override {
-        const RasterTarget* target = raster_.target();
-        if (!target || field_.player.vectorOutput()) return true;
         // Glyphs may reach beyond their line.
         Rect band{clip_.xmin, clip_.xmax, top - (bottom - top), bottom + (bottom - top)};
         toDevice_.transformRect(band, &band);
-        return band.ymax >= 0 && band.ymin <= target->height() * raster_.scale();
+        if (field_.player.vectorOutput())
+            return band.intersects(field_.player.displayList.raster->clipSubpixels());
+        const RasterTarget* target = raster_.target();
+        return !target || (band.ymax >= 0 && band.ymin <= target->height() * raster_.scale());
     }
 
     void fillRect(const Rect& rect, uint32_t color) override {
