@@ -213,7 +213,9 @@ PrintJob* choosePrinter(Window* window, int firstPage, int lastPage) {
         job->setup = GTK_PAGE_SETUP(g_object_ref(gtk_print_unix_dialog_get_page_setup(dialog)));
         job->paperWidth = gtk_page_setup_get_paper_width(job->setup, GTK_UNIT_POINTS);
         job->paperHeight = gtk_page_setup_get_paper_height(job->setup, GTK_UNIT_POINTS);
-        job->landscape = job->paperWidth > job->paperHeight;
+        const GtkPageOrientation orientation = gtk_page_setup_get_orientation(job->setup);
+        job->landscape = orientation == GTK_PAGE_ORIENTATION_LANDSCAPE ||
+                         orientation == GTK_PAGE_ORIENTATION_REVERSE_LANDSCAPE;
         job->dpi = resolutionFor(*job);
         takePages(*job, firstPage, lastPage);
     }

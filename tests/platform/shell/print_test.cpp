@@ -293,8 +293,10 @@ TEST_F(Print, PicturesKeepEachOfTheirPixels) {
     };
     for (const auto& scene : scenes) {
         open("#movie 8 200x200 20\n" + std::string(scene.source));
-        const std::vector<Picture> pages = rendered(printByMenu(), kZoom);
+        const std::string document = printByMenu();
+        const std::vector<Picture> pages = rendered(document, kZoom);
         ASSERT_EQ(pages.size(), 1u) << scene.what;
+        EXPECT_EQ(count(document, "/ImageMatrix"), 1) << scene.what << ": viewers show where two meet";
         int wrong = 0;
         for (int y = 0; y < kSide - 1; ++y)
             for (int x = 0; x < kSide - 1; ++x)
@@ -521,6 +523,53 @@ TEST_F(Print, AFullDiskIsTold) {
     const std::vector<std::string> shown = host::shown();
     ASSERT_EQ(shown.size(), 2u);
     EXPECT_NE(shown[1].find("could not be printed"), std::string::npos) << shown[1];
+}
+
+// As print servers do, which go by the comments: the last page first.
+std::string turnedRound(const std::string& document) {
+    EXPECT_TRUE(document.starts_with("%!PS-Adobe-3.0\n"));
+    std::vector<size_t> begins;
+    for (size_t at = 0; (at = document.find("\n%%Page: ", at)) != document.npos; ++at) begins.push_back(at);
+    const size_t end = document.find("\n%%Trailer");
+    std::string turned = document.substr(0, begins.front());
+    for (size_t page = begins.size(), next = end; page-- > 0; next = begins[page])
+        turned += document.substr(begins[page], next - begins[page]);
+    return turned + document.substr(end);
+}
+
+TEST_F(Print, PrintServersFindThePagesAndTheirSheets) {
+    for (const bool isLandscape : {false, true}) {
+        host::answer(isLandscape, {});
+        open("#movie 9 200x200 20\n#clip c\n" + threeFrames() + R"(#end
+#place c c 1
+var job = new PrintJob();
+job.start();
+trace(job.paperWidth + " " + job.paperHeight + " " + job.orientation);
+for (var i = 1; i <= 3; i++) job.addPage("c", {xMin: 0, xMax: 180 + i * 10, yMin: 0, yMax: 100}, null, i);
+job.send();
+)");
+        EXPECT_EQ(traces.take(), isLandscape ? "842 595 landscape " : "595 842 portrait ");
+        const std::vector<std::string> documents = host::printed();
+        ASSERT_EQ(documents.size(), 1u);
+        EXPECT_NE(documents[0].find("\n%%BoundingBox: 0 0 595 842 \n"), std::string::npos);
+        EXPECT_EQ(count(documents[0], "\n%%Orientation: Landscape\n"), isLandscape);
+        const std::vector<Picture> pages = rendered(turnedRound(documents[0]));
+        ASSERT_EQ(pages.size(), 3u);
+        constexpr std::array kWhite{255, 255, 255};
+        constexpr std::array<std::array<int, 3>, 3> kColors{{{0, 0, 255}, {0, 255, 0}, {255, 0, 0}}};
+        for (size_t page = 0; page < pages.size(); ++page) {
+            // A point of the page in landscape: its upper edge is the sheet's left one.
+            const Picture& sheet = pages[page];
+            auto at = [&](int x, int y) {
+                return isLandscape ? sheet.at(y, sheet.height - 1 - x) : sheet.at(x, y);
+            };
+            EXPECT_EQ(at(2, 2), kColors[page]);
+            EXPECT_EQ(at(60, 30), kColors[page]);
+            EXPECT_EQ(at(60, 36), kWhite);
+            EXPECT_EQ(at(72, 30), kWhite);
+        }
+        host::sendClose(host::window(0));
+    }
 }
 
 TEST_F(Print, ScriptsPrintClipsPageByPage) {

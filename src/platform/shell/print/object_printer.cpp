@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "bitmap/filters/filter.h"
 #include "bitmap/filters/filter_list.h"
@@ -265,19 +266,29 @@ void ObjectPrinter::paint(Player& player, const FillColorRecord& fill, const Rec
     out_.restore();
 }
 
-// As the window shows it, a pixel for each dot.
+// As the window shows it, a pixel for each dot. It may be large, so only some rows are there at a time; but
+// it is one picture, as viewers smooth the edges of each.
 void ObjectPrinter::printPicture(Player& player, const FillColorRecord& fill, const Rect& area) {
     constexpr int32_t kPixelsAtOnce = 1 << 22;
-    const int32_t rows = std::max(kPixelsAtOnce / std::max(area.width(), 1), 1);
-    for (Rect part = area; part.ymin < area.ymax; part.ymin = part.ymax) {
-        part.ymax = std::min(part.ymin + rows, area.ymax);
-        SoftwareSurface pixels(part.width(), part.height(), kPixels32Alpha);
-        if (!pixels.allocate()) return;
-        paintPicture(player, fill, {part.xmin, part.ymin}, pixels);
-        out_.save();
-        out_.image(part, pixels, hasHoles(pixels));
-        out_.restore();
+    const int32_t most = std::max(kPixelsAtOnce / area.width(), 1);
+    std::optional<SoftwareSurface> pixels;
+    int32_t painted = -1;
+    auto pixelsFrom = [&](int32_t row) -> const RasterTarget* {
+        if (row == painted) return &*pixels;
+        pixels.emplace(area.width(), std::min(most, area.height() - row), kPixels32Alpha);
+        painted = pixels->allocate() ? row : -1;
+        if (painted < 0) return nullptr;
+        paintPicture(player, fill, {area.xmin, area.ymin + row}, *pixels);
+        return &*pixels;
+    };
+    bool isPierced = false;
+    for (int32_t row = 0; row < area.height() && !isPierced; row += most) {
+        const RasterTarget* const rows = pixelsFrom(row);
+        isPierced = rows && hasHoles(*rows);
     }
+    out_.save();
+    out_.image(area, {area.width(), area.height(), isPierced, pixelsFrom});
+    out_.restore();
 }
 
 void ObjectPrinter::paintPicture(Player& player, const FillColorRecord& fill, Point corner,

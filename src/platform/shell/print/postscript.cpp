@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "foundation/numbers.h"
 #include "raster/raster_target.h"
@@ -87,13 +88,14 @@ class LetterWriter {
 bool PostScript::open(const std::string& path) {
     file_.reset(std::fopen(path.c_str(), "w"));
     if (!file_) return false;
-    write("%!PS-Vorel-3.0\n%%Pages: (atend)\n%%LanguageLevel: 3\n%%BoundingBox: 0 0 ");
+    write("%!PS-Adobe-3.0\n%%Pages: (atend)\n%%LanguageLevel: 3\n%%BoundingBox: 0 0 ");
     auto points = [this](int32_t dots) { return dots * kPointsPerInch / paper_.dotsPerInch; };
-    const double width = points(paper_.width), height = points(paper_.height);
+    double width = points(paper_.width), height = points(paper_.height);
+    if (paper_.isTurned) std::swap(width, height);
     writeNumbers({int(std::ceil(width)), int(std::ceil(height))});
+    if (paper_.isTurned) write("\n%%Orientation: Landscape");  // for those who look at it on a screen
     write("\n%%EndComments\n");
     write(kProlog);
-    // With the size, so that turned pages fill the sheet.
     write("%%BeginSetup\n<</PageSize [");
     writeFixed(roundToInt64(width * 0x10000));
     write(" ");
@@ -112,8 +114,9 @@ bool PostScript::finish() {
 void PostScript::beginPage() {
     const std::string number = std::to_string(++pageCount_), dots = std::to_string(int(paper_.dotsPerInch));
     write("%%Page: " + number + " " + number + "\nnewpath initclip\n");
-    write("1 -1 scale 72 " + dots + " div 72 " + dots + " div scale 0 " + std::to_string(paper_.height) +
-          " neg translate\n");
+    if (paper_.isTurned) write("90 rotate ");  // its upper edge is the sheet's left one
+    write("1 -1 scale 72 " + dots + " div 72 " + dots + " div scale\n");
+    if (!paper_.isTurned) write("0 " + std::to_string(paper_.height) + " neg translate\n");
 }
 
 void PostScript::endPage() {
@@ -228,8 +231,8 @@ void PostScript::fillPage(const Rect& page, uint32_t rgb) {
 
 // --- Images
 
-void PostScript::image(const Rect& place, const RasterTarget& pixels, bool hasHoles) {
-    const std::string width = std::to_string(pixels.width()), height = std::to_string(pixels.height());
+void PostScript::image(const Rect& place, const Picture& picture) {
+    const std::string width = std::to_string(picture.width), height = std::to_string(picture.height);
     write("[");
     writeFixed(std::min<int64_t>(int64_t{place.width()} << 16, std::numeric_limits<int32_t>::max()));
     write(" 0 0 ");
@@ -240,17 +243,17 @@ void PostScript::image(const Rect& place, const RasterTarget& pixels, bool hasHo
     const std::string size = "/Width " + width + " /Height " + height +
                              " /BitsPerComponent 8 /ImageMatrix [" + width + " 0 0 " + height + " 0 0] ",
                       colors = "<< /ImageType 1 " + size + "/Decode [0 1 0 1 0 1] /DataSource TEXT >>";
-    if (hasHoles) {
+    if (picture.hasHoles) {
         write("<< /ImageType 3 /InterleaveType 1\n/MaskDict << /ImageType 1 " + size +
               "/Decode [0 1] >>\n/DataDict " + colors + " >>");
     } else {
         write(colors);
     }
     write(" IMAGE\n");
-    writePixels(pixels, hasHoles);
+    writePixels(picture);
 }
 
-void PostScript::writePixels(const RasterTarget& pixels, bool withMask) {
+void PostScript::writePixels(const Picture& picture) {
     constexpr uint32_t kHalfSeen = 128;
     z_stream packer{};
     if (deflateInit(&packer, Z_BEST_SPEED) != Z_OK) {
@@ -272,11 +275,18 @@ void PostScript::writePixels(const RasterTarget& pixels, bool withMask) {
         write(text);
         text.clear();
     };
-    for (int32_t y = 0; y < pixels.height(); ++y) {
+    const bool withMask = picture.hasHoles;
+    const RasterTarget* pixels = nullptr;
+    for (int32_t y = 0, first = 0; y < picture.height; ++y) {
+        if (!pixels || y == first + pixels->height()) pixels = picture.pixelsFrom(first = y);
+        if (!pixels) {
+            failed_ = true;
+            break;
+        }
         const auto* const argb =
-            reinterpret_cast<const uint32_t*>(pixels.pixels() + int64_t{y} * pixels.rowBytes());
+            reinterpret_cast<const uint32_t*>(pixels->pixels() + int64_t{y - first} * pixels->rowBytes());
         row.clear();
-        for (int32_t x = 0; x < pixels.width(); ++x) {
+        for (int32_t x = 0; x < picture.width; ++x) {
             const uint32_t alpha = argb[x] >> 24;
             if (withMask) row += char(alpha < kHalfSeen ? 255 : 0);
             for (const int shift : {16, 8, 0}) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <functional>
 #include <initializer_list>
 #include <memory>
 #include <string>
@@ -15,6 +16,10 @@ class RasterTarget;
 // Writes a document for a printer: PostScript, page after page. Coordinates are dots of the printer, from the
 // paper's upper left corner, y running down.
 //
+// Its comments follow the Document Structuring Conventions: print servers go by them when they put several
+// pages on a sheet, turn their order round or leave some out. Sheets lie in the printer as they do for every
+// other document, so what is read in landscape is turned on them.
+//
 // A path is newPath(), then moveTo() for each outline with its lines and curves, closePath(), and what is to
 // be done with it. Outlines close by themselves, but for those that are stroked.
 class PostScript {
@@ -22,6 +27,7 @@ class PostScript {
     struct Paper {
         int32_t width = 0, height = 0;
         double dotsPerInch = 0;
+        bool isTurned = false;  // the sheet is as high as this is wide
     };
 
     explicit PostScript(const Paper& paper) : paper_(paper) {}
@@ -52,9 +58,15 @@ class PostScript {
     void stroke(int width, uint32_t rgb);
 
     void fillPage(const Rect& page, uint32_t rgb);  // and keeps everything that follows inside
-    // 32-bit pixels, stretched over the rectangle. Where `hasHoles` says so, pixels with an alpha below 128
-    // leave what lies below as it is.
-    void image(const Rect& place, const RasterTarget& pixels, bool hasHoles);
+
+    struct Picture {
+        int32_t width, height;
+        // Pixels with an alpha below 128 leave what lies below as it is.
+        bool hasHoles;
+        // Asked for as many 32-bit pixels, from that row on, as it likes to give; null: it cannot.
+        std::function<const RasterTarget*(int32_t row)> pixelsFrom;
+    };
+    void image(const Rect& place, const Picture& picture);  // stretched over the rectangle
 
   private:
     struct Close {
@@ -66,7 +78,7 @@ class PostScript {
     void writeNumbers(std::initializer_list<int32_t> numbers);  // at most six, each with a blank behind it
     void writeFixed(int64_t value);                             // 16.16
     void writeColor(uint32_t rgb);
-    void writePixels(const RasterTarget& pixels, bool withMask);
+    void writePixels(const Picture& picture);
 
     const Paper paper_;
     std::unique_ptr<std::FILE, Close> file_;

@@ -158,7 +158,7 @@ PrintDocument::PrintDocument(Player& player, host::PrintJob* job)
     : player_(player),
       job_(job),
       paper_(paperOf(*job)),
-      out_({paper_.width, paper_.height, paper_.dotsPerInch}) {}
+      out_({paper_.width, paper_.height, paper_.dotsPerInch, !paper_.isPortrait}) {}
 
 std::unique_ptr<PrintDocument> PrintDocument::begin(Player& player, host::PrintJob* job) {
     std::unique_ptr<PrintDocument> document(new PrintDocument(player, job));
@@ -278,6 +278,6 @@ void PrintDocument::drawPicture(const View& view, const Rect& part) {
     out_.unclip();
     out_.image({roundToInt(inPixels.xmin * dots), roundToInt(inPixels.xmax * dots),
                 roundToInt(inPixels.ymin * dots), roundToInt(inPixels.ymax * dots)},
-               pixels, false);
+               {pixels.width(), pixels.height(), false, [&pixels](int32_t) { return &pixels; }});
     out_.restore();
 }
