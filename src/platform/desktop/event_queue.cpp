@@ -87,6 +87,10 @@ bool isForPrograms(const GdkEvent* event) {
     }
 }
 
+bool passesUsersEvents(const GdkEvent* event) {
+    return isForPrograms(event) || isAwaitedKey(event);
+}
+
 void handle(GdkEvent* event) {
     const gint64 start = g_get_monotonic_time();
     handleEvent(event);
@@ -110,11 +114,15 @@ void arrange() {
     if (g_source_get_priority(turns) != priority) g_source_set_priority(turns, priority);
 }
 
+std::deque<GdkEvent*>::iterator next() {
+    return keepsUsersEvents ? std::ranges::find_if(events, passesUsersEvents) : events.begin();
+}
+
 void eventCame(GdkEvent* event, gpointer) {
     if (event->type == GDK_EXPOSE)
         return handleEvent(event);  // the toolkit is painting: it comes from no queue
-    const bool mayPass = keepsUsersEvents ? isForPrograms(event) : events.empty() && !mustLetPass(event);
-    if (mayPass) return handle(event);
+    const bool mayPass = keepsUsersEvents ? passesUsersEvents(event) : !mustLetPass(event);
+    if (mayPass && next() == events.end()) return handle(event);
     events.push_back(gdk_event_copy(event));
     arrange();
 }
@@ -126,10 +134,6 @@ bool isTooLate(const GdkEvent* event) {
     if (!isMove(event)) return false;
     const auto behind = std::ranges::find_if_not(waiting(), isJoined) - events.begin();
     return behind * pace.usual() > kMostBehind;
-}
-
-std::deque<GdkEvent*>::iterator next() {
-    return keepsUsersEvents ? std::ranges::find_if(events, isForPrograms) : events.begin();
 }
 
 gboolean isReady(GSource*, gint* timeout) {

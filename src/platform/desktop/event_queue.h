@@ -21,7 +21,8 @@ const std::deque<GdkEvent*>& waiting();
 
 bool isMoveNext();  // the event that is handled now is followed by a move of the mouse
 
-// On: only those events are handled by which programs hand over data and the screen is repaired.
+// On: only those events are handled by which programs hand over data and the screen is repaired, and keys
+// that are awaited.
 void keepUsersEvents(bool on);
 
 }  // namespace host::event_queue

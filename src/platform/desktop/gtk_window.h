@@ -108,9 +108,12 @@ struct ComposedKey {
     bool isTaken = false;  // the player hears nothing of it now
 };
 ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText);
-// Gives the player the word that is being composed. To be called before it hears of anything that may read
-// the text, move the caret or take the keyboard away.
-void finishWord(Window* window);
+// Gives the player the word that is being composed, and before that the keys that are older than `time` but
+// still on their way. To be called before it hears of anything that may read the text, move the caret or take
+// the keyboard away.
+void finishWord(Window* window, guint32 time);
+bool isAwaitedKey(const GdkEvent* event);
+void endAwaiting();  // all of them have come
 
 // dialog.cpp. A dialog that can be cancelled from outside while this lives; all kinds end their own loop when
 // they hear of a response. Destroy the dialog first: what follows may take its time, and should not find it

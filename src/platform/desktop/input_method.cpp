@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/desktop/gtk_window.h"
+#include "platform/desktop/loop_control.h"
 
 // What several keys write together. Whoever writes gets it from the input method that the user has set up.
 // Games and passwords know only accents and the Compose key, which a context of their own composes. There the
@@ -161,6 +162,40 @@ std::string endWord(Window* window) {
     return window->endedWord = committed;
 }
 
+// --- Keys that are still on their way
+
+// Many methods are programs of their own, which hand a key back, or what they have made of it, when the
+// user's next click is waiting already. So the click asks a question first, which comes back behind them: it
+// is a key that no keyboard has, and has come up.
+bool isAsked = false;
+guint32 askedAt = 0;  // the display's time, or GDK_CURRENT_TIME for all keys that come
+
+GdkEvent* makeQuestion(Window* window) {
+    GdkEvent* const question = gdk_event_new(GDK_KEY_RELEASE);
+    question->key.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(window->frame)));
+    question->key.time = askedAt;
+    question->key.keyval = GDK_KEY_VoidSymbol;
+    GdkSeat* const seat = gdk_display_get_default_seat(gtk_widget_get_display(window->frame));
+    gdk_event_set_device(question, gdk_seat_get_keyboard(seat));
+    return question;
+}
+
+void awaitKeys(Window* window, guint32 until) {
+    constexpr gint64 kPatience = 100'000;  // microseconds; one that hangs is no reason to lose the click
+    if (isAsked || gtk_grab_get_current() || !hasInputMethod()) return;
+    isAsked = true;
+    askedAt = until;
+    GdkEvent* const question = makeQuestion(window);
+    gtk_main_do_event(question);
+    gdk_event_free(question);
+    if (!isAsked) return;
+    const QuietLoop quiet;
+    const gint64 end = g_get_monotonic_time() + kPatience;
+    while (isAsked && g_get_monotonic_time() < end)
+        if (!g_main_context_iteration(nullptr, FALSE)) g_usleep(200);
+    isAsked = false;
+}
+
 // --- Accents
 
 void accentDone(GtkIMContext*, const char* text, gpointer) {
@@ -218,9 +253,19 @@ ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ow
     return {.text = committed, .isTaken = committed.empty()};
 }
 
-void finishWord(Window* window) {
-    dropAccent();
+bool isAwaitedKey(const GdkEvent* event) {
+    return isAsked && (event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE) &&
+           (askedAt == GDK_CURRENT_TIME || int32_t(event->key.time - askedAt) <= 0);
+}
+
+void endAwaiting() {
+    isAsked = false;
+}
+
+void finishWord(Window* window, guint32 time) {
     Visit visit(window);
+    awaitKeys(window, time);
+    dropAccent();
     const std::string word = endWord(window);
     if (!word.empty() && visit.events()) visit.events()->key({.text = word});
 }

@@ -136,6 +136,7 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     const unsigned code = event->hardware_keycode - 8u;
     if (code >= kKeyCodes) {  // an X input method hands over its words as presses of no key
         const ComposedKey word = composeKey(window, event, "");
+        if (event->type == GDK_KEY_RELEASE && !word.isTaken) endAwaiting();
         if (!word.text.empty() && visit.events()) visit.events()->key({.text = word.text});
         return TRUE;
     }

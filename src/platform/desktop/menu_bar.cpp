@@ -76,7 +76,7 @@ void menuShown(GtkWidget* widget, gpointer data) {
     Window* window = static_cast<Window*>(data);
     const int id = idOf(widget, kMenu);
     Visit visit(window);
-    finishWord(window);
+    finishWord(window, gtk_get_current_event_time());
     if (visit.events()) visit.events()->menuOpening(id);
     if (!visit.events()) return;
     watchKeyboard(window);

@@ -100,7 +100,7 @@ gboolean buttonPressed(GtkWidget*, GdkEventButton* event, gpointer data) {
     if (!visit.events()) return TRUE;
     heldButtons |= 1u << (button - 1);
     window->pressed |= button == 1;
-    finishWord(window);
+    finishWord(window, event->time);
     tell(window, MouseInput::kDown, button, 0, event->state, ageOf(event, window));
     isWriting(window);
     return TRUE;
@@ -270,7 +270,7 @@ void checkActive(void* data) {
     if (on)
         askForHeldKeys(window->frame);
     else
-        finishWord(window);
+        finishWord(window, gtk_get_current_event_time());
     if (std::exchange(window->active, on) != on) {
         isWriting(window);
         if (visit.events()) visit.events()->activated(on);

@@ -780,4 +780,32 @@ TEST_F(Desktop, AccentsAreComposedWithoutAMethodToo) {
     }
 }
 
+// As a method does that is a program of its own.
+gint handBackLater(GtkWidget*, GdkEventKey* event, gpointer) {
+    constexpr guint kSeen = 1u << 25, kDelayMs = 30;
+    if (event->state & kSeen) return FALSE;
+    GdkEvent* const copy = gdk_event_copy(reinterpret_cast<GdkEvent*>(event));
+    copy->key.state |= kSeen;
+    const auto handBack = [](gpointer data) -> gboolean {
+        gdk_event_put(static_cast<GdkEvent*>(data));
+        gdk_event_free(static_cast<GdkEvent*>(data));
+        return G_SOURCE_REMOVE;
+    };
+    g_timeout_add(kDelayMs, handBack, copy);
+    return TRUE;
+}
+
+TEST_F(Desktop, NoClickOvertakesTheKeysBeforeIt) {
+    const Method method;
+    sketch.writes = false;
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS
+    const guint snooper = gtk_key_snooper_install(handBackLater, nullptr);
+    act("xdotool mousemove 100 " + std::to_string(top + 20) + " key --delay 0 x y click 1");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("release 100,20 1"); }));
+    gtk_key_snooper_remove(snooper);
+    G_GNUC_END_IGNORE_DEPRECATIONS
+    EXPECT_EQ(sketch.heard, (Lines{"down 07 0000 x", "up 07 0000 x", "down 10 0000 y", "up 10 0000 y",
+                                   "press 100,20 1", "release 100,20 1"}));
+}
+
 }  // namespace
