@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <filesystem>
 
 #include "foundation/strings/abbreviate.h"
 #include "memory/script_thread.h"
@@ -270,6 +271,8 @@ std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog)
         const auto missing = std::ranges::find_if_not(paths, isThere);
         if (dialog.kind == FileDialog::kSave || missing == paths.end()) break;
         tellMissing(window, dialog.title, *missing);
+        // It would open anew where it was first.
+        gtk_file_chooser_set_current_folder(chooser, std::filesystem::path(*missing).parent_path().c_str());
         paths.clear();
         if (isQuitting() || (window && std::ranges::count(openWindows(), window) == 0)) break;
     }
