@@ -55,7 +55,7 @@ class Sketch : public host::WindowEvents {
                             std::to_string(input.y) + " " + std::to_string(input.button + input.wheel));
         }
         if (host::buttons() & 1) paint({input.x - 4, input.y - 4, 8, 8}, 0xFFFF0000, false);
-        if (work) work(input);
+        if (const auto now = work) now(input);  // which may set another
     }
 
     void resized(int w, int h, bool) override {

@@ -311,7 +311,7 @@ void StandalonePlayer::caretTick() {
         blinkCaret();
         lastCaretActivity_ = now;
     }
-    if (caretTimer_ && !host::isActive(window_)) host::delayTimer(caretTimer_, kInactiveMs);
+    if (caretTimer_ && caretBlinks_ && !host::isActive(window_)) host::delayTimer(caretTimer_, kInactiveMs);
 }
 
 void StandalonePlayer::handleEvents() {
