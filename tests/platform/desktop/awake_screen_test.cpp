@@ -1,6 +1,5 @@
 #include <gio/gio.h>
 #include <gtest/gtest.h>
-#include <signal.h>
 
 #include <cstdlib>
 #include <functional>
@@ -23,14 +22,13 @@ bool waitFor(const std::function<bool()>& done) {
 class Session {
   public:
     Session() {
-        FILE* const daemon = popen("dbus-daemon --session --fork --print-address=1 --print-pid=1", "r");
-        char address[256] = {};
-        if (daemon && fscanf(daemon, "%255s %d", address, &pid_) == 2)
-            setenv("DBUS_SESSION_BUS_ADDRESS", address, 1);
-        if (daemon) pclose(daemon);
+        const std::string display = std::getenv("DISPLAY");
+        g_test_dbus_up(daemon_);  // forgets the display
+        setenv("DISPLAY", display.c_str(), 1);
         constexpr auto kFlags = GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
                                                      G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-        bus_ = g_dbus_connection_new_for_address_sync(address, kFlags, nullptr, nullptr, nullptr);
+        bus_ = g_dbus_connection_new_for_address_sync(g_test_dbus_get_bus_address(daemon_), kFlags, nullptr,
+                                                      nullptr, nullptr);
         if (!bus_) return;
         constexpr char kInterface[] = R"(<node><interface name="org.gnome.SessionManager">
             <method name="Inhibit"><arg type="s" direction="in"/><arg type="u" direction="in"/>
@@ -48,7 +46,7 @@ class Session {
     ~Session() {
         if (bus_) g_dbus_connection_close_sync(bus_, nullptr, nullptr);
         g_clear_object(&bus_);
-        if (pid_ > 0) kill(pid_, SIGTERM);
+        g_test_dbus_stop(daemon_);  // to free it would wait for the toolkit to leave the bus
     }
     Session(const Session&) = delete;
     Session& operator=(const Session&) = delete;
@@ -74,8 +72,8 @@ class Session {
         g_dbus_method_invocation_return_value(call, nullptr);
     }
 
+    GTestDBus* const daemon_ = g_test_dbus_new(G_TEST_DBUS_NONE);
     GDBusConnection* bus_ = nullptr;
-    int pid_ = 0;
 };
 
 TEST(AwakeScreen, IsAskedForOnceAndGivenBack) {
