@@ -64,6 +64,20 @@ std::string outputFile(const GtkJob& job) {
     return path ? path : "";
 }
 
+int quarterTurnsOf(const GtkJob& job) {
+    const bool isRead = !outputFile(job).empty();  // on a screen, where nobody wants it upside down
+    switch (gtk_page_setup_get_orientation(job.setup)) {
+        case GTK_PAGE_ORIENTATION_LANDSCAPE:
+            return 1;
+        case GTK_PAGE_ORIENTATION_REVERSE_PORTRAIT:
+            return isRead ? 0 : 2;
+        case GTK_PAGE_ORIENTATION_REVERSE_LANDSCAPE:
+            return isRead ? 1 : 3;
+        default:
+            return 0;
+    }
+}
+
 bool wantsPdf(const GtkJob& job, const std::string& output) {
     if (output.empty()) return !gtk_printer_accepts_ps(job.printer);
     const char* const format = gtk_print_settings_get(job.settings, GTK_PRINT_SETTINGS_OUTPUT_FILE_FORMAT);
@@ -213,9 +227,7 @@ PrintJob* choosePrinter(Window* window, int firstPage, int lastPage) {
         job->setup = GTK_PAGE_SETUP(g_object_ref(gtk_print_unix_dialog_get_page_setup(dialog)));
         job->paperWidth = gtk_page_setup_get_paper_width(job->setup, GTK_UNIT_POINTS);
         job->paperHeight = gtk_page_setup_get_paper_height(job->setup, GTK_UNIT_POINTS);
-        const GtkPageOrientation orientation = gtk_page_setup_get_orientation(job->setup);
-        job->landscape = orientation == GTK_PAGE_ORIENTATION_LANDSCAPE ||
-                         orientation == GTK_PAGE_ORIENTATION_REVERSE_LANDSCAPE;
+        job->quarterTurns = quarterTurnsOf(*job);
         job->dpi = resolutionFor(*job);
         takePages(*job, firstPage, lastPage);
     }

@@ -74,7 +74,7 @@ void answer(int button, const std::vector<std::string>& values);
 std::vector<std::string> shown();
 
 // PostScript documents since the last call. The dialog before one takes the first and the last page as
-// values; its second button prints in landscape.
+// values; its button is the number of quarter turns.
 std::vector<std::string> printed();
 
 std::vector<std::string> browsed();  // the addresses that the browser was started with since the last call

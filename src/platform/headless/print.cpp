@@ -27,8 +27,8 @@ PrintJob* choosePrinter(Window*, int firstPage, int lastPage) {
         return i < answer.values.size() ? std::stoi(answer.values[i]) : otherwise;
     };
     auto* const job = new PrintJob;
-    job->landscape = answer.button == 1;
-    if (job->landscape) std::swap(job->paperWidth, job->paperHeight);
+    job->quarterTurns = answer.button;
+    if (job->quarterTurns % 2) std::swap(job->paperWidth, job->paperHeight);
     job->firstPage = std::clamp(page(0, firstPage), firstPage, lastPage);
     job->lastPage = std::clamp(page(1, lastPage), firstPage, lastPage);
     for (size_t i = 2; i + 1 < answer.values.size(); i += 2)

@@ -14,7 +14,7 @@ struct PrintJob {
     int firstPage = 1, lastPage = 1;             // that the user wants
     std::vector<Range> ranges;                   // between them; empty: all
     double paperWidth = 595, paperHeight = 842;  // points, as the page is read
-    bool landscape = false;
+    int quarterTurns = 0;  // of the page on its sheet, to the left; odd: it is read in landscape
     int dpi = 300;
 };
 

@@ -538,8 +538,10 @@ std::string turnedRound(const std::string& document) {
 }
 
 TEST_F(Print, PrintServersFindThePagesAndTheirSheets) {
-    for (const bool isLandscape : {false, true}) {
-        host::answer(isLandscape, {});
+    for (const int turns : {0, 1, 2, 3}) {
+        SCOPED_TRACE(turns);
+        const bool isLandscape = turns % 2;
+        host::answer(turns, {});
         open("#movie 9 200x200 20\n#clip c\n" + threeFrames() + R"(#end
 #place c c 1
 var job = new PrintJob();
@@ -552,16 +554,19 @@ job.send();
         const std::vector<std::string> documents = host::printed();
         ASSERT_EQ(documents.size(), 1u);
         EXPECT_NE(documents[0].find("\n%%BoundingBox: 0 0 595 842 \n"), std::string::npos);
-        EXPECT_EQ(count(documents[0], "\n%%Orientation: Landscape\n"), isLandscape);
+        EXPECT_EQ(count(documents[0], "\n%%Orientation: Landscape\n"), turns == 1);
         const std::vector<Picture> pages = rendered(turnedRound(documents[0]));
         ASSERT_EQ(pages.size(), 3u);
         constexpr std::array kWhite{255, 255, 255};
         constexpr std::array<std::array<int, 3>, 3> kColors{{{0, 0, 255}, {0, 255, 0}, {255, 0, 0}}};
         for (size_t page = 0; page < pages.size(); ++page) {
-            // A point of the page in landscape: its upper edge is the sheet's left one.
             const Picture& sheet = pages[page];
-            auto at = [&](int x, int y) {
-                return isLandscape ? sheet.at(y, sheet.height - 1 - x) : sheet.at(x, y);
+            const int right = sheet.width - 1, bottom = sheet.height - 1;
+            auto at = [&](int x, int y) {  // as the page is read
+                return turns == 0   ? sheet.at(x, y)
+                       : turns == 1 ? sheet.at(y, bottom - x)
+                       : turns == 2 ? sheet.at(right - x, bottom - y)
+                                    : sheet.at(right - y, x);
             };
             EXPECT_EQ(at(2, 2), kColors[page]);
             EXPECT_EQ(at(60, 30), kColors[page]);

@@ -91,9 +91,10 @@ bool PostScript::open(const std::string& path) {
     write("%!PS-Adobe-3.0\n%%Pages: (atend)\n%%LanguageLevel: 3\n%%BoundingBox: 0 0 ");
     auto points = [this](int32_t dots) { return dots * kPointsPerInch / paper_.dotsPerInch; };
     double width = points(paper_.width), height = points(paper_.height);
-    if (paper_.isTurned) std::swap(width, height);
+    if (paper_.quarterTurns % 2) std::swap(width, height);
     writeNumbers({int(std::ceil(width)), int(std::ceil(height))});
-    if (paper_.isTurned) write("\n%%Orientation: Landscape");  // for those who look at it on a screen
+    if (paper_.quarterTurns == 1)
+        write("\n%%Orientation: Landscape");  // for those who look at it on a screen
     write("\n%%EndComments\n");
     write(kProlog);
     write("%%BeginSetup\n<</PageSize [");
@@ -114,9 +115,11 @@ bool PostScript::finish() {
 void PostScript::beginPage() {
     const std::string number = std::to_string(++pageCount_), dots = std::to_string(int(paper_.dotsPerInch));
     write("%%Page: " + number + " " + number + "\nnewpath initclip\n");
-    if (paper_.isTurned) write("90 rotate ");  // its upper edge is the sheet's left one
+    const int turns = paper_.quarterTurns;
+    if (turns) write(std::to_string(90 * turns) + " rotate ");
     write("1 -1 scale 72 " + dots + " div 72 " + dots + " div scale\n");
-    if (!paper_.isTurned) write("0 " + std::to_string(paper_.height) + " neg translate\n");
+    writeNumbers({turns >= 2 ? -paper_.width : 0, turns == 0 || turns == 3 ? -paper_.height : 0});
+    write("translate\n");
 }
 
 void PostScript::endPage() {

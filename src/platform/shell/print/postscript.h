@@ -27,7 +27,7 @@ class PostScript {
     struct Paper {
         int32_t width = 0, height = 0;
         double dotsPerInch = 0;
-        bool isTurned = false;  // the sheet is as high as this is wide
+        int quarterTurns = 0;  // to the left; after an odd number the sheet is as high as this is wide
     };
 
     explicit PostScript(const Paper& paper) : paper_(paper) {}

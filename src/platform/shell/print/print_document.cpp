@@ -28,7 +28,7 @@ constexpr double kPointsPerInch = 72;
 
 PrintSession::Paper paperOf(const host::PrintJob& job) {
     auto dots = [&job](double points) { return roundToInt(points * job.dpi / kPointsPerInch); };
-    return {dots(job.paperWidth), dots(job.paperHeight), !job.landscape, double(job.dpi)};
+    return {dots(job.paperWidth), dots(job.paperHeight), job.quarterTurns % 2 == 0, double(job.dpi)};
 }
 
 // The paper is the plane of what is printed: when a clip, or what it stands in, is in space, it lies
@@ -158,7 +158,7 @@ PrintDocument::PrintDocument(Player& player, host::PrintJob* job)
     : player_(player),
       job_(job),
       paper_(paperOf(*job)),
-      out_({paper_.width, paper_.height, paper_.dotsPerInch, !paper_.isPortrait}) {}
+      out_({paper_.width, paper_.height, paper_.dotsPerInch, job->quarterTurns}) {}
 
 std::unique_ptr<PrintDocument> PrintDocument::begin(Player& player, host::PrintJob* job) {
     std::unique_ptr<PrintDocument> document(new PrintDocument(player, job));
