@@ -1,9 +1,6 @@
 #include "foundation/platform_thread.h"
 
 #include <chrono>
-#include <system_error>
-#include <thread>
-#include <utility>
 
 #include "memory/plain_account.h"
 
@@ -63,17 +60,15 @@ bool PlatformThread::start(void (*entry)(void*), void* argument) {
         return false;
     }
     auto shared = std::make_shared<State>();
-    try {
-        std::thread(PlainAccount::sharing([shared, entry, argument] {
-            State::current = shared.get();
-            entry(argument);
-            std::lock_guard guard(shared->mutex);
-            shared->running = false;
-            shared->ended.notify_all();
-        })).detach();
-    } catch (const std::system_error&) {
-        return false;
-    }
+    std::thread thread = tryThread(PlainAccount::sharing([shared, entry, argument] {
+        State::current = shared.get();
+        entry(argument);
+        std::lock_guard guard(shared->mutex);
+        shared->running = false;
+        shared->ended.notify_all();
+    }));
+    if (!thread.joinable()) return false;
+    thread.detach();
     state_ = shared;
     return true;
 }

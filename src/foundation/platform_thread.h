@@ -4,9 +4,22 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <system_error>
+#include <thread>
+#include <utility>
 
 // Locks, events and threads for what runs beside the script thread. None of these threads may touch collected
 // memory.
+
+// None, which cannot be joined, when the system gives no more threads.
+template <class Work>
+std::thread tryThread(Work work) {
+    try {
+        return std::thread(std::move(work));
+    } catch (const std::system_error&) {
+        return {};
+    }
+}
 
 // A recursive lock that can be retired: after `destroy`, lock and unlock do nothing.
 class RecursiveMutex {

@@ -1,10 +1,10 @@
 #include "media/pipeline/mp4_player.h"
 
 #include <cassert>
-#include <system_error>
 #include <utility>
 
 #include "foundation/file_system.h"
+#include "foundation/platform_thread.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
 #include "memory/plain_account.h"
@@ -33,11 +33,8 @@ void Mp4Player::setSource(std::unique_ptr<Mp4DataSource> source) {
     assert(script_thread::isCurrent());
     const Lock lock(lock_);
     source_ = std::move(source);
-    try {
-        thread_ = std::thread(PlainAccount::sharing([this] { threadMain(); }));
-    } catch (const std::system_error&) {
-        fail(kFailed);
-    }
+    thread_ = tryThread(PlainAccount::sharing([this] { threadMain(); }));
+    if (!thread_.joinable()) fail(kFailed);
 }
 
 void Mp4Player::fail(Status status) {

@@ -6,6 +6,7 @@
 #include "foundation/clock.h"
 #include "foundation/file_system.h"
 #include "foundation/platform_path.h"
+#include "foundation/platform_thread.h"
 #include "memory/plain_account.h"
 #include "net/io/save_file.h"
 
@@ -18,8 +19,7 @@ constexpr int64_t kLargest = 0xFFFFFFFF;  // scripts count with 32 bits
 
 std::unique_ptr<FileJob> FileJob::load(FileSystem& files, const std::string& path) {
     std::unique_ptr<FileJob> job(new FileJob(true));
-    job->thread_ =
-        std::thread(PlainAccount::sharing([self = job.get(), &files, path] { self->read(files, path); }));
+    job->start(PlainAccount::sharing([self = job.get(), &files, path] { self->read(files, path); }));
     return job;
 }
 
@@ -27,10 +27,16 @@ std::unique_ptr<FileJob> FileJob::save(FileSystem& files, const std::string& pat
                                        const std::string& origin) {
     std::unique_ptr<FileJob> job(new FileJob(false));
     job->total_ = int64_t(bytes.size());
-    job->thread_ = std::thread([self = job.get(), &files, path, bytes = std::move(bytes), origin] {
+    job->start([self = job.get(), &files, path, bytes = std::move(bytes), origin] {
         self->write(files, path, bytes, origin);
     });
     return job;
+}
+
+template <class Work>
+void FileJob::start(Work work) {
+    thread_ = tryThread(std::move(work));
+    if (!thread_.joinable()) state_ = kFailed;
 }
 
 FileJob::~FileJob() {
@@ -39,7 +45,7 @@ FileJob::~FileJob() {
         ends_ = true;
     }
     taken_.notify_all();
-    thread_.join();
+    if (thread_.joinable()) thread_.join();
 }
 
 void FileJob::finish() {

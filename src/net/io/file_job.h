@@ -34,6 +34,8 @@ class FileJob {
 
   private:
     explicit FileJob(bool load) : isLoad(load) {}
+    template <class Work>
+    void start(Work work);
     void read(FileSystem& files, const std::string& path);
     void write(FileSystem& files, const std::string& path, const std::vector<uint8_t>& bytes,
                const std::string& origin);

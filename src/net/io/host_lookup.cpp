@@ -2,16 +2,16 @@
 
 #include <netdb.h>
 
-#include <thread>
-
 #include "foundation/host_name.h"
+#include "foundation/platform_thread.h"
 
 std::shared_ptr<HostLookup> HostLookup::start(const std::string& host, int32_t port) {
     auto lookup = std::make_shared<HostLookup>();
     if (IpAddress().parse(host, true)) {
         lookup->run(host, port);
     } else {
-        std::thread([lookup, host, port] { lookup->run(host, port); }).detach();
+        std::thread thread = tryThread([lookup, host, port] { lookup->run(host, port); });
+        thread.joinable() ? thread.detach() : void(lookup->ended_ = true);
     }
     return lookup;
 }

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cassert>
-#include <thread>
 #include <utility>
 
 #include "foundation/clock.h"
 #include "foundation/noise.h"
+#include "foundation/platform_thread.h"
 #include "memory/plain_account.h"
 #include "memory/script_thread.h"
 #include "net/amf/stream.h"
@@ -51,10 +51,13 @@ RtmpChannel::RtmpChannel(Request request)
 // It owns a share of the channel, so nobody need wait for it.
 void RtmpChannel::startThread(void (RtmpChannel::*work)()) {
     ++threads_;
-    std::thread(PlainAccount::sharing([self = shared_from_this(), work] {
+    std::thread thread = tryThread(PlainAccount::sharing([self = shared_from_this(), work] {
         (self.get()->*work)();
         --self->threads_;
-    })).detach();
+    }));
+    if (thread.joinable()) return thread.detach();
+    --threads_;
+    end();
 }
 
 void RtmpChannel::close() {

@@ -15,6 +15,8 @@
 #include <utility>
 #include <vector>
 
+#include "foundation/platform_thread.h"
+
 namespace host {
 
 using namespace std::chrono_literals;
@@ -25,11 +27,14 @@ using Clock = std::chrono::steady_clock;
 class ServerThread {
   public:
     explicit ServerThread(std::packaged_task<void()> work)
-        : end_(work.get_future()), thread_(std::move(work)) {}
+        : end_(work.get_future()), thread_(tryThread(std::move(work))) {}
     ~ServerThread() {
+        if (!isThere()) return;
         const bool hasEnded = end_.wait_for(1s) == std::future_status::ready;
         hasEnded ? thread_.join() : thread_.detach();
     }
+
+    bool isThere() const { return thread_.joinable(); }
 
   private:
     std::future<void> end_;
@@ -100,14 +105,17 @@ snd_pcm_t* openDevice(const Playing& output) {
     return nullptr;
 }
 
-// Waits until the device has room; false when it is gone.
+// Waits until the device has room; false when it is gone. One whose sound server was started anew can be
+// recovered for ever, and takes memory each time, but never plays again.
 bool play(snd_pcm_t* device, const uint8_t* frames, int count, int frameSize) {
+    bool hasFailed = false;
     while (count > 0) {
         const snd_pcm_sframes_t written = snd_pcm_writei(device, frames, snd_pcm_uframes_t(count));
         if (written < 0) {
-            if (snd_pcm_recover(device, int(written), 1) < 0) return false;
+            if (std::exchange(hasFailed, true) || snd_pcm_recover(device, int(written), 1) < 0) return false;
             continue;
         }
+        hasFailed = false;
         frames += written * frameSize;
         count -= int(written);
     }
@@ -239,7 +247,9 @@ std::optional<std::vector<Recorder>> askForRecorders() {
         std::packaged_task<std::vector<Recorder>()> search(findRecorders);
         lastAnswer = search.get_future();
         asked = Clock::now();
-        std::thread(std::move(search)).detach();
+        std::thread thread = tryThread(std::move(search));
+        if (!thread.joinable()) return lastAnswer = {}, std::nullopt;
+        thread.detach();
     }
     const auto answer = lastAnswer;
     const Clock::time_point end = asked + kInputPatience;
@@ -260,14 +270,16 @@ snd_pcm_t* openRecorder(const std::string& id, int rate) {
     return nullptr;
 }
 
-// The count of samples: 0 when none came in time, -1 when the device is gone.
-int readRecorder(snd_pcm_t* device, std::span<int16_t> samples) {
+// The count of samples: 0 when none came in time, -1 when the device is gone. `hasFailed`: since the last
+// ones.
+int readRecorder(snd_pcm_t* device, std::span<int16_t> samples, bool* hasFailed) {
     constexpr int kWaitMs = 10;
     snd_pcm_wait(device, kWaitMs);
     const auto result = int(snd_pcm_readi(device, samples.data(), samples.size()));
+    if (result > 0) *hasFailed = false;
     if (result >= 0 || result == -EAGAIN) return std::max(result, 0);
     // Whoever comes late has lost some samples, and goes on with the newest.
-    if (snd_pcm_recover(device, result, 1) < 0) return -1;
+    if (std::exchange(*hasFailed, true) || snd_pcm_recover(device, result, 1) < 0) return -1;
     snd_pcm_start(device);
     return 0;
 }
@@ -275,13 +287,14 @@ int readRecorder(snd_pcm_t* device, std::span<int16_t> samples) {
 void record(const std::shared_ptr<Recording>& input, const std::string& id) {
     using enum Recording::State;
     std::vector<int16_t> piece(size_t(input->rate / 100));
+    bool hasFailed = false;
     snd_pcm_t* const device = openRecorder(id, input->rate);
     std::unique_lock guard(input->lock);
     input->state = device ? kOpen : kGone;
     input->changed.notify_all();
     while (input->state == kOpen && !input->isClosing) {
         guard.unlock();
-        const int count = readRecorder(device, piece);
+        const int count = readRecorder(device, piece, &hasFailed);
         guard.lock();
         if (count < 0) input->state = kGone;
         input->samples.assign(piece.begin(), piece.begin() + std::max(count, 0));
@@ -296,12 +309,16 @@ void record(const std::shared_ptr<Recording>& input, const std::string& id) {
 
 AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, void* arg) {
     const auto playing = std::make_shared<Playing>(rate, channels, bits, pull, arg);
-    return new AudioOutput{playing, ServerThread(std::packaged_task<void()>([playing] { run(playing); })),
-                           std::thread([playing] { standIn(playing); })};
+    auto* const output =
+        new AudioOutput{playing, ServerThread(std::packaged_task<void()>([playing] { run(playing); })),
+                        tryThread([playing] { standIn(playing); })};
+    if (output->player.isThere() || output->standIn.joinable()) return output;
+    delete output;
+    return nullptr;
 }
 
 void wakeAudioOutput(AudioOutput* output) {
-    if (output->playing->isResting) output->playing->wake();
+    if (output && output->playing->isResting) output->playing->wake();
 }
 
 void closeAudioOutput(AudioOutput* output) {
@@ -312,7 +329,7 @@ void closeAudioOutput(AudioOutput* output) {
     }
     output->playing->closing.notify_one();
     output->playing->wake();
-    output->standIn.join();
+    if (output->standIn.joinable()) output->standIn.join();
     delete output;
 }
 

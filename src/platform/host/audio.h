@@ -12,8 +12,8 @@ namespace host {
 // False: nothing plays. After some seconds of that the output closes its device and asks no more.
 typedef bool (*AudioPull)(void* arg, void* frames, int count, double latencyMs);
 
-// Several may be open. Never fails: on a machine that cannot play, the frames are asked for at the same pace
-// and dropped, so movies keep their time.
+// Several may be open. On a machine that cannot play, the frames are asked for at the same pace and dropped,
+// so movies keep their time. Null: the system gives no more threads.
 struct AudioOutput;
 AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, void* arg);
 

@@ -3,6 +3,7 @@
 #include <mutex>
 #include <thread>
 
+#include "foundation/platform_thread.h"
 #include "platform/host/clock.h"
 
 namespace host {
@@ -19,9 +20,14 @@ struct AlarmClock {
     std::mutex mutex;
     std::condition_variable changed;
     std::multimap<std::chrono::steady_clock::time_point, Alarm*> pending;
+    bool runs = false;
 
-    AlarmClock() {
-        std::thread([this] { run(); }).detach();
+    // Without a thread the alarms wait until the system gives one.
+    void start() {
+        if (runs) return;
+        std::thread thread = tryThread([this] { run(); });
+        runs = thread.joinable();
+        if (runs) thread.detach();
     }
 
     void run() {
@@ -53,6 +59,7 @@ Alarm* startAlarm(int ms, int32_t* flag) {
     Alarm* alarm = new Alarm{std::chrono::steady_clock::now() + std::chrono::milliseconds(ms), flag};
     AlarmClock& clock = alarmClock();
     std::lock_guard lock(clock.mutex);
+    clock.start();
     clock.pending.emplace(alarm->due, alarm);
     clock.changed.notify_one();
     return alarm;

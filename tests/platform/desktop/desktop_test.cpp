@@ -1,9 +1,12 @@
+#include <alsa/asoundlib.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <gtk/gtk.h>
 #include <sys/stat.h>
 
 #include <atomic>
+#include <cerrno>
 #include <clocale>
 #include <cstring>
 #include <filesystem>
@@ -21,8 +24,35 @@
 #include "platform/host/input_method.h"
 #include "platform/host/menu.h"
 #include "tests/platform/sketch.h"
+#include "tests/support/no_more_threads.h"
 
 #include <X11/Xlib.h>
+
+// Between the program and ALSA: a device that has lost its server can be recovered, but never works again.
+static std::atomic<bool> lostItsServer = false;
+static std::atomic<int> framesPlayed = 0;
+
+template <class Function>
+static Function* ofLibrary(const char* name) {
+    static void* const alsa = dlopen("libasound.so.2", RTLD_NOW);
+    return reinterpret_cast<Function*>(dlsym(alsa, name));
+}
+
+extern "C" snd_pcm_sframes_t snd_pcm_writei(snd_pcm_t* device, const void* frames, snd_pcm_uframes_t count) {
+    if (lostItsServer) return -EPIPE;
+    framesPlayed += int(count);
+    return ofLibrary<decltype(snd_pcm_writei)>("snd_pcm_writei")(device, frames, count);
+}
+
+extern "C" snd_pcm_sframes_t snd_pcm_readi(snd_pcm_t* device, void* frames, snd_pcm_uframes_t count) {
+    return lostItsServer ? -EPIPE
+                         : ofLibrary<decltype(snd_pcm_readi)>("snd_pcm_readi")(device, frames, count);
+}
+
+extern "C" int snd_pcm_close(snd_pcm_t* device) {
+    lostItsServer = false;
+    return ofLibrary<decltype(snd_pcm_close)>("snd_pcm_close")(device);
+}
 
 // Runs on an X server of its own, mostly without a window manager. xdotool and xclip play the user and other
 // programs.
@@ -653,6 +683,35 @@ TEST_F(Desktop, AMicrophoneThatHangsHoldsNobodyUp) {
     EXPECT_EQ(heard, spoken);
     host::closeAudioInput(input);
     close(speaker);
+}
+
+TEST_F(Desktop, AfterARestartOfTheSoundServerItsDevicesAreOpenedAnew) {
+    const std::string folder = host::folder(host::Folder::kTemporary);
+    std::ofstream(folder + "/null.conf") << "pcm.default { type null }";
+    setenv("ALSA_CONFIG_PATH", (folder + "/null.conf").c_str(), 1);
+    std::atomic<int> frames = 0;
+    lostItsServer = true;
+    host::AudioOutput* output = host::openAudioOutput(44100, 2, 16, pullSilence, &frames);
+    EXPECT_TRUE(runUntil([] { return !lostItsServer; }));
+    const int before = framesPlayed;
+    EXPECT_TRUE(runUntil([&] { return framesPlayed > before; }));
+    host::closeAudioOutput(output);
+
+    ASSERT_EQ(host::audioInputs(), Lines{"Default"});
+    host::AudioInput* input = host::openAudioInput(0, 8000);
+    ASSERT_TRUE(input);
+    lostItsServer = true;
+    int16_t samples[80];
+    EXPECT_TRUE(runUntil([&] { return host::readAudioInput(input, samples, 80, 10) == -1; }));
+    host::closeAudioInput(input);
+    EXPECT_FALSE(lostItsServer);
+}
+
+TEST_F(Desktop, WithoutFurtherThreadsThereIsNoSound) {
+    std::atomic<int> frames = 0;
+    const NoMoreThreads none;
+    EXPECT_FALSE(host::openAudioOutput(44100, 2, 16, pullSilence, &frames));
+    EXPECT_FALSE(host::openAudioInput(0, 8000));
 }
 
 struct Promise : host::ClipboardSource {

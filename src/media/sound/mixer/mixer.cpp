@@ -69,6 +69,7 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
             return static_cast<SoundMixer*>(mixer)->pull(static_cast<int16_t*>(frames), count, latencyMs);
         };
         output_ = host::openAudioOutput(kMixRate, 2, 16, onPull, this);
+        if (!output_) return false;
     }
     const std::lock_guard guard(lock_);
     channels_.push_back(channel);
