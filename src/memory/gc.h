@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -146,6 +147,7 @@ class GC {
     void collect();  // a full collection with finalizers, at once
     // A step of marking, if there is work; the player also asks for one at the end of each play step.
     void step();
+    static inline double secondsOfRest = 4;  // so long after a collection another one may be due by itself
     // Frees the counted objects that no counted reference, stack or root region names.
     void reapZeroCountTable();
     bool sweeping() const { return inSweep_; }
@@ -199,6 +201,7 @@ class GC {
 
     // Marking (gc_mark.cpp)
     bool due() const;
+    bool isLookDue() const;
     void startMarking();
     void markStep(uint32_t bytes);
     void finishMarking();
@@ -227,6 +230,7 @@ class GC {
     bool stackOverflowed_ = false;  // blocks in the state "queued" are on no mark stack
     uint32_t pageCount_ = 0, pagesAfterSweep_ = 0;
     uint32_t unpaidBytes_ = 0;  // handed out since the last step of marking
+    std::chrono::steady_clock::time_point sweptAt_;
 
     GCRootRegion* roots_ = nullptr;
     GCObserver* observers_ = nullptr;

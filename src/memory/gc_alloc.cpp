@@ -11,6 +11,7 @@
 #include "memory/gc_observer.h"
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
+#include "memory/large_blocks.h"
 #include "memory/plain_account.h"
 #include "memory/pointer_map.h"
 #include "memory/root_region.h"
@@ -65,6 +66,7 @@ GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs_(new Pointer
     if (!markStack.grow()) fail("out of memory");  // with no room at all marking could not go on
     collectors.push_back(this);
     PlainAccount::open(this);
+    region::keepReserve(kReservePages);
     zeroCounts.openSize_ = 1;  // the first reap sets the pace of the others
     const char* modes = std::getenv("ZINDO_GC");
     if (modes && *modes) {
@@ -91,6 +93,7 @@ GC::~GC() {
     finalizeDead();
     gc_scan::eachPage(this, [this](GCPage* page) { release(page); });
     region::trim();  // a collector that is left may have nothing to sweep
+    large_blocks::drop();
 
     while (roots_) roots_->clear();
     for (GCObserver* o = observers_; o; o = o->next_) o->gc_ = nullptr;
@@ -190,7 +193,7 @@ void* GC::takeLarge(uint32_t size, uint32_t flags) {
 }
 
 uint32_t GC::takePages(uint32_t count, bool zeroed) {
-    if (region::collectedPagesLeft() < kReservePages + count) return 0;
+    if (region::collectedPagesLeft() < kReservePages + count || !region::hasReserve()) return 0;
     uint32_t address = region::takePages(region::Zone::kCollected, count, zeroed);
     if (!address) return 0;
     pageCount_ += count;
@@ -213,9 +216,14 @@ uint32_t GC::takeReserve(uint32_t count, bool zeroed) {
         collect();
         address = region::takePages(region::Zone::kCollected, count, zeroed);
     }
+    if (!address && region::openReserve())
+        address = region::takePages(region::Zone::kCollected, count, zeroed);
     if (!address) fail("out of memory");
     pageCount_ += count;
-    const uint32_t left = region::collectedPagesLeft();
+    uint32_t left = region::collectedPagesLeft();
+    static uint32_t takenSinceOpened;  // by then the system refuses memory, however many addresses are left
+    takenSinceOpened = region::hasReserve() ? 0 : takenSinceOpened + count;
+    if (takenSinceOpened) left = std::min(left, kReservePages - std::min(kReservePages, takenSinceOpened));
     if (left < kReservePages) std::ranges::max(collectors, {}, &GC::pageCount_)->reportReserveUsed();
     if (left < kReservePages / 2) reportReserveUsed();
     return address;

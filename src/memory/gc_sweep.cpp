@@ -28,8 +28,10 @@ void GC::sweep() {
     freeDead();
     setSweeping(false);
     PlainAccount::of(this).swept();
-    reserveUsed_ =
-        reserveUsed_ && (region::collectedPagesLeft() < kReservePages || PlainAccount::beyondBudget());
+    sweptAt_ = std::chrono::steady_clock::now();
+    region::keepReserve(kReservePages);
+    const bool hasRoom = region::hasReserve() && region::collectedPagesLeft() >= kReservePages;
+    reserveUsed_ = reserveUsed_ && (!hasRoom || PlainAccount::beyondBudget());
     region::trim();
     if (workHook) workHook->leave();
 }

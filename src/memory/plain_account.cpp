@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <new>
 
+#include "memory/large_blocks.h"
 #include "memory/script_thread.h"
 
 namespace {
@@ -17,7 +18,8 @@ int64_t halfOfMemory() {
     const int64_t memory = int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
     rlimit limit = {};
     getrlimit(RLIMIT_AS, &limit);
-    return static_cast<int64_t>(std::min<uint64_t>(memory, limit.rlim_cur) / 2);
+    // Of limited addresses the region and the libraries take a good half.
+    return static_cast<int64_t>(std::min<uint64_t>(memory, limit.rlim_cur / 2) / 2);
 }
 
 // Given up when the system refuses memory, so that the program can go on while the largest movie ends.
@@ -29,6 +31,7 @@ class Reserve {
         return block_;
     }
     static void giveUp() {
+        if (PlainAccount::makeRoom()) return;
         void* const block = block_.exchange(nullptr);
         if (!block) throw std::bad_alloc();
         std::free(block);
@@ -85,27 +88,51 @@ int64_t PlainAccount::allowance() const {
 void PlainAccount::swept() {
     assert(script_thread::isCurrent());
     constexpr int64_t kMuch = 64 << 20;
-    const int64_t now = bytes();
-    if (seen_ - now > kMuch) malloc_trim(0);  // back to the system
-    afterSweep_ = seen_ = now;
+    if (unreturned() > kMuch) {
+        malloc_trim(0);
+        most_ = bytes();
+    }
+    afterSweep_ = seen_ = bytes();
 }
 
 int64_t PlainAccount::takeGrowth() {
     assert(script_thread::isCurrent());
     const int64_t now = bytes();
+    most_ = std::max(most_, now);
     afterSweep_ = std::min(afterSweep_, now);  // what goes without a sweep makes no room for garbage
     return now - std::exchange(seen_, now);
 }
 
-GC* PlainAccount::beyondBudget() {
+PlainAccount::Use PlainAccount::use() {
     assert(script_thread::isCurrent());
-    int64_t together = 0;
-    PlainAccount* largest = nullptr;
+    Use use;
     for (PlainAccount* account = all_; account; account = account->next_) {
         if (!account->gc_) continue;
-        together += account->bytes();
-        if (!largest || account->bytes() > largest->bytes()) largest = account;
+        use.together += account->bytes();
+        if (!use.largest || account->bytes() > use.largest->bytes()) use.largest = account;
     }
-    const bool hasRoom = Reserve::fill() && together <= budget / 2 * 3 && largest->bytes() <= budget;
-    return hasRoom ? nullptr : largest->gc_;
+    return use;
+}
+
+GC* PlainAccount::beyondBudget() {
+    for (;;) {
+        const auto [largest, together] = use();
+        const bool isTooLarge = largest->bytes() > budget;
+        if (!isTooLarge && together <= budget / 2 * 3 && Reserve::fill()) return nullptr;
+        if (!dropSpare || !dropSpare(isTooLarge ? largest->gc_ : nullptr)) return largest->gc_;
+    }
+}
+
+bool PlainAccount::makeRoomFor(int64_t bytes) {
+    const int64_t most = budget / 8 * 7;
+    for (;;) {
+        const PlainAccount* const account = current();
+        const bool isTooLarge = bytes + (account ? account->bytes() : 0) > most;
+        if (!isTooLarge && use().together + bytes <= most / 2 * 3) return true;
+        if (!dropSpare || !dropSpare(isTooLarge && account ? account->gc_ : nullptr)) return false;
+    }
+}
+
+bool PlainAccount::makeRoom() {
+    return large_blocks::drop() || (script_thread::isCurrent() && dropSpare && dropSpare(nullptr));
 }

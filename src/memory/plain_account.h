@@ -60,6 +60,16 @@ class PlainAccount {
     // What one movie may hold: half of the machine's memory. Together they may hold half as much again.
     static int64_t budget;
 
+    // --- For the script thread. What can be had again goes first.
+
+    // Whether the current movie may take so much at once, and still has some left for all that is small.
+    static bool makeRoomFor(int64_t bytes);
+    // For any thread that the system has refused memory. True: there may be some now.
+    static bool makeRoom();
+    // Frees a piece of plain memory that can be had again, of that collector's movie or of any. False: there
+    // is none.
+    static inline bool (*dropSpare)(const GC*) = nullptr;
+
   private:
     friend class GC;
     friend struct PlainBlock;
@@ -93,8 +103,15 @@ class PlainAccount {
     bool isCollectionDue() const { return bytes() > afterSweep_ + allowance(); }
     int64_t takeGrowth();  // since the last call
     void swept();
+    int64_t unreturned() const { return most_ - bytes(); }  // free, and perhaps still the program's
     // Whose movie has to end: the largest, when it is beyond its budget or there is no room for all. Or null.
     static GC* beyondBudget();
+
+    struct Use {
+        PlainAccount* largest = nullptr;
+        int64_t together = 0;
+    };
+    static Use use();
 
     // Of each thread. Most blocks come and go in one account, which then costs no more than an addition.
     struct Here {
@@ -107,6 +124,7 @@ class PlainAccount {
     GC* gc_ = nullptr;  // null: free for the next collector
     int64_t afterSweep_ = 0;
     int64_t seen_ = 0;  // by the last takeGrowth
+    int64_t most_ = 0;  // since free memory last went back to the system
     PlainAccount* next_ = nullptr;
     static inline PlainAccount* all_ = nullptr;
 };

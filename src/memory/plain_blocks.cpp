@@ -6,9 +6,12 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
+#include <cstring>
 #include <new>
 
+#include "memory/large_blocks.h"
 #include "memory/plain_account.h"
+#include "memory/sanitizers.h"
 
 // `operator new` for the whole program: malloc, with a label in front of each block that tells whose it is.
 
@@ -39,10 +42,30 @@ struct alignas(__STDCPP_DEFAULT_NEW_ALIGNMENT__) PlainBlock {
 
 namespace {
 
-constexpr size_t kLabel = sizeof(PlainBlock), kMost = PTRDIFF_MAX;
+constexpr size_t kLabel = sizeof(PlainBlock), kMost = PTRDIFF_MAX - kLabel;
+
+bool isLarge(size_t size) {
+#ifdef ZINDO_ADDRESS_SANITIZER
+    return false;  // it is to see who uses them too late
+#else
+    return size + kLabel >= large_blocks::kLeast;
+#endif
+}
+
+[[gnu::always_inline]] inline void* takeStart(size_t size) {
+    if (isLarge(size)) [[unlikely]]
+        return size > kMost ? nullptr : large_blocks::take(size + kLabel);
+    return std::malloc(size + kLabel);
+}
+
+[[gnu::always_inline]] inline void giveStart(void* start, size_t size) {
+    if (isLarge(size)) [[unlikely]]
+        return large_blocks::give(start, size + kLabel);
+    std::free(start);
+}
 
 [[gnu::always_inline]] inline void* take(size_t size) {
-    return size > kMost ? nullptr : PlainBlock::label(std::malloc(size + kLabel), size);
+    return PlainBlock::label(takeStart(size), size);
 }
 
 void* take(size_t size, std::align_val_t alignment) {
@@ -51,8 +74,23 @@ void* take(size_t size, std::align_val_t alignment) {
     return PlainBlock::label(std::aligned_alloc(unit, (size + 2 * unit - 1) / unit * unit), size, unit);
 }
 
+// Null only after all has been done to find room.
+[[gnu::cold]] void* takeLate(auto again) {
+    void* p = nullptr;
+    while (!p && PlainAccount::makeRoom()) p = again();
+    return p;
+}
+
+template <class... Alignment>
+[[gnu::always_inline]] inline void* takeOrNull(size_t size, Alignment... alignment) {
+    void* const p = take(size, alignment...);
+    return p || size > kMost ? p : takeLate([=] { return take(size, alignment...); });
+}
+
 [[gnu::always_inline]] inline void give(void* p) {
-    if (p) std::free(PlainBlock::unlabel(p));
+    if (!p) return;
+    PlainBlock* const block = PlainBlock::unlabel(p);
+    giveStart(block, block->size);
 }
 
 void give(void* p, std::align_val_t alignment) {
@@ -75,7 +113,9 @@ template <class... Alignment>
 }  // namespace
 
 void* allocZeroed(size_t n) {
-    return n > kMost ? nullptr : PlainBlock::label(std::calloc(1, n + kLabel), n);
+    if (n > kMost) return nullptr;
+    return PlainBlock::label(isLarge(n) ? large_blocks::takeZeroed(n + kLabel) : std::calloc(1, n + kLabel),
+                             n);
 }
 
 void* resizeBlock(void* block, size_t n) {
@@ -83,7 +123,15 @@ void* resizeBlock(void* block, size_t n) {
     if (n > kMost) return nullptr;
     PlainBlock* const old = PlainBlock::unlabel(block);
     const size_t before = old->size;
-    void* const start = std::realloc(old, n + kLabel);
+    void* start = nullptr;
+    if (isLarge(n) != isLarge(before)) {
+        start = takeStart(n);
+        if (start) std::memcpy(start, old, std::min(n, before) + kLabel);
+        if (start) giveStart(old, before);
+    } else {
+        start = isLarge(n) ? large_blocks::resize(old, before + kLabel, n + kLabel)
+                           : std::realloc(old, n + kLabel);
+    }
     return start ? PlainBlock::label(start, n) : (PlainBlock::label(old, before), nullptr);
 }
 
@@ -102,16 +150,16 @@ void* operator new[](size_t n, align_val_t a) {
     return takeOrThrow(n, a);
 }
 void* operator new(size_t n, const nothrow_t&) noexcept {
-    return take(n);
+    return takeOrNull(n);
 }
 void* operator new[](size_t n, const nothrow_t&) noexcept {
-    return take(n);
+    return takeOrNull(n);
 }
 void* operator new(size_t n, align_val_t a, const nothrow_t&) noexcept {
-    return take(n, a);
+    return takeOrNull(n, a);
 }
 void* operator new[](size_t n, align_val_t a, const nothrow_t&) noexcept {
-    return take(n, a);
+    return takeOrNull(n, a);
 }
 
 void operator delete(void* p) noexcept {

@@ -1,6 +1,7 @@
 #include "memory/region.h"
 
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <bit>
@@ -27,6 +28,7 @@ constexpr uint32_t kBaseStep = 0x4000000;
 constexpr uint32_t kCeiling = 0x7FFF0000;  // the address sanitizer's tables begin above it
 constexpr uint32_t kLowZone = 0x38000000, kLowZoneEnd = 0x48000000;
 constexpr uint32_t kSmallestLowZone = 128 * kMiB;
+constexpr uint32_t kLeastRegion = 512 * kMiB;
 
 constexpr uint32_t kPages = 0x80000000 / kPageSize;
 
@@ -118,6 +120,7 @@ PageSet clearPages;  // free ones too, but in no other set: given out last
 bool hasClearPages = false;
 RecentUse recentUse;
 std::bitset<kPages / kHugePage> hugePages;  // that the system has been asked for
+uint32_t reserveBegin, reserveCount;        // free, but not in the set
 uint32_t collectedPages, collectedTaken, collectedLimit = UINT32_MAX, freeDirty;
 
 uint32_t collectedLeft() {
@@ -271,6 +274,19 @@ void dropDownTo(uint32_t keep, bool onlyWholeHugePages) {
     }
 }
 
+// Free pages that need nothing from the system but the memory it has promised.
+uint32_t findAccessibleRun(uint32_t count) {
+    for (const Stretch* s : {&collectedLow, &collectedHigh}) {
+        for (uint32_t page = s->begin; (page = freePages.next(page, s->end, true)) < s->end;) {
+            page = accessiblePages.next(page, s->end, true);
+            const uint32_t end = accessiblePages.next(page, freePages.next(page, s->end, false), false);
+            if (page < end && end - page >= count) return page;
+            page = std::max(end, page + 1);
+        }
+    }
+    return 0;
+}
+
 void putBack(uint32_t page, uint32_t count) {
     Stretch* s = stretchOf(page);
     uint32_t runBegin = freePages.runBefore(page, s->begin, true);
@@ -302,7 +318,10 @@ uint32_t findCollectedRun(uint32_t count) {
 void reserve() {
     std::lock_guard guard(lock);
     if (regionEnd) return;
-    for (uint32_t size : {1536 * kMiB, 1024 * kMiB, 512 * kMiB}) {
+    rlimit limit = {};
+    getrlimit(RLIMIT_AS, &limit);
+    for (uint32_t size : {1536 * kMiB, 1024 * kMiB, kLeastRegion}) {
+        if (size > kLeastRegion && size > limit.rlim_cur / 2) continue;  // libraries and stacks need the rest
         for (uint32_t base = kFirstBase; base <= kCeiling - size; base += kBaseStep) {
             if (!reserveAt(base, size)) continue;
             divide(base, base + size);
@@ -351,7 +370,8 @@ uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
     } else {
         page = findRun(low, count);
     }
-    if (!page || !makeAccessible(page, count)) return 0;
+    if (page && !makeAccessible(page, count)) page = zone == Zone::kCollected ? findAccessibleRun(count) : 0;
+    if (!page) return 0;
 
     if (zone == Zone::kCollected) {
         collectedTaken += count;
@@ -413,6 +433,31 @@ uint32_t collectedPagesInUse() {
 void limitCollectedPages(uint32_t pages) {
     std::lock_guard guard(lock);
     collectedLimit = pages;
+}
+
+void keepReserve(uint32_t count) {
+    std::lock_guard guard(lock);
+    if (reserveCount) return;
+    uint32_t page = findRunFromTop(collectedHigh, count);
+    if (!page) page = findRunFromTop(collectedLow, count);
+    if (!page || !makeAccessible(page, count)) page = findAccessibleRun(count);
+    if (!page) return;
+    drop(page, count);
+    freePages.set(page, count, false);
+    reserveBegin = page;
+    reserveCount = count;
+}
+
+bool openReserve() {
+    std::lock_guard guard(lock);
+    if (!reserveCount) return false;
+    putBack(reserveBegin, std::exchange(reserveCount, 0));
+    return true;
+}
+
+bool hasReserve() {
+    std::lock_guard guard(lock);
+    return reserveCount;
 }
 
 void trim() {

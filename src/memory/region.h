@@ -47,6 +47,12 @@ uint32_t collectedPagesLeft();
 uint32_t collectedPagesInUse();
 void limitCollectedPages(uint32_t pages);
 
+// Collected pages that the system has promised already, for when it refuses others. Once open they are taken
+// like all free ones; keeping them again does nothing as long as they are kept.
+void keepReserve(uint32_t count);
+bool openReserve();  // false: none is kept
+bool hasReserve();
+
 // Gives the memory of free pages back to the system when it is out of proportion to the pages in use.
 void trim();
 

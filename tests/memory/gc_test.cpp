@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <csetjmp>
 #include <cstring>
+#include <fstream>
 #include <memory>
 #include <string>
 #include <vector>
@@ -561,6 +563,42 @@ TEST(Exhaustion, LargeRequestsFailAndSmallOnesLiveOnTheReserve) {
     EXPECT_TRUE(hold(1000000));
     region::limitCollectedPages(UINT32_MAX);
 }
+
+#if !defined(ZINDO_ADDRESS_SANITIZER) && \
+    !defined(ZINDO_THREAD_SANITIZER)  // which take all there is beforehand
+TEST(Exhaustion, TheReserveIsThereWhenTheSystemRefusesMemory) {
+    static std::vector<GC*> stopped;
+    GC large, small;
+    large.onReserveUsed = [](Player*) { stopped.push_back(nullptr); };
+    Roots roots(&large);
+    rlimit usual;
+    getrlimit(RLIMIT_DATA, &usual);
+    const auto limitData = [&](int64_t more) {
+        int64_t pages = 0;
+        std::ifstream statistics("/proc/self/statm");
+        for (int i = 0; i < 6; ++i) statistics >> pages;
+        const rlimit limit = {rlim_t(pages * 4096 + more), usual.rlim_max};
+        ASSERT_EQ(setrlimit(RLIMIT_DATA, more ? &limit : &usual), 0);
+    };
+    limitData(20 << 20);
+    auto hold = [&] {
+        auto** block = static_cast<void**>(large.alloc(1000, GC::kRecord));
+        *block = roots.held[0];
+        roots.held[0] = block;
+    };
+    while (stopped.empty()) hold();
+    EXPECT_FALSE(small.alloc(1 << 20, 0));
+    for (int i = 0; i < 1000; ++i) {  // until its scripts have ended
+        hold();
+        ASSERT_TRUE(small.alloc(1000, 0));
+    }
+    EXPECT_EQ(stopped.size(), 1u);
+    roots.held[0] = nullptr;
+    large.collect();
+    EXPECT_TRUE(small.alloc(1 << 20, 0));
+    limitData(0);
+}
+#endif
 
 TEST(Exhaustion, WhatAnEndedCollectorHeldGoesBackToTheSystem) {
     constexpr size_t kSize = 64 << 20;

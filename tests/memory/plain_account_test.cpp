@@ -1,15 +1,19 @@
 #include "memory/plain_account.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
+#include <fstream>
 #include <memory>
+#include <numeric>
 #include <string>
 #include <thread>
 #include <utility>
 #include <vector>
 
 #include "memory/plain_blocks.h"
+#include "memory/sanitizers.h"
 #include "tests/memory/collected_fixture.h"
 
 namespace {
@@ -84,6 +88,77 @@ TEST(PlainAccount, GarbageGoesBeforeItsPlainMemoryFillsTheMachine) {
     roots.held[1] = lists;
     for (int i = 0; i < 100000; ++i) lists[i] = gc.alloc(1000, GC::kRecord);
     EXPECT_LT(most(100, 8 * kMegabyte), 700);
+}
+
+TEST(PlainAccount, AMovieAtRestLosesWhatItHasLetGoOf) {
+    GC gc;
+    const PlainAccount::Scope work(&gc);
+    Roots roots(&gc);
+    const double usual = std::exchange(GC::secondsOfRest, -1);
+    away([&] {
+        for (void*& held : roots.held) held = gcNew<Picture>(&gc, 0, 25 * kMegabyte);
+    });
+    gc.collect();
+    EXPECT_GE(PlainAccount::of(&gc).bytes(), 200 * kMegabyte);
+    std::ranges::fill(roots.held, nullptr);
+    for (int i = 0; i < 100; ++i) gc.step();
+    EXPECT_LT(PlainAccount::of(&gc).bytes(), 60 * kMegabyte);
+    GC::secondsOfRest = usual;
+}
+
+#ifndef ZINDO_ADDRESS_SANITIZER  // which keeps what is freed for a while
+TEST(PlainAccount, FreeMemoryGoesBackToTheSystemAsOftenAsThereIsMuch) {
+    GC gc;
+    const PlainAccount::Scope work(&gc);
+    const double usual = std::exchange(GC::secondsOfRest, -1);
+    const auto inUse = [] {  // of the machine's memory, in megabytes
+        int64_t all, resident;
+        std::ifstream("/proc/self/statm") >> all >> resident;
+        return resident * 4096 / kMegabyte;
+    };
+    const int64_t before = inUse();
+    for (int turn = 0; turn < 3; ++turn) {
+        std::vector<std::unique_ptr<char[]>> pieces(400), others;
+        for (auto& piece : pieces) {
+            piece.reset(new char[kMegabyte / 2]());
+            others.emplace_back(new char[1000]);  // lie between them, and stay
+        }
+        gc.step();
+        EXPECT_GT(inUse(), before + 180);
+        pieces.clear();
+        gc.step();  // nothing is left for a collection to free
+        for (int i = 0; i < 10; ++i) gc.step();
+        EXPECT_LT(inUse(), before + 90) << turn;
+    }
+    GC::secondsOfRest = usual;
+}
+
+TEST(PlainBlocks, PicturesThatAreMadeAnewNeedNoFreshMemory) {
+    const auto pagesTouched = [](size_t size) {
+        rusage before, after;
+        getrusage(RUSAGE_SELF, &before);
+        const std::string pixels(size, 'x');
+        getrusage(RUSAGE_SELF, &after);
+        return after.ru_minflt - before.ru_minflt;
+    };
+    pagesTouched(50 << 20);
+    for (const size_t size : {50, 51, 53, 55, 50}) EXPECT_LT(pagesTouched(size << 20), 3000) << size;
+}
+#endif
+
+TEST(PlainBlocks, KeepTheirContentWhateverTheirSizeBecomes) {
+    constexpr size_t kSizes[] = {1000, 900'000, 1 << 20, 1'500'000, 9 << 20, 8 << 20, 3 << 20, 100, 5 << 20};
+    char* block = static_cast<char*>(resizeBlock(nullptr, 100));
+    std::iota(block, block + 100, 'a');
+    for (const size_t size : kSizes) {
+        block = static_cast<char*>(resizeBlock(block, size));
+        block[size - 1] = block[size / 2] = 1;
+        for (int i = 0; i < 50; ++i) ASSERT_EQ(block[i], char('a' + i)) << size;
+        const std::unique_ptr<char[]> zeroed(static_cast<char*>(allocZeroed(size)));
+        EXPECT_EQ(std::count(&zeroed[0], &zeroed[size], 0), ptrdiff_t(size));
+        std::fill_n(zeroed.get(), size, char(7));  // the next one may get this memory
+    }
+    operator delete[](block);
 }
 
 TEST(PlainAccount, WhoHoldsTooMuchIsToldAloneAndMayGoOnAfterwards) {

@@ -6,6 +6,7 @@
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_object.h"
+#include "memory/plain_account.h"
 #include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -13,16 +14,10 @@
 
 namespace {
 
-int64_t bytesInUse = 0;
-
-int64_t bytesOf(const RasterTarget* target) {
-    return target ? int64_t{target->rowBytes()} * target->height() : 0;
-}
-
 std::unique_ptr<RasterTarget> makeTarget(Player& player, int32_t width, int32_t height, bool transparent) {
     const int64_t bytes = int64_t{width} * height * 4;
     auto attempt = [&]() -> std::unique_ptr<RasterTarget> {
-        if (bytesInUse + bytes > BitmapData::mostBytes) return nullptr;
+        if (!PlainAccount::makeRoomFor(bytes)) return nullptr;
         return makeSurface(width, height, transparent ? kPixels32Alpha : kPixels32);
     };
     if (auto target = attempt()) return target;
@@ -50,9 +45,8 @@ std::shared_ptr<BitmapData> BitmapData::create(Player& player, int32_t width, in
 
 std::shared_ptr<BitmapData> BitmapData::fromBitmapCharacter(Player& player, BitmapCharacter& character) {
     assert(script_thread::isCurrent());
-    BitmapSurface own;  // a character that nothing has shown yet keeps no second copy
-    if (!character.decodedSurface()) character.decode(&own);
-    BitmapSurface& source = character.decodedSurface() ? *character.decodedSurface() : own;
+    const std::shared_ptr<BitmapSurface> decoded = character.surfaceToCopy();
+    BitmapSurface& source = *decoded;
     auto bitmap = source.pixels ? blank(player, source.width, source.height, source.hasAlpha) : nullptr;
     if (!bitmap) return nullptr;
     const uint32_t alpha = source.hasAlpha ? 0 : kOpaque;
@@ -79,17 +73,14 @@ std::shared_ptr<BitmapData> BitmapData::clone() const {
 BitmapData::BitmapData(Player& player, std::unique_ptr<RasterTarget> target)
     : player_(player), target_(std::move(target)) {
     surface_.initView(target_.get(), target_->width(), target_->height());
-    bytesInUse += bytesOf(target_.get());
 }
 
 BitmapData::~BitmapData() {
     assert(script_thread::isCurrent());
-    bytesInUse -= bytesOf(target_.get());
 }
 
 void BitmapData::dispose() {
     assert(script_thread::isCurrent());
-    bytesInUse -= bytesOf(target_.get());
     surface_.initView(nullptr, 0, 0);
     target_.reset();
     scaledCopy_.reset();

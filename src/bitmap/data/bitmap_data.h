@@ -32,8 +32,6 @@ class BitmapData {
     static std::shared_ptr<BitmapData> fromBitmapCharacter(Player& player, BitmapCharacter& character);
     std::shared_ptr<BitmapData> clone() const;
 
-    static inline int64_t mostBytes = int64_t{2} << 30;  // of all bitmaps together
-
     BitmapData(Player& player, std::unique_ptr<RasterTarget> target);
     ~BitmapData();
 

@@ -20,13 +20,15 @@ bool hasPixels(const BitmapSurface* surface) {
     return surface && surface->width > 0 && surface->height > 0;
 }
 
-// `pixelsToTwips` places the pixels in the object.
+// `pixelsToTwips` places the pixels in the object. `held`: the same surface, if the fill has to keep it.
 void drawPicture(DisplayObject& object, const DrawRequest& request, const Matrix& toDevice,
-                 BitmapSurface* surface, const Matrix& pixelsToTwips, bool smooth) {
+                 BitmapSurface* surface, const Matrix& pixelsToTwips, bool smooth,
+                 std::shared_ptr<BitmapSurface> held = nullptr) {
     OutlineDrawing drawing(object, request.context, nullptr);
     drawing.setMatrix(toDevice);
     FillColorRecord* fill = drawing.newFill();
     setBitmapFill(*fill, request.context.colorTransform, surface, pixelsToTwips, true, smooth);
+    fill->data<BitmapFillData>().heldSurface = std::move(held);
     drawing.setFills(fill, nullptr);
     drawing.addRect(object.character->shapeBounds);
     drawing.finish();
@@ -53,8 +55,10 @@ Matrix snapped(Matrix toDevice, ShownBitmap::Snapping snapping, int scale) {
 bool drawPlacedBitmap(DisplayObject& object, const DrawRequest& request) {
     const auto& character = *object.character->as<PlacedBitmapCharacter>();
     ShownBitmap shown;
+    std::shared_ptr<BitmapSurface> picture;
     if (character.bitmap) {
-        shown.surface = const_cast<BitmapSurface*>(&character.bitmap->surface());
+        picture = character.bitmap->surface();
+        shown.surface = picture.get();
     } else {
         bitmap_calls::scriptBitmap(object, &shown);
     }
@@ -65,7 +69,7 @@ bool drawPlacedBitmap(DisplayObject& object, const DrawRequest& request) {
     pixelsToTwips.setScale(kTwipsPerPixel << 16, kTwipsPerPixel << 16);
     // What is loaded or attached lies in the clip that asks for this.
     const bool smooth = shown.smooth || (object.parent && object.parent->ext->forceSmoothing);
-    drawPicture(object, request, toDevice, shown.surface, pixelsToTwips, smooth);
+    drawPicture(object, request, toDevice, shown.surface, pixelsToTwips, smooth, std::move(picture));
     return true;
 }
 

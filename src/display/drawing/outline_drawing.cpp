@@ -57,11 +57,11 @@ void setGradient(FillColorRecord* fill, const ShapeFill& style, const ColorTrans
 void setBitmap(FillColorRecord* fill, const ShapeFill& style, const ColorTransform& transform,
                const Character& shape) {
     auto* bitmap = shape.movie ? shape.movie->dictionary.findAs<BitmapCharacter>(style.bitmapId) : nullptr;
-    // Fills read the pixels and make their half-size copies.
-    auto* surface = bitmap ? const_cast<BitmapSurface*>(&bitmap->surface()) : nullptr;
+    const std::shared_ptr<BitmapSurface> surface = bitmap ? bitmap->surface() : nullptr;
     const bool usable = surface && surface->width > 0 && surface->height > 0;
-    setBitmapFill(*fill, transform, usable ? surface : nullptr, style.matrix,
+    setBitmapFill(*fill, transform, usable ? surface.get() : nullptr, style.matrix,
                   style.code & BitmapFillData::kClippedBit, !(style.code & BitmapFillData::kNoSmoothingBit));
+    if (usable) fill->data<BitmapFillData>().heldSurface = surface;
 }
 
 int32_t lengthOf(Point vector, const Matrix& toDevice) {

@@ -9,6 +9,7 @@
 #include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "memory/edge_record_allocator.h"
+#include "memory/plain_account.h"
 #include "memory/script_thread.h"
 #include "platform/host/input_method.h"
 #include "player/calls/api.h"
@@ -84,6 +85,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
       policyFileManager(std::make_unique<PolicyFileManager>(*this)),
       worker(this) {
     gc->onReserveUsed = [](Player* player) { player->stopForLackOfMemory(); };
+    PlainAccount::dropSpare = BitmapCharacter::dropSurface;
     displayList.stageCharacter = new Character(nullptr, Character::kStageId, kStageKind);
     displayList.init(gc);
     displayList.setPlayer(this);

@@ -1,26 +1,67 @@
 #include <algorithm>
+#include <cassert>
+#include <utility>
+#include <vector>
 
+#include "memory/plain_account.h"
+#include "memory/script_thread.h"
 #include "player/calls/bitmap.h"
+#include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/lossless_bitmap.h"
+#include "player/movie/movie_thread.h"
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
+
+// By when they were last asked for their pixels.
+static std::vector<BitmapCharacter*> decoded;
 
 BitmapCharacter::BitmapCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
     : Character(movie, id, kKind, tagCode) {}
 
-BitmapCharacter::~BitmapCharacter() = default;
+BitmapCharacter::~BitmapCharacter() {
+    if (surface_) forgetSurface();
+}
 
 static bool isLossless(uint16_t tagCode) {
     return tagCode == kTagLosslessBitmap1 || tagCode == kTagLosslessBitmap2;
 }
 
-const BitmapSurface& BitmapCharacter::surface() {
-    if (!surface_) {
-        surface_ = std::make_unique<BitmapSurface>();
-        decode(surface_.get());
+std::shared_ptr<BitmapSurface> BitmapCharacter::surface() {
+    assert(script_thread::isCurrent());
+    if (surface_) {
+        std::rotate(std::ranges::find(decoded, this), decoded.end() - 1, decoded.end());
+        return surface_;
     }
-    return *surface_;
+    int32_t width, height;
+    size(&width, &height);
+    PlainAccount::makeRoomFor(int64_t{width} * height * 4);
+    auto pixels = std::make_shared<BitmapSurface>();
+    decode(pixels.get());
+    decoded.push_back(this);
+    return surface_ = std::move(pixels);
+}
+
+std::shared_ptr<BitmapSurface> BitmapCharacter::surfaceToCopy() {
+    std::shared_ptr<BitmapSurface> pixels = surface();
+    const bool isHeld = pixels.use_count() > 2;  // beside these two
+    if (pixels->pixels && !isHeld) forgetSurface();
+    return pixels;
+}
+
+void BitmapCharacter::forgetSurface() {
+    std::erase(decoded, this);
+    surface_.reset();
+}
+
+bool BitmapCharacter::dropSurface(const GC* gc) {
+    const auto found = std::ranges::find_if(decoded, [gc](const BitmapCharacter* character) {
+        const std::shared_ptr<BitmapSurface>& surface = character->surface_;
+        return surface.use_count() == 1 && surface->pixels && (!gc || character->movie->player->gc == gc);
+    });
+    if (found == decoded.end()) return false;
+    (*found)->forgetSurface();
+    return true;
 }
 
 BitmapCharacter::ImageData BitmapCharacter::imageData() const {

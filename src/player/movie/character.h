@@ -9,6 +9,7 @@
 #include "foundation/geometry/rect.h"
 #include "raster/bitmap_surface.h"
 
+class GC;
 class MovieThread;
 struct PlacedBitmapCharacter;
 
@@ -99,9 +100,13 @@ struct BitmapCharacter : Character {
     ~BitmapCharacter() override;
 
     // --- bitmap_character.cpp
-    const BitmapSurface& surface();  // decoded at first use; without pixels when that fails
-    BitmapSurface* decodedSurface() const { return surface_.get(); }  // null: not used yet
-    void decode(BitmapSurface* out) const;
+    // Decoded at first use; without pixels when that fails. What somebody holds stays. The rest goes when
+    // memory is needed, and is decoded again.
+    std::shared_ptr<BitmapSurface> surface();
+    std::shared_ptr<BitmapSurface> surfaceToCopy();                   // stays only if others show it
+    bool isDamaged() const { return surface_ && !surface_->pixels; }  // as far as is known
+    // Of that collector's movies, or of any: the one that was asked for longest ago. False: all are held.
+    static bool dropSurface(const GC* gc);
     void size(int32_t* width, int32_t* height) const;  // pixels
     PlacedBitmapCharacter* image();                    // for placing it
 
@@ -112,7 +117,10 @@ struct BitmapCharacter : Character {
     ImageData imageData() const;
 
   private:
-    std::unique_ptr<BitmapSurface> surface_;
+    void decode(BitmapSurface* out) const;
+    void forgetSurface();
+
+    std::shared_ptr<BitmapSurface> surface_;
     std::unique_ptr<PlacedBitmapCharacter> image_;
 };
 

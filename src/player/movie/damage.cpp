@@ -21,7 +21,7 @@ struct Damage {
     const MovieThread* movie;  // takes its record out when it goes
     std::string what;          // the first of all
     enum { kPlaysOn, kEnds, kEnded } state = kPlaysOn;
-    bool breaksOff = false, isTooDeep = false;
+    bool breaksOff = false, isTooDeep = false, lacksRoom = false;
 };
 std::vector<Damage> all;
 
@@ -157,6 +157,18 @@ void reportTooSlow(Player& player) {
         findGuest(player, [all](const DisplayObject& content) { return weightOf(content) > all / 2; });
     reportDamage(guest ? *guest : *player.rootMovie, "it takes too long to draw");
     if (guest) player.displayList.invalidateAll();  // what has not been painted, once it is gone
+}
+
+void reportNoRoom(MovieThread& movie) {
+    if (movie.isRoot()) return movie.player->stopForLackOfMemory();
+    movie.player->logMessage(Player::kError, Message::kLoadFailed, nameOf(movie).c_str(),
+                             ": there is not enough memory for it");
+    all.emplace_back(Damage{.movie = &movie, .what = "", .lacksRoom = true});
+}
+
+bool lacksRoom(const MovieThread& movie) {
+    const Damage* const damage = find(movie);
+    return damage && damage->lacksRoom;
 }
 
 bool breaksOff(const MovieThread& movie) {

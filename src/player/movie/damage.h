@@ -25,6 +25,10 @@ void frameMissing(MovieThread& movie);  // the next one may still arrive
 void reportTooDeep(Player& player);
 bool guestWasTooDeep(Player& player);
 
+// There is not enough memory for a picture that was to be loaded.
+void reportNoRoom(MovieThread& movie);
+bool lacksRoom(const MovieThread& movie);
+
 void reportTooSlow(Player& player);  // the picture cannot be painted in any reasonable time
 
 std::string damageThatEnds(const MovieThread& movie);  // empty: none does

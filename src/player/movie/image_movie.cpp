@@ -2,9 +2,12 @@
 
 #include <utility>
 
+#include "memory/gc.h"
+#include "memory/plain_account.h"
 #include "player/calls/bitmap.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/movie_writer.h"
 #include "player/movie/tags.h"
@@ -46,8 +49,19 @@ void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
     }
 }
 
-bool hasPicture(const MovieThread& movie) {
-    Character* const picture = movie.dictionary.find(kPictureId);
-    return picture && picture->kind == BitmapCharacter::kKind &&
-           static_cast<BitmapCharacter*>(picture)->surface().width > 0;
+bool canShowPicture(MovieThread& movie) {
+    auto* const picture = movie.dictionary.findAs<BitmapCharacter>(kPictureId);
+    int32_t width = 0, height = 0;
+    if (picture) picture->size(&width, &height);
+    const int copies = movie.usesOrk2() ? 2 : 1;  // its Bitmap takes the pixels over
+    const auto hasRoom = [=] { return PlainAccount::makeRoomFor(int64_t{width} * height * 4 * copies); };
+    if (!hasRoom()) movie.player->gc->collect();
+    if (!hasRoom()) {
+        reportNoRoom(movie);
+    } else if (!picture || !picture->surface()->pixels) {
+        reportDamage(movie, "its pixels");
+    } else {
+        return true;
+    }
+    return false;
 }

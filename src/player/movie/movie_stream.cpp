@@ -6,6 +6,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/hash_table.h"
+#include "memory/plain_account.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/ork1.h"
@@ -50,6 +51,7 @@ void MovieThread::setTotalBytes(int32_t total) {
 
 void MovieThread::pushData(const uint8_t* data, uint32_t count) {
     if (ended_ || failed_) return;
+    const PlainAccount::Scope work(player->gc);  // data arrives between the play steps
     bytesReceived += count;
     if (contentKind == kNothing) {
         uint32_t taken = std::min<uint32_t>(count, sizeof head_ - headCount_);
@@ -93,6 +95,7 @@ static bool isPicture(MovieThread::ContentKind kind) {
 
 void MovieThread::endData() {
     if (ended_) return;
+    const PlainAccount::Scope work(player->gc);
     if (contentKind == kNothing && !failed_) recognize();
     if (!image_.empty()) {
         feedImageMovie(*this, image_);
@@ -104,11 +107,9 @@ void MovieThread::endData() {
     onDataAvailable();
     if (!isRoot() && lookAhead().breaksOff)
         failed_ = true;  // its loader hears that now, before the import ends
-    if (contentKind == kNothing || failed_) return;
-    const bool isBrokenPicture = opened_ && isPicture(contentKind) && !hasPicture(*this);
-    if (opened_ && !isBrokenPicture) return;
+    if (contentKind == kNothing || failed_ || opened_) return;
     failed_ = true;  // whoever loads it hears of an error
-    ::reportDamage(*this, opened_ ? "its pixels" : "its header");
+    ::reportDamage(*this, "its header");
 }
 
 void MovieThread::loadComplete(bool success) {
@@ -196,6 +197,11 @@ void MovieThread::setKnownEnd(uint32_t end) {
 void MovieThread::onDataAvailable() {
     if (!bytes || (!opened_ && (failed_ || !openMovie()))) return;
     readDefinitions();
+    if (currentFrame < 0 && isPicture(contentKind) && !canShowPicture(*this)) {
+        failed_ = true;  // whoever loads it hears of an error
+        startsWithStep = false;
+        return;
+    }
     if (!displayObject || player->playback.badContent || startsWithStep) return;
     api_calls::dataArrived(*this);
     if (currentFrame < 0 && framesLoaded_ > 0) {

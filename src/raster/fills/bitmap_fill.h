@@ -26,6 +26,7 @@ struct BitmapFillData : MappedFillData {
     uint16_t type = kRepeating;
     BitmapSurface* surface = nullptr;
     std::shared_ptr<BitmapSurface> ownedSurface;  // the same, when it was made for this fill alone
+    std::shared_ptr<BitmapSurface> heldSurface;   // the same, when it stays only while somebody holds it
 
     // While procedures are chosen
     BitmapSampling sampling;

@@ -1,3 +1,4 @@
+#include <cstdio>
 #include <cstdlib>
 #include <utility>
 
@@ -5,6 +6,7 @@
 #include "api/integration/toplevel.h"
 #include "display/display_object.h"
 #include "foundation/patience.h"
+#include "memory/plain_account.h"
 #include "memory/region.h"
 #include "memory/root_region.h"
 #include "platform/headless/closing.h"
@@ -20,6 +22,7 @@
 namespace {
 
 using namespace ork2;
+using namespace std::string_literals;
 
 class Limits : public Od3Movies {
   protected:
@@ -310,6 +313,36 @@ TEST_F(Limits, ExhaustedMemoryEndsTheMovieAndTheNextOnePlays) {
     start("trace('next');");
     host::step(100);
     EXPECT_EQ(trace, "next\n");
+}
+
+TEST_F(Limits, LoadedPhotosAreHeldOnceAndThoseWithoutRoomFail) {
+    const std::string size = "\0\4\0\4"s;  // 1024 by 1024 pixels, 4 MiB, of which few are in the file
+    writeFile("photo.gif",
+              "GIF89a" + size + "\x80\0\0\xFF\0\0\0\0\xFF,\0\0\0\0"s + size + "\0\2\2\x4C\1\0;"s);
+    start(R"(
+        var album:Array = [], refused:int = 0;
+        function more(e:Event):void {
+            if (e.type == "complete") album.push(Bitmap(e.target.content).bitmapData);
+            else if (!refused++) trace("first", IOErrorEvent(e).text.substr(0, 12));
+            if (album.length + refused == 40) trace("end", album.length);
+            else loadPhoto();
+        }
+        function loadPhoto():void {
+            var loader:Loader = new Loader();
+            loader.contentLoaderInfo.addEventListener("complete", more);
+            loader.contentLoaderInfo.addEventListener("ioError", more);
+            loader.load(new URLRequest("photo.gif"));
+        }
+        setTimeout(loadPhoto, 100);)");
+    const int64_t usual = PlainAccount::budget;
+    PlainAccount::budget = PlainAccount::of(player->gc).bytes() + (100 << 20);
+    for (int i = 0; i < 1000 && !has(trace, "end"); ++i) host::step(20);
+    PlainAccount::budget = usual;
+    int shown = 0;
+    EXPECT_EQ(std::sscanf(trace.c_str(), "first Error #1000:\nend %d", &shown), 1) << trace;
+    EXPECT_GE(shown, 17);
+    EXPECT_LE(shown, 24);
+    host::shown();
 }
 
 TEST_F(Limits, AnUncaughtErrorEndsOneScriptAndAVerifyErrorAllFrameScripts) {

@@ -1,8 +1,14 @@
+#include <zlib.h>
+
 #include <fstream>
+#include <iomanip>
+#include <sstream>
 #include <utility>
 
 #include "bitmap/data/bitmap_data.h"
 #include "display/display_list.h"
+#include "memory/plain_account.h"
+#include "player/core/playback.h"
 #include "tests/display/drawing/picture_test.h"
 
 // Bitmaps of scripts on the stage, and the stage's objects drawn into them.
@@ -209,18 +215,72 @@ holder._x = bitmap.draw(this) == -5 ? 20 : 40;
     EXPECT_EQ(picture(), "rb..\n....\n....\n");
 }
 
-TEST_F(ShownBitmaps, AllTogetherHaveALimit) {
-    const int64_t usual = std::exchange(BitmapData::mostBytes, 32 << 20);
-    auto another = [&] { return BitmapData::blank(*player, 512, 512, true); };  // 1 MiB
+// Lets the movie hold so many more megabytes than it does.
+class Budget {
+  public:
+    Budget(GC* gc, int64_t megabytes)
+        : work_(gc),
+          usual_(std::exchange(PlainAccount::budget, PlainAccount::of(gc).bytes() + (megabytes << 20))) {}
+    ~Budget() { PlainAccount::budget = usual_; }
+
+  private:
+    const PlainAccount::Scope work_;
+    const int64_t usual_;
+};
+
+TEST_F(ShownBitmaps, AreRefusedWhereTheMovieWouldHoldTooMuch) {
+    const Budget budget(player->gc, 80);
+    auto another = [&] { return BitmapData::blank(*player, 1024, 1024, true); };  // 4 MiB
     std::vector<std::shared_ptr<BitmapData>> bitmaps;
     while (bitmaps.size() < 40 && bitmaps.emplace_back(another())) {
     }
-    EXPECT_EQ(bitmaps.size(), 33u);
+    EXPECT_GE(bitmaps.size(), 15u);
+    EXPECT_LE(bitmaps.size(), 20u);
     bitmaps[0]->dispose();
     bitmaps[1] = nullptr;
     EXPECT_TRUE((bitmaps[0] = another()) && (bitmaps[1] = another()));
     EXPECT_FALSE(another());
-    BitmapData::mostBytes = usual;
+    player->gc->step();
+    EXPECT_FALSE(player->playback.badContent) << "it can go on with what it has";
+}
+
+// The tag's code and content: a picture of 1024 by 1024 pixels in one colour, 4 MiB when it is decoded.
+std::string photo(uint32_t rgb) {
+    const std::vector<uint32_t> pixels(1 << 20, __builtin_bswap32(rgb));
+    std::vector<uint8_t> packed(1 << 16);
+    uLongf size = packed.size();
+    EXPECT_EQ(compress(packed.data(), &size, reinterpret_cast<const uint8_t*>(pixels.data()), 4 << 20), Z_OK);
+    std::ostringstream text;
+    text << std::hex << "05 00 04 00 04";
+    for (size_t i = 0; i < size; ++i) text << ' ' << std::setw(2) << std::setfill('0') << int(packed[i]);
+    return text.str();
+}
+
+TEST_F(ShownBitmaps, PhotosThatNothingShowsMakeRoomForOthersAndComeBackAsTheyWere) {
+    constexpr int kPhotos = 24;
+    const auto colorOf = [](int i) { return uint32_t(0x0A0000 * i + 0xFF); };
+    std::ostringstream album;
+    album << "#movie 9 80x60 12\n" << std::hex;
+    for (int i = 0; i < kPhotos; ++i) {
+        const std::string name = "p" + std::to_string(i), drawing = "d" + std::to_string(i);
+        album << "#tag 20 $" << name << ' ' << photo(colorOf(i)) << "\n#shape " << drawing << "\nfill bitmap "
+              << name << "\nM 0 0 L 20 0 20 20 0 20 Z\n#end\n";
+    }
+    for (int i = 0; i < kPhotos; ++i) {
+        const std::string number = std::to_string(i);
+        if (i) album << "#frame\n#remove 1\n#remove 2\n";
+        album << "#place p" << number << " - 1 20 0\n#place d" << number << " - 2\n";
+    }
+    const Budget budget(player->gc, 40);
+    show(album.str());
+    for (const int frame :
+         {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 1, 12, 0}) {
+        goTo(frame);
+        EXPECT_EQ(at(10, 10), colorOf(frame)) << frame;
+        EXPECT_EQ(at(50, 30), colorOf(frame)) << frame;
+        player->gc->step();
+        ASSERT_FALSE(player->playback.badContent) << frame;
+    }
 }
 
 TEST_F(ShownBitmaps, APictureFileIsAMovie) {

@@ -32,7 +32,7 @@ BitmapDataObject* BitmapObject::pixelsOf(BitmapCharacter& picture) const {
     PlayerToplevel& top = PlayerToplevel::of(this);
     BitmapDataObject* pixels =
         BitmapDataObject::wrap(top, BitmapData::fromBitmapCharacter(top.player(), picture));
-    if (!pixels && picture.surface().pixels) top.core().throwOutOfMemory();
+    if (!pixels && !picture.isDamaged()) top.core().throwOutOfMemory();
     return pixels;
 }
 

@@ -119,7 +119,9 @@ void closeStoredObjectsSoon(Player& player, const DisplayObject& root) {
 
 // Of a file that has come as it is.
 ErrorId errorOf(const MovieThread& movie) {
-    return breaksOff(movie) ? ErrorId::kLoadNeverCompleted : ErrorId::kUnknownFileType;
+    return breaksOff(movie)   ? ErrorId::kLoadNeverCompleted
+           : lacksRoom(movie) ? ErrorId::kOutOfMemory
+                              : ErrorId::kUnknownFileType;
 }
 
 // Objects that it has borrowed from the movie that unloads it stand still too, but that movie goes on.
