@@ -23,6 +23,11 @@ bool isInvisible(const FillColorRecord* fills) {
     return true;
 }
 
+// What masks by its alpha hides all where it has none.
+bool hidesBelow(const BlendGroupStack* groups) {
+    return groups && std::ranges::count(groups->groups, kBlendAlpha, &BlendGroup::mode);
+}
+
 // The groups as the fills of one shape keep them.
 std::shared_ptr<const BlendGroupStack> groupsOfShape(BlendGroupStack* groups) {
     // Later shapes of this group get an own group inside it, so that they are told apart from this one.
@@ -142,7 +147,7 @@ void Raster::fileOpenOutlines() {
 
 uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,
                           BlendGroupStack* groups) {
-    if (isInvisible(fills)) return 1;
+    if (isInvisible(fills) && !hidesBelow(groups)) return 1;
     if (groups && groups->groups.empty()) groups = nullptr;
     std::shared_ptr<const BlendGroupStack> stack;
     if (groups) {

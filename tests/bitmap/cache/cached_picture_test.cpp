@@ -527,7 +527,7 @@ TEST_F(CacheTest, AGroupLooksTheSameHoweverItIsShown) {
 function pick(n) { seed = (seed * 16807) % 2147483647; return seed % n; }
 function box(around, mode) {
     var clip = around.createEmptyMovieClip("b", around.getNextHighestDepth());
-    clip.beginFill([0xFF0000, 0xFF, 0xFF00, 0][pick(4)], [100, 100, 60, 30][pick(4)]);
+    clip.beginFill([0xFF0000, 0xFF, 0xFF00, 0][pick(4)], [100, 60, 30, 0][pick(4)]);
     var x = 10 * pick(5), y = 10 * pick(4), right = x + 10 + 10 * pick(4), bottom = y + 10 + 10 * pick(3);
     clip.moveTo(x, y); clip.lineTo(right, y); clip.lineTo(right, bottom); clip.lineTo(x, bottom); clip.lineTo(x, y);
     clip.blendMode = mode;

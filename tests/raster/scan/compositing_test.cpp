@@ -331,6 +331,25 @@ TEST(Compositing, EraseNeedsALayerOrPermission) {
     }
 }
 
+// One that fades away does not give back at once what it masks.
+TEST(Compositing, AMaskWithoutAlphaHidesAllBelowIt) {
+    for (const uint32_t alpha : {0, 1}) {
+        Canvas c(2, 1, 4, kPixels32Alpha);
+        c.raster.setBackground(0, 0, 0);
+        BlendGroupStack group, mask;
+        group.groups.push_back({.mode = kBlendLayer});
+        c.raster.advanceLayer(&group);
+        BlendGroupStack shape = mask = group;
+        shape.groups.emplace_back();
+        mask.groups.push_back({.mode = kBlendAlpha});
+        c.addRect(0, 0, 2, 1, c.solid(0xFFFFFFFF), &shape);
+        c.addRect(0, 0, 1, 1, c.solid(alpha << 24), &mask);
+        c.raster.flush();
+        EXPECT_LE(c.at(0, 0) & 255, alpha);
+        EXPECT_EQ(c.at(1, 0) & 255, 255u);
+    }
+}
+
 // A blend shader gets each run with its place and what lies below; here it shows them.
 TEST(Compositing, BlendShaders) {
     const std::shared_ptr<const ShaderProgram> program = shaderProgram(
