@@ -1,6 +1,7 @@
 #include "memory/script_thread.h"
 
 #include <link.h>
+#include <malloc.h>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -99,6 +100,14 @@ void prepareHeap() {
     takeLargePages(pieces[0], std::size(pieces) * kPiece);
     keepBlocksClear(pieces[0]);
     for (void* piece : pieces) std::free(piece);
+
+    // What lies behind them goes back only when it is much. A page of text frees and takes its pictures in
+    // each frame, and fresh memory costs more than painting them does.
+    constexpr int kKept = 16 << 20;
+    mallopt(M_TRIM_THRESHOLD, kKept);
+    // The allocator would come to this one by itself, but for the line above.
+    constexpr int kLargest = 32 << 20;
+    mallopt(M_MMAP_THRESHOLD, kLargest);
 }
 
 void* enter(void* body) {
