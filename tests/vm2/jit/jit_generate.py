@@ -289,7 +289,8 @@ class Function:
             (0.5, lambda: f"{self.pick(['isSmall', 'isDigit'])}({self.pick(['s0', 'texts[i0 & 3]', 'letters.charAt(i1 & 3)', 'a0'])})"),
         ]
         if not self.closures and not self.in_closure:
-            forms += [(0.3, lambda: "+%hasnext2(; a2, i0)")]
+            # What it leaves in the registers is for its next turn only.
+            forms += [(0.3, lambda: "[i0 = 0, +%hasnext2(; a2, i0), i0 = 0, a2 = null][1]")]
         if self.calls:
             forms += [
                 (1, lambda: f"{self.pick(['box', 'meter', 'any'])}.measure({e()}{self.pick(['', ', ' + e()])})"),
