@@ -212,6 +212,7 @@ static Rect areaOfLetters(TextField& field) {
     Rect area = reach.around(text);
     if (field.hasFlag(TextField::kUseOutlines) && getMaxHScroll(field) == 0)
         area.unionWith(field.bounds, &area);
+    if (field.hasFlag(TextField::kWordWrap)) return area;  // no line does, and measuring many is dear
     const int32_t end = std::min(field.scroll + getVisibleLineCount(field), field.lineCount());
     for (int32_t index = field.scroll; index < end; ++index) {
         const TextLine& line = field.line(index);
