@@ -1,6 +1,7 @@
 #include <gio/gio.h>
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <string>
@@ -22,13 +23,15 @@ bool waitFor(const std::function<bool()>& done) {
 class Session {
   public:
     Session() {
-        const std::string display = std::getenv("DISPLAY");
-        g_test_dbus_up(daemon_);  // forgets the display
-        setenv("DISPLAY", display.c_str(), 1);
+        // Ends with this thread, whatever becomes of the test.
+        daemon_ =
+            popen("exec setpriv --pdeathsig TERM dbus-daemon --session --nofork --print-address=1", "r");
+        char address[256] = {};
+        if (!daemon_ || fscanf(daemon_, "%255s", address) != 1) return;
+        setenv("DBUS_SESSION_BUS_ADDRESS", address, 1);
         constexpr auto kFlags = GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
                                                      G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-        bus_ = g_dbus_connection_new_for_address_sync(g_test_dbus_get_bus_address(daemon_), kFlags, nullptr,
-                                                      nullptr, nullptr);
+        bus_ = g_dbus_connection_new_for_address_sync(address, kFlags, nullptr, nullptr, nullptr);
         if (!bus_) return;
         constexpr char kInterface[] = R"(<node><interface name="org.gnome.SessionManager">
             <method name="Inhibit"><arg type="s" direction="in"/><arg type="u" direction="in"/>
@@ -46,7 +49,7 @@ class Session {
     ~Session() {
         if (bus_) g_dbus_connection_close_sync(bus_, nullptr, nullptr);
         g_clear_object(&bus_);
-        g_test_dbus_stop(daemon_);  // to free it would wait for the toolkit to leave the bus
+        if (daemon_) pclose(daemon_);
     }
     Session(const Session&) = delete;
     Session& operator=(const Session&) = delete;
@@ -72,7 +75,7 @@ class Session {
         g_dbus_method_invocation_return_value(call, nullptr);
     }
 
-    GTestDBus* const daemon_ = g_test_dbus_new(G_TEST_DBUS_NONE);
+    FILE* daemon_ = nullptr;
     GDBusConnection* bus_ = nullptr;
 };
 
