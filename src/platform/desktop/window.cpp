@@ -181,20 +181,32 @@ void findPointer(Window* window) {
     tell(window, MouseInput::kMove, 0, 0, state);
 }
 
+// False for a bare display, as kiosks have it, which leaves places and sizes to the programs.
+bool canFillScreen(GtkWidget* frame) {
+    GdkScreen* screen = gtk_widget_get_screen(frame);
+    return !GDK_IS_X11_SCREEN(screen) ||
+           gdk_x11_screen_supports_net_wm_hint(screen,
+                                               gdk_atom_intern_static_string("_NET_WM_STATE_FULLSCREEN"));
+}
+
 bool fillsScreen(Window* window) {  // for the desktop
     GdkWindow* const frame = gtk_widget_get_window(window->frame);
     return frame && (gdk_window_get_state(frame) & GDK_WINDOW_STATE_FULLSCREEN);
 }
 
-// On its way into full screen, or out of it, a window has sizes that nobody wants.
-bool isOnItsWay(Window* window) {
-    if (fillsScreen(window) == (window->windowed.w > 0)) window->looksForFullScreen = 0;
-    return window->looksForFullScreen > 0 && --window->looksForFullScreen > 0;
-}
-
 bool hasPicture(Window* window, int w, int h) {
     return Box{0, 0, w, h} == window->picture.view() &&
            window->picture.density() == gtk_widget_get_scale_factor(window->view);
+}
+
+// On its way into full screen, or out of it, a window has sizes that nobody wants.
+bool isOnItsWay(Window* window) {
+    const bool isThere = canFillScreen(window->frame)
+                             ? fillsScreen(window) == (window->windowed.w > 0)
+                             : hasPicture(window, gtk_widget_get_allocated_width(window->view),
+                                          gtk_widget_get_allocated_height(window->view));
+    if (isThere) window->looksForFullScreen = 0;
+    return window->looksForFullScreen > 0 && --window->looksForFullScreen > 0;
 }
 
 // Tells each new size, and the last one again when it has stood for a while.
@@ -364,14 +376,6 @@ void limitSize(Window* window) {
     limits.max_height = window->largest.h + bar;
     gtk_window_set_geometry_hints(GTK_WINDOW(window->frame), nullptr, &limits,
                                   GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
-}
-
-// False for a bare display, as kiosks have it, which leaves places and sizes to the programs.
-bool canFillScreen(GtkWidget* frame) {
-    GdkScreen* screen = gtk_widget_get_screen(frame);
-    return !GDK_IS_X11_SCREEN(screen) ||
-           gdk_x11_screen_supports_net_wm_hint(screen,
-                                               gdk_atom_intern_static_string("_NET_WM_STATE_FULLSCREEN"));
 }
 
 GdkMonitor* monitorOf(Window* window) {
@@ -551,7 +555,7 @@ void setFullScreen(Window* window, bool on) {
     const bool isBare = !canFillScreen(window->frame);
     // By the desktop's own doing; it knows the size of before, too.
     const bool isThere = !isBare && !window->looksForFullScreen && fillsScreen(window) == on;
-    window->looksForFullScreen = isBare || isThere ? 0 : kLooksForFullScreen;
+    window->looksForFullScreen = isThere ? 0 : kLooksForFullScreen;
     gtk_widget_set_visible(window->bar, !on);
     GtkWindow* const frame = GTK_WINDOW(window->frame);
     const Box screen = screenBox(window);
