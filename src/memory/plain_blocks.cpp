@@ -44,7 +44,7 @@ namespace {
 
 constexpr size_t kLabel = sizeof(PlainBlock), kMost = PTRDIFF_MAX - kLabel;
 
-bool isLarge(size_t size) {
+bool isLarge([[maybe_unused]] size_t size) {
 #ifdef ZINDO_ADDRESS_SANITIZER
     return false;  // it is to see who uses them too late
 #else
