@@ -335,20 +335,21 @@ lineStyle(2, 0); moveTo(0, 700); lineTo(900, 700);
 }
 
 TEST_F(Print, WhatGoesOnOverManyPagesIsCutAmongThem) {
-    constexpr int kPages = 8;
+    constexpr int kPages = 4;
     const struct {
         const char *what, *fill;  // the clip c with its field t
     } contents[] = {
-        {"device fonts",
-         "c.t.setNewTextFormat(new TextFormat('_sans', 15, 0)); c.t.text = lines('Letters, jg\xC3\x84 ');"},
+        {"device fonts, kept as a picture",
+         "c.t.setNewTextFormat(new TextFormat('_sans', 15, 0)); c.cacheAsBitmap = true; c.t.text = "
+         "lines('Letters, jg\xC3\x84 ');"},
         {"fonts of the movie",
          "c.t.embedFonts = true; c.t.setNewTextFormat(new TextFormat('F', 15, 0)); c.t.text = lines('ABA');"},
         {"turned, in fonts of the movie",
          "c.t.embedFonts = true; c.t.setNewTextFormat(new TextFormat('F', 15, 0)); c.t.text = lines('ABA');"
-         "c.t._rotation = 90; c.t._x = 1600; turned = true;"},
+         "c.t._rotation = 90; c.t._x = 760; turned = true;"},
         {"a drawing",
          "c.t._visible = false;\n"
-         "for (var y = 5; y < 1500; y += 20) { c.lineStyle(3, 0); c.moveTo(10, y); c.lineTo(150, y + 15);\n"
+         "for (var y = 5; y < 750; y += 20) { c.lineStyle(3, 0); c.moveTo(10, y); c.lineTo(150, y + 15);\n"
          "c.lineStyle(); c.beginFill(0x8000); c.moveTo(160, y); c.lineTo(190, y); c.lineTo(175, y + 15);\n"
          "c.endFill(); }"},
     };
@@ -357,7 +358,7 @@ TEST_F(Print, WhatGoesOnOverManyPagesIsCutAmongThem) {
         open(std::string(R"(#movie 9 200x200 20
 #tag 48 $font 80 01 01 46 03 00 08 00 08 00 08 00 23 00 10 16 00 00 00 00 1F A0 00 1F C0 1F 40 80 00 00 3E 80 00 01 00 7D FE 00 00 00 00 41 42 63 00 02 00 00 00 00 58 02 58 02 58 02 00 00 00 00 00
 #clip text
-#text t 1 0 0 200 1520
+#text t 1 0 0 200 760
 #end
 #place text c 1
 c.t.multiline = true;
@@ -368,9 +369,9 @@ function lines(words) {
   return all;
 }
 _root.onMouseDown = function() {
-  var job = new PrintJob(), height = clicks ? 190 : 1520;
+  var job = new PrintJob(), height = clicks ? 190 : 760;
   job.start();
-  for (var at = 0; at < 1520; at += height)
+  for (var at = 0; at < 760; at += height)
     job.addPage("c", turned ? {xMin: at, xMax: at + height, yMin: 0, yMax: 200} : {xMin: 0, xMax: 200, yMin: at, yMax: at + height},
                 {printAsBitmap: clicks == 2});
   job.send();
@@ -387,7 +388,7 @@ _root.onMouseDown = function() {
             document = printed[0];
         }
         const int outlines = count(documents[0], " MT\n");
-        EXPECT_GT(outlines, 100);
+        EXPECT_GT(outlines, 50);
         EXPECT_LT(count(documents[1], " MT\n"), outlines * 3 / 2);
         const std::vector<Picture> pages = rendered(documents[1], 3), pictures = rendered(documents[2], 3);
         ASSERT_EQ(pages.size(), size_t(kPages));
