@@ -11,6 +11,7 @@
 #include "foundation/file_system.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
+#include "foundation/trust_folders.h"
 #include "foundation/url.h"
 #include "foundation/worker_pool.h"
 #include "memory/region.h"
@@ -31,6 +32,15 @@ PlatformPath inFolder(const PlatformPath& folder, const char* name) {
 PlatformPath administratorFolder(FileSystem& files) {
     PlatformPath folder;
     files.getAdministratorFolder(folder);
+    return folder;
+}
+
+PlatformPath folderOfUser(FileSystem& files) {
+    PlatformPath folder;
+    if (!files.getHomeFolder(folder) || !files.exists(inFolder(folder, kUserFile))) {
+        folder.setEmpty();
+        files.getUserDataFolder(folder);
+    }
     return folder;
 }
 
@@ -63,9 +73,8 @@ std::string normalPath(const char* path) {
     return normal;
 }
 
-std::vector<std::string> readTrustFiles(FileSystem& files, const PlatformPath& besideConfiguration) {
+std::vector<std::string> readTrustFiles(FileSystem& files, const PlatformPath& folder) {
     std::vector<std::string> paths;
-    PlatformPath folder = inFolder(besideConfiguration, kTrustFolder);
     DirectoryEntry entry;
     DirectoryIterator* iterator = files.findFirst(folder, entry);
     for (bool found = iterator != nullptr; found; found = files.findNext(iterator, entry)) {
@@ -97,6 +106,14 @@ bool hasHost(const Configuration::Texts& hosts, const char* host) {
 }
 
 }  // namespace
+
+PlatformPath userTrustFolder(FileSystem& files) {
+    return inFolder(folderOfUser(files), kTrustFolder);
+}
+
+PlatformPath administratorTrustFolder(FileSystem& files) {
+    return inFolder(administratorFolder(files), kTrustFolder);
+}
 
 PlayerGlobals::PlayerGlobals() = default;
 PlayerGlobals::~PlayerGlobals() {
@@ -147,12 +164,7 @@ WorkerPool& PlayerGlobals::workerPool() {
 }
 
 PlatformPath PlayerGlobals::userFolder() {
-    PlatformPath folder;
-    if (!fileSystem_->getHomeFolder(folder) || !fileSystem_->exists(inFolder(folder, kUserFile))) {
-        folder.setEmpty();
-        fileSystem_->getUserDataFolder(folder);
-    }
-    return folder;
+    return folderOfUser(*fileSystem_);
 }
 
 const PlayerGlobals::TrustedPaths& PlayerGlobals::trustedPaths() {
@@ -160,8 +172,8 @@ const PlayerGlobals::TrustedPaths& PlayerGlobals::trustedPaths() {
     if (!trusted_) {
         trusted_ = std::make_unique<TrustedPaths>();
         if (fileSystem_) {
-            trusted_->administrator = readTrustFiles(*fileSystem_, administratorFolder(*fileSystem_));
-            trusted_->user = readTrustFiles(*fileSystem_, userFolder());
+            trusted_->administrator = readTrustFiles(*fileSystem_, administratorTrustFolder(*fileSystem_));
+            trusted_->user = readTrustFiles(*fileSystem_, userTrustFolder(*fileSystem_));
         }
     }
     return *trusted_;

@@ -593,7 +593,10 @@ TEST_F(Loading, EachSandboxHasFilesOrTheNetwork) {
     host::shown();
     const std::string plain = writeFile("movie.zmv", movie(script + "ask('$a/web'); next();"));
     EXPECT_EQ(playUrl(plain), "localWithFile\nweb: failed\ntext: file\nweb: failed\n");
-    EXPECT_EQ(host::shown().size(), 1u);  // the user is told, once
+    const std::vector<std::string> shown = host::shown();
+    ASSERT_EQ(shown.size(), 1u);  // the user is told, once
+    EXPECT_TRUE(shown[0].ends_with("Line: " + folder + "\nFile: " + trustFolder + "/movies\n[OK]"))
+        << shown[0];
     EXPECT_EQ(playUrl(writeFile("net.zmv", movie(script + "next();", 8, "#tag 69 01 00 00 00\n"))),
               "localWithNetwork\nweb: web 200\ntext: failed\n");
     EXPECT_EQ(playUrl(folder + "/trusted/MOVIE.zmv"), "localTrusted\nweb: web 200\ntext: file\n");

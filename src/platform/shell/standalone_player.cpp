@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 
 #include "debug/session/debugger_session.h"
 #include "foundation/clock.h"
@@ -9,6 +10,7 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/url_text.h"
 #include "foundation/strings/utf.h"
+#include "foundation/trust_folders.h"
 #include "net/io/http_header_block.h"
 #include "net/io/url_stream.h"
 #include "platform/host/dialog.h"
@@ -650,15 +652,23 @@ void StandalonePlayer::showScriptError(const char* text) {
 }
 
 bool StandalonePlayer::showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) {
+    FileSystem& files = globals->files();
+    PlatformPath list =
+        globals->config.allowUserLocalTrust ? userTrustFolder(files) : administratorTrustFolder(files);
+    list.appendComponent("movies");
+    const std::string folder = std::filesystem::path(path).parent_path();
     std::vector<host::Field> fields = {
         {.value = "The player has stopped an operation that may be unsafe. This movie on your computer:"},
         {.kind = host::Field::kAddress, .value = path},
         {.value = otherIsLocal ? "tries to talk to this local movie:"
                                : "tries to talk to this place on the network:"},
         {.kind = host::Field::kAddress, .value = other},
-        {.value = "To allow that, make its folder a trusted one and open the movie again."}};
+        {.value = "To allow that to all movies in its folder, add this line to this file, which you may have "
+                  "to make, and start the player again:"},
+        {.kind = host::Field::kLongText, .value = "Line: " + folder + "\nFile: " + list.utf8()}};
     setCursor(kArrow);
-    return host::runForm(window_, "Zindo Player Security", fields, {"Settings...", "OK"}) == 0;
+    host::runForm(window_, "Zindo Player Security", fields, {"OK"});
+    return false;  // no page has settings for that
 }
 
 CharBuffer StandalonePlayer::browseForPath(bool folder, const char* start) {
