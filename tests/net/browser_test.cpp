@@ -126,6 +126,21 @@ TEST_F(Browser, OpensLocalPagesByTheirRealPath) {
     fs::remove_all(folder);
 }
 
+TEST_F(Browser, IsMissedByTheUserToo) {
+    serve("a/main.zmv", movie(visits({"mailto:me@b.test", "$b/"})));
+    playUrl("$a/main.zmv");
+    host::shown();
+    host::setPrograms(false);
+    clickTimes(1);
+    host::setPrograms(true);
+    const Lines shown = host::shown();
+    ASSERT_EQ(shown.size(), 1u);
+    EXPECT_TRUE(shown[0].ends_with("\nmailto:me@b.test\n[OK]")) << shown[0];
+    clickTimes(1);
+    EXPECT_EQ(host::browsed(), Lines{withSites("$b/")});
+    EXPECT_EQ(host::shown(), Lines{});
+}
+
 TEST_F(Browser, FindsFilesThatOldMoviesNameInTheirOwnLetters) {
     host::browsed();
     writeFile("gr\xC3\xBCn.html", "");

@@ -77,6 +77,7 @@ std::vector<std::string> shown();
 // values; its button is the number of quarter turns.
 std::vector<std::string> printed();
 
+void setPrograms(bool there);        // for addresses; at first there are some
 std::vector<std::string> browsed();  // the addresses that the browser was started with since the last call
 
 }  // namespace host

@@ -12,10 +12,13 @@ std::string language();  // of the user: "en", "de", "zh-CN", "zh-TW" and so on
 // taken. What is no UTF-8 stays as it is.
 std::string normalizeUnicodeString(const std::string& text);
 
-// In the user's browser and in no other program, whatever the scheme. `body` is posted if it is not empty:
-// URL-encoded fields, or an XML document or another text, which go as plain text. `type` is its content type,
-// if known. False for other bodies and a text without a scheme, and when there is no browser.
-bool openUrl(const char* url, const std::string& body, const std::string& type);
+enum class Opening { kDone, kNoProgram, kImpossible };
+
+// In the user's program for mail if it is a link to write one, else in his browser and in no other program,
+// whatever the scheme. `body` is posted if it is not empty: URL-encoded fields, or an XML document or another
+// text, which go as plain text. `type` is its content type, if known. Impossible for other bodies and a text
+// without a scheme. Main thread only.
+Opening openUrl(const char* url, const std::string& body, const std::string& type);
 
 // While one of these lives the screen neither goes dark nor locks. Main thread only.
 class AwakeScreen {

@@ -77,15 +77,15 @@ std::string submittingPage(const char* url, const std::string& body, bool isText
 }  // namespace
 
 std::string browserAddress(const char* url, const std::string& body, const std::string& type,
-                           std::string* folder) {
+                           const std::string& parent, std::string* folder) {
     const char* scheme = g_uri_peek_scheme(url);
     if (!scheme) return "";
     if (body.empty() || !(g_str_equal(scheme, "http") || g_str_equal(scheme, "https"))) return url;
     const Content content = contentOf(body, type);
     if (content == Content::kOther) return "";
 
-    g_autofree char* made = g_dir_make_tmp("zindo-form-XXXXXX", nullptr);
-    if (!made) return "";
+    std::string made = parent + "/zindo-form-XXXXXX";
+    if (!g_mkdtemp(made.data())) return "";
     *folder = made;
     const std::string path = *folder + "/form.html";
     if (!g_file_set_contents(path.c_str(), submittingPage(url, body, content == Content::kText).c_str(), -1,

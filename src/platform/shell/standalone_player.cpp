@@ -685,8 +685,17 @@ void StandalonePlayer::openUrlInBrowser(const UrlRequest& request) {
     const std::string body(request.postData.get(), request.postData.get() + request.postLength);
     const std::string type =
         HttpHeaderBlock(request.headers.text(), HttpHeaderBlock::kWithContentType).getValue("Content-Type");
-    if (!address || !host::openUrl(address.get(), body, type))
-        logMessage(kError, Message::kLoadFailed, request.url.text(), " in a browser", nullptr);
+    const host::Opening opening =
+        address ? host::openUrl(address.get(), body, type) : host::Opening::kImpossible;
+    if (opening == host::Opening::kDone) return;
+    logMessage(kError, Message::kLoadFailed, request.url.text(), " in a browser", nullptr);
+    if (opening != host::Opening::kNoProgram) return;
+    std::vector<host::Field> fields = {{.value = "This computer has no program that opens this address:"},
+                                       {.kind = host::Field::kAddress, .value = request.url.text()}};
+    setCursor(kArrow);
+    beginModal();
+    host::runForm(window_, "Zindo Player", fields, {"OK"});
+    endModal();
 }
 
 std::unique_ptr<PrintSession> StandalonePlayer::choosePrinter(PageRange* pages) {

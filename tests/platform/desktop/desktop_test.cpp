@@ -1,6 +1,7 @@
 #include <alsa/asoundlib.h>
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <gio/gdesktopappinfo.h>
 #include <gtest/gtest.h>
 #include <gtk/gtk.h>
 #include <sys/stat.h>
@@ -23,6 +24,7 @@
 #include "platform/host/file.h"
 #include "platform/host/input_method.h"
 #include "platform/host/menu.h"
+#include "platform/host/system.h"
 #include "tests/platform/sketch.h"
 #include "tests/support/no_more_threads.h"
 
@@ -144,6 +146,37 @@ uint32_t screenPixel(int x, int y) {
     g_object_unref(pixels);
     return rgb;
 }
+
+// The user's programs write down how they were started. The toolkit looks only once where they are.
+const struct Programs {
+    Programs() {
+        char name[] = "/tmp/zindo-desktop-XXXXXX";
+        folder = mkdtemp(name);
+        setenv("XDG_CONFIG_HOME", folder.c_str(), 1);
+        setenv("XDG_DATA_HOME", folder.c_str(), 1);
+        for (const char* made : {"/applications", "/Loaded"})
+            std::filesystem::create_directory(folder + made);
+        std::ofstream(folder + "/user-dirs.dirs") << "XDG_DOWNLOAD_DIR=\"" << folder << "/Loaded\"\n";
+        std::ofstream(folder + "/mimeapps.list")
+            << "[Default Applications]\nx-scheme-handler/https=web.desktop\n"
+               "x-scheme-handler/game=game.desktop\n";
+        std::ofstream(folder + "/note") << "echo $* $DESKTOP_STARTUP_ID >>" << folder << "/started\n";
+        for (const std::string each : {"web", "mail", "game"})
+            std::ofstream(folder + "/applications/" + each + ".desktop")
+                << "[Desktop Entry]\nType=Application\nStartupNotify=true\nName=" << each << "\nExec=sh "
+                << folder << "/note " << each << " %u\n";
+    }
+    ~Programs() { std::filesystem::remove_all(folder); }
+
+    std::string lastStart() const {
+        std::string line;
+        runUntil([&] { return bool(std::getline(std::ifstream(folder + "/started"), line)); });
+        std::filesystem::remove(folder + "/started");
+        return line;
+    }
+
+    std::string folder;
+} programs;
 
 class Desktop : public testing::Test {
   protected:
@@ -358,6 +391,40 @@ TEST_F(Desktop, AFileThatIsMissingCannotBeChosen) {
     EXPECT_EQ(host::runFileDialog(sketch.window, {.title = "Choose", .folder = folder}), Lines{there});
     user.join();
     std::filesystem::remove_all(folder);
+}
+
+TEST_F(Desktop, LinksOpenInTheUsersProgramForMailOrHisBrowserAndInFront) {
+    constexpr char kMail[] = "x-scheme-handler/mailto", kLetter[] = "mailto:a@b.test?subject=c";
+    act("xdotool click 1");
+    ASSERT_TRUE(runUntil([&] { return !sketch.heard.empty(); }));
+    g_autolist(GAppInfo) others = g_app_info_get_all_for_type(kMail);
+    for (GList* each = others; each; each = each->next)
+        g_app_info_remove_supports_type(G_APP_INFO(each->data), kMail, nullptr);
+    EXPECT_EQ(host::openUrl(kLetter, "", ""), host::Opening::kNoProgram);
+
+    g_autoptr(GDesktopAppInfo) mail = g_desktop_app_info_new("mail.desktop");
+    ASSERT_TRUE(g_app_info_set_as_default_for_type(G_APP_INFO(mail), kMail, nullptr));
+    const std::pair<const char*, std::string> cases[] = {{kLetter, "mail "},
+                                                         {"https://a.test/b", "web "},
+                                                         {"http://a.test/b", "web "},
+                                                         {"game:start", "web "}};
+    for (const auto& [url, program] : cases) {
+        EXPECT_EQ(host::openUrl(url, "", ""), host::Opening::kDone);
+        const std::string start = programs.lastStart();
+        EXPECT_TRUE(start.starts_with(program + url + " ")) << start;
+        // Of the click: without it the window manager leaves the program behind the movie.
+        const size_t time = start.rfind("_TIME");
+        EXPECT_TRUE(time != start.npos && std::stoul(start.substr(time + 5)) > 0) << start;
+    }
+
+    // Browsers from packages may see what the user loads, and no temporary files.
+    EXPECT_EQ(host::openUrl("https://a.test/b", "c=d", ""), host::Opening::kDone);
+    const std::string start = programs.lastStart(), before = "web ";
+    ASSERT_TRUE(start.starts_with(before + programs.folder + "/Loaded/")) << start;
+    const std::filesystem::path page =
+        start.substr(before.size(), start.find(' ', before.size()) - before.size());
+    EXPECT_TRUE(std::filesystem::exists(page));
+    EXPECT_EQ(std::filesystem::status(page.parent_path()).permissions(), std::filesystem::perms::owner_all);
 }
 
 TEST_F(Desktop, AQuestionTakesNoAnswerBeforeItWasSeen) {
