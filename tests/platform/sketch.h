@@ -72,6 +72,7 @@ class Sketch : public host::WindowEvents {
     void menuChosen(int, int item, int) override {
         heard.push_back("chosen " + std::to_string(item));
         if (item == 8) host::quit();
+        if (command) command();
     }
 
     bool hasHeard(const std::string& line) const {
@@ -83,6 +84,7 @@ class Sketch : public host::WindowEvents {
     std::string typed;
     bool writes = true, isSecret = false;
     std::function<void(const host::MouseInput&)> work;  // what a mouse event sets off
+    std::function<void()> command;                      // and a choice from the menus
 
   private:
     static constexpr uint8_t kCapsLockKey = 0x39;

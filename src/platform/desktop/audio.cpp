@@ -158,6 +158,7 @@ void run(const std::shared_ptr<Playing>& output) {
             if (device) closeDevice(&device);
             output->isResting.wait(true);
             const std::lock_guard guard(output->lock);
+            if (output->isClosing) break;
             output->pulledAt = due = Clock::now();
             silentPulls = 0;
             pulls = -1;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/desktop/loop_control.h"
 #include "platform/host/dialog.h"
 #include "platform/host/loop.h"
 #include "platform/host/window.h"
@@ -123,6 +124,9 @@ struct OpenDialog {
     ~OpenDialog();
     OpenDialog(const OpenDialog&) = delete;
     OpenDialog& operator=(const OpenDialog&) = delete;
+
+  private:
+    const QuietLoop isHeard_{false};
 };
 // Without a window the one that the user works in, so that the dialog lies in front of it.
 Window* ownerOf(Window* window);

@@ -181,7 +181,7 @@ GdkEvent* makeQuestion(Window* window) {
 }
 
 void awaitKeys(Window* window, guint32 until) {
-    constexpr gint64 kPatience = 100'000;  // microseconds; one that hangs is no reason to lose the click
+    constexpr gint64 kPatience = 300'000;  // microseconds; one that hangs is no reason to lose the click
     if (isAsked || gtk_grab_get_current() || !hasInputMethod()) return;
     isAsked = true;
     askedAt = until;

@@ -261,18 +261,19 @@ void stopWatch(Watch* watch) {
     delete watch;
 }
 
-QuietLoop::QuietLoop() {
-    quiet = true;
-    for (Watch* watch : watches) watch->listen(false);
-    for (Timer* timer : timers) g_source_set_ready_time(&timer->source, -1);
-    event_queue::keepUsersEvents(true);
+static void setQuiet(bool on) {
+    if (std::exchange(quiet, on) == on) return;
+    event_queue::keepUsersEvents(on);
+    for (Watch* watch : watches) watch->listen(!on);
+    for (Timer* timer : timers) g_source_set_ready_time(&timer->source, on ? -1 : gint64(timer->due));
+}
+
+QuietLoop::QuietLoop(bool isQuiet) : before_(quiet) {
+    setQuiet(isQuiet);
 }
 
 QuietLoop::~QuietLoop() {
-    event_queue::keepUsersEvents(false);
-    quiet = false;
-    for (Watch* watch : watches) watch->listen(true);
-    for (Timer* timer : timers) setDue(timer, timer->due);
+    setQuiet(before_);
 }
 
 }  // namespace host

@@ -4,13 +4,16 @@
 namespace host {
 
 // While one of these lives, the loop may run inside a call of the player's: timers wait, and what the user
-// does is kept for later.
+// does is kept for later. A dialog that opens meanwhile is not quiet: its user must be heard.
 class QuietLoop {
   public:
-    QuietLoop();
+    explicit QuietLoop(bool isQuiet = true);
     ~QuietLoop();
     QuietLoop(const QuietLoop&) = delete;
     QuietLoop& operator=(const QuietLoop&) = delete;
+
+  private:
+    const bool before_;
 };
 
 struct Window;

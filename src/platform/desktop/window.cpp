@@ -504,6 +504,8 @@ void closeWindow(Window* window) {
     cancelDialogs(window);
     std::erase(windows, window);
     window->events = nullptr;
+    window->writtenField = nullptr;  // the event that has led here may still ask for it
+    window->composed.clear();
     for (Timer* timer : {window->sizeTimer, window->leaveTimer, window->activeTimer, window->noticeTimer,
                          window->caretTimer})
         stopTimer(timer);

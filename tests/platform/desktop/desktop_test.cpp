@@ -579,16 +579,30 @@ TEST_F(Desktop, AKeyThatComesUpInAMenuIsUpAfterwards) {
     }
 }
 
-TEST_F(Desktop, AWindowThatGoesClosesItsOpenMenu) {
-    host::openMenuBar(sketch.window);
-    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
-    int complaints = 0;  // of the toolkit
+// How often the toolkit complains meanwhile.
+int complaintsDuring(const std::function<void()>& act) {
+    int complaints = 0;
     const GLogFunc usual = g_log_set_default_handler(
         [](const char*, GLogLevelFlags, const char*, gpointer count) { ++*static_cast<int*>(count); },
         &complaints);
-    sketch.close();
+    act();
     g_log_set_default_handler(usual, nullptr);
-    EXPECT_EQ(complaints, 0);
+    return complaints;
+}
+
+TEST_F(Desktop, AWindowThatGoesClosesItsOpenMenu) {
+    host::openMenuBar(sketch.window);
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
+    EXPECT_EQ(complaintsDuring([&] { sketch.close(); }), 0);
+}
+
+TEST_F(Desktop, AClickMayCloseTheWindowInWhichTheUserWrites) {
+    act("xdotool key a");
+    sketch.work = [&](const host::MouseInput& input) {
+        if (input.kind == host::MouseInput::kDown) sketch.close();
+    };
+    EXPECT_EQ(complaintsDuring([] { act("xdotool click 1"); }), 0);
+    EXPECT_TRUE(runUntil([&] { return !sketch.window; }));
 }
 
 TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
@@ -928,10 +942,32 @@ TEST_F(Desktop, NoClickOvertakesTheKeysBeforeIt) {
     const guint snooper = gtk_key_snooper_install(handBackLater, nullptr);
     act("xdotool mousemove 100 " + std::to_string(top + 20) + " key --delay 0 x y click 1");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("release 100,20 1"); }));
-    gtk_key_snooper_remove(snooper);
-    G_GNUC_END_IGNORE_DEPRECATIONS
     EXPECT_EQ(sketch.heard, (Lines{"down 07 0000 x", "up 07 0000 x", "down 10 0000 y", "up 10 0000 y",
                                    "press 100,20 1", "release 100,20 1"}));
+
+    // They may run commands, which have loops of their own.
+    const auto placeOf = [&](const char* line) { return std::ranges::find(sketch.heard, line); };
+    sketch.heard.clear();
+    sketch.command = [] { host::clipboardTypes(); };
+    act("xdotool key --delay 0 ctrl+o click 1");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("press 100,20 1"); }));
+    EXPECT_LT(placeOf("chosen 1"), placeOf("press 100,20 1"));
+    EXPECT_LT(placeOf("press 100,20 1"), placeOf("release 100,20 1")) << testing::PrintToString(sketch.heard);
+
+    sketch.heard.clear();
+    sketch.command = [&] {
+        std::vector<host::Field> fields = {{.value = "Which movie?"}};
+        EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"OK"}), 0);
+    };
+    std::thread user([] {
+        EXPECT_EQ(system("xdotool key --delay 0 ctrl+o click 1"), 0);
+        answer("Form", "key Return");
+    });
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("press 100,20 1"); }));
+    user.join();
+    EXPECT_LT(placeOf("chosen 1"), placeOf("press 100,20 1"));
+    gtk_key_snooper_remove(snooper);
+    G_GNUC_END_IGNORE_DEPRECATIONS
 }
 
 }  // namespace
