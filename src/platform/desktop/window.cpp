@@ -224,6 +224,7 @@ void checkSize(void* data) {
     }
     window->resizing = changed;
     window->picture.resize(w, h, density);
+    gtk_widget_queue_draw(window->view);
     if (visit.events()) visit.events()->resized(w, h, changed);
     if (!changed && visit.events()) findPointer(window);
 }

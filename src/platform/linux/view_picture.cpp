@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <cstddef>
 #include <utility>
+#include <vector>
 
 namespace host {
+
+constexpr uint32_t kOpaque = 0xFF000000;  // as the player's pictures have it, so that equal colours are equal
 
 static uint32_t* rowOf(const Pixels& pixels, int y) {
     return pixels.data + std::ptrdiff_t{y} * (pixels.rowBytes / int{sizeof(uint32_t)});
@@ -47,44 +50,64 @@ cairo_surface_t* ViewPicture::surface() {
     return surface_;
 }
 
-Box ViewPicture::draw(const Pixels& from, Box source, Box target) {
-    const bool scaled = source.w != target.w || source.h != target.h;
-    if (!scaled) {
-        const Box inside = intersection(source, {0, 0, from.width, from.height});
-        target = {target.x + (inside.x - source.x), target.y + (inside.y - source.y), inside.w, inside.h};
-        source = inside;
+// Most of what is painted anew looks as before, around a caret for one: that need not go to the display.
+template <class RowAt>
+Box ViewPicture::replace(Box box, RowAt rowAt) {
+    cairo_surface_flush(surface());
+    int left = box.w, right = 0, top = 0, bottom = 0;
+    for (int y = 0; y < box.h; ++y) {
+        const uint32_t* const row = rowAt(box.y + y);
+        uint32_t* const old = rowOf(pixels_, box.y + y) + box.x;
+        // Whole stretches compare much faster than pixel after pixel.
+        const auto differs = [&](int from, int to) { return !std::equal(row + from, row + to, old + from); };
+        if (!differs(0, box.w)) continue;
+        if (bottom == 0) top = y;
+        bottom = y + 1;
+        if (differs(0, left)) left = int(std::mismatch(row, row + left, old).first - row);
+        if (differs(right, box.w))
+            for (right = box.w; row[right - 1] == old[right - 1];) --right;
+        std::copy_n(row, box.w, old);
     }
-    const Box changed = intersection(target, {0, 0, pixels_.width, pixels_.height});
-    if (changed.w == 0 || source.w <= 0 || source.h <= 0 || !from.data) return {};
+    if (bottom == 0) return {};
+    cairo_surface_mark_dirty(surface_);
+    return {box.x + left, box.y + top, right - left, bottom - top};
+}
+
+Box ViewPicture::draw(const Pixels& from, Box source, Box target) {
+    if (!from.data) return {};
+    const Box whole = {0, 0, pixels_.width, pixels_.height};
+    if (source.w == target.w && source.h == target.h) {
+        const int right = target.x - source.x, down = target.y - source.y;
+        const Box inside = intersection(source, {0, 0, from.width, from.height});
+        const Box shown = intersection({inside.x + right, inside.y + down, inside.w, inside.h}, whole);
+        return replace(shown, [&](int y) { return rowOf(from, y - down) + (shown.x - right); });
+    }
+    const Box shown = intersection(target, whole);
+    if (shown.w == 0 || source.w <= 0 || source.h <= 0) return {};
 
     cairo_surface_t* picture = cairo_image_surface_create_for_data(
         reinterpret_cast<unsigned char*>(from.data), from.alpha ? CAIRO_FORMAT_ARGB32 : CAIRO_FORMAT_RGB24,
         from.width, from.height, from.rowBytes);
     cairo_t* cr = cairo_create(surface());
-    cairo_rectangle(cr, changed.x, changed.y, changed.w, changed.h);
+    cairo_rectangle(cr, shown.x, shown.y, shown.w, shown.h);
     cairo_clip(cr);
     cairo_translate(cr, target.x, target.y);
     cairo_scale(cr, double(target.w) / source.w, double(target.h) / source.h);
     cairo_set_source_surface(cr, picture, -source.x, -source.y);
     cairo_pattern_set_extend(cairo_get_source(cr), CAIRO_EXTEND_PAD);
-    cairo_pattern_set_filter(cairo_get_source(cr), scaled ? CAIRO_FILTER_BILINEAR : CAIRO_FILTER_NEAREST);
+    cairo_pattern_set_filter(cairo_get_source(cr), CAIRO_FILTER_BILINEAR);
     cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
     cairo_paint(cr);
     cairo_destroy(cr);
     cairo_surface_destroy(picture);
     cairo_surface_flush(surface_);
-    return changed;
+    return shown;
 }
 
 Box ViewPicture::fill(Box box, uint32_t rgb) {
-    cairo_surface_flush(surface());
-    const Box changed = intersection(box, {0, 0, pixels_.width, pixels_.height});
-    for (int y = changed.y; y < changed.y + changed.h; ++y) {
-        uint32_t* row = rowOf(pixels_, y) + changed.x;
-        std::fill(row, row + changed.w, rgb);
-    }
-    cairo_surface_mark_dirty(surface_);
-    return changed;
+    const Box shown = intersection(box, {0, 0, pixels_.width, pixels_.height});
+    const std::vector<uint32_t> row(size_t(shown.w), rgb | kOpaque);
+    return replace(shown, [&](int) { return row.data(); });
 }
 
 }  // namespace host

@@ -26,12 +26,14 @@ class ViewPicture {
     ViewPicture(const ViewPicture&) = delete;
     ViewPicture& operator=(const ViewPicture&) = delete;
 
-    // `density`: how many pixels the picture has for each of the view's, across and down.
+    // `density`: how many pixels the picture has for each of the view's, across and down. Afterwards all of
+    // the view is to be shown anew.
     void resize(int width, int height, int density);
     Box view() const { return {0, 0, pixels_.width / density_, pixels_.height / density_}; }
     int density() const { return density_; }
 
-    // Both answer the part of the picture that changed, with no size when nothing did.
+    // Both answer the part of the picture that looks otherwise than before, with no size when nothing does. A
+    // picture that is scaled counts as new everywhere.
     Box draw(const Pixels& from, Box source, Box target);
     Box fill(Box box, uint32_t rgb);
 
@@ -39,6 +41,9 @@ class ViewPicture {
     const Pixels& pixels() const { return pixels_; }  // the data is there when the surface is
 
   private:
+    template <class RowAt>
+    Box replace(Box box, RowAt rowAt);  // rowAt(y): the new pixels of the box in that row of the picture
+
     const MakeSurface make_;
     cairo_surface_t* surface_ = nullptr;
     Pixels pixels_;

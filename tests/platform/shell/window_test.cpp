@@ -157,6 +157,107 @@ TEST_F(WindowTest, AMinimisedMovieGoesOnUnpainted) {
     EXPECT_FALSE(host::redrawn(window).empty());
 }
 
+// The display gets what looks otherwise, a line of the caret's height for one, and nothing old stays there.
+TEST_F(WindowTest, ADisplayGetsOnlyWhatChangesWhileTheUserWrites) {
+    const struct {
+        odc::Language language;
+        const char* source;
+    } movies[] = {{odc::Language::kOd2, R"(#movie 8 400x200 50
+#text t 5 10 10 380 50
+t.type = "input";
+t.multiline = t.wordWrap = t.border = true;
+t.text = "Hamburg, Weimar\nand Berlin";
+Selection.setFocus("t");
+Selection.setSelection(26, 26);
+stop();
+)"},
+                  {odc::Language::kOd3, R"(#movie 10 400x200 50
+var t:TextField = new TextField();
+t.x = t.y = 10; t.width = 380; t.height = 50;
+t.type = "input";
+t.multiline = t.wordWrap = t.border = true;
+t.text = "Hamburg, Weimar\nand Berlin";
+addChild(t);
+stage.focus = t;
+t.setSelection(26, 26);
+)"}};
+    const int blinkMs = host::caretMs() * 3 / 2;  // one, whenever the last one was
+    const auto key = [](uint8_t key, uint32_t modifiers = 0) {
+        return host::KeyInput{.key = key, .modifiers = modifiers};
+    };
+    const host::KeyInput letter = {.key = 0x00, .text = "a"}, left = key(0x7B),
+                         keys[] = {letter,
+                                   {.key = 0x0D, .text = "W"},
+                                   {.key = 0x31, .text = " "},
+                                   {.key = 0x24, .text = "\r"},
+                                   key(0x33),
+                                   left,
+                                   key(0x7C),
+                                   key(0x7D),
+                                   key(0x7E),
+                                   key(0x73),
+                                   key(0x77),
+                                   key(0x7B, host::kShift),
+                                   key(0x7E, host::kShift)};
+    for (const auto& [language, source] : movies) {
+        for (const int density : {1, 2}) {
+            SCOPED_TRACE(std::string(source, 10) + " on a screen of density " + std::to_string(density));
+            host::setScreenDensity(density);
+            Application application;
+            StandalonePlayer* const player =
+                application.open(makeMovie("writes.zmv", source, language).c_str());
+            host::Window* const window = host::window(0);
+            host::step(100);
+            const host::Pixels& frame = host::frame(window);
+            const size_t size = size_t(frame.width) * frame.height;
+            std::vector<uint32_t> display(frame.data, frame.data + size);
+            host::redrawn(window);
+            // How many of the window's pixels the display got.
+            const auto show = [&] {
+                int sent = 0;
+                for (const host::Box& box : host::redrawn(window)) {
+                    sent += box.w * box.h;
+                    for (int y = box.y; y < box.y + box.h; ++y)
+                        std::copy_n(frame.data + y * frame.width + box.x, box.w,
+                                    display.data() + y * frame.width + box.x);
+                }
+                EXPECT_TRUE(std::equal(display.begin(), display.end(), frame.data));
+                return sent / (density * density);
+            };
+            constexpr int kLine = 20;  // at most so high
+            host::step(blinkMs);
+            const int caret = show();
+            EXPECT_TRUE(caret > 0 && caret <= kLine) << caret;
+            for (const host::KeyInput& input : {letter, left}) {
+                host::sendKey(window, input);
+                const int sent = show();
+                EXPECT_TRUE(sent > 0 && sent <= kLine * kLine) << sent;
+            }
+            uint32_t random = 1;
+            for (int i = 0; i < 100; ++i) {
+                random = random * 1103515245 + 12345;
+                const uint32_t choice = random >> 16;
+                if (choice % 16 < std::size(keys)) {
+                    host::sendKey(window, keys[choice % 16]);
+                } else {
+                    const int x = int(choice >> 4) % 370 + 15, y = int(choice >> 7) % 170 + 15;
+                    host::sendMouse(window, {.kind = host::MouseInput::kDown, .x = x, .y = 20, .button = 1});
+                    host::sendMouse(window, {.x = x / 2, .y = y});
+                    host::sendMouse(window, {.kind = host::MouseInput::kUp, .x = x / 2, .y = y, .button = 1});
+                }
+                if (choice % 5 == 0) host::step(blinkMs);
+                player->updateWindow();  // a caret may wait for the next frame
+                show();
+                player->displayList.invalidateAll();
+                player->updateWindow();
+                EXPECT_EQ(show(), 0) << "something old stayed after step " << i;
+            }
+            host::sendClose(window);
+            host::setScreenDensity(1);
+        }
+    }
+}
+
 // Mesa's renderer stands in for a graphics card, which only the last setting allows.
 TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
     struct Case {
