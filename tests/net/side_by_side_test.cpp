@@ -126,15 +126,19 @@ TEST_F(SideBySide, AnAdvertisementGetsOnlyItsOwnClicksKeysAndTexts) {
     const struct {
         const char* what;
         const std::string &page, &advertisement;
+        int density = 1;
     } cases[] = {{"both of the first machine", oldPage, oldAdvertisement},
                  {"a page of the second machine", page, oldAdvertisement},
-                 {"both of the second machine", page, advertisement}};
+                 {"both of the second machine", page, advertisement},
+                 {"a scaled screen", oldPage, oldAdvertisement, 2}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.what);
+        host::setScreenDensity(each.density);
         serve("b/ad.zmv", each.advertisement);
         open(each.page);
         checkThatEachHasItsOwn();
     }
+    host::setScreenDensity(1);
 }
 
 // From the name to the password, whatever lies between them.

@@ -277,6 +277,8 @@ double restsUntil(const Player& player) {
                              player.lifetime.quitRequested || player.debuggerSession || player.isHeld() ||
                              storage_calls::isPanelShown(player) || local_connection_calls::isBehind(player);
     if (isWaitedFor) return 0;
+    constexpr double kBetweenLooks = 100;  // milliseconds; the settings panel also opens in a paused movie
+    if (playback.paused) return readMicroseconds() / 1000.0 + kBetweenLooks;
     const double frame = player.lifetime.frameDue, timer = double(player.timers.nextDue()) / 1000;
     const double tick = tickOf(player) / 1000;
     return timer < frame ? frame - std::floor((frame - timer + kLateness) / tick) * tick : frame;

@@ -4,8 +4,8 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "display/drawing/render_context.h"
 #include "display/hit_test.h"
+#include "display/window_pixels.h"
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/player.h"
@@ -24,9 +24,8 @@ bool isSeen(const DisplayObject* object) {
 const DisplayObject* contentAt(Player& player, Point pixels) {
     DisplayList& list = player.displayList;
     const DisplayObject* const target = list.mouseTargetAt(pixels, false);
-    list.renderContext->raster.scalePointToSubpixels(&pixels);
     const DisplayObject* seen = nullptr;
-    HitTest test(list, pixels);
+    HitTest test(list, toSubpixels(list, pixels));
     test.onShape = [&](DisplayObject& object) {
         if (isSeen(&object)) seen = &object;
     };

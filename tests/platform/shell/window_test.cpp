@@ -867,7 +867,7 @@ TEST_F(WindowTest, AStillMovieSleepsBetweenItsFrames) {
         host::step(ms);
         return host::firings();
     };
-    application.open(makeMovie("still.zmv", R"(#movie 8 99x99 20
+    StandalonePlayer* const player = application.open(makeMovie("still.zmv", R"(#movie 8 99x99 20
 #text field 4 10 10 40 20
 onMouseDown = function() {
     var start = getTimer();
@@ -875,12 +875,16 @@ onMouseDown = function() {
 };
 field.type = "input";
 )")
-                         .c_str());
+                                                          .c_str());
     host::step(500);
     EXPECT_LE(firingsIn(1000), 21);
     host::sendSeen(host::window(0), false);
     EXPECT_LE(firingsIn(1000), 21);
     host::sendSeen(host::window(0), true);
+    player->pause();
+    host::step(100);
+    EXPECT_LE(firingsIn(1000), 21);
+    player->resume();
 
     // What an event starts wakes it in time: on the next of the ten ticks that a frame has.
     host::sendMouse(host::window(0), {.kind = host::MouseInput::kDown, .x = 80, .y = 80, .button = 1});
