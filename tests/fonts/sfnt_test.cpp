@@ -282,8 +282,8 @@ TEST(OpenType, DamagedLookupsArePassedOver) {
 }
 
 // Installed fonts are listed once in a process.
-const bool hasEmoji =
-    FcConfigAppFontAddDir(nullptr, reinterpret_cast<const FcChar8*>("/usr/share/fonts/truetype/noto"));
+const bool hasEmoji = FcConfigAppFontAddFile(
+    nullptr, reinterpret_cast<const FcChar8*>("/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf"));
 
 TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     FontError error = FontError::kNone;
