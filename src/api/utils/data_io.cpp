@@ -19,14 +19,14 @@ namespace {
 constexpr Choice<std::endian> kEndians[] = {{"bigEndian", std::endian::big},
                                             {"littleEndian", std::endian::little}};
 
-// Reads `length` bytes and gives decode(text) those before the first zero; a zero follows them.
+// Reads `length` bytes for decode(text); a zero follows them.
 template <class Decode>
 String* readText(PlayerToplevel& top, DataInput& in, uint32_t length, Decode decode) {
     DataIO::checkAvailable(top, in, length);
     const HeapScratch<uint8_t> bytes(top.gc(), length + 1);
     if (bytes.empty()) top.throwMemoryError();
     in.read(bytes.first(length));
-    return decode(std::string_view(reinterpret_cast<const char*>(bytes.data())));
+    return decode(std::string_view(reinterpret_cast<const char*>(bytes.data()), length));
 }
 
 void writeText(DataOutput& out, std::string_view text) {
@@ -35,10 +35,21 @@ void writeText(DataOutput& out, std::string_view text) {
 
 // An unknown name is the system's own character set.
 int encodingOf(PlayerToplevel& top, const String* charSet) {
-    constexpr int kUtf8CodePage = 65001;
+    constexpr std::pair<int, int> kUnicodePages[] = {
+        {1200, kEncodingUtf16Little}, {1201, kEncodingUtf16Big}, {65001, kEncodingUtf8}};
     top.checkNullArgument(charSet, "charSet");
     const int codePage = codePageOfCharset(charSet->toUTF8().c_str());
-    return codePage == kUtf8CodePage ? kEncodingUtf8 : codePage < 0 ? kEncodingSystemScript : codePage;
+    for (const auto& [page, encoding] : kUnicodePages)
+        if (codePage == page) return encoding;
+    return codePage < 0 ? kEncodingSystemScript : codePage;
+}
+
+void writeUtf16(DataOutput& out, const std::string& utf8, bool isBigEndian) {
+    Unwound<std::u16string> units(utf8.size(), u'\0');
+    units->resize(utf8ToUtf16(utf8.data(), utf8.size(), units->data(), units->size()));
+    for (char16_t& unit : *units)
+        if (isBigEndian) unit = char16_t(unit << 8 | unit >> 8);
+    out.write({reinterpret_cast<const uint8_t*>(units->data()), units->size() * sizeof(char16_t)});
 }
 
 }  // namespace
@@ -65,6 +76,7 @@ String* DataIO::readUTF(PlayerToplevel& top, DataInput& in) {
 String* DataIO::readUTFBytes(PlayerToplevel& top, DataInput& in, uint32_t length) {
     constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
     return readText(top, in, length, [&](std::string_view text) {
+        text = text.substr(0, text.find('\0'));
         return top.core().newString(
             text.substr(text.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0));
     });
@@ -75,7 +87,7 @@ String* DataIO::readMultiByte(PlayerToplevel& top, DataInput& in, uint32_t lengt
     const int encoding = encodingOf(top, charSet);
     return readText(top, in, length, [&](std::string_view text) {
         Unwound<OwnedText> utf8(convertToUtf8(text.data(), encoding, text.size()));
-        return top.core().newString(*utf8 ? utf8->get() : text);
+        return top.core().newString(*utf8 ? utf8->get() : text.data());
     });
 }
 
@@ -125,9 +137,13 @@ void DataIO::writeMultiByte(PlayerToplevel& top, DataOutput& out, String* value,
     for (std::string_view left = utf8->c_str(); !left.empty(); top.core().checkInterrupt()) {
         const std::string_view first = firstPiece(left);
         Unwound<std::string> piece(first);
+        left.remove_prefix(first.size());
+        if (encoding == kEncodingUtf16Big || encoding == kEncodingUtf16Little) {
+            writeUtf16(out, *piece, encoding == kEncodingUtf16Big);
+            continue;
+        }
         Unwound<OwnedText> encoded(convertFromUtf8(piece->c_str(), encoding));
         writeText(out, *encoded ? encoded->get() : piece->c_str());
-        left.remove_prefix(first.size());
     }
 }
 

@@ -1,6 +1,7 @@
 #include "platform/shell/text_encodings.h"
 
 #include <iconv.h>
+#include <unicode/ucnv.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -40,9 +41,46 @@ struct CodePage {
     int number;
     const char* name;
 };
-constexpr CodePage kCodePages[] = {{936, "GBK"},      {950, "BIG5"},      {10000, "MACINTOSH"},
-                                   {20866, "KOI8-R"}, {21866, "KOI8-U"},  {51932, "EUC-JP"},
-                                   {51949, "EUC-KR"}, {54936, "GB18030"}, {65001, "UTF-8"}};
+// Where the C library knows a code page by another name than CP and its number, or only a near relative.
+constexpr CodePage kCodePages[] = {{37, "IBM037"},
+                                   {708, "ASMO-708"},
+                                   {936, "GBK"},
+                                   {950, "BIG5"},
+                                   {10000, "MACINTOSH"},
+                                   {10001, "CP932"},
+                                   {10029, "MAC-CENTRALEUROPE"},
+                                   {20866, "KOI8-R"},
+                                   {20932, "EUC-JP"},
+                                   {21866, "KOI8-U"},
+                                   {38598, "ISO-8859-8"},
+                                   {50220, "ISO-2022-JP"},
+                                   {50221, "ISO-2022-JP"},
+                                   {50225, "ISO-2022-KR"},
+                                   {51932, "EUC-JP"},
+                                   {51936, "EUC-CN"},
+                                   {51949, "EUC-KR"},
+                                   {54936, "GB18030"},
+                                   {65000, "UTF-7"},
+                                   {65001, "UTF-8"}};
+
+// Those that it does not know at all, by ICU's names.
+constexpr CodePage kIcuCodePages[] = {{720, "ibm-720"}, {52936, "HZ"}};
+
+const char* icuNameOf(int encoding) {
+    for (const CodePage& page : kIcuCodePages)
+        if (page.number == encoding) return page.name;
+    return nullptr;
+}
+
+OwnedText convertWithIcu(const char* text, const char* from, const char* to) {
+    constexpr size_t kMostGrowth = 4;
+    std::string result(std::strlen(text) * kMostGrowth, '\0');
+    UErrorCode error = U_ZERO_ERROR;
+    result.resize(size_t(ucnv_convert(to, from, result.data(), int32_t(result.size()), text, -1, &error)));
+    std::ranges::replace_if(
+        result, [](char c) { return c == '\x1A' || c == '\x7F'; }, '?');  // what the encoding lacks
+    return copyString(result.c_str());
+}
 
 std::string nameOf(int encoding) {
     if (encoding == kEncodingShiftJis) return "CP932";
@@ -93,6 +131,7 @@ bool isWestern(int encoding) {
 }
 
 OwnedText toUtf8(const char* text, int encoding) {
+    if (const char* name = icuNameOf(encoding)) return convertWithIcu(text, name, "UTF-8");
     if (isWestern(encoding)) return convertToUtf8(text, kEncodingWindows1252);
     auto oneByte = [](char) { return 1; };
     OwnedText result = convert(text, nameOf(encoding), "UTF-8", "\xEF\xBF\xBD", oneByte);
@@ -100,6 +139,7 @@ OwnedText toUtf8(const char* text, int encoding) {
 }
 
 OwnedText fromUtf8(const char* text, int encoding) {
+    if (const char* name = icuNameOf(encoding)) return convertWithIcu(text, "UTF-8", name);
     if (isWestern(encoding)) return convertFromUtf8(text, kEncodingWindows1252);
     auto character = [](char lead) { return utf8SequenceLength(static_cast<uint8_t>(lead)); };
     OwnedText result = convert(text, "UTF-8", nameOf(encoding), "?", character);

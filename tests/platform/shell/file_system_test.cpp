@@ -127,6 +127,20 @@ TEST(TextEncodings, OldTextsBecomeUtf8AndBack) {
         {932, "\x82", "\xEF\xBF\xBD", "?"},  // half a character
         {10000, "\x8E", "\u00E9", "\x8E"},
         {99999, "\xE9", "\u00E9", "\xE9"},  // no such code page
+        {37, "\x81", "a", "\x81"},
+        {720, "\xE0", "\u0636", "\xE0"},
+        {708, "\xC7", "\u0627", "\xC7"},
+        {10001, "\x82\xA0", "\u3042", "\x82\xA0"},
+        {10029, "\xDB", "\u0158", "\xDB"},
+        {38598, "\xE0", "\u05D0", "\xE0"},
+        {50220, "\x1B$B$\"\x1B(B!", "\u3042!", "\x1B$B$\"\x1B(B!"},
+        {50225, "\x1B$)C\x0E\x30\x21\x0F!", "\uAC00!", "\x1B$)C\x0E\x30\x21\x0F!"},
+        {51936, "\xD6\xD0", "\u4E2D", "\xD6\xD0"},
+        {52936, "~{VP~}!", "\u4E2D!", "~{VP~}!"},
+        {65000, "+Ti0-a",
+         "\u4E2D"
+         "a",
+         "+Ti0-a"},
     };
     for (const auto& c : cases) {
         std::unique_ptr<char[]> utf8(convertToUtf8(c.bytes, c.encoding)),
