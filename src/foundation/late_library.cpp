@@ -26,8 +26,8 @@ struct LateLibrary {
 };
 
 std::mutex lock;
-std::set<std::string> known;       // for what follows, by name
-std::vector<std::string> missing;  // the user has yet to hear of these
+std::set<std::string> known;          // for what follows, by name
+std::vector<MissingLibrary> missing;  // the user has yet to hear of these
 
 intptr_t answerNothing() {
     return 0;
@@ -40,7 +40,7 @@ intptr_t answerFailure() {
 void reportMissing(const LateLibrary& library) {
     const char* const why = dlerror();
     const std::lock_guard guard(lock);
-    if (known.insert(library.name).second) missing.emplace_back(why ? why : library.name);
+    if (known.insert(library.name).second) missing.push_back({why ? why : library.name, false});
 }
 
 // One that lacks a function is another one.
@@ -53,9 +53,14 @@ void* load(const LateLibrary& library) {
 
 }  // namespace
 
-std::vector<std::string> takeMissingLibraries() {
+std::vector<MissingLibrary> takeMissingLibraries() {
     const std::lock_guard guard(lock);
     return std::exchange(missing, {});
+}
+
+void reportMissingExtra(std::string name) {
+    const std::lock_guard guard(lock);
+    missing.push_back({std::move(name), true});
 }
 
 extern "C" [[gnu::used, gnu::visibility("hidden")]] const void* findLateFunction(LateFunction* called) {

@@ -10,5 +10,13 @@
 // whoever calls them must take that answer to the first call for a failure. They are for libraries that
 // belong to the player; what it can do without is opened where it is used, like libavcodec.
 
-// What could not be loaded since the last call, in the system's words. Each library comes once.
-std::vector<std::string> takeMissingLibraries();
+struct MissingLibrary {
+    std::string name;  // in the system's words
+    bool isExtra;      // the player can do without it: a line in the log is enough
+};
+
+// What could not be loaded since the last call. Each library comes once.
+std::vector<MissingLibrary> takeMissingLibraries();
+
+// For whoever opens one itself.
+void reportMissingExtra(std::string name);

@@ -5,13 +5,21 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string>
+#include <utility>
+
+#include "foundation/late_library.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libavutil/opt.h>
 }
 
 namespace {
 
+// Any version of the library will do. But the fields of its records lie elsewhere in each, except for the
+// first few of packets and frames. So functions set the others, and an encoder takes them over from a
+// decoder.
 class Library {
   public:
     static const Library* get() {
@@ -21,7 +29,19 @@ class Library {
 
   private:
     Library() {
-        if (complete_) av_log_set_level(AV_LOG_QUIET);
+        if (complete_) {
+            av_log_set_level(AV_LOG_QUIET);
+        } else {
+            reportMissingExtra("libavcodec (no Nellymoser sound)");
+        }
+    }
+
+    static void* open() {
+        constexpr int kOldest = 58, kNewest = 80;
+        void* library = nullptr;
+        for (int version = kOldest; version <= kNewest && !library; ++version)
+            library = dlopen(("libavcodec.so." + std::to_string(version)).c_str(), RTLD_LAZY | RTLD_LOCAL);
+        return library;
     }
 
     void* find(const char* name) {
@@ -30,21 +50,26 @@ class Library {
         return function;
     }
 
-    void* handle_ = dlopen("libavcodec.so." AV_STRINGIFY(LIBAVCODEC_VERSION_MAJOR), RTLD_LAZY | RTLD_LOCAL);
+    void* handle_ = open();
     bool complete_ = true;
 
   public:
 #define FUNCTION(name) decltype(&::name) name = reinterpret_cast<decltype(&::name)>(find(#name))
     FUNCTION(av_log_set_level);
-    FUNCTION(av_channel_layout_default);
+    FUNCTION(av_opt_set_int);
     FUNCTION(av_frame_alloc);
     FUNCTION(av_frame_free);
+    FUNCTION(av_frame_make_writable);
     FUNCTION(av_packet_alloc);
     FUNCTION(av_packet_free);
-    FUNCTION(avcodec_find_decoder);
-    FUNCTION(avcodec_find_encoder);
+    FUNCTION(avcodec_find_decoder_by_name);
+    FUNCTION(avcodec_find_encoder_by_name);
     FUNCTION(avcodec_alloc_context3);
     FUNCTION(avcodec_free_context);
+    FUNCTION(avcodec_parameters_alloc);
+    FUNCTION(avcodec_parameters_free);
+    FUNCTION(avcodec_parameters_from_context);
+    FUNCTION(avcodec_parameters_to_context);
     FUNCTION(avcodec_open2);
     FUNCTION(avcodec_send_packet);
     FUNCTION(avcodec_receive_frame);
@@ -53,19 +78,16 @@ class Library {
 #undef FUNCTION
 };
 
+constexpr char kCodec[] = "nellymoser";
+
 // A decoder or an encoder of the library, with the packet and the frame that go in and out.
 struct Coder {
     Coder(const Library& av, const AVCodec* codec)
         : av(av),
+          codec(codec),
           context(codec ? av.avcodec_alloc_context3(codec) : nullptr),
           packet(av.av_packet_alloc()),
-          frame(av.av_frame_alloc()) {
-        if (!context || !packet || !frame) return;
-        context->sample_rate = 8000;  // it changes no byte, and the encoder refuses 5512
-        context->sample_fmt = AV_SAMPLE_FMT_FLT;
-        av.av_channel_layout_default(&context->ch_layout, 1);
-        isOpen = av.avcodec_open2(context, codec, nullptr) == 0;
-    }
+          frame(av.av_frame_alloc()) {}
     ~Coder() {
         av.av_frame_free(&frame);
         av.av_packet_free(&packet);
@@ -74,17 +96,37 @@ struct Coder {
     Coder(const Coder&) = delete;
     Coder& operator=(const Coder&) = delete;
 
+    void open() { isOpen = context && packet && frame && av.avcodec_open2(context, codec, nullptr) == 0; }
+
     const Library& av;
+    const AVCodec* codec;
     AVCodecContext* context;
     AVPacket* packet;
     AVFrame* frame;
     bool isOpen = false;
 };
 
-class NellymoserAudioDecoder final : public AudioDecoder, public Coder {
+struct BlockDecoder : Coder {
+    explicit BlockDecoder(const Library& av) : Coder(av, av.avcodec_find_decoder_by_name(kCodec)) {
+        if (context)
+            av.av_opt_set_int(context, "ar", 8000, 0);  // it changes no byte, and the encoder refuses 5512
+        open();
+    }
+
+    // Whether `frame` holds the block's samples.
+    bool decodeBlock(const uint8_t* bytes) {
+        uint8_t block[kNellymoserBlockBytes + AV_INPUT_BUFFER_PADDING_SIZE] = {};
+        std::memcpy(block, bytes, kNellymoserBlockBytes);
+        packet->data = block;
+        packet->size = kNellymoserBlockBytes;
+        return av.avcodec_send_packet(context, packet) == 0 &&
+               av.avcodec_receive_frame(context, frame) == 0 && frame->nb_samples == kNellymoserBlockSamples;
+    }
+};
+
+class NellymoserAudioDecoder final : public AudioDecoder, public BlockDecoder {
   public:
-    explicit NellymoserAudioDecoder(const Library& av)
-        : Coder(av, av.avcodec_find_decoder(AV_CODEC_ID_NELLYMOSER)) {}
+    using BlockDecoder::BlockDecoder;
 
     void begin(const SoundBufferInfo& source, bool) override { rest_ = source.data; }
 
@@ -93,7 +135,7 @@ class NellymoserAudioDecoder final : public AudioDecoder, public Coder {
         while (done < frames) {
             if (position_ == kNellymoserBlockSamples) {
                 if (rest_.size() < kNellymoserBlockBytes) break;
-                if (output || frames - done <= kNellymoserBlockSamples) decodeBlock();
+                if (output || frames - done <= kNellymoserBlockSamples) readBlock();
                 rest_ = rest_.subspan(kNellymoserBlockBytes);
                 position_ = 0;
             }
@@ -106,14 +148,8 @@ class NellymoserAudioDecoder final : public AudioDecoder, public Coder {
     }
 
   private:
-    void decodeBlock() {
-        uint8_t block[kNellymoserBlockBytes + AV_INPUT_BUFFER_PADDING_SIZE] = {};
-        std::memcpy(block, rest_.data(), kNellymoserBlockBytes);
-        packet->data = block;
-        packet->size = kNellymoserBlockBytes;
-        const bool decoded = av.avcodec_send_packet(context, packet) == 0 &&
-                             av.avcodec_receive_frame(context, frame) == 0 &&
-                             frame->nb_samples == kNellymoserBlockSamples;
+    void readBlock() {
+        const bool decoded = decodeBlock(rest_.data());
         for (int i = 0; i < kNellymoserBlockSamples; ++i) {
             const float sample = decoded ? reinterpret_cast<const float*>(frame->data[0])[i] * 32768 : 0;
             samples_[i] = int16_t(std::lrintf(std::clamp(sample, -32768.f, 32767.f)));
@@ -127,16 +163,23 @@ class NellymoserAudioDecoder final : public AudioDecoder, public Coder {
 
 class Encoder final : public NellymoserEncoder, public Coder {
   public:
-    explicit Encoder(const Library& av) : Coder(av, av.avcodec_find_encoder(AV_CODEC_ID_NELLYMOSER)) {}
+    explicit Encoder(const Library& av) : Coder(av, av.avcodec_find_encoder_by_name(kCodec)) {
+        constexpr uint8_t kSilence[kNellymoserBlockBytes] = {};
+        BlockDecoder model(av);
+        AVCodecParameters* parameters = av.avcodec_parameters_alloc();
+        if (context && model.isOpen && model.decodeBlock(kSilence) && parameters &&
+            av.avcodec_parameters_from_context(parameters, model.context) >= 0 &&
+            av.avcodec_parameters_to_context(context, parameters) >= 0) {
+            std::swap(frame, model.frame);  // one for as many samples of the same kind
+            open();
+        }
+        av.avcodec_parameters_free(&parameters);
+    }
 
     bool encodeBlock(const int16_t* samples, uint8_t* block) override {
-        float values[kNellymoserBlockSamples];
+        if (av.av_frame_make_writable(frame) != 0) return false;
+        const auto values = reinterpret_cast<float*>(frame->data[0]);
         for (int i = 0; i < kNellymoserBlockSamples; ++i) values[i] = samples[i] / 32768.f;
-        frame->format = AV_SAMPLE_FMT_FLT;
-        frame->nb_samples = kNellymoserBlockSamples;
-        av.av_channel_layout_default(&frame->ch_layout, 1);
-        frame->data[0] = reinterpret_cast<uint8_t*>(values);
-        frame->linesize[0] = sizeof values;
         const bool encoded = av.avcodec_send_frame(context, frame) == 0 &&
                              av.avcodec_receive_packet(context, packet) == 0 &&
                              packet->size == kNellymoserBlockBytes;

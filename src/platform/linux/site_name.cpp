@@ -20,7 +20,11 @@ bool isAscii(const std::string& text) {
 }
 
 // A capital I looks like a small l.
-std::string inSmallLetters(const std::string& name) {
+std::string inSmallLetters(std::string name) {
+    if (isAscii(name)) {
+        std::ranges::transform(name, name.begin(), lowerAscii);
+        return name;
+    }
     UErrorCode error = U_ZERO_ERROR;
     const std::unique_ptr<UCaseMap, decltype(&ucasemap_close)> cases(ucasemap_open("", 0, &error),
                                                                      ucasemap_close);

@@ -24,6 +24,7 @@
 #include "platform/shell/standalone_player.h"
 #include "platform/shell/text_encodings.h"
 #include "player/calls/storage.h"
+#include "player/core/messages.h"
 #include "player/core/rendering.h"
 #include "player/movie/movie_thread.h"
 #include "security/security_manager.h"
@@ -152,13 +153,18 @@ void Application::reportProblem(const std::string& movie, const std::string& pro
 }
 
 // Without it only what needs it fails. Where the player has no terminal, nobody would know why.
-void Application::reportMissing(const std::string& library) {
-    std::fprintf(stderr, "zindo-player: a library is missing: %s\n", library.c_str());
+void Application::reportMissing(const MissingLibrary& library) {
+    if (library.isExtra) {
+        if (players_.empty()) return;
+        Player& player = *players_.front();
+        return player.logMessage(Player::kWarning, Message::kLibraryMissing, library.name.c_str());
+    }
+    std::fprintf(stderr, "zindo-player: a library is missing: %s\n", library.name.c_str());
     if (isatty(STDERR_FILENO)) return;
     if (missing_.empty())
         missing_.push_back(
             {.value = "Something will not work, because a library is missing on this computer:"});
-    missing_.push_back({.kind = host::Field::kAddress, .value = library});
+    missing_.push_back({.kind = host::Field::kAddress, .value = library.name});
     showProblemsSoon();
 }
 
@@ -242,7 +248,7 @@ void Application::tick() {
 }
 
 bool Application::restNetwork() {
-    for (const std::string& library : takeMissingLibraries()) reportMissing(library);
+    for (const MissingLibrary& library : takeMissingLibraries()) reportMissing(library);
     if (!timer_) return true;
     bool isBusy = !closed_.empty() || std::ranges::any_of(players_, &StandalonePlayer::hasFailedUntold);
     std::vector<int> quiet;

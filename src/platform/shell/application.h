@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "foundation/late_library.h"
 #include "foundation/player_globals.h"
 #include "platform/host/dialog.h"
 #include "platform/host/loop.h"
@@ -49,7 +50,7 @@ class Application {
     void watchConnections(std::vector<int> quiet);
     void checkSignal();
     void saveStored();
-    void reportMissing(const std::string& library);
+    void reportMissing(const MissingLibrary& library);
     void showProblemsSoon();
     void showProblems();
 

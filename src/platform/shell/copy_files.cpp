@@ -38,14 +38,13 @@ void copyTimes(const fs::path& from, const fs::path& to) {
     utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
-void copyItem(const fs::path& from, const fs::path& to) {
-    const fs::file_status status = fs::symlink_status(from);
+void copyItem(const fs::path& from, const fs::path& to, const fs::file_status& status) {
     if (fs::is_symlink(status)) {
         fs::copy_symlink(from, to);
     } else if (fs::is_directory(status)) {
         fs::create_directory(to);
         for (const fs::directory_entry& entry : fs::directory_iterator(from))
-            copyItem(entry.path(), to / entry.path().filename());
+            copyItem(entry.path(), to / entry.path().filename(), entry.symlink_status());
         fs::permissions(to, status.permissions());  // last: it may forbid to write
     } else if (fs::is_regular_file(status)) {
         fs::copy_file(from, to);
@@ -55,7 +54,7 @@ void copyItem(const fs::path& from, const fs::path& to) {
 
 std::error_code copyWhole(const fs::path& from, const fs::path& to) {
     try {
-        copyItem(from, to);
+        copyItem(from, to, fs::status(from));
         return {};
     } catch (const fs::filesystem_error& failure) {
         std::error_code ignored;
@@ -71,7 +70,7 @@ std::error_code copyFileSystemObject(const fs::path& source, const fs::path& fol
     std::error_code error;
     if (!fs::is_directory(folder, error)) return std::make_error_code(std::errc::not_a_directory);
     if (!isThere(source)) return std::make_error_code(std::errc::no_such_file_or_directory);
-    if (fs::is_directory(fs::symlink_status(source, error)) && isInside(folder, source))
+    if (fs::is_directory(source, error) && isInside(folder, source))
         return std::make_error_code(std::errc::invalid_argument);
 
     fs::path target = folder / (newName.empty() ? source.filename() : fs::path(newName)), old;

@@ -21,16 +21,17 @@ struct Trailer {
     uint64_t length, originLength;
 };
 constexpr char kMark[] = "ZMVmovie", kEnding[] = ".app";
+constexpr char kProgram[] = "/proc/self/exe";  // leads to it also when an update has taken its name
 
 }  // namespace
 
 std::string programPath() {
     std::error_code error;
-    return fs::read_symlink("/proc/self/exe", error);
+    return fs::read_symlink(kProgram, error);
 }
 
 std::optional<ProjectorMovie> findOwnMovie() {
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> program(std::fopen("/proc/self/exe", "rb"),
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> program(std::fopen(kProgram, "rb"),
                                                                   std::fclose);
     Trailer trailer;
     if (!program || std::fseek(program.get(), -long{sizeof trailer}, SEEK_END) != 0) return {};
@@ -65,7 +66,7 @@ std::string writeProjector(const std::string& path, std::span<const uint8_t> mov
     const fs::path folder = fs::absolute(path, error).parent_path();
     fs::path unfinished;
     if (!error)
-        error = copyFileSystemObject(programPath(), folder, OnClash::kNumber, ".projector", &unfinished);
+        error = copyFileSystemObject(kProgram, folder, OnClash::kNumber, ".projector", &unfinished);
     if (error) return error.message();
 
     const std::optional<ProjectorMovie> own = findOwnMovie();

@@ -305,10 +305,10 @@ stage.addEventListener("keyDown", function(e:KeyboardEvent):void {
             keys("Return")
             return False
         keys("F2")
-        return clipboard() == "securityError -1"
+        return clipboard() == "securityError 1"
     until("the movie plays without libraries", answers)
     same("the missing libraries", [name in (home / "told").read_text() for name in ("pcre2", "asound", "curl")],
-         [True] * 3)
+         [False, True, True])  # regular expressions are a part of the program
     end(process, "without libraries")
 
 

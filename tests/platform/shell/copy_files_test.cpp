@@ -56,6 +56,9 @@ TEST_F(CopyFiles, AFolderIsCopiedWholeOrNotAtAll) {
     EXPECT_EQ(fs::status(folder / "copy/b/text").permissions(), fs::perms::owner_all);
     EXPECT_EQ(fs::last_write_time(folder / "copy/b/text"), fs::last_write_time(top / "a/b/text"));
     EXPECT_TRUE(copyFileSystemObject(top / "a", top / "a/b", OnClash::kFail));  // into itself
+    ASSERT_FALSE(copyFileSystemObject(top / "a/link", folder, OnClash::kFail, "what it leads to"));
+    EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(folder / "what it leads to")));
+    fs::remove(folder / "what it leads to");
 
     // The copy breaks off in the middle: what it was to replace is back.
     write(top / "large", std::string(100000, 'x'));

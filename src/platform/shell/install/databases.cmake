@@ -10,14 +10,20 @@ if(program MATCHES "%")
   string(REPLACE "%" "%%" program "${program}")
   set(runner "env ")  # desktops look for a program before they read "%%" as one sign
 endif()
-configure_file("${CMAKE_CURRENT_LIST_DIR}/zindo-player.desktop.in" "${share}/applications/zindo-player.desktop" @ONLY)
+configure_file("${CMAKE_CURRENT_LIST_DIR}/zindo-player.desktop.in" "${share}/applications/zindo-player.desktop" @ONLY
+               FILE_PERMISSIONS OWNER_READ OWNER_WRITE GROUP_READ WORLD_READ)
 if("$ENV{DESTDIR}" STREQUAL "")
-  foreach(command "update-mime-database;${share}/mime" "update-desktop-database;${share}/applications"
-                  "gtk-update-icon-cache;-q;-t;-f;${share}/icons/hicolor")
+  set(commands "update-mime-database;${share}/mime" "update-desktop-database;${share}/applications")
+  # Desktops look into the folders themselves where there is no list of icons. One that nobody keeps up to date would
+  # hide what other programs add.
+  if(EXISTS "${share}/icons/hicolor/icon-theme.cache")
+    list(APPEND commands "gtk-update-icon-cache;-q;-t;-f;${share}/icons/hicolor")
+  endif()
+  foreach(command ${commands})
     list(GET command 0 tool)
     find_program(found_${tool} ${tool})
     if(found_${tool})
-      execute_process(COMMAND ${command} ERROR_QUIET)
+      execute_process(COMMAND sh -c "umask 022; exec \"$0\" \"$@\"" ${command} ERROR_QUIET)  # all users read them
     else()
       message(WARNING "${tool} is missing: the desktop may not know the player until it has run.")
     endif()
