@@ -90,7 +90,7 @@ DisplayObjectObject* constructFor(DisplayObject& object, ClassClosure* type) {
     Queues& queues = queuesOf(object);
     const Finally clear([&] { queues.pendingDisplayObject = nullptr; });
     queues.pendingDisplayObject = &object;
-    return PlayerToplevel::of(type).construct<DisplayObjectObject>(type);
+    return PlayerToplevel::of(type).make<DisplayObjectObject>(type);
 }
 
 // Whose code makes the object's class. A movie of the first machine is made by its loader's.

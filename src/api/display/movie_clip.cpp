@@ -119,9 +119,9 @@ ScriptObject* makeScene(PlayerToplevel& top, const Scenes& scenes, uint32_t scen
     ArrayObject* labels = ArrayObject::make(top);
     scenes.forEachLabel([&](int32_t frame, const char* name) {
         if (frame < start || frame >= end) return;
-        labels->push(top.construct(FrameLabelNatives::kClass, name, frame - start + 1)->atom());
+        labels->push(top.make(FrameLabelNatives::kClass, name, frame - start + 1)->atom());
     });
-    return top.construct(SceneNatives::kClass, scenes.name(scene), labels, end - start);
+    return top.make(SceneNatives::kClass, scenes.name(scene), labels, end - start);
 }
 
 }  // namespace

@@ -73,7 +73,7 @@ void SimpleButtonObject::buildStates(const ButtonCharacter& definition) {
             this->*field = std::ranges::find_if(*parts, isOfState)->object.get();
             continue;
         }
-        auto* sprite = top.construct<SpriteObject>(SpriteNatives::kClass);
+        auto* sprite = top.make<SpriteObject>(SpriteNatives::kClass);
         for (const Part& part : *parts) {
             if (isOfState(part)) sprite->addChildAt(part.object);
         }

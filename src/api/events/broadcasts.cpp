@@ -130,7 +130,7 @@ class Broadcasts final : public ApiService {
     static EventObject* freshEvent(EventObject* last, PlayerToplevel& toplevel, String* type) {
         if (last && &last->toplevel() == &toplevel && referencesTo(*last) == 0 && !last->isStopped())
             return last;
-        return toplevel.construct<EventObject>(EventNatives::kClass, type);
+        return toplevel.make<EventObject>(EventNatives::kClass, type);
     }
 
     // Those made by "render" listeners themselves wait for the next update.

@@ -22,8 +22,7 @@ EventObject* constructEvent(EventDispatcherObject& at, ApiClass eventClass, Stri
                             const Arguments&... arguments) {
     const bool bubbles = uint8_t(flow) & uint8_t(Flow::kBubbles),
                cancelable = uint8_t(flow) & uint8_t(Flow::kCancelable);
-    return PlayerToplevel::of(&at).construct<EventObject>(eventClass, type, bubbles, cancelable,
-                                                          arguments...);
+    return PlayerToplevel::of(&at).make<EventObject>(eventClass, type, bubbles, cancelable, arguments...);
 }
 
 enum class Raised { kUnheard, kHeard, kPrevented };

@@ -151,7 +151,7 @@ PerspectiveProjectionObject* Natives::get_perspective(NativeCall& call, Transfor
     DisplayObject* object = self->displayObject();
     if (!object || findPerspectiveProjection(*object) != object) return nullptr;
     auto* view =
-        PlayerToplevel::of(call).construct<PerspectiveProjectionObject>(PerspectiveProjectionNatives::kClass);
+        PlayerToplevel::of(call).make<PerspectiveProjectionObject>(PerspectiveProjectionNatives::kClass);
     view->settings = object->ext->perspective;
     view->owner = self->owner;
     return view;

@@ -222,8 +222,8 @@ void PlayerVmCore::interrupt(MethodEnv* env) {
 
 void PlayerVmCore::throwUncatchable(Toplevel& toplevel, ErrorId id) {
     const uint32_t due = attention.exchange(0);  // the error's own constructor must get through
-    ScriptObject* error = PlayerToplevel::of(toplevel).construct(ScriptTimeoutErrorNatives::kClass,
-                                                                 getErrorMessage(id), int32_t(id));
+    ScriptObject* error = PlayerToplevel::of(toplevel).make(ScriptTimeoutErrorNatives::kClass,
+                                                            getErrorMessage(id), int32_t(id));
     attention |= due | kScriptsEnd;
     Exception* exception = Exception::make(*this, error->atom());
     exception->uncatchable = true;

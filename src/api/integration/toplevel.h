@@ -3,7 +3,7 @@
 //
 //     PlayerToplevel& top = PlayerToplevel::of(call);
 //     top.checkNullArgument(point, "point");
-//     return top.construct(PointNatives::kClass, x, y);
+//     return top.make(PointNatives::kClass, x, y);
 #pragma once
 
 #include <span>
@@ -77,20 +77,20 @@ class PlayerToplevel final : public Toplevel {
 
     // `new`, with arguments of the types that toAtom takes. T is the class's [Native] instance type.
     template <class T = ScriptObject, class... Arguments>
-    T* construct(ClassClosure* type, const Arguments&... arguments) {
+    T* make(ClassClosure* type, const Arguments&... arguments) {
         Atom argv[] = {Atom::null(), toAtom(arguments)...};
         return static_cast<T*>(type->construct(sizeof...(arguments), argv).object());
     }
     template <class T = ScriptObject, class... Arguments>
-    T* construct(ApiClass id, const Arguments&... arguments) {
-        return construct<T>(playerClass(id), arguments...);
+    T* make(ApiClass id, const Arguments&... arguments) {
+        return make<T>(playerClass(id), arguments...);
     }
     // For a class that scripts cannot construct: its C++ constructor begins with requireInternalConstruction.
     template <class T = ScriptObject, class... Arguments>
     T* constructInternal(ApiClass id, const Arguments&... arguments) {
         ClassClosure* type = playerClass(id);
         vm().allowInternalConstruction = true;
-        return construct<T>(type, arguments...);
+        return make<T>(type, arguments...);
     }
     void requireInternalConstruction(const Traits* instances) const;  // ArgumentError 2012
 

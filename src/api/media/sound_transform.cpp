@@ -23,7 +23,7 @@ int32_t toPercent(double share) {
 }  // namespace
 
 SoundTransformObject* SoundTransformObject::make(PlayerToplevel& top, const SoundTransformRecord& record) {
-    auto* const made = top.construct<SoundTransformObject>(Natives::kClass);
+    auto* const made = top.make<SoundTransformObject>(Natives::kClass);
     made->volume = record.volume / 100.0;
     made->setShares(record);
     return made;

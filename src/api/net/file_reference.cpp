@@ -276,7 +276,7 @@ void FileReferenceListObject::onChosen(const Paths& paths) {
     enterScripts(vmOf(*this), nullptr, nullptr, [&] {
         PlayerToplevel& top = PlayerToplevel::of(this);
         for (const std::string& path : paths) {
-            auto* const file = top.construct<FileReferenceObject>(FileReferenceNatives::kClass);
+            auto* const file = top.make<FileReferenceObject>(FileReferenceNatives::kClass);
             file->choose(path, true);
             files->push(file->atom());
         }

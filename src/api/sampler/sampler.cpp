@@ -29,7 +29,7 @@ void fill(ScriptObject* sample, std::string_view name, const T& value) {
 }
 
 ScriptObject* makeFrame(PlayerToplevel& top, const SampleFrame& frame) {
-    ScriptObject* made = top.construct(StackFrameNatives::kClass);
+    ScriptObject* made = top.make(StackFrameNatives::kClass);
     fill(made, "name", frame.method ? top.toAtom(frame.method->name()) : top.toAtom(frame.label));
     if (frame.file) {
         fill(made, "file", frame.file);
@@ -66,7 +66,7 @@ ScriptObject* makeSample(PlayerToplevel& top, const SampleRecord record) {
     const Sampler& sampler = *top.core().sampler;
     const ApiClass kClasses[] = {SampleNatives::kClass, NewObjectSampleNatives::kClass,
                                  DeleteObjectSampleNatives::kClass};
-    ScriptObject* sample = top.construct(kClasses[size_t(record.kind)]);
+    ScriptObject* sample = top.make(kClasses[size_t(record.kind)]);
     fill(sample, "time", double(record.time));
     if (record.kind != Kind::kStack) fill(sample, "id", double(record.id));
     if (record.kind == Kind::kDeallocation) {

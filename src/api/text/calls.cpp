@@ -137,17 +137,16 @@ DisplayObject* imageFromClass(DisplayObject& field, std::string_view className, 
 DisplayObject* imageFromUrl(DisplayObject& field, std::string_view url, std::string_view name,
                             bool checkPolicyFile) {
     return addImage(field, name, [&](PlayerToplevel& top) {
-        auto* const loader = top.construct<LoaderObject>(LoaderNatives::kClass);
+        auto* const loader = top.make<LoaderObject>(LoaderNatives::kClass);
         loader->onInit = imageArrived;
-        top.callMethod(loader->atom(), top.vm().name<"load">(), top.construct(URLRequestNatives::kClass, url),
-                       top.construct(LoaderContextNatives::kClass, checkPolicyFile));
+        top.callMethod(loader->atom(), top.vm().name<"load">(), top.make(URLRequestNatives::kClass, url),
+                       top.make(LoaderContextNatives::kClass, checkPolicyFile));
         return loader->atom();
     });
 }
 
 DisplayObject* imageMask(DisplayObject& field) {
-    return addImage(field, "",
-                    [](PlayerToplevel& top) { return top.construct(ShapeNatives::kClass)->atom(); });
+    return addImage(field, "", [](PlayerToplevel& top) { return top.make(ShapeNatives::kClass)->atom(); });
 }
 
 FontCharacter* registeredFont(const MovieThread& movie, const char* name, uint8_t style) {

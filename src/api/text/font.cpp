@@ -41,7 +41,7 @@ Member<FontObject>* findEntry(PlayerToplevel& top, const char* name, uint8_t sty
 }
 
 FontObject* addFont(PlayerToplevel& top, ArrayObject* list) {
-    FontObject* const font = top.construct<FontObject>(Natives::kClass);
+    FontObject* const font = top.make<FontObject>(Natives::kClass);
     list->push(font->atom());
     return font;
 }

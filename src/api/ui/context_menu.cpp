@@ -103,7 +103,7 @@ FIELD(ContextMenuItem, bool, visible)
 void ContextMenuNatives::initLinkAndClipboardProperties(NativeCall& call, ContextMenuObject* self) {
     if (!knowsClipboard(call)) return;
     self->clipboardItems =
-        PlayerToplevel::of(call).construct<ScriptObject>(ContextMenuClipboardItemsNatives::kClass);
+        PlayerToplevel::of(call).make<ScriptObject>(ContextMenuClipboardItemsNatives::kClass);
 }
 
 void ContextMenuNatives::cloneLinkAndClipboardProperties(NativeCall& call, ContextMenuObject* self,

@@ -205,8 +205,8 @@ class TypeDescriber {
 
 XMLObject* DescribeTypeNatives::describeType(NativeCall& call, ScriptObject*, Atom value) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    return top.construct<XMLObject>(top.builtinClass(CoreClass::kXml),
-                                    TypeDescriber(top).describe(call.core.traitsOf(value)));
+    return top.make<XMLObject>(top.builtinClass(CoreClass::kXml),
+                               TypeDescriber(top).describe(call.core.traitsOf(value)));
 }
 
 }  // namespace ork2

@@ -123,9 +123,9 @@ ScriptObject* AmfReader::known(const ObjectTable& table, uint32_t index) const {
 ScriptObject* AmfReader::newInstance(ClassClosure* type) {
     if (type == top_.builtinClass(CoreClass::kObject)) return top_.newPlainObject(Shape::kUsualRoom);
     return runningScripts([&] {
-        if (!outlivesConstructors) return top_.construct(type);
+        if (!outlivesConstructors) return top_.make(type);
         ScriptObject* made = nullptr;
-        if (!attempt(top_.core(), [&] { made = top_.construct(type); }) &&
+        if (!attempt(top_.core(), [&] { made = top_.make(type); }) &&
             !attempt(top_.core(), [&] { made = type->newInstance(); }))
             made = top_.newPlainObject(Shape::kUsualRoom);
         return made;
@@ -208,9 +208,8 @@ Atom AmfReader::amf0(Amf0Marker marker) {
             return text(number<uint32_t>())->atom();
         case kXmlDocument: {
             String* const source = text(number<uint32_t>());
-            return remember(amf0Objects_, runningScripts([&] {
-                                return top_.construct(XMLDocumentNatives::kClass, source);
-                            }))
+            return remember(amf0Objects_,
+                            runningScripts([&] { return top_.make(XMLDocumentNatives::kClass, source); }))
                 ->atom();
         }
         case kNull:
@@ -322,7 +321,7 @@ Atom AmfReader::amf3() {
             return referable([&](uint32_t length) {
                        String* const source = text(length);
                        return remember(amf3Objects_, runningScripts([&] {
-                                           return top_.construct(XMLDocumentNatives::kClass, source);
+                                           return top_.make(XMLDocumentNatives::kClass, source);
                                        }));
                    })
                 ->atom();
@@ -377,7 +376,7 @@ ScriptObject* AmfReader::xml(uint32_t length) {
     bool& ignoresBlanks = XMLClass::of(top_).settings.ignoreWhitespace;
     const Finally restored([&ignoresBlanks, before = ignoresBlanks] { ignoresBlanks = before; });
     ignoresBlanks &= isLaidOut;
-    return runningScripts([&] { return top_.construct(top_.builtinClass(CoreClass::kXml), source); });
+    return runningScripts([&] { return top_.make(top_.builtinClass(CoreClass::kXml), source); });
 }
 
 ScriptObject* AmfReader::byteArray(uint32_t length) {
@@ -435,7 +434,7 @@ uint32_t AmfReader::newClassInfo(uint32_t header) {
 }
 
 void AmfReader::readExternal(ScriptObject* object) {
-    auto* const input = top_.construct<ObjectInputObject>(ObjectInputNatives::kClass);
+    auto* const input = top_.make<ObjectInputObject>(ObjectInputNatives::kClass);
     input->reader = this;
     const Finally ended([&] { input->reader = nullptr; });
     runningScripts([&] { top_.callMethod(object->atom(), top_.vm().name<"readExternal">(), input); });
@@ -472,7 +471,7 @@ ScriptObject* AmfReader::dictionary(uint32_t count) {
     const bool hasWeakKeys = byte();
     need(uint64_t{count} * 2);
     auto* const table =
-        remember(amf3Objects_, top_.construct<DictionaryObject>(DictionaryNatives::kClass, hasWeakKeys));
+        remember(amf3Objects_, top_.make<DictionaryObject>(DictionaryNatives::kClass, hasWeakKeys));
     for (uint32_t i = 0; i < count; ++i) {
         const Atom key = amf3();
         const Atom value = amf3();

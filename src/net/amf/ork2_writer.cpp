@@ -185,8 +185,7 @@ void AmfWriter::dynamicMembers(ScriptObject* object) {
     const auto* const encoding =
         static_cast<const ObjectEncodingClass*>(top_.playerClass(ObjectEncodingNatives::kClass));
     if (ScriptObject* const chooser = encoding->dynamicPropertyWriter) {
-        auto* const output =
-            top_.construct<DynamicPropertyOutputObject>(DynamicPropertyOutputNatives::kClass);
+        auto* const output = top_.make<DynamicPropertyOutputObject>(DynamicPropertyOutputNatives::kClass);
         output->writer = this;
         const Finally ended([&] { output->writer = nullptr; });
         top_.callMethod(chooser->atom(), top_.vm().name<"writeDynamicProperties">(), object, output);
@@ -484,7 +483,7 @@ void AmfWriter::object(ScriptObject* object) {
 }
 
 void AmfWriter::writeExternal(ScriptObject* object) {
-    auto* const output = top_.construct<ObjectOutputObject>(ObjectOutputNatives::kClass);
+    auto* const output = top_.make<ObjectOutputObject>(ObjectOutputNatives::kClass);
     output->writer = this;
     const Finally ended([&] { output->writer = nullptr; });
     top_.callMethod(object->atom(), top_.vm().name<"writeExternal">(), output);

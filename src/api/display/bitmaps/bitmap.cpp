@@ -47,7 +47,7 @@ void BitmapObject::adoptPlacedPicture() {
     const bool makesItsOwnPixels =
         linked && linked->instanceTraits()->isSubtypeOf(top.vm().classTraits(BitmapDataNatives::kClass));
     BitmapDataObject* pixels =
-        makesItsOwnPixels ? top.construct<BitmapDataObject>(linked, 1, 1) : pixelsOf(picture);
+        makesItsOwnPixels ? top.make<BitmapDataObject>(linked, 1, 1) : pixelsOf(picture);
     if (!nativeObject || nativeObject->character != placed)
         return;  // that constructor may have done anything
     nativeObject->character = AttachedBitmap::makeCharacter(picture.movie).release();

@@ -21,7 +21,7 @@ LoaderInfoObject::LoaderInfoObject(VTable* vtable, ScriptObject* prototype)
     : EventDispatcherObject(vtable, prototype) {
     PlayerToplevel& top = PlayerToplevel::of(this);
     top.requireInternalConstruction(traits());
-    sharedEvents = top.construct<EventDispatcherObject>(EventDispatcherNatives::kClass);
+    sharedEvents = top.make<EventDispatcherObject>(EventDispatcherNatives::kClass);
 }
 
 LoaderInfoObject::~LoaderInfoObject() = default;

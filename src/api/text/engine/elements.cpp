@@ -126,7 +126,7 @@ void TextElementNatives::replaceText(NativeCall& call, TextElementObject* self, 
 
 GraphicElementObject::GraphicElementObject(VTable* vtable, ScriptObject* prototype)
     : ContentElementObject(vtable, prototype),
-      holder(PlayerToplevel::of(this).construct<SpriteObject>(SpriteNatives::kClass)) {}
+      holder(PlayerToplevel::of(this).make<SpriteObject>(SpriteNatives::kClass)) {}
 
 String* GraphicElementObject::rawText() {
     return String::fromChars(gc(), {&kCharacter, 1});

@@ -230,10 +230,10 @@ ScriptObject* ElementFormatNatives::getFontMetrics(NativeCall& call, ElementForm
     const auto scaled = [&](double units) { return self->record.fontSize * units / em; };
     ScriptObject* const emBox = newRectangle(top, scaled(left), scaled(-double(topEdge)),
                                              scaled(double(right) - left), scaled(double(topEdge) - bottom));
-    return top.construct(FontMetricsNatives::kClass, emBox, scaled(-double(strikeout.position)),
-                         scaled(strikeout.thickness), scaled(-double(underline.position)),
-                         scaled(underline.thickness), subscript.yOffset / em, subscript.ySize / em,
-                         -superscript.yOffset / em, superscript.ySize / em);
+    return top.make(FontMetricsNatives::kClass, emBox, scaled(-double(strikeout.position)),
+                    scaled(strikeout.thickness), scaled(-double(underline.position)),
+                    scaled(underline.thickness), subscript.yOffset / em, subscript.ySize / em,
+                    -superscript.yOffset / em, superscript.ySize / em);
 }
 
 }  // namespace ork2

@@ -211,7 +211,7 @@ TextElementObject* Natives::splitTextElement(NativeCall& call, GroupElementObjec
                                              int32_t splitIndex) {
     auto& entry = entryAt<TextElementObject>(call, *self, elementIndex);
     if (splitIndex < 0 || uint32_t(splitIndex) >= entry.rawLength()) throwOutOfBounds(call);
-    auto* const first = PlayerToplevel::of(call).construct<TextElementObject>(
+    auto* const first = PlayerToplevel::of(call).make<TextElementObject>(
         TextElementNatives::kClass, entry.content->substring(0, uint32_t(splitIndex)), entry.elementFormat);
     entry.replace(0, splitIndex, nullptr);
     replace(*self, elementIndex, elementIndex, only(*self, *first), Detach::kYes);
@@ -244,7 +244,7 @@ GroupElementObject* Natives::groupElements(NativeCall& call, GroupElementObject*
         moved->elements.push(self->at(uint32_t(i))->atom());
         self->at(uint32_t(i))->groupElement = nullptr;
     }
-    auto* const group = PlayerToplevel::of(call).construct<GroupElementObject>(kClass, moved);
+    auto* const group = PlayerToplevel::of(call).make<GroupElementObject>(kClass, moved);
     replace(*self, beginIndex, endIndex, only(*self, *group), Detach::kNo);
     return group;
 }

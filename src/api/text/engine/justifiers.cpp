@@ -74,7 +74,7 @@ TextJustifierObject* TextJustifierNatives::getJustifierForLocale(NativeCall& cal
     if (!locale || locale->length() < kShortestLocale) top.throwArgumentError(ErrorId::kInvalidParameter);
     const std::u16string_view language = locale->view().substr(0, kShortestLocale);
     const bool eastAsian = language == u"zh" || language == u"ja" || language == u"ko";
-    return top.construct<TextJustifierObject>(
+    return top.make<TextJustifierObject>(
         eastAsian ? EastAsianJustifierNatives::kClass : SpaceJustifierNatives::kClass, locale);
 }
 
