@@ -31,8 +31,7 @@ std::string programPath() {
 }
 
 std::optional<ProjectorMovie> findOwnMovie() {
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> program(std::fopen(kProgram, "rb"),
-                                                                  std::fclose);
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> program(std::fopen(kProgram, "rb"), std::fclose);
     Trailer trailer;
     if (!program || std::fseek(program.get(), -long{sizeof trailer}, SEEK_END) != 0) return {};
     auto end = static_cast<uint64_t>(std::ftell(program.get()));
@@ -65,8 +64,7 @@ std::string writeProjector(const std::string& path, std::span<const uint8_t> mov
     std::error_code error;
     const fs::path folder = fs::absolute(path, error).parent_path();
     fs::path unfinished;
-    if (!error)
-        error = copyFileSystemObject(kProgram, folder, OnClash::kNumber, ".projector", &unfinished);
+    if (!error) error = copyFileSystemObject(kProgram, folder, OnClash::kNumber, ".projector", &unfinished);
     if (error) return error.message();
 
     const std::optional<ProjectorMovie> own = findOwnMovie();
