@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cassert>
+#include <list>
 #include <utility>
-#include <vector>
 
 #include "memory/plain_account.h"
 #include "memory/script_thread.h"
@@ -13,8 +13,8 @@
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
 
-// By when they were last asked for their pixels.
-static std::vector<BitmapCharacter*> decoded;
+// By when they were last asked for their pixels. A list: where one more finds no memory, another one goes.
+static std::list<BitmapCharacter*> decoded;
 
 BitmapCharacter::BitmapCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
     : Character(movie, id, kKind, tagCode) {}
@@ -30,7 +30,7 @@ static bool isLossless(uint16_t tagCode) {
 std::shared_ptr<BitmapSurface> BitmapCharacter::surface() {
     assert(script_thread::isCurrent());
     if (surface_) {
-        std::rotate(std::ranges::find(decoded, this), decoded.end() - 1, decoded.end());
+        decoded.splice(decoded.end(), decoded, std::ranges::find(decoded, this));
         return surface_;
     }
     int32_t width, height;

@@ -179,6 +179,21 @@ TEST(Definitions, ReadBackFieldByField) {
     }
 }
 
+TEST(Definitions, DecodedPicturesGoInTheOrderOfTheirLastUse) {
+    const std::string pixel = " 05 01 00 01 00 78 9C FB CF C8 C4 0C 00 04 0A 01 06\n";
+    TestMovie t("#movie 8 10x10\n#tag 36 01 00" + pixel + "#tag 36 02 00" + pixel + "#tag 36 03 00" + pixel +
+                "#tag 36 04 00" + pixel);
+    std::weak_ptr<BitmapSurface> surfaces[5];
+    for (int id : {1, 2, 3, 4, 1, 3})
+        surfaces[id] = t.character(uint16_t(id))->as<BitmapCharacter>()->surface();
+    for (int id : {2, 4, 1, 3}) {
+        EXPECT_FALSE(surfaces[id].expired()) << id;
+        EXPECT_TRUE(BitmapCharacter::dropSurface(nullptr));
+        EXPECT_TRUE(surfaces[id].expired()) << id;
+    }
+    EXPECT_FALSE(BitmapCharacter::dropSurface(nullptr));
+}
+
 TEST(Definitions, FontsByNameAndStyle) {
     TestMovie t(R"(#movie 8 10x10
 #tag 48 01 00 04 00 03 41 62 63 00 00
