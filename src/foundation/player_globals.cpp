@@ -124,7 +124,7 @@ void PlayerGlobals::init(FileSystem& files) {
     assert(script_thread::isCurrent());
     fileSystem_ = &files;
     config = Configuration();
-    config.read(readText(files, inFolder(userFolder(), kUserFile)), false);
+    config.read(readText(files, inFolder(folderOfUser(files), kUserFile)), false);
     config.read(readText(files, inFolder(administratorFolder(files), kAdministratorFile)), true);
     settingsSiteUrl = settingsSite(config.settingsSubdomain);
     processors = getCpuCount();
@@ -161,10 +161,6 @@ WorkerPool& PlayerGlobals::workerPool() {
         workers_ = std::make_unique<WorkerPool>(processors, config.disableMulticoreRenderer);
     }
     return *workers_;
-}
-
-PlatformPath PlayerGlobals::userFolder() {
-    return folderOfUser(*fileSystem_);
 }
 
 const PlayerGlobals::TrustedPaths& PlayerGlobals::trustedPaths() {

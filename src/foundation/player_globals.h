@@ -88,7 +88,6 @@ class PlayerGlobals {
         std::vector<std::string> administrator, user;
     };
 
-    PlatformPath userFolder();  // of the user's configuration and trust files
     const TrustedPaths& trustedPaths();
 
     FileSystem* fileSystem_ = nullptr;

@@ -6,9 +6,7 @@
 #include "platform/host/site_name.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
-#include "security/scoped_context.h"
 #include "security/security_manager.h"
-#include "security/settings.h"
 
 // A local movie that its sandbox has stopped may just lack the user's trust.
 
@@ -37,16 +35,6 @@ void SecurityManager::askLocalTrust(const char* url, const char* other, bool oth
         CharBuffer::fromCString((otherIsLocal ? shownPath(other) : host::shownSiteName(other)).c_str());
     if (!otherIsLocal && std::strcmp(other, "<unknown>") != 0) target.escape();
     player.beginModal();
-    const bool wantsSettings = player.showLocalSecurityDialog(path.c_str(), target.text(), otherIsLocal);
+    player.showLocalSecurityDialog(path.c_str(), target.text(), otherIsLocal);
     player.endModal();
-    if (wantsSettings) storeLocalTrustPath(path.c_str());
-}
-
-void SecurityManager::storeLocalTrustPath(const char* path) {
-    proposeTrustedPath(player, path);
-    PlayerGlobals& globals = *player.globals;
-    const std::string page = globals.settingsSiteUrl + "/go/settmgr_locsecy_" + globals.language +
-                             (globals.hasTrustEntries() ? "_author" : "_user");
-    ScopedSecurityContext playersOwn(player);
-    player.openUrlInWindow(page.c_str(), "_blank");
 }

@@ -59,7 +59,6 @@ class SecurityManager {
                          DomainRecord* legacy);
     DomainRecord* addRecord(const Url& url, DomainRecord::SandboxType type, bool exact);
     void noteScripts(const SecurityContext& context);
-    void storeLocalTrustPath(const char* path);
 
     std::vector<SecurityContext*> contexts_;
     std::vector<DomainRecord*> records_;

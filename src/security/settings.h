@@ -9,7 +9,6 @@ class SecurityContext;
 // those that are missing; where nobody can be asked, the answer is no.
 
 bool isTrustedPath(Player& player, const char* url);
-void proposeTrustedPath(Player& player, const char* path);  // the settings page offers it
 
 // Answers through DomainRecord::decide() of the context's record, now or later.
 void askLegacyDomainMatch(Player& player, SecurityContext& context, const char* source, const char* target);

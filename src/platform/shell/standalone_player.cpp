@@ -651,7 +651,7 @@ void StandalonePlayer::showScriptError(const char* text) {
     isShown = false;
 }
 
-bool StandalonePlayer::showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) {
+void StandalonePlayer::showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) {
     FileSystem& files = globals->files();
     PlatformPath list =
         globals->config.allowUserLocalTrust ? userTrustFolder(files) : administratorTrustFolder(files);
@@ -668,7 +668,6 @@ bool StandalonePlayer::showLocalSecurityDialog(const char* path, const char* oth
         {.kind = host::Field::kLongText, .value = "Line: " + folder + "\nFile: " + list.utf8()}};
     setCursor(kArrow);
     host::runForm(window_, "Zindo Player Security", fields, {"OK"});
-    return false;  // no page has settings for that
 }
 
 CharBuffer StandalonePlayer::browseForPath(bool folder, const char* start) {

@@ -81,7 +81,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     CharBuffer browseForPath(bool folder, const char* start) override;
     void networkTick();  // from the application's timer, which also runs before a movie has its own
     void logMessage(MessageKind kind, Message message, const char* a, const char* b, const char* c) override;
-    bool showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) override;
+    void showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) override;
     bool handleFSCommand(const char* command, const char* arguments) override;
     void openUrlInBrowser(const UrlRequest& request) override;
     std::unique_ptr<PrintSession> choosePrinter(PageRange* pages) override;

@@ -262,9 +262,8 @@ class Player : public GCRootRegion, public RasterClient {
     virtual std::string askDebuggerHost() { return {}; }   // where a debugger waits; empty: nowhere
     virtual void showDebuggerMissing() {}                  // none answers there
     virtual void showScriptError(const char* /*text*/) {}  // one that no script has caught
-    // The local movie at `path` was kept from `other`, a path or a host. True: the user wants the settings.
-    virtual bool showLocalSecurityDialog(const char* /*path*/, const char* /*other*/, bool /*otherIsLocal*/) {
-        return false;
+    // The local movie at `path` was kept from `other`, a path or a host.
+    virtual void showLocalSecurityDialog(const char* /*path*/, const char* /*other*/, bool /*otherIsLocal*/) {
     }
     virtual CharBuffer browseForPath(bool /*folder*/, const char* /*start*/) { return {}; }  // empty: none
     virtual void pausePlatformTask(bool pause);

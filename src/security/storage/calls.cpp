@@ -1,11 +1,9 @@
 #include <utility>
 
-#include "foundation/clock.h"
 #include "player/calls/storage.h"
 #include "player/core/lifetime.h"
 #include "security/settings.h"
 #include "security/storage/storage_state.h"
-#include "vm1/ork1_machine.h"
 
 StorageState& StorageState::of(Player& player) {
     if (!player.storage) player.storage = new StorageState(player);
@@ -63,13 +61,6 @@ bool storage_calls::isPanelShown(const Player& player) {
 bool isTrustedPath(Player& player, const char* url) {
     SettingsManager* const settings = settingsOf(player);
     return settings && settings->isTrustedPath(url);
-}
-
-void proposeTrustedPath(Player& player, const char* path) {
-    SettingsManager* const settings = settingsOf(player);
-    if (!settings) return;
-    settings->store.put("localSecPath", path);
-    settings->store.put("localSecPathTime", player.ork1->number(getTimeSince1970Ms()));
 }
 
 void askLegacyDomainMatch(Player& player, SecurityContext& context, const char* source, const char* target) {
