@@ -594,7 +594,7 @@ TEST(Exhaustion, TheReserveIsThereWhenTheSystemRefusesMemory) {
     }
     EXPECT_EQ(stopped.size(), 1u);
     roots.held[0] = nullptr;
-    large.collect();
+    for (int i = 0; i < 2; ++i) large.collect();  // under stress, what is freed rests until the next sweep
     EXPECT_TRUE(small.alloc(1 << 20, 0));
     limitData(0);
 }
