@@ -567,6 +567,8 @@ TEST(Exhaustion, LargeRequestsFailAndSmallOnesLiveOnTheReserve) {
 #if !defined(ZINDO_ADDRESS_SANITIZER) && \
     !defined(ZINDO_THREAD_SANITIZER)  // which take all there is beforehand
 TEST(Exhaustion, TheReserveIsThereWhenTheSystemRefusesMemory) {
+    const char* const modes = getenv("ZINDO_GC");
+    if (modes && std::strstr(modes, "verify")) GTEST_SKIP() << "the checks need memory of their own";
     static std::vector<GC*> stopped;
     GC large, small;
     large.onReserveUsed = [](Player*) { stopped.push_back(nullptr); };
@@ -594,8 +596,12 @@ TEST(Exhaustion, TheReserveIsThereWhenTheSystemRefusesMemory) {
     }
     EXPECT_EQ(stopped.size(), 1u);
     roots.held[0] = nullptr;
-    for (int i = 0; i < 2; ++i) large.collect();  // under stress, what is freed rests until the next sweep
-    EXPECT_TRUE(small.alloc(1 << 20, 0));
+    bool hasRoom = false;
+    for (int i = 0; i < 2 && !hasRoom; ++i) {  // under stress, what is freed may rest until the next sweep
+        large.collect();
+        hasRoom = small.alloc(1 << 20, 0);
+    }
+    EXPECT_TRUE(hasRoom);
     limitData(0);
 }
 #endif
