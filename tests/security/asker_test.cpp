@@ -77,9 +77,23 @@ TEST_F(Askers, OnlyTheMovieInTheWindowCommandsTheProgram) {
         EXPECT_EQ(playUrl("$a/page.zmv"), machine == 3 ? "2149\n2149\n" : "");
         EXPECT_EQ(obeyed(), "allowscale ");
     }
-    serve("a/page.zmv", movieOf(3, quits + "trace('end');"));
-    playUrl("$a/page.zmv");
-    EXPECT_EQ(obeyed(), "allowscale quit ");
+}
+
+TEST_F(Askers, AMovieFromTheNetworkClosesItsOwnWindowOnly) {
+    const std::string quits = "fscommand('quit', '');";
+    ASSERT_TRUE(application.open(writeFile("other.zmv", movieOf(2, "")).c_str()));
+    for (const int machine : {2, 3}) {
+        SCOPED_TRACE(machine);
+        serve("a/page.zmv", movieOf(machine, quits));
+        ASSERT_TRUE(application.open(withSites("$a/page.zmv").c_str()));
+        ASSERT_TRUE(host::window(1));
+        EXPECT_TRUE(host::stepUntil([](void*) { return !host::window(1); }, nullptr, 20000));
+        EXPECT_TRUE(host::window(0));
+        EXPECT_FALSE(application.isQuitting());
+    }
+    ASSERT_TRUE(application.open(writeFile("own.zmv", movieOf(3, quits)).c_str()));
+    const auto isQuitting = [](void* program) { return static_cast<Application*>(program)->isQuitting(); };
+    EXPECT_TRUE(host::stepUntil(isQuitting, &application, 20000));
 }
 
 TEST_F(Askers, SitesFillTheScreenOnlyWhenTheUserActs) {

@@ -210,13 +210,16 @@ TEST(MovieStream, DamagedTags) {
 }
 
 TEST(MovieStream, ImagesBecomeMovies) {
-    // Its frame header says 30 rows of 40.
-    const odc::Bytes file = {0xFF, 0xD8, 0xFF, 0xC0, 0, 11, 8, 0, 30, 0,  40, 1,    1,   0x11,
-                             0,    0xFF, 0xDA, 0,    8, 1,  1, 0, 0,  63, 0,  0xFF, 0xD9};
+    // 40 by 30 pixels of one colour.
+    const odc::Bytes file = {
+        'G',  'I',  'F',  '8',  '9',  'a',  40,   0,    30,   0,    0xF0, 0,    0,    0xFF, 0,    0,    0,
+        0,    0,    0x2C, 0,    0,    0,    0,    40,   0,    30,   0,    0,    2,    0x21, 0x84, 0x8F, 0xA9,
+        0xCB, 0xED, 0x0F, 0xA3, 0x9C, 0xB4, 0xDA, 0x8B, 0xB3, 0xDE, 0xBC, 0xFB, 0x0F, 0x86, 0xE2, 0x48, 0x96,
+        0xE6, 0x89, 0xA6, 0xEA, 0xCA, 0xB6, 0xEE, 0x0B, 0xC7, 0xF2, 0x4C, 0x73, 0x05, 0,    0x3B};
     TestMovie t(file, 4);
-    EXPECT_EQ(t.movie().contentKind, MovieThread::kJpeg);
+    EXPECT_EQ(t.movie().contentKind, MovieThread::kGif);
     EXPECT_EQ(t.movie().frameRect, (Rect{0, 800, 0, 600}));
-    EXPECT_EQ(t.children(), "1:1");
+    ASSERT_EQ(t.children(), "1:1");
     const Character* image = t.movie().displayObject->firstChild->character;
     EXPECT_EQ(image->kind, kPlacedBitmapKind);
     EXPECT_EQ(image->shapeBounds, (Rect{0, 800, 0, 600}));
