@@ -216,7 +216,7 @@ Value execute(InterpretedFrame& frame, const Instruction* ip) {
     doGetSlotInt:     GIVE(intValue(slotAt<Slot>(OBJECT_B, ip->x)));
     doGetSlotNumber:  GIVE(late::load(Rep::kNumber, late::placeIn(OBJECT_B, ip->x)));
     doGetSlotPointer: GIVE(Value::plain(Atom::fromWord(slotAt<Slot>(OBJECT_B, ip->x) | ip->y)));
-    doGetSlot:        GIVE(late::fromWord(static_cast<Rep>(ip->y), slotAt<Slot>(OBJECT_B, ip->x)));
+    doGetSlot:        GIVE(late::valueIn(static_cast<Rep>(ip->y), slotAt<Slot>(OBJECT_B, ip->x)));
     doGetSlotByIndex: {
         const ScriptObject* object = OBJECT_B;
         const Traits::SlotInfo& slot = object->traits()->slots()[ip->x];

@@ -397,7 +397,7 @@ uint32_t bindInterfaceMethod(MethodEnv* env, ScriptObject* receiver, const Inter
     if (!method || !haveSameSignature(*method, *site->method)) {
         env->toplevel().throwVerifyError(ErrorId::kIllegalOverride, site->name, type);
     }
-    type->interfaceTable[site->entry] = {::toWord(site->method.get()), id};
+    type->interfaceTable[site->entry] = {toWord(site->method.get()), id};
     return id;
 }
 

@@ -69,7 +69,7 @@ constexpr Atom::Tag tagOf(Rep pointer) {
                                         : Atom::kObject;
 }
 
-[[gnu::always_inline]] inline Value fromWord(Rep rep, uint32_t word) {  // of any Rep but kNumber
+[[gnu::always_inline]] inline Value valueIn(Rep rep, uint32_t word) {  // of any Rep but kNumber
     switch (rep) {
         case Rep::kAtom:
             return Value::of(Atom::fromWord(word));
@@ -85,14 +85,14 @@ constexpr Atom::Tag tagOf(Rep pointer) {
 }
 
 [[gnu::always_inline]] inline Value load(Rep rep, const void* place) {
-    if (rep != Rep::kNumber) return fromWord(rep, *static_cast<const Slot*>(place));
+    if (rep != Rep::kNumber) return valueIn(rep, *static_cast<const Slot*>(place));
     double number;
     std::memcpy(&number, place, sizeof number);
     return Value::loaded(number);
 }
 
 // The value is of the type, and that is not Number.
-[[gnu::always_inline]] inline uint32_t toWord(OrkCore& core, Rep rep, Value value) {
+[[gnu::always_inline]] inline uint32_t slotWord(OrkCore& core, Rep rep, Value value) {
     if (rep == Rep::kAtom) return value.toAtom(core).word();
     if (rep == Rep::kBoolean) return value.atom().boolValue();
     return isPointerRep(rep) ? value.word() & ~Atom::kTagMask : value.word();
@@ -107,14 +107,14 @@ using PointerField = AtomMember<Atom, 1, 1>;
     } else if (rep == Rep::kAtom) {
         *static_cast<AtomField*>(place) = value.toAtom(core);
     } else if (isPointerRep(rep)) {
-        *static_cast<PointerField*>(place) = Atom::fromWord(toWord(core, rep, value));
+        *static_cast<PointerField*>(place) = Atom::fromWord(slotWord(core, rep, value));
     } else {
-        *static_cast<Slot*>(place) = toWord(core, rep, value);
+        *static_cast<Slot*>(place) = slotWord(core, rep, value);
     }
 }
 
 inline void* placeIn(const ScriptObject* object, uint32_t offset) {
-    return ::fromWord(::toWord(object) + offset);
+    return fromWord(toWord(object) + offset);
 }
 
 // Between a value of the parameter's or result's type and the form that entry.h gives it.
@@ -125,7 +125,7 @@ inline void* placeIn(const ScriptObject* object, uint32_t offset) {
 
 [[gnu::always_inline]] inline Value fromArgument(Rep rep, Value argument) {
     if (rep == Rep::kAtom) return argument;
-    return rep == Rep::kNumber ? Value::loaded(argument.asDouble()) : fromWord(rep, argument.word());
+    return rep == Rep::kNumber ? Value::loaded(argument.asDouble()) : valueIn(rep, argument.word());
 }
 
 // Turns a row of values into a row of atoms, in the same place.

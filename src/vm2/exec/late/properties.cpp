@@ -648,7 +648,7 @@ Value getDescendants(MethodEnv* env, Value* operands, const Value*, Site* site) 
 ScriptObject* findBoundDefinition(MethodEnv* env, DefinitionSite* site) {
     ScriptObject* global = env->finddef(site->name);
     env->toplevel().coerceobj(global, site->global);
-    env->vtable->poolEnv->definitions[site->nameIndex] = ::toWord(global);
+    env->vtable->poolEnv->definitions[site->nameIndex] = toWord(global);
     return global;
 }
 

@@ -54,7 +54,7 @@ Ref CallCode::callLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
     const uint32_t scopeCount = lateOperation(op).usesScopes ? state_->scopeDepth : 0;
     const Inputs inputs = {storeValues(FrameArea::kArguments, first, count),
                            storeValues(FrameArea::kScopes, state_->localCount, scopeCount)};
-    return call(routineOf(op), inputs, ::toWord(site));
+    return call(routineOf(op), inputs, toWord(site));
 }
 
 // --- Bound methods
@@ -92,10 +92,10 @@ Ref CallCode::findCallee(const EarlyCall& early, uint32_t receiver) {
     const Ref object = read(receiver), vtable = vtableOf(object),
               type = b_.loadFixed(vtable, Layout::kVTableTraits);
     const int64_t entry = Layout::kTraitsInterfaceTable + early.site->entry * sizeof(Traits::InterfaceEntry);
-    const Inputs inputs = {b_.load(Kind::kWord, type, entry), b_.word(::toWord(early.method)),
+    const Inputs inputs = {b_.load(Kind::kWord, type, entry), b_.word(toWord(early.method)),
                            b_.load(Kind::kWord, type, entry + offsetof(Traits::InterfaceEntry, dispId)),
                            object};
-    const Ref dispId = withRoutine(MirOp::kIfEqual, Routine::kBindInterface, inputs, ::toWord(early.site));
+    const Ref dispId = withRoutine(MirOp::kIfEqual, Routine::kBindInterface, inputs, toWord(early.site));
     const Ref distance = b_.pure(MirOp::kMul, Kind::kWord, dispId, b_.word(kPointerSize));
     return b_.loadFixed(b_.pure(MirOp::kAdd, Kind::kWord, vtable, distance), Layout::kVTableMethods);
 }
@@ -191,8 +191,8 @@ bool CallCode::callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uin
         const Ref object = objectIn(box(operand(first)));
         b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
         const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
-        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(way->type.get()))),
-                  false, next);
+        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(toWord(way->type.get()))), false,
+                  next);
         MethodInfo& method = *way->type->methods()[way->dispatchId()];
         std::vector<Ref> arguments = {isPointerRep(method.paramRep(0)) ? object : box(operand(first))};
         for (int32_t i = 1; i < static_cast<int32_t>(count); ++i) {
@@ -206,7 +206,7 @@ bool CallCode::callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uin
     }
     startBlock(other, kept, true);
     b_.def(variableOf(first), op == LateOp::kGetProperty
-                                  ? call(Routine::kGetProperty, {box(operand(first))}, ::toWord(site))
+                                  ? call(Routine::kGetProperty, {box(operand(first))}, toWord(site))
                                   : callLate(op, site, first, count));
     finishCall(done, kept, first, start);
     return true;
@@ -285,7 +285,7 @@ std::optional<CallCode::Called> CallCode::functionCalledBy(LateOp op, CallSite* 
         const Inputs inputs = {box(operand(first))};
         const Ref found = wayOf(site) == NamedWay::kPlaces
                               ? named(MirOp::kGetNamed, Routine::kFindFunction, inputs, site)
-                              : call(Routine::kFindFunction, inputs, ::toWord(site));
+                              : call(Routine::kFindFunction, inputs, toWord(site));
         return with({found, Rep::kAtom}, first, first + 1);
     }
     const Binding binding = repOf(owner) == Rep::kObject ? owner->findBinding(site->name) : Binding();
@@ -400,10 +400,10 @@ Ref CallCode::functionObject(const Called& called, LabelId other) {
 Ref CallCode::environmentIfMet(const MethodInfo& function, Ref object, Ref vtable, LabelId other) {
     const bool isBound = function.is(MethodInfo::kBound);
     const Traits* expected = isBound ? core_.traits.methodClosure : function.declaringTraits.get();
-    jumpUnlessEqual(b_.loadFixed(vtable, Layout::kVTableTraits), b_.word(::toWord(expected)), other);
+    jumpUnlessEqual(b_.loadFixed(vtable, Layout::kVTableTraits), b_.word(toWord(expected)), other);
     if (!isBound) return b_.pure(MirOp::kAdd, Kind::kWord, object, b_.word(Layout::kFunctionEnv));
     const Ref callee = b_.loadFixed(object, Layout::kClosureEnv);
-    jumpUnlessEqual(b_.loadFixed(callee, Layout::kEnvMethod), b_.word(::toWord(&function)), other);
+    jumpUnlessEqual(b_.loadFixed(callee, Layout::kEnvMethod), b_.word(toWord(&function)), other);
     return callee;
 }
 

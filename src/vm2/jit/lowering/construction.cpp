@@ -28,7 +28,7 @@ void CallCode::makeInstance(uint32_t slot) {
                         .effect = base == core_.traits.object ? Effect::kWrite : Effect::kThrow,
                         .routine = Routine::kNewInstance,
                         .in = {read(slot)},
-                        .number = ::toWord(type)}));
+                        .number = toWord(type)}));
 }
 
 // A function, or the object with the variables that functions use. There is one environment for it, so its
@@ -40,8 +40,8 @@ bool CallCode::makeScoped(LateOp op, Site* site, uint32_t slot) {
     if (scoped && scoped->withBase != LocalScopes::kNoWith) return false;  // such a scope may be a number
     const uint32_t count = isFunction ? state_->scopeDepth : 0;
     const Inputs inputs = {
-        b_.word(isFunction ? ::toWord(scoped->method.get()) : ::toWord(method_.activationTraits.get())),
-        env(), isFunction ? storeValues(FrameArea::kScopes, state_->localCount, count) : 0};
+        b_.word(isFunction ? toWord(scoped->method.get()) : toWord(method_.activationTraits.get())), env(),
+        isFunction ? storeValues(FrameArea::kScopes, state_->localCount, count) : 0};
     const Ref made = withRoutine(isFunction ? MirOp::kNewFunction : MirOp::kNewActivation,
                                  isFunction ? Routine::kNewFunction : Routine::kNewActivation, inputs, count);
     if (isFunction) here_.madeFunctions[made] = scoped->method;
@@ -66,7 +66,7 @@ uint32_t CallCode::makeReceiver(const MethodInfo& function, Ref object, Ref vtab
                              .effect = Effect::kWrite,
                              .routine = Routine::kNewByFunction,
                              .in = {b_.loadFixed(vtable, Layout::kVTableToplevel), object},
-                             .number = ::toWord(shape)});
+                             .number = toWord(shape)});
     const uint32_t variable = b_.mir().variableCount++;
     const Ref value = box({made, Rep::kObject});
     b_.def(variable, value);

@@ -17,7 +17,7 @@ Ref ValueCode::constantOf(Value value, Rep rep) {
         case Rep::kUint:
             return b_.word(static_cast<uint32_t>(doubleToInt32(value.asNumber())));
         default:
-            return b_.word(late::toWord(core_, rep, value));
+            return b_.word(late::slotWord(core_, rep, value));
     }
 }
 
@@ -57,7 +57,7 @@ bool ValueCode::isLetter(Typed value) const {
     const MirInstruction& record = b_[value.ref];
     if (record.op != MirOp::kImm || (value.rep != Rep::kString && value.rep != Rep::kAtom)) return false;
     const Value text =
-        value.rep == Rep::kString ? Value::of(::fromWord<String>(record.word())) : record.value();
+        value.rep == Rep::kString ? Value::of(fromWord<String>(record.word())) : record.value();
     return text.isString() && text.string()->length() == 1;
 }
 
@@ -110,7 +110,7 @@ Ref ValueCode::box(Typed value) {
         const Kind kind = b_[value.ref].kind;
         return constantOf(kind == Kind::kDouble ? Value::loaded(std::bit_cast<double>(*bits))
                           : kind == Kind::kLong ? Value::integer(*bits)
-                                                : late::fromWord(value.rep, static_cast<uint32_t>(*bits)),
+                                                : late::valueIn(value.rep, static_cast<uint32_t>(*bits)),
                           Rep::kAtom);
     }
     return b_.append({.op = MirOp::kBox,
@@ -135,7 +135,7 @@ Ref ValueCode::toAtom(Typed value) {
 }
 
 // Between a frame and a slot.
-Ref ValueCode::fromWord(Ref word, Rep rep) {
+Ref ValueCode::valueIn(Ref word, Rep rep) {
     if (rep != Rep::kAtom) return word;
     const MirInstruction& record = b_[word];
     return record.op == MirOp::kValueToAtom ? record.in[0] : b_.pure(MirOp::kAtomToValue, Kind::kValue, word);
@@ -209,7 +209,7 @@ Ref ValueCode::objectOf(Ref value, const Traits* type) {
                       .kind = Kind::kWord,
                       .variant = isAtom,
                       .in = {isAtom ? record.in[0] : value},
-                      .number = ::toWord(type)});
+                      .number = toWord(type)});
 }
 
 Ref ValueCode::vtableOf(Ref object) {
@@ -217,7 +217,7 @@ Ref ValueCode::vtableOf(Ref object) {
 }
 
 Ref ValueCode::coerce(Typed value, Traits* type) {
-    const auto slowly = [&] { return call(Routine::kCoerce, {box(value)}, ::toWord(type)); };
+    const auto slowly = [&] { return call(Routine::kCoerce, {box(value)}, toWord(type)); };
     switch (repOf(type)) {
         case Rep::kInt:
         case Rep::kUint:
@@ -233,8 +233,8 @@ Ref ValueCode::coerce(Typed value, Traits* type) {
                 return array;
             }
             if (b_[value.ref].op == MirOp::kAtomToValue && !b_[value.ref].isOfSlot())
-                return withRoutine(MirOp::kCast, Routine::kCastAtom, {b_[value.ref].in[0]}, ::toWord(type));
-            return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
+                return withRoutine(MirOp::kCast, Routine::kCastAtom, {b_[value.ref].in[0]}, toWord(type));
+            return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, toWord(type));
         case Rep::kString:
             if (value.rep == Rep::kString) return value.ref;
             return withRoutine(MirOp::kTextIn, Routine::kCoerceToText, {box(value)});

@@ -75,7 +75,7 @@ Ref ObjectCode::fromElement(Ref atom, const Traits* vector, bool isByNumber) {
         here_.types[pointer] = type;
         return box({pointer, Rep::kObject});
     }
-    const Ref value = fromWord(atom, Rep::kAtom);
+    const Ref value = valueIn(atom, Rep::kAtom);
     if (type) here_.types[value] = type;
     return value;
 }
@@ -94,7 +94,7 @@ Ref ObjectCode::element(MirOp op, Storage storage, Routine routine, Inputs input
     if (storage == Storage::kUnknown) inputs[3] = objectOf(inputs[0], core_.traits.array);
     if (storage == Storage::kTable || storage == Storage::kNamed)
         inputs[3] = objectOf(inputs[0], core_.traits.object);
-    if (storage == Storage::kArray && stores) inputs[3] = b_.word(::toWord(core_.traits.array));
+    if (storage == Storage::kArray && stores) inputs[3] = b_.word(toWord(core_.traits.array));
     if (takesAtomToo(routine) && takeAtom(inputs[0])) routine = routine + kRowsForKeys;
     const RoutineInfo& info = routineInfo(routine);
     const bool holdsNumbers = site && site->rep == Rep::kNumber;
@@ -106,7 +106,7 @@ Ref ObjectCode::element(MirOp op, Storage storage, Routine routine, Inputs input
          .routine = routine,
          .likelyDouble = storage == Storage::kDoubles || (stores ? b_[inputs[2]].likelyDouble : holdsNumbers),
          .in = inputs,
-         .number = ::toWord(site)});
+         .number = toWord(site)});
 }
 
 void ObjectCode::emitGetTypedElement(uint32_t vector, Rep type) {
@@ -134,7 +134,7 @@ void ObjectCode::emitGetElement(PropertySite* site, uint32_t object) {
         }
         if (!storage)
             return write(object,
-                         call(Routine::kGetElement, {target, box(operand(object + 1))}, ::toWord(site)));
+                         call(Routine::kGetElement, {target, box(operand(object + 1))}, toWord(site)));
         const Ref key = keyOf(operand(object + 1));
         const Routine routine = Routine::kGetAnyByLong + rowForKey(b_[key].kind);
         Inputs inputs = {target, key};
@@ -183,7 +183,7 @@ void ObjectCode::emitSetElement(PropertySite* site, uint32_t object) {
         const Ref target = box(operand(object));
         if (!inPlace)
             return void(
-                call(Routine::kSetElement, {target, box(operand(object + 1)), box(value)}, ::toWord(site)));
+                call(Routine::kSetElement, {target, box(operand(object + 1)), box(value)}, toWord(site)));
         const Ref key = keyOf(operand(object + 1));
         const Routine routine = Routine::kPutAnyByLong + rowForKey(b_[key].kind);
         Inputs inputs = {target, key, box(value)};

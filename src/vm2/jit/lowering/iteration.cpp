@@ -73,7 +73,7 @@ void ObjectCode::endUnlessPrototypesShow(const Iteration& loop, Ref arrays, Labe
         jumpUnlessEqual(isQuiet, b_.word(Layout::kTableShowsNothing), other);
     }
     const Ref last = prototypeOf(Layout::kToplevelObjectClass);
-    jumpUnlessEqual(b_.load(Kind::kWord, last, Layout::kObjectShape), b_.word(::toWord(quiet)), other);
+    jumpUnlessEqual(b_.load(Kind::kWord, last, Layout::kObjectShape), b_.word(toWord(quiet)), other);
     write(loop.object, constantOf(Value::null(), Rep::kAtom));
     write(loop.index, b_.word(0));
     b_.def(variableOf(loop.result), b_.word(false));

@@ -15,10 +15,10 @@ bool CallCode::callLibrary(LateOp op, CallSite* site, uint32_t first) {
     const Typed receiver = {box(isLetter ? peekOperand(first) : operand(first)), Rep::kAtom};
     if (site->access == Shortcut::Access::kArrayPop || site->access == Shortcut::Access::kArrayShift) {
         const MirOp how = site->access == Shortcut::Access::kArrayPop ? MirOp::kArrayPop : MirOp::kArrayShift;
-        write(first, inPlace(how, Routine::kCallWithNone, receiver, 0, ::toWord(site)));
+        write(first, inPlace(how, Routine::kCallWithNone, receiver, 0, toWord(site)));
     } else if (site->access == Shortcut::Access::kArrayPush || isLetter) {
         const MirOp how = isLetter ? MirOp::kTextUnit : MirOp::kArrayPush;
-        write(first, inPlace(how, Routine::kCallWithOne, receiver, box(operand(first + 1)), ::toWord(site)));
+        write(first, inPlace(how, Routine::kCallWithOne, receiver, box(operand(first + 1)), toWord(site)));
     } else {
         return false;
     }
@@ -28,7 +28,7 @@ bool CallCode::callLibrary(LateOp op, CallSite* site, uint32_t first) {
 Ref CallCode::inPlace(MirOp op, Routine routine, Typed receiver, Ref argument, int64_t number) {
     const Ref object = receiver.rep == Rep::kAtom ? box(receiver) : receiver.ref;
     const Ref array = op == MirOp::kTextUnit ? 0 : objectOf(object, core_.traits.array);
-    return withRoutine(op, routine, {object, argument, b_.word(::toWord(&core_.hooks)), array}, number);
+    return withRoutine(op, routine, {object, argument, b_.word(toWord(&core_.hooks)), array}, number);
 }
 
 // --- Arrays
@@ -39,7 +39,7 @@ bool CallCode::readArrayLength(const EarlyCall& early, uint32_t receiver) {
         return false;
     const Ref object = read(receiver);
     const Inputs inputs = {b_.loadFixed(vtableOf(object), Layout::kVTableTraits),
-                           b_.word(::toWord(core_.traits.array)),
+                           b_.word(toWord(core_.traits.array)),
                            b_.load(Kind::kWord, object, Layout::kArrayLength), object};
     write(receiver, withRoutine(MirOp::kIfEqual, Routine::kUintGetter, inputs, early.index));
     return true;

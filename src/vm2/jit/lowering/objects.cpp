@@ -56,7 +56,7 @@ void ObjectCode::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) {
     if (!only && !takenIn_ && isPointerRep(rep)) return write(slot, keptScope(index));
     const Ref atom = only ? b_.word(only->word()) : outerScope(env(), method_, index);
     if (isPointerRep(rep)) return write(slot, toPointer(atom));
-    const Typed value{fromWord(atom, Rep::kAtom), Rep::kAtom};
+    const Typed value{valueIn(atom, Rep::kAtom), Rep::kAtom};
     write(slot, rep == Rep::kAtom ? value.ref : rep == Rep::kNumber ? toNumber(value) : toInt(value));
 }
 
@@ -70,8 +70,8 @@ void ObjectCode::emitFindDef(DefinitionSite* site, uint32_t slot) {
         leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, known, b_.word(0)));
         return write(slot, known);
     }
-    write(slot, withRoutine(MirOp::kIfUnequal, Routine::kFindDefinition, {known, b_.word(0), known},
-                            ::toWord(site)));
+    write(slot,
+          withRoutine(MirOp::kIfUnequal, Routine::kFindDefinition, {known, b_.word(0), known}, toWord(site)));
 }
 
 // --- Slots
@@ -103,13 +103,13 @@ void ObjectCode::emitGetSlot(uint32_t object, const Traits* owner, uint32_t inde
     const std::optional<int64_t> address = b_.constantOf(holder);
     const std::optional<Value> constant =
         address && *address
-            ? known_.constantIn(*::fromWord<ScriptObject>(static_cast<uint32_t>(*address)), *owner, index)
+            ? known_.constantIn(*fromWord<ScriptObject>(static_cast<uint32_t>(*address)), *owner, index)
             : std::nullopt;
     write(object,
           constant ? constantOf(*constant, owner->slots()[index].rep) : loadSlot(holder, owner, index));
 }
 
-Ref ObjectCode::toWord(uint32_t slot) {
+Ref ObjectCode::slotWord(uint32_t slot) {
     return (*state_)[slot].rep() == Rep::kAtom ? toAtom(operand(slot)) : read(slot);
 }
 
@@ -118,7 +118,7 @@ void ObjectCode::emitSetSlot(uint32_t object, uint32_t value, const Traits* owne
     const Traits::SlotInfo& slot = owner->slots()[index];
     const Typed given = operand(value);
     const bool storesAny = slot.rep == Rep::kAtom && !isPointerRep(given.rep);
-    const Ref stored = storesAny ? box(given) : toWord(value), base = slotBase(read(object), owner);
+    const Ref stored = storesAny ? box(given) : slotWord(value), base = slotBase(read(object), owner);
     if (slot.rep != Rep::kAtom && !isPointerRep(slot.rep)) return b_.store(base, slot.offset, stored);
     const Ref place = b_.pure(MirOp::kAdd, Kind::kWord, base, b_.word(slot.offset));
     if (storesAny) return void(withRoutine(MirOp::kSetAtom, Routine::kStoreValue, {place, stored}));
@@ -131,7 +131,7 @@ void ObjectCode::emitSetSlot(uint32_t object, uint32_t value, const Traits* owne
 // Where an object keeps its Shape, a Shape has a small number: so it can stand for what is no object.
 Ref ObjectCode::shapedObjectIn(Ref value) {
     static_assert(Layout::kObjectShape == Layout::kShapeInside);
-    return objectIn(value, ::toWord(core_.traits.object->shapes.get()));
+    return objectIn(value, toWord(core_.traits.object->shapes.get()));
 }
 
 // Where code has the object itself, mostly nobody needs the Value then.
@@ -171,7 +171,7 @@ Ref ObjectCode::named(MirOp op, Routine routine, Inputs inputs, const PropertySi
         way = NamedWay::kSlot;  // of the type that came last
         const bool takesNumbers =
             site->rep == Rep::kAtom || site->rep == Rep::kInt || site->rep == Rep::kNumber;
-        if (!takesNumbers) return call(routine, inputs, ::toWord(site));
+        if (!takesNumbers) return call(routine, inputs, toWord(site));
     }
     if (way >= NamedWay::kSlot) inputs[3] = objectOf(inputs[0], site->type);
     if (way == NamedWay::kPlaces) {
@@ -187,7 +187,7 @@ Ref ObjectCode::named(MirOp op, Routine routine, Inputs inputs, const PropertySi
                    .routine = routine,
                    .likelyDouble = site->rep == Rep::kNumber,
                    .in = inputs,
-                   .number = ::toWord(site)});
+                   .number = toWord(site)});
 }
 
 void ObjectCode::emitSetProperty(PropertySite* site, uint32_t object) {
@@ -213,7 +213,7 @@ bool ObjectCode::makeLiteral(const LiteralSite& site, uint32_t first, uint32_t c
                              .effect = Effect::kWrite,
                              .routine = Routine::kNewPlain,
                              .in = {ownToplevel()},
-                             .number = ::toWord(shape)});
+                             .number = toWord(shape)});
     for (uint32_t i = 0; i < shape->count; ++i) {
         const Inputs inputs = {made, box(operand(first + 2 * i + 1))};
         withRoutine(MirOp::kStartPlace, Routine::kStartPlace, inputs,

@@ -41,7 +41,7 @@ class ObjectCode : public FrameCode {
     // --- Scopes, slots and properties (objects.cpp)
 
     Ref keptScope(uint32_t index);
-    Ref toWord(uint32_t slot);
+    Ref slotWord(uint32_t slot);
     Ref shapedObjectIn(Ref value);
     bool takeAtom(Ref& value) const;
 

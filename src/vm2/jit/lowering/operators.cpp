@@ -141,7 +141,7 @@ void FrameCode::accessMemory(Op op, uint32_t slot) {
                                .effect = Effect::kThrow,
                                .variant = op,
                                .in = {read(loads ? slot : slot + 1), loads ? 0 : read(slot)},
-                               .number = ::toWord(method_.pool->domain.get())});
+                               .number = toWord(method_.pool->domain.get())});
     if (loads) write(slot, result);
 }
 
@@ -230,7 +230,7 @@ bool FrameCode::testType(LateOp op, Site* site, uint32_t first) {
     const Ref object = b_.append({.op = MirOp::kInstanceOf,
                                   .kind = Kind::kWord,
                                   .in = {isPointer ? value.ref : box(value)},
-                                  .number = ::toWord(type)});
+                                  .number = toWord(type)});
     if (!isQuestion) here_.types[object] = type;
     write(first, isQuestion
                      ? box({b_.compare(MirOp::kNe, MirOp::kCompareUint, object, b_.word(0)), Rep::kBoolean})

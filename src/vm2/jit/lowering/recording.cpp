@@ -22,7 +22,7 @@ void RecordCode::record(CallEvent event, MethodInfo& method) {
             .effect = routineInfo(routine).effect,
             .variant = event,
             .routine = routine,
-            .number = ::toWord(&method)});
+            .number = toWord(&method)});
     if (event == CallEvent::kExit && takenIn_) reopenLog();
 }
 
@@ -45,24 +45,24 @@ void RecordCode::announceExit() {
 
 void RecordCode::closeLog() {
     if (const CallRecorder* recorder = b_.mir().recorder)
-        b_.store(0, ::toWord(&recorder->log.left), b_.constant(Kind::kLong, 0));
+        b_.store(0, toWord(&recorder->log.left), b_.constant(Kind::kLong, 0));
 }
 
 // A method has just returned.
 void RecordCode::reopenLog() {
     const CallRecorder* recorder = b_.mir().recorder;
     if (!recorder) return;
-    const Ref left = b_.load(Kind::kWord, 0, ::toWord(&recorder->log.callersLeft));
-    b_.store(0, ::toWord(&recorder->log.left.now), left);
-    b_.store(0, ::toWord(&recorder->log.left.afterTurn), left);
+    const Ref left = b_.load(Kind::kWord, 0, toWord(&recorder->log.callersLeft));
+    b_.store(0, toWord(&recorder->log.left.now), left);
+    b_.store(0, toWord(&recorder->log.left.afterTurn), left);
 }
 
 void RecordCode::noteTurn() {
     const CallRecorder* recorder = b_.mir().recorder;
     if (!recorder) return;
     const CallRecorder::Log::Left& left = recorder->log.left;
-    b_.store(0, ::toWord(&left.now), b_.load(Kind::kWord, 0, ::toWord(&left.afterTurn)));
-    b_.store(0, ::toWord(&left.afterTurn), b_.word(0));
+    b_.store(0, toWord(&left.now), b_.load(Kind::kWord, 0, toWord(&left.afterTurn)));
+    b_.store(0, toWord(&left.afterTurn), b_.word(0));
 }
 
 // The record of a method without a node comes when it is over, so there can be none inside.
@@ -73,7 +73,7 @@ bool RecordCode::canTakeIn(const MethodInfo& callee) const {
 void RecordCode::callIfWatched(LabelId label) {
     const CallObserver* const recorder = b_.mir().recorder;
     const Ref hooks = coreField(Kind::kLong, &core_.hooks),
-              known = b_.constant(Kind::kLong, ::toWord(recorder));
+              known = b_.constant(Kind::kLong, toWord(recorder));
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareInt, hooks, known), false, label);
 }
 

@@ -49,7 +49,7 @@ void RecordCode::callIfSet(Ref flags, Routine routine) {
 }
 
 Ref RecordCode::coreField(Kind kind, const void* field) {
-    return b_.load(kind, 0, ::toWord(field));
+    return b_.load(kind, 0, toWord(field));
 }
 
 void RecordCode::jumpUnlessEqual(Ref word, Ref expected, LabelId other) {
@@ -70,7 +70,7 @@ void RecordCode::notePosition() {
 Ref RecordCode::env() {
     if (here_.env) return here_.env;
     const MethodEnv* only = known_.environmentOf(method_);
-    return here_.env = only ? b_.word(::toWord(only)) : b_.use(envVariable_, Kind::kWord);
+    return here_.env = only ? b_.word(toWord(only)) : b_.use(envVariable_, Kind::kWord);
 }
 
 Ref RecordCode::ownVTable() {
@@ -78,7 +78,7 @@ Ref RecordCode::ownVTable() {
 }
 
 Ref RecordCode::ownToplevel() {
-    return known_.hasOneEnvironment() ? b_.word(::toWord(toplevel_))
+    return known_.hasOneEnvironment() ? b_.word(toWord(toplevel_))
                                       : b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
 }
 
@@ -98,7 +98,7 @@ void RecordCode::pushNode() {
     b_.store(node(), kNodeNext, coreField(Kind::kLong, &core_.callStack));
     b_.store(node(), kNodeFile, b_.constant(Kind::kLong, 0));
     b_.store(node(), kNodeLine, b_.constant(Kind::kLong, 0));
-    b_.store(0, ::toWord(&core_.callStack), b_.pure(MirOp::kUintToLong, Kind::kLong, node()));
+    b_.store(0, toWord(&core_.callStack), b_.pure(MirOp::kUintToLong, Kind::kLong, node()));
     countCall(env());
     if (!method_.is(MethodInfo::kSetDxns)) return;
     b_.remark("    init dxns\n");
@@ -107,7 +107,7 @@ void RecordCode::pushNode() {
 }
 
 void RecordCode::popNode() {
-    b_.store(0, ::toWord(&core_.callStack), b_.load(Kind::kLong, node(), kNodeNext));
+    b_.store(0, toWord(&core_.callStack), b_.load(Kind::kLong, node(), kNodeNext));
 }
 
 void RecordCode::countCall(Ref env) {
@@ -133,7 +133,7 @@ void RecordCode::noteStore() {
 
 void RecordCode::emitDebugFile(String* name) {
     if (isBare()) return;
-    b_.store(node(), kNodeFile, b_.constant(Kind::kLong, ::toWord(name)));
+    b_.store(node(), kNodeFile, b_.constant(Kind::kLong, toWord(name)));
 }
 
 void RecordCode::emitDebugLine(uint32_t line) {

@@ -186,7 +186,7 @@ std::vector<BytecodeMethod*> CallCode::methodsReached(const EarlyCall& early, co
     const auto methodOf = [&](const Traits& type) -> MethodInfo* {
         if (early.kind == EarlyCall::kVirtual) return type.methods()[early.index];
         const Traits::InterfaceEntry& found = type.interfaceTable[early.site->entry];
-        return found.method == ::toWord(early.method) ? type.methods()[found.dispId] : nullptr;
+        return found.method == toWord(early.method) ? type.methods()[found.dispId] : nullptr;
     };
     std::vector<MethodInfo*> all = {early.method};
     for (const MethodInfo* classInit : method_.pool->classInits) {
@@ -214,13 +214,13 @@ std::vector<BytecodeMethod*> CallCode::methodsReached(const EarlyCall& early, co
 bool CallCode::leaveToOthers(TakenIn& taken, const EarlyCall& early, uint32_t receiver, LabelId next) {
     const MethodEnv* const only = known_.environmentOf(*taken.method);
     const std::optional<int64_t> known = b_.constantOf(taken.env);
-    if (only && known) return *known == ::toWord(only);
+    if (only && known) return *known == toWord(only);
     const bool isOnlyOne = !choosesMethod(early) || early.method->is(MethodInfo::kFinal) ||
                            (*state_)[receiver].traits->is(Traits::kFinal);
     if (isOnlyOne) return true;
     if (!taken.canLeave) return false;
     const Ref found = only ? taken.env : b_.loadFixed(taken.env, Layout::kEnvMethod),
-              wanted = b_.word(only ? ::toWord(only) : ::toWord(taken.method));
+              wanted = b_.word(only ? toWord(only) : toWord(taken.method));
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, found, wanted), false, next);
     if (only) taken.env = wanted;
     return true;

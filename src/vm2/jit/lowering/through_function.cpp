@@ -37,7 +37,7 @@ bool CallCode::applyRow(CallSite* site, uint32_t function) {
     if (!count) return false;
     const Inputs inputs = {box(operand(function)), box(operand(function + 1)),
                            b_.area(FrameArea::kArguments, 0), *count};
-    return write(function, call(Routine::kApplyLiteral, inputs, ::toWord(site))), true;
+    return write(function, call(Routine::kApplyLiteral, inputs, toWord(site))), true;
 }
 
 // How many extra arguments there are in the code of a caller; else how many there were last time.
@@ -54,7 +54,7 @@ void CallCode::applyExtra(CallSite* site, uint32_t function) {
     const auto callWithAll = [&] {
         const Inputs inputs = {box(operand(function)), box(operand(function + 1)),
                                read(method_.paramCount + 1), b_.use(*restCount_, Kind::kWord)};
-        return call(Routine::kApplyRest, inputs, ::toWord(site));
+        return call(Routine::kApplyRest, inputs, toWord(site));
     };
     const uint32_t count = likelyExtraCount(*site);
     Called called{.function = operand(function), .receiver = function + 1};
@@ -150,7 +150,7 @@ void CallCode::applyElements(CallSite* site, uint32_t function, const std::vecto
         const Ref callee = box(operand(function)), receiver = box(operand(function + 1));
         const Ref row = b_.area(FrameArea::kArguments, count * sizeof(Value));
         for (uint32_t i = 0; i < count; ++i) b_.store(row, i * sizeof(Value), value(i));
-        return call(Routine::kApplyLiteral, {callee, receiver, row, b_.word(count)}, ::toWord(site));
+        return call(Routine::kApplyLiteral, {callee, receiver, row, b_.word(count)}, toWord(site));
     };
     Called called{.function = operand(function), .receiver = function + 1, .arguments = elements};
     MethodInfo* met = nullptr;

@@ -42,7 +42,7 @@ class ValueCode : public RecordCode {
     Ref box(Typed value);
     Ref boxed(Form form, Ref number);
     Ref toAtom(Typed value);
-    Ref fromWord(Ref word, Rep rep);
+    Ref valueIn(Ref word, Rep rep);
     Ref toNumber(Typed value);
     Ref toInt(Typed value, bool isProduct = false);
     Ref toPointer(Ref value);

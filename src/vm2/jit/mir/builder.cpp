@@ -193,7 +193,7 @@ void MirBuilder::fixAddress(Ref& base, int64_t& displacement) const {
 Ref MirBuilder::loadFixed(Ref base, int64_t displacement, bool leadsToScope) {
     const std::optional<int64_t> known = constantOf(base);
     const uint32_t value =
-        known && *known ? *::fromWord<uint32_t>(static_cast<uint32_t>(*known + displacement)) : 0;
+        known && *known ? *fromWord<uint32_t>(static_cast<uint32_t>(*known + displacement)) : 0;
     if (value) return word(value);
     if (!leadsToScope) return load(Kind::kWord, base, displacement, Effect::kPure);
     fixAddress(base, displacement);

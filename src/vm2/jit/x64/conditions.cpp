@@ -279,7 +279,7 @@ void Generator::textEqual(const MirInstruction& record) {
     const bool areStrings = mir_[record.in[0]].kind == Kind::kWord;
     const MirInstruction& last = mir_[record.in[1]];
     const Value known = last.op != MirOp::kImm ? Value::null()
-                        : areStrings           ? Value::of(::fromWord<String>(last.word()))
+                        : areStrings           ? Value::of(fromWord<String>(last.word()))
                                                : last.value();
     if (known.isString() && known.string()->isInterned()) return equalsLiteral(record, *known.string());
     const Reg a = general(record.in[0]), b = general(record.in[1]);

@@ -44,7 +44,7 @@ class Generator {
     static constexpr uint32_t kUncountedTagBit = 4;  // undefined, booleans and numbers have it
 
     // Of what lies in low memory and outlives the code.
-    static int32_t addressOf(const void* object) { return static_cast<int32_t>(::toWord(object)); }
+    static int32_t addressOf(const void* object) { return static_cast<int32_t>(toWord(object)); }
     static Operand inMemory(const void* object, int32_t offset = 0) {
         return x64::at(x64::kNoReg, addressOf(object) + offset);
     }

@@ -242,7 +242,7 @@ void Generator::keepLast(const MirInstruction& record, Reg object, const SlowPat
 }
 
 void Generator::newActivation(const MirInstruction& record) {
-    const auto& type = *::fromWord<Traits>(mir_[record.in[0]].word());
+    const auto& type = *fromWord<Traits>(mir_[record.in[0]].word());
     const auto isPointer = [](const auto& slot) {
         return slot.value.get().isPointer() && slot.rep != Rep::kNumber;
     };
@@ -287,7 +287,7 @@ void Generator::startActivation(Reg env, Reg object, const Traits& type, Label o
 
 // In the same scopes it is the same as the last one.
 void Generator::newFunction(const MirInstruction& record) {
-    const auto& method = *::fromWord<MethodInfo>(mir_[record.in[0]].word());
+    const auto& method = *fromWord<MethodInfo>(mir_[record.in[0]].word());
     const Traits& type = *method.declaringTraits;
     const auto count = record.count();
     if (ScopeChain::ownSize(*type.scope) != count) return call(record);
@@ -351,7 +351,7 @@ void Generator::copyFunction(const MirInstruction& record, const MethodInfo& met
     takeBlock(function, blockSize, false, slow.start);
     loadModel();
     copyImage(function, static_cast<int32_t>(size), static_cast<int32_t>(blockSize));
-    as_.movImm(kRax, ::toWord(&method));
+    as_.movImm(kRax, toWord(&method));
     as_.mov(Width::k64, kRax, at(kRax, Layout::kMethodEntry));
     as_.store(Width::k64, at(function, Layout::kFunctionEnv + Layout::kEnvEntry), kRax);
     fillScopes(env, function, static_cast<int32_t>(type.totalSize), types.size - outer->size);

@@ -210,7 +210,7 @@ void Generator::jumpUnlessOwn(const MirInstruction& record, Operand object, cons
     object.disp += Layout::kObjectVTable;
     const std::optional<int32_t> known = immediate(record.in[2]);
     if (known && shape.type == core_.traits.object) {
-        const auto& toplevel = *::fromWord<Toplevel>(static_cast<uint32_t>(*known));
+        const auto& toplevel = *fromWord<Toplevel>(static_cast<uint32_t>(*known));
         as_.aluImm(Alu::kCmp, Width::k32, object, addressOf(toplevel.objectTable.get()));
     } else {
         as_.mov(Width::k32, kRax, object);

@@ -11,7 +11,7 @@ Generator::Label Generator::openingLog(Label opened, Label unwanted) {
     const Label start = as_.newLabel();
     as_.bind(start);
     registers_.saveAroundColdCall();
-    as_.movImm(kRdi, ::toWord(mir_.recorder));
+    as_.movImm(kRdi, toWord(mir_.recorder));
     callRoutine(Routine::kOpenLog);
     registers_.restoreAfterColdCall();
     as_.testImm(kRax, true);
