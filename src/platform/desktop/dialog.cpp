@@ -150,7 +150,7 @@ OpenDialog::~OpenDialog() {
 
 Window* ownerOf(Window* window) {
     for (Window* open : openWindows())
-        if (!window && open->active) window = open;
+        if (!window && open->focus.isActive) window = open;
     // The desktop would lay a window that comes after its dialog over it.
     if (window && !gtk_widget_get_visible(window->frame)) showWindow(window);
     return window;

@@ -46,24 +46,26 @@ bool opensAccent(guint symbol) {
 }
 
 std::optional<WritingPlace> placeIn(Window* window) {
-    return window->events && window->active ? window->events->writingPlace() : std::nullopt;
+    return window->events && window->focus.isActive ? window->events->writingPlace() : std::nullopt;
 }
 
 // The method shows what it offers there.
 void tellCaret(void* data) {
     Window* const window = static_cast<Window*>(data);
-    stopTimer(std::exchange(window->caretTimer, nullptr));
+    InputMethod& method = window->inputMethod;
+    stopTimer(std::exchange(method.caretTimer, nullptr));
     const std::optional<WritingPlace> place = placeIn(window);
-    if (!place || std::exchange(window->toldCaret, place->caret) == place->caret) return;
+    if (!place || std::exchange(method.toldCaret, place->caret) == place->caret) return;
     const auto [x, y, w, h] = place->caret;
     const GdkRectangle caret = {x, y, w, h};
-    gtk_im_context_set_cursor_location(window->inputMethod, &caret);
+    gtk_im_context_set_cursor_location(method.context, &caret);
 }
 
 // Not at once: some methods answer that before they hand back the keys that are still on their way, and these
 // then come in another order.
 void tellCaretSoon(Window* window) {
-    if (!window->caretTimer) window->caretTimer = startTimer(0, 1000, tellCaret, window);
+    InputMethod& method = window->inputMethod;
+    if (!method.caretTimer) method.caretTimer = startTimer(0, 1000, tellCaret, window);
 }
 
 // --- The word that is being composed
@@ -86,13 +88,13 @@ void addLook(PangoAttrList* looks, PangoAttribute* look) {
 void showComposed(Window* window, const Box& caret, PangoAttrList* looks) {
     constexpr double kLetterSize = 0.8;  // of the line
     constexpr guint16 kFull = 0xFFFF;
-    if (!window->composedLabel) window->composedLabel = makeLabel(window);
-    GtkWidget* const label = window->composedLabel;
+    if (!window->inputMethod.label) window->inputMethod.label = makeLabel(window);
+    GtkWidget* const label = window->inputMethod.label;
     addLook(looks, pango_attr_foreground_new(0, 0, 0));
     addLook(looks, pango_attr_background_new(kFull, kFull, kFull));
     addLook(looks, pango_attr_size_new_absolute(int(caret.h * kLetterSize * PANGO_SCALE)));
     gtk_label_set_attributes(GTK_LABEL(label), looks);
-    gtk_label_set_text(GTK_LABEL(label), window->composed.c_str());
+    gtk_label_set_text(GTK_LABEL(label), window->inputMethod.word.c_str());
     gtk_widget_show(label);
     GtkRequisition size;
     gtk_widget_get_preferred_size(label, nullptr, &size);
@@ -101,23 +103,24 @@ void showComposed(Window* window, const Box& caret, PangoAttrList* looks) {
     gtk_widget_set_margin_top(label, std::clamp(caret.y, 0, std::max(view.h - size.height, 0)));
 }
 
-void forgetComposed(Window* window) {
-    window->composed.clear();
-    if (window->composedLabel) gtk_widget_hide(window->composedLabel);
+void forgetComposed(InputMethod& method) {
+    method.word.clear();
+    if (method.label) gtk_widget_hide(method.label);
 }
 
-void composedChanged(GtkIMContext* method, gpointer data) {
+void composedChanged(GtkIMContext* context, gpointer data) {
     Window* const window = static_cast<Window*>(data);
-    if (window->isEndingWord) return;
+    InputMethod& method = window->inputMethod;
+    if (method.isEnding) return;
     char* text = nullptr;
     PangoAttrList* looks = nullptr;
-    gtk_im_context_get_preedit_string(method, &text, &looks, nullptr);
-    const bool isNew = window->composed.empty();
-    window->composed = text;
-    if (isNew) window->composesAccent = opensAccent(window->lastSymbol);
+    gtk_im_context_get_preedit_string(context, &text, &looks, nullptr);
+    const bool isNew = method.word.empty();
+    method.word = text;
+    if (isNew) method.isAccent = opensAccent(method.lastSymbol);
     const std::optional<WritingPlace> place = placeIn(window);
-    if (window->composed.empty() || !place) {
-        forgetComposed(window);
+    if (method.word.empty() || !place) {
+        forgetComposed(method);
     } else {
         tellCaretSoon(window);
         showComposed(window, place->caret, looks);
@@ -127,9 +130,9 @@ void composedChanged(GtkIMContext* method, gpointer data) {
 }
 
 // A method may still hand over a word that it was made to end, or that was taken from it then.
-bool isLate(Window* window, const std::string& word) {
-    if (word.empty() || word != window->endedWord) return false;
-    window->endedWord.clear();
+bool isLate(InputMethod& method, const std::string& word) {
+    if (word.empty() || word != method.endedWord) return false;
+    method.endedWord.clear();
     return true;
 }
 
@@ -139,7 +142,7 @@ void textCommitted(GtkIMContext*, const char* text, gpointer data) {
         return;
     }
     Window* const window = static_cast<Window*>(data);
-    if (!*text || isLate(window, text)) return;
+    if (!*text || isLate(window->inputMethod, text)) return;
     Visit visit(window);
     if (visit.events()) visit.events()->key({.text = text});
 }
@@ -147,19 +150,20 @@ void textCommitted(GtkIMContext*, const char* text, gpointer data) {
 // Most methods hand a word over when they lose the keyboard, and the others when they are reset or not at
 // all.
 std::string endWord(Window* window) {
-    if (window->composed.empty()) return {};
-    window->isEndingWord = true;
+    InputMethod& method = window->inputMethod;
+    if (method.word.empty()) return {};
+    method.isEnding = true;
     {
         const Asking asking;
-        gtk_im_context_focus_out(window->inputMethod);
-        if (committed.empty()) gtk_im_context_reset(window->inputMethod);
+        gtk_im_context_focus_out(method.context);
+        if (committed.empty()) gtk_im_context_reset(method.context);
     }
-    window->isEndingWord = false;
-    window->writtenField = nullptr;
+    method.isEnding = false;
+    method.field = nullptr;
     // An accent alone is no text yet.
-    if (committed.empty() && !window->composesAccent) committed = window->composed;
-    forgetComposed(window);
-    return window->endedWord = committed;
+    if (committed.empty() && !method.isAccent) committed = method.word;
+    forgetComposed(method);
+    return method.endedWord = committed;
 }
 
 // --- Keys that are still on their way
@@ -233,21 +237,28 @@ ComposedKey composeAccent(GdkEventKey* event, const std::string& ownText) {
     return {.before = committed.substr(0, committed.size() - ownText.size()), .text = ownText};
 }
 
+void viewRealized(GtkWidget* view, gpointer data) {
+    GtkIMContext* const context = static_cast<Window*>(data)->inputMethod.context;
+    gtk_im_context_set_client_window(context, gtk_widget_get_window(view));
+}
+
 }  // namespace
 
 void connectInputMethod(Window* window) {
-    g_signal_connect(window->inputMethod, "commit", G_CALLBACK(textCommitted), window);
-    g_signal_connect(window->inputMethod, "preedit-changed", G_CALLBACK(composedChanged), window);
+    g_signal_connect(window->view, "realize", G_CALLBACK(viewRealized), window);
+    g_signal_connect(window->inputMethod.context, "commit", G_CALLBACK(textCommitted), window);
+    g_signal_connect(window->inputMethod.context, "preedit-changed", G_CALLBACK(composedChanged), window);
 }
 
 ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText) {
     if (!isWriting(window)) return composeAccent(event, ownText);
+    InputMethod& method = window->inputMethod;
     if (event->type == GDK_KEY_PRESS && event->hardware_keycode) {
-        window->lastSymbol = event->keyval;
-        window->endedWord.clear();
+        method.lastSymbol = event->keyval;
+        method.endedWord.clear();
     }
-    const bool isTaken = hearsKey(window->inputMethod, event);
-    if (isLate(window, committed)) committed.clear();
+    const bool isTaken = hearsKey(method.context, event);
+    if (isLate(method, committed)) committed.clear();
     if (!isTaken) return {.before = committed, .text = ownText};
     // Nothing: it is part of a word, or the method will hand the same event back later.
     return {.text = committed, .isTaken = committed.empty()};
@@ -272,7 +283,7 @@ void finishWord(Window* window, guint32 time) {
 
 std::string takeComposed(const void* field) {
     for (Window* window : openWindows())
-        if (field && window->writtenField == field) return endWord(window);
+        if (field && window->inputMethod.field == field) return endWord(window);
     return {};
 }
 
@@ -294,17 +305,18 @@ bool usesInputMethod() {
 }
 
 bool isWriting(Window* window) {
+    InputMethod& method = window->inputMethod;
     const std::optional<WritingPlace> place = placeIn(window);
-    const bool wanted = methodWanted || !window->composed.empty();
+    const bool wanted = methodWanted || !method.word.empty();
     const void* const field = wanted && place && !place->isSecret ? place->field : nullptr;
-    if (field != window->writtenField) {
-        if (window->writtenField) {
+    if (field != method.field) {
+        if (method.field) {
             const Asking asking;  // whose answer is for a field that has gone
-            gtk_im_context_focus_out(window->inputMethod);
+            gtk_im_context_focus_out(method.context);
         }
-        forgetComposed(window);
-        window->writtenField = field;
-        if (field) gtk_im_context_focus_in(window->inputMethod);
+        forgetComposed(method);
+        method.field = field;
+        if (field) gtk_im_context_focus_in(method.context);
     }
     if (field) tellCaretSoon(window);
     return field;

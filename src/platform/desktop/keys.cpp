@@ -9,7 +9,7 @@
 
 // Three things about a key, each known in one place: whether it is down (`heldKeys`), whether the player has
 // heard that it went down and must hear of the end (Window::heardKeys), and who hears the keyboard now
-// (checkActive, window.cpp).
+// (focus.cpp).
 
 namespace host {
 namespace {
@@ -215,7 +215,7 @@ std::bitset<kKeyCodes> keysDown() {
 }
 
 KeysAhead::KeysAhead(const Window& window)
-    : isWritten_(window.writtenField), controlIsKept_(window.events->keepsControl()), down_(keysDown()) {
+    : isWritten_(window.inputMethod.field), controlIsKept_(window.events->keepsControl()), down_(keysDown()) {
     constexpr uint8_t kFirstModifier = 0x37, kLastModifier = 0x3E;
     for (size_t code = 0; code < down_.size(); ++code)
         if (heldKeys[code].key >= kFirstModifier && heldKeys[code].key <= kLastModifier) down_.reset(code);
