@@ -20,7 +20,6 @@
 #include "security/scoped_context.h"
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
-#include "security/storage/stored_members.h"
 
 // Keeps the script object, which hears the answer.
 class SharedObject::Listener final : public GCRootRegion {
@@ -125,13 +124,6 @@ SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
     return write(*image) ? Flush::kStored : Flush::kFailed;
 }
 
-// What is to be written, and what others have changed that this object's data show from now on.
-struct SharedObject::Merged {
-    Image image;
-    std::vector<uint8_t> changes;
-    std::vector<std::string> removed;
-};
-
 // Nothing: it cannot be read. Only what is at the path can be newer than this object's own.
 std::optional<SharedObject::Saved> SharedObject::readFile() const {
     const std::optional<int64_t> time = storedFileTime(file.path);
@@ -141,54 +133,19 @@ std::optional<SharedObject::Saved> SharedObject::readFile() const {
     return Saved{std::move(*bytes), *time};
 }
 
-// Nothing: the file is as this object has left it, or cannot be taken apart.
-std::optional<SharedObject::Merged> SharedObject::mergedWithFile(const Image& own, const Saved& there) const {
-    static constexpr uint8_t kNoMembers[sizeof(uint32_t)] = {};
+// Nothing: this object's own file is the right one. So it always is for the player's own pages, and when the
+// movie has cleared the object.
+std::optional<MergedObject> SharedObject::mergedWithFile(const Image& own, const Saved& there) const {
+    using Since = ObjectVersions::Since;
     if (!isLocal() || owner->isTrusted() || (mustWrite_ && !file.mustMove)) return std::nullopt;
-    const bool isReplaced = there.time != saved_->time, isRemoved = isReplaced && !there.time;
-    if (there.bytes == saved_->bytes && own.leftOut.empty()) return std::nullopt;
-    const std::optional<ObjectFile> found = parseObjectFile(there.bytes),
-                                    before = parseObjectFile(saved_->bytes), now = parseObjectFile(own.bytes);
-    if ((!found && !isRemoved) || !before || !now) return std::nullopt;
-    const StoredMembers theirs(found ? found->data : kNoMembers), known(before->data), mine(now->data);
-    const bool keepsRest = !isReplaced && !unread.empty();  // of what could not be read
-    if (!(theirs.isWhole || keepsRest) || !known.isWhole || !mine.isWhole) return std::nullopt;
-
-    // Scripts may hold the objects in the data, and go on to change them. So only simple values are replaced.
-    const auto isObject = [](const StoredMember* member) { return member && member->value->isObject(); };
-    Merged merged;
-    std::vector<StoredMember> all, changes;
-    for (const StoredMember& each : theirs.all) {
-        const StoredMember* const ours = mine.find(each.name);
-        if (std::ranges::count(own.leftOut, each.name) || isSameValue(ours, known.find(each.name))) {
-            all.push_back(isSameValue(ours, &each) ? *ours : each);  // ours: for objects that members share
-            if (isReplaced && !isObject(ours) && !isSameValue(ours, &each)) changes.push_back(each);
-        } else if (ours) {
-            all.push_back(*ours);
-        }
-    }
-    for (const StoredMember& each : mine.all) {
-        if (theirs.find(each.name)) continue;
-        if (!isSameValue(&each, known.find(each.name))) {
-            all.push_back(each);
-        } else if (!isObject(&each)) {
-            merged.removed.push_back(each.name);
-        }
-    }
-    const bool isAmf3 = mine.isAmf3() || (theirs.isAmf3() && !known.isAmf3());
-    const bool takesAmf3 = isAmf3 && machine == Machine::kOrk2;
-    const auto data = storedData(all, isAmf3), taken = storedData(changes, takesAmf3);
-    if (!data || !taken) return std::nullopt;
-    AmfDataWriter out;
-    beginObjectFile(out, serverWord, request.name);
-    out.writeBytes(*data);
-    endObjectFile(out, file.shortened, unread);
-    merged.image = {std::move(out.bytes), !all.empty() || !unread.empty()};
-    if (!changes.empty()) merged.changes = *taken;
-    return merged;
+    const Since since = there.time == saved_->time ? Since::kUntouched
+                        : there.time               ? Since::kReplaced
+                                                   : Since::kRemoved;
+    return mergeObjectFiles({saved_->bytes, own.bytes, own.leftOut, there.bytes, since},
+                            machine == Machine::kOrk2);
 }
 
-void SharedObject::takeOver(const Merged& merged) {
+void SharedObject::takeOver(const MergedObject& merged) {
     if (merged.changes.empty() && merged.removed.empty()) return;
     const Use use(*this);
     const SecurityContextScope rights(player, owner);
@@ -206,11 +163,12 @@ bool SharedObject::write(const Image& own) {
     std::optional<StoredFolderLock> lock(file.path);
     const std::optional<Saved> there = readFile();
     if (!there) return false;
-    const std::optional<Merged> merged = mergedWithFile(own, *there);
-    const Image& image = merged ? merged->image : own;
-    if (image.hasData ? !writeStoredFile(file.path, image.bytes) : !removeFiles(file)) return false;
+    const std::optional<MergedObject> merged = mergedWithFile(own, *there);
+    const bool hasData = merged ? merged->hasData : own.hasData;
+    if (hasData ? !writeStoredFile(file.path, merged ? merged->file : own.bytes) : !removeFiles(file))
+        return false;
     if (std::exchange(file.mustMove, false)) removeStoredFile(file.existing);
-    file.existing = image.hasData ? file.path : "";
+    file.existing = hasData ? file.path : "";
     saved_->bytes = own.bytes;
     saved_->time = storedFileTime(file.path).value_or(0);
     mustWrite_ = false;

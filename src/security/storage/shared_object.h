@@ -12,6 +12,7 @@
 #include "net/amf/stream.h"
 #include "security/context.h"
 #include "security/storage/object_file.h"
+#include "security/storage/object_merge.h"
 #include "security/storage/stored_files.h"
 
 class Player;
@@ -150,9 +151,8 @@ class SharedObject : public GCFinalizable {
     std::optional<Saved> readFile() const;
     void load(const Saved& there);
     bool write(const Image& image);
-    struct Merged;
-    std::optional<Merged> mergedWithFile(const Image& own, const Saved& there) const;
-    void takeOver(const Merged& merged);
+    std::optional<MergedObject> mergedWithFile(const Image& own, const Saved& there) const;
+    void takeOver(const MergedObject& merged);
 
     std::unique_ptr<Listener> listener_;  // while the user is asked
     uint32_t uses_ = 0;
