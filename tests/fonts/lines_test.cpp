@@ -117,7 +117,7 @@ TEST(LineFinisher, GraphicsAndGroups) {
     const AtomTable table = finish(run, 0, *LineBreaker::breakLine(run, rules, {}));
     EXPECT_EQ(each(table, &AtomTable::Atom::left), (Numbers{0, kCell, kCell + 300, kCell + 2200}));
     EXPECT_EQ((Numbers{run[1].penY, run[2].penX, run[2].penY}), (Numbers{500, kCell + 1800, -kCell}));
-    EXPECT_EQ(each(*table.atoms[2].nested, &AtomTable::Atom::textEnd), (Numbers{3, 4}));
+    EXPECT_EQ(each(table.groups.at(0), &AtomTable::Atom::textEnd), (Numbers{3, 4}));
     EXPECT_EQ(run.nextBoundary(2, false), 3u);
 }
 

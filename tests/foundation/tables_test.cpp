@@ -9,6 +9,7 @@
 #include "foundation/back_pointer_list.h"
 #include "foundation/hash_table.h"
 #include "foundation/noise.h"
+#include "foundation/packed_table.h"
 #include "foundation/ptr_array.h"
 #include "foundation/strings/byte_text.h"
 
@@ -111,6 +112,26 @@ TEST(BackPointerList, LeavesNoPointerBehind) {
         EXPECT_EQ(order, "ca");
     }
     EXPECT_TRUE(!a.source && !c.source);
+}
+
+TEST(PackedTable, GivesBackItsRowsAndKeepsEvenColumnsShort) {
+    struct Row {
+        uint32_t constant, even, any;
+        auto operator<=>(const Row&) const = default;
+    };
+    std::mt19937 random(5);
+    for (const size_t count : {0, 1, 2, 3, 300}) {
+        std::vector<Row> rows;
+        for (size_t i = 0; i < count; ++i) {
+            // Steps of every length, some of them two or more times
+            const uint32_t step = uint32_t(random()) >> random() % 32;
+            rows.push_back({0xFFFFFFFF, uint32_t(0x80000000 - 7 * i),
+                            i && random() % 2 ? 2 * rows[i - 1].any - rows[i > 1 ? i - 2 : 0].any : step});
+        }
+        EXPECT_EQ(PackedTable(rows).unpack(), rows) << count;
+        for (Row& row : rows) row.any = 0;
+        EXPECT_LT(PackedTable(rows).size(), 32u);
+    }
 }
 
 TEST(Noise, FollowsItsRecurrence) {

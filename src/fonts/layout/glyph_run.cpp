@@ -7,7 +7,7 @@ namespace {
 
 constexpr int kMaxRecordsPerCharacter = 32, kSpareRecords = 256;
 constexpr GlyphBoundary kInsideExpansion = {
-    {}, LigatureLevel::kExotic, BreakOpportunity::kNone, Kerning::kOn};
+    {}, LigatureLevel::kExotic, Kerning::kOn, BreakOpportunity::kNone};
 
 }  // namespace
 
@@ -176,36 +176,41 @@ int GlyphRun::restoreSubRun(int i) {
     return count() - before;
 }
 
-void GlyphRun::listAtoms(std::vector<TextPosition>& list) const {
-    for (int i = 0; i < count(); ++i) {
-        if (const GlyphRun* group = (*this)[i].group()) {
-            group->listAtoms(list);
-        } else if (boundary(i).atom) {
-            list.push_back(boundary(i));
+void GlyphRun::listBoundary(const TextPosition& position) {
+    atomTable_.push_back(position.index);
+    if (position.word) wordTable_.push_back(position.index);
+}
+
+void GlyphRun::listBoundaries(const GlyphRun& run) {
+    for (int i = 0; i < run.count(); ++i) {
+        if (const GlyphRun* group = run[i].group()) {
+            listBoundaries(*group);
+        } else if (run.boundary(i).atom) {
+            listBoundary(run.boundary(i));
         }
     }
 }
 
 void GlyphRun::buildBoundaryTable() {
-    boundaryTable_.clear();
-    listAtoms(boundaryTable_);
-    boundaryTable_.push_back(boundary(count()));
+    atomTable_.clear();
+    wordTable_.clear();
+    atomTable_.reserve(size_t(count()) + 1);
+    listBoundaries(*this);
+    listBoundary(boundary(count()));
 }
 
 std::optional<uint32_t> GlyphRun::nextBoundary(uint32_t textIndex, bool wordsOnly) const {
-    auto entry = std::ranges::upper_bound(boundaryTable_, textIndex, {}, &TextPosition::index);
-    if (entry == boundaryTable_.begin()) return {};
-    for (; entry != boundaryTable_.end(); ++entry)
-        if (entry->word || !wordsOnly) return entry->index;
-    return {};
+    if (atomTable_.empty() || textIndex < atomTable_.front()) return {};
+    const std::vector<uint32_t>& table = wordsOnly ? wordTable_ : atomTable_;
+    const auto next = std::ranges::upper_bound(table, textIndex);
+    return next == table.end() ? std::nullopt : std::optional(*next);
 }
 
 std::optional<uint32_t> GlyphRun::previousBoundary(uint32_t textIndex, bool wordsOnly) const {
-    auto entry = std::ranges::lower_bound(boundaryTable_, textIndex, {}, &TextPosition::index);
-    if (entry == boundaryTable_.end()) return {};
-    while (entry != boundaryTable_.begin())
-        if ((--entry)->word || !wordsOnly) return entry->index;
-    return {};
+    if (atomTable_.empty() || textIndex > atomTable_.back()) return {};
+    const std::vector<uint32_t>& table = wordsOnly ? wordTable_ : atomTable_;
+    const auto next = std::ranges::lower_bound(table, textIndex);
+    return next == table.begin() ? std::nullopt : std::optional(next[-1]);
 }
 
 }  // namespace fonts

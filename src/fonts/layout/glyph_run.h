@@ -49,14 +49,14 @@ constexpr Rotation operator+(Rotation a, Rotation b) {
 
 struct TextPosition {
     uint32_t index = 0;  // in UTF-16 units; means nothing inside an atom
-    bool atom = false, word = false;
+    bool word = false, atom = false;
 };
 
 // The place before a record, or the end of the run.
 struct GlyphBoundary : TextPosition {
     LigatureLevel ligatureLevel = LigatureLevel::kCommon;
-    BreakOpportunity breakOpportunity = BreakOpportunity::kAuto;
     Kerning kerning = Kerning::kAuto;
+    BreakOpportunity breakOpportunity = BreakOpportunity::kAuto;
     bool lineEnd = false;
     bool cursiveLink = false;  // the glyph after it is attached to the one before
     bool joiner = false;       // a zero-width joiner stood here, which ligatures may ask for
@@ -84,7 +84,8 @@ struct RecordExtras {
     int subRunLength = 0;
 };
 
-struct GlyphRecord {
+// Without padding: runs at rest are packed (packed_run.h).
+struct GlyphFields {
     uint32_t code = 0;  // the character, later the glyph
     RecordKind kind = RecordKind::kCharacter;
 
@@ -104,10 +105,11 @@ struct GlyphRecord {
     uint16_t alternateIndex = 1;  // 1 is the font's first
 
     // From analysis and from the justification rules.
-    uint8_t embeddingLevel = 0, lineLevel = 0;
-    Script script = Script::kUnresolved;
+    uint16_t lineLevel = 0;
     uint8_t eastAsianClass = 0;  // rules.h
     PunctuationWidth punctuationWidth = PunctuationWidth::kFull;
+    uint8_t embeddingLevel = 0;
+    Script script = Script::kUnresolved;
     DecimalSide decimalSide = DecimalSide::kAfter;
 
     // From shaping; in design units while it lasts.
@@ -121,7 +123,9 @@ struct GlyphRecord {
 
     // From the line.
     int32_t spaceBefore = 0, spaceAfter = 0, baselineOffset = 0, penX = 0, penY = 0;
+};
 
+struct GlyphRecord : GlyphFields {
     // Copies of a record share them, so they are replaced, never changed.
     std::shared_ptr<const RecordExtras> extras;
     RecordExtras& changeExtras();
@@ -189,6 +193,8 @@ class GlyphRun {
     std::optional<uint32_t> previousBoundary(uint32_t textIndex, bool wordsOnly) const;
 
   private:
+    friend class PackedRun;
+
     struct Slot {
         GlyphBoundary boundary;
         GlyphRecord record;  // unused in the last slot
@@ -200,12 +206,13 @@ class GlyphRun {
     void insertSlots(int at, int number);
     void eraseSlots(int start, int end);
     void splice(int start, int end, GlyphRun& other);
-    void listAtoms(std::vector<TextPosition>& list) const;
+    void listBoundaries(const GlyphRun& run);
+    void listBoundary(const TextPosition& position);
 
     std::vector<Slot> slots_ = std::vector<Slot>(1);
     int gapStart_ = 0, gapSize_ = 0;
     int64_t characters_ = 0;
-    std::vector<TextPosition> boundaryTable_;
+    std::vector<uint32_t> atomTable_, wordTable_;  // text indices
 };
 
 }  // namespace fonts

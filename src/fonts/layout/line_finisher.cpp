@@ -162,13 +162,13 @@ void AtomTable::addAtom(GlyphRun& run, int start, int end) {
     }
     add(leftEdge, rightEdge, run.boundary(start), run.boundary(end), level);
     if (GlyphRun* group = first.group()) {
-        auto nested = std::make_unique<AtomTable>(build(*group, 0, group->count()));
-        nested->top = first.extras->groupBaselines.top;
-        nested->bottom = first.extras->groupBaselines.bottom;
-        nested->penX = first.penX;
-        nested->penY = first.penY;
-        nested->rotation = first.rotation;
-        atoms.back().nested = std::move(nested);
+        AtomTable& own = groups.emplace_back(build(*group, 0, group->count()));
+        own.top = first.extras->groupBaselines.top;
+        own.bottom = first.extras->groupBaselines.bottom;
+        own.penX = first.penX;
+        own.penY = first.penY;
+        own.rotation = first.rotation;
+        atoms.back().isGroup = true;
     }
 }
 
@@ -177,8 +177,8 @@ void AtomTable::add(int32_t leftEdge, int32_t rightEdge, TextPosition begin, Tex
     const bool backward = level & 1;
     // Kerned glyphs overlap, perhaps by more than a narrow atom between them is wide.
     const int32_t left = atoms.empty() ? leftEdge : std::max(mean(right, leftEdge), atoms.back().left);
-    atoms.push_back(
-        {left, mean(leftEdge, rightEdge), begin.index, end.index, level, backward ? end.word : begin.word});
+    atoms.push_back({left, mean(leftEdge, rightEdge), begin.index, end.index,
+                     backward ? end.word : begin.word, false, level});
     right = std::max(rightEdge, left);
 }
 

@@ -20,12 +20,12 @@ void orderLine(GlyphRun& run, int start, int trailingStart, int end, uint8_t par
 
 // The atoms of a finished line from left to right. Each component of a ligature is one.
 struct AtomTable {
-    struct Atom {
+    struct Atom {              // without padding, as tables at rest are packed (packed_run.h)
         int32_t left, center;  // `left` lies midway in the gap to the atom before
         uint32_t textBegin, textEnd;
-        uint8_t level;
         bool wordBoundaryOnLeft;
-        std::unique_ptr<AtomTable> nested = nullptr;  // of a group: its own atoms
+        bool isGroup;  // the next of `groups` has its own atoms
+        uint16_t level;
     };
 
     static AtomTable build(GlyphRun& run, int start, int end);
@@ -33,6 +33,7 @@ struct AtomTable {
     int32_t rightOf(size_t atom) const { return atom + 1 < atoms.size() ? atoms[atom + 1].left : right; }
 
     std::vector<Atom> atoms;
+    std::vector<AtomTable> groups;
     int32_t right = 0;
 
     // Of a group, which is turned and measured from its pen

@@ -22,12 +22,12 @@ class Dump {
         begin("block").open();
         for (const Line& line : lines) addLine(*paragraph, line);
         const int rest = lines.empty() ? 0 : lines.back().end;
-        if (paragraph && paragraph->run.count() > rest) addRun(paragraph->run, rest, paragraph->run.count());
+        if (paragraph && paragraph->count() > rest) addRun(paragraph->run(), rest, paragraph->count());
         close("block");
     }
 
     void addLine(Paragraph& paragraph, const Line& line) {
-        GlyphRun& run = paragraph.run;
+        GlyphRun& run = paragraph.run();
         begin("line").number("s", line.start).number("l", line.trailingStart).open();
         addRun(run, line.start, line.trailingStart);
         begin("carets").open();
@@ -173,17 +173,18 @@ class Dump {
     // --- Carets
 
     void addCarets(const AtomTable& table) {
+        auto group = table.groups.begin();
         for (const AtomTable::Atom& atom : table.atoms) {
             begin("cursor").length("x", atom.left).empty();
             begin("cluster").length("c", atom.center);
-            if (const AtomTable* const nested = atom.nested.get()) {
-                number("bidi", 0).number("r", int(nested->rotation));
-                length("xP", nested->penX)
-                    .length("yP", nested->penY)
-                    .length("a", nested->top)
-                    .length("d", nested->bottom);
+            if (atom.isGroup) {
+                number("bidi", 0).number("r", int(group->rotation));
+                length("xP", group->penX)
+                    .length("yP", group->penY)
+                    .length("a", group->top)
+                    .length("d", group->bottom);
                 open();
-                addCarets(*nested);
+                addCarets(*group++);
                 close("cluster");
                 continue;
             }

@@ -29,7 +29,7 @@ void includeRun(Box& box, const LineRun& run) {
     const auto scaled = [&](int32_t units) {
         return fonts::fix11MulDiv(units, run.fontSize, run.font->unitsPerEm());
     };
-    for (const LineRun::Glyph& glyph : run.glyphs) {
+    for (const LineRun::Glyph& glyph : run.glyphs.unpack()) {
         for (const auto& [x, y] : {std::pair{font.xMin, font.yMin}, std::pair{font.xMax, font.yMax}}) {
             const Offset corner = glyph.at.moved(scaled(x), scaled(y), run.rotation);
             box.include(toPixels(corner.x), toPixels(corner.y));
@@ -85,7 +85,7 @@ void LineDisplay::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
 
 uint64_t LineDisplay::size() const {
     uint64_t bytes = sizeof *this + runs.size() * sizeof(LineRun);
-    for (const LineRun& run : runs) bytes += run.glyphs.size() * sizeof(LineRun::Glyph);
+    for (const LineRun& run : runs) bytes += run.glyphs.size();
     return bytes;
 }
 

@@ -52,7 +52,7 @@ void drawDeviceRuns(LineDisplay& line, const DrawContext& context) {
     for (const LineRun& run : line.runs) {
         if (!isDevice(run)) continue;
         std::vector<host::PlacedGlyph> glyphs;
-        for (const LineRun::Glyph& glyph : run.glyphs) {
+        for (const LineRun::Glyph& glyph : run.glyphs.unpack()) {
             const FloatPoint at = placeInRun(run, glyph.at);
             glyphs.push_back(
                 {run.font->platformFont, glyph.glyph, at.x / kTwipsPerPixel, at.y / kTwipsPerPixel});
@@ -82,7 +82,7 @@ class EmbeddedRun {
 
     void draw(const Rect& area) {
         const auto height = int32_t(toTwips(run_.fontSize));
-        for (const LineRun::Glyph& glyph : run_.glyphs) {
+        for (const LineRun::Glyph& glyph : run_.glyphs.unpack()) {
             const FloatPoint at = placeInRun(run_, glyph.at);
             if (!smooth_ || !smooth_->prepareGlyph({font_, glyph.glyph, 0, height, at.x, at.y, run_.color}))
                 addOutline(glyph.glyph, at);

@@ -29,18 +29,18 @@ static void addRuns(std::vector<LineRun>& runs, const Paragraph& paragraph, cons
             source.endOfSame(i, end, &GlyphRecord::kind, &GlyphRecord::font, &GlyphRecord::fontSize,
                              &GlyphRecord::color, &GlyphRecord::rotation, &GlyphRecord::format);
         const TextStyle& style = paragraph.styleOf(first);
-        LineRun run{first.font,          first.fontSize,   first.color, rotation + first.rotation,
-                    style.renderingMode, style.hintsStems, {}};
-        run.glyphs.reserve(runEnd - i);
+        std::vector<LineRun::Glyph> glyphs;
+        glyphs.reserve(size_t(runEnd - i));
         for (; i < runEnd; ++i)
-            run.glyphs.push_back({origin.moved(source[i].penX, source[i].penY, rotation), source[i].code});
-        runs.push_back(std::move(run));
+            glyphs.push_back({origin.moved(source[i].penX, source[i].penY, rotation), source[i].code});
+        runs.push_back({first.font, first.fontSize, first.color, rotation + first.rotation,
+                        style.renderingMode, style.hintsStems, PackedTable(glyphs)});
     }
 }
 
-std::vector<LineRun> buildLineRuns(const Paragraph& paragraph, const Line& line, Rotation lineRotation) {
+std::vector<LineRun> buildLineRuns(Paragraph& paragraph, const Line& line, Rotation lineRotation) {
     std::vector<LineRun> runs;
-    addRuns(runs, paragraph, paragraph.run, line.start, line.end, {}, lineRotation);
+    addRuns(runs, paragraph, paragraph.run(), line.start, line.end, {}, lineRotation);
     std::ranges::reverse(runs);  // where letters overlap, the first one is on top
     return runs;
 }

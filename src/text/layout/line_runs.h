@@ -25,10 +25,9 @@ struct LineRun {
     fonts::Rotation rotation;
     RenderingMode renderingMode;
     bool hintsStems;
-    std::vector<Glyph> glyphs;
+    PackedTable<Glyph> glyphs;
 };
 
-std::vector<LineRun> buildLineRuns(const Paragraph& paragraph, const Line& line,
-                                   fonts::Rotation lineRotation);
+std::vector<LineRun> buildLineRuns(Paragraph& paragraph, const Line& line, fonts::Rotation lineRotation);
 
 }  // namespace layout

@@ -1,6 +1,7 @@
 #include "text/layout/paragraph.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 
 #include "fonts/layout/line_finisher.h"
@@ -200,10 +201,11 @@ void Paragraph::turn(GlyphRun& built, int start, Rotation rotation) const {
 
 void Paragraph::analyse(const ParagraphSettings& settings, const std::optional<BreakStyle>& around) {
     settings_ = settings;
-    tryInTime(run.error, [this] { run = buildRun(text_, 0); });
-    if (around) around->applyTo(run.boundary(0));
+    GlyphRun& built = run();
+    tryInTime(built.error, [&] { built = buildRun(text_, 0); });
+    if (around) around->applyTo(built.boundary(0));
     if (around || !styles_.empty())
-        (around ? *around : styles_.back().breaks).applyTo(run.boundary(run.count()));
+        (around ? *around : styles_.back().breaks).applyTo(built.boundary(built.count()));
 }
 
 void Paragraph::shape(GlyphRun& built) const {
@@ -215,20 +217,61 @@ void Paragraph::shape(GlyphRun& built) const {
 
 void Paragraph::shape() {
     assert(!isShaped_);
-    tryInTime(run.error, [this] { shape(run); });
+    GlyphRun& analysed = run();
+    tryInTime(analysed.error, [&] { shape(analysed); });
     isShaped_ = true;
 }
 
-int Paragraph::recordAt(uint32_t textIndex) const {
+int Paragraph::recordAt(uint32_t textIndex) {
+    const GlyphRun& records = run();
     int i = 0;
-    while (i < run.count() && (!run.boundary(i).atom || run.boundary(i).index < textIndex)) ++i;
+    while (i < records.count() && (!records.boundary(i).atom || records.boundary(i).index < textIndex)) ++i;
     return i;
 }
 
-bool Paragraph::isHyphenatedBefore(int record) const {
+bool Paragraph::isHyphenatedBefore(int record) {
+    if (record == 0) return false;
     // One that does not show has no record.
-    const uint32_t last = record > 0 ? run.boundary(record - 1).index : 0;
-    return record > 0 && last + 1 == run.boundary(record).index && text_[last] == kSoftHyphen;
+    const uint32_t last = run().boundary(record - 1).index;
+    return last + 1 == run().boundary(record).index && text_[last] == kSoftHyphen;
+}
+
+// --- Rest
+
+// By their last use; the first was used last. The script thread's alone.
+static std::array<Paragraph*, 8> paragraphsAtHand;
+
+GlyphRun& Paragraph::run() {
+    if (paragraphsAtHand.front() == this) return *run_;
+    const auto own = std::ranges::find(paragraphsAtHand, this);
+    if (own == paragraphsAtHand.end()) {
+        if (paragraphsAtHand.back()) paragraphsAtHand.back()->rest();
+        paragraphsAtHand.back() = this;
+        if (packed_) run_ = std::make_unique<GlyphRun>(packed_->unpack());
+        packed_ = nullptr;
+        std::ranges::rotate(paragraphsAtHand, paragraphsAtHand.end() - 1);
+    } else {
+        std::rotate(paragraphsAtHand.begin(), own, own + 1);
+    }
+    return *run_;
+}
+
+bool Paragraph::leaveHand() {
+    const auto own = std::ranges::find(paragraphsAtHand, this);
+    if (own == paragraphsAtHand.end()) return false;
+    std::move(own + 1, paragraphsAtHand.end(), own);
+    paragraphsAtHand.back() = nullptr;
+    return true;
+}
+
+void Paragraph::rest() {
+    if (!leaveHand()) return;
+    packed_ = std::make_unique<PackedRun>(*run_);
+    run_ = nullptr;
+}
+
+Paragraph::~Paragraph() {
+    leaveHand();
 }
 
 // --- Lines
@@ -249,14 +292,15 @@ std::optional<Line> Paragraph::breakLine(LineRequest request) {
     assert(isShaped_);
     request.baseLevel = settings_.level;
     if (hasSoftHyphens_) request.hyphenator = this;
+    GlyphRun& records = run();
     const std::optional<BrokenLine> broken =
-        tryInTime(run.error, [&] { return LineBreaker::breakLine(run, *settings_.rules, request); });
+        tryInTime(records.error, [&] { return LineBreaker::breakLine(records, *settings_.rules, request); });
     if (!broken) return {};
     Line line{request.start, broken->trailingStart, broken->end, broken->naturalWidth, broken->width, {}};
-    line.baselines = baselinesOf(run, line.start, line.end,
+    line.baselines = baselinesOf(records, line.start, line.end,
                                  isVertical(settings_.lineRotation) ? Axis::kVertical : Axis::kHorizontal);
-    LineFinisher::baselineOffsets(run, line.start, line.end, line.baselines);
-    LineFinisher::orderLine(run, line.start, line.trailingStart, line.end, settings_.level);
+    LineFinisher::baselineOffsets(records, line.start, line.end, line.baselines);
+    LineFinisher::orderLine(records, line.start, line.trailingStart, line.end, settings_.level);
     return line;
 }
 

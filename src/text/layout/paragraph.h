@@ -1,9 +1,9 @@
 #pragma once
 
-#include <deque>
 #include <string>
 
 #include "fonts/layout/line_breaker.h"
+#include "fonts/layout/packed_run.h"
 #include "text/layout/formats.h"
 
 // A text block's content on its way to lines. It knows no script: whoever owns the content writes it down
@@ -57,6 +57,7 @@ struct Line {
 class Paragraph final : private fonts::Hyphenator {
   public:
     Paragraph() = default;
+    ~Paragraph();
     Paragraph(const Paragraph&) = delete;
 
     // --- The content. `between` is for the place before the element.
@@ -77,15 +78,23 @@ class Paragraph final : private fonts::Hyphenator {
     // tabs lead. Nothing: not even an atom fits.
     std::optional<Line> breakLine(fonts::LineRequest request);
 
+    // Texts stay for as long as their lines, so only the few paragraphs that were used last have their
+    // records at hand. The reference holds until others are used.
+    fonts::GlyphRun& run();
+    void rest();  // it will hardly be used soon
+    int count() const { return packed_ ? packed_->count() : run_->count(); }
+    fonts::FontError error() const { return packed_ ? packed_->error() : run_->error; }
+
     std::u16string_view text() const { return text_; }
-    int recordAt(uint32_t textIndex) const;     // the first atom that does not stand before it
-    bool isHyphenatedBefore(int record) const;  // at a soft hyphen
+    int recordAt(uint32_t textIndex);     // the first atom that does not stand before it
+    bool isHyphenatedBefore(int record);  // at a soft hyphen
     const TextStyle& styleOf(const fonts::GlyphRecord& text) const { return styles_[text.format]; }
 
-    fonts::GlyphRun run;
     BaselineSettings baselines;  // for the lines that are broken next; turned parts keep those of analyse()
 
   private:
+    bool leaveHand();
+
     struct Element {
         enum Kind : uint8_t { kText, kGraphic, kBeginTurned, kEndTurned } kind;
         uint32_t begin, end;  // in the text
@@ -108,7 +117,9 @@ class Paragraph final : private fonts::Hyphenator {
     ParagraphSettings settings_;
     std::u16string text_;
     std::vector<Element> elements_;
-    std::deque<TextStyle> styles_;
+    std::vector<TextStyle> styles_;
+    std::unique_ptr<fonts::GlyphRun> run_ = std::make_unique<fonts::GlyphRun>();
+    std::unique_ptr<const fonts::PackedRun> packed_;  // one of the two is null
     bool isShaped_ = false, hasSoftHyphens_ = false;
 };
 

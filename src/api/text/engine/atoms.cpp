@@ -27,58 +27,70 @@ bool spans(const LineAtom& atom, layout::Offset place) {
     return at >= atom->left && at < atom.table->rightOf(atom.index);
 }
 
-const fonts::GlyphRecord* findGraphic(const fonts::GlyphRun& run, int start, int end, uint32_t charIndex) {
-    for (int i = start; i < end; ++i) {
-        if (const fonts::GlyphRun* const group = run[i].group()) {
-            if (const auto* const found = findGraphic(*group, 0, group->count(), charIndex)) return found;
-        } else if (run[i].kind == fonts::RecordKind::kGraphic && run.boundary(i).index == charIndex) {
-            return &run[i];
-        }
-    }
-    return nullptr;
-}
-
 }  // namespace
 
-const fonts::GlyphRecord* TextLineObject::graphicRecord(uint32_t charIndex) const {
-    return hasGraphicElement ? findGraphic(graphicRecords_, 0, graphicRecords_.count(), charIndex) : nullptr;
-}
-
-void TextLineObject::addAtoms(const fonts::AtomTable& table, layout::Offset origin, Rotation rotation) {
-    for (size_t i = 0; i < table.atoms.size(); ++i) {
-        const fonts::AtomTable::Atom& atom = table.atoms[i];
-        if (const fonts::AtomTable* const nested = atom.nested.get()) {
-            addAtoms(*nested, origin.moved(nested->penX, nested->penY, rotation),
-                     rotation + nested->rotation);
+void TextLineObject::Atoms::add(const fonts::AtomTable& from, layout::Offset origin, Rotation rotation) {
+    auto group = from.groups.begin();
+    for (size_t i = 0; i < from.atoms.size(); ++i) {
+        if (from.atoms[i].isGroup) {
+            add(*group, origin.moved(group->penX, group->penY, rotation), rotation + group->rotation);
+            ++group;
         } else {
-            atoms_.push_back({&table, i, origin, rotation});
+            list.push_back({&from, i, origin, rotation});
         }
     }
 }
 
 const std::vector<LineAtom>& TextLineObject::atoms() {
     if (!textBlock || !context) PlayerToplevel::of(this).throwIllegalOperationError(ErrorId::kStaticTextLine);
-    if (atoms_.empty()) addAtoms(atomTable_, {}, lineRotation);
-    return atoms_;
+    if (!atoms_) {
+        atoms_ = std::make_unique<Atoms>(packedAtoms_.unpack());
+        atoms_->add(atoms_->table, {}, lineRotation);
+    }
+    return atoms_->list;
 }
 
 void TextLineObject::flushAtoms() {
-    atoms_ = {};
+    atoms_ = nullptr;
 }
 
 void TextLineObject::keepRecords(fonts::GlyphRun& run) {
-    atomTable_ = fonts::AtomTable::build(run, line.start, line.end);
-    atomTable_.top = line.baselines.top;
-    atomTable_.bottom = line.baselines.bottom;
-    if (!context->graphics.empty()) graphicRecords_ = run.copy(line.start, line.end);
+    fonts::AtomTable table = fonts::AtomTable::build(run, line.start, line.end);
+    table.top = line.baselines.top;
+    table.bottom = line.baselines.bottom;
+    packedAtoms_ = fonts::PackedAtoms(std::move(table));
+    if (!context->graphics.empty()) keepGraphics(run, line.start, line.end);
+}
+
+void TextLineObject::dropRecords() {
+    flushAtoms();
+    packedAtoms_ = {};
+    graphics_ = std::vector<Graphic>();
+}
+
+void TextLineObject::keepGraphics(const fonts::GlyphRun& run, int start, int end) {
+    for (int i = start; i < end; ++i) {
+        const fonts::GlyphRecord& record = run[i];
+        if (const fonts::GlyphRun* const group = record.group()) {
+            keepGraphics(*group, 0, group->count());
+        } else if (record.kind == fonts::RecordKind::kGraphic) {
+            const fonts::InlineBox box = record.extras->box.rotated(record.rotation);
+            graphics_.push_back(
+                {run.boundary(i).index, record.format, box.top + record.penY, box.bottom + record.penY});
+        }
+    }
+}
+
+const TextLineObject::Graphic* TextLineObject::findGraphic(uint32_t charIndex) const {
+    const auto found = std::ranges::find(graphics_, charIndex, &Graphic::charIndex);
+    return hasGraphicElement && found != graphics_.end() ? &*found : nullptr;
 }
 
 TextLineObject::Bounds TextLineObject::boundsOf(const LineAtom& atom) const {
     int32_t top = atom.table->top, bottom = atom.table->bottom;
-    if (const fonts::GlyphRecord* const graphic = graphicRecord(atom->textBegin)) {
-        const fonts::InlineBox box = graphic->extras->box.rotated(graphic->rotation);
-        top = std::max(top, box.top + graphic->penY);
-        bottom = std::min(bottom, box.bottom + graphic->penY);
+    if (const Graphic* const graphic = findGraphic(atom->textBegin)) {
+        top = std::max(top, graphic->top);
+        bottom = std::min(bottom, graphic->bottom);
     }
     const layout::Offset from = atom.origin.moved(atom->left, bottom, atom.rotation),
                          to = atom.origin.moved(atom.table->rightOf(atom.index), top, atom.rotation);
@@ -89,8 +101,8 @@ TextLineObject::Bounds TextLineObject::boundsOf(const LineAtom& atom) const {
 }
 
 GraphicElementObject* TextLineObject::graphicAt(uint32_t charIndex) const {
-    const fonts::GlyphRecord* const graphic = graphicRecord(charIndex);
-    return graphic ? context->graphics[graphic->format].get() : nullptr;
+    const Graphic* const graphic = findGraphic(charIndex);
+    return graphic ? context->graphics[graphic->number].get() : nullptr;
 }
 
 int32_t Natives::get_atomCount(NativeCall&, TextLineObject* self) {

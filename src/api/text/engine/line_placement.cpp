@@ -68,7 +68,7 @@ void place(NativeCall& call, TextLineObject& line, SpriteObject* holder, const P
 
 void placeLine(NativeCall& call, TextLineObject& line) {
     LineLayoutContext& context = *line.context;
-    const layout::Paragraph& paragraph = context.paragraph;
+    layout::Paragraph& paragraph = context.paragraph;
     Unwound<std::vector<layout::LineRun>> runs(
         layout::buildLineRuns(paragraph, line.line, line.lineRotation));
     layout::LineDisplay* const display = layout::LineDisplay::create(PlayerToplevel::of(call).currentMovie(),
@@ -79,7 +79,7 @@ void placeLine(NativeCall& call, TextLineObject& line) {
     // Listeners of the graphics may do anything to the line and to its block.
     Unwound<std::vector<Placement>> graphics;
     if (!context.graphics.empty())
-        findGraphics(*graphics, paragraph.run, line.line.start, line.line.trailingStart, {},
+        findGraphics(*graphics, paragraph.run(), line.line.start, line.line.trailingStart, {},
                      line.lineRotation);
     for (const Placement& placement : *graphics)
         place(call, line, context.graphics[placement.graphic]->holder, placement);

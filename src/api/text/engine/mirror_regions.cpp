@@ -24,7 +24,7 @@ class RegionBuilder {
     explicit RegionBuilder(TextLineObject& line)
         : line_(line),
           from_(line.textBlockBeginIndex),
-          to_(int32_t(line.context->paragraph.run.boundary(line.line.trailingStart).index)) {}
+          to_(int32_t(line.context->paragraph.run().boundary(line.line.trailingStart).index)) {}
 
     struct MirroredGroup {
         GroupElementObject* group;

@@ -28,7 +28,7 @@ void TextBlockObject::setBaselines(layout::BaselineSettings& baselines) {
 
 LineLayoutContext& TextBlockObject::builtContext() {
     // What took too long is begun anew.
-    if (context && !fonts::failed(context->paragraph.run.error)) return *context;
+    if (context && !fonts::failed(context->paragraph.error())) return *context;
     PlayerToplevel& top = PlayerToplevel::of(this);
     if (!content) top.throwRangeError(ErrorId::kIndexOutOfBounds);
     constexpr int32_t kMaxLevel = 61;
@@ -41,7 +41,7 @@ LineLayoutContext& TextBlockObject::builtContext() {
         textJustifier ? textJustifier->rules() : std::make_shared<fonts::SpaceRules>(fonts::Locale::root())});
     writeContent(*built, *content, *settings);
     top.vm().checkPatience();
-    throwIfFailed(top, built->paragraph.run.error);
+    throwIfFailed(top, built->paragraph.error());
     hasEventMirrors |= built->hasEventMirrors;
     context = built;
     return *built;
@@ -80,7 +80,7 @@ std::optional<layout::Line> TextBlockObject::breakAgain(const TextLineObject& li
     const std::optional<layout::Line> same =
         breakLine(start, line.specifiedWidth, line.lineOffset, line.forceFit);
     const auto end = uint32_t(line.textBlockBeginIndex + line.rawTextLength);
-    return same && context->paragraph.run.boundary(same->end).index == end ? same : std::nullopt;
+    return same && context->paragraph.run().boundary(same->end).index == end ? same : std::nullopt;
 }
 
 // Lines that stand before a change stay valid, but their places are those of an older context. One that cuts
@@ -187,7 +187,7 @@ void TextBlockObject::replaceLines(TextLineObject& line) {
 // Lines that begin where one ends, at this record, are as they would be made again. The breaker looks beyond
 // a line's end and takes back how the next word was cut, so the lines that hold it are set anew.
 void TextBlockObject::confirmLines(TextLineObject* next, int start, Validity doubtful) {
-    const fonts::GlyphRun& run = context->paragraph.run;
+    const fonts::GlyphRun& run = context->paragraph.run();
     const auto invalidateRest = [&] {  // their records are perhaps no longer as they were made
         for (; next; next = next->nextLine) next->setValidity(Validity::kInvalid);
     };
@@ -220,7 +220,7 @@ void TextBlockObject::confirmLines(TextLineObject* next, int start, Validity dou
 void TextBlockObject::throwIfUseless() {
     PlayerToplevel& top = PlayerToplevel::of(this);
     top.vm().checkPatience();
-    throwIfFailed(top, context->paragraph.run.error);
+    throwIfFailed(top, context->paragraph.error());
 }
 
 TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* previous, double width,
@@ -234,7 +234,8 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
 
     const int start = previous ? positionBehind(previous) : 0;
     throwIfUseless();
-    if (start >= paragraph.run.count()) {
+    if (start >= paragraph.count()) {
+        paragraph.rest();
         creationResult = call.core.internStringUTF8("complete");
         return nullptr;
     }
@@ -250,15 +251,15 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
     line->line = *broken;
     line->textBlock = this;
     line->context = context;
-    line->keepRecords(paragraph.run);
+    line->keepRecords(paragraph.run());
     line->lineRotation = lineRotation;
     line->specifiedWidth = width;
     line->lineOffset = lineOffset;
     line->forceFit = forceFit;
     line->textBlockBeginIndex = previous ? previous->textBlockBeginIndex + previous->rawTextLength : 0;
-    line->rawTextLength = int32_t(paragraph.run.boundary(broken->end).index) - line->textBlockBeginIndex;
+    line->rawTextLength = int32_t(paragraph.run().boundary(broken->end).index) - line->textBlockBeginIndex;
     line->previousLine = previous;
-    const bool cut = paragraph.run.boundary(broken->end).breakOpportunity == fonts::BreakOpportunity::kNone;
+    const bool cut = paragraph.run().boundary(broken->end).breakOpportunity == fonts::BreakOpportunity::kNone;
     line->cutsWord = cut || paragraph.isHyphenatedBefore(broken->end);
     replaceLines(*line);
     const TextLineObject* before = line;
@@ -437,7 +438,7 @@ int32_t findBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex,
     PlayerToplevel& top = PlayerToplevel::of(call);
     const TextLineObject* const line = Natives::getTextLineAtCharIndex(call, self, charIndex);
     if (line && line->validity != Validity::kValid) top.throwIllegalOperationError(ErrorId::kInvalidTextLine);
-    const fonts::GlyphRun& run = self->builtContext().paragraph.run;
+    const fonts::GlyphRun& run = self->builtContext().paragraph.run();
     const auto at = uint32_t(charIndex);
     const std::optional<uint32_t> found = direction == Direction::kForward
                                               ? run.nextBoundary(at, unit == Unit::kWord)

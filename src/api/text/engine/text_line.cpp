@@ -29,8 +29,7 @@ void TextLineObject::setValidity(Validity value) {
     if (value != Validity::kStatic) return;
     textBlock = nullptr;
     context = nullptr;
-    atomTable_ = {};
-    graphicRecords_ = {};
+    dropRecords();
 }
 
 uint64_t TextLineObject::size() const {

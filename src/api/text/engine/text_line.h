@@ -31,6 +31,7 @@ class TextLineObject final : public DisplayObjectContainerObject {
     };
     // What atoms need to know of the line's part of that run, which goes on changing.
     void keepRecords(fonts::GlyphRun& run);
+    void dropRecords();
     const std::vector<LineAtom>& atoms();  // IllegalOperationError 2168 for a static line
     void flushAtoms();
     struct Bounds {
@@ -52,13 +53,23 @@ class TextLineObject final : public DisplayObjectContainerObject {
     Validity validity = Validity::kValid;
 
   private:
-    void addAtoms(const fonts::AtomTable& table, layout::Offset origin, fonts::Rotation rotation);
+    struct Atoms {
+        fonts::AtomTable table;
+        std::vector<LineAtom> list;
 
-    const fonts::GlyphRecord* graphicRecord(uint32_t charIndex) const;
+        void add(const fonts::AtomTable& from, layout::Offset origin, fonts::Rotation rotation);
+    };
+    struct Graphic {
+        uint32_t charIndex, number;  // the second in the context
+        int32_t top, bottom;
+    };
 
-    fonts::AtomTable atomTable_;
-    std::vector<LineAtom> atoms_;     // made of the table when somebody asks
-    fonts::GlyphRun graphicRecords_;  // only of blocks with graphics
+    void keepGraphics(const fonts::GlyphRun& run, int start, int end);
+    const Graphic* findGraphic(uint32_t charIndex) const;
+
+    fonts::PackedAtoms packedAtoms_;
+    std::unique_ptr<Atoms> atoms_;  // null: nobody has asked
+    std::vector<Graphic> graphics_;
 };
 
 }  // namespace ork2
