@@ -83,6 +83,7 @@ void GlyphRun::expandRecord(int i, std::u32string_view codes) {
     insertSlots(i + 1, added);
     for (int k = 1; k <= added; ++k) {
         slot(i + k) = {kInsideExpansion, (*this)[i]};
+        boundary(i + k).index = boundary(i).index;
         (*this)[i + k].code = codes[k];
         (*this)[i + k].extras = nullptr;
     }

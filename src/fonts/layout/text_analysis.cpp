@@ -33,8 +33,10 @@ void markAtoms(GlyphRun& run) {
     AtomFinder atoms;
     for (int i = 0; i < run.count(); ++i) {
         patience::keep();
-        run.boundary(i).atom =
+        const bool begins =
             atoms.beginsWith(run[i].isCharacter() ? std::optional(run[i].code) : std::nullopt);
+        // The letters that one has become in capitals stay together.
+        run.boundary(i).atom = begins && (i == 0 || run.boundary(i).index != run.boundary(i - 1).index);
     }
     run.boundary(run.count()).atom = true;
 }
