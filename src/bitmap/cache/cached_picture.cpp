@@ -20,11 +20,6 @@ bool hasOwnContent(const DisplayObject& object) {
     return !object.isClip() || object.ext->graphics;
 }
 
-bool haveSameFrame(const BitmapCache::State& a, const BitmapCache::State& b) {
-    return !((a.uses ^ b.uses) & BitmapCache::kScrollRect) && a.scrollWidth == b.scrollWidth &&
-           a.scrollHeight == b.scrollHeight;
-}
-
 class PictureSurface final : public SoftwareSurface {
   public:
     static std::unique_ptr<RasterTarget> make(int32_t width, int32_t height, PixelFormat format) {
@@ -159,11 +154,6 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     look_ = look;
     matrix_ = context.matrix;
     colors_ = context.colorTransform;
-    if (!haveSameFrame(state, drawnState)) {
-        // A turned background around the object has been measured with the old rectangle.
-        object.markAncestorsChanged();
-        displayList->treeChanged = true;
-    }
     drawnState = state;
     setScale(look.units.pixel);
     raster.qualityFlags = look.quality;

@@ -218,7 +218,7 @@ PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix m
         layout.frame.normalize();
         matrix.transformRect(layout.frame, &content);
     } else if ((state.uses & BitmapCache::kOpaqueBackground) && matrix.isNotAxisAligned()) {
-        object.computeBounds(Matrix(), &layout.frame, true, false);
+        object.computeBounds(Matrix(), &layout.frame, true, false, ScrollFrames::kNow);
         matrix.transformRect(layout.frame, &content);
     }
     constexpr int32_t kFar = 1 << 26;

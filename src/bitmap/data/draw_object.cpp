@@ -69,8 +69,6 @@ class LentTree {
         object.ext->bitmapCache->setFilters(cache->filters());
         object.ext->bitmapCache->state = cache->state;
         object.ext->bitmapCache->state.setUse(BitmapCache::kInSpace, false);
-        object.ext->bitmapCache->drawnState =
-            object.ext->bitmapCache->state;  // what is around is measured first
     }
 
     static void keepInSpace(const Saved& saved) {
