@@ -23,6 +23,12 @@ bool changesAlphaBelow(const BlendGroup& group) {
     return group.mode == kBlendAlpha || group.mode == kBlendErase;
 }
 
+// All other modes show over nothing what they blend, as it is.
+bool changesOverNothing(const BlendGroup& group) {
+    return changesAlphaBelow(group) || group.mode == kBlendSubtract || group.mode == kBlendInvert ||
+           group.mode == kBlendShader;
+}
+
 // Some colours and what can be done with them; a run of pixels and a single one differ in their arithmetic
 // only.
 struct RunSurface {
@@ -89,14 +95,14 @@ int drawGroup(Surface surface, FillColorRecord* const* layers, int count, int le
         size_t next = level + 1;  // the group to open: normal ones need no surface
         while (next < groups.size() && groups[next].mode == kBlendNormal) ++next;
 
-        // What changes the alpha of the members below it in its group adds nothing where there are none.
-        const bool erasesInside =
-            next < groups.size() && std::any_of(groups.begin() + next + 1, groups.end(), changesAlphaBelow);
+        // Where a member of a group is alone it looks as it does above transparent pixels of others.
+        const bool needsSurface =
+            next < groups.size() && std::any_of(groups.begin() + next + 1, groups.end(), changesOverNothing);
 
         if (level < 0 && !surface.painter.raster.erasesTarget &&
             std::any_of(groups.begin() + next, groups.end(), changesAlphaBelow)) {
             --count;
-        } else if (erasesInside || (count > 1 && shareGroup(*layers[count - 2], fill, next))) {
+        } else if (needsSurface || (count > 1 && shareGroup(*layers[count - 2], fill, next))) {
             surface.blendGroup(groups[next],
                                [&](Surface inner) { count = drawGroup(inner, layers, count, int(next)); });
         } else {  // a single layer is its whole group

@@ -145,10 +145,13 @@ function step3() { a.scrollRect = null; a.opaqueBackground = null; }
 TEST_F(CacheTest, TurnedBackgroundsAndScrollRectanglesKeepTheirShape) {
     for (std::string cached : {"false", "true"}) {
         play(R"(
-a = attachMovie("Red", "a", 1, {_x: 40, _rotation: 45, opaqueBackground: 0, cacheAsBitmap: )" +
-             cached + R"(});
+around = createEmptyMovieClip("around", 1);
+a = around.attachMovie("Red", "a", 1, {_x: 40, _rotation: 45, opaqueBackground: 0});
 a.attachMovie("Blue", "b", 1, {_x: 30, _y: 30});
+around.cacheAsBitmap = a.cacheAsBitmap = )" +
+             cached + R"(;
 function step1() { a.scrollRect = new R(0, 0, 15, 40); }
+function step2() { a.scrollRect = null; }
 )");
         EXPECT_EQ(at(40, 14), 0xFF0000u) << cached;
         EXPECT_EQ(at(20, 28), 0u);
@@ -158,6 +161,8 @@ function step1() { a.scrollRect = new R(0, 0, 15, 40); }
         EXPECT_EQ(at(50, 16), 0xFFFFFFu);
         EXPECT_TRUE(player->displayList.objectUnderPoint({40, 10}));
         EXPECT_FALSE(player->displayList.objectUnderPoint({49, 15}));
+        step();
+        EXPECT_EQ(at(40, 49), 0x0000FFu) << cached;
     }
 }
 
@@ -538,7 +543,7 @@ function group(around, depth) {
     clip.blendMode = "layer";
     clip._alpha = [100, 100, 50][pick(3)];
     for (var n = 2 + pick(3); n > 0; n--) {
-        if (depth && !pick(2)) group(clip, depth - 1); else box(clip, ["normal", "multiply", "alpha", "erase"][pick(4)]);
+        if (depth && !pick(2)) group(clip, depth - 1); else box(clip, modes[pick(modes.length)]);
     }
     clip.cacheAsBitmap = !pick(3);
     if (clip.cacheAsBitmap && depth < 3 && pick(2)) {
@@ -548,6 +553,7 @@ function group(around, depth) {
     }
     return clip;
 }
+modes = ["normal", "normal", "multiply", "subtract", "invert", "alpha", "erase"];
 stage = createEmptyMovieClip("stage", 1);
 box(stage, "normal");
 shown = group(stage, 3);
