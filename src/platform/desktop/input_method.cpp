@@ -160,6 +160,8 @@ std::string endWord(Window* window) {
     }
     method.isEnding = false;
     method.field = nullptr;
+    // Through XIM the answers to both may come together.
+    if (committed == method.word + method.word) committed = method.word;
     // An accent alone is no text yet.
     if (committed.empty() && !method.isAccent) committed = method.word;
     forgetComposed(method);

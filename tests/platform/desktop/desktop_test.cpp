@@ -15,6 +15,7 @@
 #include <functional>
 #include <numeric>
 #include <thread>
+#include <utility>
 
 #include "platform/host/audio.h"
 #include "platform/host/clipboard.h"
@@ -893,6 +894,19 @@ TEST_F(Desktop, WhatAMethodComposesIsHandedOverBeforeAnythingElseHappens) {
     EXPECT_EQ(host::takeComposed(&sketch.typed), "");
     act("xdotool key a asciicircum b");
     EXPECT_TRUE(sketch.hasHeard("down 0B 0000 \u00E2b")) << testing::PrintToString(sketch.heard);
+}
+
+// As through XIM, where a method hands its word over when it loses the keyboard, and once more when it is
+// reset.
+TEST_F(Desktop, AWordThatAMethodHandsOverTwiceIsWrittenOnce) {
+    const Method method;
+    auto* const type = GTK_IM_CONTEXT_CLASS(g_type_class_ref(GTK_TYPE_IM_MULTICONTEXT));
+    const auto reset = std::exchange(
+        type->reset, [](GtkIMContext* context) { g_signal_emit_by_name(context, "commit", "aa"); });
+    act("xdotool key a");
+    EXPECT_EQ(host::takeComposed(&sketch.typed), "a");
+    type->reset = reset;
+    g_type_class_unref(type);
 }
 
 // Games and passwords. Letters that begin something in a method stay what they are.
