@@ -4,7 +4,9 @@
 #include <array>
 #include <span>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include "api/display/default_classes.h"
 #include "api/display/display_object.natives.h"
@@ -211,32 +213,38 @@ std::array<DisplayObject*, 4> hiddenStates(const DisplayObject& object) {
             hidden(button->hitTestState)};
 }
 
-bool playsOn(const DisplayObject& root);
-
-bool hiddenStatePlays(const DisplayObject& object) {
-    return std::ranges::any_of(hiddenStates(object),
-                               [](const DisplayObject* state) { return state && playsOn(*state); });
+// Whether the answer is true for any object of the tree or of the hidden states in it. Each is asked once:
+// scripts may give one state to several buttons, and a button to itself.
+template <class Answer>
+bool anyPart(DisplayObject& root, Answer answer) {
+    std::vector<DisplayObject*> states;
+    std::unordered_set<const DisplayObject*> known;
+    DisplayObject* top = &root;
+    for (size_t next = 0;; top = states[next++]) {
+        for (DisplayObject* o = top; o; o = o->nextInTree(top)) {
+            if (answer(*o)) return true;
+            for (DisplayObject* state : hiddenStates(*o)) {
+                if (state && state != &root && known.insert(state).second) states.push_back(state);
+            }
+        }
+        if (next == states.size()) return false;
+    }
 }
 
-bool playsOn(const DisplayObject& root) {
-    if (root.player().stackExhausted()) return true;
-    for (const DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
-        const bool plays = o->hasOwnTimeline() && o->timeline->frameCount > 1 &&
-                           (o->timeline->state & TimelineThread::kPlaying);
-        if (plays || isGuestRoot(*o) || hearsFrames(*o) || hiddenStatePlays(*o)) return true;
-    }
-    return false;
+bool playsOn(DisplayObject& root) {
+    return anyPart(root, [](const DisplayObject& o) {
+        const bool plays = o.hasOwnTimeline() && o.timeline->frameCount > 1 &&
+                           (o.timeline->state & TimelineThread::kPlaying);
+        return plays || isGuestRoot(o) || hearsFrames(o);
+    });
 }
 
 // Else each round of a sound would keep its clip for another one.
 void releaseStreams(DisplayObject& root) {
-    if (root.player().stackExhausted()) return;
-    for (DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
-        if (o->hasOwnTimeline()) sound_calls::releaseStream(*o->timeline);
-        for (DisplayObject* state : hiddenStates(*o)) {
-            if (state) releaseStreams(*state);
-        }
-    }
+    anyPart(root, [](const DisplayObject& o) {
+        if (o.hasOwnTimeline()) sound_calls::releaseStream(*o.timeline);
+        return false;
+    });
 }
 
 void stopTimelines(DisplayObject& root) {
