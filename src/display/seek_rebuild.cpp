@@ -153,7 +153,8 @@ void DisplayList::finishSeekRebuild() {
             insertBefore = false;
         } else {
             merge.advance();
-            merge.removeOld();
+            const bool isWaiting = o->depth < 0 && isLeaving(*o);  // its handlers still want to see it go
+            isWaiting ? merge.keepOld() : merge.removeOld();
             insertBefore = false;
         }
     }
