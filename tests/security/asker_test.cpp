@@ -66,9 +66,9 @@ TEST_F(Askers, OnlyTheMovieInTheWindowCommandsTheProgram) {
             EXPECT_EQ(playUrl("$a/page.zmv"), machine == 3 ? refused : "");
             EXPECT_EQ(obeyed(), "");
         }
-        const std::string named = writeFile("named.zmv", movieOf(machine, loads));
+        const std::string named = machine == 3 ? od3(loads, "", "attributes=1") : movie(loads);
         application.globals.getOptionFlags().set(1);
-        EXPECT_NE(playUrl(named), "not opened");
+        EXPECT_EQ(playUrl(writeFile("named.zmv", named)), machine == 3 ? refused : "");
         EXPECT_EQ(obeyed(), "");
 
         EXPECT_EQ(playUrl(writeFile("own.zmv", movieOf(machine, kCommands + "trace('end');"))), "");
