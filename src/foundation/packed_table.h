@@ -10,9 +10,9 @@
 // of their room. What comes out is what went in.
 class PackedBytes {
   public:
-    // Both sizes are in bytes; rows are whole 32-bit words.
-    void pack(const void* rows, size_t count, size_t rowSize);
-    void unpack(void* rows, size_t rowSize) const;
+    // Sizes and distances are in bytes; rows are whole 32-bit words.
+    void pack(const void* rows, size_t count, size_t rowSize, size_t distance);
+    void unpack(void* rows, size_t rowSize, size_t distance) const;
 
     size_t count() const { return count_; }
     size_t size() const { return size_; }  // in memory
@@ -29,13 +29,18 @@ class PackedTable {
 
   public:
     PackedTable() = default;
-    explicit PackedTable(const std::vector<Row>& rows) { bytes_.pack(rows.data(), rows.size(), sizeof(Row)); }
+    explicit PackedTable(const std::vector<Row>& rows) : PackedTable(rows.data(), rows.size(), sizeof(Row)) {}
+    // Rows may be parts of larger records: `distance` bytes lie from one to the next.
+    PackedTable(const Row* first, size_t count, size_t distance) {
+        bytes_.pack(first, count, sizeof(Row), distance);
+    }
 
     std::vector<Row> unpack() const {
         std::vector<Row> rows(count());
-        bytes_.unpack(rows.data(), sizeof(Row));
+        unpack(rows.data(), sizeof(Row));
         return rows;
     }
+    void unpack(Row* first, size_t distance) const { bytes_.unpack(first, sizeof(Row), distance); }
 
     size_t count() const { return bytes_.count(); }
     size_t size() const { return bytes_.size(); }

@@ -266,7 +266,10 @@ bool Paragraph::leaveHand() {
 
 void Paragraph::rest() {
     if (!leaveHand()) return;
-    packed_ = std::make_unique<PackedRun>(*run_);
+    text_.shrink_to_fit();
+    elements_.shrink_to_fit();
+    styles_.shrink_to_fit();
+    packed_ = std::make_unique<PackedRun>(std::move(*run_));
     run_ = nullptr;
 }
 

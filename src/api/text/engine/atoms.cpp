@@ -45,6 +45,8 @@ const std::vector<LineAtom>& TextLineObject::atoms() {
     if (!textBlock || !context) PlayerToplevel::of(this).throwIllegalOperationError(ErrorId::kStaticTextLine);
     if (!atoms_) {
         atoms_ = std::make_unique<Atoms>(packedAtoms_.unpack());
+        atoms_->table.top = line.baselines.top;
+        atoms_->table.bottom = line.baselines.bottom;
         atoms_->add(atoms_->table, {}, lineRotation);
     }
     return atoms_->list;
@@ -55,10 +57,7 @@ void TextLineObject::flushAtoms() {
 }
 
 void TextLineObject::keepRecords(fonts::GlyphRun& run) {
-    fonts::AtomTable table = fonts::AtomTable::build(run, line.start, line.end);
-    table.top = line.baselines.top;
-    table.bottom = line.baselines.bottom;
-    packedAtoms_ = fonts::PackedAtoms(std::move(table));
+    packedAtoms_ = fonts::PackedAtoms(fonts::AtomTable::build(run, line.start, line.end));
     if (!context->graphics.empty()) keepGraphics(run, line.start, line.end);
 }
 
