@@ -2,10 +2,12 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "foundation/clock.h"
 #include "memory/plain_account.h"
 #include "platform/host/closing.h"
+#include "platform/host/dialog.h"
 #include "platform/host/loop.h"
 #include "platform/host/system.h"
 #include "platform/host/window.h"
@@ -131,6 +133,9 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool movieHears() const;
     bool isUsersProgram() const;
 
+    // The movie waits for the answer, the number of a button.
+    int ask(std::vector<host::Field>& fields, const std::vector<std::string>& buttons,
+            const char* title = "Zindo Player");
     void reportEnd(const std::string& movie, const std::string& reason);
     std::string whyItEnds() const;  // empty: it does not, or has done so itself
 
@@ -141,24 +146,31 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
 
     Application& application_;
     Presentation presentation_{*this};
-    host::Window* window_ = nullptr;
-    int width_ = 0, height_ = 0;
-    host::Box windowed_;  // the view before full screen
-    host::Timer* frameTimer_ = nullptr;
-    host::Timer* caretTimer_ = nullptr;
-    Moment lastCaretActivity_;
-    std::optional<host::AwakeScreen> awakeScreen_;
-    Cursor cursor_ = kNoChange;
-    uint32_t mouseModifiers_ = 0;  // of the mouse event that is handled
-    int caretPeriod_ = 0;          // milliseconds
-    bool caretBlinks_ = false;
     int handlers_ = 0;
-    bool needsShow_ = false, isSeen_ = true;
+    host::Timer* frameTimer_ = nullptr;
+
+    host::Window* window_ = nullptr;
+    int width_ = 0, height_ = 0;  // of its view
+    bool needsShow_ = false;      // until the first picture is there
+    bool isSeen_ = true;          // not minimised
+
     bool fullScreen_ = false;
+    host::Box windowed_;         // the view before that
     bool windowWanted_ = false;  // by the user, who has left full screen
-    bool mouseHasLeft_ = false;
-    HeldKeys commandKeys_;  // held down since they ran a command; the movie hears nothing of them
-    bool keepsControl_ = false;
-    bool endReported_ = false;
-    std::string loadProblem_;  // of the last load that has failed: the end of a sentence
+    std::optional<host::AwakeScreen> awakeScreen_;
+
+    host::Timer* caretTimer_ = nullptr;
+    int caretPeriod_ = 0;       // milliseconds
+    bool caretBlinks_ = false;  // the timer runs at that pace, as somebody may write
+    Moment lastCaretActivity_;  // it was shown or hidden
+
+    Cursor cursor_ = kNoChange;    // that the window has; kNoChange: nobody knows
+    uint32_t mouseModifiers_ = 0;  // of the mouse event that is handled
+    bool mouseHasLeft_ = false;    // the movie hears it with each tick: during a dialog it was deaf to that
+
+    HeldKeys commandKeys_;       // held down since they ran a command; the movie hears nothing of them
+    bool keepsControl_ = false;  // Ctrl is down and belongs to the game
+
+    bool endReported_ = false;  // the user has heard that the movie could not be loaded
+    std::string loadProblem_;   // of the last load that has failed: the end of a sentence
 };
