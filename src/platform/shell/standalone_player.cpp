@@ -210,14 +210,14 @@ void StandalonePlayer::fillView(uint32_t rgb) {
 
 // --- Timers
 
-void StandalonePlayer::installWindowTimers(int32_t framePeriod, int32_t caretPeriod) {
+void StandalonePlayer::installWindowTimers(int32_t tickMicroseconds, int32_t caretMilliseconds) {
     removeWindowTimers();
     if (!window_) return;
     auto frame = [](void* player) { static_cast<StandalonePlayer*>(player)->frameTick(); };
     auto caret = [](void* player) { static_cast<StandalonePlayer*>(player)->caretTick(); };
-    frameTimer_ = host::startTimer(0, framePeriod / 1000.0, frame, this);
-    caretTimer_ = host::startTimer(0, caretPeriod, caret, this);
-    caretPeriod_ = caretPeriod;
+    frameTimer_ = host::startTimer(0, tickMicroseconds / 1000.0, frame, this);
+    caretTimer_ = host::startTimer(0, caretMilliseconds, caret, this);
+    caretPeriod_ = caretMilliseconds;
     caretBlinks_ = true;
 }
 

@@ -60,7 +60,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool trapsAllKeys = false;  // shortcuts belong to the movie, and of the menus only Quit works
 
     // --- What the core asks of the platform
-    void installWindowTimers(int32_t framePeriod, int32_t caretPeriod) override;
+    void installWindowTimers(int32_t tickMicroseconds, int32_t caretMilliseconds) override;
     void removeWindowTimers() override;
     void setWindowTitleAndSize(int32_t width, int32_t height) override;
     bool isFullScreen() const override { return fullScreen_; }

@@ -243,8 +243,8 @@ class Player : public GCRootRegion, public RasterClient {
     int movieVersion() const override;  // of the movie whose code runs, else of the root movie
 
     // --- Platform operations
-    // Ticks for the play step and for the caret. The periods are in microseconds and milliseconds.
-    virtual void installWindowTimers(int32_t framePeriod, int32_t caretPeriod);
+    // Ticks for the play step, several in each frame, and for the caret.
+    virtual void installWindowTimers(int32_t tickMicroseconds, int32_t caretMilliseconds);
     virtual void removeWindowTimers() {}
     virtual void setWindowTitleAndSize(int32_t width, int32_t height);
     virtual bool isFullScreen() const { return false; }

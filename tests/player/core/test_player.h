@@ -36,7 +36,7 @@ class TestPlayer : public Player {
     }
     std::string taken() { return std::exchange(log, {}); }
 
-    void installWindowTimers(int32_t framePeriod, int32_t) override { tick = framePeriod; }
+    void installWindowTimers(int32_t tickMicroseconds, int32_t) override { tick = tickMicroseconds; }
     void removeWindowTimers() override { tick = 0; }
     bool handleFSCommand(const char* command, const char* arguments) override {
         log += std::string(command) + "(" + arguments + ") ";
