@@ -3,8 +3,33 @@
 // their calls, mir/ finds what is dead and where the loops are, x64/ writes the machine code. Compiled and
 // interpreted code give the same results and call each other freely.
 //
-// ZINDO_JIT=A-B compiles only the methods that come A-th to B-th, which finds the one that a fault hides in;
-// ZINDO_JIT_CODE=1 lists the bytes of each.
+// To see what it makes of a method, mark that in an OD3 text, and call it where it is not taken in:
+//
+//   class Scale {
+//     [VerboseVerify] public static function by(x:int, factor:Number):Number { return x * factor; }
+//   }
+//   for (var i:int = 0; i < 30; i++) Scale.by(i, 0.5);
+//
+// od3_test of tests/vm2/support lists it with `od3_test -p --warming scale.od3`: first each instruction with
+// the records that it adds, then, behind "generate", the records that are left, each with the registers that
+// are taken behind it. mir/mir.def explains them. Those of this method's own two instructions are
+//
+//   @17 ldop  8(@3)         x, in the row @3 of the arguments
+//   @19 fldop 16(@3)        factor
+//   @26 i2d   @17
+//   @27 fmul  @26 @19
+//   @31 ret   @27
+//
+// and the others around them enter the call in the call stack, tell those who hear of calls, and leave again.
+// The setting OD3Verbose lists all methods of a movie.
+//
+// ZINDO_JIT_CODE=1 lists the bytes of each method, which objdump reads:
+//
+//   ZINDO_JIT_CODE=1 od3_test -p --warming scale.od3 |
+//       sed -n '/^code of Scale/,/^[a-z]/s/^    [0-9A-F]* //p' | xxd -r -p > code
+//   objdump -D -b binary -m i386:x86-64 code
+//
+// ZINDO_JIT=A-B compiles only the methods that come A-th to B-th, which finds the one that a fault hides in.
 #pragma once
 
 #include <span>
