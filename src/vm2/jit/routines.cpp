@@ -1,5 +1,7 @@
 #include "vm2/jit/routines.h"
 
+#include <algorithm>
+#include <cmath>
 #include <tuple>
 #include <type_traits>
 
@@ -14,7 +16,6 @@
 #include "vm2/exec/late/properties.h"
 #include "vm2/exec/late/texts.h"
 #include "vm2/exec/line_observer.h"
-#include "vm2/exec/verifier/intrinsics.h"
 
 namespace ork2::jit {
 
@@ -104,6 +105,24 @@ ScriptObject* cast(MethodEnv* env, Value value, Traits* type) {
 
 ScriptObject* castAtom(MethodEnv* env, Atom value, Traits* type) {
     return cast(env, Value::of(value), type);
+}
+
+// --- Operators
+
+double floorOf(double x) {
+    return std::floor(x);
+}
+
+double ceilingOf(double x) {
+    return std::ceil(x);
+}
+
+double sineOf(double x) {
+    return std::sin(x);
+}
+
+double cosineOf(double x) {
+    return std::cos(x);
 }
 
 // --- Slots, properties and elements
@@ -334,17 +353,20 @@ constexpr Kind kindOf() {
     }
 }
 
+template <class... P>
+constexpr Kind kKinds[] = {kindOf<P>()..., Kind::kNone};
+
 template <class R, class... P>
 RoutineInfo describe(std::string_view name, R (*function)(P...), Effect effect) {
     constexpr int kWordRegisters = 6;
-    constexpr int words = ((kindOf<P>() != Kind::kDouble) + ... + 0);
-    static_assert(words <= kWordRegisters, "nothing is passed on the stack");
+    static_assert(((kindOf<P>() != Kind::kDouble) + ... + 0) <= kWordRegisters,
+                  "nothing is passed on the stack");
     constexpr bool takesEnv = std::is_same_v<std::tuple_element_t<0, std::tuple<P..., void*>>, MethodEnv*>;
     return {name,
             reinterpret_cast<const void*>(function),
             effect,
             kindOf<R>(),
-            words,
+            std::span(kKinds<P...>).subspan(takesEnv, sizeof...(P) - takesEnv),
             takesEnv,
             std::is_same_v<R, bool>};
 }
@@ -360,6 +382,44 @@ const RoutineInfo& routineInfo(Routine routine) {
 #include "vm2/exec/late/operations.def"
     };
     return kRoutines[static_cast<size_t>(routine)];
+}
+
+std::span<const Ref> routineInputs(const MirInstruction& record) {
+    const std::span<const Ref> all(record.in);
+    const auto upTo = [&](size_t most) {
+        return all.first(static_cast<size_t>(std::ranges::find(all.first(most), Ref{0}) - all.begin()));
+    };
+    switch (record.op) {
+        case MirOp::kNullCheck:  // of a null pointer there is nothing to tell
+            return upTo(record.routine == Routine::kNullPointer ? 0 : 1);
+        case MirOp::kGetNamed:
+            return upTo(1);
+        case MirOp::kSetNamed:
+        case MirOp::kInherits:
+        case MirOp::kArrayPush:
+        case MirOp::kArrayPop:
+        case MirOp::kArrayShift:
+        case MirOp::kTextUnit:
+            return upTo(2);
+        case MirOp::kGetElement:  // the count too where an Array is made of them
+            return upTo(record.routine == Routine::kRestElement ? 3 : 2);
+        case MirOp::kSetElement:
+            return upTo(3);
+        case MirOp::kIfEqual:
+        case MirOp::kIfUnequal:
+            return all.last(record.in.back() != 0);
+        default:
+            return upTo(all.size());
+    }
+}
+
+bool fitsRoutine(const Mir& mir, const MirInstruction& record) {
+    const std::span<const Kind> parameters = routineInfo(record.routine).parameters;
+    const std::span<const Ref> inputs = routineInputs(record);
+    const auto kindOf = [&](Ref input) { return mir[input].kind; };
+    const bool takesNumber = parameters.size() == inputs.size() + 1 && parameters.back() != Kind::kDouble;
+    return (takesNumber || parameters.size() == inputs.size()) &&
+           std::ranges::equal(inputs, parameters.first(inputs.size()), {}, kindOf);
 }
 
 }  // namespace ork2::jit

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "vm2/core/entry.h"
@@ -24,13 +25,34 @@ enum class Routine : uint8_t {
     kFirstLate
 };
 
-// Of three rows for the kinds of keys, or for int, uint and Number.
-constexpr Routine operator+(Routine first, int distance) {
-    return static_cast<Routine>(static_cast<int>(first) + distance);
+constexpr Routine routineOf(LateOp op) {
+    return static_cast<Routine>(static_cast<int>(Routine::kFirstLate) + static_cast<int>(op));
 }
 
-constexpr Routine routineOf(LateOp op) {
-    return Routine::kFirstLate + static_cast<int>(op);
+// The one that does the same for an object which is still an atom, or kNone.
+constexpr Routine ofAtom(Routine routine) {
+    switch (routine) {
+        case Routine::kGetProperty:
+            return Routine::kGetPropertyOfAtom;
+        case Routine::kSetProperty:
+            return Routine::kSetPropertyOfAtom;
+        case Routine::kFindFunction:
+            return Routine::kFindFunctionOfAtom;
+        case Routine::kGetAnyByLong:
+            return Routine::kGetAnyOfAtomByLong;
+        case Routine::kGetAnyByDouble:
+            return Routine::kGetAnyOfAtomByDouble;
+        case Routine::kGetAnyByValue:
+            return Routine::kGetAnyOfAtomByValue;
+        case Routine::kPutAnyByLong:
+            return Routine::kPutAnyOfAtomByLong;
+        case Routine::kPutAnyByDouble:
+            return Routine::kPutAnyOfAtomByDouble;
+        case Routine::kPutAnyByValue:
+            return Routine::kPutAnyOfAtomByValue;
+        default:
+            return Routine::kNone;
+    }
 }
 
 struct RoutineInfo {
@@ -38,11 +60,17 @@ struct RoutineInfo {
     const void* address;
     Effect effect;
     Kind result;
-    uint8_t wordCount;  // of its parameters, without the doubles
+    std::span<const Kind> parameters;  // behind the environment
     bool takesEnv;
     bool answersBool;  // which fills only the lowest byte
 };
 
 const RoutineInfo& routineInfo(Routine routine);
+
+// Those inputs of a record that its routine gets; the others are for the code in line. A routine with one
+// more parameter gets the record's `number` for that.
+std::span<const Ref> routineInputs(const MirInstruction& record);
+// Are they what the routine takes?
+bool fitsRoutine(const Mir& mir, const MirInstruction& record);
 
 }  // namespace ork2::jit

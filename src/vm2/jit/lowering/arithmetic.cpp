@@ -15,16 +15,17 @@ Ref ValueCode::anyArithmetic(MirOp op, Typed left, Typed right, bool givesNumber
     }
     const Effect effect = isNumber(left) && isNumber(right) ? Effect::kPure : Effect::kCall;
     const Ref a = box(left), b = box(right);
-    const int distance = static_cast<int>(op) - static_cast<int>(MirOp::kAdd);
-    const bool isRemainder = op == MirOp::kRem;
-    return append(
-        {.op = isRemainder ? MirOp::kAnyRem : static_cast<MirOp>(static_cast<int>(MirOp::kAnyAdd) + distance),
-         .kind = Kind::kValue,
-         .effect = effect,
-         .variant = givesNumber,
-         .routine = isRemainder ? Routine::kModulo : Routine::kAdd + distance,
-         .likelyDouble = likelyDouble,
-         .in = {a, b}});
+    const auto [onValues, routine] = op == MirOp::kAdd   ? std::pair(MirOp::kAnyAdd, Routine::kAdd)
+                                     : op == MirOp::kSub ? std::pair(MirOp::kAnySub, Routine::kSubtract)
+                                     : op == MirOp::kMul ? std::pair(MirOp::kAnyMul, Routine::kMultiply)
+                                                         : std::pair(MirOp::kAnyRem, Routine::kModulo);
+    return append({.op = onValues,
+                   .kind = Kind::kValue,
+                   .effect = effect,
+                   .variant = givesNumber,
+                   .routine = routine,
+                   .likelyDouble = likelyDouble,
+                   .in = {a, b}});
 }
 
 // Would doubles round where integers, which a counter takes part in, hardly ever grow too large?
@@ -54,7 +55,7 @@ Ref ValueCode::arithmetic(MirOp op, Typed left, Typed right) {
 // What bytes give for a number is one, or undefined behind their end.
 bool ValueCode::addsAsNumber(Typed value) const {
     const MirInstruction& record = b_[value.ref];
-    const bool isByte = record.op == MirOp::kGetElement && !record.in[3] &&
+    const bool isByte = record.op == MirOp::kGetElement && !record.guessesHolder() &&
                         record.storage() == Storage::kBytes && b_[record.in[1]].kind != Kind::kValue;
     return isByte || isNumber(value);
 }

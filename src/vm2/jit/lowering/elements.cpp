@@ -8,23 +8,24 @@ namespace ork2::jit {
 
 namespace {
 
-constexpr int kRowsForKeys = 3;  // of a routine with a key
-
-int rowForKey(Kind kind) {
-    return kind == Kind::kLong ? 0 : kind == Kind::kDouble ? 1 : 2;
+// The one for that kind of key, of those that BY_KEY and BY_NUMBER put one behind the other (routines.def).
+constexpr Routine forKey(Routine byLong, Kind key) {
+    const int row = key == Kind::kLong ? 0 : key == Kind::kDouble ? 1 : 2;
+    return static_cast<Routine>(static_cast<int>(byLong) + row);
 }
+static_assert(forKey(Routine::kGetAtomByLong, Kind::kValue) == Routine::kGetAtomByValue);
 
-// Are there such rows behind it for an object that is still an atom?
-bool takesAtomToo(Routine routine) {
-    const auto isRowOf = [&](Routine first) { return routine >= first && routine < first + kRowsForKeys; };
-    return isRowOf(Routine::kGetAnyByLong) || isRowOf(Routine::kPutAnyByLong);
-}
-
-Storage storageFor(Rep element) {
-    return element == Rep::kInt    ? Storage::kInts
-           : element == Rep::kUint ? Storage::kUints
-                                   : Storage::kDoubles;
-}
+// A Vector of numbers, and its routines for where code does not find them in place.
+struct NumberVector {
+    Rep element;
+    Storage storage;
+    Routine get, set;    // by a Long
+    Routine readByLong;  // or by a double
+};
+constexpr NumberVector kNumberVectors[] = {
+    {Rep::kInt, Storage::kInts, Routine::kGetInt, Routine::kSetInt, Routine::kReadIntByLong},
+    {Rep::kUint, Storage::kUints, Routine::kGetUint, Routine::kSetUint, Routine::kReadUintByLong},
+    {Rep::kNumber, Storage::kDoubles, Routine::kGetDouble, Routine::kSetDouble, Routine::kReadDoubleByLong}};
 
 }  // namespace
 
@@ -61,9 +62,11 @@ Storage ObjectCode::guessStorage(Inputs& inputs, const PropertySite& site, bool 
     if (!type && site.access == Shortcut::Access::kTable && site.type == core_.traits.object)
         return Storage::kTable;
     const std::optional<Storage> storage = type && known_.outlivesCode(type) ? storageOf(type) : std::nullopt;
-    if (!storage || *storage >= Storage::kArray || (stores && storage == Storage::kAtoms))
+    if (!storage || storage == Storage::kArray || storage == Storage::kUnknown ||
+        (stores && storage == Storage::kAtoms)) {
         return Storage::kUnknown;
-    inputs[3] = objectOf(inputs[0], type);
+    }
+    inputs[MirInstruction::kHolder] = objectOf(inputs[0], type);
     return *storage;
 }
 
@@ -91,11 +94,11 @@ Ref ObjectCode::keyOf(Typed key) {
 
 Ref ObjectCode::element(MirOp op, Storage storage, Routine routine, Inputs inputs, PropertySite* site) {
     const bool stores = op == MirOp::kSetElement;
-    if (storage == Storage::kUnknown) inputs[3] = objectOf(inputs[0], core_.traits.array);
+    Ref& holder = inputs[MirInstruction::kHolder];
+    if (storage == Storage::kUnknown) holder = objectOf(inputs[0], core_.traits.array);
     if (storage == Storage::kTable || storage == Storage::kNamed)
-        inputs[3] = objectOf(inputs[0], core_.traits.object);
-    if (storage == Storage::kArray && stores) inputs[3] = b_.word(toWord(core_.traits.array));
-    if (takesAtomToo(routine) && takeAtom(inputs[0])) routine = routine + kRowsForKeys;
+        holder = objectOf(inputs[0], core_.traits.object);
+    if (ofAtom(routine) != Routine::kNone && takeAtom(inputs[0])) routine = ofAtom(routine);
     const RoutineInfo& info = routineInfo(routine);
     const bool holdsNumbers = site && site->rep == Rep::kNumber;
     return append(
@@ -109,54 +112,76 @@ Ref ObjectCode::element(MirOp op, Storage storage, Routine routine, Inputs input
          .number = toWord(site)});
 }
 
-void ObjectCode::emitGetTypedElement(uint32_t vector, Rep type) {
-    const Storage storage = storageFor(type);
+void ObjectCode::emitGetTypedElement(uint32_t vector, Rep rep) {
+    const NumberVector& type = *std::ranges::find(kNumberVectors, rep, &NumberVector::element);
     const Inputs inputs = {read(vector), keyOf(operand(vector + 1))};
-    write(vector, element(MirOp::kGetElement, storage, Routine::kGetInt + static_cast<int>(storage), inputs));
+    write(vector, element(MirOp::kGetElement, type.storage, type.get, inputs));
 }
 
-void ObjectCode::emitSetTypedElement(uint32_t vector, Rep type) {
-    const Storage storage = storageFor(type);
+void ObjectCode::emitSetTypedElement(uint32_t vector, Rep rep) {
+    const NumberVector& type = *std::ranges::find(kNumberVectors, rep, &NumberVector::element);
     const Inputs inputs = {read(vector), keyOf(operand(vector + 1)), read(vector + 2)};
-    element(MirOp::kSetElement, storage, Routine::kSetInt + static_cast<int>(storage), inputs);
+    element(MirOp::kSetElement, type.storage, type.set, inputs);
 }
+
+// --- Reading
 
 void ObjectCode::emitGetElement(PropertySite* site, uint32_t object) {
-    if (isRestInPlace(object)) return readRestElement(site, object);
-    const std::optional<Storage> storage = storageOf(object);
-    if (!storage || storage == Storage::kUnknown) {
-        const Ref target = box(operand(object));
-        const bool mayBeText = !operand(object + 1).isNumeric();
-        if (site->findsByText && mayBeText) {
-            const Inputs inputs = {target, box(operand(object + 1))};
-            const Routine routine = Routine::kGetAnyByLong + rowForKey(Kind::kValue);
-            return write(object, element(MirOp::kGetElement, Storage::kNamed, routine, inputs, site));
-        }
-        if (!storage)
-            return write(object,
-                         call(Routine::kGetElement, {target, box(operand(object + 1))}, toWord(site)));
-        const Ref key = keyOf(operand(object + 1));
-        const Routine routine = Routine::kGetAnyByLong + rowForKey(b_[key].kind);
-        Inputs inputs = {target, key};
-        const Storage guessed = guessStorage(inputs, *site, false);
-        return write(object, element(MirOp::kGetElement, guessed, routine, inputs, site));
-    }
-    const Ref key = keyOf(operand(object + 1));
-    const int row = rowForKey(b_[key].kind);
-    const bool isByNumber = b_[key].kind != Kind::kValue, holdsNumbers = storage < Storage::kAtoms;
-    emitNullCheck(object);
-    const auto get = [&](Routine routine) {
-        return element(MirOp::kGetElement, *storage, routine + row, {operand(object).ref, key}, site);
-    };
-    if (storage == Storage::kAtoms)
-        return write(object, fromElement(get(Routine::kGetAtomByLong), typeOf(object), isByNumber));
-    if (!holdsNumbers || !isByNumber) return write(object, get(Routine::kGetValueByLong));
-    constexpr std::array kReads = {std::pair(Routine::kReadIntByLong, Rep::kInt),
-                                   std::pair(Routine::kReadUintByLong, Rep::kUint),
-                                   std::pair(Routine::kReadDoubleByLong, Rep::kNumber)};
-    const auto [routine, rep] = kReads[static_cast<size_t>(*storage)];
-    write(object, box({get(routine), rep}));
+    isRestInPlace(object) ? readRestElement(site, object) : write(object, getElement(site, object));
 }
+
+Ref ObjectCode::getElement(PropertySite* site, uint32_t object) {
+    const std::optional<Storage> storage = storageOf(object);
+    if (!storage || storage == Storage::kUnknown) return getOfAny(site, object, storage.has_value());
+    const Ref key = keyOf(operand(object + 1));
+    switch (*storage) {
+        case Storage::kInts:
+        case Storage::kUints:
+        case Storage::kDoubles:
+            return getNumber(*storage, site, object, key);
+        case Storage::kAtoms:
+            return fromElement(getOfType(*storage, Routine::kGetAtomByLong, site, object, key),
+                               typeOf(object), b_[key].kind != Kind::kValue);
+        default:
+            return getOfType(*storage, Routine::kGetValueByLong, site, object, key);
+    }
+}
+
+Ref ObjectCode::getOfType(Storage storage, Routine byLong, PropertySite* site, uint32_t object, Ref key) {
+    emitNullCheck(object);
+    const Inputs inputs = {operand(object).ref, key};
+    return element(MirOp::kGetElement, storage, forKey(byLong, b_[key].kind), inputs, site);
+}
+
+Ref ObjectCode::getNumber(Storage storage, PropertySite* site, uint32_t object, Ref key) {
+    if (b_[key].kind == Kind::kValue)  // perhaps a name
+        return getOfType(storage, Routine::kGetValueByLong, site, object, key);
+    const NumberVector& type = *std::ranges::find(kNumberVectors, storage, &NumberVector::storage);
+    return box({getOfType(storage, type.readByLong, site, object, key), type.element});
+}
+
+// Only a key that can be an index is looked for among elements.
+Ref ObjectCode::getOfAny(PropertySite* site, uint32_t object, bool mayBeIndex) {
+    const Ref target = box(operand(object));
+    const bool mayBeText = !operand(object + 1).isNumeric();
+    if (site->findsByText && mayBeText) {
+        const Inputs inputs = {target, box(operand(object + 1))};
+        return element(MirOp::kGetElement, Storage::kNamed, Routine::kGetAnyByValue, inputs, site);
+    }
+    if (!mayBeIndex) return call(Routine::kGetElement, {target, box(operand(object + 1))}, toWord(site));
+    const Ref key = keyOf(operand(object + 1));
+    Inputs inputs = {target, key};
+    const Storage guessed = guessStorage(inputs, *site, false);
+    return element(MirOp::kGetElement, guessed, forKey(Routine::kGetAnyByLong, b_[key].kind), inputs, site);
+}
+
+void ObjectCode::readRestElement(PropertySite* site, uint32_t slot) {
+    const Inputs inputs = {read(method_.paramCount + 1), box(operand(slot + 1)),
+                           b_.use(*restCount_, Kind::kWord)};
+    write(slot, element(MirOp::kGetElement, Storage::kRest, Routine::kRestElement, inputs, site));
+}
+
+// --- Writing
 
 // Is the object in the slot of the type that a Vector's elements have?
 bool ObjectCode::fitsElements(const Traits* vector, uint32_t slot) {
@@ -171,39 +196,46 @@ bool ObjectCode::fitsElements(const Traits* vector, uint32_t slot) {
 void ObjectCode::emitSetElement(PropertySite* site, uint32_t object) {
     const std::optional<Storage> storage = storageOf(object);
     const Typed value = operand(object + 2);
-    if (storage == Storage::kAtoms && fitsElements(typeOf(object), object + 2)) {
-        const Ref key = keyOf(operand(object + 1)), stored = box(value);
-        const Routine routine = Routine::kPutValueByLong + rowForKey(b_[key].kind);
-        emitNullCheck(object);
-        return void(element(MirOp::kSetElement, *storage, routine, {operand(object).ref, key, stored}, site));
+    if (!storage) return setByRoutine(site, object, value);
+    switch (*storage) {
+        case Storage::kInts:
+        case Storage::kUints:
+        case Storage::kDoubles:
+        case Storage::kBytes:
+            return isNumber(value) ? setOfType(*storage, site, object, value)
+                                   : setByRoutine(site, object, value);
+        case Storage::kAtoms:
+            return fitsElements(typeOf(object), object + 2) ? setOfType(*storage, site, object, value)
+                                                            : setByRoutine(site, object, value);
+        case Storage::kArray:
+            return setOfType(*storage, site, object, value);
+        default:
+            return setOfAny(site, object, value);
     }
-    const bool isNumber = value.isNumeric() || isKnownNumber(value.ref);
-    const bool inPlace = storage >= Storage::kArray || (storage && storage != Storage::kAtoms && isNumber);
-    if (!inPlace || storage == Storage::kUnknown) {
-        const Ref target = box(operand(object));
-        if (!inPlace)
-            return void(
-                call(Routine::kSetElement, {target, box(operand(object + 1)), box(value)}, toWord(site)));
-        const Ref key = keyOf(operand(object + 1));
-        const Routine routine = Routine::kPutAnyByLong + rowForKey(b_[key].kind);
-        Inputs inputs = {target, key, box(value)};
-        const Storage guessed = guessStorage(inputs, *site, true);
-        return void(element(MirOp::kSetElement, guessed, routine, inputs, site));
-    }
-    const Ref key = keyOf(operand(object + 1));
-    const auto [first, stored] = storage == Storage::kArray ? std::pair(Routine::kPutValueByLong, box(value))
-                                 : storage == Storage::kDoubles
-                                     ? std::pair(Routine::kPutDoubleByLong, toNumber(value))
-                                     : std::pair(Routine::kPutIntByLong, toInt(value));
-    emitNullCheck(object);
-    element(MirOp::kSetElement, *storage, first + rowForKey(b_[key].kind), {operand(object).ref, key, stored},
-            site);
 }
 
-void ObjectCode::readRestElement(PropertySite* site, uint32_t slot) {
-    const Inputs inputs = {read(method_.paramCount + 1), box(operand(slot + 1)),
-                           b_.use(*restCount_, Kind::kWord)};
-    write(slot, element(MirOp::kGetElement, Storage::kRest, Routine::kRestElement, inputs, site));
+void ObjectCode::setByRoutine(PropertySite* site, uint32_t object, Typed value) {
+    const Ref target = box(operand(object));
+    call(Routine::kSetElement, {target, box(operand(object + 1)), box(value)}, toWord(site));
+}
+
+void ObjectCode::setOfAny(PropertySite* site, uint32_t object, Typed value) {
+    const Ref target = box(operand(object)), key = keyOf(operand(object + 1));
+    Inputs inputs = {target, key, box(value)};
+    const Storage guessed = guessStorage(inputs, *site, true);
+    element(MirOp::kSetElement, guessed, forKey(Routine::kPutAnyByLong, b_[key].kind), inputs, site);
+}
+
+void ObjectCode::setOfType(Storage storage, PropertySite* site, uint32_t object, Typed value) {
+    const Ref key = keyOf(operand(object + 1));
+    const bool holdsValues = storage == Storage::kArray || storage == Storage::kAtoms;
+    const auto [byLong, stored] = holdsValues ? std::pair(Routine::kPutValueByLong, box(value))
+                                  : storage == Storage::kDoubles
+                                      ? std::pair(Routine::kPutDoubleByLong, toNumber(value))
+                                      : std::pair(Routine::kPutIntByLong, toInt(value));
+    emitNullCheck(object);
+    const Inputs inputs = {operand(object).ref, key, stored};
+    element(MirOp::kSetElement, storage, forKey(byLong, b_[key].kind), inputs, site);
 }
 
 }  // namespace ork2::jit

@@ -27,8 +27,9 @@ bool CallCode::callLibrary(LateOp op, CallSite* site, uint32_t first) {
 
 Ref CallCode::inPlace(MirOp op, Routine routine, Typed receiver, Ref argument, int64_t number) {
     const Ref object = receiver.rep == Rep::kAtom ? box(receiver) : receiver.ref;
-    const Ref array = op == MirOp::kTextUnit ? 0 : objectOf(object, core_.traits.array);
-    return withRoutine(op, routine, {object, argument, b_.word(toWord(&core_.hooks)), array}, number);
+    Inputs inputs = {object, argument};
+    if (op != MirOp::kTextUnit) inputs[MirInstruction::kHolder] = objectOf(object, core_.traits.array);
+    return withRoutine(op, routine, inputs, number);
 }
 
 // --- Arrays

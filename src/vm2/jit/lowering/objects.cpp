@@ -173,13 +173,15 @@ Ref ObjectCode::named(MirOp op, Routine routine, Inputs inputs, const PropertySi
             site->rep == Rep::kAtom || site->rep == Rep::kInt || site->rep == Rep::kNumber;
         if (!takesNumbers) return call(routine, inputs, toWord(site));
     }
-    if (way >= NamedWay::kSlot) inputs[3] = objectOf(inputs[0], site->type);
+    Ref& holder = inputs[MirInstruction::kHolder];
+    if (isOfOneType(way)) holder = objectOf(inputs[0], site->type);
     if (way == NamedWay::kPlaces) {
         const auto isInherited = [](const Place& place) { return place.above.get(); };
-        if (std::ranges::any_of(*site->places.get(), isInherited)) inputs[2] = ownToplevel();
-        inputs[3] = shapedObjectIn(inputs[0]);
+        if (std::ranges::any_of(*site->places.get(), isInherited))
+            inputs[MirInstruction::kToplevel] = ownToplevel();
+        holder = shapedObjectIn(inputs[0]);
     }
-    if (inputs[3] && takeAtom(inputs[0])) routine = routine + 1;  // OfAtom
+    if (holder && takeAtom(inputs[0])) routine = ofAtom(routine);
     return append({.op = op,
                    .kind = routineInfo(routine).result,
                    .effect = routineInfo(routine).effect,

@@ -53,8 +53,15 @@ class ObjectCode : public FrameCode {
     Storage guessStorage(Inputs& inputs, const PropertySite& site, bool stores);
     Ref fromElement(Ref atom, const Traits* vector, bool isByNumber);
     Ref keyOf(Typed key);
-    bool fitsElements(const Traits* vector, uint32_t slot);
+    Ref getElement(PropertySite* site, uint32_t object);
+    Ref getOfType(Storage storage, Routine byLong, PropertySite* site, uint32_t object, Ref key);
+    Ref getNumber(Storage storage, PropertySite* site, uint32_t object, Ref key);
+    Ref getOfAny(PropertySite* site, uint32_t object, bool mayBeIndex);
     void readRestElement(PropertySite* site, uint32_t slot);
+    bool fitsElements(const Traits* vector, uint32_t slot);
+    void setByRoutine(PropertySite* site, uint32_t object, Typed value);
+    void setOfAny(PropertySite* site, uint32_t object, Typed value);
+    void setOfType(Storage storage, PropertySite* site, uint32_t object, Typed value);
 
     // --- Loops over objects (iteration.cpp)
 

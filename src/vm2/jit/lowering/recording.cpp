@@ -16,8 +16,9 @@ bool hasLines(const MethodInfo& method) {
 // If somebody wants that.
 void RecordCode::record(CallEvent event, MethodInfo& method) {
     if (!b_.mir().recorder) return;
-    static constexpr Routine kRoutines[] = {Routine::kEnter, Routine::kExit, Routine::kOpenLog};
-    const Routine routine = kRoutines[static_cast<int>(event)];
+    const Routine routine = event == CallEvent::kEntry  ? Routine::kEnter
+                            : event == CallEvent::kExit ? Routine::kExit
+                                                        : Routine::kOpenLog;
     append({.op = MirOp::kRecordCall,
             .effect = routineInfo(routine).effect,
             .variant = event,

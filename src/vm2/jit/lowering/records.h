@@ -45,10 +45,7 @@ class RecordCode : public CodeSink {
     Ref ownVTable();
     Ref ownToplevel();
     FrameArea nodeArea() const;
-    FrameArea nodeAreaInside() const {
-        return static_cast<FrameArea>(takenIn_ ? static_cast<int>(nodeArea()) + 1
-                                               : static_cast<int>(FrameArea::kNodesInside));
-    }
+    FrameArea nodeAreaInside() const { return nodeInside(nodeArea()); }
     Ref node();
     void pushNode();
     void popNode();

@@ -115,7 +115,7 @@ bool CallCode::takeInBody(const TakenIn& taken) {
     withNode.node = nodeAreaInside();
     if (taken.native) {
         enterNative(taken.native);
-        withNode.node = static_cast<FrameArea>(static_cast<int>(nodeAreaInside()) + 1);
+        withNode.node = nodeInside(nodeAreaInside());
     }
     return walkBody(withNode);
 }

@@ -137,7 +137,8 @@ std::optional<Ref> CallCode::takeLongLiteral(uint32_t slot) {
               array = b_[operand].op == MirOp::kBox ? b_[operand].in[0] : operand;
     if (b_[array].routine != Routine::kNewLongArray || !isNamedOnlyBy(slot, array)) return std::nullopt;
     for (Ref ref = array + 1; ref < b_.size(); ++ref) {
-        if (b_[ref].effect > Effect::kCheck) return std::nullopt;
+        const Effect effect = b_[ref].effect;
+        if (!isDroppedUnused(effect) && effect != Effect::kCheck) return std::nullopt;
     }
     const uint32_t count = b_[array].count();
     b_.forget(array);

@@ -5,6 +5,7 @@
 #include "memory/region.h"
 #include "vm2/core/print_writer.h"
 #include "vm2/jit/mir/listing.h"
+#include "vm2/jit/routines.h"
 
 namespace ork2::jit {
 
@@ -12,8 +13,12 @@ namespace {
 
 constexpr int kRecordsCompared = 21;  // keeps the search short in long blocks
 
-constexpr bool isReusable(Effect effect) {
-    return effect <= Effect::kOnce;
+constexpr bool isCompare(MirOp op) {
+    return op == MirOp::kCompareInt || op == MirOp::kCompareUint || op == MirOp::kCompareReal;
+}
+
+constexpr bool isOutcome(MirOp op) {
+    return op == MirOp::kEq || op == MirOp::kNe || op == MirOp::kLt || op == MirOp::kLe;
 }
 
 constexpr bool commutes(MirOp op) {
@@ -91,8 +96,9 @@ bool MirBuilder::changesObjects(const MirInstruction& record) const {
 }
 
 Ref MirBuilder::append(const MirInstruction& record) {
-    const bool reusable = reuse_ && isReusable(record.effect) && record.op != MirOp::kUse &&
-                          (record.op < MirOp::kCompareInt || record.op > MirOp::kCompareReal);
+    assert(record.routine == Routine::kNone || fitsRoutine(mir_, record));
+    const bool reusable =
+        reuse_ && isReused(record.effect) && record.op != MirOp::kUse && !isCompare(record.op);
     if (const Ref equal = reusable ? findEqual(record) : 0) {
         ++reuseCount_;
         if (listing_) listing_->format("        \tcse   @%d\n", equal);
@@ -279,10 +285,8 @@ void MirBuilder::jumpIf(Ref condition, bool sense, LabelId label) {
         return;
     }
     const MirInstruction outcome = mir_[condition];
-    if (outcome.op == MirOp::kXor && constantOf(outcome.in[1]) == 1 && mir_[outcome.in[0]].op >= MirOp::kEq &&
-        mir_[outcome.in[0]].op <= MirOp::kLe) {
+    if (outcome.op == MirOp::kXor && constantOf(outcome.in[1]) == 1 && isOutcome(mir_[outcome.in[0]].op))
         return jumpIf(outcome.in[0], !sense, label);
-    }
     const auto on = [&](MirInstruction compare, MirOp whenTrue, MirOp whenFalse) {
         control(sense ? whenTrue : whenFalse, append(compare), label);
     };

@@ -57,7 +57,15 @@ enum class Effect : uint8_t {
 };
 
 constexpr bool mayThrow(Effect effect) {
-    return effect >= Effect::kCheck && effect != Effect::kWrite;
+    return effect == Effect::kCheck || effect == Effect::kOnce || effect == Effect::kThrow ||
+           effect == Effect::kCall;
+}
+constexpr bool isReused(Effect effect) {
+    return effect == Effect::kPure || effect == Effect::kRead || effect == Effect::kCheck ||
+           effect == Effect::kOnce;
+}
+constexpr bool isDroppedUnused(Effect effect) {
+    return effect == Effect::kPure || effect == Effect::kRead;
 }
 
 // The index of a record; 0 is none.
@@ -83,39 +91,47 @@ enum class FrameArea : uint8_t {
     kCount
 };
 
+constexpr bool isNode(FrameArea area) {
+    return area <= FrameArea::kLastNodeInside;
+}
+constexpr FrameArea nodeInside(FrameArea node) {  // the next one
+    return static_cast<FrameArea>(static_cast<int>(node) + 1);
+}
+static_assert(nodeInside(FrameArea::kCallStackNode) == FrameArea::kNodesInside);
+
 enum class Incoming : uint8_t { kEnv, kArgumentCount, kArguments };
 
-// How an object keeps its elements. An Array holds Values; kUnknown is any Value, and the fourth input the
-// Array that it is; kRest are Values at an address, as many as the third input says, and in a loop over them
-// that address is the fourth input. Where a Value is likely to be a Vector, bytes, or with kTable a plain
-// object that has a Hashtable or with kNamed one whose Shape has the text, the fourth input is that, or 0.
-// Storing into a kArray it is the type Array.
+// How the `holder` of an element keeps it.
 enum class Storage : uint8_t {
-    kInts,
+    kInts,  // a Vector: here of numbers
     kUints,
     kDoubles,
-    kAtoms,
-    kBytes,
-    kArray,
-    kUnknown,
-    kRest,
-    kTable,
-    kNamed
+    kAtoms,    // of objects or anything else
+    kBytes,    // bytes
+    kArray,    // an Array, by its static type: Values
+    kUnknown,  // likewise, if the Value a is an Array
+    kRest,     // no object: `restCount` Values that a caller has put there
+    kTable,    // a plain object, in its Hashtable
+    kNamed     // a plain object whose Shape has the text
 };
 
 // Where code looks for a named property: as the site tells while it runs, or where the site has always found
-// it before. Those types outlive the code. If there was only one, the fourth input is the object of that
-// type. With kPlaces it is any object, or a Shape, and the third may be the code's Toplevel.
+// it before. Those types outlive the code.
 enum class NamedWay : uint8_t {
     kAsSiteTells,
-    kSlots,
+    kSlots,  // of several types
     kTextLength,
-    kPlaces,
-    kSlot,
+    kPlaces,  // of Shapes. The `holder` is any object, or a Shape
+    kSlot,    // from here on the `holder` is of the one type that the site has met
     kPair,
     kArrayLength,
     kClosure
 };
+
+constexpr bool isOfOneType(NamedWay way) {
+    return way == NamedWay::kSlot || way == NamedWay::kPair || way == NamedWay::kArrayLength ||
+           way == NamedWay::kClosure;
+}
 
 // How a "jmp" differs.
 enum class JumpWay : uint8_t {
@@ -151,6 +167,7 @@ class Variant {
 
 struct MirInstruction {
     static constexpr int kMaxInputs = 4;
+    static constexpr size_t kToplevel = 2, kRestCount = 2, kHolder = 3;  // where inputs of that name stand
 
     MirOp op = MirOp::kBlock;
     Kind kind = Kind::kNone;
@@ -185,6 +202,30 @@ struct MirInstruction {
     Op memoryOp() const { return variantAs<Op, MirOp::kMemoryLoad, MirOp::kMemoryStore>(); }
     CallEvent callEvent() const { return variantAs<CallEvent, MirOp::kRecordCall>(); }
 
+    // --- Inputs that some operations have, in some of their ways
+
+    // What has the element or property: an object, or with Storage::kRest the address of the first Value.
+    // That is a by its type, or else stands beside it, and is 0 while a is nothing of that kind.
+    Ref holder() const {
+        assert(guessesHolder() || op == MirOp::kGetElement || op == MirOp::kSetElement);
+        return guessesHolder() ? in[kHolder] : in[0];
+    }
+    bool guessesHolder() const {
+        assert(op == MirOp::kGetElement || op == MirOp::kSetElement || op == MirOp::kGetNamed ||
+               op == MirOp::kSetNamed || op == MirOp::kArrayPush || op == MirOp::kArrayPop ||
+               op == MirOp::kArrayShift);
+        return in[kHolder];
+    }
+    Ref restCount() const {
+        assert(storage() == Storage::kRest);
+        return in[kRestCount];
+    }
+    // As whose code the record looks at prototypes; 0 where it looks at none.
+    Ref toplevel() const {
+        assert(op == MirOp::kInherits || namedWay() == NamedWay::kPlaces);
+        return in[kToplevel];
+    }
+
     // --- What `number` is
 
     LabelId label() const {
@@ -195,7 +236,7 @@ struct MirInstruction {
     FrameArea area() const { return numberAs<FrameArea, MirOp::kArea, MirOp::kWithin>(); }
     Incoming incoming() const { return numberAs<Incoming, MirOp::kArg>(); }
     uint32_t count() const {
-        return numberAs<uint32_t, MirOp::kCallMethod, MirOp::kNewArray, MirOp::kNewFunction>();
+        return numberAs<uint32_t, MirOp::kCall, MirOp::kCallMethod, MirOp::kNewArray, MirOp::kNewFunction>();
     }
     uint32_t element() const { return numberAs<uint32_t, MirOp::kStartElement>(); }
     int32_t displacement() const {

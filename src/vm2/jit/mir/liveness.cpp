@@ -50,7 +50,7 @@ Liveness::Liveness(const Mir& mir, bool dropDead, PrintWriter* listing) : lastUs
     for (Ref ref = mir.end() - 1; ref > 0; --ref) {
         const MirInstruction& record = mir[ref];
         const bool needed = record.op == MirOp::kDef ? readers.passDef(record.variable())
-                                                     : lastUse_[ref] || record.effect > Effect::kRead;
+                                                     : lastUse_[ref] || !isDroppedUnused(record.effect);
         if (!needed && dropDead) {
             ++deadCount_;
             if (listing) listing->format("     \tdead   @%d\n", ref);
@@ -65,7 +65,7 @@ Liveness::Liveness(const Mir& mir, bool dropDead, PrintWriter* listing) : lastUs
             readers.passUse(record.variable());
         } else if (record.op == MirOp::kReturn) {
             readers.passReturn();
-        } else if ((record.op >= MirOp::kJump && record.op <= MirOp::kProtect) ||
+        } else if (isBranch(record.op) || record.op == MirOp::kJumpTable || record.op == MirOp::kProtect ||
                    (mayThrow(record.effect) && !mir.handlers.empty())) {
             readers.passJump();
         }

@@ -171,8 +171,8 @@ class Tendencies {
         if (record.op == MirOp::kImm)
             return record.value().isDouble() &&
                    record.value().asDouble() != std::trunc(record.value().asDouble());
-        const bool takesAfter =
-            (record.op >= MirOp::kAnyAdd && record.op <= MirOp::kAnyMul) || record.op == MirOp::kAnyChoose;
+        const bool takesAfter = record.op == MirOp::kAnyAdd || record.op == MirOp::kAnySub ||
+                                record.op == MirOp::kAnyMul || record.op == MirOp::kAnyChoose;
         return takesAfter && (isDouble_[record.in[0]] || isDouble_[record.in[1]]);
     }
 

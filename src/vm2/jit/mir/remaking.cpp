@@ -20,7 +20,8 @@ constexpr size_t kMostMakers = 32, kMostStates = 1 << 18;
 constexpr int kMostTurns = 32;  // through all records; most methods take four
 
 constexpr bool isMaker(MirOp op) {
-    return op >= MirOp::kNewObject && op <= MirOp::kNewFunction;
+    return op == MirOp::kNewObject || op == MirOp::kNewPlain || op == MirOp::kNewArray ||
+           op == MirOp::kNewActivation || op == MirOp::kNewFunction;
 }
 
 // Those that lie in a loop.
@@ -107,7 +108,8 @@ Fate fateOf(const Mir& mir, const MirInstruction& record, size_t input) {
         case MirOp::kGetElement:
         case MirOp::kSetElement: {  // a name might be that of a method
             const bool isElement = mir[record.in[1]].kind != Kind::kValue;
-            return isElement && (input == 0 || input == 3) ? Fate::kStays : Fate::kLeaves;
+            return isElement && (input == 0 || input == MirInstruction::kHolder) ? Fate::kStays
+                                                                                 : Fate::kLeaves;
         }
         default:
             return Fate::kLeaves;
@@ -286,7 +288,7 @@ class Whereabouts {
         if (area.op == MirOp::kArea) {
             if (area.area() == FrameArea::kScopes) {
                 scopesGiven_.objects |= objects;
-            } else if (area.area() > FrameArea::kLastNodeInside) {
+            } else if (!isNode(area.area())) {
                 lose(objects);
             }
             return;

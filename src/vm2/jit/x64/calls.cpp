@@ -22,12 +22,12 @@ struct Argument {
 }  // namespace
 
 // The values in temporaries go first and as if all at once, since one may lie where another belongs.
-void Generator::passArguments(const MirInstruction& record, std::span<const Ref> inputs) {
-    const bool takesEnv = routineInfo(record.routine).takesEnv;
-    size_t words = takesEnv, doubles = 0, count = 0;
+void Generator::passArguments(const MirInstruction& record) {
+    const RoutineInfo& info = routineInfo(record.routine);
+    const std::span<const Ref> inputs = routineInputs(record);
+    size_t words = info.takesEnv, doubles = 0, count = 0;
     Argument all[MirInstruction::kMaxInputs];
     for (Ref input : inputs) {
-        if (!input) continue;
         const AnyReg to = mir_[input].kind == Kind::kDouble ? static_cast<AnyReg>(kFirstXmm + doubles++)
                                                             : AnyReg{kArgumentRegisters[words++]};
         all[count++] = {to, input, registers_.temporaryOf(input)};
@@ -56,8 +56,8 @@ void Generator::passArguments(const MirInstruction& record, std::span<const Ref>
     for (const Argument& argument : arguments) {
         if (argument.from == kNoRegister) registers_.copy(argument.to, argument.value);
     }
-    if (takesEnv) as_.mov(Width::k32, kRdi, environment());
-    if (words < routineInfo(record.routine).wordCount)
+    if (info.takesEnv) as_.mov(Width::k32, kRdi, environment());
+    if (inputs.size() < info.parameters.size())
         as_.movImm(kArgumentRegisters[words], static_cast<uint64_t>(record.number));
 }
 
@@ -99,7 +99,7 @@ void Generator::keepResult(const MirInstruction& record) {
 
 void Generator::call(const MirInstruction& record) {
     registers_.saveBeforeCall();
-    passArguments(record, record.in);
+    passArguments(record);
     callRoutine(record.routine);
     keepResult(record);
 }
@@ -116,12 +116,12 @@ void Generator::callMethod(const MirInstruction& record) {
 // --- Out of line
 
 // The inputs and the result have their registers by now, and the inputs keep their values on the way here.
-Generator::SlowPath Generator::slowPath(const MirInstruction& record, std::span<const Ref> inputs) {
+Generator::SlowPath Generator::slowPath(const MirInstruction& record) {
     const SlowPath path{as_.newLabel(), as_.newLabel()};
     const ColdSection cold(as_);
     as_.bind(path.start);
     registers_.saveAroundColdCall();
-    passArguments(record, inputs);
+    passArguments(record);
     callRoutine(record.routine);
     if (record.kind != Kind::kNone) takeResult(registers_.temporaryOf(current_), record);
     registers_.restoreAfterColdCall();
@@ -148,7 +148,7 @@ void Generator::guard(const MirInstruction& record) {
     const std::optional<int32_t> value = immediate(record.in[1]);
     const Operand right = value ? Operand(kNoReg) : registers_.operand(record.in[1]);
     const AnyReg result = record.kind == Kind::kNone ? kNoRegister : registers_.forResult();
-    const SlowPath slow = slowPath(record, {&record.in[3], 1});
+    const SlowPath slow = slowPath(record);
     value ? as_.aluImm(Alu::kCmp, width, left, *value)
           : as_.alu(Alu::kCmp, width, asGeneral(left.base), right);
     as_.jump(record.op == MirOp::kIfEqual ? Cond::kNotEqual : Cond::kEqual, slow.start);

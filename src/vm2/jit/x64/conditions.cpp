@@ -41,7 +41,7 @@ Generator::SlowPath Generator::askSlowly(const Answer& answer) {
     const ColdSection cold(as_);
     as_.bind(path.start);
     registers_.saveAroundColdCall();
-    passArguments(answer.question, answer.question.in);
+    passArguments(answer.question);
     callRoutine(answer.question.routine);
     as_.extend(kMovzx8, Width::k32, kRax, kRax);
     registers_.restoreAfterColdCall();

@@ -72,15 +72,31 @@ Operand Generator::elementAt(const MirInstruction& record, Reg object, AnyReg ke
 }
 
 void Generator::getElement(const MirInstruction& record) {
+    switch (record.storage()) {
+        case Storage::kInts:
+        case Storage::kUints:
+        case Storage::kDoubles:
+        case Storage::kAtoms:
+        case Storage::kBytes:
+            return getVectorElement(record);
+        case Storage::kArray:
+        case Storage::kUnknown:
+            return getArrayElement(record);
+        case Storage::kRest:
+            return getRestElement(record);
+        case Storage::kTable:
+            return getTableElement(record);
+        case Storage::kNamed:
+            return getElementByText(record);
+    }
+}
+
+void Generator::getVectorElement(const MirInstruction& record) {
     const Storage elements = record.storage();
-    if (elements == Storage::kRest) return getRestElement(record);
-    if (elements == Storage::kTable) return getTableElement(record);
-    if (elements == Storage::kNamed) return getElementByText(record);
-    if (elements >= Storage::kArray) return getArrayElement(record);
-    const Reg object = general(record.in[record.in[3] ? 3 : 0]);
+    const Reg object = general(record.holder());
     const AnyReg key = registers_.inRegister(record.in[1]), result = registers_.forResult();
-    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
-    if (record.in[3]) {
+    const SlowPath slow = slowPath(record);
+    if (record.guessesHolder()) {
         as_.test(Width::k32, object, object);
         as_.jump(Cond::kEqual, slow.start);
     }
@@ -116,10 +132,20 @@ void Generator::storeElement(Operand element, AnyReg value, Kind kind, Storage e
 }
 
 void Generator::setElement(const MirInstruction& record) {
-    if (record.storage() == Storage::kTable) return setTableElement(record);
-    if (record.storage() >= Storage::kArray) return setArrayElement(record);
-    if (record.in[3]) return setGuessedElement(record);
-    if (record.storage() == Storage::kAtoms) return setAtomElement(record);
+    switch (record.storage()) {
+        case Storage::kArray:
+        case Storage::kUnknown:
+            return setArrayElement(record);
+        case Storage::kTable:
+            return setTableElement(record);
+        case Storage::kAtoms:
+            return setAtomElement(record);
+        default:  // numbers and bytes
+            return record.guessesHolder() ? setGuessedElement(record) : setNumberElement(record);
+    }
+}
+
+void Generator::setNumberElement(const MirInstruction& record) {
     const Reg object = general(record.in[0]);
     const AnyReg key = registers_.inRegister(record.in[1]), value = registers_.inRegister(record.in[2]);
     const SlowPath slow = slowPath(record);
@@ -146,10 +172,10 @@ void Generator::setAtomElement(const MirInstruction& record) {
 
 // A Value in what is likely to be a Vector of numbers, or bytes.
 void Generator::setGuessedElement(const MirInstruction& record) {
-    const Reg object = general(record.in[3]);
+    const Reg object = general(record.holder());
     const AnyReg key = registers_.inRegister(record.in[1]);
     const Reg value = general(record.in[2]);
-    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    const SlowPath slow = slowPath(record);
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
     const Operand element = elementAt(record, object, key, slow.start);
@@ -167,15 +193,9 @@ void Generator::setGuessedElement(const MirInstruction& record) {
 
 // --- Of Arrays, which hold Values
 
-// Null when the object is a Value and no Array.
-Reg Generator::arrayOf(const MirInstruction& record) {
-    const bool isUnknown = record.storage() == Storage::kUnknown;
-    return general(record.in[isUnknown ? 3 : 0]);
-}
-
 // `outside` follows upon the comparison of the index with the count, which is in rax.
 Operand Generator::elementOfArray(const MirInstruction& record, Reg array, Label other, Label outside) {
-    if (record.storage() == Storage::kUnknown) {
+    if (record.guessesHolder()) {
         as_.test(Width::k32, array, array);
         as_.jump(Cond::kEqual, other);
     }
@@ -188,10 +208,10 @@ Operand Generator::elementOfArray(const MirInstruction& record, Reg array, Label
 }
 
 void Generator::getArrayElement(const MirInstruction& record) {
-    const Reg array = arrayOf(record);
+    const Reg array = general(record.holder());
     registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
-    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    const SlowPath slow = slowPath(record);
     const bool isOfLoop = !record.site();  // which counts what lies in the table too
     const Label outside = isOfLoop ? slow.start : as_.newLabel();
     as_.mov(Width::k64, result, elementOfArray(record, array, slow.start, outside));
@@ -204,11 +224,10 @@ void Generator::getArrayElement(const MirInstruction& record) {
 }
 
 void Generator::getRestElement(const MirInstruction& record) {
-    const bool isInLoop = record.in[3];  // over this or another object, the first input
-    const Reg first = general(record.in[isInLoop ? 3 : 0]), count = general(record.in[2]);
+    const Reg first = general(record.holder()), count = general(record.restCount());
     const AnyReg key = registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
-    const SlowPath slow = slowPath(record, std::span(record.in).first(isInLoop ? 2 : 3));
+    const SlowPath slow = slowPath(record);
     const Reg index = indexOf(key, mir_[record.in[1]].kind, slow.start);
     as_.alu(Alu::kCmp, Width::k64, index, count);
     as_.jump(Cond::kAboveEqual, slow.start);
@@ -219,10 +238,10 @@ void Generator::getRestElement(const MirInstruction& record) {
 // Of a plain object with a Hashtable, where the search for an index begins.
 void Generator::getTableElement(const MirInstruction& record) {
     const auto table = static_cast<int32_t>(core_.traits.object->hashtableOffset);
-    const Reg object = general(record.in[3]);
+    const Reg object = general(record.holder());
     const AnyReg key = registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
-    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    const SlowPath slow = slowPath(record);
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
     const Reg index = indexOf(key, mir_[record.in[1]].kind, slow.start);
@@ -245,8 +264,8 @@ void Generator::getTableElement(const MirInstruction& record) {
 // Of a plain object, where the site found the last one or just behind, as in a loop over all names.
 void Generator::getElementByText(const MirInstruction& record) {
     constexpr auto kAtoms = static_cast<int32_t>(Value::kAtomBase >> kWordBits);
-    const Reg object = general(record.in[3]), key = general(record.in[1]), result = generalResult();
-    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    const Reg object = general(record.holder()), key = general(record.in[1]), result = generalResult();
+    const SlowPath slow = slowPath(record);
     const Label before = as_.newLabel(), found = as_.newLabel(), outside = as_.newLabel();
     const auto compareName = [&](Label noPlace) {
         as_.alu(Alu::kCmp, Width::k32, kRcx, at(kRax, Layout::kShapeCount));
@@ -294,10 +313,10 @@ void Generator::getElementByText(const MirInstruction& record) {
 }
 
 void Generator::setArrayElement(const MirInstruction& record) {
-    const Reg array = arrayOf(record);
+    const Reg array = general(record.holder());
     registers_.inRegister(record.in[1]);
     const Reg value = general(record.in[2]);
-    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    const SlowPath slow = slowPath(record);
     const Label isScanned = as_.newLabel(), store = as_.newLabel();
     const Label outside = as_.newLabel();
     const Operand place = elementOfArray(record, array, slow.start, outside);
@@ -315,11 +334,7 @@ void Generator::setArrayElement(const MirInstruction& record) {
     const Label isBehind = as_.newLabel();
     as_.bind(outside);
     as_.jump(Cond::kNotEqual, isBehind);
-    if (record.storage() == Storage::kArray) {  // perhaps of a subclass
-        as_.mov(Width::k32, kRdx, at(array, Layout::kObjectVTable));
-        as_.aluImm(Alu::kCmp, Width::k32, at(kRdx, Layout::kVTableTraits), *immediate(record.in[3]));
-        as_.jump(Cond::kNotEqual, slow.start);
-    }
+    jumpUnlessArrayItself(record, array, slow.start);
     appendElement(array, value, isNumber(record.in[2]), slow);
     as_.bind(isBehind);
     writeBehindDense(record, array, slow);

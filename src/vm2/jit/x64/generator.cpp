@@ -114,7 +114,7 @@ void Generator::linkNodesInside() {
     notesLinesInside_ = std::ranges::any_of(mir_.records, [&](const MirInstruction& record) {
         const MirInstruction& place = mir_[record.in[0]];
         return record.op == MirOp::kStore && place.op == MirOp::kArea && record.displacement() == kNodeLine &&
-               place.area() >= FrameArea::kNodesInside && place.area() <= FrameArea::kLastNodeInside;
+               isNode(place.area()) && place.area() != FrameArea::kCallStackNode;
     });
 }
 

@@ -96,7 +96,7 @@ class Generator {
 
     // --- Calls (calls.cpp)
 
-    void passArguments(const MirInstruction& record, std::span<const Ref> inputs);
+    void passArguments(const MirInstruction& record);
     Operand environment();
     void setCallStack(FrameArea innermost, Reg scratch);
     void callFromNode(Operand target);
@@ -109,8 +109,7 @@ class Generator {
     struct SlowPath {
         Label start, done;
     };
-    SlowPath slowPath(const MirInstruction& record, std::span<const Ref> inputs);
-    SlowPath slowPath(const MirInstruction& record) { return slowPath(record, record.in); }
+    SlowPath slowPath(const MirInstruction& record);
     Label throwing(Routine routine);  // which takes nothing but the environment
     void guard(const MirInstruction& record);
 
@@ -187,9 +186,9 @@ class Generator {
     void checkIndex(Reg index, Reg object, int32_t elements, Label outside);
     Operand elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside);
     void getElement(const MirInstruction& record);
+    void getVectorElement(const MirInstruction& record);
     void elementToValue(Reg element, Storage elements, bool likelyDouble);
     void storeElement(Operand element, AnyReg value, Kind kind, Storage elements);
-    Reg arrayOf(const MirInstruction& record);
     Operand elementOfArray(const MirInstruction& record, Reg array, Label other, Label outside);
     bool isNumber(Ref value) const;
     bool isUncounted(Ref value) const;
@@ -202,6 +201,7 @@ class Generator {
     void getTableElement(const MirInstruction& record);
     void getElementByText(const MirInstruction& record);
     void setElement(const MirInstruction& record);
+    void setNumberElement(const MirInstruction& record);
     void setAtomElement(const MirInstruction& record);
     void setGuessedElement(const MirInstruction& record);
     void setArrayElement(const MirInstruction& record);
@@ -303,8 +303,8 @@ class Generator {
     void objectIn(const MirInstruction& record);
     void getFromSlots(const MirInstruction& record);
     Operand placeIn(Operand object, const Shape& shape, uint32_t index);
-    void findNewestPlace(const MirInstruction& record, Reg object, Label noPlaces, Label other);
-    void findNewestPlace(const MirInstruction& record, Reg object, Label other);
+    void findNewestAddress(const MirInstruction& record, Reg object, Label noPlaces, Label other);
+    void findNewestOffset(const MirInstruction& record, Reg object, Label other);
     template <class IsFit, class Access>
     void forEachPlace(const MirInstruction& record, const SlowPath& slow, Label other, IsFit isFit,
                       Access access);

@@ -9,8 +9,8 @@ using namespace x64;
 
 // While somebody hears of calls, there has to be one.
 Generator::SlowPath Generator::startInPlace(const MirInstruction& record) {
-    const SlowPath slow = slowPath(record, std::span(record.in).first(2));
-    as_.aluImm(Alu::kCmp, Width::k64, at(kNoReg, *immediate(record.in[2])), 0);
+    const SlowPath slow = slowPath(record);
+    as_.aluImm(Alu::kCmp, Width::k64, inMemory(&core_.hooks), 0);
     as_.jump(Cond::kNotEqual, slow.start);
     return slow;
 }
@@ -33,7 +33,7 @@ void Generator::storeLength(Reg array, Reg length) {
 
 // Where there is room for it.
 void Generator::arrayPush(const MirInstruction& record) {
-    const Reg value = general(record.in[1]), array = general(record.in[3]), result = generalResult();
+    const Reg value = general(record.in[1]), array = general(record.holder()), result = generalResult();
     const SlowPath slow = startInPlace(record);
     const Label isCounted = as_.newLabel(), store = as_.newLabel();
     openArray(array, slow.start);
@@ -87,7 +87,7 @@ void Generator::takeElement(Reg array, Reg result, bool isLast, Label other) {
 }
 
 void Generator::arrayPop(const MirInstruction& record) {
-    const Reg array = general(record.in[3]), result = generalResult();
+    const Reg array = general(record.holder()), result = generalResult();
     const SlowPath slow = startInPlace(record);
     takeElement(array, result, true, slow.start);
     as_.bind(slow.done);
@@ -95,7 +95,7 @@ void Generator::arrayPop(const MirInstruction& record) {
 
 void Generator::arrayShift(const MirInstruction& record) {
     constexpr int32_t kElements = Layout::kArrayElements;
-    const Reg array = general(record.in[3]), result = generalResult();
+    const Reg array = general(record.holder()), result = generalResult();
     const SlowPath slow = startInPlace(record);
     takeElement(array, result, false, slow.start);
     as_.aluImm(Alu::kAdd, Width::k64, at(array, kElements + Layout::kElementsData), sizeof(Value));
@@ -142,8 +142,8 @@ void Generator::textUnit(const MirInstruction& record) {
 
 void Generator::readLength(const MirInstruction& record) {
     const bool isText = record.namedWay() == NamedWay::kTextLength;
-    const Reg object = general(record.in[isText ? 0 : 3]), result = generalResult();
-    const SlowPath slow = slowPath(record, std::span(record.in).first(1));
+    const Reg object = general(isText ? record.in[0] : record.holder()), result = generalResult();
+    const SlowPath slow = slowPath(record);
     if (isText) {
         textIn(object, kRcx, slow.start);
         as_.mov(Width::k32, result, at(kRcx, Layout::kStringLength));

@@ -126,8 +126,8 @@ Operand Generator::placeIn(Operand object, const Shape& shape, uint32_t index) {
     return at(kRax, static_cast<int32_t>((index - shape.inside) * kSize));
 }
 
-// The newest place that the site has met, in an object that has it in itself: its offset is left in rdx.
-void Generator::findNewestPlace(const MirInstruction& record, Reg object, Label other) {
+// The newest place that the site has met, in an object that has it in itself. Leaves its offset in rdx.
+void Generator::findNewestOffset(const MirInstruction& record, Reg object, Label other) {
     as_.mov(Width::k32, kRdx, inMemory(record.site(), Layout::kSitePlaces));
     as_.mov(Width::k32, kRax, at(object, Layout::kObjectShape));
     as_.alu(Alu::kCmp, Width::k32, kRax, at(kRdx, Layout::kPlaceShape));
@@ -142,7 +142,7 @@ void Generator::findNewestPlace(const MirInstruction& record, Reg object, Label 
 template <class IsFit, class Access>
 void Generator::forEachPlace(const MirInstruction& record, const SlowPath& slow, Label other, IsFit isFit,
                              Access access) {
-    const Reg object = general(record.in[3]);
+    const Reg object = general(record.holder());
     std::vector<const Place*> places;
     for (const Place& place : *record.site()->places.get()) {
         if (place.shape && isFit(place)) places.push_back(&place);
@@ -174,10 +174,10 @@ void Generator::jumpUnlessShaped(Operand object, const Shape& shape, Label targe
 }
 
 void Generator::getFromPlaces(const MirInstruction& record) {
-    const Reg object = general(record.in[3]);
-    if (record.in[2] && !immediate(record.in[2])) general(record.in[2]);
+    const Reg object = general(record.holder());
+    if (record.toplevel() && !immediate(record.toplevel())) general(record.toplevel());
     const Reg result = generalResult();
-    const SlowPath slow = slowPath(record, std::span(record.in).first(1));
+    const SlowPath slow = slowPath(record);
     const auto isFit = [](const Place& place) { return !place.later; };
     const Label other = as_.newLabel();
     std::vector<const Place*> inherited;
@@ -198,17 +198,17 @@ void Generator::getFromPlaces(const MirInstruction& record) {
         as_.jump(slow.done);
         as_.bind(next);
     }
-    findNewestPlace(record, object, slow.start);
+    findNewestOffset(record, object, slow.start);
     as_.mov(Width::k64, result, at(object, kRdx, 0));
     as_.jump(slow.done);
 }
 
-// A prototype counts only for code of the object's toplevel, the third input. All plain objects of one
+// A prototype counts only for code of the object's toplevel. All plain objects of one
 // toplevel have the same VTable, which lives as long as that.
 void Generator::jumpUnlessOwn(const MirInstruction& record, Operand object, const Shape& shape,
                               Label target) {
     object.disp += Layout::kObjectVTable;
-    const std::optional<int32_t> known = immediate(record.in[2]);
+    const std::optional<int32_t> known = immediate(record.toplevel());
     if (known && shape.type == core_.traits.object) {
         const auto& toplevel = *fromWord<Toplevel>(static_cast<uint32_t>(*known));
         as_.aluImm(Alu::kCmp, Width::k32, object, addressOf(toplevel.objectTable.get()));
@@ -216,7 +216,7 @@ void Generator::jumpUnlessOwn(const MirInstruction& record, Operand object, cons
         as_.mov(Width::k32, kRax, object);
         const Operand toplevel = at(kRax, Layout::kVTableToplevel);
         known ? as_.aluImm(Alu::kCmp, Width::k32, toplevel, *known)
-              : as_.alu(Alu::kCmp, Width::k32, general(record.in[2]), toplevel);
+              : as_.alu(Alu::kCmp, Width::k32, general(record.toplevel()), toplevel);
     }
     as_.jump(Cond::kNotEqual, target);
 }
@@ -226,7 +226,7 @@ void Generator::jumpUnlessOwn(const MirInstruction& record, Operand object, cons
 void Generator::getFromLikelyPrototype(const MirInstruction& record, const Place& place, Reg result,
                                        Label other) {
     const auto shapes = place.prototypes();
-    Operand holder = at(general(record.in[3]));
+    Operand holder = at(general(record.holder()));
     for (size_t i = 0; i < shapes.size(); ++i) {
         const auto next = static_cast<int32_t>(place.likelyPrototype(i));
         jumpUnlessOwn(record, holder, i ? *shapes[i - 1] : *place.shape, other);
@@ -250,7 +250,7 @@ void Generator::readInherited(const Place& place, Operand holder, Reg result, La
 
 // Other prototypes do as well if they have the same Shapes.
 void Generator::searchPrototypes(const MirInstruction& record, const Place& place, Reg result, Label other) {
-    Reg holder = general(record.in[3]);
+    Reg holder = general(record.holder());
     const Shape* below = place.shape;
     jumpUnlessShaped(at(holder), *below, other);
     for (const Shape* shape : place.prototypes()) {
@@ -265,8 +265,8 @@ void Generator::searchPrototypes(const MirInstruction& record, const Place& plac
 
 // In line unless a new property finds no room.
 void Generator::setInPlaces(const MirInstruction& record) {
-    const Reg object = general(record.in[3]), value = general(record.in[1]);
-    const SlowPath slow = slowPath(record, std::span(record.in).first(2));
+    const Reg object = general(record.holder()), value = general(record.in[1]);
+    const SlowPath slow = slowPath(record);
     const auto isFit = [](const Place& place) {
         return !place.later || place.later->rowLength() == place.shape->rowLength();
     };
@@ -298,7 +298,7 @@ void Generator::setInPlaces(const MirInstruction& record) {
     const ColdSection cold(as_);
     constexpr auto kAtoms = static_cast<int32_t>(Value::kAtomBase >> kWordBits);
     as_.bind(other);
-    findNewestPlace(record, object, slow.start);
+    findNewestOffset(record, object, slow.start);
     as_.mov(Width::k64, kRax, value);
     as_.shift(Shift::kRight, Width::k64, kRax, kWordBits);
     as_.aluImm(Alu::kCmp, Width::k32, kRax, kAtoms);
@@ -314,7 +314,7 @@ void Generator::setInPlaces(const MirInstruction& record) {
 // The pair's value then lies at rcx.
 void Generator::findMetPair(const MirInstruction& record, Label other) {
     const PropertySite& site = *record.site();
-    const Reg object = general(record.in[3]);
+    const Reg object = general(record.holder());
     const auto table = static_cast<int32_t>(site.tableOffset());
     as_.mov(Width::k32, kRdx, inMemory(record.site(), Layout::kSitePairIndex));
     as_.alu(Alu::kCmp, Width::k32, kRdx, at(object, table + Layout::kTableMask));
@@ -332,8 +332,8 @@ void Generator::findMetPair(const MirInstruction& record, Label other) {
 void Generator::getClosure(const MirInstruction& record) {
     const PropertySite& site = *record.site();
     const size_t method = site.dispatchId() * sizeof(Member<MethodEnv>);
-    const Reg object = general(record.in[3]), result = generalResult();
-    const SlowPath slow = slowPath(record, std::span(record.in).first(1));
+    const Reg object = general(record.holder()), result = generalResult();
+    const SlowPath slow = slowPath(record);
     const auto follow = [&](int32_t field) {
         as_.mov(Width::k32, kRax, at(kRax, field));
         as_.test(Width::k32, kRax, kRax);
@@ -358,8 +358,8 @@ void Generator::getClosure(const MirInstruction& record) {
 
 void Generator::getWhereMet(const MirInstruction& record) {
     const PropertySite& site = *record.site();
-    const Reg object = general(record.in[3]), result = generalResult();
-    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    const Reg object = general(record.holder()), result = generalResult();
+    const SlowPath slow = slowPath(record);
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
     if (record.namedWay() == NamedWay::kSlot) {
@@ -375,8 +375,8 @@ void Generator::getWhereMet(const MirInstruction& record) {
 void Generator::setWhereMet(const MirInstruction& record) {
     const PropertySite& site = *record.site();
     const bool isPair = record.namedWay() == NamedWay::kPair, likelyDouble = mir_[record.in[1]].likelyDouble;
-    const Reg object = general(record.in[3]), value = general(record.in[1]);
-    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    const Reg object = general(record.holder()), value = general(record.in[1]);
+    const SlowPath slow = slowPath(record);
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
     const auto place = [&] { return at(object, static_cast<int32_t>(site.slotOffset())); };
@@ -488,12 +488,12 @@ void Generator::setAtom(const MirInstruction& record) {
 // --- What the site finds out while the code runs
 
 // The property in the object itself, where the site's newest Shape has it. Leaves its address in rcx.
-void Generator::findNewestPlace(const MirInstruction& record, Reg object, Label noPlaces, Label other) {
+void Generator::findNewestAddress(const MirInstruction& record, Reg object, Label noPlaces, Label other) {
     objectIn(object, kRcx, other);
     as_.mov(Width::k32, kRdx, inMemory(record.site(), Layout::kSitePlaces));
     as_.test(Width::k32, kRdx, kRdx);
     as_.jump(Cond::kEqual, noPlaces);
-    findNewestPlace(record, kRcx, other);
+    findNewestOffset(record, kRcx, other);
     as_.alu(Alu::kAdd, Width::k32, kRcx, kRdx);
 }
 
@@ -503,12 +503,12 @@ void Generator::getNamed(const MirInstruction& record) {
     if (way == NamedWay::kArrayLength || way == NamedWay::kTextLength) return readLength(record);
     if (way == NamedWay::kPlaces) return getFromPlaces(record);
     if (way == NamedWay::kClosure) return getClosure(record);
-    if (way >= NamedWay::kSlot) return getWhereMet(record);
+    if (isOfOneType(way)) return getWhereMet(record);
     if (!hasFixedName(record)) return call(record);
     const Reg object = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
     const Label noPlaces = as_.newLabel(), noTable = as_.newLabel(), isAtom = as_.newLabel();
-    findNewestPlace(record, object, noPlaces, slow.start);
+    findNewestAddress(record, object, noPlaces, slow.start);
     as_.mov(Width::k64, result, at(kRcx));
     as_.jump(slow.done);
     as_.bind(noPlaces);
@@ -559,12 +559,12 @@ void Generator::readSlot(const MirInstruction& record, Reg result, Label isAtom,
 void Generator::setNamed(const MirInstruction& record) {
     const NamedWay way = record.namedWay();
     if (way == NamedWay::kPlaces) return setInPlaces(record);
-    if (way >= NamedWay::kSlot) return setWhereMet(record);
+    if (isOfOneType(way)) return setWhereMet(record);
     if (!hasFixedName(record)) return call(record);
     const Reg object = general(record.in[0]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record);
     const Label noPlaces = as_.newLabel();
-    findNewestPlace(record, object, noPlaces, slow.start);
+    findNewestAddress(record, object, noPlaces, slow.start);
     if (!isUncounted(record.in[1])) jumpIfCounted(value, slow.start);
     jumpIfCounted(at(kRcx), slow.start);
     as_.store(Width::k64, at(kRcx), value);

@@ -143,9 +143,9 @@ void Generator::replaceAtom(Label other) {
 
 // Of a plain object with a Hashtable: also only in place of what the table has.
 void Generator::setTableElement(const MirInstruction& record) {
-    const Reg object = general(record.in[3]), value = general(record.in[2]);
+    const Reg object = general(record.holder()), value = general(record.in[2]);
     const AnyReg key = registers_.inRegister(record.in[1]);
-    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    const SlowPath slow = slowPath(record);
     const Label isPlain = as_.newLabel();
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);

@@ -110,7 +110,8 @@ std::optional<int32_t> Generator::expectedTag(Ref value) const {
         const auto& in = mir_[ref].in;
         const bool asks = op == MirOp::kObjectOf || op == MirOp::kCast || op == MirOp::kInstanceOf;
         if (asks && (in[0] == value || in[0] == mir_[value].in[0])) return Atom::kObject;
-        const bool computes = op >= MirOp::kAnyAdd && op <= MirOp::kAnyRem;
+        const bool computes =
+            op == MirOp::kAnyAdd || op == MirOp::kAnySub || op == MirOp::kAnyMul || op == MirOp::kAnyRem;
         const bool finds = op == MirOp::kGetElement || op == MirOp::kSetElement;
         if ((computes && in[0] == value) || ((computes || finds) && in[1] == value)) return Atom::kInt;
     }
@@ -370,10 +371,10 @@ void Generator::instanceOf(const MirInstruction& record) {
 // In line: objects all of whose prototypes are of the code's own toplevel.
 void Generator::inherits(const MirInstruction& record) {
     const Reg object = general(record.in[0]), constructor = general(record.in[1]);
-    const std::optional<int32_t> toplevel = immediate(record.in[2]);
-    const Reg reader = toplevel ? kNoReg : general(record.in[2]);
+    const std::optional<int32_t> toplevel = immediate(record.toplevel());
+    const Reg reader = toplevel ? kNoReg : general(record.toplevel());
     const Reg result = generalResult();
-    const SlowPath slow = slowPath(record, std::span(record.in).first(2));
+    const SlowPath slow = slowPath(record);
     const Label next = as_.newLabel(), end = as_.newLabel();
     pointerIn(constructor, kRcx, slow.start);
     as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
