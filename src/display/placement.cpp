@@ -309,8 +309,18 @@ void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record
     if (!sprite && object.character) bitmap_calls::createPerspective(object);
 }
 
+// A movie of the second machine leaves with its object. The next one gets its own, of its own class. A guest
+// that a Loader shows keeps the one that stands for it there, whatever it loads into itself.
+static void releaseMainObject(DisplayObject& root) {
+    if (!root.isOrk2Content()) return;
+    root.flags &= ~DisplayObject::kAwaitsOrk2Object;
+    if (root.ork2Object()) api_calls::releaseObject(root);
+    root.setOrk2Object(nullptr);
+}
+
 // The object stays what it is to its parent: name, place, looks and clip actions.
 void DisplayList::showMovieIn(DisplayObject& object, MovieThread& movie) {
+    releaseMainObject(object);
     movie.clipActions = object.timeline->clipActions;
     object.invalidateDrawnArea();
     object.destroyChildren();

@@ -151,8 +151,10 @@ void PlayerCodeContext::bindSymbolClass(Character* character, const char* classN
 void PlayerCodeContext::bind(Character& character, ClassClosure* linked) {
     if (linkedClasses_.empty()) linkingMovies(*this).push_back(this);
     linkedClasses_.add(linked);
-    characterOfClass_.try_emplace(linked->instanceTraits(), character.ownedByObject ? nullptr : &character);
-    classOfCharacter_.try_emplace(&character, linked);
+    // That of a main timeline goes with its display object, and the next movie's may lie at its address.
+    Character* const key = character.ownedByObject ? nullptr : &character;
+    characterOfClass_.try_emplace(linked->instanceTraits(), key);
+    classOfCharacter_.try_emplace(key, linked);
     character.boundToClass = true;
 }
 
@@ -165,8 +167,10 @@ void PlayerCodeContext::unbindCharacters() {
 
 ClassClosure* PlayerCodeContext::classForCharacter(const Character& character) const {
     if (!character.boundToClass) return nullptr;
+    const bool isMain = character.ownedByObject;
     for (const PlayerCodeContext* other : linkingMovies(*this)) {
-        const auto found = other->classOfCharacter_.find(&character);
+        if (isMain && other->movie != character.movie) continue;
+        const auto found = other->classOfCharacter_.find(isMain ? nullptr : &character);
         if (found != other->classOfCharacter_.end() && &other->toplevel() == &toplevel())
             return found->second;
     }
@@ -181,7 +185,6 @@ Character* PlayerCodeContext::findCharacterForClass(const Traits* instances,
         for (const PlayerCodeContext* other : linkingMovies(*this)) {
             const auto found = other->characterOfClass_.find(type);
             if (found == other->characterOfClass_.end()) continue;
-            // The character of a main timeline belongs to its display object, and goes with it.
             Character* character = found->second;
             if (!character && other->movie->displayObject) character = other->movie->displayObject->character;
             if (!character) continue;
