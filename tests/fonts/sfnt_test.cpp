@@ -160,7 +160,9 @@ TEST(Shaping, IndicReordering) {
         {u"\u0995\u09CB", u"\u09C7\u0995\u09BE"},
         {u"\u0D15\u0D4D\u0D30\u0D47", u"\u0D15\u0D4D\u0D47\u0D30"},  // the font has no form before the base
         {u"\u0B15\u0B4D\u0B24", u"\u0B15\u0B4D\u0B24"},              // nor below it
-        {u"\u1780\u17C4", u"\u17C1\u1780\u17C4"}};
+        {u"\u0B28\u0B3E\u0B01", u"\u0B28\u0B01\u0B3E"},
+        {u"\u1780\u17C4", u"\u17C1\u1780\u17C4"},
+        {u"\u1798\u17D2\u1794\u17B8", u"\u1798\u17D2\u1794\u17B8"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(glyphsOf(text, *identity.font), expected);
 }
 
@@ -204,11 +206,14 @@ TEST(Shaping, FormsOfLetters) {
         // A reph does not slip onto the syllable before.
         {"rphf", u"\u0930\u094D", u"\u0935\u0930\u094D\u0921\u094D\u0938", u"\u0935\u0921\u094D*\u0938"},
         {"pref", u"\u0D30\u0D4D", u"\u0D15\u0D4D\u0D30\u0D47", u"\u0D47*\u0D15"},
+        {"pref", u"\u0D30\u0D4D", u"\u0D38\u0D4D\u0D1F\u0D4D\u0D30\u0D47", u"\u0D38\u0D4D\u0D47*\u0D1F"},
+        {"rphf", u"\u0DBB\u0DCA\u200D", u"\u0DBB\u0DCA\u200D\u0DAB\u0DCF", u"\u0DAB*\u0DCF"},
         // Fonts of the first convention spell forms with the virama behind, but whole letters as they are
         // read.
         {"akhn", u"\u0B15\u0B4D\u0B37", u"\u0B15\u0B4D\u0B37", u"*"},
         {"blwf", u"\u0B21\u0B4D", u"\u0B1C\u0B4D\u0B21", u"\u0B1C*"},
         {"blwf", u"\u0B21\u0B4D", u"\u0B1C\u0B4D\u0B21\u0B4D\u0B22", u"\u0B1C\u0B4D\u0B21\u0B4D\u0B22"},
+        {"vatu", u"\u0A39\u0A4D", u"\u0A32\u0A4D\u0A39", u"\u0A32*"},
         // Malayalam has no half letters: one that shows its virama stands by itself, also as a single glyph.
         {"half", u"\u0D1B\u0D4D", u"\u0D1B\u0D4D\u0D17\u0D47", u"*\u0D47\u0D17"},
         // A Khmer register shifter leaves the consonant before it below the base.
@@ -216,7 +221,11 @@ TEST(Shaping, FormsOfLetters) {
         // The last part of a Kannada vowel stands behind what hangs below the base.
         {"blwf", u"\u0CA4\u0CCD", u"\u0CB8\u0CCD\u0CA4\u0CC0", u"\u0CB8\u0CBF*\u0CD5"},
         // Syriac letters are joined as those of Arabic.
-        {"medi", u"\u072B", u"\u0720\u072B\u0722", u"\u0720*\u0722"}};
+        {"medi", u"\u072B", u"\u0720\u072B\u0722", u"\u0720*\u0722"},
+        // What never joins has no form for standing alone.
+        {"isol", u"\u0621", u"\u0621", u"\u0621"},
+        {"isol", u"\u062F", u"\u062F", u"*"},
+        {"calt", u"\u0F40\u0F74", u"\u0F40\u0F74", u"*"}};
     for (const auto& [feature, spelling, text, expected] : cases) {
         char name[5] = {};
         std::copy_n(feature, 4, name);
@@ -238,6 +247,37 @@ TEST(OpenType, LookupsOfSeveralFeaturesRunOnce) {
     const SmallFont small(
         {{tag("cmap"), cmap({12, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0xFFFF, 0, 0})}, {tag("GPOS"), table}});
     EXPECT_EQ(shaped(characters(u"\u0915\u0915", *small.font))[0].xAdvance, -50);
+}
+
+// The rule of the first lookup for "a" calls the second, which writes "ac" for "a", and at `place` the third,
+// which makes "cb" glyph 9.
+TEST(OpenType, LookupsOfARuleSeeWhatTheOthersHaveMade) {
+    for (const auto& [place, expected] : {std::pair{0, u"\1\3\2"}, {1, u"\1\11"}}) {
+        const Words rule = {1, 8, 1, 14, 1, 1, 1, 1, 4, 1, 2, 0, 1, place, 2},
+                    multiple = {1, 8, 1, 14, 1, 1, 1, 2, 1, 3},
+                    ligature = {1, 8, 1, 14, 1, 1, 3, 1, 4, 9, 2, 2};
+        Words table = layoutTable("ccmp", 5, rule);
+        const size_t list = table.size() - rule.size() - 6;
+        table[list] = 3;
+        const int first = 8, second = first + 2 * int(4 + rule.size()),
+                  third = second + 2 * int(4 + multiple.size());
+        table.resize(list + 1);
+        table = table + Words{first, second, third, 5, 0, 1, 8} + rule + Words{2, 0, 1, 8} + multiple +
+                Words{4, 0, 1, 8} + ligature;
+        EXPECT_EQ(glyphsOf(u"ab", *SmallFont({{tag("GSUB"), table}}).font), expected);
+    }
+}
+
+// Glyphs 2 and 3 are marks; the ligature of 1 and 1 looks at those of a set.
+TEST(OpenType, LookupsPassOverMarksOutsideTheirSet) {
+    constexpr int kHasMarkSet = 0x10;
+    Words table = layoutTable("ccmp", 4, {}, kHasMarkSet);
+    table.back() = 10;
+    table = table + Words{0} + Words{1, 8, 1, 14, 1, 1, 1, 1, 4, 9, 2, 1};
+    const SmallFont small({{tag("GDEF"), {1, 2, 14, 0, 0, 0, 26, 1, 2, 2, 3, 3, 0, 1, 1, 0, 8, 1, 1, 3}},
+                           {tag("GSUB"), table}});
+    EXPECT_EQ(glyphsOf(u"aba", *small.font), u"\11\2");
+    EXPECT_EQ(glyphsOf(u"aca", *small.font), u"\1\3\1");
 }
 
 TEST(OpenType, OldKerningTable) {
@@ -302,13 +342,13 @@ TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     table.add(Script::kLatin, Locale::parse("zh"), "No Such Font");
     table.add(Script::kLatin, Locale::parse("zh"), "DejaVu Sans");
     const auto empty = SfntFont::open(error, fallbackFontFile());
-    GlyphRun run = characters(u"abකب\U0001F995", *empty);
+    GlyphRun run = characters(u"ab\u0378ب\U0001F995", *empty);
     run[0].locale = &Locale::parse("zh_TW");
     TextAnalysis::analyse(run, 0);
     Shaping::shapeRun(run, &table);
     EXPECT_EQ(run[0].font, plain);
     EXPECT_EQ(cache.findByFont(*run[1].font)->name, "Geneva");
-    EXPECT_EQ(run[2].font, empty.get());  // no installed font has it
+    EXPECT_EQ(run[2].font, empty.get());  // no font has what is no character
     EXPECT_EQ(cache.findByFont(*run[3].font)->name, "sans-ar");
     ASSERT_TRUE(hasEmoji);
     EXPECT_EQ(cache.findByFont(*run[4].font)->name, "sans-und-zsye");

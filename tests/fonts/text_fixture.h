@@ -17,6 +17,7 @@ constexpr const char* kSans = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
 constexpr const char* kMono = "/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf";
 constexpr const char* kHindi = "/usr/share/fonts/truetype/lohit-devanagari/Lohit-Devanagari.ttf";
 constexpr const char* kTelugu = "/usr/share/fonts/truetype/lohit-telugu/Lohit-Telugu.ttf";
+constexpr const char* kKannada = "/usr/share/fonts/truetype/lohit-kannada/Lohit-Kannada.ttf";
 constexpr const char* kOdia = "/usr/share/fonts/truetype/lohit-oriya/Lohit-Odia.ttf";
 constexpr const char* kSinhala = "/usr/share/fonts/truetype/sinhala/lklug.ttf";
 constexpr const char* kThai = "/usr/share/fonts/truetype/tlwg/Garuda.ttf";

@@ -6,7 +6,7 @@ namespace {
 
 using namespace Shaping;
 
-enum Form : uint8_t { kIsolated, kInitial, kMedial, kFinal, kTransparent };  // in engineScratch
+enum Form : uint8_t { kIsolated, kInitial, kMedial, kFinal, kNoForm };  // in engineScratch
 
 template <Form form>
 constexpr auto hasForm = everyGlyphHas<&GlyphRecord::engineScratch, uint8_t(form)>;
@@ -16,24 +16,24 @@ int analyse(GlyphRun& run, int start, int end) {
     for (int i = start; i < end; ++i) {
         const JoiningType type = Unicode::joiningType(run[i].code);
         if (type == JoiningType::kTransparent) {
-            run[i].engineScratch = kTransparent;
+            run[i].engineScratch = kNoForm;
             continue;
         }
         const bool bothWays = type == JoiningType::kCausing || type == JoiningType::kDual;
         const bool joins = open && (bothWays || type == JoiningType::kRight);
         if (joins) open->engineScratch = open->engineScratch == kFinal ? kMedial : kInitial;
-        run[i].engineScratch = joins ? kFinal : kIsolated;
+        run[i].engineScratch = joins ? kFinal : type == JoiningType::kNone ? kNoForm : kIsolated;
         open = bothWays || type == JoiningType::kLeft ? &run[i] : nullptr;
     }
     return defaultAnalyse(run, start, end, LigatureLevel::kNone);
 }
 
 int shape(GlyphRun& run, int start, int end) {
+    static constexpr Feature kLetters[] = {{tag("ccmp")}, {tag("locl")}, kVertical};
     static constexpr Feature kPositionings[] = {{tag("curs")}, {tag("mark")}, {tag("mkmk")}, kKerning};
-    std::vector<Feature> substitutions = {{tag("ccmp")},
-                                          {tag("locl")},
-                                          kVertical,
-                                          {tag("init"), hasForm<kInitial>},
+    const Tag script = scriptTag(run[start].script);
+    end = applyLayoutFeatures(run, start, end, LayoutTable::kSubstitution, script, kLetters);
+    std::vector<Feature> substitutions = {{tag("init"), hasForm<kInitial>},
                                           {tag("medi"), hasForm<kMedial>},
                                           {tag("fina"), hasForm<kFinal>},
                                           {tag("isol"), hasForm<kIsolated>},
@@ -42,7 +42,7 @@ int shape(GlyphRun& run, int start, int end) {
                                           {tag("mset")}};
     addDigitFeatures(substitutions, run, start, end);
     addLigatureFeatures(substitutions);
-    return applyFeatures(run, start, end, scriptTag(run[start].script), substitutions, kPositionings);
+    return applyFeatures(run, start, end, script, substitutions, kPositionings);
 }
 
 }  // namespace

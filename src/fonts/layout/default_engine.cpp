@@ -49,15 +49,17 @@ void applyLegacyKerning(GlyphRun& run, int start, int end, Tag script) {
             run[i].xAdvance += font.kernValue(run.error, run[i].code, run[i + 1].code);
 }
 
-// In a font of fixed pitch a mark is as wide as a letter, but where it is attached it takes no room.
-void closeUpMarks(GlyphRun& run, int start, int end) {
+bool isMark(const GlyphRecord& glyph) {
     constexpr uint32_t kMarkClass = 3;
-    const FontTable& gdef = run[start].font->tables().gdef;
+    const FontTable& gdef = glyph.font->tables().gdef;
     FontError ignored = FontError::kNone;
     const auto classes = gdef ? FontDataStream(*gdef, ignored).linked(4) : std::nullopt;
-    const auto isAttached = [&](int i) {
-        return run.boundary(i).cursiveLink && classes && classOf(*classes, run[i].code) == kMarkClass;
-    };
+    return classes && classOf(*classes, glyph.code) == kMarkClass;
+}
+
+// In a font of fixed pitch a mark is as wide as a letter, but where it is attached it takes no room.
+void closeUpMarks(GlyphRun& run, int start, int end) {
+    const auto isAttached = [&](int i) { return run.boundary(i).cursiveLink && isMark(run[i]); };
     for (int i = start + 1; i < end; ++i) {
         if (run[i].xAdvance == 0 || !isAttached(i)) continue;
         const int32_t width = std::exchange(run[i].xAdvance, 0);
@@ -162,6 +164,16 @@ int applyFeatures(GlyphRun& run, int start, int end, Tag script, std::span<const
     end = applyLayoutFeatures(run, start, end, LayoutTable::kPositioning, script, positionings);
     closeUpMarks(run, start, end);
     return end;
+}
+
+int positionSigns(GlyphRun& run, int start, int end, Tag script, std::span<const Feature> positionings) {
+    loadMetrics(run, start, end);
+    for (int i = start; i < end; ++i) {
+        if (!isMark(run[i])) continue;
+        run[i].xAdvance = 0;
+        run[i].cellAfter = -run[i].cellBefore;
+    }
+    return applyLayoutFeatures(run, start, end, LayoutTable::kPositioning, script, positionings);
 }
 
 bool isKerned(const GlyphRun& run, int first, int last) {

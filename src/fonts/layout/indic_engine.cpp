@@ -45,10 +45,6 @@ bool isPostBase(const GlyphRecord& record) {
     return hangs(record) || Category::of(record).is(Type::kMatra, Side::kRight);
 }
 
-bool isConsonantOrVirama(const GlyphRecord& record) {
-    return Category::of(record).type() == Type::kConsonant || Category::of(record).type() == Type::kVirama;
-}
-
 bool isVisibleVirama(const GlyphRecord& record) {
     return Category::of(record).type() == Type::kVirama && !record.isLigature;
 }
@@ -62,7 +58,7 @@ bool isPlain(const GlyphRun& run, int first, int last) {
 }
 
 bool isCluster(const GlyphRun& run, int first, int last) {
-    return isNotParted(run, first, last) && everyGlyph<isConsonantOrVirama>(run, first, last);
+    return isNotParted(run, first, last) && isOneAtom(run, first, last);
 }
 
 // What keeps a virama visible does not part it from its consonant.
@@ -78,6 +74,10 @@ bool startsWords(const GlyphRun& run, int first, int last) {
     return true;
 }
 
+bool isNearMatra(Category sign) {
+    return sign.type() == Type::kMatra && sign.isNearBase();
+}
+
 // Puts a syllable's glyphs in written order: each goes to the end of its zone.
 class Reordering {
   public:
@@ -87,16 +87,13 @@ class Reordering {
         int i = start_;
         for (; i < end_ && isReph(run_[i]); ++i) ++sizes_[kReph];
         for (; i < end_ && belongsToBase(category(i)); ++i) addToBase(i);
+        for (; i < end_ && isNearMatra(category(i)); ++i) placeSign(i);
         while (i < end_ && category(i).form() != Form::kNone) {
             place(i, zoneOfForm(category(i).form()));
             for (++i; i < end_ && category(i).type() == Type::kNukta; ++i) ++sizes_[kBelowForms];
         }
-        for (; i < end_; ++i)
-            if (const auto zone = zoneOfSign(category(i))) place(i, *zone);
-        if (const int reph = sizes_[kReph]) {
-            const bool late = category(start_ + reph - 1).bits & Category::kLateReph;
-            run_.moveRecords(start_, start_ + reph, endOf(late ? kPostMatras : kAboveMatras));
-        }
+        for (; i < end_; ++i) placeSign(i);
+        if (const int reph = sizes_[kReph]) run_.moveRecords(start_, start_ + reph, endOf(rephZone()));
     }
 
   private:
@@ -106,6 +103,11 @@ class Reordering {
         kBelowSigns, kAboveMatras, kPostForms, kPostMatras, kAboveSigns, kPostSigns, kZoneCount,
     };
     // clang-format on
+
+    Zone rephZone() const {
+        if (run_[start_].script == Script::kSinhala) return kBase;
+        return category(start_ + sizes_[kReph] - 1).bits & Category::kLateReph ? kPostMatras : kAboveMatras;
+    }
 
     static bool belongsToBase(Category c) {
         return c.bits == Category::of(Type::kConsonant).bits || c.type() == Type::kOther ||
@@ -146,16 +148,29 @@ class Reordering {
         sizes_[kBase] += std::exchange(sizes_[kReph], 0);
     }
 
+    void placeSign(int i) {
+        if (const auto zone = zoneOfSign(category(i))) place(i, *zone);
+    }
+
     void place(int i, Zone zone) {
-        const bool staysInBase = zone < kBase && afterVirama_;
-        run_.moveRecords(i, i + 1, staysInBase ? afterVirama_++ : endOf(zone));
-        ++sizes_[staysInBase ? kBase : zone];
+        // Khmer is typed as fonts expect it, but for what stands before the base.
+        if (zone > kBase && run_[i].script == Script::kKhmer) return;
+        if (zone > kBase || !afterVirama_) {
+            run_.moveRecords(i, i + 1, endOf(zone));
+            ++sizes_[zone];
+            return;
+        }
+        run_.moveRecords(i, i + 1, zone == kPreMatras ? afterVirama_ - formsInBase_ : afterVirama_);
+        formsInBase_ += zone == kPreForms;
+        ++afterVirama_;
+        ++sizes_[kBase];
     }
 
     GlyphRun& run_;
     const int start_, end_;
     int sizes_[kZoneCount] = {};
     int afterVirama_ = 0;  // 0: there is none
+    int formsInBase_ = 0;  // the last ones before that
 };
 
 int substituteEach(GlyphRun& run, int start, int end, Tag script, std::span<const Feature> features) {
@@ -178,13 +193,17 @@ void putIntoBase(GlyphRun& run, int pair) {
     run[pair + 1].engineScratch = Category::of(Type::kConsonant).bits;
 }
 
+// Some fonts of the first convention have all their forms there.
+constexpr Feature kRaForms[] = {{tag("vatu")}};
+
 // For fonts of the first convention. What the font has no form for is the syllable's base, with all before
 // it.
 void swapFormPairs(GlyphRun& run, int start, int end, Tag script) {
     const auto hasForm = [&](int pair) {
         GlyphRun alone = run.copy(pair, pair + 2);
         std::swap(alone[0].code, alone[1].code);
-        return substituteEach(alone, 0, 2, script, kForms) == 1;
+        const int end = substituteEach(alone, 0, 2, script, kForms);
+        return substituteEach(alone, 0, end, script, kRaForms) == 1;
     };
     for (int next; start < end; start = next) {
         next = run.nextAtom(start, end);
@@ -202,6 +221,31 @@ void swapFormPairs(GlyphRun& run, int start, int end, Tag script) {
     }
 }
 
+// A virama with a non-joiner divides a syllable into parts that are written one behind the other.
+int nextPart(const GlyphRun& run, int i, int end) {
+    const int atom = run.nextAtom(i, end);
+    do ++i;
+    while (i < atom && !isParted(run, i));
+    return i;
+}
+
+// Fonts join a base and the vowel signs next to it, also where consonants hang below, which are typed between
+// them. Kannada fonts of the first convention do so with a final virama, too.
+void gatherNearSigns(GlyphRun& run, int start, int end, bool earlier) {
+    const bool gathersVirama = earlier && run[start].script == Script::kKannada;
+    const auto isNear = [&](const GlyphRecord& record) {
+        const Category sign = Category::of(record);
+        return sign.type() == Type::kVirama ? gathersVirama : isNearMatra(sign);
+    };
+    for (int next; start < end; start = next) {
+        next = nextPart(run, start, end);
+        int hanging = start;
+        while (hanging < next && !hangs(run[hanging])) ++hanging;
+        for (int i = hanging; i < next; ++i)
+            if (isNear(run[i])) run.moveRecords(i, i + 1, hanging++);
+    }
+}
+
 // Only a font's own form stands before the base. Where it has none, the letters stay as they are.
 void keepUnformedPairs(GlyphRun& run, int start, int end) {
     for (int i = start; i + 1 < end; ++i)
@@ -210,8 +254,8 @@ void keepUnformedPairs(GlyphRun& run, int start, int end) {
 }
 
 int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
-    const Feature letters[] = {
-        {tag("ccmp")}, {tag("locl")}, kVertical, {tag("nukt")}, {tag("akhn"), isCluster}};
+    static constexpr Feature kLetters[] = {{tag("ccmp")}, {tag("locl")}, kVertical, {tag("nukt")}};
+    static constexpr Feature kClusters[] = {{tag("akhn"), isCluster}};
     const Feature conjuncts[] = {{tag("half"), isNotParted}, {tag("vatu")}, {tag("cjct"), isPlain}};
     std::vector<Feature> presentation = {{tag("init"), startsWords}, {tag("pres"), isPlain},
                                          {tag("clig"), isPlain},     {tag("rlig"), isPlain},
@@ -220,14 +264,16 @@ int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
                                          {tag("psts"), isOneShape},  {tag("haln")}};
     addDigitFeatures(presentation, run, start, end);
 
-    end = substituteEach(run, start, end, script, letters);
+    end = substituteEach(run, start, end, script, kLetters);
     if (earlier) swapFormPairs(run, start, end, script);
+    // In Odia the letters are joined first: the vowel then stands above all of them.
+    if (run[start].script != Script::kOriya) gatherNearSigns(run, start, end, earlier);
+    end = substituteEach(run, start, end, script, kClusters);
     end = substituteEach(run, start, end, script, kForms);
     keepUnformedPairs(run, start, end);
     end = substituteEach(run, start, end, script, conjuncts);
     for (int i = start, next; i < end; i = next) {
-        const int atom = run.nextAtom(i, end);
-        for (next = i + 1; next < atom && !isParted(run, next);) ++next;
+        next = nextPart(run, i, end);
         Reordering(run, i, next).reorder();
     }
     // Together, as each may need what another has made.

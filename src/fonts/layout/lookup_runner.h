@@ -13,15 +13,14 @@ class LookupRunner {
         GlyphRun& run;
         LayoutTable kind;
         FontDataStream table;
-        std::optional<FontDataStream> glyphClasses, markClasses;  // of 'GDEF'
+        std::optional<FontDataStream> glyphClasses, markClasses, markSets;  // of 'GDEF'
         std::span<const Feature> features;
         int contextStart, recordsAfter;  // the whole range; its end moves with the edits
         int64_t steps;                   // left before the font counts as endless
         uint32_t activeFeatures = 0;     // Lookup::features
     };
 
-    // Input sequences end before `end`; lookahead may go on to the end of the job's range.
-    LookupRunner(Job& job, uint32_t lookupIndex, int end, int depth = 0);
+    LookupRunner(Job& job, uint32_t lookupIndex, int depth = 0);
 
     void runOverRange(const Lookup& lookup);
 
@@ -39,10 +38,10 @@ class LookupRunner {
         Pattern backtrack, input, lookahead;
     };
 
-    int end() const { return run_.count() - recordsAfter_; }
-    int contextEnd() const { return run_.count() - job_.recordsAfter; }
+    int end() const { return run_.count() - job_.recordsAfter; }
     bool step();
     GlyphClass glyphClass(Glyph glyph) const;
+    bool isInMarkSet(Glyph glyph) const;
     bool shouldSkipGlyph(int position) const;
     std::optional<int> nextGlyph(int position, int limit);
     std::optional<int> previousGlyph(int position);
@@ -59,7 +58,8 @@ class LookupRunner {
     Next applySubtable(const Subtable& subtable, int position);
     Next applyContext(const Subtable& subtable, uint32_t index, int position);
     Next applyRule(const Subtable& subtable, FontDataStream rule, const Patterns& patterns, int position);
-    int applyNestedLookups(FontDataStream records, uint32_t count, std::span<const int> positions);
+    int applyNestedLookups(FontDataStream records, uint32_t count, std::vector<int>& positions);
+    void renumber(std::vector<int>& positions, uint32_t index, int added);
 
     Next substitute(const Subtable& subtable, uint32_t index, int position);
     Next ligate(FontDataStream ligatures, int position);
@@ -74,7 +74,7 @@ class LookupRunner {
     GlyphRun& run_;
     const FontDataStream lookup_;
     const uint32_t flags_;
-    const int recordsAfter_, depth_;
+    const int depth_;
     std::vector<int> positions_;  // of the input that is being matched
     std::vector<int> joined_;     // those of them that a joiner follows which the ligature has in it
 };

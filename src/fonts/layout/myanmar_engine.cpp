@@ -98,7 +98,9 @@ int shape(GlyphRun& run, int start, int end) {
     }
     addDigitFeatures(presentation, run, start, end);
     addLigatureFeatures(presentation);
-    return applyFeatures(run, start, end, script, presentation, kPositionings);
+    if (!isCurrent) return applyFeatures(run, start, end, script, presentation, kPositionings);
+    substitute(presentation);
+    return positionSigns(run, start, end, script, kPositionings);
 }
 
 }  // namespace

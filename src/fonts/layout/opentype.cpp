@@ -1,4 +1,5 @@
 #include <bit>
+#include <numeric>
 
 #include "fonts/layout/lookup_runner.h"
 #include "foundation/patience.h"
@@ -26,6 +27,7 @@ int applyLayoutFeatures(GlyphRun& run, int start, int end, LayoutTable table, Ta
                           {*font.layoutTable(table), error},
                           {},
                           {},
+                          {},
                           features,
                           start,
                           run.count() - end,
@@ -34,20 +36,21 @@ int applyLayoutFeatures(GlyphRun& run, int start, int end, LayoutTable table, Ta
         const FontDataStream gdef(*font.tables().gdef, error);
         job.glyphClasses = gdef.linked(4);
         job.markClasses = gdef.linked(10);
+        constexpr uint32_t kVersionWithMarkSets = 0x10002;
+        if (gdef.readU32(0) >= kVersionWithMarkSets) job.markSets = gdef.linked(12);
     }
     for (const Lookup& lookup : font.lookups(error, query)) {
         error = FontError::kNone;
-        LookupRunner(job, lookup.index, run.count() - job.recordsAfter).runOverRange(lookup);
+        LookupRunner(job, lookup.index).runOverRange(lookup);
     }
     return run.count() - job.recordsAfter;
 }
 
-LookupRunner::LookupRunner(Job& job, uint32_t lookupIndex, int end, int depth)
+LookupRunner::LookupRunner(Job& job, uint32_t lookupIndex, int depth)
     : job_(job),
       run_(job.run),
       lookup_(lookupAt(job.table, lookupIndex)),
       flags_(lookup_.readU16(2)),
-      recordsAfter_(job.run.count() - end),
       depth_(depth) {
     if (depth > kMaxNesting) lookup_.fail(FontError::kMalformed);
 }
@@ -71,12 +74,21 @@ LookupRunner::GlyphClass LookupRunner::glyphClass(Glyph glyph) const {
     return value <= uint32_t(GlyphClass::kMark) ? GlyphClass(value) : GlyphClass::kUnknown;
 }
 
-// Bits 1 to 3 of the flags ignore the class of that number; the high byte names the only marks that count.
+bool LookupRunner::isInMarkSet(Glyph glyph) const {
+    const uint32_t set = lookup_.readU16(6 + 2 * lookup_.readU16(4));
+    if (!job_.markSets || set >= job_.markSets->readU16(2)) return false;
+    return coverageIndex(job_.markSets->from(job_.markSets->readU32(4 + 4 * set)), glyph).has_value();
+}
+
+// Bits 1 to 3 of the flags ignore the class of that number; bit 4 or the high byte names the only marks that
+// count.
 bool LookupRunner::shouldSkipGlyph(int position) const {
+    constexpr uint32_t kHasMarkSet = 0x10;
     if (flags_ <= 1) return false;
     const Glyph glyph = run_[position].code;
     const GlyphClass kind = glyphClass(glyph);
     if (kind != GlyphClass::kUnknown && flags_ >> int(kind) & 1) return true;
+    if (flags_ & kHasMarkSet) return kind == GlyphClass::kMark && !isInMarkSet(glyph);
     const uint32_t markType = flags_ >> 8;
     return kind == GlyphClass::kMark && markType &&
            markType != (job_.markClasses ? classOf(*job_.markClasses, glyph) : 0);
@@ -210,23 +222,41 @@ LookupRunner::Next LookupRunner::applyRule(const Subtable& subtable, FontDataStr
     positions_ = {position};
     if (!matchInput(positions_, rule.from(at), inputCount, patterns.input)) return {};
     at += 2 * (inputCount - 1);
-    if (!matchAround(patterns.lookahead, positions_.back(),
-                     [&](int from) { return nextGlyph(from, contextEnd()); }))
+    if (!matchAround(patterns.lookahead, positions_.back(), [&](int from) { return nextGlyph(from, end()); }))
         return {};
     if (!accepts(positions_)) return {};
     if (chains) recordCount = read();
     return applyNestedLookups(rule.from(at), recordCount, positions_);
 }
 
-int LookupRunner::applyNestedLookups(FontDataStream records, uint32_t count, std::span<const int> positions) {
-    const int afterMatch = run_.count() - positions.back() - 1;
+// These may reach beyond what the rule has matched.
+int LookupRunner::applyNestedLookups(FontDataStream records, uint32_t count, std::vector<int>& positions) {
+    int matchEnd = positions.back() + 1;
     for (uint32_t i = 0; i < count && step(); ++i) {
         const uint32_t index = records.readU16(4 * i);
-        const int matchEnd = run_.count() - afterMatch;
-        if (index < positions.size() && positions[index] < matchEnd)
-            LookupRunner(job_, records.readU16(4 * i + 2), matchEnd, depth_ + 1).applyAt(positions[index]);
+        if (index >= positions.size() || positions[index] >= end()) continue;
+        const int before = run_.count();
+        LookupRunner(job_, records.readU16(4 * i + 2), depth_ + 1).applyAt(positions[index]);
+        const int added = run_.count() - before;
+        matchEnd = std::max(matchEnd + added, positions[index]);
+        if (added) renumber(positions, index, added);
     }
-    return run_.count() - afterMatch;
+    return matchEnd;
+}
+
+// The next lookups count the glyphs that one has added behind `index`, and no longer those that it has taken.
+void LookupRunner::renumber(std::vector<int>& positions, uint32_t index, int added) {
+    job_.steps -= int64_t(positions.size());
+    const auto behind = positions.begin() + index + 1;
+    const auto kept = added < 0 ? behind + std::min<ptrdiff_t>(-added, positions.end() - behind) : behind;
+    for (auto position = kept; position != positions.end(); ++position) *position += added;
+    if (added < 0) {
+        positions.erase(behind, kept);
+    } else {
+        std::vector<int> glyphs(added);
+        std::iota(glyphs.begin(), glyphs.end(), positions[index] + 1);
+        positions.insert(behind, glyphs.begin(), glyphs.end());
+    }
 }
 
 }  // namespace fonts

@@ -46,6 +46,8 @@ int defaultAnalyse(GlyphRun& run, int start, int end, LigatureLevel joinerLevel)
 void loadMetrics(GlyphRun& run, int start, int end);
 int applyFeatures(GlyphRun& run, int start, int end, Tag script, std::span<const Feature> substitutions,
                   std::span<const Feature> positionings);
+// For scripts whose fonts give each sign the room that it takes, whatever width it is listed with.
+int positionSigns(GlyphRun& run, int start, int end, Tag script, std::span<const Feature> positionings);
 
 // Filters.
 template <auto test>

@@ -62,6 +62,12 @@ bool makeUpSpace(FontError& error, GlyphRecord& record, const SfntFont& font) {
     return true;
 }
 
+// Whether a letter with its accents is better shown by the font's one glyph for them: not every font knows
+// where its accents go. The other scripts' engines want each sign for itself.
+bool prefersComposites(Script script) {
+    return script == Script::kArabic || (&engineFor(script) == &kDefaultEngine && script != Script::kHebrew);
+}
+
 // Changes nothing unless the font can show the whole atom.
 bool mapCluster(GlyphRun& run, int start, int end, const SfntFont& font) {
     if (end - start == 1) {
@@ -85,14 +91,19 @@ bool mapCluster(GlyphRun& run, int start, int end, const SfntFont& font) {
         const bool vanishes = !glyph && i > start && Unicode::isDefaultIgnorable(code);
         glyphs.push_back(vanishes ? std::nullopt : std::optional(glyph));
     }
-    if (std::ranges::count(glyphs, std::optional<Glyph>(0))) {
-        const auto composite = Unicode::compose(codes);
-        const Glyph whole = composite ? font.glyphFor(run.error, *composite) : 0;
-        if (!whole) return false;
-        run.mergeRecords(start, end, whole);
-        setGlyph(run[start], font, whole);
-        return true;
+    const auto lacksPart = [&] { return std::ranges::count(glyphs, std::optional<Glyph>(0)) > 0; };
+    if (prefersComposites(run[start].script) || lacksPart()) {
+        size_t length = codes.size();
+        Glyph whole = 0;
+        for (; length > 1 && !whole; --length)
+            if (const auto composite = Unicode::compose({codes.data(), length}))
+                whole = font.glyphFor(run.error, *composite);
+        if (whole) {
+            glyphs[0] = whole;
+            std::fill_n(glyphs.begin() + 1, length, std::nullopt);
+        }
     }
+    if (lacksPart()) return false;
     for (int i = end - 1; i >= start; --i) {
         if (const auto glyph = glyphs[size_t(i - start)]) {
             setGlyph(run[i], font, *glyph);

@@ -37,11 +37,13 @@ int analyse(GlyphRun& run, int start, int end) {
 }
 
 int shape(GlyphRun& run, int start, int end) {
-    static constexpr Feature kSubstitutions[] = {{tag("ccmp")}, {tag("locl")}, {tag("blws")}, {tag("abvs")}};
+    static constexpr Feature kSubstitutions[] = {
+        {tag("ccmp")}, {tag("locl")}, {tag("blws")}, {tag("abvs")}, {tag("calt")}};
     static constexpr Feature kPositionings[] = {
         {tag("blwm")}, {tag("abvm")}, {tag("mark")}, {tag("mkmk")}, Shaping::kKerning};
     const Tag script = Shaping::scriptTag(run[start].script);
-    return Shaping::applyFeatures(run, start, end, script, kSubstitutions, kPositionings);
+    end = applyLayoutFeatures(run, start, end, LayoutTable::kSubstitution, script, kSubstitutions);
+    return Shaping::positionSigns(run, start, end, script, kPositionings);
 }
 
 }  // namespace

@@ -58,8 +58,9 @@ int32_t kernInSubtable(FontDataStream subtable, uint32_t format, uint32_t data, 
 
 }  // namespace
 
+// Some fonts have signs of negative width.
 int32_t SfntFont::MetricsTable::advance(FontError& error, Glyph glyph) const {
-    return longCount ? FontDataStream(bytes, error).readU16(4 * std::min(glyph, longCount - 1)) : 0;
+    return longCount ? FontDataStream(bytes, error).readS16(4 * std::min(glyph, longCount - 1)) : 0;
 }
 
 int32_t SfntFont::MetricsTable::sideBearing(FontError& error, Glyph glyph) const {

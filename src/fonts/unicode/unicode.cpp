@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <span>
+#include <string>
+#include <vector>
 
 namespace fonts::Unicode {
 namespace {
@@ -64,6 +66,27 @@ std::optional<char32_t> composeHangul(std::u32string_view jamo) {
     if (jamo.empty()) return syllable;
     if (jamo.size() == 1 && jamo[0] - kNoTrail < kTrails) return syllable + jamo[0] - kNoTrail;
     return {};
+}
+
+// "ê" and a grave are e, circumflex and grave. A dot below comes before what stands above.
+std::optional<std::u32string> decomposeFirst(std::u32string_view sequence) {
+    static const auto byComposite = [] {
+        std::vector<Composition> sorted(std::begin(kCompositions), std::end(kCompositions));
+        std::ranges::sort(sorted, {}, &Composition::composite);
+        return sorted;
+    }();
+    constexpr char32_t kDotBelow = 0x323;
+    if (sequence.size() < 2) return {};
+    std::u32string parts;
+    const auto first = std::ranges::lower_bound(byComposite, sequence[0], {}, &Composition::composite);
+    if (first != byComposite.end() && first->composite == sequence[0]) {
+        for (uint64_t rest = first->sequence; rest; rest <<= 16) parts += char32_t(rest >> 48);
+    } else {
+        parts += sequence[0];
+    }
+    parts += sequence.substr(1);
+    std::stable_partition(parts.begin() + 1, parts.end(), [](char32_t c) { return c == kDotBelow; });
+    return parts == sequence ? std::nullopt : std::optional(parts);
 }
 
 }  // namespace
@@ -133,6 +156,7 @@ std::optional<char32_t> compose(std::u32string_view sequence) {
     }
     const auto found = std::ranges::lower_bound(kCompositions, key, {}, &Composition::sequence);
     if (found != std::end(kCompositions) && found->sequence == key) return found->composite;
+    if (const auto inOrder = decomposeFirst(sequence)) return compose(*inOrder);
     return composeHangul(sequence);
 }
 
