@@ -197,7 +197,7 @@ bool FrameCode::describeProduct(Ref value, std::vector<MirInstruction>& records)
 
 // Ends no block yet. Operands from `passing` on are needed only until memory changes: what was loaded as an
 // atom then becomes a Value where somebody wants one.
-FrameCode::Kept FrameCode::keepOperands(uint32_t passing) {
+FrameCode::Kept FrameCode::keepOperands(uint32_t passing, Locals locals) {
     Kept kept;
     saveBelow(state_->stackBase);
     for (uint32_t slot = state_->stackBase; slot < state_->stackEnd(); ++slot) {
@@ -205,7 +205,7 @@ FrameCode::Kept FrameCode::keepOperands(uint32_t passing) {
         std::vector<MirInstruction> records;
         const MirInstruction value = b_[here_.held[slot].ref];
         if (((*state_)[slot].isProduct && describeProduct(here_.held[slot].ref, records)) ||
-            describe(here_.held[slot].ref, records)) {
+            (locals == Locals::kStay && describe(here_.held[slot].ref, records))) {
             kept.emplace_back(slot, std::move(records));
         } else if (slot >= passing && value.op == MirOp::kAtomToValue) {
             b_.def(variableOf(slot), value.in[0]);

@@ -52,7 +52,8 @@ class FrameCode : public ValueCode {
     // --- Blocks
 
     LabelId labelOf(TargetId target);
-    Kept keepOperands(uint32_t passing = UINT32_MAX);
+    enum class Locals : uint8_t { kStay, kChange };  // until the operands are read again
+    Kept keepOperands(uint32_t passing = UINT32_MAX, Locals locals = Locals::kStay);
     void startBlock(LabelId label, const Kept& kept = {}, bool isSeldom = false);
 
     // --- What instructions make of their operands (operators.cpp)

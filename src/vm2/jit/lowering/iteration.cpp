@@ -16,7 +16,7 @@ Ref ObjectCode::prototypeOf(int32_t classInToplevel) {
 }
 
 void ObjectCode::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
-    const Kept kept = keepOperands();
+    const Kept kept = keepOperands(UINT32_MAX, Locals::kChange);
     const Iteration loop{objectRegister, indexRegister, result, b_.newLabel(), kept};
     if (isLoopOverRest(objectRegister)) takeNextOfRest(loop);
 
