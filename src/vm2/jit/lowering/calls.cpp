@@ -12,7 +12,6 @@ namespace ork2::jit {
 namespace {
 
 constexpr int32_t kPointerSize = 8;
-constexpr uint32_t kMaxOperandsSaved = 16;  // below those of a guessed call
 
 CoreClass classOfPrimitive(Rep rep) {
     switch (rep) {
@@ -100,13 +99,16 @@ Ref CallCode::findCallee(const EarlyCall& early, uint32_t receiver) {
     return b_.loadFixed(b_.pure(MirOp::kAdd, Kind::kWord, vtable, distance), Layout::kVTableMethods);
 }
 
-void CallCode::callBound(const EarlyCall& early, uint32_t receiver) {
+// The result, which goes to the receiver's slot.
+Ref CallCode::callBound(const EarlyCall& early, uint32_t receiver) {
     const Ref self = early.kind == EarlyCall::kInterface ? box(operand(receiver)) : read(receiver);
     std::vector<Ref> arguments = {self};
     for (uint32_t i = 1; i <= early.argc; ++i) arguments.push_back(read(receiver + i));
     pass(arguments);
-    const Ref result = callMethod(findCallee(early, receiver), early.argc, early.method->returnRep);
-    write(receiver, early.kind == EarlyCall::kConstructor ? self : result);
+    const Ref answer = callMethod(findCallee(early, receiver), early.argc, early.method->returnRep),
+              result = early.kind == EarlyCall::kConstructor ? self : answer;
+    write(receiver, result);
+    return result;
 }
 
 void CallCode::emitCall(const EarlyCall& early, uint32_t receiver) {
@@ -121,10 +123,6 @@ void CallCode::emitCall(const EarlyCall& early, uint32_t receiver) {
 
 // --- Behind a test
 
-bool CallCode::canBranchInCall(uint32_t count) const {
-    return state_->stackDepth - count <= kMaxOperandsSaved;
-}
-
 CallCode::Typed CallCode::callWith(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee) {
     if (const std::optional<Typed> letter = readLetter(method, arguments)) return *letter;
     pass(arguments);
@@ -132,34 +130,16 @@ CallCode::Typed CallCode::callWith(const MethodInfo& method, const std::vector<R
             method.returnRep};
 }
 
-// The result goes to the variable of the slot `result`.
-void CallCode::callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
-                       LabelId done, LabelId other) {
-    if (!takeInFunction(method, arguments, callee, variableOf(result), done, other))
-        callPlainly(method, arguments, callee, result, done);
+// The result is a Value.
+void CallCode::callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee,
+                       const Exits& exits) {
+    if (!takeInFunction(method, arguments, callee, exits)) callPlainly(method, arguments, callee, exits);
 }
 
 void CallCode::callPlainly(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee,
-                           uint32_t result, LabelId done) {
-    b_.def(variableOf(result), box(callWith(method, arguments, callee)));
-    b_.jump(done);
-}
-
-// The result lies in its slot's variable, which the ways from `since` on have set.
-void CallCode::finishCall(LabelId done, Kept kept, uint32_t result, Ref since) {
-    b_.jump(done);
-    for (Ref ref = since; ref < b_.size(); ++ref) {
-        if (b_[ref].op == MirOp::kDef && b_[ref].variable() == variableOf(result) &&
-            b_[b_[ref].in[0]].likelyDouble)
-            tendToDouble_[result] = true;
-    }
-    std::erase_if(kept, [&](const auto& operand) { return operand.first >= result; });
-    startBlock(done, kept);
-    const MirInstruction use{.op = MirOp::kUse,
-                             .kind = Kind::kValue,
-                             .likelyDouble = tendToDouble_[result],
-                             .number = variableOf(result)};
-    here_.held[result] = {b_.append(use), true};
+                           const Exits& exits) {
+    b_.def(*exits.result, box(callWith(method, arguments, callee)));
+    b_.jump(*exits.done);
 }
 
 // --- Methods that the site has met: each is called behind a test of the receiver's type
@@ -180,19 +160,16 @@ std::vector<const Shortcut*> CallCode::methodsMet(LateOp op, const PropertySite*
 
 bool CallCode::callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uint32_t count) {
     const std::vector<const Shortcut*> ways = methodsMet(op, site, count - 1);
-    if (ways.empty() || isBare() || !canBranchInCall(count)) return false;
-    const LabelId other = b_.newLabel(), done = b_.newLabel();
-    const Kept kept = keepOperands();
-    const Ref start = b_.size();
-    tendToDouble_[first] = false;
-    callIfWatched(other);
+    std::optional<Guess> guess = guessAt(first, count);
+    if (ways.empty() || !guess) return false;
+    guess->open();
+    callIfWatched(guess->other());
     for (const Shortcut* way : ways) {
-        const LabelId next = way == ways.back() ? other : b_.newLabel();
+        guess->startWay(way == ways.back());
         const Ref object = objectIn(box(operand(first)));
-        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
+        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, guess->other());
         const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
-        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(toWord(way->type.get()))), false,
-                  next);
+        jumpUnlessEqual(type, b_.word(toWord(way->type.get())), guess->next());
         MethodInfo& method = *way->type->methods()[way->dispatchId()];
         std::vector<Ref> arguments = {isPointerRep(method.paramRep(0)) ? object : box(operand(first))};
         for (int32_t i = 1; i < static_cast<int32_t>(count); ++i) {
@@ -200,15 +177,13 @@ bool CallCode::callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uin
                 coerce(operand(first + i), i <= method.paramCount ? method.paramType(i) : nullptr));
         }
         callMet(method, arguments,
-                b_.loadFixed(vtable, Layout::kVTableMethods + way->dispatchId() * kPointerSize), first, done,
-                other);
-        if (next != other) startBlock(next, kept);
+                b_.loadFixed(vtable, Layout::kVTableMethods + way->dispatchId() * kPointerSize),
+                {guess->other(), guess->done(), guess->variable()});
     }
-    startBlock(other, kept, true);
-    b_.def(variableOf(first), op == LateOp::kGetProperty
-                                  ? call(Routine::kGetProperty, {box(operand(first))}, toWord(site))
-                                  : callLate(op, site, first, count));
-    finishCall(done, kept, first, start);
+    guess->endWithValue([&] {
+        return op == LateOp::kGetProperty ? call(Routine::kGetProperty, {box(operand(first))}, toWord(site))
+                                          : callLate(op, site, first, count);
+    });
     return true;
 }
 
@@ -235,17 +210,18 @@ void CallCode::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
 void CallCode::callAnything(LateOp op, CallSite* site, uint32_t first, uint32_t count) {
     if (op == LateOp::kCallProperty && (applyRow(site, first) || callLibrary(op, site, first))) return;
     if (callMethodsMet(op, site, first, count) || callMethodOfText(op, site, first)) return;
-    const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
-    MethodInfo* const function = called ? functionMet(*called, site->votes.leader, count) : nullptr;
+    std::optional<Guess> guess = guessAt(first, count);
+    const std::optional<Called> called = guess ? functionCalledBy(op, site, first) : std::nullopt;
+    MethodInfo* const function = called ? functionMet(*called, site->votes.leader) : nullptr;
     if (!function) return write(first, callLate(op, site, first, count));
     std::vector<MethodInfo*> alternates;
     for (MethodInfo* const voted : {site->votes.alternate.get(), site->votes.third.get()}) {
-        MethodInfo* const alternate = voted ? functionMet(*called, voted, count) : nullptr;
+        MethodInfo* const alternate = voted ? functionMet(*called, voted) : nullptr;
         if (alternate && alternate != function) alternates.push_back(alternate);
     }
     site->votes.hasGuessed = true;
     callMostly(
-        *function, *called, first, [&] { return callLate(op, site, first, count); }, alternates);
+        *guess, *function, *called, [&] { return callLate(op, site, first, count); }, alternates);
 }
 
 // --- Functions. One that is kept in a slot is mostly the same, so the call is made for it, behind a test.
@@ -341,51 +317,47 @@ MethodInfo* CallCode::madeFunction(Ref value) const {
     if (!takenIn_) return nullptr;
     const bool isOfLocal = b_[value].op == MirOp::kUse;
     for (uint32_t i = 1; i < takenIn_->functions.size(); ++i) {
-        const bool isIt = isOfLocal ? b_[value].variable() == variableOf(i) : value == takenIn_->arguments[i];
+        const bool isIt =
+            isOfLocal ? b_[value].variable() == variableOf(i) : value == takenIn_->call.arguments[i];
         if (isIt) return changesLocal(method_, i) ? nullptr : takenIn_->functions[i];
     }
     return nullptr;
 }
 
 // What the call most likely reaches, if code can be made for that.
-MethodInfo* CallCode::functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const {
+MethodInfo* CallCode::functionMet(const Called& called, MethodInfo* voted) const {
     const auto likely = here_.likelyFunctions.find(called.function.ref);
     MethodInfo* function = madeFunction(called.function.ref);
     if (!function) function = voted;
     if (!function && likely != here_.likelyFunctions.end()) function = likely->second;
     const bool isFit = function && function->acceptsCount(static_cast<int32_t>(called.arguments.size())) &&
                        function->declaringTraits->scope && function->declaringTraits->scope->size &&
-                       isKnown(*function) && canBranchInCall(operands) &&
-                       (!called.constructs || canConstruct(*function)) &&
+                       isKnown(*function) && (!called.constructs || canConstruct(*function)) &&
                        !(called.through && nodeArea() == FrameArea::kLastNodeInside);
     return isFit ? function : nullptr;
 }
 
 // `otherwise` makes the call where it is another function, and none of the alternates either, whose arguments
 // are the last operands.
-void CallCode::callMostly(MethodInfo& function, const Called& called, uint32_t result,
+void CallCode::callMostly(Guess& guess, MethodInfo& function, const Called& called,
                           const std::function<Ref()>& otherwise, std::span<MethodInfo* const> alternates) {
-    if (alternates.empty() && !called.isSeldom && takeFunctionIntoBlock(function, called, result, otherwise))
+    const bool isAlone = alternates.empty();
+    if (isAlone && !called.isSeldom && takeFunctionIntoBlock(function, called, guess.slot(), otherwise))
         return;
-    const LabelId other = b_.newLabel(), done = b_.newLabel();
-    const Kept kept = keepOperands(result);
-    const Ref start = b_.size();
+    guess.open(Guess::Need::kUntilMemoryChanges);
     Called again = called;
     const uint32_t variable = b_.mir().variableCount;
-    if (!alternates.empty()) b_.def(b_.mir().variableCount++, box(called.function));
-    LabelId next = alternates.empty() ? other : b_.newLabel();
-    callIfMet(function, called, result, done, next, kept);
+    if (!isAlone) b_.def(b_.mir().variableCount++, box(called.function));
+    guess.startWay(isAlone);
+    callIfMet(guess, function, called);
     for (MethodInfo* const alternate : alternates) {
-        startBlock(next, kept);
-        next = alternate == alternates.back() ? other : b_.newLabel();
+        guess.startWay(alternate == alternates.back());
         again.function = {b_.use(variable, Kind::kValue), Rep::kAtom};
         uint32_t slot = state_->stackEnd() - static_cast<uint32_t>(again.arguments.size());
         for (Typed& argument : again.arguments) argument = operand(slot++);
-        callIfMet(*alternate, again, result, done, next, kept);
+        callIfMet(guess, *alternate, again);
     }
-    startBlock(other, kept, true);
-    b_.def(variableOf(result), otherwise());
-    finishCall(done, kept, result, start);
+    guess.endWithValue(otherwise);
 }
 
 // Jumps to `other` if it is no object.
@@ -407,20 +379,18 @@ Ref CallCode::environmentIfMet(const MethodInfo& function, Ref object, Ref vtabl
     return callee;
 }
 
-// Jumps to `other` if it is not that function.
-void CallCode::callIfMet(MethodInfo& function, const Called& called, uint32_t result, LabelId done,
-                         LabelId other, const Kept& kept) {
-    tendToDouble_[result] = false;
-    const Ref object = functionObject(called, other), vtable = vtableOf(object);
+// One way of the guess: the call, if it is that function.
+void CallCode::callIfMet(const Guess& guess, MethodInfo& function, const Called& called) {
+    const Ref object = functionObject(called, guess.next()), vtable = vtableOf(object);
     const bool isBound = function.is(MethodInfo::kBound);
-    const Ref callee = environmentIfMet(function, object, vtable, other);
-    callIfWatched(other);
+    const Ref callee = environmentIfMet(function, object, vtable, guess.next());
+    callIfWatched(guess.next());
     const Ref native = called.through
                            ? b_.loadFixed(vtable, Layout::kVTableMethods +
                                                       static_cast<int64_t>(*called.through) * kPointerSize)
                            : 0;
     if (native && function.library == LibraryMethod::kArrayPush && called.arguments.size() == 1)
-        return pushThrough(called, result, done, other);
+        return pushThrough(guess, called);
     std::vector<Ref> arguments = native && convertsArguments(function)
                                      ? convertInNative(native, function, callee, called)
                                      : convertArguments(function, callee, called);
@@ -428,12 +398,15 @@ void CallCode::callIfMet(MethodInfo& function, const Called& called, uint32_t re
         const Ref receiver = toPointer(b_.loadFixed(object, Layout::kClosureReceiver));
         arguments[0] = isPointerRep(function.paramRep(0)) ? receiver : box({receiver, Rep::kObject});
     }
-    if (native) return callThrough(function, arguments, callee, native, result, done, other, kept);
-    const LabelId returned = called.constructs ? b_.newLabel() : done;
+    if (native) return callThrough(guess, function, arguments, callee, native);
+    const LabelId returned = called.constructs ? b_.newLabel() : guess.done();
     const uint32_t instance = called.constructs ? makeReceiver(function, object, vtable, arguments) : 0;
-    called.isSeldom ? callPlainly(function, arguments, callee, result, returned)
-                    : callMet(function, arguments, callee, result, returned, other);
-    if (called.constructs) answerReceiver(instance, result, returned, done, kept);
+    const Exits exits = {guess.next(), returned, guess.variable()};
+    called.isSeldom ? callPlainly(function, arguments, callee, exits)
+                    : callMet(function, arguments, callee, exits);
+    if (!called.constructs) return;
+    guess.goOnAt(returned);
+    guess.give(b_.use(instance, Kind::kValue));
 }
 
 }  // namespace ork2::jit

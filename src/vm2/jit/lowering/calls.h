@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "vm2/jit/lowering/guess.h"
 #include "vm2/jit/lowering/objects.h"
 
 namespace ork2::jit {
@@ -47,17 +48,14 @@ class CallCode : public ObjectCode {
 
     Ref vtableOfReceiver(uint32_t receiver);
     Ref findCallee(const EarlyCall& early, uint32_t receiver);
-    void callBound(const EarlyCall& early, uint32_t receiver);
+    Ref callBound(const EarlyCall& early, uint32_t receiver);
 
     // --- Methods and functions that the site has met
 
-    bool canBranchInCall(uint32_t count) const;
     Typed callWith(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee);
-    void callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
-                 LabelId done, LabelId other);
-    void callPlainly(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
-                     LabelId done);
-    void finishCall(LabelId done, Kept kept, uint32_t result, Ref since);
+    void callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, const Exits& exits);
+    void callPlainly(const MethodInfo& method, const std::vector<Ref>& arguments, Ref callee,
+                     const Exits& exits);
     std::vector<const Shortcut*> methodsMet(LateOp op, const PropertySite* site, uint32_t argc) const;
     bool callMethodsMet(LateOp op, PropertySite* site, uint32_t first, uint32_t count);
     std::optional<Called> functionCalledBy(LateOp op, CallSite* site, uint32_t first);
@@ -65,20 +63,19 @@ class CallCode : public ObjectCode {
     std::vector<Ref> convertArguments(const MethodInfo& function, Ref callee, const Called& called);
     bool isKnown(const MethodInfo& function) const;
     MethodInfo* madeFunction(Ref value) const;
-    MethodInfo* functionMet(const Called& called, MethodInfo* voted, uint32_t operands) const;
-    void callMostly(MethodInfo& function, const Called& called, uint32_t result,
+    MethodInfo* functionMet(const Called& called, MethodInfo* voted) const;
+    void callMostly(Guess& guess, MethodInfo& function, const Called& called,
                     const std::function<Ref()>& otherwise, std::span<MethodInfo* const> alternates = {});
     Ref functionObject(const Called& called, LabelId other);
     Ref environmentIfMet(const MethodInfo& function, Ref object, Ref vtable, LabelId other);
-    void callIfMet(MethodInfo& function, const Called& called, uint32_t result, LabelId done, LabelId other,
-                   const Kept& kept);
+    void callIfMet(const Guess& guess, MethodInfo& function, const Called& called);
 
     // --- What the library's methods do, in place of a call (library_calls.cpp)
 
     bool callLibrary(LateOp op, CallSite* site, uint32_t first);
     Ref inPlace(MirOp op, Routine routine, Typed receiver, Ref argument, int64_t number);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
-    void pushThrough(const Called& called, uint32_t result, LabelId done, LabelId other);
+    void pushThrough(const Guess& guess, const Called& called);
     bool changeArray(const EarlyCall& early, uint32_t receiver);
     Typed chooseAmong(MirOp op, uint32_t first, uint32_t count, std::optional<LabelId> other);
     bool chooseNumber(const EarlyCall& early, uint32_t receiver);
@@ -94,7 +91,6 @@ class CallCode : public ObjectCode {
     bool makeScoped(LateOp op, Site* site, uint32_t slot);
     bool canConstruct(const MethodInfo& function) const;
     uint32_t makeReceiver(const MethodInfo& function, Ref object, Ref vtable, std::vector<Ref>& arguments);
-    void answerReceiver(uint32_t variable, uint32_t result, LabelId returned, LabelId done, const Kept& kept);
 
     // --- function.call and function.apply (through_function.cpp)
 
@@ -111,35 +107,36 @@ class CallCode : public ObjectCode {
     void leaveNative();
     std::vector<Ref> convertInNative(Ref native, const MethodInfo& function, Ref callee,
                                      const Called& called);
-    void callThrough(MethodInfo& function, const std::vector<Ref>& arguments, Ref callee, Ref native,
-                     uint32_t result, LabelId done, LabelId other, const Kept& kept);
+    void callThrough(const Guess& guess, MethodInfo& function, const std::vector<Ref>& arguments, Ref callee,
+                     Ref native);
 
     // --- Small methods are taken in (taken_in.cpp)
 
     BytecodeMethod* smallMethod(MethodInfo* callee) const;
-    TakenIn takenInBound(BytecodeMethod& method, LabelId done, LabelId call);
-    TakenIn takenInMet(BytecodeMethod& method, std::vector<Ref> arguments, Ref env, LabelId done,
-                       LabelId call);
+    ReplacedCall boundCall(BytecodeMethod& method, const EarlyCall& early, uint32_t receiver,
+                           const Exits& exits);
+    ReplacedCall callOfMet(BytecodeMethod& method, std::vector<Ref> arguments, Ref env, const Exits& exits);
     Checkpoint checkpoint() const;
     void goBackTo(const Checkpoint& checkpoint);
-    bool takeInBody(const TakenIn& taken);
+    bool takeInBody(const ReplacedCall& call, Ref native = 0);
     bool hasRoomForNodes(int count = 1) const;
-    bool walkBody(TakenIn& taken);
+    std::optional<EndInBlock> walkBody(const ReplacedCall& call, std::optional<FrameArea> node = {});
     void takeOverSites(BytecodeMethod& method, Site* older);
     static bool choosesMethod(const EarlyCall& early);
+    bool givesResult(const EarlyCall& early) const;
     std::vector<BytecodeMethod*> methodsToTakeIn(const EarlyCall& early, uint32_t receiver) const;
     std::vector<BytecodeMethod*> methodsReached(const EarlyCall& early, const Traits& receiver) const;
-    bool leaveToOthers(TakenIn& taken, const EarlyCall& early, uint32_t receiver, LabelId next);
-    bool takeIn(TakenIn taken, const EarlyCall& early, uint32_t receiver, const Kept& kept);
+    bool leaveToOthers(ReplacedCall& call, const EarlyCall& early, uint32_t receiver, LabelId next);
+    bool takeIn(const Guess& guess, BytecodeMethod& method, const EarlyCall& early, uint32_t receiver);
     bool takeInCall(const EarlyCall& early, uint32_t receiver);
     static bool convertsArguments(const MethodInfo& function);
-    bool takeInFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
-                        LabelId done, LabelId call, Ref native = 0);
+    bool takeInFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, const Exits& exits,
+                        Ref native = 0);
 
     // --- Those without branches (taken_into_block.cpp)
 
     bool isInOneBlock(Ref since, LabelId left) const;
-    void countCallsIn(const TakenIn& taken);
+    void countCalls(BytecodeMethod& method, const std::vector<Ref>& uncounted);
     bool takeIntoBlock(const EarlyCall& early, uint32_t receiver, BytecodeMethod& method);
     bool takeFunctionIntoBlock(MethodInfo& function, const Called& called, uint32_t result,
                                const std::function<Ref()>& otherwise);

@@ -74,12 +74,4 @@ uint32_t CallCode::makeReceiver(const MethodInfo& function, Ref object, Ref vtab
     return variable;
 }
 
-// Behind the call.
-void CallCode::answerReceiver(uint32_t variable, uint32_t result, LabelId returned, LabelId done,
-                              const Kept& kept) {
-    startBlock(returned, kept);
-    b_.def(variableOf(result), b_.use(variable, Kind::kValue));
-    b_.jump(done);
-}
-
 }  // namespace ork2::jit

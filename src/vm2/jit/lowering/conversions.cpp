@@ -72,7 +72,7 @@ bool ValueCode::isNewArray(Ref ref) const {
 
 // A bare body could not convert anything else: it leaves then.
 void ValueCode::expectNumber(Typed value) {
-    if (!isBare() || !takenIn_->canLeave || value.rep != Rep::kAtom || isKnownNumber(value.ref) ||
+    if (!isBare() || !canLeave() || value.rep != Rep::kAtom || isKnownNumber(value.ref) ||
         b_[value.ref].op == MirOp::kImm) {
         return;
     }
@@ -82,8 +82,7 @@ void ValueCode::expectNumber(Typed value) {
 
 // Beside a letter there mostly is a text. A bare body leaves for anything else.
 ValueCode::Typed ValueCode::expectText(Typed value) {
-    if (!isBare() || !takenIn_->canLeave || value.rep != Rep::kAtom || b_[value.ref].op == MirOp::kImm)
-        return value;
+    if (!isBare() || !canLeave() || value.rep != Rep::kAtom || b_[value.ref].op == MirOp::kImm) return value;
     const Ref text = withRoutine(MirOp::kTextIn, Routine::kNoText, {value.ref});
     leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, text, b_.word(0)));
     return {text, Rep::kString};

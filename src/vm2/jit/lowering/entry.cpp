@@ -137,7 +137,7 @@ void CodegenMIR::beginTakenIn() {
     envVariable_ = firstVariable_ + static_cast<uint32_t>(here_.held.size());
     mir.variableCount = envVariable_ + 1;
 
-    here_.env = takenIn_->env;
+    here_.env = takenIn_->call.env;
     b_.def(envVariable_, here_.env);
     if (takenIn_->node) {
         b_.store(node(), 0, b_.pure(MirOp::kUintToLong, Kind::kLong, here_.env));
@@ -145,10 +145,11 @@ void CodegenMIR::beginTakenIn() {
         record(CallEvent::kEntry);
     }
     findOwnTexts();
-    const auto given = static_cast<int32_t>(takenIn_->arguments.size());
+    const std::vector<Ref>& arguments = takenIn_->call.arguments;
+    const auto given = static_cast<int32_t>(arguments.size());
     for (int32_t i = 0; i <= method_.paramCount; ++i) {
-        write(i, i < given ? takenIn_->arguments[i]
-                           : constantOf(Value::of(method_.defaultValue(i)), method_.paramRep(i)));
+        write(i,
+              i < given ? arguments[i] : constantOf(Value::of(method_.defaultValue(i)), method_.paramRep(i)));
     }
     uint32_t local = method_.paramCount + 1;
     if (method_.is(MethodInfo::kNeedRest) || method_.is(MethodInfo::kNeedArguments)) receiveRow(local++);
@@ -158,7 +159,7 @@ void CodegenMIR::beginTakenIn() {
 
 // The extra arguments lie as a caller would have put them.
 void CodegenMIR::receiveRow(uint32_t local) {
-    const auto& arguments = takenIn_->arguments;
+    const auto& arguments = takenIn_->call.arguments;
     const auto given = static_cast<uint32_t>(arguments.size()),
                first = method_.is(MethodInfo::kNeedRest) ? static_cast<uint32_t>(method_.paramCount) + 1 : 0;
     const Ref row = b_.area(FrameArea::kExtraArguments, std::max(first + 1, given) * sizeof(Value));
@@ -167,14 +168,16 @@ void CodegenMIR::receiveRow(uint32_t local) {
 }
 
 void CodegenMIR::returnTakenIn(uint32_t slot) {
-    if (takenIn_->isInBlock) {
-        takenIn_->given = takenIn_->boxesResult ? box(operand(slot)) : read(slot);
-        return takenIn_->node ? record(CallEvent::kExit) : takenIn_->counted.push_back(env());
+    const auto result = [&] { return takenIn_->call.givesValue ? box(operand(slot)) : read(slot); };
+    const Exits& exits = takenIn_->call.exits;
+    if (takenIn_->call.isInBlock()) {
+        takenIn_->end.result = result();
+        return takenIn_->node ? record(CallEvent::kExit) : takenIn_->end.uncounted.push_back(env());
     }
-    if (takenIn_->result) b_.def(*takenIn_->result, takenIn_->boxesResult ? box(operand(slot)) : read(slot));
+    if (exits.result) b_.def(*exits.result, result());
     if (!takenIn_->node) countCall(env());
     record(takenIn_->node ? CallEvent::kExit : CallEvent::kWhole);
-    b_.jump(takenIn_->done);
+    b_.jump(*exits.done);
 }
 
 }  // namespace ork2::jit

@@ -31,6 +31,8 @@ class FrameCode : public ValueCode {
     void emitThrow(uint32_t slot) override;
 
   protected:
+    class Guess;  // guess.h
+
     // Operands that are made anew behind a label: the slot, and the records for it, the value last. Their
     // inputs count from 1 in the list.
     using Kept = std::vector<std::pair<uint32_t, std::vector<MirInstruction>>>;
@@ -55,6 +57,11 @@ class FrameCode : public ValueCode {
     enum class Locals : uint8_t { kStay, kChange };  // until the operands are read again
     Kept keepOperands(uint32_t passing = UINT32_MAX, Locals locals = Locals::kStay);
     void startBlock(LabelId label, const Kept& kept = {}, bool isSeldom = false);
+
+    // --- Several ways to do one operation (guess.cpp)
+
+    std::optional<Guess> guessAt(uint32_t slot, uint32_t operands);
+    Guess guessBodiesAt(uint32_t slot);
 
     // --- What instructions make of their operands (operators.cpp)
 

@@ -65,15 +65,14 @@ bool CallCode::changeArray(const EarlyCall& early, uint32_t receiver) {
 }
 
 // `Array.prototype.push.call(array, value)`. Any other receiver is left to the function.
-void CallCode::pushThrough(const Called& called, uint32_t result, LabelId done, LabelId other) {
+void CallCode::pushThrough(const Guess& guess, const Called& called) {
     const Traits& type = *core_.traits.array;
     const Ref array = objectOf(box(operand(called.receiver)), &type);
-    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, array, b_.word(0)), true, other);
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, array, b_.word(0)), true, guess.next());
     const auto push = std::ranges::find(type.methods(), LibraryMethod::kArrayPush, &MethodInfo::library);
     const Ref length = inPlace(MirOp::kArrayPush, Routine::kArrayPush, {array, Rep::kObject},
                                box(called.arguments[0]), push - type.methods().begin());
-    b_.def(variableOf(result), box({length, Rep::kUint}));
-    b_.jump(done);
+    guess.give(box({length, Rep::kUint}));
 }
 
 // --- Numbers
@@ -110,22 +109,18 @@ bool CallCode::chooseNumber(const EarlyCall& early, uint32_t receiver) {
         write(receiver, toNumber(chooseAmong(op, receiver + 1, early.argc, std::nullopt)));
         return true;
     }
-    if (isBare() || !canBranchInCall(early.argc + 1)) return false;
+    std::optional<Guess> guess = guessAt(receiver, early.argc + 1);
+    if (!guess) return false;
 
-    Kept kept = keepOperands();
-    const LabelId other = b_.newLabel(), done = b_.newLabel();
-    callIfWatched(other);
-    const Typed best = chooseAmong(op, receiver + 1, early.argc, other);
+    guess->open();
+    callIfWatched(guess->other());
+    const Typed best = chooseAmong(op, receiver + 1, early.argc, guess->other());
     const bool isValue = best.rep == Rep::kAtom || integers_.isLongAsReal(best.ref);
-    b_.def(variableOf(receiver), isValue ? box(best) : toNumber(best));
-    b_.jump(done);
-    startBlock(other, kept, true);
-    callBound(early, receiver);
-    const Typed answer = {here_.held[receiver].ref, Rep::kNumber};
-    b_.def(variableOf(receiver), isValue ? box(answer) : answer.ref);
-    b_.jump(done);
-    std::erase_if(kept, [&](const auto& operand) { return operand.first >= receiver; });
-    startBlock(done, kept);
+    guess->give(isValue ? box(best) : toNumber(best));
+    guess->end([&] {
+        const Typed answer = {callBound(early, receiver), Rep::kNumber};
+        return isValue ? box(answer) : answer.ref;
+    });
     if (!isValue) return true;
     const Ref value = b_.use(variableOf(receiver), Kind::kValue);
     here_.numbers.insert(value);
@@ -197,26 +192,21 @@ bool CallCode::callMethodOfText(LateOp op, CallSite* site, uint32_t first) {
     const Traits* type = core_.traits.string;
     const auto argc = static_cast<uint32_t>(site->argumentCount);
     if (op != LateOp::kCallProperty || site->name.isRuntime() || site->type != type ||
-        !site->binding.isMethod() || isBare() || !canBranchInCall(argc + 1)) {
+        !site->binding.isMethod()) {
         return false;
     }
     const MethodInfo& method = *type->methods()[site->binding.index()];
     const std::optional<Routine> routine =
         method.is(MethodInfo::kResolved) ? textRoutine(method) : std::nullopt;
-    if (!routine || !method.acceptsCount(site->argumentCount)) return false;
-    const LabelId other = b_.newLabel(), done = b_.newLabel();
-    const Kept kept = keepOperands();
-    const Ref start = b_.size();
-    tendToDouble_[first] = false;
-    callIfWatched(other);
+    std::optional<Guess> guess = guessAt(first, argc + 1);
+    if (!routine || !method.acceptsCount(site->argumentCount) || !guess) return false;
+    guess->open();
+    callIfWatched(guess->other());
     const Ref text = withRoutine(MirOp::kTextIn, Routine::kNoText, {box(operand(first))});
-    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, text, b_.word(0)), true, other);
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, text, b_.word(0)), true, guess->other());
     const Ref result = callTextRoutine(*routine, method, text, first + 1, argc);
-    b_.def(variableOf(first), box({result, method.returnRep}));
-    b_.jump(done);
-    startBlock(other, kept, true);
-    b_.def(variableOf(first), callLate(op, site, first, argc + 1));
-    finishCall(done, kept, first, start);
+    guess->give(box({result, method.returnRep}));
+    guess->endWithValue([&] { return callLate(op, site, first, argc + 1); });
     return true;
 }
 

@@ -120,9 +120,13 @@ bool RecordCode::isBare() const {
     return takenIn_ && !takenIn_->node;
 }
 
+LabelId RecordCode::labelOfCall() {
+    return isBare() ? takenIn_->call.exits.other : b_.newLabel();
+}
+
 void RecordCode::leaveIf(Ref condition) {
     if (!takenIn_->canLeave) takenIn_->isUnfit = true;
-    b_.jumpIf(condition, true, takenIn_->call);
+    b_.jumpIf(condition, true, labelOfCall());
 }
 
 void RecordCode::noteStore() {

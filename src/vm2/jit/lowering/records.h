@@ -54,6 +54,8 @@ class RecordCode : public CodeSink {
     // --- In the code of a caller
 
     bool isBare() const;
+    bool canLeave() const { return !isBare() || takenIn_->canLeave; }  // to a call, which begins anew
+    LabelId labelOfCall();  // to make it after all: a bare body leaves to its own
     void leaveIf(Ref condition);
     void noteStore();
 

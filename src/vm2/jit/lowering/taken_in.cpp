@@ -53,8 +53,8 @@ BytecodeMethod* CallCode::smallMethod(MethodInfo* callee) const {
     }
     int depth = 0;
     for (const TakenIn* around = takenIn_; around; around = around->outer) {
-        const bool needBothRows = takesRow(*around->method) && takesRow(*callee);
-        if (around->method == callee || needBothRows || ++depth == kMaxDepth) return nullptr;
+        const bool needBothRows = takesRow(*around->call.method) && takesRow(*callee);
+        if (around->call.method == callee || needBothRows || ++depth == kMaxDepth) return nullptr;
     }
     auto* method = static_cast<BytecodeMethod*>(callee);
     const MethodBody& body = method->body;
@@ -69,27 +69,22 @@ BytecodeMethod* CallCode::smallMethod(MethodInfo* callee) const {
 }
 
 // One that the verifier has bound.
-TakenIn CallCode::takenInBound(BytecodeMethod& method, LabelId done, LabelId call) {
-    return {.outer = takenIn_,
-            .method = &method,
-            .codeTaken = codeTaken_,
-            .done = done,
-            .call = call,
-            .canLeave = !isBare() || takenIn_->canLeave};
+ReplacedCall CallCode::boundCall(BytecodeMethod& method, const EarlyCall& early, uint32_t receiver,
+                                 const Exits& exits) {
+    std::vector<Ref> arguments;
+    for (uint32_t i = 0; i <= early.argc; ++i) arguments.push_back(read(receiver + i));
+    return {.method = &method,
+            .arguments = std::move(arguments),
+            .env = findCallee(early, receiver),
+            .exits = exits};
 }
 
 // One that is found at run time: its receiver and its result are Values there.
-TakenIn CallCode::takenInMet(BytecodeMethod& method, std::vector<Ref> arguments, Ref env, LabelId done,
-                             LabelId call) {
+ReplacedCall CallCode::callOfMet(BytecodeMethod& method, std::vector<Ref> arguments, Ref env,
+                                 const Exits& exits) {
     if (isPointerRep(method.paramRep(0))) arguments[0] = toPointer(arguments[0]);
-    return {.outer = takenIn_,
-            .method = &method,
-            .codeTaken = codeTaken_,
-            .arguments = std::move(arguments),
-            .done = done,
-            .call = call,
-            .boxesResult = true,
-            .env = env};
+    return {
+        .method = &method, .arguments = std::move(arguments), .env = env, .exits = exits, .givesValue = true};
 }
 
 // --- Trying
@@ -104,20 +99,16 @@ void CallCode::goBackTo(const Checkpoint& checkpoint) {
     if (takenIn_) takenIn_->canLeave = checkpoint.canLeave;
 }
 
-// False when it does not fit; the caller then takes back what there is of it.
-bool CallCode::takeInBody(const TakenIn& taken) {
+// False when it does not fit; the caller then takes back what there is of it. `native` is Function.call or
+// apply, if the method is called through one.
+bool CallCode::takeInBody(const ReplacedCall& call, Ref native) {
     const Checkpoint start = checkpoint();
-    TakenIn bare = taken;
-    if (walkBody(bare)) return true;
-    if (isBare() || !hasRoomForNodes(taken.native ? 2 : 1)) return false;
+    if (walkBody(call)) return true;
+    if (isBare() || !hasRoomForNodes(native ? 2 : 1)) return false;
     goBackTo(start);
-    TakenIn withNode = taken;
-    withNode.node = nodeAreaInside();
-    if (taken.native) {
-        enterNative(taken.native);
-        withNode.node = nodeInside(nodeAreaInside());
-    }
-    return walkBody(withNode);
+    if (!native) return walkBody(call, nodeAreaInside()).has_value();
+    enterNative(native);
+    return walkBody(call, nodeInside(nodeAreaInside())).has_value();
 }
 
 bool CallCode::hasRoomForNodes(int count) const {
@@ -125,14 +116,20 @@ bool CallCode::hasRoomForNodes(int count) const {
            codeTaken_ <= kMaxCodeWithNodes;
 }
 
-bool CallCode::walkBody(TakenIn& taken) {
-    BytecodeMethod& method = *taken.method;
+// None when it does not fit.
+std::optional<EndInBlock> CallCode::walkBody(const ReplacedCall& call, std::optional<FrameArea> node) {
+    BytecodeMethod& method = *call.method;
     codeTaken_ += method.body.codeLength;
-    taken.functions.clear();
-    for (Ref argument : taken.arguments) taken.functions.push_back(madeFunction(argument));
-    if (taken.node) {
+    TakenIn taken{.call = call,
+                  .outer = takenIn_,
+                  .codeTaken = codeTaken_,
+                  .functions = {},
+                  .node = node,
+                  .canLeave = call.canLeave && canLeave()};
+    for (Ref argument : call.arguments) taken.functions.push_back(madeFunction(argument));
+    if (node) {
         notePosition();
-        b_.control(MirOp::kWithin, 0, static_cast<int64_t>(*taken.node));
+        b_.control(MirOp::kWithin, 0, static_cast<int64_t>(*node));
     }
     Site* const sites = method.sites;
     const Exception* failed = tryScript(core_, Catch::kSwallow, [&] {
@@ -141,12 +138,12 @@ bool CallCode::walkBody(TakenIn& taken) {
         body->learnFrom(known_);
         Unwound<Verifier>(method, toplevel_, *body, Verifier::Pass::kInlining)->verify();
     });
-    if (taken.node) b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeArea()));
+    if (node) b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeArea()));
     const bool isItself = &method == &method_;  // one turn of a recursion
-    if (taken.node || isItself) takeOverSites(method, sites);
+    if (node || isItself) takeOverSites(method, sites);
     if (!isItself) GC::writeBarrier(&method.sites, sites);
-    if (!taken.isInBlock || taken.node) noteStore();  // the method has counted its call
-    return !failed && !taken.isUnfit;
+    if (!call.isInBlock() || node) noteStore();  // the method has counted its call
+    return failed || taken.isUnfit ? std::nullopt : std::optional(std::move(taken.end));
 }
 
 // Those of a method's newest walk, which belongs to this one's code.
@@ -166,6 +163,10 @@ void CallCode::takeOverSites(BytecodeMethod& method, Site* older) {
 // Does the receiver's class decide?
 bool CallCode::choosesMethod(const EarlyCall& early) {
     return early.kind == EarlyCall::kVirtual || early.kind == EarlyCall::kInterface;
+}
+
+bool CallCode::givesResult(const EarlyCall& early) const {
+    return early.kind != EarlyCall::kConstructor && early.method->returnType != core_.traits.voidType;
 }
 
 std::vector<BytecodeMethod*> CallCode::methodsToTakeIn(const EarlyCall& early, uint32_t receiver) const {
@@ -211,31 +212,32 @@ std::vector<BytecodeMethod*> CallCode::methodsReached(const EarlyCall& early, co
 }
 
 // Behind this the call reaches the method. False when it cannot.
-bool CallCode::leaveToOthers(TakenIn& taken, const EarlyCall& early, uint32_t receiver, LabelId next) {
-    const MethodEnv* const only = known_.environmentOf(*taken.method);
-    const std::optional<int64_t> known = b_.constantOf(taken.env);
+bool CallCode::leaveToOthers(ReplacedCall& call, const EarlyCall& early, uint32_t receiver, LabelId next) {
+    const MethodEnv* const only = known_.environmentOf(*call.method);
+    const std::optional<int64_t> known = b_.constantOf(call.env);
     if (only && known) return *known == toWord(only);
     const bool isOnlyOne = !choosesMethod(early) || early.method->is(MethodInfo::kFinal) ||
                            (*state_)[receiver].traits->is(Traits::kFinal);
     if (isOnlyOne) return true;
-    if (!taken.canLeave) return false;
-    const Ref found = only ? taken.env : b_.loadFixed(taken.env, Layout::kEnvMethod),
-              wanted = b_.word(only ? toWord(only) : toWord(taken.method));
-    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, found, wanted), false, next);
-    if (only) taken.env = wanted;
+    if (!canLeave()) return false;
+    const Ref found = only ? call.env : b_.loadFixed(call.env, Layout::kEnvMethod),
+              wanted = b_.word(only ? toWord(only) : toWord(call.method));
+    jumpUnlessEqual(found, wanted, next);
+    if (only) call.env = wanted;
     return true;
 }
 
-// The method's body. The next one then follows, if there has been a test.
-bool CallCode::takeIn(TakenIn taken, const EarlyCall& early, uint32_t receiver, const Kept& kept) {
-    for (uint32_t i = 0; i <= early.argc; ++i) taken.arguments.push_back(read(receiver + i));
-    taken.env = findCallee(early, receiver);
-    const LabelId next = isBare() ? taken.call : b_.newLabel();
+// One way of the guess: the method's body. The next one then follows, if there has been a test.
+bool CallCode::takeIn(const Guess& guess, BytecodeMethod& method, const EarlyCall& early, uint32_t receiver) {
+    Exits exits = {guess.other(), guess.done()};
+    if (givesResult(early)) exits.result = guess.variable();
+    ReplacedCall replaced = boundCall(method, early, receiver, exits);
+    const LabelId next = isBare() ? guess.other() : b_.newLabel();
     const Ref before = b_.size();
-    if (!leaveToOthers(taken, early, receiver, next)) return false;
+    if (!leaveToOthers(replaced, early, receiver, next)) return false;
     const bool isTested = b_.size() > before && isBranch(b_[b_.size() - 1].op);
-    if (!takeInBody(taken)) return false;
-    if (isTested && !isBare()) startBlock(next, kept);
+    if (!takeInBody(replaced)) return false;
+    if (isTested && !isBare()) guess.goOnAt(next);
     return true;
 }
 
@@ -245,29 +247,21 @@ bool CallCode::takeInCall(const EarlyCall& early, uint32_t receiver) {
     if (methods.empty()) return false;
 
     const Checkpoint start = checkpoint();
-    const LabelId done = b_.newLabel(), call = isBare() ? takenIn_->call : b_.newLabel();
-    const bool constructs = early.kind == EarlyCall::kConstructor,
-               hasResult = !constructs && early.method->returnType != core_.traits.voidType;
-    Kept kept = keepOperands();
-    if (!isBare()) callIfWatched(call);
+    Guess guess = guessBodiesAt(receiver);
+    guess.open();
+    if (!isBare()) callIfWatched(guess.other());
     bool tookAny = false;
     for (BytecodeMethod* method : methods) {
         const Checkpoint before = checkpoint();
-        TakenIn taken = takenInBound(*method, done, call);
-        if (hasResult) taken.result = variableOf(receiver);
-        takeIn(std::move(taken), early, receiver, kept) ? void(tookAny = true) : goBackTo(before);
+        takeIn(guess, *method, early, receiver) ? void(tookAny = true) : goBackTo(before);
     }
     if (!tookAny) return goBackTo(start), false;
-
-    if (!isBare()) {
-        startBlock(call, kept, true);
-        callBound(early, receiver);
-        if (hasResult) b_.def(variableOf(receiver), here_.held[receiver].ref);
-        b_.jump(done);
-    }
-    std::erase_if(kept, [&](const auto& operand) { return operand.first >= receiver; });
-    startBlock(done, kept);
-    if (!constructs && !hasResult) write(receiver, constantOf(Value::undefined(), Rep::kAtom));
+    guess.end([&] {
+        const Ref result = callBound(early, receiver);
+        return givesResult(early) ? result : 0;
+    });
+    if (early.kind != EarlyCall::kConstructor && !givesResult(early))
+        write(receiver, constantOf(Value::undefined(), Rep::kAtom));
     return true;
 }
 
@@ -281,16 +275,14 @@ bool CallCode::convertsArguments(const MethodInfo& function) {
 
 // Where the arguments have been converted by now, which may have run scripts, there is no way back to the
 // call.
-bool CallCode::takeInFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
-                              LabelId done, LabelId call, Ref native) {
+bool CallCode::takeInFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, const Exits& exits,
+                              Ref native) {
     BytecodeMethod* method = isBare() ? nullptr : smallMethod(&function);
     if (!method) return false;
     const Checkpoint start = checkpoint();
-    TakenIn taken = takenInMet(*method, std::move(arguments), env, done, call);
-    taken.result = result;
-    taken.canLeave = !convertsArguments(function);
-    taken.native = native;
-    return takeInBody(taken) || (goBackTo(start), false);
+    ReplacedCall replaced = callOfMet(*method, std::move(arguments), env, exits);
+    replaced.canLeave = !convertsArguments(function);
+    return takeInBody(replaced, native) || (goBackTo(start), false);
 }
 
 }  // namespace ork2::jit

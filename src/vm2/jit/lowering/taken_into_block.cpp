@@ -45,39 +45,34 @@ bool CallCode::isInOneBlock(Ref since, LabelId left) const {
 }
 
 // As soon as nothing can lead to the call any more.
-void CallCode::countCallsIn(const TakenIn& taken) {
-    if (isBare() && takenIn_->isInBlock) {
-        std::vector<Ref>& later = takenIn_->counted;
-        later.insert(later.end(), taken.counted.begin(), taken.counted.end());
+void CallCode::countCalls(BytecodeMethod& method, const std::vector<Ref>& uncounted) {
+    if (isBare() && takenIn_->call.isInBlock()) {
+        std::vector<Ref>& later = takenIn_->end.uncounted;
+        later.insert(later.end(), uncounted.begin(), uncounted.end());
         return;
     }
-    for (Ref env : taken.counted) countCall(env);
-    record(CallEvent::kWhole, *taken.method);
+    for (Ref env : uncounted) countCall(env);
+    record(CallEvent::kWhole, method);
     if (isBare()) noteStore();
 }
 
 bool CallCode::takeIntoBlock(const EarlyCall& early, uint32_t receiver, BytecodeMethod& method) {
     if (branches(method)) return false;
     const Checkpoint start = checkpoint();
-    const bool constructs = early.kind == EarlyCall::kConstructor,
-               hasResult = !constructs && early.method->returnType != core_.traits.voidType;
-    TakenIn taken = takenInBound(method, 0, isBare() ? takenIn_->call : b_.newLabel());
-    taken.isInBlock = true;
-    for (uint32_t i = 0; i <= early.argc; ++i) taken.arguments.push_back(read(receiver + i));
-    taken.env = findCallee(early, receiver);
+    const LabelId other = labelOfCall();
+    ReplacedCall replaced = boundCall(method, early, receiver, {other});
     const MirBuilder::Mark mark = b_.mark();
-    if (!isBare()) callIfWatched(taken.call);
-    if (!leaveToOthers(taken, early, receiver, taken.call) || !walkBody(taken) ||
-        !isInOneBlock(mark.records, taken.call)) {
-        return goBackTo(start), false;
-    }
-    countCallsIn(taken);
-    Ref result = taken.given;
-    if (!isBare()) {
-        result = addDetour(taken.call, mark, hasResult ? result : 0,
-                           [&] { return callBound(early, receiver), here_.held[receiver].ref; });
-    }
-    if (!constructs) write(receiver, hasResult ? result : constantOf(Value::undefined(), Rep::kAtom));
+    if (!isBare()) callIfWatched(other);
+    const std::optional<EndInBlock> end =
+        leaveToOthers(replaced, early, receiver, other) ? walkBody(replaced) : std::nullopt;
+    if (!end || !isInOneBlock(mark.records, other)) return goBackTo(start), false;
+    countCalls(method, end->uncounted);
+    const bool hasResult = givesResult(early);
+    Ref result = end->result;
+    if (!isBare())
+        result = addDetour(other, mark, hasResult ? result : 0, [&] { return callBound(early, receiver); });
+    if (early.kind != EarlyCall::kConstructor)
+        write(receiver, hasResult ? result : constantOf(Value::undefined(), Rep::kAtom));
     return true;
 }
 
@@ -91,18 +86,17 @@ bool CallCode::takeFunctionIntoBlock(MethodInfo& function, const Called& called,
     }
     notePosition();  // for both ways
     const Checkpoint start = checkpoint();
-    const LabelId call = b_.newLabel();
+    const LabelId other = b_.newLabel();
     const MirBuilder::Mark mark = b_.mark();
-    const Ref object = functionObject(called, call),
-              callee = environmentIfMet(function, object, vtableOf(object), call);
-    callIfWatched(call);
-    TakenIn taken = takenInMet(*method, convertArguments(function, callee, called), callee, 0, call);
-    taken.node = nodeAreaInside();
-    taken.canLeave = false;
-    taken.isInBlock = true;
-    if (!walkBody(taken) || !isInOneBlock(mark.records, call)) return goBackTo(start), false;
+    const Ref object = functionObject(called, other),
+              callee = environmentIfMet(function, object, vtableOf(object), other);
+    callIfWatched(other);
+    ReplacedCall replaced = callOfMet(*method, convertArguments(function, callee, called), callee, {other});
+    replaced.canLeave = false;
+    const std::optional<EndInBlock> end = walkBody(replaced, nodeAreaInside());
+    if (!end || !isInOneBlock(mark.records, other)) return goBackTo(start), false;
     here_ = start.here;
-    write(result, addDetour(call, mark, taken.given, otherwise));
+    write(result, addDetour(other, mark, end->result, otherwise));
     return true;
 }
 

@@ -12,16 +12,16 @@ namespace ork2::jit {
 
 // `f.call(receiver, ...)` of a Function by its type, as nested functions are.
 bool CallCode::callEarly(const EarlyCall& early, uint32_t function) {
+    std::optional<Guess> guess = guessAt(function, early.argc + 1);
     if (early.kind != EarlyCall::kVirtual || early.method->library != LibraryMethod::kFunctionCall ||
-        !early.argc || isBare()) {
+        !early.argc || !guess) {
         return false;
     }
     Called called{.function = operand(function), .receiver = function + 1, .through = early.index};
     for (uint32_t i = 2; i <= early.argc; ++i) called.arguments.push_back(operand(function + i));
-    MethodInfo* const likely = functionMet(called, nullptr, early.argc + 1);
+    MethodInfo* const likely = functionMet(called, nullptr);
     if (!likely) return false;
-    callMostly(*likely, called, function,
-               [&] { return callBound(early, function), here_.held[function].ref; });
+    callMostly(*guess, *likely, called, [&] { return callBound(early, function); });
     return true;
 }
 
@@ -43,7 +43,7 @@ bool CallCode::applyRow(CallSite* site, uint32_t function) {
 // How many extra arguments there are in the code of a caller; else how many there were last time.
 uint32_t CallCode::likelyExtraCount(const CallSite& site) const {
     if (!takenIn_) return site.appliedCount;
-    const auto given = static_cast<uint32_t>(takenIn_->arguments.size()) - 1,
+    const auto given = static_cast<uint32_t>(takenIn_->call.arguments.size()) - 1,
                declared = method_.is(MethodInfo::kNeedRest) ? static_cast<uint32_t>(method_.paramCount) : 0;
     return given - std::min(given, declared);
 }
@@ -59,25 +59,23 @@ void CallCode::applyExtra(CallSite* site, uint32_t function) {
     const uint32_t count = likelyExtraCount(*site);
     Called called{.function = operand(function), .receiver = function + 1};
     MethodInfo* met = nullptr;
-    const bool canGuess = takenIn_ || site->votes.leader;
+    std::optional<Guess> guess = guessAt(function, 3);
+    const bool canGuess = guess && (takenIn_ || site->votes.leader);
     if (site->access == Shortcut::Access::kFunctionApply && canGuess && count <= kMost) {
         called.through = site->dispatchId();
         called.arguments.resize(count);
-        met = functionMet(called, site->votes.leader, 3);
+        met = functionMet(called, site->votes.leader);
     }
     if (!met) return write(function, callWithAll());
     site->votes.hasGuessed = true;
 
-    const LabelId other = b_.newLabel(), done = b_.newLabel();
-    const Kept kept = keepOperands();
-    const Ref start = b_.size(), first = read(method_.paramCount + 1);
-    jumpUnlessEqual(b_.use(*restCount_, Kind::kWord), b_.word(count), other);
+    guess->open();
+    const Ref first = read(method_.paramCount + 1);
+    jumpUnlessEqual(b_.use(*restCount_, Kind::kWord), b_.word(count), guess->other());
     for (uint32_t i = 0; i < count; ++i)
         called.arguments[i] = {b_.load(Kind::kValue, first, i * sizeof(Value)), Rep::kAtom};
-    callIfMet(*met, called, function, done, other, kept);
-    startBlock(other, kept, true);
-    b_.def(variableOf(function), callWithAll());
-    finishCall(done, kept, function, start);
+    callIfMet(*guess, *met, called);
+    guess->endWithValue(callWithAll);
 }
 
 // `function.apply(receiver, row)` of a Function by its type. Any other method gets an Array.
@@ -155,9 +153,10 @@ void CallCode::applyElements(CallSite* site, uint32_t function, const std::vecto
     };
     Called called{.function = operand(function), .receiver = function + 1, .arguments = elements};
     MethodInfo* met = nullptr;
-    if (site->access == Shortcut::Access::kFunctionApply) {
+    std::optional<Guess> guess = guessAt(function, 3);
+    if (guess && site->access == Shortcut::Access::kFunctionApply) {
         called.through = site->dispatchId();
-        met = functionMet(called, site->votes.leader, 3);
+        met = functionMet(called, site->votes.leader);
     }
     if (!met) return write(function, callLiterally([&](uint32_t i) { return elements[i].ref; }));
     site->votes.hasGuessed = true;
@@ -165,7 +164,7 @@ void CallCode::applyElements(CallSite* site, uint32_t function, const std::vecto
     const uint32_t firstKept = b_.mir().variableCount;
     for (const Typed& element : elements) b_.def(b_.mir().variableCount++, element.ref);
     write(function + 2, b_.word(0));  // there is no Array
-    callMostly(*met, called, function, [&] {
+    callMostly(*guess, *met, called, [&] {
         return callLiterally([&](uint32_t i) { return b_.use(firstKept + i, Kind::kValue); });
     });
 }
@@ -192,23 +191,22 @@ std::vector<Ref> CallCode::convertInNative(Ref native, const MethodInfo& functio
 }
 
 // The native keeps its place on the call stack, unless nothing in the function can look there.
-void CallCode::callThrough(MethodInfo& function, const std::vector<Ref>& arguments, Ref callee, Ref native,
-                           uint32_t result, LabelId done, LabelId other, const Kept& kept) {
+void CallCode::callThrough(const Guess& guess, MethodInfo& function, const std::vector<Ref>& arguments,
+                           Ref callee, Ref native) {
     const uint32_t counted = b_.mir().variableCount++;
     b_.def(counted, native);
     const LabelId returned = b_.newLabel();
-    if (takeInFunction(function, arguments, callee, variableOf(result), returned, other, native)) {
-        startBlock(returned, kept);
+    if (takeInFunction(function, arguments, callee, {guess.next(), returned, guess.variable()}, native)) {
+        guess.goOnAt(returned);
         countCall(b_.use(counted, Kind::kWord));
-        return b_.jump(done);
+        return b_.jump(guess.done());
     }
 
     countCall(native);
     enterNative(native);
     const Typed answer = callWith(function, arguments, callee);
     leaveNative();
-    b_.def(variableOf(result), box(answer));
-    b_.jump(done);
+    guess.give(box(answer));
 }
 
 }  // namespace ork2::jit
