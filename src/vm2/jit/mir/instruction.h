@@ -103,16 +103,16 @@ enum class Incoming : uint8_t { kEnv, kArgumentCount, kArguments };
 
 // How the `holder` of an element keeps it.
 enum class Storage : uint8_t {
-    kInts,  // a Vector: here of numbers
+    kInts,  // in a Vector of numbers, as the next two
     kUints,
     kDoubles,
-    kAtoms,    // of objects or anything else
-    kBytes,    // bytes
-    kArray,    // an Array, by its static type: Values
-    kUnknown,  // likewise, if the Value a is an Array
-    kRest,     // no object: `restCount` Values that a caller has put there
-    kTable,    // a plain object, in its Hashtable
-    kNamed     // a plain object whose Shape has the text
+    kAtoms,  // in any other Vector
+    kBytes,
+    kArray,    // as Values, in an Array by its static type
+    kUnknown,  // likewise, in the Array that the Value a mostly is
+    kRest,     // as one of `restCount` Values in a row, which is no object
+    kTable,    // in the Hashtable of a plain object
+    kNamed     // in a plain object, whose Shape has the key, a text
 };
 
 // Where code looks for a named property: as the site tells while it runs, or where the site has always found
@@ -122,7 +122,7 @@ enum class NamedWay : uint8_t {
     kSlots,  // of several types
     kTextLength,
     kPlaces,  // of Shapes. The `holder` is any object, or a Shape
-    kSlot,    // from here on the `holder` is of the one type that the site has met
+    kSlot,    // from here on the `holder` is of the type that the site has met, or has met last
     kPair,
     kArrayLength,
     kClosure
@@ -210,7 +210,7 @@ struct MirInstruction {
         assert(guessesHolder() || op == MirOp::kGetElement || op == MirOp::kSetElement);
         return guessesHolder() ? in[kHolder] : in[0];
     }
-    bool guessesHolder() const {
+    bool guessesHolder() const {  // does it stand beside a?
         assert(op == MirOp::kGetElement || op == MirOp::kSetElement || op == MirOp::kGetNamed ||
                op == MirOp::kSetNamed || op == MirOp::kArrayPush || op == MirOp::kArrayPop ||
                op == MirOp::kArrayShift);

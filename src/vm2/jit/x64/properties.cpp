@@ -203,8 +203,8 @@ void Generator::getFromPlaces(const MirInstruction& record) {
     as_.jump(slow.done);
 }
 
-// A prototype counts only for code of the object's toplevel. All plain objects of one
-// toplevel have the same VTable, which lives as long as that.
+// A prototype counts only for code of the object's toplevel. All plain objects of one toplevel have the same
+// VTable, which lives as long as that.
 void Generator::jumpUnlessOwn(const MirInstruction& record, Operand object, const Shape& shape,
                               Label target) {
     object.disp += Layout::kObjectVTable;
