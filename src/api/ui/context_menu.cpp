@@ -128,11 +128,13 @@ std::optional<menu_calls::ScriptMenu> menu_calls::ork2Menu(DisplayObject& object
     if (!menu) return {};
     PlayerVmCore& core = PlayerVmCore::of(owner->core());
     InteractiveObjectObject* const target = InteractiveObjectObject::of(&mouseTarget);
+    // A listener may take the object away.
+    const TimelineThread* const around = object.scopeTimeline();
+    PlayerCodeContext* const context = around ? PlayerCodeContext::ifMade(*around->movie) : nullptr;
     if (target) dispatchContextMenuEvent(*menu, core.name<"menuSelect">(), owner, target);
 
     ScriptMenu result;
     auto custom = std::make_unique<Ork2CustomMenu>(*owner, target);
-    PlayerCodeContext* const context = PlayerCodeContext::ifMade(*object.scopeTimeline()->movie);
     enterScripts(core, nullptr, context, [&] {
         readBuiltInItems(core, *menu, &result.builtIn);
         if (menu->customItems) readCustomItems(*menu->customItems, isAllowed, custom.get());

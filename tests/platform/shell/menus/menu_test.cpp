@@ -277,7 +277,11 @@ TEST_F(MenuTest, AMovieOfTheSecondMachineShapesItsContextMenuAndUsesTheClipboard
         var item:ContextMenuItem = new ContextMenuItem("Item");
         menu.customItems.push(item, new ContextMenuItem("Copy"), null, new ContextMenuItem("Off", true, false));
         box.contextMenu = menu;
-        menu.addEventListener("menuSelect", function(e:*):void { trace(e.type, e.mouseTarget == box, e.contextMenuOwner == box); });
+        menu.addEventListener("menuSelect", function(e:*):void {
+          trace(e.type, e.mouseTarget == box, e.contextMenuOwner == box);
+          removeChild(box);
+          setTimeout(addChild, 1, box);
+        });
         item.addEventListener("menuItemSelect", function(e:*):void { trace(e.type, e.target.caption); });
         trace(menu.clone().customItems.length, box.contextMenu.clone().builtInItems.zoom);
 
