@@ -10,6 +10,7 @@
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
 #include "memory/marked_last.h"
+#include "memory/plain_account.h"
 #include "memory/root_region.h"
 #include "memory/script_thread.h"
 
@@ -75,6 +76,7 @@ void GC::collect() {
 void GC::startMarking() {
     if (workHook) workHook->enter("[mark]");
     inMarking_ = true;
+    PlainAccount::of(this).isUsed_ = false;
     ++markers_;
     GCMarkedLast::beginMarking(this);
     scanRoots();

@@ -2,7 +2,6 @@
 #include <cassert>
 
 #include "memory/gc.h"
-#include "memory/large_blocks.h"
 #include "memory/plain_account.h"
 #include "memory/script_thread.h"
 
@@ -23,13 +22,15 @@ bool GC::due() const {
 }
 
 // A movie at rest takes nothing, but may have let go of much: an album that its user has closed. So there is
-// a look now and then, and the seldomer the more there is to mark.
+// a look now and then, and the seldomer the more there is to mark. Where no script has run since the last one
+// nothing can have gone.
 bool GC::isLookDue() const {
     constexpr int64_t kMuch = 64 << 20;
     constexpr double kMarkedInASecond = 10 << 20;
     const double heap = double(pageCount_) * region::kPageSize;
     const PlainAccount& plain = PlainAccount::of(this);
-    if (plain.bytes() + int64_t(heap) < kMuch && plain.unreturned() < kMuch) return false;
+    const bool mayFindMuch = plain.isUsed_ && plain.bytes() + int64_t(heap) >= kMuch;
+    if (!mayFindMuch && plain.unreturned() < kMuch) return false;
     const std::chrono::duration<double> rest = std::chrono::steady_clock::now() - sweptAt_;
     return rest.count() >= secondsOfRest + heap / kMarkedInASecond;
 }
@@ -40,7 +41,6 @@ void GC::step() {
     if (!busy() && !due() && isLookDue()) startMarking();
     if (!busy() && due()) markStep(std::max(kStep, pageCount_ * (region::kPageSize / 64)));
     region::trim();
-    large_blocks::trim();
 }
 
 void GC::payForMarking() {

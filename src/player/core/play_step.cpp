@@ -10,6 +10,7 @@
 #include "foundation/interval_timers.h"
 #include "foundation/patience.h"
 #include "foundation/player_globals.h"
+#include "memory/large_blocks.h"
 #include "memory/plain_account.h"
 #include "memory/script_thread.h"
 #include "memory/work_scope.h"
@@ -255,6 +256,7 @@ void Player::playFrame() {
     const PlainAccount::Scope work(gc);
     lifetime.inPlayStep = true;
     patience::renew();
+    large_blocks::trim();  // in a paused movie, too
     for (const auto line : kPlayStepLines) {
         if (!line(*this)) break;
     }
