@@ -8,6 +8,9 @@
 //   ObjectCode  objects.h   slots, properties, elements, and loops over objects
 //   CallCode    calls.h     calls, and small methods that are taken into the code of their caller
 //   CodegenMIR              how a method begins and ends
+//
+// Whatever guesses what it will meet does so with a Guess (guess.h); taken_in.h has the records of methods
+// that are put into their callers' code.
 #pragma once
 
 #include <span>

@@ -12,11 +12,12 @@ namespace ork2::jit {
 
 // `f.call(receiver, ...)` of a Function by its type, as nested functions are.
 bool CallCode::callEarly(const EarlyCall& early, uint32_t function) {
-    std::optional<Guess> guess = guessAt(function, early.argc + 1);
     if (early.kind != EarlyCall::kVirtual || early.method->library != LibraryMethod::kFunctionCall ||
-        !early.argc || !guess) {
+        !early.argc) {
         return false;
     }
+    std::optional<Guess> guess = guessAt(function, early.argc + 1);
+    if (!guess) return false;
     Called called{.function = operand(function), .receiver = function + 1, .through = early.index};
     for (uint32_t i = 2; i <= early.argc; ++i) called.arguments.push_back(operand(function + i));
     MethodInfo* const likely = functionMet(called, nullptr);
