@@ -115,6 +115,36 @@ TEST(Bidi, AgreesWithTheConformanceFile) {
     EXPECT_GT(checked, 45000);
 }
 
+// Lines of code points, paragraph direction, its level, levels, and more.
+TEST(Bidi, PairsOfBracketsAgreeWithTheConformanceFile) {
+    std::ifstream file("/usr/share/unicode/BidiCharacterTest.txt");
+    std::string line;
+    int checked = 0;
+    while (std::getline(file, line)) {
+        if (line.empty() || line[0] == '#') continue;
+        std::istringstream fields(line);
+        std::string codes, direction, paragraph, expected, word;
+        for (std::string* field : {&codes, &direction, &paragraph, &expected})
+            std::getline(fields, *field, ';');
+        std::u32string text;
+        std::vector<BidiClass> classes;
+        bool hasControls = false;
+        for (std::istringstream list(codes); list >> word;) {
+            text += char32_t(std::stoul(word, nullptr, 16));
+            classes.push_back(bidiClass(text.back()));
+            hasControls |= text.back() >= 0x2029 && text.back() < 0x2070;
+        }
+        if (hasControls) continue;
+        const std::vector<uint8_t> levels = resolveBidiLevels(classes, uint8_t(std::stoi(paragraph)), text);
+        std::istringstream list(expected);
+        for (size_t i = 0; i < text.size() && list >> word; ++i)
+            ASSERT_TRUE(word == "x" || classes[i] == BidiClass::kWS || word == std::to_string(levels[i]))
+                << line;
+        ++checked;
+    }
+    EXPECT_GT(checked, 100);
+}
+
 TEST(Bidi, EmbeddingsOverridesAndTabs) {
     using enum BidiClass;
     using Levels = std::vector<uint8_t>;

@@ -23,9 +23,12 @@ void assignLevels(GlyphRun& run, uint8_t paragraphLevel) {
     std::vector<GlyphRecord*> leaves;
     listLeaves(run, paragraphLevel, leaves);
     std::vector<BidiClass> classes;
-    for (const GlyphRecord* leaf : leaves)
+    std::vector<char32_t> text;
+    for (const GlyphRecord* leaf : leaves) {
         classes.push_back(leaf->isCharacter() ? Unicode::bidiClass(leaf->code) : BidiClass::kWS);
-    const std::vector<uint8_t> levels = resolveBidiLevels(std::move(classes), paragraphLevel);
+        text.push_back(leaf->isCharacter() ? leaf->code : 0);
+    }
+    const std::vector<uint8_t> levels = resolveBidiLevels(std::move(classes), paragraphLevel, text);
     for (size_t i = 0; i < leaves.size(); ++i) leaves[i]->embeddingLevel = leaves[i]->lineLevel = levels[i];
 }
 

@@ -84,6 +84,55 @@ void resolveWeak(std::span<BidiClass> run) {
     }
 }
 
+// The closing bracket that ends what this one opens; 0 for other characters.
+char32_t closingBracket(char32_t c) {
+    constexpr char32_t kOldAngle = 0x2329, kAngle = 0x3008;  // two codes of one sign
+    return Unicode::lineBreakClass(c) != LineBreakClass::kOP || Unicode::mirror(c) == c ? 0
+           : c == kOldAngle ? Unicode::mirror(kAngle)
+                            : Unicode::mirror(c);
+}
+
+// N0: both brackets of a pair take one direction. `text` and `originals` are as long as `run`.
+void resolveBrackets(std::span<BidiClass> run, std::span<const char32_t> text,
+                     std::span<const BidiClass> originals, int level) {
+    constexpr size_t kMaxOpen = 63;
+    constexpr char32_t kOldClosingAngle = 0x232A, kClosingAngle = 0x3009;
+    std::vector<std::pair<char32_t, size_t>> open;
+    std::vector<std::pair<size_t, size_t>> pairs;
+    for (size_t i = 1; i + 1 < run.size(); ++i) {
+        if (run[i] != kON) continue;
+        if (const char32_t closing = closingBracket(text[i])) {
+            if (open.size() == kMaxOpen) break;
+            open.push_back({closing, i});
+            continue;
+        }
+        const char32_t c = text[i] == kOldClosingAngle ? kClosingAngle : text[i];
+        const auto match = std::find_if(open.rbegin(), open.rend(), [&](auto& o) { return o.first == c; });
+        if (match == open.rend()) continue;
+        pairs.push_back({match->second, i});
+        open.erase(std::prev(match.base()), open.end());
+    }
+    std::ranges::sort(pairs);
+
+    const auto strength = [&](size_t i) { return run[i] == kEN || run[i] == kAN ? kR : run[i]; };
+    const BidiClass own = directionOf(level), other = directionOf(level + 1);
+    for (const auto& [first, last] : pairs) {
+        bool hasOwn = false, hasOther = false;
+        for (size_t i = first + 1; i < last && !hasOwn; ++i) {
+            hasOwn = strength(i) == own;
+            hasOther |= strength(i) == other;
+        }
+        if (!hasOwn && !hasOther) continue;
+        size_t before = first - 1;
+        while (!hasOwn && strength(before) != kL && strength(before) != kR) --before;
+        const BidiClass direction = !hasOwn && strength(before) == other ? other : own;
+        for (size_t bracket : {first, last}) {
+            run[bracket] = direction;
+            while (originals[++bracket] == kNSM) run[bracket] = direction;
+        }
+    }
+}
+
 // N1 and N2.
 void resolveNeutral(std::span<BidiClass> run, int level) {
     const auto side = [](BidiClass c) { return c == kEN || c == kAN ? kR : c; };
@@ -102,17 +151,25 @@ int implicitLevel(BidiClass c, int level) {
 
 }  // namespace
 
-std::vector<uint8_t> resolveBidiLevels(std::vector<BidiClass> classes, uint8_t paragraphLevel) {
+std::vector<uint8_t> resolveBidiLevels(std::vector<BidiClass> classes, uint8_t paragraphLevel,
+                                       std::span<const char32_t> text) {
     std::vector<uint8_t> levels = explicitLevels(classes, paragraphLevel);
-    std::vector<BidiClass> run;
+    std::vector<BidiClass> run, originals;
+    std::vector<char32_t> runText;
     uint8_t levelBefore = paragraphLevel;
     for (size_t start = 0, end = 0; start < levels.size(); start = end) {
         const uint8_t level = levels[start];
         run = {directionOf(std::max(level, levelBefore))};
-        for (; end < levels.size() && levels[end] == level; ++end)
-            if (classes[end] != kBN) run.push_back(classes[end]);
+        runText = {0};
+        for (; end < levels.size() && levels[end] == level; ++end) {
+            if (classes[end] == kBN) continue;
+            run.push_back(classes[end]);
+            if (!text.empty()) runText.push_back(text[end]);
+        }
         run.push_back(directionOf(std::max(level, end < levels.size() ? levels[end] : paragraphLevel)));
+        originals = run;
         resolveWeak(run);
+        if (!text.empty()) resolveBrackets(run, runText, originals, level);
         resolveNeutral(run, level);
         for (size_t i = start, k = 0; i < end; ++i) {
             if (classes[i] != kBN) ++k;
