@@ -54,9 +54,12 @@ const SfntFont* FallbackFontTable::find(Script script, const Locale& locale, int
         const auto names = names_.find({script, step});
         if (names == names_.end()) continue;
         for (const std::string& name : names->second) {
-            FontError ignored = FontError::kNone;
-            const SfntFont* font = cache_.findOrOpen(ignored, name, style);
-            if (font && accepts(*font)) return font;
+            // The bold and italic members of many families have fewer scripts than the plain one.
+            for (const int nearest : {style, style & host::kBold, 0}) {
+                FontError ignored = FontError::kNone;
+                const SfntFont* font = cache_.findOrOpen(ignored, name, nearest);
+                if (font && accepts(*font)) return font;
+            }
         }
     }
     return script == Script::kCommon ? nullptr : find(Script::kCommon, Locale::root(), style, accepts);
@@ -86,7 +89,18 @@ void registerFallbackFonts(FallbackFontTable& table) {
         {kMyanmar, "sans-my"},  {kOriya, "sans-or"},    {kSinhala, "sans-si"},  {kTamil, "sans-ta"},
         {kTelugu, "sans-te"},   {kThaana, "sans-dv"},   {kThai, "sans-th"},     {kTibetan, "sans-bo"},
     };
+    // Fonts for the first language of a script may lack letters of the others.
+    constexpr std::tuple<Script, const char*, const char*> kOtherLanguages[] = {
+        {kArabic, "fa", "sans-fa"},     {kArabic, "ur", "sans-ur"},      {kArabic, "ug", "sans-ug"},
+        {kArabic, "ps", "sans-ps-af"},  {kBengali, "as", "sans-as"},     {kDevanagari, "mr", "sans-mr"},
+        {kDevanagari, "ne", "sans-ne"}, {kEthiopic, "ti", "sans-ti-er"}, {kTibetan, "dz", "sans-dz"},
+        {kLatin, "vi", "sans-vi"},      {kLatin, "yo", "sans-yo"},
+    };
     for (const auto& [script, name] : kByLanguage) table.add(script, root, name);
+    for (const auto& [script, language, name] : kOtherLanguages) {
+        if (const Locale& own = Locale::parse(language); &own != &root) table.add(script, own, name);
+        table.add(script, root, name);
+    }
     for (const char* name :
          {"Lucida Sans Unicode", "华文黑体", "Osaka", "AppleGothic", "Hei", "sans-und-zsye"})
         table.add(kCommon, root, name);  // the last are emoji

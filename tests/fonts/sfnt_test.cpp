@@ -341,6 +341,8 @@ TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     registerFallbackFonts(table);
     table.add(Script::kLatin, Locale::parse("zh"), "No Such Font");
     table.add(Script::kLatin, Locale::parse("zh"), "DejaVu Sans");
+    const auto hasSign = [&](const SfntFont& font) { return font.glyphFor(error, U'\U0001D5A0') != 0; };
+    EXPECT_EQ(table.find(Script::kLatin, Locale::parse("zh"), host::kBold, hasSign), plain);  // bold lacks it
     const auto empty = SfntFont::open(error, fallbackFontFile());
     GlyphRun run = characters(u"ab\u0378ب\U0001F995", *empty);
     run[0].locale = &Locale::parse("zh_TW");
@@ -352,6 +354,13 @@ TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     EXPECT_EQ(cache.findByFont(*run[3].font)->name, "sans-ar");
     ASSERT_TRUE(hasEmoji);
     EXPECT_EQ(cache.findByFont(*run[4].font)->name, "sans-und-zsye");
+
+    const SmallFont alefOnly({{tag("cmap"), cmap({6, 0, 0, 0x627, 1, 1})}});
+    GlyphRun word = characters(u"با ا", *alefOnly.font);
+    TextAnalysis::analyse(word, 1);
+    Shaping::shapeRun(word, &table);
+    EXPECT_EQ(word[0].font, word[1].font);  // letters that join
+    EXPECT_EQ(word[3].font, alefOnly.font.get());
 }
 
 }  // namespace

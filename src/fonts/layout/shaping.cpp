@@ -114,6 +114,22 @@ bool mapCluster(GlyphRun& run, int start, int end, const SfntFont& font) {
     return true;
 }
 
+// Letters that join look right only if all of a word are of one font.
+void giveWordsOneFont(GlyphRun& run, int start, int end, const FallbackFontTable& fallbackFonts) {
+    for (int next; start < end; start = next) {
+        const SfntFont& own = *run[start].font;
+        for (next = start + 1; next < end && !run.boundary(next).word && run[next].font == &own;) ++next;
+        const auto hasAll = [&](const SfntFont& font) {
+            for (int i = start; i < next; ++i)
+                if (!font.glyphFor(run.error, run[i].code)) return false;
+            return true;
+        };
+        if (hasAll(own)) continue;
+        const SfntFont* font = fallbackFonts.find(run[start].script, *run[start].locale, own.style, hasAll);
+        for (int i = start; font && i < next; ++i) run[i].font = font;
+    }
+}
+
 void mapAtoms(GlyphRun& run, int start, const MovingEnd& end, const FallbackFontTable* fallbackFonts) {
     for (int i = start; i < end;) {
         patience::keep();
@@ -165,6 +181,7 @@ int shapeText(GlyphRun& run, int start, int rangeEnd, const FallbackFontTable* f
     using R = GlyphRecord;
     const ScriptEngine& engine = engineFor(run[start].script);
     const MovingEnd end(run, engine.analyse(run, start, rangeEnd));
+    if (&engine == &kArabicEngine && fallbackFonts) giveWordsOneFont(run, start, end, *fallbackFonts);
     mapAtoms(run, start, end, fallbackFonts);
     for (int i = start; i < end;) {
         const int alikeEnd = run.endOfSame(i, end, &R::locale, &R::fontSize, &R::font, &R::rotation,

@@ -1,6 +1,7 @@
 // Lays out the input as UTF-16 text. Its first unit chooses font, rules, direction and width.
 #include <cstring>
 
+#include "memory/script_thread.h"
 #include "tests/fonts/text_fixture.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
@@ -13,6 +14,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const EastAsianRules eastAsian;
     const JustificationRules& rules =
         data[0] & 4 ? static_cast<const JustificationRules&>(spaces) : eastAsian;
-    test::layOutParagraph(text, test::font(paths[data[0] & 3]), rules, 100 * data[1], data[0] >> 3 & 1);
+    runOnScriptThread([&] {
+        test::layOutParagraph(text, test::font(paths[data[0] & 3]), rules, 100 * data[1], data[0] >> 3 & 1);
+    });
     return 0;
 }
