@@ -1,26 +1,28 @@
 #include "foundation/packed_table.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <span>
 
-// Column after column, each as the steps from row to row, in groups: a group is either one step that repeats
-// or a list of steps. Its head is twice the number of its steps, and one more if they are the same.
+// For some rows at once column after column, each as the steps from row to row, in groups: a group is either
+// one step that repeats or a list of steps. Its head is twice the number of its steps, and one more if they
+// are the same.
 namespace {
 
 constexpr size_t kWord = sizeof(uint32_t);
+constexpr size_t kRowsAtOnce = 1024;   // which the processor's cache holds for all columns
 constexpr size_t kShortestRepeat = 3;  // a shorter one is no smaller than a list that goes on
 
 class Packer {
   public:
-    explicit Packer(size_t count) : count_(count), steps_(count) {}
-
-    void addColumn(const uint8_t* at, size_t distance) {
+    void addColumn(const uint8_t* at, size_t count, size_t distance) {
         // However long its numbers are, the column fits.
-        bytes_.resize(size_ + (count_ + 1) * kLongestNumber);
+        const size_t most = size_ + (count + 1) * kLongestNumber;
+        if (bytes_.size() < most) bytes_.resize(2 * most);
         uint32_t previous = 0, step = 0;
         size_t same = 0;  // so often has `step` been seen last
-        for (size_t i = 0; i < count_; ++i, at += distance) {
+        for (size_t i = 0; i < count; ++i, at += distance) {
             uint32_t value;
             std::memcpy(&value, at, kWord);
             const uint32_t next = value - previous;
@@ -67,10 +69,9 @@ class Packer {
         bytes_[size_++] = uint8_t(number);
     }
 
-    const size_t count_;
     std::vector<uint8_t> bytes_;
     size_t size_ = 0;
-    std::vector<uint32_t> steps_;  // the first `listed_`: of a list that goes on
+    std::array<uint32_t, kRowsAtOnce> steps_;  // the first `listed_`: of a list that goes on
     size_t listed_ = 0;
 };
 
@@ -111,9 +112,11 @@ class Unpacker {
 }  // namespace
 
 void PackedBytes::pack(const void* rows, size_t count, size_t rowSize, size_t distance) {
-    Packer packer(count);
-    for (size_t column = 0; column < rowSize; column += kWord)
-        packer.addColumn(static_cast<const uint8_t*>(rows) + column, distance);
+    Packer packer;
+    const auto* const bytes = static_cast<const uint8_t*>(rows);
+    for (size_t row = 0; row < count; row += kRowsAtOnce)
+        for (size_t column = 0; column < rowSize; column += kWord)
+            packer.addColumn(bytes + row * distance + column, std::min(kRowsAtOnce, count - row), distance);
     count_ = uint32_t(count);
     size_ = uint32_t(packer.bytes().size());
     bytes_ = std::make_unique_for_overwrite<uint8_t[]>(size_);
@@ -122,6 +125,9 @@ void PackedBytes::pack(const void* rows, size_t count, size_t rowSize, size_t di
 
 void PackedBytes::unpack(void* rows, size_t rowSize, size_t distance) const {
     Unpacker unpacker(bytes_.get());
-    for (size_t column = 0; column < rowSize; column += kWord)
-        unpacker.readColumn(static_cast<uint8_t*>(rows) + column, count_, distance);
+    auto* const bytes = static_cast<uint8_t*>(rows);
+    for (size_t row = 0; row < count_; row += kRowsAtOnce)
+        for (size_t column = 0; column < rowSize; column += kWord)
+            unpacker.readColumn(bytes + row * distance + column, std::min(kRowsAtOnce, count_ - row),
+                                distance);
 }

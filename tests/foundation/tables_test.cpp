@@ -120,7 +120,7 @@ TEST(PackedTable, GivesBackItsRowsAndKeepsEvenColumnsShort) {
         auto operator<=>(const Row&) const = default;
     };
     std::mt19937 random(5);
-    for (const size_t count : {0, 1, 2, 3, 300}) {
+    for (const size_t count : {0, 1, 2, 3, 300, 3000}) {
         std::vector<Row> rows;
         for (size_t i = 0; i < count; ++i) {
             // Steps of every length, some of them two or more times
@@ -130,7 +130,7 @@ TEST(PackedTable, GivesBackItsRowsAndKeepsEvenColumnsShort) {
         }
         EXPECT_EQ(PackedTable(rows).unpack(), rows) << count;
         for (Row& row : rows) row.any = 0;
-        EXPECT_LT(PackedTable(rows).size(), 32u);
+        EXPECT_LT(PackedTable(rows).size(), 100u);
     }
 }
 

@@ -1,7 +1,6 @@
 #include "text/layout/paragraph.h"
 
 #include <algorithm>
-#include <array>
 #include <cassert>
 
 #include "fonts/layout/line_finisher.h"
@@ -238,34 +237,42 @@ bool Paragraph::isHyphenatedBefore(int record) {
 
 // --- Rest
 
-// By their last use; the first was used last. The script thread's alone.
-static std::array<Paragraph*, 8> paragraphsAtHand;
+// Those whose records are at hand, by their last use; the first was used last. The script thread's alone.
+static std::vector<Paragraph*>& atHand() {
+    static auto* const list = new std::vector<Paragraph*>;  // the last paragraphs may go after it would
+    return *list;
+}
 
 GlyphRun& Paragraph::run() {
-    if (paragraphsAtHand.front() == this) return *run_;
-    const auto own = std::ranges::find(paragraphsAtHand, this);
-    if (own == paragraphsAtHand.end()) {
-        if (paragraphsAtHand.back()) paragraphsAtHand.back()->rest();
-        paragraphsAtHand.back() = this;
-        if (packed_) run_ = std::make_unique<GlyphRun>(packed_->unpack());
-        packed_ = nullptr;
-        std::ranges::rotate(paragraphsAtHand, paragraphsAtHand.end() - 1);
-    } else {
-        std::rotate(paragraphsAtHand.begin(), own, own + 1);
+    std::vector<Paragraph*>& list = atHand();
+    if (!list.empty() && list.front() == this) return *run_;
+    const auto own = std::ranges::find(list, this);
+    if (own != list.end()) {
+        std::rotate(list.begin(), own, own + 1);
+        return *run_;
     }
+    if (packed_) run_ = std::make_unique<GlyphRun>(packed_->unpack());
+    hasBeenWoken_ |= packed_ != nullptr;
+    packed_ = nullptr;
+    list.insert(list.begin(), this);
+    makeOthersRest();
     return *run_;
 }
 
-bool Paragraph::leaveHand() {
-    const auto own = std::ranges::find(paragraphsAtHand, this);
-    if (own == paragraphsAtHand.end()) return false;
-    std::move(own + 1, paragraphsAtHand.end(), own);
-    paragraphsAtHand.back() = nullptr;
-    return true;
+// Who sets many texts at once, line by line in turn, has them all at hand.
+void Paragraph::makeOthersRest() {
+    constexpr size_t kParagraphs = 64;
+    constexpr int64_t kRecords = 1 << 18;
+    std::vector<Paragraph*>& list = atHand();
+    int64_t records = 0;
+    size_t staying = 0;
+    while (staying < list.size() && staying < kParagraphs && records <= kRecords)
+        records += list[staying++]->count();
+    while (list.size() > std::max<size_t>(staying, 1)) list.back()->rest();
 }
 
 void Paragraph::rest() {
-    if (!leaveHand()) return;
+    std::erase(atHand(), this);
     text_.shrink_to_fit();
     elements_.shrink_to_fit();
     styles_.shrink_to_fit();
@@ -273,8 +280,12 @@ void Paragraph::rest() {
     run_ = nullptr;
 }
 
+void Paragraph::finishLines() {
+    if (!packed_ && !hasBeenWoken_) rest();
+}
+
 Paragraph::~Paragraph() {
-    leaveHand();
+    std::erase(atHand(), this);
 }
 
 // --- Lines

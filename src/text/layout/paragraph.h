@@ -78,10 +78,11 @@ class Paragraph final : private fonts::Hyphenator {
     // tabs lead. Nothing: not even an atom fits.
     std::optional<Line> breakLine(fonts::LineRequest request);
 
-    // Texts stay for as long as their lines, so only the few paragraphs that were used last have their
-    // records at hand. The reference holds until others are used.
+    // Texts stay for as long as their lines, so only paragraphs that were used lately have their records at
+    // hand. The reference holds until others are used.
     fonts::GlyphRun& run();
-    void rest();  // it will hardly be used soon
+    // All lines are made: the records are packed at once, unless they have been needed after that before.
+    void finishLines();
     int count() const { return packed_ ? packed_->count() : run_->count(); }
     fonts::FontError error() const { return packed_ ? packed_->error() : run_->error; }
 
@@ -93,7 +94,8 @@ class Paragraph final : private fonts::Hyphenator {
     BaselineSettings baselines;  // for the lines that are broken next; turned parts keep those of analyse()
 
   private:
-    bool leaveHand();
+    void rest();
+    static void makeOthersRest();
 
     struct Element {
         enum Kind : uint8_t { kText, kGraphic, kBeginTurned, kEndTurned } kind;
@@ -120,7 +122,7 @@ class Paragraph final : private fonts::Hyphenator {
     std::vector<TextStyle> styles_;
     std::unique_ptr<fonts::GlyphRun> run_ = std::make_unique<fonts::GlyphRun>();
     std::unique_ptr<const fonts::PackedRun> packed_;  // one of the two is null
-    bool isShaped_ = false, hasSoftHyphens_ = false;
+    bool isShaped_ = false, hasSoftHyphens_ = false, hasBeenWoken_ = false;
 };
 
 }  // namespace layout

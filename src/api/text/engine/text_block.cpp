@@ -235,7 +235,7 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
     const int start = previous ? positionBehind(previous) : 0;
     throwIfUseless();
     if (start >= paragraph.count()) {
-        paragraph.rest();
+        paragraph.finishLines();
         creationResult = call.core.internStringUTF8("complete");
         return nullptr;
     }
