@@ -54,8 +54,10 @@ const SfntFont* FallbackFontTable::find(Script script, const Locale& locale, int
         const auto names = names_.find({script, step});
         if (names == names_.end()) continue;
         for (const std::string& name : names->second) {
-            // The bold and italic members of many families have fewer scripts than the plain one.
+            // The bold and italic members of many families have fewer scripts than the plain one. Those for
+            // common signs have not, and are too large to be opened twice.
             for (const int nearest : {style, style & host::kBold, 0}) {
+                if (nearest != style && script == Script::kCommon) break;
                 FontError ignored = FontError::kNone;
                 const SfntFont* font = cache_.findOrOpen(ignored, name, nearest);
                 if (font && accepts(*font)) return font;
