@@ -111,7 +111,9 @@ class Broadcasts final : public ApiService {
         audience.isRunning = false;
     }
 
+    // The stage outlives all movies, and they listen there for keys and the mouse.
     void movieStopped(MovieThread& movie) override {
+        if (core_.stage) static_cast<EventDispatcherObject*>(core_.stage)->removeListenersOfMovie(&movie);
         for (Audience* audience : audiences_) {
             for (const Audience::Entry& entry : audience->entries) {
                 if (entry.dispatcher()) entry.dispatcher()->removeListenersOfMovie(&movie);

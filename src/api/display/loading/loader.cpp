@@ -106,7 +106,6 @@ void stopMovie(PlayerVmCore& core, MovieThread& movie) {
     core.player.stopMovieActivity(&movie);
     sound_calls::stopSoundsOfMovie(movie);
     if (PlayerCodeContext* context = PlayerCodeContext::ifMade(movie)) context->unbindCharacters();
-    static_cast<DisplayObjectObject*>(core.stage)->removeListenersOfMovie(&movie);
 }
 
 // Stored objects stay open until a collection finds out that nobody needs them any more. The next movie must
