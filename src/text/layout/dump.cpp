@@ -1,5 +1,6 @@
 #include "text/layout/dump.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -202,8 +203,12 @@ class Dump {
 }  // namespace
 
 std::string dumpLine(Paragraph& paragraph, const Line& line) {
+    // Lines that were broken again since may have made the paragraph shorter: each hyphen adds records.
+    Line present = line;
+    for (int* const place : {&present.start, &present.trailingStart, &present.end})
+        *place = std::min(*place, paragraph.count());
     Dump dump;
-    dump.addLine(paragraph, line);
+    dump.addLine(paragraph, present);
     return dump.take();
 }
 

@@ -7,6 +7,7 @@
 #include "fonts/layout/shaping.h"
 #include "fonts/layout/text_analysis.h"
 #include "foundation/patience.h"
+#include "memory/script_thread.h"
 #include "text/layout/engine_fonts.h"
 
 namespace layout {
@@ -244,6 +245,7 @@ static std::vector<Paragraph*>& atHand() {
 }
 
 GlyphRun& Paragraph::run() {
+    assert(script_thread::isCurrent());
     std::vector<Paragraph*>& list = atHand();
     if (!list.empty() && list.front() == this) return *run_;
     const auto own = std::ranges::find(list, this);
