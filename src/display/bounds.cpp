@@ -171,6 +171,14 @@ void DisplayObject::contentBounds(bool withStrokes, Rect* out) const {
 }
 
 void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
+    boxThroughMatrix(toDevice, out);
+    if (!character || character->kind != kEditTextKind) return;
+    Rect shape;
+    getShownBounds(true, &shape);
+    addLetters(*this, toDevice, shape, out);
+}
+
+void DisplayObject::boxThroughMatrix(const Matrix& toDevice, Rect* out) {
     out->setEmpty();
     if (!character) return;
     Rect edges, shape;
@@ -201,10 +209,7 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
     }
     if (tips && edges == shape) out->outset(reachWhenStretched(tips->widestLine(), toDevice));
     if (tips) out->outset(tipReach(*tips, toDevice, lines, scale));
-    if (character->kind == kEditTextKind) {
-        addFieldBorder(scale, out);
-        addLetters(*this, toDevice, shape, out);
-    }
+    if (character->kind == kEditTextKind) addFieldBorder(scale, out);
     if (mayHaveSoftGlyphs(*character)) out->outset(2 * scale);
     if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);
 }

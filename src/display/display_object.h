@@ -97,6 +97,7 @@ class DisplayObject : public GCFinalizable {
     virtual void getCharacterBounds(bool withStrokes, Rect* out) const;
     virtual void ownBounds(Rect* out) const { (void)out; }
     virtual void boundsThroughMatrix(const Matrix& matrix, Rect* out);
+    void boxThroughMatrix(const Matrix& matrix, Rect* out);  // without letters that stand out of a field
     // Adds the object's own content to the pass, then its children. `context`: from inside the object.
     virtual void renderContent(RenderPass& pass, DrawContext& context, FillColorRecord* clip,
                                const Scale9Grid* grid);

@@ -156,7 +156,12 @@ Rect BoundsPass::computeCacheBounds3D(DisplayObject& object) {
 Rect BoundsPass::contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix) {
     Rect bounds;
     if (object.player().stackExhausted()) return bounds;
-    object.boundsThroughMatrix(matrix, &bounds);
+    const bool isField = object.character && object.character->kind == kEditTextKind;
+    if (isField && (CachedPicture::of(innermost_->object).state.uses & BitmapCache::kOpaqueBackground)) {
+        object.boxThroughMatrix(matrix, &bounds);  // else the background would stand out of it, too
+    } else {
+        object.boundsThroughMatrix(matrix, &bounds);
+    }
     if (object.has3DTransform() && Cache3DState::of(object).childrenStandApart) return bounds;
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
         bounds.unionWith(computeCacheBounds(*child, matrix), &bounds);

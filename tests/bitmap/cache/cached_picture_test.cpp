@@ -166,6 +166,22 @@ function step2() { a.scrollRect = null; }
     }
 }
 
+// Though letters may stand out of it.
+TEST_F(CacheTest, ABackgroundEndsWithTheTextField) {
+    for (const std::string cached : {"false", "true"}) {
+        play(R"(
+a = createEmptyMovieClip("a", 1);
+a.createTextField("t", 1, 20, 10, 40, 30);
+a.t.setNewTextFormat(new TextFormat("_serif", 24, 0, false, true));
+a.t.text = "Wolf";
+a.opaqueBackground = 0xFF0000;
+a.cacheAsBitmap = )" +
+             cached + ";");
+        EXPECT_EQ(at(20, 10), 0xFF0000u) << cached;
+        for (const int x : {18, 62}) EXPECT_EQ(at(x, 12), 0xFFFFFFu) << cached << x;
+    }
+}
+
 TEST_F(CacheTest, ACachedMaskFadesACachedObjectAndCutsOthers) {
     play(R"(
 a = attachMovie("Red", "a", 1, {cacheAsBitmap: true});
