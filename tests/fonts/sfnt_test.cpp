@@ -159,7 +159,8 @@ TEST(Shaping, IndicReordering) {
         {u"\u0930\u094D\u200D\u0915", u"\u0930\u094D\u0915"},
         {u"\u0995\u09CB", u"\u09C7\u0995\u09BE"},
         {u"\u0D15\u0D4D\u0D30\u0D47", u"\u0D15\u0D4D\u0D47\u0D30"},  // the font has no form before the base
-        {u"\u0B15\u0B4D\u0B24", u"\u0B15\u0B4D\u0B24"},              // nor below it
+        {u"\u0D2A\u0D4D\u0D32\u0D47", u"\u0D2A\u0D4D\u0D47\u0D32"},
+        {u"\u0B15\u0B4D\u0B24", u"\u0B15\u0B4D\u0B24"},  // nor below it
         {u"\u0B28\u0B3E\u0B01", u"\u0B28\u0B01\u0B3E"},
         {u"\u1780\u17C4", u"\u17C1\u1780\u17C4"},
         {u"\u1798\u17D2\u1794\u17B8", u"\u1798\u17D2\u1794\u17B8"}};
@@ -220,6 +221,9 @@ TEST(Shaping, FormsOfLetters) {
         {"blwf", u"\u179B\u17D2", u"\u179F\u17D2\u179B\u17CA\u17BB", u"\u179F*\u17CA\u17BB"},
         // The last part of a Kannada vowel stands behind what hangs below the base.
         {"blwf", u"\u0CA4\u0CCD", u"\u0CB8\u0CCD\u0CA4\u0CC0", u"\u0CB8\u0CBF*\u0CD5"},
+        // Behind a non-joiner a vowel stays with its letter.
+        {"blwf", u"\u0CB8\u0CCD", u"\u0C95\u0CCD\u0CB8\u0CCD\u200C\u0C9F\u0CC6",
+         u"\u0C95*\u0CCD\u0C9F\u0CC6"},
         // Syriac letters are joined as those of Arabic.
         {"medi", u"\u072B", u"\u0720\u072B\u0722", u"\u0720*\u0722"},
         // What never joins has no form for standing alone.

@@ -232,25 +232,28 @@ int nextPart(const GlyphRun& run, int i, int end) {
 // Fonts join a base and the vowel signs next to it, also where consonants hang below, which are typed between
 // them. Kannada fonts of the first convention do so with a final virama, too.
 void gatherNearSigns(GlyphRun& run, int start, int end, bool earlier) {
-    const bool gathersVirama = earlier && run[start].script == Script::kKannada;
-    const auto isNear = [&](const GlyphRecord& record) {
-        const Category sign = Category::of(record);
-        return sign.type() == Type::kVirama ? gathersVirama : isNearMatra(sign);
-    };
+    const bool joinsVirama = earlier && run[start].script == Script::kKannada;
     for (int next; start < end; start = next) {
         next = nextPart(run, start, end);
+        const bool gathersVirama = joinsVirama && next == run.nextAtom(start, end);
+        const auto isNear = [&](Category sign) {
+            return sign.type() == Type::kVirama ? gathersVirama : isNearMatra(sign);
+        };
         int hanging = start;
         while (hanging < next && !hangs(run[hanging])) ++hanging;
         for (int i = hanging; i < next; ++i)
-            if (isNear(run[i])) run.moveRecords(i, i + 1, hanging++);
+            if (isNear(Category::of(run[i]))) run.moveRecords(i, i + 1, hanging++);
     }
 }
 
-// Only a font's own form stands before the base. Where it has none, the letters stay as they are.
+// Only a font's own form stands before the base, and in Malayalam below it. Where the font has none, the
+// letters stay as they are.
 void keepUnformedPairs(GlyphRun& run, int start, int end) {
-    for (int i = start; i + 1 < end; ++i)
-        if (isPreBase(run[i]) && isPreBase(run[i + 1]) && !run[i].isLigature && !run[i + 1].isLigature)
+    for (int i = start; i + 1 < end; ++i) {
+        const bool needsForm = run[i].script == Script::kMalayalam || isPreBase(run[i]);
+        if (needsForm && isFormPair(run, i) && !run[i].isLigature && !run[i + 1].isLigature)
             putIntoBase(run, i);
+    }
 }
 
 int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
