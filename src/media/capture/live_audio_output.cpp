@@ -18,11 +18,13 @@ LiveAudioOutput::~LiveAudioOutput() {
 }
 
 int32_t LiveAudioOutput::queueBuffer(std::vector<int16_t> samples, int32_t timestamp) {
+    constexpr int32_t kMostUnheard = 500;
     const auto durationMs = int32_t(samples.size() / channels_ * 1000 / rate_);
     if (!durationMs) return 0;
     const std::lock_guard guard(lock_);
     buffers_.push_back({std::move(samples), durationMs, timestamp + durationMs});
     bufferedMs_ += durationMs;
+    while (!output_ && bufferedMs_ > kMostUnheard) finishBuffer();  // nobody plays them, but time goes on
     host::wakeAudioOutput(output_);
     return durationMs;
 }

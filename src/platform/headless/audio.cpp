@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <thread>
 #include <utility>
 
+#include "foundation/platform_thread.h"
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
 
@@ -33,6 +35,9 @@ int16_t sampleAt(const std::vector<uint8_t>& data, size_t i, int bits) {
 }  // namespace
 
 AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, void* arg) {
+    std::thread thread = tryThread([] {});  // as a real one has
+    if (!thread.joinable()) return nullptr;
+    thread.join();
     const std::lock_guard guard(outputsLock);
     outputs.push_back(new AudioOutput{rate, channels, bits, pull, arg});
     return outputs.back();

@@ -7,6 +7,7 @@
 #include "media/capture/voice_encoder.h"
 #include "platform/headless/headless.h"
 #include "tests/media/sound/sounds.h"
+#include "tests/support/no_more_threads.h"
 
 namespace {
 
@@ -50,6 +51,12 @@ TEST_F(LiveAudio, WaitsForEnoughThenPlaysWithoutGapsAndKnowsItsTime) {
         stream->onAudioMessage({}, {});
         play(500);
     }
+}
+
+TEST_F(LiveAudio, WithoutAThreadToPlayItTimeGoesOn) {
+    const NoMoreThreads none;
+    for (int i = 0; i < 1000; ++i) send(1);
+    EXPECT_GT(stream->currentTime(), time - 1000);
 }
 
 TEST_F(LiveAudio, ABurstIsShortenedAndAFloodDropped) {
