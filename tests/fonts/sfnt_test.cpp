@@ -224,6 +224,9 @@ TEST(Shaping, FormsOfLetters) {
         // Behind a non-joiner a vowel stays with its letter.
         {"blwf", u"\u0CB8\u0CCD", u"\u0C95\u0CCD\u0CB8\u0CCD\u200C\u0C9F\u0CC6",
          u"\u0C95*\u0CCD\u0C9F\u0CC6"},
+        // A letter may take the shape that suits the next syllable.
+        {"calt", u"\u0A09\u0A24", u"\u0A09\u0A24", u"*"},
+        {"psts", u"\u0A09\u0A24", u"\u0A09\u0A24", u"\u0A09\u0A24"},
         // Syriac letters are joined as those of Arabic.
         {"medi", u"\u072B", u"\u0720\u072B\u0722", u"\u0720*\u0722"},
         // What never joins has no form for standing alone.

@@ -260,11 +260,16 @@ int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
     static constexpr Feature kLetters[] = {{tag("ccmp")}, {tag("locl")}, kVertical, {tag("nukt")}};
     static constexpr Feature kClusters[] = {{tag("akhn"), isCluster}};
     const Feature conjuncts[] = {{tag("half"), isNotParted}, {tag("vatu")}, {tag("cjct"), isPlain}};
-    std::vector<Feature> presentation = {{tag("init"), startsWords}, {tag("pres"), isPlain},
-                                         {tag("clig"), isPlain},     {tag("rlig"), isPlain},
-                                         {tag("calt"), isPlain},     {tag("rclt"), isPlain},
-                                         {tag("abvs"), isOneShape},  {tag("blws"), isOneShape},
-                                         {tag("psts"), isOneShape},  {tag("haln")}};
+    std::vector<Feature> presentation = {{tag("init"), startsWords},
+                                         {tag("pres"), isPlain},
+                                         {tag("clig"), isPlain},
+                                         {tag("rlig"), isPlain},
+                                         {tag("calt"), joinsAtLeast<kPlain>},
+                                         {tag("rclt"), joinsAtLeast<kPlain>},
+                                         {tag("abvs"), isOneShape},
+                                         {tag("blws"), isOneShape},
+                                         {tag("psts"), isOneShape},
+                                         {tag("haln")}};
     addDigitFeatures(presentation, run, start, end);
 
     end = substituteEach(run, start, end, script, kLetters);
