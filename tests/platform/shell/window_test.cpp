@@ -4,9 +4,11 @@
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "memory/region.h"
+#include "memory/sanitizers.h"
 #include "platform/shell/projector.h"
 #include "platform/shell/window_surface.h"
 #include "player/core/devices.h"
@@ -858,6 +860,22 @@ onMouseMove = function() {
     EXPECT_EQ(pixel(25), 0xFFFFFFu);
     EXPECT_EQ(pixel(0), 0x00FF00u);
 }
+
+#ifndef ZINDO_ADDRESS_SANITIZER  // which keeps what is freed for a while
+TEST_F(WindowTest, WhileAMovieIsPausedTheMemoryOfItsLastPicturesGoesBack) {
+    Application application;
+    application.open(makeMovie("paused.zmv", "#movie 8 99x99 20").c_str())->pause();
+    static const auto megabytesInUse = [] {
+        int64_t all, resident;
+        std::ifstream("/proc/self/statm") >> all >> resident;
+        return resident >> 8;
+    };
+    static const int64_t before = megabytesInUse();
+    std::string(200 << 20, 'x').clear();
+    EXPECT_GT(megabytesInUse(), before + 150);
+    EXPECT_TRUE(host::stepUntil([](void*) { return megabytesInUse() < before + 50; }, nullptr, 20000));
+}
+#endif
 
 TEST_F(WindowTest, AStillMovieSleepsBetweenItsFrames) {
     Application application;
