@@ -10,6 +10,7 @@ namespace {
 
 constexpr int kThinWidth = 3;
 constexpr int kMaxHalvings = 5;
+constexpr int kLeastBend = 7;         // of curves that are halved
 constexpr int kMaxThinHalvings = 16;  // each quarters the bend
 constexpr int kShortestArc = 5;       // between its ends
 constexpr int32_t kDegree = 0x10000;
@@ -63,11 +64,10 @@ bool isBentByRounding(const QuadCurve& c) {
 
 // Whether an end no longer than that turns by more than 60 degrees.
 bool bendsWithin(const QuadCurve& c, int length) {
-    constexpr int kFlat = 7;
     const Point in = c.control() - c.start(), out = c.end() - c.control();
     const double a = dot(in, in), b = dot(out, out), along = dot(in, out);
     return std::min(a, b) < double(length) * length && along * std::fabs(along) < a * b / 4 &&
-           c.flatness() >= kFlat;
+           c.flatness() >= kLeastBend;
 }
 
 // To the left of the direction, with that length.
@@ -225,13 +225,14 @@ void LineStroker::strokePiece(const QuadCurve& piece, LineJoin style, int depth,
     const bool isBroad = width_ > 2 * scale_;  // else its ends may be turned: nobody sees it
     if (isBroad && !piece.isLine && isBentByRounding(piece))
         return strokePiece(lineFrom(piece.start(), piece.end()), style, depth, true);
-    if (depth < kMaxHalvings && (piece.isStronglyCurved() || (isBroad && bendsWithin(piece, width_)))) {
+    const auto strokeHalves = [&] {
         QuadCurve first, second;
         piece.splitHalf(&first, &second);
         strokePiece(first, style, depth + 1);
         strokePiece(second, kRoundJoin, depth + 1);  // a bend, however sharp, is no corner
-        return;
-    }
+    };
+    if (depth < kMaxHalvings && (piece.isStronglyCurved() || (isBroad && bendsWithin(piece, width_))))
+        return strokeHalves();
     const Point startWay = startTangent(piece), endWay = endTangent(piece);
     const int half = width_ / 2;
     const Point n0 = normal(startWay, half);
@@ -251,8 +252,10 @@ void LineStroker::strokePiece(const QuadCurve& piece, LineJoin style, int depth,
         const double along = dot(startWay, endWay);
         const double across = double(startWay.x) * endWay.y - double(startWay.y) * endWay.x;
         const bool isHairpin = along < -std::fabs(across);
-        if (isHairpin || (along < 0 && (runsOn(sides.left) || runsOn(sides.right))))
+        if (isHairpin || (along < 0 && (runsOn(sides.left) || runsOn(sides.right)))) {
+            if (depth < kMaxHalvings && piece.flatness() >= kLeastBend) return strokeHalves();
             return strokeTurn(piece, startWay, endWay, style);
+        }
     }
     addSides(sides, style);
 }

@@ -280,16 +280,17 @@ TEST(LineStroker, SharpBendsAreRoundWhateverTheJoin) {
     }
 }
 
-TEST(LineStroker, BendsNarrowerThanTheLineAreWhole) {
+TEST(LineStroker, BendsAreWhole) {
     std::mt19937 random(5);
     auto pick = [&](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
     for (int round = 0; round < 300; ++round) {
-        Canvas canvas(100, 100, 4);
+        Canvas canvas(150, 100, 4);
         canvas.raster.setBackground(255, 255, 255);
-        Stroke s(&canvas, pick(20, 80), style(LineJoin(pick(0, 2)), kRoundCap));
+        Stroke s(&canvas, round ? pick(20, 80) : 68, style(LineJoin(pick(0, 2)), kRoundCap));
         auto point = [&] { return Point{pick(100, 300), pick(100, 300)}; };
         QuadCurve bend;
         bend.set(point(), point(), point());
+        if (!round) bend.set({100, 200}, {478, 133}, {514, 338});  // wide, by hardly more than a right angle
         s.stroker.setWidth(s.width, s.fill);
         s.stroker.addSegment(bend);
         s.stroker.finish();
