@@ -76,7 +76,9 @@ void GC::collect() {
 void GC::startMarking() {
     if (workHook) workHook->enter("[mark]");
     inMarking_ = true;
-    PlainAccount::of(this).isUsed_ = false;
+    PlainAccount& account = PlainAccount::of(this);
+    account.idleMarkings_ = account.isUsed_ ? 0 : account.idleMarkings_ + 1;
+    account.isUsed_ = false;
     ++markers_;
     GCMarkedLast::beginMarking(this);
     scanRoots();

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cassert>
+#include <cmath>
 
 #include "memory/gc.h"
 #include "memory/plain_account.h"
@@ -22,17 +23,18 @@ bool GC::due() const {
 }
 
 // A movie at rest takes nothing, but may have let go of much: an album that its user has closed. So there is
-// a look now and then, and the seldomer the more there is to mark. Where no script has run since the last one
-// nothing can have gone.
+// a look now and then, and the seldomer the more there is to mark. While no script seems to run each one
+// waits twice as long as the one before: few can let go of anything unseen, such as a timer that clears a
+// variable.
 bool GC::isLookDue() const {
     constexpr int64_t kMuch = 64 << 20;
     constexpr double kMarkedInASecond = 10 << 20;
     const double heap = double(pageCount_) * region::kPageSize;
     const PlainAccount& plain = PlainAccount::of(this);
-    const bool mayFindMuch = plain.isUsed_ && plain.bytes() + int64_t(heap) >= kMuch;
-    if (!mayFindMuch && plain.unreturned() < kMuch) return false;
+    if (plain.bytes() + int64_t(heap) < kMuch && plain.unreturned() < kMuch) return false;
     const std::chrono::duration<double> rest = std::chrono::steady_clock::now() - sweptAt_;
-    return rest.count() >= secondsOfRest + heap / kMarkedInASecond;
+    const int doublings = plain.isUsed_ ? 0 : std::min(plain.idleMarkings_ + 1, 8);
+    return rest.count() >= std::ldexp(secondsOfRest + heap / kMarkedInASecond, doublings);
 }
 
 void GC::step() {

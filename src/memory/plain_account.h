@@ -129,6 +129,7 @@ class PlainAccount {
     // objects shows.
     bool isUsed_ = true;
     uint32_t keptByReap_ = 0;  // entries of that table
+    int idleMarkings_ = 0;     // without such a sign before them, one after the other
     PlainAccount* next_ = nullptr;
     static inline PlainAccount* all_ = nullptr;
 };

@@ -12,7 +12,6 @@
 #include <utility>
 #include <vector>
 
-#include "memory/gc_observer.h"
 #include "memory/plain_blocks.h"
 #include "memory/sanitizers.h"
 #include "tests/memory/collected_fixture.h"
@@ -91,34 +90,18 @@ TEST(PlainAccount, GarbageGoesBeforeItsPlainMemoryFillsTheMachine) {
     EXPECT_LT(most(100, 8 * kMegabyte), 700);
 }
 
-TEST(PlainAccount, AMovieAtRestIsLookedThroughOnceAfterItsScripts) {
-    struct Collections : GCObserver {
-        using GCObserver::GCObserver;
-        void postsweep() override { ++count; }
-        int count = 0;
-    };
+TEST(PlainAccount, AMovieAtRestLosesWhatItHasLetGoOf) {
     GC gc;
     const PlainAccount::Scope work(&gc);
     Roots roots(&gc);
-    Collections collections(&gc);
     const double usual = std::exchange(GC::secondsOfRest, -1);
-    const auto rest = [&] {
-        collections.count = 0;
-        for (int i = 0; i < 100; ++i) {
-            gc.reapZeroCountTable();
-            gc.step();
-        }
-        return getenv("ZINDO_GC") ? 1 : collections.count;  // stress modes collect all the time
-    };
     away([&] {
         for (void*& held : roots.held) held = gcNew<Picture>(&gc, 0, 25 * kMegabyte);
     });
-    rest();
+    gc.collect();
     EXPECT_GE(PlainAccount::of(&gc).bytes(), 200 * kMegabyte);
-    EXPECT_LE(rest(), 1);
     std::ranges::fill(roots.held, nullptr);
-    away([&] { gcNew<Counted>(&gc, 0); });  // as any script does
-    EXPECT_EQ(rest(), 1);
+    for (int i = 0; i < 100; ++i) gc.step();
     EXPECT_LT(PlainAccount::of(&gc).bytes(), 60 * kMegabyte);
     GC::secondsOfRest = usual;
 }
