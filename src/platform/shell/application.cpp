@@ -86,6 +86,7 @@ int Application::run(const std::vector<std::string>& movies) {
     } else if (!openProjector(programPath(), *own)) {
         reportProblem(programPath(), "Its movie is damaged.");
     }
+    if (quitting_) return 0;  // while a first script has waited for the user
     if (players_.empty() && (ownMovie_ || !movies.empty())) {
         showProblems();
         return 1;
@@ -97,7 +98,7 @@ int Application::run(const std::vector<std::string>& movies) {
         host::showWindow(player.window());
     }
     running_ = true;
-    if (!quitting_) host::run();
+    host::run();
     return 0;
 }
 
@@ -232,6 +233,8 @@ void Application::checkSignal() {
     eventfd_read(endSignalEvent, &count);
     if (!endSignal.exchange(false)) return;
     alarm(0);
+    // As if the user did it: a script that waits for him has led here, and does not go on.
+    while (!players_.empty()) close(*players_.back());
     quit();
 }
 

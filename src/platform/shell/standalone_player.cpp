@@ -104,7 +104,7 @@ void StandalonePlayer::closeWindow() {
     if (window_) host::closeWindow(window_);
     window_ = rendering.window = nullptr;
     keepScreenOn();
-    if (!isBusy()) return;
+    if (!isBusy() && !scriptRun.scriptDepth && !api_calls::isRunning(*this)) return;
     // A script has led here, or a dialog of one. Nothing of the movie goes on.
     scriptRun.abortScripts = true;
     api_calls::abortScripts(*this);

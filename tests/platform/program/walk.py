@@ -44,6 +44,13 @@ stage.addEventListener("keyDown", function(e:KeyboardEvent):void {
 });
 """
 
+FAILING = """#movie 10 300x200 20
+addEventListener("failed", function(e:Event):void { throw new Error("failed"); });
+dispatchEvent(new Event("failed"));  // a dialog tells of it, and the script waits
+for (var i:int = 0; i < 1000000; i++) {}
+SharedObject.getLocal("later").data.script = "went on";
+"""
+
 
 class Quiet(http.server.SimpleHTTPRequestHandler):
     def log_message(self, *_):
@@ -343,6 +350,11 @@ def main():
         keys("ctrl+o")
         window("Open Movie")
         end(process, "signal while a dialog is open")
+
+        process = start(movie("failing", FAILING))
+        window("Zindo Player")
+        end(process, "signal while a script waits")
+        same("the script has not gone on", list(home.rglob("later*")), [])
 
         projector_of_site()
 
