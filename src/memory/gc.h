@@ -7,6 +7,7 @@
 #include <type_traits>
 
 #include "memory/gc_page.h"
+#include "memory/signs_of_use.h"
 #include "memory/word.h"
 #include "memory/zero_count_table.h"
 
@@ -231,6 +232,7 @@ class GC {
     uint32_t pageCount_ = 0, pagesAfterSweep_ = 0;
     uint32_t unpaidBytes_ = 0;  // handed out since the last step of marking
     std::chrono::steady_clock::time_point sweptAt_;
+    SignsOfUse signsOfUse_;
 
     GCRootRegion* roots_ = nullptr;
     GCObserver* observers_ = nullptr;

@@ -10,7 +10,6 @@
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
 #include "memory/marked_last.h"
-#include "memory/plain_account.h"
 #include "memory/root_region.h"
 #include "memory/script_thread.h"
 
@@ -76,9 +75,7 @@ void GC::collect() {
 void GC::startMarking() {
     if (workHook) workHook->enter("[mark]");
     inMarking_ = true;
-    PlainAccount& account = PlainAccount::of(this);
-    account.idleMarkings_ = account.isUsed_ ? 0 : account.idleMarkings_ + 1;
-    account.isUsed_ = false;
+    signsOfUse_.beginMarking();
     ++markers_;
     GCMarkedLast::beginMarking(this);
     scanRoots();

@@ -33,7 +33,7 @@ bool GC::isLookDue() const {
     const PlainAccount& plain = PlainAccount::of(this);
     if (plain.bytes() + int64_t(heap) < kMuch && plain.unreturned() < kMuch) return false;
     const std::chrono::duration<double> rest = std::chrono::steady_clock::now() - sweptAt_;
-    const int doublings = plain.isUsed_ ? 0 : std::min(plain.idleMarkings_ + 1, 8);
+    const int doublings = std::min(signsOfUse_.markingsSince(), 8);
     return rest.count() >= std::ldexp(secondsOfRest + heap / kMarkedInASecond, doublings);
 }
 

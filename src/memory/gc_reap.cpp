@@ -12,7 +12,6 @@
 #include "memory/gc_observer.h"
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
-#include "memory/plain_account.h"
 #include "memory/root_region.h"
 #include "memory/script_thread.h"
 #include "memory/usual_finalizer.h"
@@ -83,9 +82,7 @@ class Pins {
 
 void GC::reapZeroCountTable() {
     assert(script_thread::isCurrent());
-    PlainAccount& account = PlainAccount::of(this);
-    account.isUsed_ |= zeroCounts.count_ != account.keptByReap_;
-    account.keptByReap_ = zeroCounts.count_;
+    signsOfUse_.beforeReap(zeroCounts.count_);
     if (busy() || !zeroCounts.count_) return;
     if (workHook) workHook->enter("[reap]");
     inReap_ = true;
@@ -164,7 +161,8 @@ void GC::reapZeroCountTable() {
         uint32_t kept = 0;
         for (uint32_t i = 0; i < keptAbove; ++i)
             if (entries[i]) moveTo(entries[i], kept++);
-        zeroCounts.count_ = account.keptByReap_ = kept;
+        zeroCounts.count_ = kept;
+        signsOfUse_.afterReap(kept);
         if (std::min(referenced, fallen) > before / 4) newestFirst = !newestFirst;
     }
     if (!dead.empty()) stress_->findReferences(this, dead.data(), static_cast<uint32_t>(dead.size()));

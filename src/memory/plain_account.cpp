@@ -56,7 +56,6 @@ void PlainAccount::open(GC* gc) {
         account->next_ = std::exchange(all_, account);
     }
     account->gc_ = gc;
-    account->isUsed_ = true;
     account->swept();
 }
 

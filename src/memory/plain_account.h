@@ -125,11 +125,6 @@ class PlainAccount {
     int64_t afterSweep_ = 0;
     int64_t seen_ = 0;  // by the last takeGrowth
     int64_t most_ = 0;  // since free memory last went back to the system
-    // Whether scripts have run since marking last began, as far as the collector's table of unreferenced
-    // objects shows.
-    bool isUsed_ = true;
-    uint32_t keptByReap_ = 0;  // entries of that table
-    int idleMarkings_ = 0;     // without such a sign before them, one after the other
     PlainAccount* next_ = nullptr;
     static inline PlainAccount* all_ = nullptr;
 };
