@@ -84,6 +84,31 @@ TEST(LineBreaker, TabsAlignWhatFollows) {
     EXPECT_EQ(lineEnds(run, rules, {.width = 9 * kCell}), (Numbers{2, 3}));
 }
 
+// The room between Japanese characters and the tracking are part of a column's width.
+TEST(LineBreaker, SpacedTextKeepsToItsTabStop) {
+    using enum TabStop::Alignment;
+    constexpr int kStop = 20 * kEm, kNext = 40 * kEm;
+    const EastAsianRules eastAsian;
+    const SpaceRules western = spaceRules(LineJustification::kUnjustified);
+    for (const std::u16string text : {u"a\t「あ、b（い）」\tc", u"a\tab cd\tc"}) {
+        const bool isJapanese = text[2] == u'「';
+        for (const auto& [alignment, inTab] : {std::pair{kEnd, 1.0}, {kCenter, 0.5}, {kDecimal, 1.0}}) {
+            GlyphRun run = characters(text, font(isJapanese ? kJapanese : kMono));
+            for (int i = 2; i < run.count() - 2; ++i) run[i].trackingRight = 300;
+            const JustificationRules& rules =
+                isJapanese ? static_cast<const JustificationRules&>(eastAsian) : western;
+            run = shaped(std::move(run), rules);
+            const TabStop first{kStop, alignment, [](uint32_t) { return false; }}, second{kNext, kStart, {}};
+            const auto stops = [&](int32_t width) { return width < kStop ? first : second; };
+            finish(run, 0, *LineBreaker::breakLine(run, rules, {.tabStopBeyond = stops}));
+            const int left = run[1].penX + run[1].xAdvance, right = run[run.count() - 2].penX;
+            EXPECT_GT(right - left, 5 * kCell);
+            EXPECT_NEAR(left + inTab * (right - left), kStop, 2) << isJapanese;
+            EXPECT_EQ(run[run.count() - 1].penX, kNext) << isJapanese;
+        }
+    }
+}
+
 TEST(LineBreaker, JapanesePunctuation) {
     EastAsianRules rules;
     GlyphRun run = shaped(characters(u"あ、いう」え", font(kJapanese)), rules);

@@ -1,6 +1,7 @@
 #include "fonts/layout/line_state.h"
 
 #include <numeric>
+#include <utility>
 
 namespace fonts {
 namespace {
@@ -9,6 +10,10 @@ using Alignment = TabStop::Alignment;
 
 int64_t total(const Extent::Capacities& capacities) {
     return std::accumulate(capacities.begin(), capacities.end(), int64_t(0));
+}
+
+int64_t naturalRoom(const Spacing* spacing, int32_t amount) {
+    return spacing ? fix11Mul(amount, spacing->natural) : 0;
 }
 
 int32_t advanceOf(const GlyphRun& run, int start, int end) {
@@ -73,7 +78,7 @@ class Adjustment {
         const int32_t capacity =
             fix11Mul(amount, (stretches_ ? spacing->maximum : spacing->minimum) - spacing->natural);
         const double change = adjusts ? factors_[spacing->priority] * capacity : 0;
-        return saturate(fix11Mul(amount, spacing->natural) +
+        return saturate(naturalRoom(spacing, amount) +
                         int64_t(std::clamp<double>(change, INT32_MIN, INT32_MAX)));
     }
 
@@ -136,19 +141,10 @@ void LineState::addAtom(GlyphRun& run, int start, int end) {
     const GlyphRecord& first = run[start];
     if (first.eastAsianClass == kTabClass) {
         addTab(run, start, end);
-    } else if (tabAlignment_ != Alignment::kStart) {
-        addAfterTab(run, start, end);
     } else {
         const AtomSpacing atom(run, start, end, run.count(), *rules_, request_->baseLevel, previousClass_,
                                previousLevel_);
-        pending_.add(atom.before, first.fontSize);
-        if (atom.own) {
-            pending_.add(atom.own, atom.width);
-        } else {
-            pending_.width += atom.width;
-            commit(end);
-        }
-        pending_.add(atom.after, first.fontSize);
+        tabAlignment_ == Alignment::kStart ? addPlain(atom, first, end) : addAfterTab(atom, first, end);
     }
     pendingEnd = end;
     previousClass_ = first.eastAsianClass;
@@ -156,30 +152,53 @@ void LineState::addAtom(GlyphRun& run, int start, int end) {
     previousSize_ = first.fontSize;
 }
 
+void LineState::addPlain(const AtomSpacing& atom, const GlyphRecord& first, int end) {
+    pending_.add(atom.before, first.fontSize);
+    if (atom.own) {
+        pending_.add(atom.own, atom.width);
+    } else {
+        pending_.width += atom.width;
+        commit(end);
+    }
+    pending_.add(atom.after, first.fontSize);
+}
+
 // What stands before a tab keeps its natural spacing.
 void LineState::addTab(GlyphRun& run, int start, int end) {
+    if (tabAlignment_ != Alignment::kStart) growIntoTab(std::exchange(pending_.width, 0));
     commit(end);
-    if (lastTab) setTabAdvance(run[*lastTab], tabAdvance_);
+    if (lastTab) setTabAdvance(run[*lastTab], tabAdvance());
     const auto stop =
         request_->tabStopBeyond ? request_->tabStopBeyond(saturate(committed.width)) : std::nullopt;
     tabAlignment_ = stop ? stop->alignment : Alignment::kStart;
-    tabAdvance_ = saturate(std::max<int64_t>(0, (stop ? stop->position : request_->width) - committed.width));
+    tabRoom_ = saturate(std::max<int64_t>(0, (stop ? stop->position : request_->width) - committed.width));
+    halvesInTab_ = 0;
     if (tabAlignment_ == Alignment::kDecimal && !markDecimalSides(run, end, request_->baseLevel, *stop))
         tabAlignment_ = Alignment::kEnd;
-    committed = {committed.width + tabAdvance_};
+    committed = {committed.width + tabRoom_};
     lastTab = start;
 }
 
+int32_t LineState::tabAdvance() const {
+    return int32_t(tabRoom_ - std::clamp<int64_t>(halvesInTab_ / 2, 0, tabRoom_));
+}
+
 // The text grows into the tab before it, as far as there is room.
-void LineState::addAfterTab(const GlyphRun& run, int start, int end) {
-    const int32_t width = run[start].eastAsianClass == kLineEndClass ? 0 : advanceOf(run, start, end);
-    const DecimalSide side = tabAlignment_ == Alignment::kEnd      ? DecimalSide::kBefore
-                             : tabAlignment_ == Alignment::kCenter ? DecimalSide::kToken
-                                                                   : run[start].decimalSide;
-    const int32_t share = side == DecimalSide::kBefore ? width : side == DecimalSide::kToken ? width / 2 : 0;
-    const int32_t taken = std::min(share, tabAdvance_);
-    tabAdvance_ -= taken;
-    committed.width += width - taken;
+void LineState::growIntoTab(int64_t width) {
+    const int32_t before = tabAdvance();
+    if (side_ != DecimalSide::kAfter) halvesInTab_ += side_ == DecimalSide::kBefore ? 2 * width : width;
+    committed.width += width + tabAdvance() - before;
+}
+
+// Such text keeps its natural spacing. The room behind its last atom counts only once something follows.
+void LineState::addAfterTab(const AtomSpacing& atom, const GlyphRecord& first, int end) {
+    growIntoTab(std::exchange(pending_.width, 0));
+    side_ = tabAlignment_ == Alignment::kEnd      ? DecimalSide::kBefore
+            : tabAlignment_ == Alignment::kCenter ? DecimalSide::kToken
+                                                  : first.decimalSide;
+    growIntoTab(naturalRoom(atom.before, first.fontSize) +
+                (atom.own ? naturalRoom(atom.own, atom.width) : atom.width));
+    pending_.width = naturalRoom(atom.after, first.fontSize);
     committedEnd = end;
 }
 
@@ -191,13 +210,18 @@ const Spacing* LineState::lineEndSpacing(bool endsParagraph) const {
 
 LineState LineState::ended(bool endsParagraph) const {
     LineState line = *this;
-    line.committed.add(lineEndSpacing(endsParagraph), previousSize_);
+    const Spacing* const spacing = lineEndSpacing(endsParagraph);
+    if (tabAlignment_ == Alignment::kStart) {
+        line.committed.add(spacing, previousSize_);
+    } else {
+        line.growIntoTab(naturalRoom(spacing, previousSize_));
+    }
     return line;
 }
 
 int64_t LineState::endedWidth(bool endsParagraph) const {
-    const Spacing* spacing = lineEndSpacing(endsParagraph);
-    return committed.width + (spacing ? fix11Mul(previousSize_, spacing->natural) : 0);
+    if (tabAlignment_ != Alignment::kStart) return ended(endsParagraph).committed.width;
+    return committed.width + naturalRoom(lineEndSpacing(endsParagraph), previousSize_);
 }
 
 void LineState::moveIndices(int by) {
@@ -224,7 +248,7 @@ int64_t LineState::adjustmentRatio(int64_t width) const {
 
 int64_t LineState::applySpacing(GlyphRun& run, int64_t target) const {
     const Adjustment adjustment(committed, target);
-    if (lastTab) setTabAdvance(run[*lastTab], tabAdvance_);
+    if (lastTab) setTabAdvance(run[*lastTab], tabAdvance());
     for (int i = request_->start; i < pendingEnd; ++i) run[i].spaceBefore = run[i].spaceAfter = 0;
     uint8_t previousClass = classBeforeLine(*request_), previousLevel = request_->baseLevel;
     for (int start = request_->start, end; start < committedEnd; start = end) {

@@ -49,8 +49,11 @@ class LineState {
 
   private:
     void commit(int end);
+    void addPlain(const AtomSpacing& atom, const GlyphRecord& first, int end);
     void addTab(GlyphRun& run, int start, int end);
-    void addAfterTab(const GlyphRun& run, int start, int end);
+    void addAfterTab(const AtomSpacing& atom, const GlyphRecord& first, int end);
+    void growIntoTab(int64_t width);
+    int32_t tabAdvance() const;  // what the text behind the last tab has left of it
     const Spacing* lineEndSpacing(bool endsParagraph) const;
 
     const JustificationRules* rules_;
@@ -59,7 +62,9 @@ class LineState {
     uint8_t previousClass_, previousLevel_;
     int32_t previousSize_ = 0;
     TabStop::Alignment tabAlignment_ = TabStop::Alignment::kStart;
-    int32_t tabAdvance_ = 0;  // what is left of the last tab
+    int32_t tabRoom_ = 0;      // how wide the last tab is before the text behind it
+    int64_t halvesInTab_ = 0;  // twice the width of what stands on the stop's left, if it has room for that
+    DecimalSide side_ = DecimalSide::kBefore;  // of the last atom behind that tab
 };
 
 }  // namespace fonts
