@@ -152,7 +152,7 @@ bool FontDescriptionNatives::isFontCompatible(NativeCall& call, ClassClosure*, S
                italic = top.enumValue(kPostures, "fontPosture", fontPosture);
     const int style = (bold ? FontCharacter::kBold : 0) | (italic ? FontCharacter::kItalic : 0);
     Unwound<std::string> name(fontName->toUTF8());
-    FontCharacter* const font = top.currentMovie().findFont(name->c_str(), uint8_t(style), true);
+    FontCharacter* const font = findEmbeddedFont(top, *name, uint8_t(style));
     return font && EngineFont::of(*font);
 }
 
