@@ -8,6 +8,8 @@
 namespace fonts {
 namespace {
 
+constexpr const char* kEmojiFont = "sans-und-zsye";  // what the system prefers for them
+
 std::unique_ptr<SfntFont> openSystemFont(FontError& error, const SystemFontCache::Request& request) {
     const host::FontId family = host::findFont(request.name.c_str());
     if (family == host::kNoFont) return nullptr;
@@ -44,12 +46,26 @@ const SystemFontCache::Request* SystemFontCache::findByFont(const SfntFont& font
     return nullptr;
 }
 
+const std::vector<std::string>& SystemFontCache::namesWith(char32_t c) {
+    constexpr size_t kMostKept = 4096;
+    if (namesByCharacter_.size() >= kMostKept) namesByCharacter_.clear();
+    const auto [entry, isNew] = namesByCharacter_.try_emplace(c);
+    if (isNew) entry->second = host::fontFamiliesWith(c);
+    return entry->second;
+}
+
 void FallbackFontTable::add(Script script, const Locale& locale, std::string name) {
     names_[{script, &locale}].push_back(std::move(name));
 }
 
-const SfntFont* FallbackFontTable::find(Script script, const Locale& locale, int style,
-                                        const std::function<bool(const SfntFont&)>& accepts) const {
+const SfntFont* FallbackFontTable::open(const std::string& name, int style, const Accepts& accepts) const {
+    FontError ignored = FontError::kNone;
+    const SfntFont* const font = cache_.findOrOpen(ignored, name, style);
+    return font && accepts(*font) ? font : nullptr;
+}
+
+const SfntFont* FallbackFontTable::findListed(Script script, const Locale& locale, int style,
+                                              const Accepts& accepts) const {
     for (const Locale* step = &locale; step; step = step->parent()) {
         const auto names = names_.find({script, step});
         if (names == names_.end()) continue;
@@ -58,13 +74,26 @@ const SfntFont* FallbackFontTable::find(Script script, const Locale& locale, int
             // common signs have not, and are too large to be opened twice.
             for (const int nearest : {style, style & host::kBold, 0}) {
                 if (nearest != style && script == Script::kCommon) break;
-                FontError ignored = FontError::kNone;
-                const SfntFont* font = cache_.findOrOpen(ignored, name, nearest);
-                if (font && accepts(*font)) return font;
+                if (const SfntFont* const font = open(name, nearest, accepts)) return font;
             }
         }
     }
-    return script == Script::kCommon ? nullptr : find(Script::kCommon, Locale::root(), style, accepts);
+    return nullptr;
+}
+
+const SfntFont* FallbackFontTable::find(char32_t c, Script script, const Locale& locale, int style,
+                                        const Accepts& accepts) const {
+    if (const SfntFont* const font = findListed(script, locale, style, accepts)) return font;
+    if (const SfntFont* const font = findListed(Script::kCommon, Locale::root(), style, accepts)) return font;
+    // A sign may stand beside letters of a script that does not use it, as the full stop of Hindi does behind
+    // a Latin word.
+    for (const std::string& name : cache_.namesWith(c))
+        if (const SfntFont* const font = open(name, 0, accepts)) return font;
+    return nullptr;
+}
+
+const SfntFont* FallbackFontTable::findEmoji(const Accepts& accepts) const {
+    return open(kEmojiFont, 0, accepts);
 }
 
 // The platform layer has stand-ins for these names.
@@ -103,9 +132,8 @@ void registerFallbackFonts(FallbackFontTable& table) {
         if (const Locale& own = Locale::parse(language); &own != &root) table.add(script, own, name);
         table.add(script, root, name);
     }
-    for (const char* name :
-         {"Lucida Sans Unicode", "华文黑体", "Osaka", "AppleGothic", "Hei", "sans-und-zsye"})
-        table.add(kCommon, root, name);  // the last are emoji
+    for (const char* name : {"Lucida Sans Unicode", "华文黑体", "Osaka", "AppleGothic", "Hei", kEmojiFont})
+        table.add(kCommon, root, name);
 }
 
 }  // namespace fonts

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <string>
+#include <unordered_map>
 
 #include "fonts/sfnt/sfnt_font.h"
 #include "fonts/unicode/unicode.h"
@@ -22,8 +23,11 @@ class SystemFontCache {
     };
     const Request* findByFont(const SfntFont& font) const;
 
+    const std::vector<std::string>& namesWith(char32_t c);  // of fonts that have it, the best first
+
   private:
     std::map<Request, std::unique_ptr<SfntFont>> fonts_;
+    std::unordered_map<char32_t, std::vector<std::string>> namesByCharacter_;
 };
 
 // The fonts to try for characters that a text's own font lacks.
@@ -33,13 +37,19 @@ class FallbackFontTable {
 
     void add(Script script, const Locale& locale, std::string name);
 
-    // The first font that `accepts`, from the locale's own to those of the root, then those for signs that
-    // all scripts use. Fonts are opened as they are reached; those that do not open are passed over. `style`
-    // is that of the text's own font.
-    const SfntFont* find(Script script, const Locale& locale, int style,
-                         const std::function<bool(const SfntFont&)>& accepts) const;
+    using Accepts = std::function<bool(const SfntFont&)>;
+
+    // For what begins with `c`: the first font that `accepts`, from the locale's own to those of the root,
+    // then those for signs that all scripts use, and at last any that has `c`. Fonts are opened as they are
+    // reached; those that do not open are passed over. `style` is that of the text's own font.
+    const SfntFont* find(char32_t c, Script script, const Locale& locale, int style,
+                         const Accepts& accepts) const;
+    const SfntFont* findEmoji(const Accepts& accepts) const;  // only among the coloured ones
 
   private:
+    const SfntFont* open(const std::string& name, int style, const Accepts& accepts) const;
+    const SfntFont* findListed(Script script, const Locale& locale, int style, const Accepts& accepts) const;
+
     SystemFontCache& cache_;
     std::map<std::pair<Script, const Locale*>, std::vector<std::string>> names_;
 };

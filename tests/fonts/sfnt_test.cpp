@@ -329,8 +329,11 @@ TEST(OpenType, DamagedLookupsArePassedOver) {
 }
 
 // Installed fonts are listed once in a process.
-const bool hasEmoji = FcConfigAppFontAddFile(
-    nullptr, reinterpret_cast<const FcChar8*>("/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf"));
+bool install(const char* file) {
+    return FcConfigAppFontAddFile(nullptr, reinterpret_cast<const FcChar8*>(file));
+}
+const bool hasEmoji = install("/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf"),
+           hasHindi = install(kHindi);
 
 TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     FontError error = FontError::kNone;
@@ -349,7 +352,8 @@ TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     table.add(Script::kLatin, Locale::parse("zh"), "No Such Font");
     table.add(Script::kLatin, Locale::parse("zh"), "DejaVu Sans");
     const auto hasSign = [&](const SfntFont& font) { return font.glyphFor(error, U'\U0001D5A0') != 0; };
-    EXPECT_EQ(table.find(Script::kLatin, Locale::parse("zh"), host::kBold, hasSign), plain);  // bold lacks it
+    EXPECT_EQ(table.find(U'\U0001D5A0', Script::kLatin, Locale::parse("zh"), host::kBold, hasSign),
+              plain);  // bold lacks it
     const auto empty = SfntFont::open(error, fallbackFontFile());
     GlyphRun run = characters(u"ab\u0378ب\U0001F995", *empty);
     run[0].locale = &Locale::parse("zh_TW");
@@ -368,6 +372,39 @@ TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     Shaping::shapeRun(word, &table);
     EXPECT_EQ(word[0].font, word[1].font);  // letters that join
     EXPECT_EQ(word[3].font, alefOnly.font.get());
+}
+
+TEST(SystemFonts, SupplySignsOfOtherScriptsAndEmojiInColour) {
+    ASSERT_TRUE(hasEmoji && hasHindi);
+    FontError error = FontError::kNone;
+    SystemFontCache cache;
+    FallbackFontTable table(cache);
+    registerFallbackFonts(table);
+    const SfntFont& installed = *cache.findOrOpen(error, "DejaVu Sans", 0);
+    const std::string own = "DejaVu Sans", emoji = "sans-und-zsye";
+    const std::tuple<std::u16string, std::string, bool> cases[] = {
+        {u"\u0964", "sans-hi", false},           // the full stop of Hindi
+        {u"\uA8FB", "Lohit Devanagari", false},  // younger than the list of scripts
+        {u"\U0001F600", emoji, true},
+        {u"\U0001F600\uFE0E", own, true},
+        {u"\u263A", own, true},
+        {u"\u263A\uFE0F", emoji, true},
+        {u"\u261D\U0001F3FD", emoji, false},  // no other font has skin colours
+        {u"1", own, true},
+    };
+    for (const auto& [sign, expected, isInMovie] : cases) {
+        const auto fontOf = [&](const SfntFont& font) {
+            GlyphRun run = characters(u"ab" + sign, font);
+            TextAnalysis::analyse(run, 0);
+            Shaping::shapeRun(run, &table);
+            EXPECT_EQ(run[0].font, &font);
+            return run[2].font;
+        };
+        const SystemFontCache::Request* const found = cache.findByFont(*fontOf(installed));
+        EXPECT_EQ(found ? found->name : "", expected) << int(sign[0]);
+        // What a movie's own font has, its author has chosen.
+        EXPECT_EQ(fontOf(font(kSans)) == &font(kSans), isInMovie) << int(sign[0]);
+    }
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 //   node tools/fonts/make_unicode_tables.mjs package /usr/share/unicode > src/fonts/unicode/tables.inc
 //
 // Widths and decompositions, which the package lacks, come from the newer database, for the characters of 5.1.
+// So do emoji, and those are of today.
 import fs from 'node:fs';
 import path from 'node:path';
 
@@ -69,14 +70,16 @@ async function graphemeClasses() {
   return values;
 }
 
+const emoji = new Uint8Array(END);
+for (const {first, end, fields} of rows('emoji/emoji-data.txt')) {
+  if (fields[1] === 'Emoji_Presentation') emoji.fill(1, first, end);
+}
+
 function widths() {
   const names = words('A F H N Na W');
   const values = new Uint8Array(END).fill(names.indexOf('N'));
   for (const {first, end, fields} of rows('EastAsianWidth.txt')) values.fill(names.indexOf(fields[1]), first, end);
-  // Emoji became wide later.
-  for (const {first, end, fields} of rows('emoji/emoji-data.txt')) {
-    if (fields[1] === 'Emoji_Presentation') values.fill(names.indexOf('N'), first, end);
-  }
+  emoji.forEach((isEmoji, c) => isEmoji && (values[c] = names.indexOf('N'))); // they became wide later
   return values.fill(names.indexOf('A'), 0x2614, 0x2616);
 }
 
@@ -133,6 +136,7 @@ printRanges('kEastAsianWidths', widths());
 printRanges('kJoiningTypes', await joiningTypes());
 printRanges('kWhiteSpace', await property('Binary_Property', '- White_Space'), true);
 printRanges('kInvisibles', await property('Binary_Property', '- Default_Ignorable_Code_Point Variation_Selector'), true);
+printRanges('kEmoji', emoji, true);
 printPairs('kLowerCase', await load('Simple_Case_Mapping/Lowercase/code-points'));
 printPairs('kUpperCase', await load('Simple_Case_Mapping/Uppercase/code-points'));
 printPairs('kMirrors', [...(await load('Bidi_Mirroring_Glyph/index'))].map(([c, text]) => [c, text.codePointAt(0)]));

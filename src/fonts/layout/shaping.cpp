@@ -125,19 +125,42 @@ void giveWordsOneFont(GlyphRun& run, int start, int end, const FallbackFontTable
             return true;
         };
         if (hasAll(own)) continue;
-        const SfntFont* font = fallbackFonts.find(run[start].script, *run[start].locale, own.style, hasAll);
+        const SfntFont* font =
+            fallbackFonts.find(run[start].code, run[start].script, *run[start].locale, own.style, hasAll);
         for (int i = start; font && i < next; ++i) run[i].font = font;
     }
+}
+
+// Emoji, and other signs with the selector that asks for colour.
+bool isColoured(const GlyphRun& run, int start, int end) {
+    bool coloured = false;
+    for (int i = start; i < end; ++i) {
+        if (run[i].code == kTextSelector) return false;
+        coloured |= run[i].code == kEmojiSelector || Unicode::isEmoji(run[i].code);
+    }
+    return coloured;
+}
+
+// Whether a font could be found that shows the whole atom; its records then have that. The author of a movie
+// has chosen the signs of its own fonts, while many of the installed ones have emoji only as drawings in
+// black.
+bool showAtom(GlyphRun& run, int start, int end, const FallbackFontTable* fallbackFonts) {
+    const SfntFont& own = *run[start].font;
+    const auto shows = [&](const SfntFont& font) { return mapCluster(run, start, end, font); };
+    if (!fallbackFonts) return shows(own);
+    const bool coloured = isColoured(run, start, end);
+    if (coloured && own.isSystemFont() && fallbackFonts->findEmoji(shows)) return true;
+    if (shows(own) || (coloured && fallbackFonts->findEmoji(shows))) return true;
+    const GlyphRecord& first = run[start];
+    return fallbackFonts->find(first.code, first.script, *first.locale, own.style, shows);
 }
 
 void mapAtoms(GlyphRun& run, int start, const MovingEnd& end, const FallbackFontTable* fallbackFonts) {
     for (int i = start; i < end;) {
         patience::keep();
         const MovingEnd atomEnd(run, run.nextAtom(i, end));
-        const SfntFont& own = *run[i].font;
-        const auto shows = [&](const SfntFont& font) { return mapCluster(run, i, atomEnd, font); };
-        if (!shows(own) &&
-            !(fallbackFonts && fallbackFonts->find(run[i].script, *run[i].locale, own.style, shows))) {
+        if (!showAtom(run, i, atomEnd, fallbackFonts)) {
+            const SfntFont& own = *run[i].font;
             for (int k = i; k < atomEnd; ++k) setGlyph(run[k], own, own.glyphFor(run.error, run[k].code));
         }
         i = atomEnd;

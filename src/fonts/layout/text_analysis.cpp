@@ -102,13 +102,33 @@ void joinLevels(GlyphRun& run) {
         if (!run.boundary(i).atom) run[i].embeddingLevel = run[i - 1].embeddingLevel;
 }
 
+// The full stops of these scripts count as common to all.
+bool isDanda(const GlyphRecord& record) {
+    return record.isCharacter() && (record.code == 0x964 || record.code == 0x965);
+}
+bool endsWithDanda(Script script) {
+    using enum Script;
+    constexpr Script kAll[] = {kDevanagari, kBengali, kGurmukhi,  kGujarati, kOriya,
+                               kTamil,      kTelugu,  kMalayalam, kKannada,  kSinhala};
+    return std::ranges::find(kAll, script) != std::end(kAll);
+}
+
 void assignScripts(GlyphRun& run) {
     Script script = firstScript(run, 0, run.count()).value_or(Script::kLatin);
+    std::optional<Script> withDanda;  // the last one before, else the first one behind
+    const auto scriptOfDanda = [&](int i) {
+        for (; !withDanda && i < run.count(); ++i)
+            if (run[i].isCharacter() && endsWithDanda(Unicode::script(run[i].code)))
+                withDanda = Unicode::script(run[i].code);
+        return withDanda ? *withDanda : *(withDanda = Script::kDevanagari);
+    };
     for (int i = 0; i < run.count();) {
         patience::keep();
         const int end = run.nextAtom(i, run.count());
         script = firstScript(run, i, end).value_or(script);
-        for (; i < end; ++i) run[i].script = script;
+        if (endsWithDanda(script)) withDanda = script;
+        const Script own = isDanda(run[i]) ? scriptOfDanda(end) : script;
+        for (; i < end; ++i) run[i].script = own;
     }
 }
 

@@ -132,6 +132,10 @@ bool isVariationSelector(char32_t c) {
     return property<kInvisibles>(c) == kSelector;
 }
 
+bool isEmoji(char32_t c) {
+    return property<kEmoji>(c);
+}
+
 char32_t mirror(char32_t c) {
     return mapped(kMirrors, c);
 }

@@ -40,6 +40,7 @@ enum class EastAsianWidth : uint8_t { kAmbiguous, kFull, kHalf, kNeutral, kNarro
 enum class JoiningType : uint8_t { kNone, kCausing, kTransparent, kDual, kLeft, kRight };
 
 constexpr char32_t kSoftHyphen = 0xAD, kNonJoiner = 0x200C, kJoiner = 0x200D;
+constexpr char32_t kTextSelector = 0xFE0E, kEmojiSelector = 0xFE0F;
 
 namespace Unicode {
 
@@ -54,6 +55,7 @@ JoiningType joiningType(char32_t c);
 bool isWhiteSpace(char32_t c);
 bool isDefaultIgnorable(char32_t c);  // but for the variation selectors
 bool isVariationSelector(char32_t c);
+bool isEmoji(char32_t c);  // of today: shown in colour unless a selector asks for a plain sign
 
 constexpr bool isLineSeparator(char32_t c) {
     return c == '\n' || c == '\r' || c == 0x85 || c == 0x2028 || c == 0x2029;

@@ -37,6 +37,7 @@ constexpr int kBold = 1, kItalic = 2;
 // as Shift-JIS.
 FontId findFont(const char* name);
 std::vector<std::string> fontFamilies();
+std::vector<std::string> fontFamiliesWith(char32_t c);  // that have it, the one that the system prefers first
 
 bool fontHeight(FontId font, float* ascent, float* descent);  // as parts of the em, both positive
 

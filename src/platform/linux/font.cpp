@@ -514,6 +514,28 @@ std::vector<std::string> fontFamilies() {
     return names;
 }
 
+std::vector<std::string> fontFamiliesWith(char32_t c) {
+    assert(script_thread::isCurrent());
+    const FcFontSet* installed = fontMap().installed();
+    std::vector<FcPattern*> found;
+    for (FcPattern* font : std::span(installed->fonts, size_t(installed->nfont))) {
+        FcCharSet* letters;
+        if (FcPatternGetCharSet(font, FC_CHARSET, 0, &letters) == FcResultMatch &&
+            FcCharSetHasChar(letters, c))
+            found.push_back(font);
+    }
+    if (found.empty()) return {};
+    FcFontSet fonts{int(found.size()), int(found.size()), found.data()};
+    FcPattern* wanted = FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, "sans", nullptr);
+    if (FcPattern* const preferred = choose(&fonts, wanted)) found.insert(found.begin(), preferred);
+    FcPatternDestroy(wanted);
+    std::vector<std::string> names;
+    for (FcPattern* font : found)
+        if (const char* name = text(font, FC_FAMILY); std::ranges::find(names, name) == names.end())
+            names.push_back(name);
+    return names;
+}
+
 bool fontHeight(FontId id, float* ascent, float* descent) {
     assert(script_thread::isCurrent());
     Font* font = fontMap().get(id);
