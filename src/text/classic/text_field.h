@@ -105,6 +105,10 @@ class TextField final : public GCFinalizable, public TextContent {
     AutoSize autoSize = kFixedSize;
     bool autoSizeValid = false;
     int32_t cachedTextWidth = -1;  // -1: stale
+    struct {
+        int32_t scroll = -1;  // where the text was scrolled to; -1: stale
+        LetterReach reach{};
+    } cachedReach;  // every frame in which the field moves asks for it
 
     // --- Looks
     uint32_t borderColor = 0xFF000000, backgroundColor = 0xFFFFFFFF;

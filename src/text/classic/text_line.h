@@ -5,6 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "foundation/geometry/rect.h"
+
 inline bool isHardBreak(char16_t code) {
     return code == u'\n' || code == u'\r';
 }
@@ -20,6 +22,14 @@ using TextCells = std::span<const TextCell>;
 struct LineMetrics {
     double ascent = 0, descent = 0, leading = 0;
     double height = 0;  // their sum
+};
+
+// How far the letters of the shown lines may stand out of the text's area: slanted ones lean over the end of
+// their line, and accents and vowel signs go higher and deeper than many fonts say. At least as far as the
+// gutter, which is free; but not below a line that is itself too high.
+struct LetterReach {
+    int32_t above, below, beside;
+    Rect around(const Rect& area) const;
 };
 
 // Cells of one format that are measured together, or one tab.

@@ -27,6 +27,7 @@ class ShownRun {
     TextFormatRecord& format;
     TextCells cells;
     char16_t following = 0;  // in the line
+    double narrowing = 1;    // of its line, for drawing; see narrowingOf() in lines/line_geometry.h
 
   private:
     std::vector<TextCell> replaced_;

@@ -6,8 +6,8 @@ struct FontCharacter;
 struct Matrix;
 class TextField;
 
-// Glyphs that are fitted to whole pixels change their width and their place, and a field's lines are laid out
-// with that: its layout then depends on its scale.
+// Glyphs that are fitted to whole pixels change their width and their place, and a field's letters are laid
+// out with that. Its lines break as they do where nothing is enlarged.
 
 // Pixels across for one of the field, at that `deviceMatrix`. 0: its glyphs are not fitted so.
 float pixelFitScale(const TextField& field, const Matrix& toDevice);

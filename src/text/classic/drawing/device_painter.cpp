@@ -34,14 +34,12 @@ class DevicePainter final : public FieldPainter {
         picture_.drawLine({from.x + shift_.x, from.y + shift_.y}, {to.x + shift_.x, to.y + shift_.y}, color);
     }
     void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
-        drawDeviceText(field_, picture_, run.format, toLayoutUnits(std::round(x)) + shift_.x,
-                       baseline + shift_.y, run.cells, color);
+        drawDeviceText(field_, picture_, run, placed(x, baseline), color);
     }
     void drawPart(const ShownRun& run, double x, int32_t baseline, uint32_t color,
                   const Rect& part) override {
         const Rect moved = shifted(part);
-        drawDeviceText(field_, picture_, run.format, toLayoutUnits(std::round(x)) + shift_.x,
-                       baseline + shift_.y, run.cells, color, &moved);
+        drawDeviceText(field_, picture_, run, placed(x, baseline), color, &moved);
     }
     bool finish() override {
         picture_.finish(context_);
@@ -49,6 +47,9 @@ class DevicePainter final : public FieldPainter {
     }
 
   private:
+    Point placed(double x, int32_t baseline) const {
+        return {toLayoutUnits(std::round(x)) + shift_.x, baseline + shift_.y};
+    }
     Rect shifted(Rect rect) const {
         rect.offset(shift_.x, shift_.y);
         return rect;

@@ -7,7 +7,6 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/outline_drawing.h"
-#include "fonts/device_font.h"
 #include "platform/host/canvas.h"
 #include "player/core/player.h"
 #include "raster/fills/bitmap_fill.h"
@@ -97,23 +96,16 @@ void DevicePicture::drawFrame(const Rect& rect, uint32_t color) {
         drawLine(rect.getCorner(corner), rect.getCorner((corner + 1) & 3), color);
 }
 
-void DevicePicture::drawText(const DeviceFont& font, std::u16string_view text, Point baseline, uint32_t color,
-                             int32_t letterSpacing, const Rect* part) {
-    if (!canvas_ && !outlines_) return;
-    const std::vector<host::PlacedGlyph> glyphs = font.layOut(text, letterSpacing);
-    if (canvas_) host::save(canvas_);
-    if (canvas_ && part) host::clip(canvas_, boxOf(*part));
-    drawGlyphs(glyphs, float(font.size), color | kOpaque, baseline);
-    if (canvas_) host::restore(canvas_);
-}
-
 void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
-                               Point baseline) {
+                               Point baseline, const Rect* part) {
     if (outlines_)
         return drawGlyphs(glyphs, size, argb, {1, 0, 0, 1, double(baseline.x), double(baseline.y)});
     if (!canvas_) return;
+    host::save(canvas_);
+    if (part) host::clip(canvas_, boxOf(*part));
     host::drawGlyphs(canvas_, glyphs.data(), int(glyphs.size()), size, argb, float(baseline.x),
                      float(baseline.y));
+    host::restore(canvas_);
 }
 
 void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,

@@ -4,12 +4,10 @@
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <string_view>
 
 #include "foundation/geometry/rect.h"
 
 struct BitmapSurface;
-struct DeviceFont;
 class DeviceOutlines;
 class DisplayObject;
 struct DrawContext;
@@ -40,11 +38,10 @@ class DevicePicture {
     static int32_t lineWidth(DisplayObject& object);      // a pixel; on paper as many dots as one would take
     void drawLine(Point from, Point to, uint32_t color);  // with both ends
     void drawFrame(const Rect& rect, uint32_t color);     // lines through its corners
-    // `part`: all of it that is drawn; null: the whole.
-    void drawText(const DeviceFont& font, std::u16string_view text, Point baseline, uint32_t color,
-                  int32_t letterSpacing = 0, const Rect* part = nullptr);
-    // On whole pixels, counted from the baseline's start. The colour is 0xAARRGGBB.
-    void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb, Point baseline);
+    // On whole pixels, counted from the baseline's start. The colour is 0xAARRGGBB. `part`: all of it that is
+    // drawn; null: the whole.
+    void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb, Point baseline,
+                    const Rect* part = nullptr);
     // `toSurface` leads from the glyphs' places to pixels; the colour is 0xAARRGGBB.
     void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
                     const std::array<double, 6>& toSurface);

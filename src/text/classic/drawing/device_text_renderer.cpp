@@ -9,6 +9,7 @@
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
+#include "text/classic/text_measuring.h"
 
 namespace {
 
@@ -71,8 +72,14 @@ std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFor
     return fontOf(field, format).reorderedLetters(codesOf(cells), letterSpacingOf(field, format));
 }
 
-void drawDeviceText(TextField& field, DevicePicture& picture, TextFormatRecord& format, int32_t x, int32_t y,
-                    TextCells cells, uint32_t argb, const Rect* part) {
-    picture.drawText(fontOf(field, format), unicodeOf(field, format, cells), {x, y}, argb,
-                     letterSpacingOf(field, format), part);
+void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, Point baseline,
+                    uint32_t color, const Rect* part) {
+    constexpr uint32_t kOpaque = 0xFF000000;
+    if (picture.area().isEmpty()) return;
+    const DeviceFont font = fontOf(field, run.format);
+    std::vector<host::PlacedGlyph> glyphs =
+        font.layOut(unicodeOf(field, run.format, run.cells), letterSpacingOf(field, run.format));
+    if (run.narrowing < 1)
+        for (host::PlacedGlyph& glyph : glyphs) glyph.x *= float(run.narrowing);
+    picture.drawGlyphs(glyphs, float(font.size), color | kOpaque, baseline, part);
 }

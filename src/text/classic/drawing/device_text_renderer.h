@@ -9,6 +9,7 @@
 #include "text/classic/text_line.h"
 
 class DevicePicture;
+class ShownRun;
 class TextField;
 
 // Text of a field in the fonts of the device. All in pixels, at the field's present scale unless another is
@@ -21,6 +22,6 @@ int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells 
 // From the text's start; none: they stand in the order of the text.
 std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFormatRecord& format,
                                                        TextCells cells);
-// From a point of the baseline.
-void drawDeviceText(TextField& field, DevicePicture& picture, TextFormatRecord& format, int32_t x, int32_t y,
-                    TextCells cells, uint32_t argb, const Rect* part = nullptr);
+// Opaque, from a point of the baseline. `part`: all of it that is drawn; null: the whole.
+void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, Point baseline,
+                    uint32_t color, const Rect* part = nullptr);

@@ -20,13 +20,6 @@ namespace {
 constexpr uint32_t kBlack = 0xFF000000, kGrey = 0xFF555555, kWhite = 0xFFFFFFFF;
 constexpr int32_t kBulletDistance = 360;  // twips before the text
 
-// Western and East Asian letters, which look the same beside all others.
-bool standsAlone(char16_t code) {
-    constexpr char16_t kVoicingMarks[] = {0x3099, 0x309A};
-    return code < 0x250 || (code >= 0xAC00 && code < 0xD7A4) ||
-           (code >= 0x3000 && code < 0xA000 && !std::ranges::count(kVoicingMarks, code));
-}
-
 // The lines of a field, one after the other, through a painter.
 class LineDrawing {
   public:
@@ -75,6 +68,7 @@ class LineDrawing {
     }
 
     void drawLine() {
+        narrowing_ = narrowingOf(field_, index_);
         if (const std::vector<SeenPart> runs = reorderedRuns(field_, index_); !runs.empty()) {
             for (const SeenPart& run : runs) {
                 if (isBeyondView(run.left)) break;
@@ -106,11 +100,7 @@ class LineDrawing {
     int32_t endOfRunFrom(int32_t from) const {
         const int32_t to = endOfRun(field_, line(), from, line().shownCount());
         if (!isSetByWords(field_, index_)) return to;
-        const bool byLetters = isNarrowed(field_, index_);
-        const std::vector<TextCell>& cells = line().cells;
-        while (from < to - 1 && cells[from].code != u' ' &&
-               !(byLetters && standsAlone(cells[from].code) && standsAlone(cells[from + 1].code)))
-            ++from;
+        while (from < to - 1 && line().cells[from].code != u' ') ++from;
         return from + 1;
     }
 
@@ -138,8 +128,9 @@ class LineDrawing {
     }
 
     void drawRun(const SeenPart& part) {
-        const ShownRun run(field_, line(), part.begin, part.end,
-                           part.runsLeft ? std::optional(kLeftwardMark) : std::nullopt);
+        ShownRun run(field_, line(), part.begin, part.end,
+                     part.runsLeft ? std::optional(kLeftwardMark) : std::nullopt);
+        run.narrowing = narrowing_;
         const double x = part.left - field_.hscroll, end = part.right - field_.hscroll;
         const bool selected = isSelected(part);
         if (selected) drawGround(x, end);
@@ -199,6 +190,7 @@ class LineDrawing {
 
     // Of the line that is being drawn
     int32_t index_ = 0, start_ = 0;
+    double narrowing_ = 1;
     int32_t top_ = 0, baseline_ = 0, bottom_ = 0, next_ = 0;  // `next_`: where the next one begins
 };
 
@@ -213,14 +205,15 @@ static Rect areaOfLetters(TextField& field) {
     if (field.hasFlag(TextField::kUseOutlines) && getMaxHScroll(field) == 0)
         area.unionWith(field.bounds, &area);
     if (field.hasFlag(TextField::kWordWrap)) return area;  // no line does, and measuring many is dear
-    const int32_t end = std::min(field.scroll + getVisibleLineCount(field), field.lineCount());
-    for (int32_t index = field.scroll; index < end; ++index) {
+    const int32_t lastSeen = std::min(field.scroll + getVisibleLineCount(field), field.lineCount()) - 1;
+    for (int32_t index = field.scroll; index <= lastSeen; ++index) {
         const TextLine& line = field.line(index);
         int32_t count = line.shownCount();
         while (count > 0 && line.cells[count - 1].code == u' ') --count;
         if (count == 0) continue;
         if (getCharX(field, index, 0) - field.hscroll < text.xmin) area.xmin = text.xmin;
-        if (getCharX(field, index, count) - field.hscroll > text.xmax + gutter) area.xmax = text.xmax;
+        const int32_t end = toLayoutUnits(getCharX(field, index, count) - field.hscroll);
+        if (end > text.xmax + gutter) area.xmax = text.xmax;
     }
     return area;
 }

@@ -93,7 +93,7 @@ class OutlinePainter final : public FieldPainter {
             baseline = nearestMultiple(baseline, kTwipsPerPixel);
         }
         const int32_t overhang = 4 * glyphs.height;  // more than any glyph has
-        for (; sound_ && glyphs.next(); x += glyphs.advance) {
+        for (; sound_ && glyphs.next(); x += glyphs.advance * run.narrowing) {
             if (x - overhang > clip_.xmax || x + overhang < clip_.xmin) continue;
             const std::optional<double> moved =
                 !smooth_
@@ -101,7 +101,8 @@ class OutlinePainter final : public FieldPainter {
                     : smooth_->prepareGlyph({glyphs.font->character(), glyphs.glyph, glyphs.code,
                                              glyphs.height, x, double(baseline), color, isFlushLeft(run)});
             if (!moved) addGlyph(glyphs, {toLayoutUnits(std::round(x)), baseline}, color);
-            if (moved && glyphs.fitted) x += *moved;  // the others then need not move
+            // The others then need not move, unless the line is narrowed.
+            if (moved && glyphs.fitted && run.narrowing == 1) x += *moved;
         }
     }
 

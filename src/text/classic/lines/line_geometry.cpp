@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "foundation/numbers.h"
 #include "player/core/player.h"
@@ -78,35 +79,50 @@ TrailingBlanks overhangOf(TextField& field, const LineLayout& layout, const Text
     return overhang;
 }
 
-// A field in the device's fonts that is larger or smaller than its movie has it, but not distorted.
+// Whether letters are of other proportions than where nothing is enlarged: those that are fitted to whole
+// pixels, and those of the device, unless the field is distorted.
 bool isRescaled(const TextField& field) {
     constexpr double kTolerance = 0.001;
-    if (field.hasFlag(TextField::kUseOutlines)) return false;
+    if (field.hasFlag(TextField::kUseOutlines)) return field.pixelFitScale > 0 && field.pixelFitScale != 1;
     const double pixel = unscaledPixel(field), across = field.deviceMatrix.getA() * kTwipsPerPixel;
     return pixel > 0 && pixel != 1 && std::abs(across - pixel) < kTolerance * pixel + kTolerance;
 }
 
-// How wide the first cells of a line are where nothing is enlarged.
-double unscaledWidth(TextField& field, const TextLine& line, int32_t count) {
-    double width = 0;
-    for (int32_t from = 0, to; from < count; from = to) {
-        to = endOfRun(field, line, from, count);
-        const ShownRun run(field, line, from, to);
-        width += measureDeviceText(field, run.format, run.cells, FieldScale::kUnscaled);
-    }
+// As wide as the text is where nothing is enlarged, times the scale.
+double measureEvenly(TextField& field, const ShownRun& run) {
+    if (!field.hasFlag(TextField::kUseOutlines))
+        return measureDeviceText(field, run.format, run.cells, FieldScale::kUnscaled) * unscaledPixel(field);
+    const float scale = std::exchange(field.pixelFitScale, 1.0f);
+    const double width = measureText(field, run);
+    field.pixelFitScale = scale;
     return width;
 }
 
-// How much closer the letters of a line stand than their font has them: 1, unless it has room for them only
-// where nothing is enlarged.
+// How wide the first cells of a line would be if letters grew evenly.
+double evenWidth(TextField& field, const LineLayout& layout, const TextLine& line, int32_t count) {
+    double x = layout.startX;
+    for (int32_t from = 0, to; from < count; from = to) {
+        to = endOfRun(field, line, from, count);
+        x = isTab(field, line.cells[from]) ? behindTab(field, layout, line.cells[from], x)
+                                           : x + measureEvenly(field, {field, line, from, to});
+    }
+    return x - layout.startX;
+}
+
+// Only lines that are seen whole where nothing is enlarged move together; they reach as far into the gutter
+// as they do there.
 double narrowingOf(TextField& field, const LineLayout& layout, TextLine& line) {
     const std::vector<TextRun>& runs = runsOf(field, layout, line);
     const double room = field.textRect.xmax - layout.rightMarginWidth - layout.startX;
     if (runs.empty() || runs.back().endX <= room || !isRescaled(field)) return 1;
     const TrailingBlanks blanks = trailingBlanks(field, line);
     const double width = runs.back().endX - blanks.width;
-    const double unscaled = unscaledWidth(field, line, line.shownCount() - blanks.count);
-    return width > room && unscaled * unscaledPixel(field) <= room + 1 ? room / width : 1;
+    if (width <= room) return 1;
+    // For the device's fonts the edges of the area are cut to whole pixels, here and there.
+    const double rounding = field.hasFlag(TextField::kUseOutlines) ? 0 : std::max(unscaledPixel(field), 1.0);
+    const double wanted = evenWidth(field, layout, line, line.shownCount() - blanks.count) - rounding;
+    const double most = field.textRect.xmax + scaleToDevice(field, TextField::kGutter) - layout.startX;
+    return wanted <= most && width > 0 ? std::min(std::max(wanted, room) / width, 1.0) : 1;
 }
 
 // To whole layout units, with so many for each twip.
@@ -268,6 +284,7 @@ Rect LetterReach::around(const Rect& area) const {
 }
 
 LetterReach reachOfLetters(TextField& field) {
+    if (field.cachedReach.scroll == field.scroll) return field.cachedReach.reach;
     const int32_t gutter = scaleToDevice(field, TextField::kGutter, true);
     LetterReach reach{gutter, gutter, scaleToDevice(field, TextField::kGutter)};
     double top = 0;
@@ -289,6 +306,7 @@ LetterReach reachOfLetters(TextField& field) {
         }
         top += metrics.height;
     }
+    field.cachedReach = {field.scroll, reach};
     return reach;
 }
 
@@ -348,8 +366,8 @@ double getCharX(TextField& field, int32_t index, int32_t offset, int32_t* lineEn
     return x + shift;
 }
 
-bool isNarrowed(TextField& field, int32_t line) {
-    return narrowingOf(field, getLineLayout(field, line), field.line(line)) < 1;
+double narrowingOf(TextField& field, int32_t line) {
+    return narrowingOf(field, getLineLayout(field, line), field.line(line));
 }
 
 double measureLine(TextField& field, int32_t index, int32_t from, int32_t to, std::optional<double> start) {

@@ -27,19 +27,13 @@ const LineMetrics& computeLineMetrics(TextField& field, int32_t line);
 int32_t heightOfLines(TextField& field, int32_t count);  // of the first ones, as far as there are any
 bool isInView(const TextField& field, double bottom);    // so far below the upper edge of the text's area
 
-// How far the letters of the shown lines may stand out of the text's area: slanted ones lean over the end of
-// their line, and accents and vowel signs go higher and deeper than many fonts say. At least as far as the
-// gutter, which is free; but not below a line that is itself too high.
-struct LetterReach {
-    int32_t above, below, beside;
-    Rect around(const Rect& area) const;
-};
 LetterReach reachOfLetters(TextField& field);
 
 // Lines are also broken as they are when nothing is enlarged. Is that another size than the field has?
 bool breaksUnscaled(const TextField& field);
-// Letters do not grow evenly. Those of a line that would be a little too wide move together.
-bool isNarrowed(TextField& field, int32_t line);
+// Letters do not grow evenly. Where those of a line would be a little too wide they stand so much closer than
+// their font has them, and all of the line's places go by that. 1: not at all.
+double narrowingOf(TextField& field, int32_t line);
 
 // What is kept free on both sides of a line.
 struct LineLayout {

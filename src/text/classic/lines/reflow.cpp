@@ -85,14 +85,18 @@ class UnscaledBreaks {
         : field_(breaksUnscaled(field) ? &field : nullptr),
           area_(field.textRect),
           matrix_(field.deviceMatrix),
-          inverse_(field.inverseDeviceMatrix) {
+          inverse_(field.inverseDeviceMatrix),
+          fitScale_(field.pixelFitScale) {
         if (!field_) return;
+        if (field.pixelFitScale > 0) field.pixelFitScale = 1;
+        if (field.hasFlag(TextField::kUseOutlines)) return;
         field.setUnscaled();
         field.textRect = textArea(field);
         forgetFontMetrics();
     }
     ~UnscaledBreaks() {
         if (!field_) return;
+        field_->pixelFitScale = fitScale_;
         field_->deviceMatrix = matrix_;
         field_->inverseDeviceMatrix = inverse_;
         field_->textRect = area_;
@@ -109,6 +113,7 @@ class UnscaledBreaks {
     TextField* const field_;  // null: nothing is enlarged
     const Rect area_;
     const Matrix matrix_, inverse_;
+    const float fitScale_;
 };
 
 int32_t averageCharWidth(TextField& field, int32_t line) {

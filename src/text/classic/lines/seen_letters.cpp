@@ -84,9 +84,8 @@ bool beginsAtRight(const TextField& field, int32_t line) {
     return false;
 }
 
-bool isSetByWords(TextField& field, int32_t line) {
-    const bool justified = field.paragraphFormatOfLine(line).align == ParagraphFormat::kJustify;
-    return (justified && field.movieVersion() >= 8) || isNarrowed(field, line);
+bool isSetByWords(const TextField& field, int32_t line) {
+    return field.movieVersion() >= 8 && field.paragraphFormatOfLine(line).align == ParagraphFormat::kJustify;
 }
 
 std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {
@@ -112,12 +111,13 @@ std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {
             runs.back().end = std::max(runs.back().end, letter.end);
         }
     }
+    const double narrowing = narrowingOf(field, index);
     double x = getCharX(field, index, 0) - (leftward ? widthOfHangingBlanks(field, index) : 0);
     for (SeenPart& run : runs) {
         run.left = x;
         x += standsAlone(line.cells[run.begin])
                  ? getCharX(field, index, run.end) - getCharX(field, index, run.begin)
-                 : measureText(field, {field, line, run.begin, run.end});
+                 : measureText(field, {field, line, run.begin, run.end}) * narrowing;
         run.right = x;
     }
     return runs;
@@ -126,12 +126,13 @@ std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {
 std::vector<SeenPart> lettersOf(TextField& field, int32_t index, const SeenPart& run) {
     if (run.end == run.begin + 1) return {run};  // a gap may be wider than its blank
     const TextLine& line = field.line(index);
+    const double narrowing = narrowingOf(field, index);
     std::vector<SeenPart> letters;
     if (run.runsLeft) {
         letters = placedLetters(field, line, run.begin, run.end, true);
         for (SeenPart& letter : letters) {
-            letter.left += run.left;
-            letter.right += run.left;
+            letter.left = run.left + letter.left * narrowing;
+            letter.right = run.left + letter.right * narrowing;
         }
         return letters;
     }
@@ -139,7 +140,7 @@ std::vector<SeenPart> lettersOf(TextField& field, int32_t index, const SeenPart&
     for (int32_t begin = run.begin, end; begin < run.end; begin = end) {
         end = begin + 1;
         if (end < run.end && isSecondOfPair(field, line.cells[end].code)) ++end;
-        const double left = std::exchange(x, x + measureText(field, {field, line, begin, end}));
+        const double left = std::exchange(x, x + measureText(field, {field, line, begin, end}) * narrowing);
         letters.push_back({begin, end, left, x, false});
     }
     return letters;

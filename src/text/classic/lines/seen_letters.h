@@ -22,8 +22,7 @@ struct SeenPart {
 
 // Whether a line is read from its right end, because its paragraph begins with such a letter.
 bool beginsAtRight(const TextField& field, int32_t line);
-// Justification moves each word by itself; so does a lack of room.
-bool isSetByWords(TextField& field, int32_t line);
+bool isSetByWords(const TextField& field, int32_t line);  // since it is justified
 
 // All runs of a line, from left to right. Empty: it is seen as its text stands.
 std::vector<SeenPart> reorderedRuns(TextField& field, int32_t line);

@@ -82,6 +82,24 @@ TEST_F(SmoothTextTest, FittedGlyphsAreSharpAndEvenlySpacedWhereverTheyStand) {
     EXPECT_EQ(getTextWidth(f), 3 * 130);
 }
 
+TEST_F(SmoothTextTest, FittedLinesBreakAlikeAndHaveRoomAtEverySize) {
+    for (int32_t height = 240; height < 290; height += 8) {
+        TextField& f =
+            start(10, kPixel, height, u"one of two or three words that go on, then others as before");
+        const std::u16string broken = lines();
+        for (int scale = 50; scale < 310; scale += 20) {
+            for (const auto side : {DisplayObject::kXScale, DisplayObject::kYScale})
+                f.displayObject->setTransformProperty(side, scale);
+            validateLayout(f);
+            EXPECT_EQ(lines(), broken) << height << " at " << scale;
+            for (int32_t i = 0; i < f.lineCount(); ++i) {
+                const int32_t end = int32_t(f.lineText(i).find_last_not_of(' ')) + 1;
+                EXPECT_LE(getCharX(f, i, end), f.textRect.xmax + 1) << height << " at " << scale;
+            }
+        }
+    }
+}
+
 TEST_F(SmoothTextTest, EdgesAreColouredOnlyWhereThatIsRight) {
     const struct {
         int version;

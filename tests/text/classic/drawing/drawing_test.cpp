@@ -4,6 +4,7 @@
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/set_text.h"
+#include "text/classic/text_bytes.h"
 
 namespace {
 
@@ -215,6 +216,46 @@ TEST_F(DrawingTest, LettersAreWholeAtAllSidesOfATightField) {
         EXPECT_EQ(tight.height(), whole.height()) << text.size() << style;
         room.x -= 9;
         EXPECT_LT(draw(align).width(), whole.width() - 4) << text.size() << style;
+    }
+}
+
+// Letters do not grow evenly; and what reaches into the gutter is seen, too.
+TEST_F(DrawingTest, LabelsThatAreWholeAreSoAtEverySize) {
+    const auto darkness = [&] {
+        int64_t sum = 0;
+        const RasterTarget& surface = *player->rendering.presentationSurface;
+        for (int y = 0; y < surface.height(); ++y)
+            for (int x = 0; x < surface.width(); ++x) sum += 255 - (at(x, y) & 255);
+        return double(sum);
+    };
+    const std::u16string_view texts[] = {u"only 19.90", u"Willi Will",
+                                         u"\u0418\u0432\u0430\u043D\u043E\u0432\u0430",
+                                         u"\u05E9\u05DC\u05D5\u05DD\u05D9\u05DD", u"Ti\u1EBFng Vi\u1EC7t"};
+    for (const std::u16string_view text : texts) {
+        for (const int size : {11, 14}) {
+            for (const int inGutter : {0, 2}) {
+                const auto draw = [&](int width) -> TextField& {
+                    TextField& f = place({.flags = 0, .width = width, .height = 30});
+                    f.displayObject->matrix.tx = 100;
+                    f.defaultFormat.init("_sans", -20 * size, 0, 0xFF000000, 8);
+                    append(text);
+                    repaint();
+                    return f;
+                };
+                const int tight = getTextWidth(draw(110)) + 4 - inGutter;
+                for (const double scale : {1.0, 1.25, 1.5, 2.1}) {
+                    const auto draws = [&](int width) {
+                        draw(width);
+                        player->resize(int32_t(120 * scale), int32_t(80 * scale));
+                        repaint();
+                        return darkness();
+                    };
+                    const double whole = draws(110);
+                    EXPECT_NEAR(draws(tight), whole, whole / 50)
+                        << codesToBytes(text, 8) << " of " << size << " in " << tight << " at " << scale;
+                }
+            }
+        }
     }
 }
 
