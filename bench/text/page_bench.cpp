@@ -1,5 +1,6 @@
 // What a frame costs while a page of 48 lines in device fonts moves, fades or grows, in the text engine
-// beside plain fields. CPU milliseconds, best of the frames.
+// beside plain fields, and while a long help text moves behind a mask beside a short one. CPU milliseconds,
+// best of the frames.
 #include <fstream>
 #include <map>
 
@@ -27,15 +28,29 @@ for (var i:int = 0; i < 48; i++) {
   field.y = 18 * i;
   fields.addChild(field);
 }
-var names:Array = ["lines move", "fields move", "lines fade", "fields fade", "lines grow", "fields grow"], frame:int = 0;
+function help(count:int):Sprite {
+  var field:TextField = new TextField(), page:Sprite = new Sprite(), hole:Shape = new Shape(), all:Array = [];
+  while (all.length < count) all.push(text);
+  field.autoSize = "left";
+  field.text = all.join("\n");
+  hole.graphics.beginFill(0);
+  hole.graphics.drawRect(0, 0, 400, 300);
+  page.addChild(field);
+  page.addChild(hole);
+  field.mask = hole;
+  return page;
+}
+var pages:Array = [lines, fields, lines, fields, lines, fields, help(300), help(24000)];
+var names:Array = ["lines move", "fields move", "lines fade", "fields fade", "lines grow", "fields grow", "short help", "long help"], frame:int = 0;
 addEventListener("enterFrame", function(e:Event):void {
-  if (frame) trace(names[int((frame - 1) / 20) % 6]);
-  var kind:int = int(frame / 20) % 6, page:Sprite = kind % 2 ? fields : lines;
+  if (frame) trace(names[int((frame - 1) / 20) % 8]);
+  var kind:int = int(frame / 20) % 8, page:Sprite = pages[kind];
   while (numChildren) removeChildAt(0);
   addChild(page);
   page.x = kind < 2 ? frame % 20 * 0.35 : 0;
   page.alpha = kind < 2 || kind > 3 ? 1 : 1 - frame % 20 / 40;
-  page.scaleX = page.scaleY = kind < 4 ? 1 : 1 + frame / 2000;
+  page.scaleX = page.scaleY = kind < 4 || kind > 5 ? 1 : 1 + frame / 2000;
+  if (kind > 5) page.getChildAt(0).y = -frame % 20 - 100;
   frame++;
   trace("-");
 });
@@ -63,6 +78,7 @@ void run() {
     printRatio("a page of lines moves, plain fields", best["lines move"], best["fields move"], 1);
     printRatio("a page of lines fades, plain fields", best["lines fade"], best["fields fade"], 1);
     printRatio("a page of lines grows, plain fields", best["lines grow"], best["fields grow"]);
+    printRatio("24,000 lines move behind a mask, 300", best["long help"], best["short help"], 2);
 }
 
 }  // namespace

@@ -53,7 +53,7 @@ void TextField::announceChange() {
 
 void TextField::invalidateExtent() {
     autoSizeValid = false;
-    cachedTextWidth = cachedReach.scroll = -1;
+    cachedTextWidth = cachedReach.scroll = cachedCuts.scroll = -1;
 }
 
 void TextField::invalidateMetrics() {

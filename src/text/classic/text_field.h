@@ -105,10 +105,16 @@ class TextField final : public GCFinalizable, public TextContent {
     AutoSize autoSize = kFixedSize;
     bool autoSizeValid = false;
     int32_t cachedTextWidth = -1;  // -1: stale
+    // Of the shown lines, where the text was scrolled to; -1: stale. Every frame in which the field moves
+    // asks for them.
     struct {
-        int32_t scroll = -1;  // where the text was scrolled to; -1: stale
+        int32_t scroll = -1;
         LetterReach reach{};
-    } cachedReach;  // every frame in which the field moves asks for it
+    } cachedReach;
+    struct {
+        int32_t scroll = -1, hscroll = 0;
+        bool onLeft = false, onRight = false;
+    } cachedCuts;  // where lines go on beyond the text's area
 
     // --- Looks
     uint32_t borderColor = 0xFF000000, backgroundColor = 0xFFFFFFFF;

@@ -196,25 +196,34 @@ class LineDrawing {
 
 }  // namespace
 
-// Where letters are seen: around the text's area, but not on a side where a line goes on beyond it.
-static Rect areaOfLetters(TextField& field) {
+static void findCuts(TextField& field) {
+    auto& cuts = field.cachedCuts;
+    if (cuts.scroll == field.scroll && cuts.hscroll == field.hscroll) return;
+    cuts = {field.scroll, field.hscroll};
+    if (field.hasFlag(TextField::kWordWrap)) return;  // no line does, and measuring many is dear
     const Rect& text = field.textRect;
-    const LetterReach reach = reachOfLetters(field);
     const int32_t gutter = scaleToDevice(field, TextField::kGutter);
-    Rect area = reach.around(text);
-    if (field.hasFlag(TextField::kUseOutlines) && getMaxHScroll(field) == 0)
-        area.unionWith(field.bounds, &area);
-    if (field.hasFlag(TextField::kWordWrap)) return area;  // no line does, and measuring many is dear
     const int32_t lastSeen = std::min(field.scroll + getVisibleLineCount(field), field.lineCount()) - 1;
     for (int32_t index = field.scroll; index <= lastSeen; ++index) {
         const TextLine& line = field.line(index);
         int32_t count = line.shownCount();
         while (count > 0 && line.cells[count - 1].code == u' ') --count;
         if (count == 0) continue;
-        if (getCharX(field, index, 0) - field.hscroll < text.xmin) area.xmin = text.xmin;
         const int32_t end = toLayoutUnits(getCharX(field, index, count) - field.hscroll);
-        if (end > text.xmax + gutter) area.xmax = text.xmax;
+        cuts.onLeft |= getCharX(field, index, 0) - field.hscroll < text.xmin;
+        cuts.onRight |= end > text.xmax + gutter;
     }
+}
+
+// Where letters are seen: around the text's area, but not on a side where a line goes on beyond it.
+static Rect areaOfLetters(TextField& field) {
+    const Rect& text = field.textRect;
+    Rect area = reachOfLetters(field).around(text);
+    if (field.hasFlag(TextField::kUseOutlines) && getMaxHScroll(field) == 0)
+        area.unionWith(field.bounds, &area);
+    findCuts(field);
+    if (field.cachedCuts.onLeft) area.xmin = text.xmin;
+    if (field.cachedCuts.onRight) area.xmax = text.xmax;
     return area;
 }
 
