@@ -41,6 +41,9 @@ class ServerThread {
     std::thread thread_;
 };
 
+// Until then nobody takes sound in place of a device that does not: a device may wake for some seconds.
+constexpr auto kPatience = 300ms, kPatienceWithSleepers = 5000ms;
+
 struct Playing {
     int blockFrames() const { return rate / 100; }
     size_t blockBytes() const { return size_t(blockFrames() * channels * bits / 8); }
@@ -60,8 +63,8 @@ struct Playing {
     std::condition_variable closing = {};
     bool isClosing = false;
     double latencyMs = 0;
-    Clock::time_point pulledAt = Clock::now();  // by the thread that plays
-    std::atomic<bool> isResting = false;        // both threads wait for its end; to end it takes no lock
+    Clock::time_point patientUntil = Clock::now() + kPatienceWithSleepers;  // with the thread that plays
+    std::atomic<bool> isResting = false;  // both threads wait for its end; to end it takes no lock
 };
 
 struct AudioOutput {
@@ -89,103 +92,140 @@ struct AudioInput {
 namespace {
 
 constexpr unsigned kBufferMicroseconds = 60'000;
+constexpr auto kMostAhead = 500ms;  // of the clock; servers have buffers of their own
 
 // ALSA would write to the terminal what is missing on a machine without sound.
 void ignoreMessage(const char*, int, const char*, int, const char*, ...) {}
 
-snd_pcm_t* openDevice(const Playing& output) {
+// The device that plays. Some only pretend to: they take any amount at once, and would hurry the movie. A
+// real one does so, too, when its server has stalled and catches up. But what it has taken since it was
+// opened is never far ahead of the clock. That holds while it is new; later the two clocks have drifted
+// apart.
+class Speaker {
+  public:
+    explicit Speaker(const Playing& output) : output_(output) {}
+    ~Speaker() { close(); }
+
+    void open();
+    void close();
+    bool isOpen() const { return device_ != nullptr; }
+    bool isWaking() const { return device_ && blocksTaken_ * output_.blockFrames() < 2 * room_; }
+    double latencyMs() const;
+    void play(const uint8_t* block);  // waits for room; closes a device that is gone or pretends
+
+  private:
+    bool write(const uint8_t* frames, int count);
+
+    const Playing& output_;
+    snd_pcm_t* device_ = nullptr;
+    int room_ = 0;  // frames
+    int blocksTaken_ = 0;
+    Clock::time_point openedAt_;
+    bool isSuspect_ = false;  // the last one has pretended
+};
+
+void Speaker::open() {
     snd_lib_error_set_handler(ignoreMessage);
-    snd_pcm_t* device = nullptr;
-    if (snd_pcm_open(&device, "default", SND_PCM_STREAM_PLAYBACK, 0) < 0) return nullptr;
-    const snd_pcm_format_t format = output.bits == 8 ? SND_PCM_FORMAT_U8 : SND_PCM_FORMAT_S16_LE;
-    if (snd_pcm_set_params(device, format, SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(output.channels),
-                           unsigned(output.rate), 1, kBufferMicroseconds) == 0)
-        return device;
-    snd_pcm_close(device);
-    return nullptr;
+    openedAt_ = Clock::now();
+    blocksTaken_ = 0;
+    if (snd_pcm_open(&device_, "default", SND_PCM_STREAM_PLAYBACK, 0) < 0) return;
+    const snd_pcm_format_t format = output_.bits == 8 ? SND_PCM_FORMAT_U8 : SND_PCM_FORMAT_S16_LE;
+    snd_pcm_uframes_t room = 0, period = 0;
+    if (snd_pcm_set_params(device_, format, SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(output_.channels),
+                           unsigned(output_.rate), 1, kBufferMicroseconds) < 0 ||
+        snd_pcm_get_params(device_, &room, &period) < 0) {
+        return close();
+    }
+    room_ = int(room);
+    if (!isSuspect_) return;
+    // Silence tells whether it still pretends, and hurries nobody.
+    const std::vector<uint8_t> silence(output_.blockBytes(), output_.bits == 8 ? 128 : 0);
+    for (auto told = 0ns; device_ && told <= kMostAhead; told += output_.blockLength()) play(silence.data());
 }
 
-// Waits until the device has room; false when it is gone. One whose sound server was started anew can be
-// recovered for ever, and takes memory each time, but never plays again.
-bool play(snd_pcm_t* device, const uint8_t* frames, int count, int frameSize) {
+void Speaker::close() {
+    if (device_) snd_pcm_close(std::exchange(device_, nullptr));
+}
+
+double Speaker::latencyMs() const {
+    snd_pcm_sframes_t waiting = 0;
+    return device_ && snd_pcm_delay(device_, &waiting) == 0 ? 1000.0 * double(waiting) / output_.rate : 0;
+}
+
+void Speaker::play(const uint8_t* block) {
+    constexpr auto kNewFor = 10s;
+    if (!write(block, output_.blockFrames())) return close();
+    const auto taken = ++blocksTaken_ * output_.blockLength();
+    isSuspect_ = taken < kNewFor && openedAt_ + taken > Clock::now() + kMostAhead;
+    if (isSuspect_) close();
+}
+
+// False when the device is gone. One whose sound server was started anew can be recovered for ever, and takes
+// memory each time, but never plays again.
+bool Speaker::write(const uint8_t* frames, int count) {
     bool hasFailed = false;
     while (count > 0) {
-        const snd_pcm_sframes_t written = snd_pcm_writei(device, frames, snd_pcm_uframes_t(count));
+        const snd_pcm_sframes_t written = snd_pcm_writei(device_, frames, snd_pcm_uframes_t(count));
         if (written < 0) {
-            if (std::exchange(hasFailed, true) || snd_pcm_recover(device, int(written), 1) < 0) return false;
+            if (std::exchange(hasFailed, true) || snd_pcm_recover(device_, int(written), 1) < 0) return false;
             continue;
         }
         hasFailed = false;
-        frames += written * frameSize;
+        frames += written * output_.channels * output_.bits / 8;
         count -= int(written);
     }
     return true;
-}
-
-void closeDevice(snd_pcm_t** device) {
-    snd_pcm_close(*device);
-    *device = nullptr;
 }
 
 // One that another program has, or that was unplugged, may be there again later.
 void run(const std::shared_ptr<Playing>& output) {
     constexpr int kPullsPerTry = 200;  // two seconds
     constexpr int kSilentPulls = 500;  // before the rest
-    const int count = output->blockFrames(), frameSize = output->channels * output->bits / 8;
-    std::vector<uint8_t> frames(output->blockBytes());
-    snd_pcm_t* device = nullptr;
-    Clock::time_point due = Clock::now(), checked = due;
-    bool onlyPretends = false;
+    constexpr auto kMostLate = 200ms;
+    std::vector<uint8_t> block(output->blockBytes());
+    Speaker speaker(*output);
+    Clock::time_point due = Clock::now();  // by the clock
     int silentPulls = 0;
     for (int pulls = 0;; ++pulls) {
-        if (!device && !onlyPretends && pulls % kPullsPerTry == 0) {
-            device = openDevice(*output);
-            checked = Clock::now();
-        }
-        snd_pcm_sframes_t waiting = 0;
-        if (device && snd_pcm_delay(device, &waiting) < 0) waiting = 0;
+        if (!speaker.isOpen() && pulls % kPullsPerTry == 0) speaker.open();
+        const double latencyMs = speaker.latencyMs();
         {
             const std::lock_guard guard(output->lock);
             if (output->isClosing) break;
-            output->latencyMs = 1000.0 * double(waiting) / output->rate;
-            output->pulledAt = Clock::now();
-            silentPulls = output->pullBlock(frames.data()) ? 0 : silentPulls + 1;
+            output->latencyMs = latencyMs;
+            const Clock::time_point soon = Clock::now() + kPatience;
+            output->patientUntil = speaker.isWaking() ? std::max(output->patientUntil, soon) : soon;
+            silentPulls = output->pullBlock(block.data()) ? 0 : silentPulls + 1;
         }
         // One more pull finds the sound that began before anybody could know that it has to end the rest.
         if (silentPulls == kSilentPulls) output->isResting = true;
         if (silentPulls == 0 && output->isResting) output->wake();
         if (silentPulls > kSilentPulls) {
-            if (device) closeDevice(&device);
+            const bool hasPlayed = speaker.isOpen();
+            speaker.close();
             output->isResting.wait(true);
             const std::lock_guard guard(output->lock);
             if (output->isClosing) break;
-            output->pulledAt = due = Clock::now();
+            due = Clock::now();
+            output->patientUntil = due + (hasPlayed ? kPatienceWithSleepers : kPatience);
             silentPulls = 0;
             pulls = -1;
             continue;
         }
 
-        if (device && !play(device, frames.data(), count, frameSize)) closeDevice(&device);
-        // Devices that only pretend to play take any amount at once: half a second in less than a quarter.
-        if (device && pulls % 50 == 49) {
-            const Clock::time_point before = std::exchange(checked, Clock::now());
-            onlyPretends = checked - before < 250ms;
-            if (onlyPretends) closeDevice(&device);
-        }
-        const Clock::time_point now = Clock::now();
-        due = device || due < now - 200ms ? now : due + output->blockLength();
-        if (!device) std::this_thread::sleep_until(due);
+        due = std::max(due, Clock::now() - kMostLate) + output->blockLength();
+        if (speaker.isOpen()) speaker.play(block.data());
+        if (!speaker.isOpen()) std::this_thread::sleep_until(due);
     }
-    if (device) closeDevice(&device);
 }
 
 // Movies follow their sound. While a sound server hangs nobody hears it, but it must go on: this thread then
-// takes it at the pace of the clock.
+// takes it at the pace of the clock. A device that wakes from its sleep gets some seconds, in which the
+// movies wait: none of the sound is lost.
 void standIn(const std::shared_ptr<Playing>& output) {
-    constexpr auto kPatience = 300ms;
     std::vector<uint8_t> unheard(output->blockBytes());
     std::unique_lock guard(output->lock);
-    Clock::time_point due = output->pulledAt + kPatience;
+    Clock::time_point due = Clock::now() + kPatience;
     while (!output->closing.wait_until(guard, due, [&] { return output->isClosing; })) {
         if (output->isResting) {
             guard.unlock();
@@ -194,9 +234,9 @@ void standIn(const std::shared_ptr<Playing>& output) {
             due = Clock::now() + kPatience;
             continue;
         }
-        const Clock::time_point now = Clock::now(), patientUntil = output->pulledAt + kPatience;
-        if (now < patientUntil) {
-            due = patientUntil;
+        const Clock::time_point now = Clock::now();
+        if (now < output->patientUntil) {
+            due = std::min(output->patientUntil, now + kPatience);  // it may have woken by then
             continue;
         }
         output->pullBlock(unheard.data());

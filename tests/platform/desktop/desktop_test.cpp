@@ -718,6 +718,104 @@ TEST_F(Desktop, SoundKeepsItsPaceWithoutASoundCard) {
     }
 }
 
+// The default device writes into a small pipe. Whoever reads it is the loudspeaker, and keeps the pace.
+class Loudspeaker {
+  public:
+    Loudspeaker() : pipe_(host::folder(host::Folder::kTemporary) + "/speaker") {
+        mkfifo(pipe_.c_str(), 0600);
+        std::ofstream(pipe_ + ".conf")
+            << "pcm.default { type file slave.pcm { type null } file \"" << pipe_ << "\" format raw }";
+        setenv("ALSA_CONFIG_PATH", (pipe_ + ".conf").c_str(), 1);
+    }
+    ~Loudspeaker() {
+        for (char rest[4096]; read(end_, rest, sizeof rest) > 0;) continue;  // until the device is closed
+        close(end_);
+        unlink(pipe_.c_str());
+    }
+
+    void wake() {
+        end_ = open(pipe_.c_str(), O_RDONLY);
+        fcntl(end_, F_SETPIPE_SZ, 4096);
+        wokenAt_ = host::microseconds();
+        framesPlayed_ = 0;
+    }
+    void sleep() { close(end_); }
+
+    // What it plays until `seconds` after it woke, also when it is late: the numbers of the blocks.
+    std::vector<int> playUntil(double seconds) {
+        std::vector<int> blocks;
+        int16_t frames[441][2];
+        for (; framesPlayed_ < seconds * 44100; framesPlayed_ += 441) {
+            const auto due = wokenAt_ + uint64_t(framesPlayed_ * 1e6 / 44100), now = host::microseconds();
+            if (now < due) usleep(useconds_t(due - now));
+            size_t got = 0;
+            for (ssize_t part = 1; part > 0 && got < sizeof frames; got += size_t(part))
+                part = std::max<ssize_t>(read(end_, (char*)frames + got, sizeof frames - got), 0);
+            if (got < sizeof frames) break;  // the device was closed
+            blocks.push_back(frames[0][0]);
+        }
+        return blocks;
+    }
+
+  private:
+    const std::string pipe_;
+    int end_ = -1, framesPlayed_ = 0;
+    uint64_t wokenAt_ = 0;
+};
+
+// Blocks of 10 ms that hold their number, from 1.
+struct NumberedSound {
+    static bool pull(void* sound, void* frames, int count, double) {
+        auto& self = *static_cast<NumberedSound*>(sound);
+        const bool plays = self.played < self.length;
+        std::fill_n(static_cast<int16_t*>(frames), 2 * count, int16_t(plays ? ++self.played : 0));
+        return plays;
+    }
+
+    std::atomic<int> length = INT16_MAX, played = 0;
+};
+
+std::vector<int> blocks(int first, int last) {
+    std::vector<int> all(size_t(last - first + 1));
+    std::iota(all.begin(), all.end(), first);
+    return all;
+}
+
+TEST_F(Desktop, ASpeakerThatWakesSlowlyPlaysEachSoundFromItsStart) {
+    Loudspeaker speaker;
+    NumberedSound sound = {.length = 50};
+    host::AudioOutput* const output = host::openAudioOutput(44100, 2, 16, NumberedSound::pull, &sound);
+    act("sleep 0.8");
+    speaker.wake();
+    std::vector<int> played = speaker.playUntil(60);
+    speaker.sleep();
+    EXPECT_GE(played.size(), 550u);  // then the output rests
+    played.resize(50);
+    EXPECT_EQ(played, blocks(1, 50));
+
+    sound.length = 100;
+    host::wakeAudioOutput(output);
+    act("sleep 0.8");
+    EXPECT_EQ(sound.played, 50);
+    EXPECT_TRUE(runUntil([&] { return sound.played == 100; }));  // one that never wakes holds nobody up
+    host::closeAudioOutput(output);
+    speaker.wake();
+}
+
+TEST_F(Desktop, ASpeakerWhoseServerHasStalledPlaysOn) {
+    for (const double stallsAt : {0.1, 1.5}) {
+        Loudspeaker speaker;
+        NumberedSound sound;
+        host::AudioOutput* const output = host::openAudioOutput(44100, 2, 16, NumberedSound::pull, &sound);
+        speaker.wake();
+        speaker.playUntil(stallsAt);
+        act("sleep 2");
+        speaker.playUntil(stallsAt + 2);  // at once
+        EXPECT_EQ(speaker.playUntil(stallsAt + 3).size(), 100u) << stallsAt;
+        host::closeAudioOutput(output);
+    }
+}
+
 TEST_F(Desktop, ASoundServerThatHangsHoldsNobodyUp) {
     // It stands for one: a device whose samples go into a pipe that nobody reads.
     const std::string folder = host::folder(host::Folder::kTemporary), pipe = folder + "/pipe";
