@@ -83,7 +83,10 @@ bool Vp6VideoDecoder::decodeFrame(const Frame& frame) {
         color_->planes.a = nullptr;
         color_->shownAlpha.reset();
     }
-    if (frame.hasAlpha && !alpha_) alpha_ = vp6DecoderCreate();
+    if (frame.hasAlpha && !alpha_) {
+        alpha_ = vp6DecoderCreate();
+        alpha_->addsNoise = false;
+    }
     // Later frames build on both, so neither may miss its part because the other's is damaged.
     const bool hasAlpha = !alpha_ || vp6DecoderDecode(*alpha_, frame.alpha) == Vp6Result::kOk;
     return vp6DecoderDecode(*color_, frame.color) == Vp6Result::kOk && hasAlpha;

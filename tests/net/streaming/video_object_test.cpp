@@ -153,6 +153,22 @@ TEST(VideoObject, showsVp6WithAndWithoutAlphaOfStreamsAndMovies) {
     }
 }
 
+TEST(VideoObject, theAlphaOfVp6HasNoGrain) {
+    const std::string flat = fromHex("00 46 03 04 00");
+    Cinema cinema(
+        R"(ns.play("a"); at(200, function() {
+            var copy = new zindo.display.BitmapData(64, 48, true, 0), seen = [];
+            copy.draw(screen);
+            for (var i = 0; i < 64 * 48; i++) seen[copy.getPixel32(i % 64, i / 64) >>> 24] = true;
+            var levels = 0;
+            for (var level in seen) levels++;
+            trace(levels);
+        });)",
+        {file("a", zmsFile(zmsTag(9, 0, fromHex("15 00") + number(flat.size(), 3) + flat + flat)))});
+    cinema.play(300);
+    EXPECT_TRUE(cinema.trace().ends_with(" 1 "));
+}
+
 // Frame N paints block N of eight; the key frames 0 and 4 also clear the others. 2 and 5 never arrive.
 TEST(VideoObject, decodesTheMoviesFramesFromTheLastKeyFrame) {
     std::string source = "#movie 8 128x16 50\n#tag 60 $film 08 00 80 00 10 00 00 03\n";

@@ -31,7 +31,7 @@ std::shared_ptr<const FrameBuffer> frameToShow(Vp6DecoderHandle& handle) {
     const Stopwatch stopwatch;
     if (level != vp6::PostLevel::kNone) {
         frame = handle.postProcessor->process(
-            *frame, {level, handle.core->averageQuantiser(), handle.core->planeCount()});
+            *frame, {level, handle.core->averageQuantiser(), handle.core->planeCount(), handle.addsNoise});
     }
     handle.levelChoice->noteProcessing(stopwatch.seconds());
     return frame;

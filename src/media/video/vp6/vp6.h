@@ -32,6 +32,7 @@ struct Vp6DecoderHandle : CodecHandle {
     std::shared_ptr<const FrameBuffer> shown, shownAlpha;  // what `planes` points into
     int32_t postProcessing = 0;                            // as last asked for
     bool lastDecodeFailed = false;
+    bool addsNoise = true;  // with the post-processing; not to alpha, where nothing must stay nothing
 };
 
 std::unique_ptr<Vp6DecoderHandle> vp6DecoderCreate();

@@ -37,7 +37,7 @@ std::shared_ptr<const FrameBuffer> PostProcessor::process(const FrameBuffer& dec
     noise_.prepare(luma.width, quantiser_);
     if (request.level == PostLevel::kDeblock) {
         for (int i = 0; i < request.planeCount; i++) deblockPlane(decoded.plane(i), output_->plane(i));
-        noise_.addTo(luma, 0, luma.height);
+        if (request.addsNoise) noise_.addTo(luma, 0, luma.height);
     } else {
         filterInBands(decoded, request);
     }
@@ -68,7 +68,7 @@ void PostProcessor::filterInBands(const FrameBuffer& decoded, const Request& req
         deringBand(plane, index == 0, band, request.level);
     };
     const auto finishRow = [&](int row) {
-        noise_.addTo(output_->plane(0), row * kMacroblockSide, kMacroblockSide);
+        if (request.addsNoise) noise_.addTo(output_->plane(0), row * kMacroblockSide, kMacroblockSide);
     };
     activity_.assign(size_t(decoded.columns() * decoded.rows() * kLumaBlocks), 0);
     for (int row = 0; row < decoded.rows(); row++) {

@@ -16,6 +16,7 @@ class PostProcessor {
     struct Request {
         PostLevel level;  // not kNone
         int quantiser, planeCount;
+        bool addsNoise = true;
     };
 
     // The same frame every time, while the size stays. Null when memory is short.
