@@ -86,7 +86,7 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     void stop() override { close(); }
 
     bool wantsMessages() const override { return playback.wantsMessages(); }
-    void onMediaMessage(MediaMessage message) override { playback.add(std::move(message)); }
+    void onMediaMessage(MediaMessage message) override { playback.add(std::move(message), *this); }
     bool isEmpty() const override { return playback.isEmpty(); }
     void flushBuffer() override { playback.flush(); }
     void sendStatus(const char* code, std::string details = {}) override;

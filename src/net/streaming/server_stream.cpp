@@ -203,7 +203,7 @@ void NetStream::receive(MediaMessage message) {
     if (role_ != Role::kPlayer || awaitedStatus_) return;
     if (peers() && playback.isOverfull()) return;  // no peer may keep the server's messages waiting
     if (message.isData() && noteSampleAccess(message)) return;
-    playback.add(std::move(message), this);
+    playback.add(std::move(message), *this);
 }
 
 void NetStream::noteStatus(const MediaMessage& command) {

@@ -14,6 +14,7 @@
 namespace {
 
 constexpr int32_t kBlockFrames = 1024;  // a pause lets the mixer finish its block
+constexpr int32_t kLongestClosedGap = 100;
 
 SoundFormat formatOf(const MediaMessage& message) {
     return {message.payload[0]};
@@ -111,8 +112,13 @@ void SoundPlayback::decodeAhead(int32_t clock, int32_t leadMs, SecurityContext* 
     if (samples_ && !channel_) startChannel(owner);
 }
 
+bool SoundPlayback::hasRunDry() const {
+    if (queue_.empty() || isPaused_ || !samples_ || !channel_) return false;
+    const std::lock_guard guard(player_.globals->soundLock);
+    return channel_->starved && !framesWaiting() && queue_.front().timestamp - endTime() <= kLongestClosedGap;
+}
+
 void SoundPlayback::play(const MediaMessage& message, int32_t clock) {
-    constexpr int32_t kLongestClosedGap = 100;
     AudioDecoder* const decoder = begin(message);
     if (!decoder) return;
     const SoundFormat format = decodedFormat(formatOf(message));

@@ -22,6 +22,9 @@ class SoundPlayback {
     void skipTo(int32_t time);
     void dropSamples();  // only what is decoded; the mixer has its channel back
     void decodeAhead(int32_t clock, int32_t leadMs, SecurityContext* owner);
+    // It has fallen silent where it should go on. What comes next has come late, or the player was busy for
+    // longer than it had decoded ahead.
+    bool hasRunDry() const;
     void setPaused(bool paused);
     void setTransform(const SoundTransformRecord& transform);
 

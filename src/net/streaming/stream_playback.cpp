@@ -51,31 +51,39 @@ static bool tellsTime(const MediaMessage& message, bool isLive) {
            (message.payload.size() > 1 && !SoundPlayback::isConfiguration(message));
 }
 
-// When somebody publishes anew, the time begins anew too.
-void StreamPlayback::followPublisher(int32_t timestamp, Listener& listener) {
-    constexpr int32_t kFarBack = 5000;  // further than messages ever overtake each other
-    if (!newest_ || timestamp - *newest_ > -kFarBack) return;
-    while (!data_.empty()) listener.onDataDue(data_.pop());
-    restart();
+// When somebody publishes anew, the time begins anew too. Sound and pictures may overtake each other, but
+// each comes in order.
+void StreamPlayback::followPublisher(const MediaMessage& message, Listener& listener) {
+    constexpr int32_t kFarBack = 500;  // further than pictures that are sent in another order than they show
+    std::optional<int32_t>& last = lastOfTrack_[message.type == MediaMessage::kVideo];
+    if (last && message.timestamp - *last <= -kFarBack) {
+        while (!data_.empty()) listener.onDataDue(data_.pop());
+        restart();
+    }
+    last = message.timestamp;
 }
 
-void StreamPlayback::add(MediaMessage message, Listener* listener) {
+void StreamPlayback::noteTime(const MediaMessage& message) {
+    const bool isMedia = !message.isData();
+    const bool isEarliest = isMedia ? !hasMedia_ || message.timestamp - clock_ < 0 : !newest_;
+    if ((!hasStarted_ || (isLive_ && isFilling_)) && isEarliest) clock_ = message.timestamp;
+    if (isMedia && !fillingSince_) fillingSince_ = readMicroseconds();
+    hasMedia_ |= isMedia;
+    if (!newest_ || message.timestamp - *newest_ > 0) newest_ = message.timestamp;
+}
+
+void StreamPlayback::add(MediaMessage message, Listener& listener) {
     const bool isMedia = message.type == MediaMessage::kAudio || message.type == MediaMessage::kVideo;
     const bool isTimed = tellsTime(message, isLive_);
-    if (isLive_ && isMedia && isTimed) followPublisher(message.timestamp, *listener);
+    if (isLive_ && isMedia && isTimed) followPublisher(message, listener);
     if (message.type == MediaMessage::kAudio) needsBuffer_ |= SoundPlayback::isAac(message);
     if (isUnbuffered() && message.type == MediaMessage::kAudio) {
-        if (!isPaused_) listener->onLiveSound(message);
+        if (isTimed) noteTime(message);
+        if (!isPaused_) listener.onLiveSound(message);
         return;
     }
     if (!isMedia && !message.isData()) return;
-    const bool isEarliest = isMedia ? !hasMedia_ || message.timestamp - clock_ < 0 : !newest_;
-    if (isTimed) {
-        if ((!hasStarted_ || (isLive_ && isFilling_)) && isEarliest) clock_ = message.timestamp;
-        if (!fillingSince_) fillingSince_ = readMicroseconds();
-        hasMedia_ |= isMedia;
-        if (!newest_ || message.timestamp - *newest_ > 0) newest_ = message.timestamp;
-    }
+    if (isTimed) noteTime(message);
 
     if (message.isData()) {
         data_.push(std::move(message));
@@ -91,6 +99,7 @@ void StreamPlayback::restart() {
     sound.restart();
     data_ = {};
     newest_.reset();
+    for (std::optional<int32_t>& last : lastOfTrack_) last.reset();
     isFilling_ = true;
     fillingSince_ = 0;
     hasStarted_ = hasMedia_ = isFlushing_ = isFlushTold_ = needsBuffer_ = false;
@@ -98,6 +107,22 @@ void StreamPlayback::restart() {
 }
 
 // --- Playing
+
+bool StreamPlayback::hasRunDry() const {
+    const bool wasBusy = readMicroseconds() - decodedAheadAt_ >= uint64_t(lead()) * 1000;
+    return !isFilling_ && !isFlushing_ && !wasBusy && span() < bufferTarget() && sound.hasRunDry();
+}
+
+void StreamPlayback::runDry(Listener& listener) {
+    sound.dropSamples();
+    isFilling_ = true;
+    fillingSince_ = hasMedia() ? readMicroseconds() : 0;
+    if (isLive_ && !hasMedia()) {
+        hasMedia_ = false;
+        newest_.reset();
+    }
+    listener.onBufferStatus("NetStream.Buffer.Empty");
+}
 
 void StreamPlayback::setPaused(bool paused) {
     if (paused == isPaused_) return;
@@ -138,6 +163,7 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
     if (isUnbuffered()) {
         if (isPaused_) return;
         clock_ = newest_.value_or(clock_);
+        fillingSince_ = 0;
         video.advance(clock_, isFlushing_, owner);
         while (!data_.empty()) listener.onDataDue(data_.pop());
         return;
@@ -145,9 +171,11 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
     advanceClock();
     catchUp();
     listener.fillBuffer();
+    if (hasRunDry()) runDry(listener);
     // The first picture shows before the buffer is full, and only the decoder can tell how full that is.
     if (isFilling_) video.advance(clock_, isFlushing_, owner);
-    if (isFilling_ && (hasMessages() || (!hasStarted_ && newest_)) && isFull()) {
+    const bool hasBegun = isLive_ ? hasMedia_ : newest_.has_value();
+    if (isFilling_ && (hasMessages() || (!hasStarted_ && hasBegun)) && isFull()) {
         isFilling_ = false;
         hasStarted_ = true;
         clockReadAt_ = readMicroseconds();  // the first picture may have taken long
@@ -157,19 +185,12 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
         listener.onBufferStatus("NetStream.Buffer.Flush");
     }
     if (!isFilling_ && !isPaused_) sound.decodeAhead(clock_, lead(), owner);
+    decodedAheadAt_ = readMicroseconds();
     video.advance(clock_, isFlushing_, owner);
-    const bool hasOnlyData = isLive_ && video.isEmpty() && sound.isEmpty(clock_);
+    const bool hasOnlyData = isLive_ && !hasMedia();
+    if (hasOnlyData && isFilling_ && !hasMedia_) clock_ = newest_.value_or(clock_);
     while (data_.isDue(clock_) || (hasOnlyData && !data_.empty())) listener.onDataDue(data_.pop());
     if (isFilling_ || isPaused_ || hasMessages()) return;
     listener.fillBuffer();
-    if (!hasMessages()) {
-        isFilling_ = true;
-        fillingSince_ = 0;
-        if (isLive_) {
-            hasMedia_ = false;
-            newest_.reset();
-        }
-        sound.dropSamples();
-        listener.onBufferStatus("NetStream.Buffer.Empty");
-    }
+    if (!hasMessages()) runDry(listener);
 }

@@ -5,14 +5,16 @@
 
 // Plays the messages of a stream in time, wherever they come from.
 //
-// It fills its buffer, plays until that is empty, and fills again. The clock stands while it fills or is
-// paused; else it is the time of the sound that is heard, and without sound it follows the player's. It never
-// steps back while the stream plays. The *span* is how far the messages reach beyond the clock.
+// It fills its buffer, plays until that is empty, and fills again: sound that comes in scraps would crackle.
+// The clock stands while it fills or is paused; else it is the time of the sound that is heard, and without
+// sound it follows the player's. It never steps back while the stream plays. The *span* is how far the
+// messages reach beyond the clock.
 //
 // A *live* stream cannot be asked for more: whenever it fills, the clock begins anew with what has come, and
 // it does not wait longer than the buffer time. What a stall of the network has held back then comes at once:
 // the clock jumps over what is more than the buffer needs. With a buffer time of 0 it has no buffer at all:
-// everything is due when it arrives, and its sound does not pass through here. Only AAC needs one.
+// everything is due when it arrives, and its sound does not pass through here. Only AAC needs one. Data never
+// wait for more data: without sound and pictures a live stream has no buffer either.
 class StreamPlayback {
   public:
     class Listener {
@@ -20,7 +22,7 @@ class StreamPlayback {
         virtual void fillBuffer() = 0;  // with the messages that are at hand and wanted
         virtual void onBufferStatus(const char* code) = 0;
         virtual void onDataDue(MediaMessage message) = 0;
-        virtual void onLiveSound(const MediaMessage& /*message*/) {}  // to be heard at once
+        virtual void onLiveSound(const MediaMessage& message) = 0;  // to be heard at once
 
       protected:
         ~Listener() = default;
@@ -30,7 +32,7 @@ class StreamPlayback {
 
     // --- Filling
     bool wantsMessages() const;
-    void add(MediaMessage message, Listener* listener = nullptr);
+    void add(MediaMessage message, Listener& listener);
     void flush() { isFlushing_ = true; }                     // no more will come,
     void endFlush() { isFlushing_ = isFlushTold_ = false; }  // or more comes after all
     bool isOverfull() const;
@@ -54,10 +56,14 @@ class StreamPlayback {
     SoundPlayback sound;
 
   private:
-    void followPublisher(int32_t timestamp, Listener& listener);
+    void followPublisher(const MediaMessage& message, Listener& listener);
+    void noteTime(const MediaMessage& message);
+    bool hasRunDry() const;
+    void runDry(Listener& listener);
     int32_t lead() const;
     int32_t bufferTarget() const { return std::max(bufferTimeMs, 100); }
-    bool hasMessages() const { return !video.isEmpty() || !sound.isEmpty(clock_) || !data_.empty(); }
+    bool hasMedia() const { return !video.isEmpty() || !sound.isEmpty(clock_); }
+    bool hasMessages() const { return hasMedia() || (!isLive_ && !data_.empty()); }  // that make a buffer
     bool isUnbuffered() const { return isLive_ && !needsBuffer_ && bufferTimeMs == 0; }
     bool isFull() const;
     bool hasWaited() const;
@@ -68,7 +74,9 @@ class StreamPlayback {
     MessageQueue data_;
     int32_t clock_ = 0;
     uint64_t clockReadAt_ = 0;                    // microseconds of the player's clock
+    uint64_t decodedAheadAt_ = 0;                 // the same
     std::optional<int32_t> newest_;               // timestamp since the restart
+    std::optional<int32_t> lastOfTrack_[2];       // the same, of sound and of pictures
     bool hasStarted_ = false, hasMedia_ = false;  // since the restart
     bool isLive_ = false, needsBuffer_ = false;   // the second: AAC
     uint64_t fillingSince_ = 0;                   // microseconds; when the first message came, 0: not yet

@@ -113,7 +113,8 @@ TEST_F(ServerTest, playsRecordedAndLiveStreams) {
     EXPECT_EQ(rtmp.valuesOf("play"), Values(nullptr, "film", 0, 5000).bytes);
     EXPECT_EQ(playMovie("function connected() { stream().play('film'); }" + show), statuses);
     EXPECT_TRUE(
-        rtmp.commands().starts_with("connect createStream play closeStream connect createStream play "));
+        rtmp.commands().starts_with("connect createStream play closeStream connect createStream play "))
+        << rtmp.commands();
 }
 
 // A publisher who comes back counts the time from 0 again, perhaps before all of the old is played.
