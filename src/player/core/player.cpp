@@ -207,6 +207,7 @@ void Player::beginModal() {
     if (playback.modalCount++) return;
     playback.modalStart = Moment::now();
     api_calls::pauseWatchdog(*this, true);
+    sound_calls::pause(*this, true);  // timelines follow their sound
     pausePlatformTask(true);
 }
 
@@ -216,6 +217,7 @@ void Player::endModal() {
     scriptRun.scriptStartTime = scriptRun.scriptStartTime + millisecondsSince(playback.modalStart);
     api_calls::pauseWatchdog(*this, false);
     patience::renew();
+    sound_calls::pause(*this, playback.paused);
     pausePlatformTask(false);
 }
 

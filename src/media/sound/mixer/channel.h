@@ -98,6 +98,7 @@ struct SoundChannel {
     int32_t peaks[2] = {};
 
     // Streams and sounds with a source
+    int64_t blocksBefore = -1, samplesBefore = 0;  // the block that is being played
     int32_t blockSamplesLeft = 0;
     bool silentBlock = false;
     bool starved = false;

@@ -55,6 +55,7 @@ void LoadedSound::take(std::span<const uint8_t> piece) {
     }
     {
         const std::lock_guard guard(level->player->globals->soundLock);
+        stream_->bufferTimeMs = level->player->playback.soundBufferTime * 1000.0;
         stream_->append(piece);
     }
     playWhenBuffered();

@@ -71,6 +71,10 @@ bool takeBlock(SoundChannel& channel) {
     const StreamFeed::Result result = channel.streamFeed->next(&block);
     channel.stopped = channel.completed = result == StreamFeed::kEnded;
     channel.starved = result != StreamFeed::kBlock;
+    if (!channel.starved) {
+        ++channel.blocksBefore;
+        channel.samplesBefore = channel.playedSamples + channel.mixedInBuffer;
+    }
     channel.blockSamplesLeft = block.frames;
     channel.silentBlock = block.silent;
     if (!block.data.empty()) {

@@ -62,7 +62,7 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
 
     Player& player = channel->origin->player;
     if (channel->origin->followsClips) channel->transform = heardTransform(player, channel->origin->clip);
-    channel->suspended = player.playback.paused;
+    channel->suspended = player.playback.paused || player.playback.modalCount > 0;
     channel->bufferStamp = Moment::now();
     if (!output_) {
         const host::AudioPull onPull = [](void* mixer, void* frames, int count, double latencyMs) {

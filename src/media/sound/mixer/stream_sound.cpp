@@ -1,6 +1,7 @@
 #include "media/sound/mixer/stream_sound.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "display/action_queue.h"
@@ -30,11 +31,18 @@ class TimelineFeed final : public StreamFeed {
         tags_.position = uint32_t(first.data() + first.size() - tags_.data);
     }
 
+    // It has met the end of what has arrived, and gives nothing before it is told to.
+    bool isWaiting() const { return isWaiting_; }
+    int32_t framesLeft() const { return framesLeft_; }
+    void goOn() { isWaiting_ = false; }
+
     Result next(Block* block) override {
+        if (isWaiting_) return kStarved;
         if (first_) return read(*std::exchange(first_, std::nullopt), block);
         while (framesLeft_ > 0) {
             const int code = tags_.readTagHeader(bytes_->size());
-            if (code == TagReader::kIncomplete) return kStarved;
+            isWaiting_ = code == TagReader::kIncomplete;
+            if (isWaiting_) return kStarved;
             if (code <= kTagEnd || code == kTagSoundStreamHead1 || code == kTagSoundStreamHead2) break;
             const TagReader body = tags_.tagBody();
             tags_.position = tags_.tagEnd;
@@ -72,7 +80,7 @@ class TimelineFeed final : public StreamFeed {
     std::optional<std::span<const uint8_t>> first_;
     TagReader tags_;
     int32_t framesLeft_;
-    bool frameHasBlock_ = false;
+    bool frameHasBlock_ = false, isWaiting_ = false;
 };
 
 }  // namespace
@@ -104,16 +112,16 @@ void StreamSound::takeBlock(std::span<const uint8_t> block) {
     startWhenBuffered();
 }
 
-bool StreamSound::isBuffered() const {
+bool StreamSound::isBuffered(int32_t fromFrame) const {
     const MovieThread& movie = *timeline_.movie;
     if (&movie != &timeline_ || movie.hasEnded()) return true;
     if (movie.framesLoaded() >= movie.frameCount) return true;
-    return (movie.framesLoaded() - firstFrame_) * movie.framePeriod >=
+    return (movie.framesLoaded() - fromFrame) * movie.framePeriod >=
            timeline_.player->playback.soundBufferTime * 1000.0;
 }
 
 void StreamSound::startWhenBuffered() {
-    if (!waitingFeed_ || !isBuffered()) return;
+    if (!waitingFeed_ || !isBuffered(firstFrame_)) return;
     const auto channel = std::make_shared<SoundChannel>();
     channel->origin = std::make_unique<SoundOrigin>(timeline_, nullptr);
     if (isReleased_) channel->origin->releaseTimelines();
@@ -123,6 +131,7 @@ void StreamSound::startWhenBuffered() {
     channel->movieVersion = timeline_.player->movieVersion();
     if (!SoundMixer::of(*timeline_.player->globals).startChannel(channel)) return;
     channel_ = channel;
+    excess_ = {};
     mayBePlaying_ = true;
 }
 
@@ -140,12 +149,26 @@ void StreamSound::releaseTimeline() {
     if (mayBePlaying_) SoundMixer::of(*timeline_.player->globals).releaseStreams(timeline_);
 }
 
+void StreamSound::Excess::note(double samples) {
+    if (count_ < kMeanOf) ++count_;
+    mean_ += (samples - mean_) / count_;
+    if (count_ < kMeanOf) first_ = mean_;
+}
+
+void StreamSound::follow() {
+    if (!channel_) return;
+    const std::lock_guard guard(timeline_.player->globals->soundLock);
+    auto& feed = static_cast<TimelineFeed&>(*channel_->streamFeed);
+    if (feed.isWaiting() && isBuffered(timeline_.frameCount - feed.framesLeft())) feed.goOn();
+    excess_.note(double(channel_->samplesBefore - channel_->blocksBefore * head_->sampleCount));
+}
+
 std::optional<int64_t> StreamSound::heardFrame() const {
     if (!channel_ || !head_->sampleCount) return {};
     const std::lock_guard guard(timeline_.player->globals->soundLock);
     if (channel_->stopped) return {};
-    return firstFrame_ +
-           std::max<int64_t>(channel_->heardSamples() + head_->sampleCount / 2, 0) / head_->sampleCount;
+    const int64_t samples = channel_->heardSamples() - std::llround(excess_.samples());
+    return firstFrame_ + std::max<int64_t>(samples + head_->sampleCount / 2, 0) / head_->sampleCount;
 }
 
 bool followStreamSound(TimelineThread& timeline) {
@@ -155,6 +178,7 @@ bool followStreamSound(TimelineThread& timeline) {
         sound->stream.startWhenBuffered();
         return true;
     }
+    sound->stream.follow();
     // The step may go one frame past the sound: else every wobble of the two clocks would show.
     const std::optional<int64_t> heard = sound->stream.heardFrame();
     if (!heard || *heard < timeline.currentFrame) return heard.has_value();

@@ -19,19 +19,36 @@ class StreamSound {
     void stop();
     void releaseTimeline();  // from now on the sound does not keep it alive, and ends with it
 
-    // In a movie that is still arriving the sound waits until some seconds of it are there.
+    // In a movie that is still arriving the sound waits until some seconds of it are there, and again when it
+    // has run out.
     bool isWaiting() const { return waitingFeed_ != nullptr; }
     void startWhenBuffered();
+    void follow();                              // once a frame, while it plays
     std::optional<int64_t> heardFrame() const;  // nothing when no sound leads the timeline
 
   private:
-    bool isBuffered() const;
+    // What the blocks hold more than their head says, since the first ones. It names a whole number of
+    // samples; MP3 blocks hold whole frames of that codec, and so keep the exact rate in the mean.
+    class Excess {
+      public:
+        void note(double samples);  // in all blocks so far; once a frame
+        double samples() const { return count_ < kMeanOf ? 0 : mean_ - first_; }
+
+      private:
+        static constexpr int kMeanOf = 64;
+
+        int count_ = 0;
+        double mean_ = 0, first_ = 0;
+    };
+
+    bool isBuffered(int32_t fromFrame) const;
 
     TimelineThread& timeline_;
     std::optional<SoundStreamHead> head_;
     std::unique_ptr<StreamFeed> waitingFeed_;
     int32_t firstFrame_ = 0;
     std::shared_ptr<SoundChannel> channel_;
+    Excess excess_;
     bool mayBePlaying_ = false;  // that one, or one before it
     bool isReleased_ = false;
 };

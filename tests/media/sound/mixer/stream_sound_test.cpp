@@ -68,6 +68,19 @@ TEST(StreamSounds, FramesThatAreSkippedRunTheirScripts) {
     }
 }
 
+TEST(StreamSounds, StandWithTheirFramesWhileADialogIsOpen) {
+    Stage stage("#movie 8 100x100 10\n" + head(4410) + frames(1, 30, 4410));
+    stage.play(1000);
+    const int shown = stage.player->rootMovie->currentFrame;
+    stage.player->beginModal();
+    stage.play(50);
+    EXPECT_EQ(side(stage.play(2000)), Samples());
+    stage.player->endModal();
+    stage.play(100);
+    EXPECT_NEAR(stage.player->rootMovie->currentFrame, shown + 1, 1);
+    EXPECT_NEAR(side(stage.play(10)).back(), shown + 2, 1);
+}
+
 TEST(StreamSounds, GoOnFromWhereAScriptSendsTheTimeline) {
     Stage stage("#movie 8 100x100 10\n" + head(4410) + frames(1, 2, 4410) + "gotoAndPlay(6);\n" +
                 frames(3, 8, 4410) + "#frame +2\ngotoAndStop(4);\n");
@@ -106,6 +119,33 @@ TEST(StreamSounds, Mp3BlocksAreOneSoundAfterTheirLatency) {
     EXPECT_TRUE(std::equal(expected.begin(), expected.end(), &heard[2 * (1024 + 2000)]));
 }
 
+TEST(StreamSounds, PicturesStayWithMp3HoweverLongItPlays) {
+    // At 60 frames a second each has 183.75 samples, of which the head names 183.
+    constexpr int kRate = 11025, kFrames = 1200;
+    Samples beats(2 * kRate * kFrames / 60);
+    for (const int second : {2, 19}) std::fill_n(&beats[size_t(2 * kRate * second)], 4000, int16_t(20000));
+    const Bytes file = encodeMp3(beats, kRate);
+    std::string movie = "#movie 8 100x100 60\n#tag 18 27 27 B7 00 51 04\n";
+    std::span<const uint8_t> rest = file;
+    Mp3FrameFinder finder;
+    for (int frame = 0, samples = 0; frame < kFrames; ++frame) {
+        Bytes data;
+        const int before = samples;
+        for (; samples * 60 < (frame + 1) * kRate && !rest.empty(); samples += 576)
+            std::ranges::copy(finder.next(rest), std::back_inserter(data));
+        movie += "#tag 19" + hex(Samples{int16_t(samples - before), 0}) + hex(data) + "\n#frame\n";
+    }
+    Stage stage(movie + "stop();");
+    std::vector<int> seen;  // with each beat
+    for (int ms = 0, heardAt = -1000; ms < 20000; ++ms) {
+        if (std::ranges::none_of(stage.play(1), [](int16_t sample) { return sample > 9000; })) continue;
+        if (ms - heardAt > 500) seen.push_back(stage.player->rootMovie->currentFrame);
+        heardAt = ms;
+    }
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_NEAR(seen[1] - seen[0], 17 * 60, 1);
+}
+
 TEST(StreamSounds, WaitForAMovieThatIsStillArriving) {
     const Bytes movie = odc::buildMovie("#movie 8 100x100 10\n" + head(4410) + "_soundbuftime = 1;\n" +
                                         frames(1, 30, 4410) + "#frame +2\nstop();")
@@ -121,9 +161,16 @@ TEST(StreamSounds, WaitForAMovieThatIsStillArriving) {
     arrive(12 * 8900);
     Samples heard = side(stage.play(3000));
     EXPECT_EQ(heard.back(), 12);
-    arrive(movie.size());
-    heard = side(stage.play(1000));
+    arrive(15 * 8900);  // too little to go on
+    EXPECT_EQ(side(stage.play(1000)), Samples());
+    EXPECT_NEAR(root->currentFrame, 12, 1);
+    arrive(23 * 8900);
+    heard = side(stage.play(3000));
     EXPECT_TRUE(runs(heard).starts_with("13*4410 14*4410 ")) << runs(heard);
+    EXPECT_EQ(heard.back(), 23);
+    arrive(movie.size());
+    heard = side(stage.play(500));
+    EXPECT_TRUE(runs(heard).starts_with("24*4410 25*4410 ")) << runs(heard);
     EXPECT_NEAR(root->currentFrame + 1, heard.back(), 1);
 }
 
