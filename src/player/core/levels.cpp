@@ -113,6 +113,7 @@ MovieThread* Player::openLevel(int32_t level, SecurityContext* loader) {
     while (below->nextLevel && below->nextLevel->levelNumber < level) below = below->nextLevel;
     movie->nextLevel = below->nextLevel;
     below->nextLevel = movie;
+    movie->caseSensitive = rootMovie->caseSensitive;
     movie->lendTo(loader);
     return movie;
 }
@@ -128,6 +129,7 @@ MovieThread* Player::openClip(DisplayObject& clip, SecurityContext* loader) {
     MovieThread* movie = MovieThread::create(this);
     if (!movie) return nullptr;
     movie->parentMovie = clip.parent->timeline->movie;
+    movie->caseSensitive = movie->parentMovie->caseSensitive;
     displayList.showMovieIn(clip, *movie);
     movie->lendTo(loader);
     return movie;
