@@ -102,7 +102,8 @@ class Ork1ActionContext : public GCFinalizable {
     Ork1Atom* registers = nullptr;          // on the machine's register stack
     Ork1Atom* arguments = nullptr;
     uint32_t argumentCount = 0;
-    uint8_t version = 0;  // of the movie whose code runs
+    uint32_t stackDepth = 0;  // of the operand stack, when the code begins
+    uint8_t version = 0;      // of the movie whose code runs
     Kind kind = kFrame;
     uint8_t registerCount = 0;  // 0: the four registers of the run
     bool legacyRules = false;   // frame script of version 4 or below

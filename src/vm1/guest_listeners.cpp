@@ -97,9 +97,8 @@ MovieThread* GuestListeners::runningGuest() const {
     const Ork1ActionContext* first = player_.displayList.actions.currentContext;
     while (first && first->previous) first = first->previous;
     if (!first) return guestMovieAround(player_.currentMovie);
-    if (!first->function) return guestMovieAround(first->target);
-    MovieThread* const guest = guestMovieAround(runsFor_);
-    return guest ? guest : guestMovieAround(first->body.timeline);
+    MovieThread* const guest = first->function ? guestMovieAround(runsFor_) : nullptr;
+    return guest ? guest : guestMovieAround(clipOfCode(*first));
 }
 
 void GuestListeners::added(Ork1Atom listener) {

@@ -4,6 +4,8 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
+class Ork1ActionContext;
+
 // A guest is a movie of the first machine that one of the second has loaded, or that has taken its place. Its
 // scripts know nothing of what is around it, and take it for the movie of level 0: paths begin at it, whether
 // or not it is on the stage.
@@ -34,9 +36,23 @@ inline DisplayObject* levelSeenFrom(DisplayObject* clip, int32_t level) {
     return movie ? movie->displayObject.get() : nullptr;
 }
 
-// The main movie of the scripts of a clip, which may have left its place; null: of the player.
+// The clip around a clip, for its scripts; null: there is none.
+inline DisplayObject* parentSeenFrom(const DisplayObject& clip) {
+    return clip.parent && clip.parent->timeline && !isGuest(clip) ? clip.parent.get() : nullptr;
+}
+
+// The main movie of the scripts of a clip, which may have left its place; null: of the movie whose code runs.
 inline MovieThread& mainMovieSeenFrom(const TimelineThread* clip, const Player& player) {
+    if (!clip) clip = player.currentMovie;
     DisplayObject* guest = clip ? guestAround(clip->displayObject) : nullptr;
     if (!guest && clip) guest = guestAround(clip->movie->displayObject);
     return guest ? *guest->timeline->movie : *player.rootMovie;
 }
+
+// The clip that code runs for; the movie around it when it has gone; null: there is neither.
+TimelineThread* clipOfCode(const Ork1ActionContext& context);
+
+// Where paths begin for the code that runs, or that the player is about to call. Classes outlive the guest
+// that has brought them: when the player calls one of their functions, it runs in the guest that has come
+// after that one, of the same file if possible.
+MovieThread& mainMovieOfCode(const Player& player);

@@ -191,6 +191,10 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- target_paths.cpp. Clips, and through their variables other objects, by a path: "/menu/item",
     // "_root.menu.item", "_level2", "..". Null: there is nothing, or it may not be reached.
+    //
+    // Code may have no clip: its own has gone, or SetTarget has found none. Its names and paths then begin at
+    // what is "_root" to it. Actions that need a clip go on doing nothing.
+    TimelineThread* clipOrRoot(TimelineThread* clip);
     enum PathFlag { kColonIsOrdinary = 1, kNoMembers = 2 };
     Ork1Object* resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags = 0);
     TimelineThread* findTarget(TimelineThread* base, const char* path, Access access = Access::kName);

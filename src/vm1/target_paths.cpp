@@ -146,8 +146,7 @@ class PathWalk {
             return (clip_ = levelSeenFrom(clip_, level));
         if (!legacy_ && is("_root")) return (clip_ = machine_.rootClipOf(clip_));
         if (!std::strcmp(tokens_.token, "..") || (!legacy_ && is("_parent"))) {
-            clip_ = clip_->parent;
-            return clip_ && clip_->timeline;
+            return (clip_ = parentSeenFrom(*clip_));
         }
         const Ork1ActionContext* context = player_.displayList.actions.currentContext;
         if (is("_global") && !(context && context->version <= 5)) {
@@ -201,6 +200,17 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
     return clip;
 }
 
+static bool hasLostClip(const Ork1ActionContext* context) {
+    return context && context->function && !context->body.timeline;
+}
+
+TimelineThread* Ork1Machine::clipOrRoot(TimelineThread* clip) {
+    if (clip) return clip;
+    const Ork1ActionContext* const context = player.displayList.actions.currentContext;
+    const TimelineThread* const around = hasLostClip(context) ? clipOfCode(*context) : nullptr;
+    return around ? rootClipOf(around->displayObject)->timeline.get() : &mainMovieOfCode(player);
+}
+
 // One that only waits for its handlers to see it go leaves its name to the next one.
 DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
     static constexpr CharacterKind kSeenByScripts[] = {kSpriteKind, kLoadedMovieKind, kButtonKind,
@@ -228,8 +238,7 @@ Ork1Object* Ork1Machine::resolveTargetPath(Ork1Object* base, const char* path, u
 }
 
 TimelineThread* Ork1Machine::findTarget(TimelineThread* base, const char* path, Access access) {
-    if (!base) base = player.rootMovie;
-    Ork1Atom reference = clipAtom(base);
+    Ork1Atom reference = clipAtom(clipOrRoot(base));
     const uint32_t flags = isLegacyCode(player) ? kColonIsOrdinary : 0;
     Ork1Object* object = resolveTargetPath(toObject(&reference), path, flags);
     return object && canAccessObject(object, access) ? object->getDisplayObject() : nullptr;
@@ -249,7 +258,8 @@ bool Ork1Machine::staysInside(const TimelineThread* clip) const {
 }
 
 TimelineThread* Ork1Machine::findTargetOutward(TimelineThread* base, const char* path, Access access) {
-    player.scriptRun.ignoreLockroot = base && !staysInside(base);
+    base = clipOrRoot(base);
+    player.scriptRun.ignoreLockroot = !staysInside(base);
     TimelineThread* clip = findTarget(base, path, access);
     player.scriptRun.ignoreLockroot = false;
     return clip;
@@ -277,7 +287,7 @@ const char16_t* Ork1Machine::findVariableSeparator(Ork1String* name) {
 }
 
 TimelineThread* Ork1Machine::findTargetOrLevel(const char* text, TimelineThread* base, const char** rest) {
-    if (!base) base = player.rootMovie;
+    base = clipOrRoot(base);
     const char* separator = findSeparator(text, isLegacyCode(player));
     *rest = separator ? separator + 1 : text;
     if (!separator || separator == text) return base;
@@ -403,11 +413,12 @@ bool Ork1Machine::getTargetPath(TimelineThread* clip, char separator, CharBuffer
 // --- Frames
 
 TimelineThread* Ork1Machine::resolveFrame(const char* text, TimelineThread* base, int32_t* frame) {
-    if (!base) base = player.rootMovie;
     double number;
     const char* label = text;
-    TimelineThread* clip = base;
+    TimelineThread* clip = clipOrRoot(base);
     if (!parseNumberString(text, &number, false)) clip = findTargetOrLevel(text, base, &label);
+    // What is left running when its clip has gone must not turn another clip's pages.
+    if (!base && label == text && hasLostClip(player.displayList.actions.currentContext)) return nullptr;
     if (!clip || (clip->scriptObject && !canAccessObject(clip->scriptObject, Access::kUse))) return nullptr;
 
     const char* digits = label + std::strspn(label, " \t\r\n");

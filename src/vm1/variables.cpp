@@ -16,7 +16,7 @@ class ScopeList {
   public:
     ScopeList(Ork1Machine& machine, TimelineThread* base) {
         Player& player = machine.player;
-        if (!base) base = player.rootMovie;
+        base = machine.clipOrRoot(base);
         Ork1Object* const clip = objectOf(machine, base);
         const Ork1ActionContext* context = player.displayList.actions.currentContext;
         if (context && context->legacyRules) {
@@ -29,7 +29,8 @@ class ScopeList {
             return;
         }
         for (const Ork1ScopeNode* node = context->scopeChain; node; node = node->next()) add(node->resolve());
-        if (count >= 3 && takesPlaceInScope(base)) objects[count - 2] = clip;
+        const bool clipHasGone = count == 2 && !objects[0];
+        if ((count >= 3 || clipHasGone) && takesPlaceInScope(base)) objects[count - 2] = clip;
     }
 
     Ork1Object* objects[Ork1ScopeNode::kMaxLength + 1];  // null: gone

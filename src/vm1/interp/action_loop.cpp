@@ -74,6 +74,7 @@ class ActionRun {
         enterRights(context.body);
         if (context.body.code) runCode(context, context.body);
         if (frame_.contextPushed || player_.scriptRun.abortScripts) return;
+        if (!frame_.returned) dropRemains(context, context.body);
         leaveResult(context);
         machine_.endCall(context);
     }
@@ -86,6 +87,11 @@ class ActionRun {
         leaveList();
         leaveResult(context);
         list_.popActionContext();
+    }
+
+    // Code that has lost its clip ends in the middle of an expression. What that has pushed is nobody's.
+    void dropRemains(const Ork1ActionContext& context, const ActionEntry& entry) {
+        if (!entry.code && entry.decoded) machine_.operandStack.truncate(context.stackDepth);
     }
 
     // What the caller of a context that has ended finds on the stack.
@@ -110,10 +116,12 @@ class ActionRun {
     // Makes the list's movie the running one: its rules hold for names and texts.
     void enterList(Ork1ActionContext& context, ActionEntry& entry) {
         TimelineThread* clip = entry.timeline;
-        MovieThread* movie = clip ? clip->movie.get() : player_.rootMovie.get();
+        MovieThread* movie = clip ? clip->movie.get()
+                                  : Ork1ScopeNode::movieAround(context.scopeChain);  // it has lost its clip
         frame_.entry = &entry;
         frame_.contextPushed = frame_.listAborted = false;
-        frame_.version = clip ? getMovieVersion(movie) : player_.movieVersion();
+        frame_.version = movie ? getMovieVersion(movie) : player_.movieVersion();
+        if (!movie) movie = player_.rootMovie;
         context.version = uint8_t(frame_.version);
         context.legacyRules = frame_.version <= 4 && context.kind == Ork1ActionContext::kFrame;
         player_.currentMovie = movie;
@@ -183,6 +191,7 @@ class ActionRun {
         if (frame_.contextPushed || frame_.returned || frame_.listAborted || player_.scriptRun.abortScripts)
             return;
 
+        dropRemains(context, entry);
         context.scopeChain = nullptr;
         context.tryBlocks = nullptr;  // a list that loses its clip ends inside them
         if (context.queue->head == &entry) context.queue->popFront();
@@ -204,6 +213,7 @@ class ActionRun {
         }
         Ork1Machine::Call call;
         call.thisObject = clip.scriptObject;
+        call.clip = &clip;
         call.name = name;
         machine_.callFunctionAndRun(call);
         machine_.operandStack.pop();
@@ -214,6 +224,7 @@ class ActionRun {
         if (!entry.readOffset) {
             context.targetOverridden = false;
             context.targetOverride = nullptr;
+            context.stackDepth = machine_.operandStack.count();
         }
         if (!entry.decoded) entry.decoded = cacheOf(player_.scriptRun.codeMovie);
         context.ensureActivation();

@@ -47,7 +47,7 @@ bool namesLevel(ActionFrame& frame, const CharBuffer& target) {
 
 void submit(ActionFrame& frame, Request request) {
     SecurityContext* context = request->securityContext;
-    if (isLevelOfGuest(frame.target, request->target.text())) {
+    if (isLevelOfGuest(frame.machine.clipOrRoot(frame.target), request->target.text())) {
         request->target.assign("/");
         request->flags |= UrlRequest::kIntoPlayer;
     }
@@ -121,12 +121,13 @@ bool Ork1Machine::isLoadableUrl(const char* url) {
 bool Ork1Machine::resolveLoadTarget(TimelineThread* base, CharBuffer* target) {
     if (player.levelNumber(target->text(), true) >= 0) return true;
     TimelineThread* clip = target->isEmpty() ? base : findTargetOutward(base, target->text());
+    base = clipOrRoot(base);
     // To a loaded movie that closes off what is around it, "/" means itself; to others, the level.
     const bool toLevel = target->equals("/") && !closesOff(base);
     if (!clip && !toLevel) return false;
     const bool inHigherLevel = clip && clip == clip->movie && clip->movie->levelNumber > 0;
     if (clip) getTargetPath(clip, '/', target);
-    const bool inGuest = base && guestAround(base->displayObject);
+    const bool inGuest = guestAround(base->displayObject);
     if (((toLevel && !inHigherLevel) || target->equals("/")) && !inGuest) target->assign("_level0");
     return true;
 }

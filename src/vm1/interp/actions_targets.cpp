@@ -37,16 +37,14 @@ namespace actions {
 void SetTarget(ActionFrame& frame) {
     const char* path = frame.operandReader().readString();
     if (!path) return frame.damaged();
-    TimelineThread* base = frame.entry->timeline;
-    chooseTarget(frame, path, base ? frame.machine.findTarget(base, path, Access::kUse) : nullptr);
+    chooseTarget(frame, path, frame.machine.findTarget(frame.entry->timeline, path, Access::kUse));
 }
 
 void SetTarget2(ActionFrame& frame) {
     OwnedText path = frame.machine.toCString(frame.stack.pop());
     if (!path) return;
-    TimelineThread* base = frame.entry->timeline;
     chooseTarget(frame, path.get(),
-                 base ? frame.machine.findTargetOutward(base, path.get(), Access::kUse) : nullptr);
+                 frame.machine.findTargetOutward(frame.entry->timeline, path.get(), Access::kUse));
 }
 
 void TargetPath(ActionFrame& frame) {

@@ -11,6 +11,7 @@
 #include "security/scoped_context.h"
 #include "vm1/author_text.h"
 #include "vm1/clip_properties.h"
+#include "vm1/guest_movies.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/object/ork1_hashtable.h"
@@ -49,9 +50,8 @@ bool isShutOutOfTarget(const ActionFrame& frame) {
 
 // Even a clip that may not be used leads back to the one it stands in.
 Ork1Atom parentOf(Ork1Machine& machine, const TimelineThread& clip) {
-    const DisplayObject* parent = clip.displayObject ? clip.displayObject->parent.get() : nullptr;
-    return parent && parent->timeline ? machine.objectAtom(parent->timeline->scriptObject)
-                                      : Ork1Atom::undefined();
+    const DisplayObject* parent = clip.displayObject ? parentSeenFrom(*clip.displayObject) : nullptr;
+    return parent ? machine.objectAtom(parent->timeline->scriptObject) : Ork1Atom::undefined();
 }
 
 bool localsAreMembers(const ActionFrame& frame) {
@@ -194,7 +194,7 @@ void Delete(ActionFrame& frame) {
     const Ork1Atom name = frame.popName();
     Ork1Atom owner = frame.stack.pop();
     Ork1Object* object = frame.machine.toObject(&owner);
-    const int32_t version = getMovieVersion(frame.target ? frame.target->movie : frame.player.rootMovie);
+    const int32_t version = getMovieVersion(frame.target ? frame.target->movie : frame.player.currentMovie);
     const bool deleted = object ? deleteFrom(frame, object, name)
                                 : version < 7 && frame.machine.deleteVariableByPath(frame.target, name);
     frame.stack.push(Ork1Atom::boolean(deleted));

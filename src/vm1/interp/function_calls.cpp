@@ -18,6 +18,7 @@
 #include "vm1/author_text.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"
+#include "vm1/guest_movies.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/ork1_machine.h"
 
@@ -52,6 +53,29 @@ TimelineThread* firstClip(const Ork1Machine& machine, const Ork1ScopeNode* scope
         if (clip && takesPlaceInScope(clip)) return clip;
     }
     return nullptr;
+}
+
+// A clip's part of a chain, with the global object.
+Ork1ScopeNode* clipScopeIn(Ork1ScopeNode* chain) {
+    while (chain->length() > 2) chain = chain->next();
+    return chain;
+}
+
+// `play()` and its like, called without an object, are for the clip of the code. Where that has gone they
+// must not turn the pages of the clip whose variables the code sees instead.
+bool movesPlayhead(Ork1Atom function) {
+    constexpr uint32_t kClipNatives = 900, kPlay = 12, kGotoAndStop = 17;
+    if (!function.plain().isObject()) return false;
+    const Ork1Extension& ext = *function.plain().object()->ext;
+    return ext.nativeKind == kClipNatives && ext.nativeMethod >= kPlay && ext.nativeMethod <= kGotoAndStop;
+}
+
+bool isNamedByWith(const Ork1Machine& machine, Ork1Atom clip) {
+    const Ork1ActionContext* const context = machine.player.displayList.actions.currentContext;
+    const Ork1ScopeNode* node = context ? context->scopeChain.get() : nullptr;
+    const Ork1Object* const object = clip.isClip() ? clip.clipHandle()->heldObject() : nullptr;
+    while (node && node->length() > 2 && node->heldObject() != object) node = node->next();
+    return node && node->length() > 2;
 }
 
 // Instances get room at once for as many members as their constructor has given the last one.
@@ -95,6 +119,8 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     bool found;
     if (!call.thisObject) {
         found = getVariable(call.clip, call.name, &callee->function, &callee->thisValue, call.lookupFlags);
+        if (!call.clip && movesPlayhead(callee->function) && !isNamedByWith(*this, callee->thisValue))
+            callee->thisValue = Ork1Atom::undefined();
     } else {
         callee->thisValue = objectAtom(call.thisObject);
         Ork1Object** holder = call.construct ? nullptr : &callee->holder;
@@ -340,7 +366,11 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     const int32_t version = this->version();
     const uint16_t flags = function.preloadFlags;
     TimelineThread* const clip = clipOfCall(call, callee, version);
-    Ork1ScopeNode* const scope = version <= 5 ? scopeOfClip(clip) : function.scopeChain.get();
+    Ork1ScopeNode* scope = function.scopeChain;
+    if (version <= 5) {
+        const bool hasLostClip = !clip && Ork1ScopeNode::movieAround(scope);
+        scope = hasLostClip ? clipScopeIn(scope) : scopeOfClip(clip);
+    }
     argumentCount = std::min(argumentCount, operandStack.count());  // getters may have taken from the stack
 
     const bool dropsArguments =
@@ -392,6 +422,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     body.timeline = clip;
     body.decoded = function.decoded;
     if (call.construct) operandStack.push(callee.thisValue);
+    context->stackDepth = operandStack.count();
     return true;
 }
 
@@ -410,10 +441,12 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     preload(Ork1Function::kPreloadThis, [&] { return thisValue; });
     preload(Ork1Function::kPreloadArguments, [&] { return argumentsOf(context); });
     preload(Ork1Function::kPreloadSuper, [&] { return super; });
-    preload(Ork1Function::kPreloadRoot, [&] { return referenceTo(place ? rootClipOf(place) : nullptr); });
-    if (place && place->parent && place->parent->timeline) {
-        preload(Ork1Function::kPreloadParent, [&] { return referenceTo(place->parent); });
-    }
+    preload(Ork1Function::kPreloadRoot, [&] {
+        DisplayObject* const from = place ? place : clipOrRoot(nullptr)->displayObject.get();
+        return referenceTo(from ? rootClipOf(from) : nullptr);
+    });
+    preload(Ork1Function::kPreloadParent,
+            [&] { return referenceTo(place ? parentSeenFrom(*place) : nullptr); });
     preload(Ork1Function::kPreloadGlobal, [&] { return objectAtom(getGlobalObject(true)); });
 }
 
@@ -428,6 +461,7 @@ Ork1Atom Ork1Machine::callAndPop(Call& call, const Ork1Atom* arguments, uint32_t
     const uint32_t depth = operandStack.count() - std::min(call.argumentCount, operandStack.count());
     for (uint32_t i = count; i > 0; --i) operandStack.push(arguments[i - 1]);
     call.argumentCount += count;
+    if (!call.clip && !call.construct && call.thisObject) call.clip = call.thisObject->getDisplayObject();
     Ork1Atom result;
     if (!player.scriptRun.abortScripts) {
         callFunctionAndRun(call);

@@ -3,11 +3,12 @@
 #include "foundation/strings/byte_text.h"
 #include "memory/member.h"
 
+class MovieThread;
 class Ork1Object;
 class Player;
 
 // How values and scopes name a clip: weakly, with the target path it had. So a reference dies with the clip,
-// and finds the clip that has come to the same place.
+// and finds the clip that has come to the same place. The movie around it can still be told then.
 //
 // An object has at most one holding handle, which keeps it alive, and one weak handle.
 class ClipHandle final : public GCFinalizable {
@@ -18,9 +19,11 @@ class ClipHandle final : public GCFinalizable {
     Ork1Object* resolve(bool skipCheck = false);
     Ork1Object* heldObject() const { return held_; }  // as it is, without search or check; may be null
     void forget();                                    // the object is being destroyed
+    MovieThread* movieAround() const;                 // that is still there; null: it was a main movie
 
   private:
     Member<GCWeakRef> target_;
     Ork1Object* held_ = nullptr;  // not counted, its destructor calls forget(); null in a weak handle
     OwnedText path_;              // with dots; null for objects that are no clip
+    Member<ClipHandle> around_;   // the movie that the clip lay in
 };

@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "display/action_queue.h"
+#include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
@@ -38,7 +39,8 @@ bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* v
     DisplayObject* object = clip->displayObject;
     if (!object) return false;
     auto scriptObject = [this, value](DisplayObject* found) {
-        *value = found && found->timeline ? objectAtom(found->timeline->scriptObject) : Ork1Atom::undefined();
+        const bool isClip = found && found->timeline;
+        *value = isClip ? objectAtom(referredTo(*found).timeline->scriptObject) : Ork1Atom::undefined();
         return true;
     };
     const bool underscored = name.text()->chars()[0] == u'_';
@@ -48,7 +50,7 @@ bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* v
             *value = objectAtom(getGlobalObject(true));
             return true;
         }
-        if (isSameName(name.text(), names.parent)) return scriptObject(object->parent);
+        if (isSameName(name.text(), names.parent)) return scriptObject(parentSeenFrom(*object));
         if (isSameName(name.text(), names.root)) return scriptObject(rootClipOf(object));
         if (const int32_t level = player.levelNumber(name.text()->utf8(), true); level >= 0) {
             if (DisplayObject* seen = levelSeenFrom(object, level)) return scriptObject(seen);

@@ -130,31 +130,6 @@ Ork1Object* Ork1Object::resolveWrapped() const {
 
 // --- Clip handles
 
-// The clip whose code runs, or for which the player is about to call some.
-static TimelineThread* runningClip(const Player& player) {
-    const Ork1ActionContext* context = player.displayList.actions.currentContext;
-    if (!context) return player.currentMovie;
-    return context->function ? context->body.timeline : context->target;
-}
-
-// Where the path of a clip begins that has gone. Classes outlive the guest that has brought them: when the
-// player calls one of their functions, it runs in the guest that has come after that one, of the same file if
-// possible.
-static MovieThread& mainMovieOfPaths(const Player& player) {
-    MovieThread& main = mainMovieSeenFrom(runningClip(player), player);
-    const SecurityContext* const rights = player.rights.securityContext;
-    if (!main.usesOrk2() || !rights) return main;
-    if (MovieThread* const guest = player.ork1->guestListeners->runningGuest()) return *guest;
-    MovieThread* neighbour = nullptr;
-    for (auto it = player.loadedMovies.rbegin(); it != player.loadedMovies.rend(); ++it) {
-        MovieThread* const movie = *it;
-        if (!movie->displayObject || !isGuest(*movie->displayObject)) continue;
-        if (movie->securityContext == rights) return *movie;
-        if (!neighbour && movie->securityContext->domainRecord() == rights->domainRecord()) neighbour = movie;
-    }
-    return neighbour ? *neighbour : main;
-}
-
 ClipHandle* Ork1Object::clipHandle() {
     if (!ext->holdingHandle) ensureExtension().holdingHandle = gcNew<ClipHandle>(GC::of(this), 0, this, true);
     return ext->holdingHandle;
@@ -165,13 +140,34 @@ ClipHandle* Ork1Object::weakClipHandle() {
     return ext->weakHandle;
 }
 
+// Of the movie that a clip lies in. Null: the clip is a main movie, or is nowhere.
+static Ork1Object* movieObjectAround(const TimelineThread& clip) {
+    const DisplayObject* object = clip.displayObject;
+    if (!object || isGuest(*object)) return nullptr;
+    while ((object = object->parent)) {
+        const TimelineThread* const around = object->timeline;
+        if (around && around == around->movie && around->scriptObject) return around->scriptObject;
+    }
+    return nullptr;
+}
+
 ClipHandle::ClipHandle(Ork1Object* object, bool holds) : target_(GC::getWeakRef(object)) {
     if (holds) GC::writeBarrier(GC::of(this), this, &held_, object);
     if (TimelineThread* clip = object->getDisplayObject()) {
         CharBuffer path;
         object->player().ork1->getTargetPath(clip, '.', &path);
         path_ = copyString(path.text());
+        if (Ork1Object* const movie = movieObjectAround(*clip)) around_ = movie->weakClipHandle();
     }
+}
+
+MovieThread* ClipHandle::movieAround() const {
+    for (const ClipHandle* movie = around_; movie; movie = movie->around_) {
+        auto* const object = movie->target_ ? static_cast<Ork1Object*>(movie->target_->get()) : nullptr;
+        const TimelineThread* const clip = object ? object->getDisplayObject() : nullptr;
+        if (clip && clip->displayObject) return clip->movie;
+    }
+    return nullptr;
 }
 
 void ClipHandle::forget() {
@@ -185,7 +181,7 @@ Ork1Object* ClipHandle::resolve(bool skipCheck) {
     auto* target = target_ ? static_cast<Ork1Object*>(target_->get()) : nullptr;
     // Another clip at the same place takes over, even while scripts still hold the old one's object.
     if (path_ && !(target && target->getDisplayObject())) {
-        MovieThread* root = player.rootMovie ? &mainMovieOfPaths(player) : nullptr;
+        MovieThread* root = player.rootMovie ? &mainMovieOfCode(player) : nullptr;
         Ork1Object* successor =
             root && root->displayObject && root->scriptObject
                 ? player.ork1->resolveTargetPath(root->scriptObject, path_.get(), Ork1Machine::kNoMembers)

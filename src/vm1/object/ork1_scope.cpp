@@ -15,3 +15,10 @@ Ork1ScopeNode* Ork1ScopeNode::create(Ork1Object* object, Ork1ScopeNode* next, co
     node->rangeEnd_ = rangeEnd;
     return node;
 }
+
+MovieThread* Ork1ScopeNode::movieAround(const Ork1ScopeNode* chain) {
+    for (; chain; chain = chain->next_) {
+        if (MovieThread* const movie = chain->clip_ ? chain->clip_->movieAround() : nullptr) return movie;
+    }
+    return nullptr;
+}

@@ -50,11 +50,11 @@ void construct(Ork1NativeCall& call) {
 }
 
 void loadBitmap(Ork1NativeCall& call) {
-    if (!call.thisObject() || !call.argumentCount || !call.clip) return;
-    if (call.clip->scriptObject && !call.machine().canAccessObject(call.clip->scriptObject, Access::kUse))
-        return;
+    TimelineThread* const clip = call.clip ? call.clip : call.player.currentMovie;
+    if (!call.thisObject() || !call.argumentCount || !clip) return;
+    if (clip->scriptObject && !call.machine().canAccessObject(clip->scriptObject, Access::kUse)) return;
     const OwnedText name = call.machine().toCString(call.arguments[0]);
-    Character* character = name ? call.clip->findExportedCharacter(name.get()) : nullptr;
+    Character* character = name ? clip->findExportedCharacter(name.get()) : nullptr;
     if (auto* picture = character ? character->as<BitmapCharacter>() : nullptr)
         answerObject(call, BitmapData::fromBitmapCharacter(call.player, *picture), "prototype");
 }

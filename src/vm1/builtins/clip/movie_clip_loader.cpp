@@ -93,7 +93,8 @@ Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
     request->securityContext = call.player.rights.currentGlobalContext();
     request->flags = UrlRequest::kIntoPlayer;
     if (!findPath(call, target, &request->target)) return nullptr;
-    if (isLevelOfGuest(call.clip, request->target.text())) request->target.assign("/");
+    if (isLevelOfGuest(call.machine().clipOrRoot(call.clip), request->target.text()))
+        request->target.assign("/");
     return request;
 }
 

@@ -73,11 +73,12 @@ void getTextExtent(Ork1NativeCall& call) {
     const std::string text = bytesOf(machine, call.arguments[0]);
     const int32_t wrapWidth = machine.toInt32(call.argument(1));
 
+    TimelineThread& clip = *machine.clipOrRoot(call.clip);
     Extent extent;
     if (!text.empty() && machine.version() < 7) {
-        extent = measureAlone(machine, call.clip ? *call.clip->movie : *call.player.rootMovie, *format, text);
-    } else if (!text.empty() && call.clip && call.clip->displayObject) {
-        extent = measureInClip(machine, *call.clip->displayObject, *format, text, wrapWidth);
+        extent = measureAlone(machine, *clip.movie, *format, text);
+    } else if (!text.empty() && clip.displayObject) {
+        extent = measureInClip(machine, *clip.displayObject, *format, text, wrapWidth);
     }
 
     Ork1Object* const result = machine.newPlainObject();

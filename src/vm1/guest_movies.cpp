@@ -1,0 +1,31 @@
+#include "vm1/guest_movies.h"
+
+#include "display/action_queue.h"
+#include "display/display_list.h"
+#include "player/core/rights.h"
+#include "security/context.h"
+#include "vm1/guest_listeners.h"
+#include "vm1/object/ork1_scope.h"
+#include "vm1/ork1_machine.h"
+
+TimelineThread* clipOfCode(const Ork1ActionContext& context) {
+    if (!context.function) return context.target;
+    return context.body.timeline ? context.body.timeline.get()
+                                 : Ork1ScopeNode::movieAround(context.scopeChain);
+}
+
+MovieThread& mainMovieOfCode(const Player& player) {
+    const Ork1ActionContext* const context = player.displayList.actions.currentContext;
+    MovieThread& main = mainMovieSeenFrom(context ? clipOfCode(*context) : nullptr, player);
+    const SecurityContext* const rights = player.rights.securityContext;
+    if (!main.usesOrk2() || !rights) return main;
+    if (MovieThread* const guest = player.ork1->guestListeners->runningGuest()) return *guest;
+    MovieThread* neighbour = nullptr;
+    for (auto it = player.loadedMovies.rbegin(); it != player.loadedMovies.rend(); ++it) {
+        MovieThread* const movie = *it;
+        if (!movie->displayObject || !isGuest(*movie->displayObject)) continue;
+        if (movie->securityContext == rights) return *movie;
+        if (!neighbour && movie->securityContext->domainRecord() == rights->domainRecord()) neighbour = movie;
+    }
+    return neighbour ? *neighbour : main;
+}
