@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "platform/desktop/gtk_window.h"
 #include "platform/linux/keyboard.h"
@@ -130,6 +131,44 @@ void tellRelease(Window* window, unsigned code, guint state) {
     window->events->key({key.key, modifiersAfter(state, key.key), key.text, false});
 }
 
+// What the display itself knows, by Linux event code. Nothing where it does not tell.
+std::optional<std::bitset<kKeyCodes>> keysOfDisplay() {
+    GdkDisplay* const display = gdk_display_get_default();
+    if (!GDK_IS_X11_DISPLAY(display)) return {};
+    char map[32] = {};
+    XQueryKeymap(gdk_x11_display_get_xdisplay(display), map);
+    std::bitset<kKeyCodes> down;
+    for (size_t code = 0; code < down.size(); ++code) {
+        const size_t hardware = code + 8;
+        down[code] = map[hardware >> 3] >> (hardware & 7) & 1;
+    }
+    return down;
+}
+
+// A desktop may take the keyboard without a word, and the release with it. So the display is asked now and
+// then while a key is down. It may be ahead of its events: one that was up at two looks is up.
+Timer* heldKeysTimer = nullptr;
+
+void lookAtHeldKeys(void*) {
+    if (gtk_grab_get_current()) return;  // what a menu or dialog hears is told after it
+    static std::bitset<kKeyCodes> wereUp;
+    const auto down = keysOfDisplay();
+    const std::bitset<kKeyCodes> missed = down ? keysDown() & ~*down : std::bitset<kKeyCodes>();
+    for (size_t code = 0; code < missed.size(); ++code)
+        if (missed[code] && wereUp[code]) heldKeys[code] = {};
+    const bool anyIsOver = (missed & wereUp).any();
+    wereUp = missed;
+    if (keysDown().none()) stopTimer(std::exchange(heldKeysTimer, nullptr));
+    if (!anyIsOver) return;
+    for (Window* window : std::vector(openWindows()))
+        if (std::ranges::count(openWindows(), window)) tellMissedReleases(window);
+}
+
+void watchHeldKeys() {
+    constexpr double kLookMs = 150;
+    if (!heldKeysTimer) heldKeysTimer = startTimer(kLookMs, kLookMs, lookAtHeldKeys, nullptr);
+}
+
 gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
@@ -150,6 +189,7 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     input.repeat = input.down && held.down && (isHeard || int32_t(event->time - held.since) > 0);
     input.key = held.down ? held.key : keyOf(event->keyval, code);
     if (!input.repeat) held = {input.down, input.key, event->time};
+    if (input.down) watchHeldKeys();
     followLocks(input);
     input.modifiers = modifiersAfter(event->state, input.key);
 
@@ -177,26 +217,21 @@ void connectKeys(Window* window) {
 }
 
 void askForHeldKeys(GtkWidget* window) {
-    char map[32] = {};
-    guint32 now = 0;
-    GdkDisplay* const display = gdk_display_get_default();
-    if (GDK_IS_X11_DISPLAY(display)) {  // others do not tell: there all count as up
-        now = gdk_x11_get_server_time(gtk_widget_get_window(window));
-        XQueryKeymap(gdk_x11_display_get_xdisplay(display), map);
-    }
+    const auto down = keysOfDisplay().value_or(std::bitset<kKeyCodes>());  // else all count as up
+    const guint32 now = down.any() ? gdk_x11_get_server_time(gtk_widget_get_window(window)) : 0;
     const auto state = GdkModifierType(gdk_keymap_get_modifier_state(keymap()));
     for (unsigned code = 0; code < std::size(heldKeys); ++code) {
-        const unsigned hardware = code + 8;
         HeldKey& held = heldKeys[code];
-        if (!(map[hardware >> 3] >> (hardware & 7) & 1)) {
+        if (!down[code]) {
             held = {};
         } else if (!held.down) {
             guint symbol = 0;
-            gdk_keymap_translate_keyboard_state(keymap(), hardware, state, 0, &symbol, nullptr, nullptr,
+            gdk_keymap_translate_keyboard_state(keymap(), code + 8, state, 0, &symbol, nullptr, nullptr,
                                                 nullptr);
             held = {true, keyOf(symbol, code), now};
         }
     }
+    if (down.any()) watchHeldKeys();
     for (Lock& lock : locks) lock.chosen = {};
 }
 

@@ -368,6 +368,25 @@ TEST_F(Desktop, HeldKeysOutlastAMomentWithoutTheKeyboard) {
     EXPECT_FALSE(isLeftHeld() || sketch.hasHeard("up 24 0000 "));
 }
 
+// Some desktops take the keyboard, and with it the release of a key, without telling anybody.
+TEST_F(Desktop, AKeyIsUpWhoeverHasHeardOfIt) {
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS
+    const auto takeReleases = [](GtkWidget*, GdkEventKey* event, gpointer) -> gint {
+        return event->type == GDK_KEY_RELEASE;
+    };
+    const guint snooper = gtk_key_snooper_install(takeReleases, nullptr);
+    act("xdotool keydown d keydown Left; sleep 0.6");
+    EXPECT_TRUE(sketch.hasHeard("down 02 0000 d"));
+    EXPECT_FALSE(sketch.hasHeard("up 02 0000 d") || sketch.hasHeard("up 7B 0000 "));
+    act("xdotool keyup d");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("up 02 0000 d"); }));
+    EXPECT_FALSE(sketch.hasHeard("up 7B 0000 "));
+    act("xdotool keyup Left");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("up 7B 0000 "); }));
+    gtk_key_snooper_remove(snooper);
+    G_GNUC_END_IGNORE_DEPRECATIONS
+}
+
 // As a VNC server does with letters that its keyboard lacks.
 TEST_F(Desktop, LettersOnKeysThatNoKeyboardHasAreTyped) {
     constexpr int kFreeKey = 250;
