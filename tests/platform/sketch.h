@@ -45,7 +45,8 @@ class Sketch : public host::WindowEvents {
     }
 
     std::optional<host::WritingPlace> writingPlace() const override {
-        return writes ? std::optional<host::WritingPlace>({&typed, {10, 30, 0, 20}, isSecret}) : std::nullopt;
+        if (!writes) return {};
+        return host::WritingPlace{&typed, caret, isSecret, {caret.x, caret.y, width_ - caret.x, caret.h}};
     }
 
     void mouse(const host::MouseInput& input) override {
@@ -83,6 +84,7 @@ class Sketch : public host::WindowEvents {
     std::vector<std::string> heard;
     std::string typed;
     bool writes = true, isSecret = false;
+    host::Box caret = {10, 30, 0, 20};
     std::function<void(const host::MouseInput&)> work;  // what a mouse event sets off
     std::function<void()> command;                      // and a choice from the menus
 

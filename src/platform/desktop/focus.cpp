@@ -45,10 +45,9 @@ void lookForFocus(void* data) {
         askForHeldKeys(window->frame);
     else
         finishWord(window, gtk_get_current_event_time());
-    if (std::exchange(window->focus.isActive, on) != on) {
-        isWriting(window);
-        if (visit.events()) visit.events()->activated(on);
-    }
+    const bool isNews = std::exchange(window->focus.isActive, on) != on;
+    isWriting(window);
+    if (isNews && visit.events()) visit.events()->activated(on);
     if (on) tellMissedReleases(window);
 }
 
@@ -65,6 +64,7 @@ void connectFocus(Window* window) {
 void watchKeyboard(Window* window) {
     if (!window->focus.lookTimer) window->focus.lookTimer = startTimer(50, 50, lookForFocus, window);
     window->focus.wasLent = true;
+    isWriting(window);
 }
 
 bool isActive(Window* window) {

@@ -2,6 +2,7 @@
 
 #include <gtk/gtk.h>
 
+#include <memory>
 #include <string>
 
 #include "platform/host/loop.h"
@@ -11,6 +12,10 @@ namespace host {
 
 struct Window;
 
+struct Unref {
+    void operator()(gpointer object) const { g_object_unref(object); }
+};
+
 // The input method of a window, and the word that it composes.
 struct InputMethod {
     GtkIMContext* context;
@@ -18,16 +23,24 @@ struct InputMethod {
     Box toldCaret = {};
     Timer* caretTimer = nullptr;  // tells the next one from the event loop
 
-    std::string word = {};       // as it is shown; empty: none is being composed
-    GtkWidget* label = nullptr;  // that shows it over the view; made when it is first needed
-    guint lastSymbol = 0;        // of the keys that the method has heard
-    bool isAccent = false;       // such a key has begun the word: it is no text yet
+    std::string word = {};  // as it is shown; empty: none is being composed
+    bool isAccent = false;  // an accent's key has begun it: it is no text yet
+    std::unique_ptr<PangoLayout, Unref> layout = {};
+    int caretAt = 0;   // in its letters
+    Box wordBox = {};  // where it is shown; this and the others are parts of the view
+    Box behind = {};   // that it moves aside
+    Box line = {};     // both, as they are shown; empty: neither is
 
-    bool isEnding = false;       // the method is just being made to end the word
-    std::string endedWord = {};  // the last one of these: the method may hand it over once more
+    bool isEnding = false;  // the method is just being made to end the word
+    // The one ended last. The method may hand it over late or once more, until another one has shown itself.
+    std::string lateWord = {};
+    std::string owedWord = {};  // the same where it has not done so at all: it may come with the next one
 };
 
 void connectInputMethod(Window* window);
+
+// Over the picture of the view.
+void paintComposed(Window* window, cairo_t* cr);
 
 // Whether keys go through the input method: only while the user writes, as it would eat those of games. To be
 // asked whenever the window, or a text in it, may have gained or lost the keyboard.
@@ -39,6 +52,7 @@ struct ComposedKey {
     std::string text = {};
     bool isTaken = false;  // the player hears nothing of it now
 };
+void noteKey(const GdkEvent* event);  // before any method takes it away
 ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText);
 
 // Gives the player the word that is being composed, and before that the keys that are older than `time` but

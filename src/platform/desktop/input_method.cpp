@@ -25,6 +25,8 @@ bool isAsking = false;
 GtkIMContext* accents = nullptr;
 bool isAccentOpen = false;  // it waits for the letter
 
+guint lastSymbol = 0;  // of the keys that were pressed
+
 bool methodWanted = true;
 
 struct Asking {
@@ -45,8 +47,10 @@ bool opensAccent(guint symbol) {
     return symbol == GDK_KEY_Multi_key || (symbol >= kFirstDeadKey && symbol <= kLastDeadKey);
 }
 
+// None while a menu is open: some methods take its keys, too, and Escape ends the user's language there.
 std::optional<WritingPlace> placeIn(Window* window) {
-    return window->events && window->focus.isActive ? window->events->writingPlace() : std::nullopt;
+    const bool hasKeyboard = window->focus.isActive && !GTK_IS_MENU_SHELL(gtk_grab_get_current());
+    return window->events && hasKeyboard ? window->events->writingPlace() : std::nullopt;
 }
 
 // The method shows what it offers there.
@@ -69,71 +73,79 @@ void tellCaretSoon(Window* window) {
 }
 
 // --- The word that is being composed
+//
+// It stands where the caret is, on a ground of its own, and moves aside what its field shows behind that. The
+// movie hears nothing of it, and paints what it always does.
 
-GtkWidget* makeLabel(Window* window) {
-    GtkWidget* const overView = gtk_widget_get_parent(window->view);
-    GtkWidget* const label = gtk_label_new(nullptr);
-    gtk_widget_set_halign(label, GTK_ALIGN_START);
-    gtk_widget_set_valign(label, GTK_ALIGN_START);
-    gtk_overlay_add_overlay(GTK_OVERLAY(overView), label);
-    gtk_overlay_set_overlay_pass_through(GTK_OVERLAY(overView), label, TRUE);
-    return label;
-}
+constexpr int kCaretWidth = 1;
 
 void addLook(PangoAttrList* looks, PangoAttribute* look) {
     pango_attr_list_insert_before(looks, look);  // the method's own come on top
 }
 
-// Over the text behind the caret, as large as its line.
-void showComposed(Window* window, const Box& caret, PangoAttrList* looks) {
-    constexpr double kLetterSize = 0.8;  // of the line
-    constexpr guint16 kFull = 0xFFFF;
-    if (!window->inputMethod.label) window->inputMethod.label = makeLabel(window);
-    GtkWidget* const label = window->inputMethod.label;
-    addLook(looks, pango_attr_foreground_new(0, 0, 0));
-    addLook(looks, pango_attr_background_new(kFull, kFull, kFull));
-    addLook(looks, pango_attr_size_new_absolute(int(caret.h * kLetterSize * PANGO_SCALE)));
-    gtk_label_set_attributes(GTK_LABEL(label), looks);
-    gtk_label_set_text(GTK_LABEL(label), window->inputMethod.word.c_str());
-    gtk_widget_show(label);
-    GtkRequisition size;
-    gtk_widget_get_preferred_size(label, nullptr, &size);
-    const Box view = window->picture.view();
-    gtk_widget_set_margin_start(label, std::clamp(caret.x, 0, std::max(view.w - size.width, 0)));
-    gtk_widget_set_margin_top(label, std::clamp(caret.y, 0, std::max(view.h - size.height, 0)));
+void repaint(Window* window, Box box) {
+    gtk_widget_queue_draw_area(window->view, box.x, box.y, box.w, box.h);
 }
 
-void forgetComposed(InputMethod& method) {
-    method.word.clear();
-    if (method.label) gtk_widget_hide(method.label);
+// As large as the line.
+void showComposed(Window* window, const WritingPlace& place, PangoAttrList* looks, int caretAt) {
+    constexpr double kLetterSize = 0.8;  // of the line
+    InputMethod& method = window->inputMethod;
+    const Box &caret = place.caret, &behind = place.behind, view = window->picture.view();
+    addLook(looks, pango_attr_size_new_absolute(int(caret.h * kLetterSize * PANGO_SCALE)));
+    method.layout.reset(gtk_widget_create_pango_layout(window->view, method.word.c_str()));
+    pango_layout_set_attributes(method.layout.get(), looks);
+    int width = 0;
+    pango_layout_get_pixel_size(method.layout.get(), &width, nullptr);
+    width += kCaretWidth;
+    repaint(window, method.line);
+    method.caretAt = caretAt;
+    method.wordBox = {std::clamp(caret.x, 0, std::max(view.w - width, 0)),
+                      std::clamp(caret.y, 0, std::max(view.h - caret.h, 0)), width, caret.h};
+    method.behind = behind;
+    const int end = std::max(method.wordBox.x + width, behind.x + behind.w);
+    method.line = {method.wordBox.x, method.wordBox.y, end - method.wordBox.x, caret.h};
+    repaint(window, method.line);
+}
+
+void forgetComposed(Window* window) {
+    window->inputMethod.word.clear();
+    repaint(window, std::exchange(window->inputMethod.line, {}));
+}
+
+void changeComposed(Window* window, const char* text, PangoAttrList* looks, int caretAt) {
+    InputMethod& method = window->inputMethod;
+    if (method.word.empty()) method.isAccent = opensAccent(lastSymbol);
+    method.word = text;
+    const std::optional<WritingPlace> place = placeIn(window);
+    if (method.word.empty() || !place) return forgetComposed(window);
+    method.lateWord.clear();
+    tellCaretSoon(window);
+    showComposed(window, *place, looks, caretAt);
 }
 
 void composedChanged(GtkIMContext* context, gpointer data) {
     Window* const window = static_cast<Window*>(data);
     InputMethod& method = window->inputMethod;
-    if (method.isEnding) return;
     char* text = nullptr;
     PangoAttrList* looks = nullptr;
-    gtk_im_context_get_preedit_string(context, &text, &looks, nullptr);
-    const bool isNew = method.word.empty();
-    method.word = text;
-    if (isNew) method.isAccent = opensAccent(method.lastSymbol);
-    const std::optional<WritingPlace> place = placeIn(window);
-    if (method.word.empty() || !place) {
-        forgetComposed(method);
-    } else {
-        tellCaretSoon(window);
-        showComposed(window, place->caret, looks);
-    }
+    int caretAt = 0;  // in letters
+    gtk_im_context_get_preedit_string(context, &text, &looks, &caretAt);
+    if (!method.isEnding)
+        changeComposed(window, text, looks, caretAt);
+    else if (*text)
+        method.word = text;  // the last key is answered only now
     pango_attr_list_unref(looks);
     g_free(text);
 }
 
-// A method may still hand over a word that it was made to end, or that was taken from it then.
-bool isLate(InputMethod& method, const std::string& word) {
-    if (word.empty() || word != method.endedWord) return false;
-    method.endedWord.clear();
-    return true;
+// A method may still hand over a word that it was made to end, or that was taken from it then. What it makes
+// of later keys comes behind that.
+void dropLate(InputMethod& method, std::string& text) {
+    if (method.lateWord.empty() || !text.starts_with(method.lateWord)) return;
+    text.erase(0, method.lateWord.size());
+    method.lateWord.clear();
+    method.owedWord.clear();
 }
 
 void textCommitted(GtkIMContext*, const char* text, gpointer data) {
@@ -142,9 +154,10 @@ void textCommitted(GtkIMContext*, const char* text, gpointer data) {
         return;
     }
     Window* const window = static_cast<Window*>(data);
-    if (!*text || isLate(window->inputMethod, text)) return;
+    std::string word = text;
+    dropLate(window->inputMethod, word);
     Visit visit(window);
-    if (visit.events()) visit.events()->key({.text = text});
+    if (!word.empty() && visit.events()) visit.events()->key({.text = word});
 }
 
 // Most methods hand a word over when they lose the keyboard, and the others when they are reset or not at
@@ -160,12 +173,15 @@ std::string endWord(Window* window) {
     }
     method.isEnding = false;
     method.field = nullptr;
-    // Through XIM the answers to both may come together.
-    if (committed == method.word + method.word) committed = method.word;
-    // An accent alone is no text yet.
-    if (committed.empty() && !method.isAccent) committed = method.word;
-    forgetComposed(method);
-    return method.endedWord = committed;
+    // Through XIM the answers to both may come together, or behind that to an earlier one.
+    const std::string word = method.word, &owed = method.owedWord;
+    if (!owed.empty() && (committed == owed || committed == owed + word)) committed.erase(0, owed.size());
+    if (committed == word + word) committed = word;
+    method.owedWord = committed.empty() ? word : "";
+    method.lateWord = committed.empty() ? word : committed;
+    forgetComposed(window);
+    const bool isNoText = committed.empty() && method.isAccent;  // an accent alone is none yet
+    return isNoText ? "" : method.lateWord;
 }
 
 // --- Keys that are still on their way
@@ -222,18 +238,24 @@ void dropAccent() {
 
 // Its context would also take letters that begin something in a method that was loaded once, so it gets none
 // before an accent's key.
-ComposedKey composeAccent(GdkEventKey* event, const std::string& ownText) {
+//
+// Each press is told, also one that types nothing yet. But a blank or Backspace would do its own work in a
+// field.
+ComposedKey composeAccent(Window* window, GdkEventKey* event, const std::string& ownText) {
     constexpr guint kShortcut = GDK_CONTROL_MASK | GDK_MOD1_MASK;
     if (event->type != GDK_KEY_PRESS || event->is_modifier || event->state & kShortcut ||
         !(isAccentOpen || opensAccent(event->keyval)))
         return {.text = ownText};
-    if (event->keyval == GDK_KEY_BackSpace) {
+    const bool isBackspace = event->keyval == GDK_KEY_BackSpace;
+    const ComposedKey silent = {.isTaken =
+                                    (isBackspace || event->keyval == GDK_KEY_space) && placeIn(window)};
+    if (isBackspace) {
         dropAccent();
-        return {.isTaken = true};
+        return silent;
     }
     const bool isTaken = hearsKey(accentContext(), event);
     isAccentOpen = isTaken && committed.empty() && (!ownText.empty() || opensAccent(event->keyval));
-    if (isAccentOpen) return {.isTaken = true};
+    if (isAccentOpen) return silent;
     // With some keys no accent goes together. It stands by itself then, and the key does what it always does.
     if (opensAccent(event->keyval) || !committed.ends_with(ownText)) return {.text = committed};
     return {.before = committed.substr(0, committed.size() - ownText.size()), .text = ownText};
@@ -252,15 +274,51 @@ void connectInputMethod(Window* window) {
     g_signal_connect(window->inputMethod.context, "preedit-changed", G_CALLBACK(composedChanged), window);
 }
 
+void paintComposed(Window* window, cairo_t* cr) {
+    const InputMethod& method = window->inputMethod;
+    if (method.word.empty() || !method.line.w) return;
+    const auto [x, y, w, h] = method.wordBox;
+    const Box& behind = method.behind;
+    const int moved = x + w - behind.x - kCaretWidth, density = window->picture.density();
+    cairo_save(cr);  // without the movie's own caret, which stays below the word
+    cairo_rectangle(cr, x + w, y, std::max(behind.x + behind.w - x - w, 0), h);
+    cairo_clip(cr);
+    cairo_translate(cr, moved, 0);
+    cairo_scale(cr, 1.0 / density, 1.0 / density);
+    cairo_set_source_surface(cr, window->picture.surface(), 0, 0);
+    cairo_paint(cr);
+    cairo_restore(cr);
+
+    cairo_save(cr);
+    cairo_rectangle(cr, x, y, w, h);
+    cairo_clip(cr);
+    cairo_set_source_rgb(cr, 1, 1, 1);
+    cairo_paint(cr);
+    cairo_set_source_rgb(cr, 0, 0, 0);
+    PangoLayout* const layout = method.layout.get();
+    int height = 0;
+    pango_layout_get_pixel_size(layout, nullptr, &height);
+    cairo_move_to(cr, x, y + (h - height) / 2);
+    pango_cairo_show_layout(cr, layout);
+    const char* const text = pango_layout_get_text(layout);
+    PangoRectangle caret;
+    pango_layout_get_cursor_pos(layout, int(g_utf8_offset_to_pointer(text, method.caretAt) - text), &caret,
+                                nullptr);
+    cairo_rectangle(cr, x + PANGO_PIXELS(caret.x), y, kCaretWidth, h);
+    cairo_fill(cr);
+    cairo_restore(cr);
+}
+
+void noteKey(const GdkEvent* event) {
+    if (event->type == GDK_KEY_PRESS && event->key.hardware_keycode) lastSymbol = event->key.keyval;
+}
+
 ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText) {
-    if (!isWriting(window)) return composeAccent(event, ownText);
+    if (!isWriting(window)) return composeAccent(window, event, ownText);
     InputMethod& method = window->inputMethod;
-    if (event->type == GDK_KEY_PRESS && event->hardware_keycode) {
-        method.lastSymbol = event->keyval;
-        method.endedWord.clear();
-    }
     const bool isTaken = hearsKey(method.context, event);
-    if (isLate(method, committed)) committed.clear();
+    if (committed != ownText) dropLate(method, committed);
+    if (!isTaken && event->type == GDK_KEY_PRESS) method.lateWord.clear();
     if (!isTaken) return {.before = committed, .text = ownText};
     // Nothing: it is part of a word, or the method will hand the same event back later.
     return {.text = committed, .isTaken = committed.empty()};
@@ -316,7 +374,7 @@ bool isWriting(Window* window) {
             const Asking asking;  // whose answer is for a field that has gone
             gtk_im_context_focus_out(method.context);
         }
-        forgetComposed(method);
+        forgetComposed(window);
         method.field = field;
         if (field) gtk_im_context_focus_in(method.context);
     }

@@ -136,6 +136,7 @@ GSourceFuncs watchFunctions = {
 // While a dialog is open the toolkit drops what asks to close the window behind it.
 void handleEvent(GdkEvent* event) {
     if (isAnswerTooEarly(event)) return;
+    noteKey(event);
     const bool isForDialog = event->type == GDK_DELETE && gtk_grab_get_current();
     const auto behind = std::ranges::find_if(openWindows(), [&](const Window* window) {
         return isForDialog && window->frame == gtk_get_event_widget(event);

@@ -17,10 +17,14 @@ std::vector<Window*> windows;
 
 // Each pixel of the picture is one of the screen.
 gboolean paint(GtkWidget*, cairo_t* cr, gpointer data) {
-    ViewPicture& picture = static_cast<Window*>(data)->picture;
+    Window* const window = static_cast<Window*>(data);
+    ViewPicture& picture = window->picture;
+    cairo_save(cr);
     cairo_scale(cr, 1.0 / picture.density(), 1.0 / picture.density());
     cairo_set_source_surface(cr, picture.surface(), 0, 0);
     cairo_paint(cr);
+    cairo_restore(cr);
+    paintComposed(window, cr);
     return TRUE;
 }
 
@@ -185,7 +189,10 @@ static void show(Window* window, Box changed) {
     const int density = window->picture.density();
     const int left = changed.x / density, top = changed.y / density;
     const int right = (changed.x + changed.w - 1) / density, bottom = (changed.y + changed.h - 1) / density;
-    gtk_widget_queue_draw_area(window->view, left, top, right - left + 1, bottom - top + 1);
+    const Box box = {left, top, right - left + 1, bottom - top + 1}, moved = window->inputMethod.line;
+    gtk_widget_queue_draw_area(window->view, box.x, box.y, box.w, box.h);
+    if (intersection(box, moved).w)
+        gtk_widget_queue_draw_area(window->view, moved.x, moved.y, moved.w, moved.h);
 }
 
 void draw(Window* window, const Pixels& from, Box source, Box target) {

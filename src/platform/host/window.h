@@ -47,6 +47,7 @@ struct WritingPlace {
     const void* field = nullptr;  // tells one from another
     Box caret = {};               // in the view, as high as the line
     bool isSecret = false;        // it shows no letters
+    Box behind = {};              // what the field shows of that line behind the caret
 };
 
 // What the player hears of a window. Any of these may close the window.

@@ -1013,40 +1013,147 @@ TEST_F(Desktop, WhatAMethodComposesIsHandedOverBeforeAnythingElseHappens) {
     EXPECT_TRUE(sketch.hasHeard("down 0B 0000 \u00E2b")) << testing::PrintToString(sketch.heard);
 }
 
-// As through XIM, where a method hands its word over when it loses the keyboard, and once more when it is
-// reset.
-TEST_F(Desktop, AWordThatAMethodHandsOverTwiceIsWrittenOnce) {
-    const Method method;
-    auto* const type = GTK_IM_CONTEXT_CLASS(g_type_class_ref(GTK_TYPE_IM_MULTICONTEXT));
-    const auto reset = std::exchange(
-        type->reset, [](GtkIMContext* context) { g_signal_emit_by_name(context, "commit", "aa"); });
-    act("xdotool key a");
-    EXPECT_EQ(host::takeComposed(&sketch.typed), "a");
-    type->reset = reset;
-    g_type_class_unref(type);
+// As those that are programs of their own: it takes keys before the window hears them, and may hand over a
+// word late, or once more.
+class RemoteMethod : Method {
+  public:
+    RemoteMethod() {
+        hearKey_ = type_->filter_keypress;
+        reset_ = type_->reset;
+        type_->filter_keypress = [](GtkIMContext* context, GdkEventKey* event) {
+            used_ = context;
+            return hearKey_(context, event);
+        };
+        type_->reset = [](GtkIMContext* context) {
+            reset_(context);
+            if (!atReset.empty()) handOver(atReset);
+        };
+        act("xdotool key Left");
+        const auto takeKey = [](GtkWidget*, GdkEventKey* event, gpointer) -> gint {
+            return event->type == GDK_KEY_PRESS && gtk_im_context_filter_keypress(used_, event);
+        };
+        G_GNUC_BEGIN_IGNORE_DEPRECATIONS
+        snooper_ = gtk_key_snooper_install(takeKey, nullptr);
+        G_GNUC_END_IGNORE_DEPRECATIONS
+    }
+    ~RemoteMethod() {
+        G_GNUC_BEGIN_IGNORE_DEPRECATIONS
+        gtk_key_snooper_remove(snooper_);
+        G_GNUC_END_IGNORE_DEPRECATIONS
+        type_->filter_keypress = hearKey_;
+        type_->reset = reset_;
+        g_type_class_unref(type_);
+    }
+
+    static void handOver(const std::string& word) { g_signal_emit_by_name(used_, "commit", word.c_str()); }
+    static inline std::string atReset;
+
+  private:
+    GtkIMContextClass* const type_ = GTK_IM_CONTEXT_CLASS(g_type_class_ref(GTK_TYPE_IM_MULTICONTEXT));
+    static inline GtkIMContext* used_ = nullptr;
+    static inline decltype(GtkIMContextClass::filter_keypress) hearKey_ = nullptr;
+    static inline decltype(GtkIMContextClass::reset) reset_ = nullptr;
+    guint snooper_ = 0;
+};
+
+TEST_F(Desktop, EachWordOfAMethodIsWrittenOnceHoweverItComes) {
+    const RemoteMethod method;
+    // What is written when the user clicks.
+    const auto end = [&](const char* key, const char* handedOver) {
+        sketch.typed.clear();
+        sketch.heard.clear();
+        method.atReset = handedOver;
+        act(std::string("xdotool key ") + key + " mousemove 100 " + std::to_string(top + 20) + " click 1");
+        EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("release 100,20 1"); }));
+        method.atReset.clear();
+        return sketch.typed;
+    };
+    EXPECT_EQ(end("a", "aa"), "a");
+    EXPECT_EQ(end("a", ""), "a");
+    method.handOver("a");
+    EXPECT_EQ(sketch.typed, "a") << "it came late";
+    EXPECT_EQ(end("a", ""), "a");
+    EXPECT_EQ(end("e", "a"), "e") << "the one before came with it";
+    EXPECT_EQ(end("a", ""), "a");
+    EXPECT_EQ(end("e", "ae"), "e");
+    EXPECT_EQ(end("dead_acute", ""), "") << "an accent alone is no text";
+
+    EXPECT_EQ(end("a", ""), "a");
+    act("xdotool key a Left");
+    EXPECT_EQ(sketch.typed, "aa") << "the same word again";
 }
 
-// Games and passwords. Letters that begin something in a method stay what they are.
+// As the toolkit's own fields have it. The view is blue, with a red column behind the caret.
+TEST_F(Desktop, AWordThatIsBeingComposedStandsAtTheCaretAndMovesTheRestAside) {
+    const Method method;
+    constexpr uint32_t kBlue = 0x0000FF, kRed = 0xFF0000, kWhite = 0xFFFFFF;
+    for (const host::Box caret : {host::Box{10, 30, 0, 20}, host::Box{200, 170, 0, 20}}) {
+        sketch.caret = caret;
+        host::fill(sketch.window, {0, 0, 300, 200}, kBlue);
+        host::fill(sketch.window, {caret.x + 4, caret.y, 2, caret.h}, kRed);
+        const auto find = [&](uint32_t color) {
+            for (int at = 0; at < 300; ++at)
+                if (screenPixel(100 - x + at, top + caret.y + 1) == color) return at;
+            return -1;
+        };
+        for (const char* key : {"a", "asciicircum"}) {
+            act(std::string("xdotool key ") + key);
+            EXPECT_TRUE(runUntil([&] { return find(kWhite) == caret.x; })) << find(kWhite);
+            const int red = find(kRed);
+            EXPECT_TRUE(red > caret.x + 8 && red < caret.x + 40) << red;
+        }
+        host::takeComposed(&sketch.typed);
+        EXPECT_TRUE(runUntil([&] { return find(kRed) == caret.x + 4 && find(kWhite) < 0; }));
+    }
+}
+
+// As German keyboards have it, where the toolkit's own one writes "=".
+class AccentKey {
+  public:
+    AccentKey() { map("dead_acute", "dead_grave"); }
+    ~AccentKey() { map("equal", "plus"); }
+
+  private:
+    static void map(const char* plain, const char* shifted) {
+        constexpr int kKey = 21;
+        Display* const display = XOpenDisplay(nullptr);
+        KeySym symbols[] = {XStringToKeysym(plain), XStringToKeysym(shifted)};
+        XChangeKeyboardMapping(display, kKey, 2, symbols, 1);
+        XCloseDisplay(display);
+        act("sleep 0.2");
+    }
+};
+
+// Games and passwords. Letters that begin something in a method stay what they are. Each press is heard, also
+// one that writes nothing yet.
 TEST_F(Desktop, AccentsAreComposedWithoutAMethodToo) {
     const Method method;
     act("xdotool key a Left");  // it is loaded now
+    const AccentKey accentKey;
+    const Lines accent = {"down 18 0000 ", "up 18 0000 "}, backspace = {"down 33 0000 ", "up 33 0000 "};
     const struct {
         const char* keys;
-        Lines heard;
+        Lines heard;  // behind the accent's key
     } cases[] = {
-        {"dead_acute e", {"down 0E 0000 \u00E9", "up 0E 0000 \u00E9"}},
-        {"a", {"down 00 0000 a", "up 00 0000 a"}},
-        {"dead_acute x", {"down 7F 0000 \u00B4", "down 07 0000 x", "up 07 0000 x"}},
-        {"dead_acute Left", {"down 7F 0000 \u00B4", "down 7B 0000 ", "up 7B 0000 "}},
-        {"dead_acute BackSpace e", {"down 0E 0000 e", "up 0E 0000 e"}},
+        {"e", {"down 0E 0000 \u00E9", "up 0E 0000 \u00E9"}},
+        {"x", {"down 7F 0000 \u00B4", "down 07 0000 x", "up 07 0000 x"}},
+        {"Left", {"down 7F 0000 \u00B4", "down 7B 0000 ", "up 7B 0000 "}},
+        {"dead_acute", {"down 18 0000 \u00B4", "up 18 0000 \u00B4"}},
+        {"space", {"down 31 0000 '", "up 31 0000 '"}},
+        {"BackSpace", {}},  // a password keeps its last letter
     };
     for (const bool isSecret : {false, true}) {
         sketch.writes = sketch.isSecret = isSecret;
         for (const auto& c : cases) {
+            Lines expected = accent;
+            const bool isErased = c.heard.empty();
+            const Lines& next = isErased && !isSecret ? backspace : c.heard;
+            expected.insert(expected.end(), next.begin(), next.end());
+            for (const char* line : {"down 00 0000 a", "up 00 0000 a"}) expected.push_back(line);
             sketch.heard.clear();
-            act(std::string("xdotool key ") + c.keys);
-            EXPECT_TRUE(runUntil([&] { return sketch.heard.size() >= c.heard.size(); }));
-            EXPECT_EQ(sketch.heard, c.heard) << c.keys;
+            act(std::string("xdotool key dead_acute ") + c.keys + " a");
+            EXPECT_TRUE(runUntil([&] { return sketch.heard.size() >= expected.size(); }));
+            EXPECT_EQ(sketch.heard, expected) << c.keys;
         }
     }
 }
