@@ -610,6 +610,20 @@ TextLine layoutText(FontId id, int size, int style, const char16_t* text, int co
     return result;
 }
 
+std::vector<bool> findLineBreaks(const char16_t* text, int count) {
+    const Utf8Text utf8(text, count);
+    const int length = int(utf8.bytes.size());
+    std::vector<PangoLogAttr> places(size_t(g_utf8_strlen(utf8.bytes.data(), length)) + 1);
+    pango_get_log_attrs(utf8.bytes.data(), length, -1, nullptr, places.data(), int(places.size()));
+    std::vector<bool> breaks(size_t(count), false);
+    size_t byte = 0;
+    for (size_t i = 0; i + 1 < places.size(); ++i) {
+        breaks[size_t(utf8.origin[byte])] = places[i].is_line_break;
+        byte += size_t(g_utf8_next_char(&utf8.bytes[byte]) - &utf8.bytes[byte]);
+    }
+    return breaks;
+}
+
 cairo_scaled_font_t* scaledFont(FontId id, double size) {
     if (!fontMap().get(id)) return nullptr;
     PangoFont* font = fontMap().load(id, std::min<double>(size, kMaxSize));

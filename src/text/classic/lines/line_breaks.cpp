@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <span>
+#include <string>
 
 #include "foundation/strings/utf.h"
+#include "platform/host/font.h"
 #include "text/classic/field_definition.h"
 #include "text/classic/lines/text_units.h"
 #include "text/classic/text_field.h"
@@ -82,6 +84,10 @@ bool isNarrow(char16_t code) {
     return isIn(kNarrow, code);
 }
 
+bool isThai(char16_t code) {
+    return code >= 0x0E00 && code < 0x0E80;
+}
+
 bool separates(char16_t code) {
     return code == u' ' || code == u'-';
 }
@@ -104,7 +110,35 @@ bool isBreakOpportunityMbcs(char16_t before, char16_t after, bool useTables) {
 
 LineBreakTest::LineBreakTest(const TextField& field) : field_(field), hasLanguage_(fontLanguageCode(field)) {}
 
-bool LineBreakTest::operator()(const TextLine& line, int32_t offset) const {
+void LineBreakTest::begin(int32_t line) {
+    index_ = line;
+    line_ = &field_.line(line);
+    thaiWords_.starts.clear();
+}
+
+bool LineBreakTest::beginsThaiWord(int32_t offset) const {
+    constexpr int32_t kMostAtOnce = 512;  // few sentences are so long, and each line asks anew
+    auto& [begin, starts] = thaiWords_;
+    if (offset < begin || offset - begin >= std::ssize(starts)) {
+        begin = offset;
+        while (begin > 0 && isThai(line_->cells[begin - 1].code)) --begin;
+        begin = offset - (offset - begin) % kMostAtOnce;
+        // The last word may go on in the next line, as lines were broken before.
+        std::u16string text;
+        int32_t at = begin;
+        for (int32_t index = index_; index < field_.lineCount(); ++index, at = 0) {
+            const std::vector<TextCell>& cells = field_.line(index).cells;
+            while (at < std::ssize(cells) && isThai(cells[at].code) && std::ssize(text) < kMostAtOnce)
+                text += cells[at++].code;
+            if (at < std::ssize(cells)) break;
+        }
+        starts = host::findLineBreaks(text.data(), int(text.size()));
+    }
+    return starts[offset - begin];
+}
+
+bool LineBreakTest::operator()(int32_t offset) const {
+    const TextLine& line = *line_;
     const TextCell& cell = line.cells[offset];
     const char16_t before = cell.code,
                    after = offset + 1 < line.cellCount() ? line.cells[offset + 1].code : 0;
@@ -113,7 +147,8 @@ bool LineBreakTest::operator()(const TextLine& line, int32_t offset) const {
     if (version < 6) return isBreakOpportunityMbcs(before, after, isShiftJis(field_, cell));
     if (!hasLanguage_) return separates(before);
     if (version >= 8 && isNarrow(before) && isNarrow(after)) return separates(before) || after == u' ';
-    return isBreakOpportunity(before, after);
+    return isBreakOpportunity(before, after) &&
+           !(isThai(before) && isThai(after) && !beginsThaiWord(offset + 1));
 }
 
 bool isBreakAfter(const TextField& field, int32_t index) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 class TextField;
 struct TextLine;
@@ -16,11 +17,21 @@ class LineBreakTest {
   public:
     explicit LineBreakTest(const TextField& field);
 
-    bool operator()(const TextLine& line, int32_t offset) const;  // may it end with that cell?
+    void begin(int32_t line);               // that is asked about, as it is now
+    bool operator()(int32_t offset) const;  // may it end with that cell?
 
   private:
+    bool beginsThaiWord(int32_t offset) const;
+
     const TextField& field_;
     const bool hasLanguage_;
+    int32_t index_ = 0;
+    const TextLine* line_ = nullptr;
+    // Of the letters of that line that were asked for last, and those that follow.
+    mutable struct {
+        int32_t begin = 0;
+        std::vector<bool> starts;
+    } thaiWords_;
 };
 
 // For the caret and for double clicks: whether a word ends with that character of the field.

@@ -26,6 +26,7 @@ void WordWrap::begin(int32_t line) {
     const LineLayout layout = getLineLayout(field_, line);
     const Rect& area = field_.textRect;
     index_ = line;
+    mayBreak_.begin(line);
     last_ = field_.line(line).cellCount() - 1;
     left_ = std::min(area.xmin + layout.leftMarginWidth, area.xmax);
     right_ = std::max(area.xmax - layout.rightMarginWidth, isModern_ ? left_ : area.xmin);
@@ -66,7 +67,7 @@ int32_t WordWrap::lastFittingBreak(int32_t guess) {
 // want room for one.
 int32_t WordWrap::withoutBlanks(int32_t end) const {
     if (!isModern_) return end > 0 && codeAt(end) == u' ' ? end - 1 : end;
-    while (end > 0 && codeAt(end) == u' ' && mayBreak_(field_.line(index_), end - 1)) --end;
+    while (end > 0 && codeAt(end) == u' ' && mayBreak_(end - 1)) --end;
     return end;
 }
 
@@ -83,15 +84,13 @@ int32_t WordWrap::lastFittingUnit(int32_t guess) {
 }
 
 int32_t WordWrap::breakAtOrBefore(int32_t offset) const {
-    const TextLine& line = field_.line(index_);
-    while (offset >= 0 && !mayBreak_(line, offset)) --offset;
+    while (offset >= 0 && !mayBreak_(offset)) --offset;
     return offset;
 }
 
 int32_t WordWrap::breakAfter(int32_t offset) const {
-    const TextLine& line = field_.line(index_);
     while (++offset <= last_) {
-        if (mayBreak_(line, offset)) return offset;
+        if (mayBreak_(offset)) return offset;
     }
     return -1;
 }

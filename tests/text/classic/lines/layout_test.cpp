@@ -102,6 +102,29 @@ TEST_F(LayoutTest, LinesBreakBetweenWholeCharacters) {
     }
 }
 
+// Which has no blanks between its words. One that is longer than the line is cut between letters.
+TEST_F(LayoutTest, ThaiBreaksBetweenWords) {
+    const std::u16string_view words[] = {u"ภาษา", u"ไทย", u"ง่าย", u"มาก", u"และ", u"สนุก", u"ประเทศ"};
+    std::u16string text;
+    std::vector<int32_t> ends;
+    for (int i = 0; i < 60; ++i) {
+        text += words[i * i % std::size(words)];
+        ends.push_back(int32_t(text.size()));
+    }
+    for (const int version : {6, 7, 8, 10}) {
+        for (const int width : {90, 133, 250, 400}) {
+            TextField& f = place({.version = version, .flags = TextField::kWordWrap, .width = width});
+            append(text);
+            EXPECT_GT(f.lineCount(), 3);
+            for (int32_t line = 1; line < f.lineCount(); ++line)
+                EXPECT_TRUE(std::ranges::binary_search(ends, f.lineStart(line))) << version << ' ' << width;
+        }
+        TextField& narrow = place({.version = version, .flags = TextField::kWordWrap, .width = 20});
+        append(text);
+        EXPECT_GT(narrow.lineCount(), 60);
+    }
+}
+
 TEST(LineBreakTest, NumbersKeepTheirSigns) {
     EXPECT_FALSE(isBreakOpportunity(u'\uFFE5', u'1'));
     EXPECT_TRUE(isBreakOpportunity(u'\uFFE5', u'一'));
@@ -174,7 +197,8 @@ TEST_F(LayoutTest, EditedTextIsLaidOutLikeNewText) {
         u"a",       u"AVAVAVAV",     u"word ",   u"longer words ", u"-",
         u"\n",      u"  ",           u"\t",      u"\u4E00",        u"\u3001",
         u"1234567", u"\U0001F602",   u"e\u0301", u"\u0E01\u0E33",  u"...",
-        u"$5%",     u"\u0915\u093F", u"x y z ",  u"\u05D0\u05D1 "};
+        u"$5%",     u"\u0915\u093F", u"x y z ",  u"\u05D0\u05D1 ", u"ภาษาไทย",
+        u"ประเทศ"};
     constexpr int kInOldMovies = 8;
     std::minstd_rand random;
     const auto pick = [&](int below) { return static_cast<int>(random() % below); };
