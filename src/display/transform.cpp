@@ -202,11 +202,8 @@ void DisplayObject::concatenatedTransform(DrawContext* out) const {
     out->matrix.setIdentity(player().version8RulesApply());
     auto follow = [out](Matrix next) { out->matrix.concat(next, &out->matrix); };
     Matrix moved;  // by the pictures on the way, in sub-pixels
-    for (DisplayObject* object = parent; object; object = object->parent) {
-        if (object == list.stageRoot) {
-            follow(list.stageMatrix);
-            break;
-        }
+    const DisplayObject* object = parent;
+    for (; object && object != list.stageRoot; object = object->parent) {
         const BitmapCache* cache = object->ext->bitmapCache;
         if (object->wasRenderedThroughCache()) cache->moveContent(&moved);
         if (object->has3DTransform()) {
@@ -219,6 +216,8 @@ void DisplayObject::concatenatedTransform(DrawContext* out) const {
         }
         follow(object->matrix);
     }
+    // What is on no stage counts as standing at the corner of this one.
+    if (!object || object == list.stageRoot) follow(list.stageMatrix);
     out->matrix.tx += moved.tx;
     out->matrix.ty += moved.ty;
 }
@@ -272,12 +271,6 @@ Point DisplayObject::cacheOffsetToAncestor() const {
 
 void DisplayObject::maskTransform(const DisplayObject& mask, DrawContext* out) const {
     mask.concatenatedTransform(out);
-    // A mask that is on no stage counts as standing at the corner of this one.
-    const DisplayObject* top = mask.parent ? mask.parent.get() : &mask;
-    while (top->parent && !top->has3DTransform()) top = top->parent;
-    DisplayList& list = player().displayList;
-    if (top != list.stageRoot && (top == &mask || !top->has3DTransform()))
-        out->matrix.concat(list.stageMatrix, &out->matrix);
     const Point from = mask.cacheOffsetToAncestor(), to = cacheOffsetToAncestor();
     out->matrix.tx += from.x - to.x;
     out->matrix.ty += from.y - to.y;

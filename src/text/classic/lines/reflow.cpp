@@ -123,16 +123,6 @@ int32_t averageCharWidth(TextField& field, int32_t line) {
     return std::max(toLayoutUnits(std::round(measureCells(field, line, 0, count))) / count, 1);
 }
 
-// What it is drawn on: the nearest object around it that is in space, else the top of its tree.
-const DisplayObject& groundOf(const DisplayObject& object) {
-    const DisplayObject* ground = &object;
-    while (ground->parent) {
-        ground = ground->parent;
-        if (ground->has3DTransform()) break;
-    }
-    return *ground;
-}
-
 Matrix matrixToDevice(const TextField& field) {
     DisplayObject& object = *field.displayObject;
     const Raster* raster = object.targetRaster();
@@ -142,15 +132,9 @@ Matrix matrixToDevice(const TextField& field) {
     } else {
         object.concatenatedTransform(&context);
         object.enterPicture(&context);
-        // A script may measure a text before it is shown anywhere.
-        const DisplayObject& ground = groundOf(object);
-        const DisplayList& list = object.player().displayList;
-        if (ground.has3DTransform()) {
-            raster = &ground.ext->bitmapCache->raster;
-        } else if (&ground != list.stageRoot) {
-            Matrix toStage = list.stageMatrix;
-            context.matrix.concat(toStage, &context.matrix);
-        }
+        const DisplayObject* plane = object.parent;
+        while (plane && !plane->has3DTransform()) plane = plane->parent;
+        if (plane) raster = &plane->ext->bitmapCache->raster;
     }
     if (raster && raster->client && !field.hasFlag(TextField::kUseOutlines))
         raster->unscaleMatrix(context.matrix, &context.matrix);
