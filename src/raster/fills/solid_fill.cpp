@@ -16,11 +16,7 @@ void solidSpan(FillColorRecord& fill, const BandPainter& painter, int x0, int x1
 
 void solidColorRun(FillColorRecord& fill, const BandPainter&, int x0, int x1, ColorQuad* colors) {
     ColorQuad color = fill.color;
-    if (fill.blendMode > kBlendNormal) {
-        const std::vector<BlendGroup>& groups = fill.blendStack->groups;
-        for (size_t level = fill.blendLevel; level < groups.size(); ++level)
-            if (groups[level].lut) groups[level].lut->applyToSpan(&color, 1);
-    }
+    if (fill.blendMode > kBlendNormal) applyGroupColors(fill, &color, 1);
     blendSpan(&color, true, colors, x1 - x0, fill.blendMode, fill.shaderBlend);
 }
 

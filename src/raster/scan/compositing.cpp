@@ -78,8 +78,7 @@ struct PixelSurface {
             return;
         }
         ColorQuad source = pixelColor(fill, painter, x);
-        for (size_t level = fill.blendLevel; const BlendGroup* group = groupAt(fill, level); ++level)
-            if (group->lut) group->lut->applyToSpan(&source, 1);
+        applyGroupColors(fill, &source, 1);
         blendPixel(source, color, fill.blendMode, fill.shaderBlend);
     }
 };
@@ -203,10 +202,15 @@ ColorQuad compositePixelLayers(const BandPainter& painter, int x, FillColorRecor
     return color;
 }
 
+void applyGroupColors(const FillColorRecord& fill, ColorQuad* colors, int count) {
+    if (!fill.blendStack) return;
+    const std::vector<BlendGroup>& groups = fill.blendStack->groups;
+    for (size_t level = groups.size(); level-- > fill.blendLevel;)
+        if (groups[level].lut) groups[level].lut->applyToSpan(colors, count);
+}
+
 void compositeRun(FillColorRecord& fill, ColorQuad* source, ColorQuad* colors, int count) {
-    if (fill.blendMode > kBlendNormal)
-        for (size_t level = fill.blendLevel; const BlendGroup* group = groupAt(fill, level); ++level)
-            if (group->lut) group->lut->applyToSpan(source, count);
+    if (fill.blendMode > kBlendNormal) applyGroupColors(fill, source, count);
     blendSpan(source, false, colors, count, fill.blendMode, fill.shaderBlend);
 }
 

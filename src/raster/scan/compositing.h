@@ -22,6 +22,10 @@ ColorQuad compositePixelLayers(const BandPainter& painter, int x, FillColorRecor
 
 ColorQuad pixelColor(FillColorRecord& fill, const BandPainter& painter, int x);
 
+// For what is alone in its groups, from the one that is being drawn inward: the colour transforms of them
+// all, the innermost first, as they work on what several layers have in common.
+void applyGroupColors(const FillColorRecord& fill, ColorQuad* colors, int count);
+
 // For the colour runs of fills: puts `source`, the colours that the fill has made for the run (changed in
 // place), onto `colors` in the fill's blend mode, with the colour transforms of its groups.
 void compositeRun(FillColorRecord& fill, ColorQuad* source, ColorQuad* colors, int count);

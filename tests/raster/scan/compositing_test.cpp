@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <random>
 
+#include "raster/fills/bitmap_fill.h"
 #include "raster/kernels/lanes.h"
 #include "raster/kernels/span_kernels.h"
 #include "tests/raster/canvas.h"
@@ -300,6 +302,41 @@ TEST(Compositing, Groups) {
             const int all = c.at(1, 0) >> 8 & 255, half = c.at(3, 0) >> 8 & 255;
             EXPECT_NEAR(half, (all + 150) / 2, 2) << mode;
         }
+    }
+}
+
+// White that is turned red in the inner group and darkened by half in the outer one, where one shape lies and
+// where two do, and at a border that is half covered.
+TEST(Compositing, NestedGroupsColorFromTheInsideOut) {
+    ColorTransform reddened, darkened;
+    reddened.redMultiplier = reddened.greenMultiplier = reddened.blueMultiplier = 0;
+    reddened.redOffset = 255;
+    darkened.redMultiplier = darkened.greenMultiplier = darkened.blueMultiplier = 128;
+    for (ColorTransform* transform : {&reddened, &darkened}) transform->updateFlags();
+    BitmapSurface white;
+    ASSERT_TRUE(white.create(kSurface32, 1, 1));
+    std::memset(white.pixels, 0xFF, 4);
+
+    for (const bool isBitmap : {false, true}) {
+        Canvas c(6, 1, 4);
+        c.raster.setBackground(0, 0, 0);
+        BlendGroupStack group;
+        for (const ColorTransform* transform : {&darkened, &reddened}) {
+            group.groups.push_back({.mode = kBlendLayer});
+            group.groups.back().setColorTransform(*transform);
+            c.raster.advanceLayer(&group);
+        }
+        for (const double right : {5.5, 2.0}) {
+            BlendGroupStack shape = group;
+            shape.groups.emplace_back();
+            FillColorRecord* fill = c.solid(0xFFFFFFFF);
+            if (isBitmap) setBitmapFill(*fill, ColorTransform(), &white, Matrix(), false, false);
+            c.addRect(0, 0, right, 1, fill, &shape);
+        }
+        c.raster.flush();
+        for (const int x : {1, 3, 4}) EXPECT_EQ(c.at(x, 0), 0xFF7F0000u) << isBitmap << x;
+        EXPECT_NEAR(c.at(5, 0) >> 16 & 255, 0x40, 2) << isBitmap;
+        EXPECT_EQ(c.at(5, 0) & 0xFFFF, 0u) << isBitmap;
     }
 }
 
