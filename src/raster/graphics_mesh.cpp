@@ -214,9 +214,9 @@ void GraphicsMesh::renderPath(const Path& path, const MeshOutput& output, Point*
         if (isMove(reader.command)) {
             moveTo(reader.target);
         } else if (isDrawing(reader.command)) {
-            // An area needs two sides one after the other.
-            const bool startsFill = canFill && !fills && reader.nextDraws(),
-                       startsStroke = canStroke && !strokes;
+            // An area needs two sides one after the other, or a curve.
+            const bool bounds = reader.command == kCurveTo || reader.nextDraws(),
+                       startsFill = canFill && !fills && bounds, startsStroke = canStroke && !strokes;
             fills = fills || startsFill;
             strokes = strokes || startsStroke;
             setPoints(reader.command == kCurveTo ? reader.control : reader.target, reader.target);
@@ -240,9 +240,9 @@ void GraphicsMesh::renderTriangles(const Triangles& triangles, const MeshOutput&
     const uint32_t uvtCount = triangles.uvt.size();
     const bool isTextured =
         original && uvtCount > 0 && (uvtCount == 2 * vertexCount || uvtCount == 3 * vertexCount);
-    if (original) {
-        original->chooseSpanProcs();
-        if (uvtCount > 0 && original->kind != kBitmapFill) return;
+    if (original && uvtCount > 0) {
+        if (original->kind == kBitmapFill) original->chooseSpanProcs();  // it may have no pixels
+        if (original->kind != kBitmapFill) return;
     }
     const uint32_t perVertex = isTextured ? uvtCount / vertexCount : 0;
 
@@ -288,7 +288,6 @@ void GraphicsMesh::renderTriangles(const Triangles& triangles, const MeshOutput&
             } else {
                 fill = fills->addCopy(*original);
             }
-            fill->chooseSpanProcs();
             output.builder->fill0 = fill;
             if (output.gridBuilder) output.gridBuilder->fill0 = fill;
         }
