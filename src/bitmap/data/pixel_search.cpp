@@ -43,10 +43,8 @@ Rect floodFill(RasterTarget& target, Point seed, uint32_t color) {
 }
 
 Rect getColorBoundsRect(const RasterTarget& target, uint32_t mask, uint32_t color, bool findColor) {
-    if (!isTransparent(target)) {
-        mask |= kOpaque;
-        color |= kOpaque;
-    }
+    if (!isTransparent(target)) mask |= kOpaque;
+    color = mask & kOpaque ? storedPixel(target, color) : color & ~kOpaque;
     auto matches = [=](uint32_t pixel) { return ((pixel & mask) == color) == findColor; };
     Rect bounds;
     for (int32_t y = 0; y < target.height(); ++y) {

@@ -77,9 +77,8 @@ const BitmapDataObject& otherBitmap(PlayerToplevel& top, Atom value) {
 
 ScriptObject* Natives::getColorBoundsRect(NativeCall& call, BitmapDataObject* self, uint32_t mask,
                                           uint32_t color, bool findColor) {
-    const RasterTarget& target = self->target();
     return newRectangle(PlayerToplevel::of(call),
-                        ::getColorBoundsRect(target, mask, storedPixel(target, color), findColor));
+                        ::getColorBoundsRect(self->target(), mask, color, findColor));
 }
 
 bool Natives::hitTest(NativeCall& call, BitmapDataObject* self, ScriptObject* firstPoint,

@@ -127,7 +127,7 @@ void getColorBoundsRect(BitmapCall& c) {
     const uint32_t mask = c.integer(0), color = c.integer(1);
     const bool findColor = c.boolean(2, true);
     if (const BitmapData* self = c.self())
-        c.answer(::getColorBoundsRect(*self->target(), mask, storedPixel(*self->target(), color), findColor));
+        c.answer(::getColorBoundsRect(*self->target(), mask, color, findColor));
 }
 
 void scroll(BitmapCall& c) {
