@@ -188,6 +188,28 @@ TEST_F(ButtonTest, KeysPressTheOneWithTheFocus) {
     EXPECT_EQ(state(), "RG 2 1 ");
 }
 
+// Up to version 8 both have one button; the keys have left it at "a" while the mouse rests on "b".
+TEST_F(ButtonTest, TheMousePressesWhatItPointsAtAfterTheKeysWereElsewhere) {
+    showButtons(8, 0);
+    KeyEvent tab, enter;
+    tab.key = KeyEvent::kTab;
+    enter.key = KeyEvent::kEnter;
+    tab.isSpecialKey = enter.isSpecialKey = true;
+    EXPECT_EQ(mouse("move", 45), "RG 1 ");
+    player->keyDown(tab);
+    player->keyDown(enter);
+    player->keyUp(enter);
+    EXPECT_EQ(state(), "GR 2 1 k k 3 4 ");
+    EXPECT_EQ(mouse("down", 45), "RB 2 1 3 ");
+    EXPECT_EQ(mouse("up", 45), "RG 4 ");
+    // One that is dragged there is not pressed.
+    player->keyDown(tab);
+    mouse("down", 30);
+    player->keyDown(tab);
+    state();
+    EXPECT_EQ(mouse("move", 45).find('3'), std::string::npos);
+}
+
 // A button of the first kind knows only its release. Its area is a clip, which counts with its first frame.
 TEST_F(ButtonTest, FirstKindAndSounds) {
     show(std::string("#movie 4 80x60 12\n") + kBoxes + R"(#clip area2
