@@ -413,13 +413,21 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
         const bool wasField = object->ext->textField;
         replaceCharacter(*this, *object, record.character);
         const bool isField = object->character && object->character->kind == kEditTextKind;
-        if (wasField != isField) {
-            if (wasField) text_calls::releaseField(*object);
+        if (wasField) text_calls::releaseField(*object);
+        if (wasField && isField) {
+            text_calls::createField(*object);
+            if (seekTarget) {
+                seekRelayoutText = true;
+            } else {
+                text_calls::layOut(*object);
+            }
+        } else if (wasField != isField) {
             object->releaseTimeline();
             object->timeline = parent->timeline;
             object->flags &= ~DisplayObject::kInitialized;
             if (isField) buildContent(*object, record);
         }
+        if (object->character && object->ork2Object()) api_calls::contentReplaced(*object);
         if (!object->character) return nullptr;  // what it shows now has run a script
     }
     if (record.flags & PlacementRecord::kMatrix) {

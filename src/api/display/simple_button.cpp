@@ -114,6 +114,15 @@ void SimpleButtonObject::showState(ButtonState state) {
     });
 }
 
+void SimpleButtonObject::rebuild() {
+    enterScripts(PlayerVmCore::of(core()), nullptr, nullptr, [&] {
+        const auto* definition = nativeObject->character->as<ButtonCharacter>();
+        if (definition && definition->data) buildStates(*definition);
+    });
+    if (nativeObject)
+        nativeObject->player().displayList.showButtonState(nativeObject, shownButtonState(*nativeObject), true);
+}
+
 void SimpleButtonObject::setState(StateField field, DisplayObjectObject* object) {
     this->*field = object;
     const ButtonState shown = nativeObject ? shownButtonState(*nativeObject) : kButtonUnset;

@@ -15,7 +15,9 @@ class SimpleButtonObject final : public DisplayObjectContainerObject {
   public:
     SimpleButtonObject(VTable* vtable, ScriptObject* prototype);
 
-    void showState(ButtonState state);  // reports its errors itself
+    // Both report their errors themselves.
+    void showState(ButtonState state);
+    void rebuild();  // its timeline has given it another definition
     void describeMouse(MouseRules* rules) const override;
 
     Member<DisplayObjectObject> upState, overState, downState, hitTestState;

@@ -9,10 +9,12 @@
 #include "api/display/simple_button.natives.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "api/text/text_field.h"
 #include "memory/script_thread.h"
 #include "player/calls/api_text.h"
 #include "player/calls/damage.h"
 #include "player/core/player.h"
+#include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 
 using namespace ork2;
@@ -131,11 +133,21 @@ void releaseObject(DisplayObject& object) {
 }
 
 // A movie may link a button to another class than SimpleButton.
-void showButtonState(DisplayObject& button) {
+static SimpleButtonObject* simpleButtonOf(const DisplayObject& button) {
     const DisplayObjectObject* object = DisplayObjectObject::of(&button);
-    auto* simple =
-        PlayerToplevel::of(object).as<SimpleButtonObject>(object->atom(), SimpleButtonNatives::kClass);
-    if (simple) simple->showState(shownButtonState(button));
+    return PlayerToplevel::of(object).as<SimpleButtonObject>(object->atom(), SimpleButtonNatives::kClass);
+}
+
+void showButtonState(DisplayObject& button) {
+    if (SimpleButtonObject* const simple = simpleButtonOf(button)) simple->showState(shownButtonState(button));
+}
+
+void contentReplaced(DisplayObject& object) {
+    if (object.character->kind == kEditTextKind) {
+        if (TextFieldObject* const text = TextFieldObject::of(object)) text->takeField();
+    } else if (object.character->kind == kButtonKind) {
+        if (SimpleButtonObject* const button = simpleButtonOf(object)) button->rebuild();
+    }
 }
 
 void mouseRules(const DisplayObject& object, MouseRules* out) {

@@ -16,6 +16,7 @@ class TextFieldObject final : public InteractiveObjectObject {
     TextField& field() const { return *field_; }
     TextField& laidOutField() const;
     void show();  // after each change by a script; may raise "scroll"
+    void takeField() { field_ = TextField::of(*nativeObject); }  // the native object has another one
 
     bool scrollEventIsDue = false;
 

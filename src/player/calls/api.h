@@ -41,6 +41,7 @@ void addedToParent(DisplayObject& object);
 void removedFromParent(DisplayObject& object);  // before it leaves
 void releaseObject(DisplayObject& object);      // it goes away, and the script object stays without it
 void showButtonState(DisplayObject& button);    // the one that it has just taken
+void contentReplaced(DisplayObject& object);    // a text or button shows another character of its kind
 void mouseRules(const DisplayObject& object, MouseRules* out);
 std::optional<bool> preference(const DisplayObject& object,
                                const char* name);  // "tabEnabled" and the like, if set
