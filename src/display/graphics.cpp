@@ -53,7 +53,7 @@ void Graphics::add(Command command) {
     if (commands_.size() < kMostCommands) commands_.push_back(command);
     mustMeasure_ = hasMiters_;
     owner_.invalidate();
-    owner_.freeRenderCache();
+    GraphicsDrawing::putAside(owner_);
 }
 
 void Graphics::clear() {

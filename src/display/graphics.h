@@ -12,6 +12,7 @@
 
 struct BitmapSurface;
 class DisplayObject;
+class GraphicsDrawing;
 class ShaderProgram;
 
 // A script's bitmap as the paint of a drawing. Its owner derives from this, and invalidates the object that
@@ -94,6 +95,11 @@ class Graphics {
     uint8_t lineSorts() const { return lineSorts_; }
     const LineTips& lineTips() const { return lineTips_; }
 
+    void forgetDrawing() { drawing_.reset(); }  // with the owner's render cache
+
+    // Whether its picture lacks the owner's colours: those of a blended clip are for all that is in it.
+    bool isColoredAsWhole = false;
+
   private:
     friend class GraphicsDrawing;
 
@@ -160,4 +166,6 @@ class Graphics {
     mutable Rect strokeBounds_;
     mutable bool mustMeasure_ = false;
     bool hasMiters_ = false;
+
+    std::shared_ptr<GraphicsDrawing> drawing_;  // the last one, if it is worth keeping
 };

@@ -3,6 +3,7 @@
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/graphics_drawing.h"
 #include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
 #include "display/window_pixels.h"
@@ -35,11 +36,11 @@ class Outlines {
             corner_ = *drawnAt;
             return;
         }
-        object.freeRenderCache();
+        GraphicsDrawing::putAside(object);
         object.draw(context, grid, true, false);
     }
     ~Outlines() {
-        if (object_.hasFlag(DisplayObject::kTransientCache)) object_.freeRenderCache();
+        if (object_.hasFlag(DisplayObject::kTransientCache)) GraphicsDrawing::putAside(object_);
     }
     Outlines(const Outlines&) = delete;
     Outlines& operator=(const Outlines&) = delete;

@@ -103,11 +103,7 @@ TEST(GraphicsMesh, PathsFillAndStroke) {
          {10, 10, 50, 10, 30, 50},
          false,
          true},
-        {"a single curve",
-         {M::kMoveTo, M::kCurveTo, M::kMoveTo},
-         {10, 5, 90, 5, 10, 55, 0, 0},
-         true,
-         false},
+        {"a single curve", {M::kMoveTo, M::kCurveTo, M::kMoveTo}, {10, 5, 90, 5, 10, 55, 0, 0}, true, false},
     };
     for (const Case& c : cases) {
         for (bool strokes : {false, true}) {

@@ -120,7 +120,8 @@ void SimpleButtonObject::rebuild() {
         if (definition && definition->data) buildStates(*definition);
     });
     if (nativeObject)
-        nativeObject->player().displayList.showButtonState(nativeObject, shownButtonState(*nativeObject), true);
+        nativeObject->player().displayList.showButtonState(nativeObject, shownButtonState(*nativeObject),
+                                                           true);
 }
 
 void SimpleButtonObject::setState(StateField field, DisplayObjectObject* object) {

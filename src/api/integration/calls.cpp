@@ -139,7 +139,8 @@ static SimpleButtonObject* simpleButtonOf(const DisplayObject& button) {
 }
 
 void showButtonState(DisplayObject& button) {
-    if (SimpleButtonObject* const simple = simpleButtonOf(button)) simple->showState(shownButtonState(button));
+    if (SimpleButtonObject* const simple = simpleButtonOf(button))
+        simple->showState(shownButtonState(button));
 }
 
 void contentReplaced(DisplayObject& object) {

@@ -26,13 +26,14 @@ namespace {
 class LentTree {
   public:
     LentTree(DisplayObject& root, RenderContext& borrower) {
-        for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
-            lend(*object, borrower);
-            if (object != &root) keepInSpace(saved_.back());
+        // All of them first: to change one marks others as changed.
+        for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) save(*object);
+        for (const Saved& saved : saved_) {
+            lend(saved, borrower);
+            if (&saved.object != &root) keepInSpace(saved);
             // A mask around the tree has the tree's own outlines, and cannot be walked while that is away.
-            DisplayObject* const mask =
-                object->hasFlag(DisplayObject::kIsMask) ? nullptr : saved_.back().mask;
-            if (mask && mask != &root && root.isSelfOrDescendantOf(mask)) object->setMaskLink(nullptr);
+            DisplayObject* const mask = saved.object.hasFlag(DisplayObject::kIsMask) ? nullptr : saved.mask;
+            if (mask && mask != &root && root.isSelfOrDescendantOf(mask)) saved.object.setMaskLink(nullptr);
         }
     }
     ~LentTree() {
@@ -55,16 +56,21 @@ class LentTree {
         if (object.ext->maskLink) object.ext->maskLink->freeRenderCacheTree();  // it may stand elsewhere
     }
 
-    void lend(DisplayObject& object, RenderContext& borrower) {
-        forgetDrawing(object);
+    void save(DisplayObject& object) {
         BitmapCache* const cache = object.ext->bitmapCache;
         saved_.push_back({object, object.flags, object.drawnBounds, object.matrix, object.ext->maskLink,
                           object.renderContext, cache});
         if (object.renderContext) object.renderContext->retain();
+        if (cache) cache->retain();
+    }
+
+    static void lend(const Saved& saved, RenderContext& borrower) {
+        DisplayObject& object = saved.object;
+        forgetDrawing(object);
         object.setRenderContext(&borrower);
         object.flags &= ~DisplayObject::kDrawn;
+        const BitmapCache* const cache = saved.cache;
         if (!cache) return;
-        cache->retain();
         object.setCacheState(bitmap_calls::createCache(cache->displayList, cache->player));
         object.ext->bitmapCache->setFilters(cache->filters());
         object.ext->bitmapCache->state = cache->state;

@@ -1,7 +1,13 @@
 #include "display/drawing/graphics_drawing.h"
 
+#include <algorithm>
+#include <utility>
+
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/patience.h"
+#include "memory/edge_record_allocator.h"
+#include "player/core/player.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/fills/gradient_fill.h"
 #include "raster/fills/shader_fill.h"
@@ -15,37 +21,109 @@ QuadCurve line(Point from, Point to) {
     return segment;
 }
 
+bool areSame(const Matrix& a, const Matrix& b) {
+    return a.getA() == b.getA() && a.getB() == b.getB() && a.getC() == b.getC() && a.getD() == b.getD() &&
+           a.tx == b.tx && a.ty == b.ty;
+}
+
+// A shorter one is drawn anew as fast as it is taken up again.
+constexpr size_t kLeastKept = 64;
+
 }  // namespace
 
-GraphicsDrawing::GraphicsDrawing(const Graphics& graphics, OutlineDrawing& outlines,
-                                 const DrawContext& context, bool withLines)
-    : graphics_(graphics),
-      outlines_(outlines),
+GraphicsDrawing::GraphicsDrawing(DisplayObject& object, const Graphics& graphics, const DrawContext& context,
+                                 const Scale9Grid* grid, bool withLines, bool onlyBounds)
+    : object_(object),
+      graphics_(graphics),
+      matrix_(context.matrix),
       colors_(context.colorTransform),
       withLines_(withLines),
-      lineFill_(graphics.owner_.targetRaster()) {}
+      outlines_(object, context, grid, onlyBounds),
+      lineFill_(object.targetRaster()) {}
+
+GraphicsDrawing::~GraphicsDrawing() {
+    if (edges_) object_.player().edgeRecords().giveList(edges_);
+    while (fills_) delete std::exchange(fills_, fills_->nextFill);
+}
 
 void GraphicsDrawing::draw(DisplayObject& object, const CharacterKindOps::DrawRequest& request) {
-    OutlineDrawing outlines(object, request.context, request.grid);
-    GraphicsDrawing(*object.ext->graphics, outlines, request.context, !request.clipOnly).run();
-    outlines.finish();
+    Graphics& graphics = *object.ext->graphics;
+    std::shared_ptr<GraphicsDrawing>& kept = graphics.drawing_;
+    if (kept && kept->serves(request)) return kept->goOn();
+    kept.reset();
+    if (canBeKept(object, request)) {
+        kept.reset(new GraphicsDrawing(object, graphics, request.context, nullptr, true));
+        kept->run();
+    } else {
+        GraphicsDrawing(object, graphics, request.context, request.grid, !request.clipOnly).run();
+    }
 }
 
 Rect GraphicsDrawing::measure(DisplayObject& object, const Graphics& graphics) {
     if (!object.targetRaster()) return Rect();
-    const DrawContext twips{};
-    OutlineDrawing outlines(object, twips, nullptr, true);
-    GraphicsDrawing(graphics, outlines, twips, true).run();
-    return outlines.takeBounds();
+    GraphicsDrawing drawing(object, graphics, DrawContext(), nullptr, true, true);
+    drawing.carryOut();
+    drawing.closeArea();
+    return drawing.outlines_.takeBounds();
 }
 
 void GraphicsDrawing::run() {
-    for (const Graphics::Command& command : graphics_.commands_) {
-        if (patience::isLost()) break;
-        std::visit([this](const auto& c) { apply(c); }, command);
-    }
+    carryOut();
+    openState_ = state_;
+    outlines_.mark();
     closeArea();
-    outlines_.endLine();
+    outlines_.finish();
+}
+
+void GraphicsDrawing::carryOut() {
+    const std::vector<Graphics::Command>& commands = graphics_.commands_;
+    for (; commandsDone_ < commands.size() && !patience::isLost(); ++commandsDone_)
+        std::visit([this](const auto& c) { apply(c); }, commands[commandsDone_]);
+}
+
+// --- Going on
+
+// What bitmaps and shaders need may have changed, too, when the object is drawn again.
+bool GraphicsDrawing::canBeKept(const DisplayObject& object, const CharacterKindOps::DrawRequest& request) {
+    const Graphics& graphics = *object.ext->graphics;
+    const DisplayList& list = object.player().displayList;
+    const auto isPlain = [](const Paint& paint) {
+        return std::holds_alternative<SolidPaint>(paint) || std::holds_alternative<GradientPaint>(paint);
+    };
+    return graphics.commands_.size() + graphics.meshValues_ >= kLeastKept && !request.grid &&
+           !request.clipOnly && !list.printing && !list.vectorOutput &&
+           std::ranges::all_of(graphics.paints_, isPlain);
+}
+
+// Hit tests do not look at colours.
+bool GraphicsDrawing::serves(const CharacterKindOps::DrawRequest& request) const {
+    return isAside_ && canBeKept(object_, request) && outlines_.isFor(*object_.targetRaster()) &&
+           areSame(request.context.matrix, matrix_) &&
+           (request.transient || request.context.colorTransform == colors_);
+}
+
+void GraphicsDrawing::goOn() {
+    isAside_ = false;
+    object_.renderEdges = std::exchange(edges_, nullptr);
+    object_.fillRecords = std::exchange(fills_, nullptr);
+    if (commandsDone_ == graphics_.commands_.size()) return;
+    outlines_.returnToMark();
+    state_ = openState_;
+    run();
+}
+
+void GraphicsDrawing::putAside(DisplayObject& object) {
+    GraphicsDrawing* const kept = object.ext->graphics ? object.ext->graphics->drawing_.get() : nullptr;
+    if (!kept) return object.freeRenderCache();
+    if (std::exchange(kept->isAside_, true)) return;
+    kept->edges_ = std::exchange(object.renderEdges, nullptr);
+    kept->fills_ = std::exchange(object.fillRecords, nullptr);
+    object.flags &= ~DisplayObject::kTransientCache;
+}
+
+void GraphicsDrawing::putAside(DisplayObject& object, const Matrix& toDevice) {
+    const GraphicsDrawing* const kept = object.ext->graphics ? object.ext->graphics->drawing_.get() : nullptr;
+    kept&& areSame(kept->matrix_, toDevice) ? putAside(object) : object.freeRenderCache();
 }
 
 // --- Outlines
@@ -53,69 +131,69 @@ void GraphicsDrawing::run() {
 void GraphicsDrawing::apply(const Graphics::MoveTo& command) {
     closeArea();
     endStroke();
-    start_ = pen_ = command.to;
+    state_.start = state_.pen = command.to;
 }
 
 void GraphicsDrawing::apply(const Graphics::LineTo& command) {
-    addSegment(line(pen_, command.to));
-    pen_ = command.to;
-    closed_ = pen_ == start_;
+    addSegment(line(state_.pen, command.to));
+    state_.pen = command.to;
+    state_.isClosed = state_.pen == state_.start;
 }
 
 void GraphicsDrawing::apply(const Graphics::CurveTo& command) {
     QuadCurve segment;
-    segment.set(pen_, command.control, command.to);
+    segment.set(state_.pen, command.control, command.to);
     addSegment(segment);
-    pen_ = command.to;
-    closed_ = pen_ == start_;
+    state_.pen = command.to;
+    state_.isClosed = state_.pen == state_.start;
 }
 
 void GraphicsDrawing::addSegment(const QuadCurve& segment) {
-    if (hasLine_ && withLines_ && !strokeStarted_) {
+    if (hasLine_ && withLines_ && !state_.strokeStarted) {
         outlines_.setLine(line_, outlines_.copyFill(lineFill_));
-        strokeStarted_ = true;
+        state_.strokeStarted = true;
     }
-    if (fill_ && fillIsUsed_) {
-        fill_ = outlines_.copyFill(*fill_);
-        outlines_.setFills(fill_, nullptr);
-        fillIsUsed_ = false;
+    if (state_.fill && state_.fillIsUsed) {
+        state_.fill = outlines_.copyFill(*state_.fill);
+        outlines_.setFills(state_.fill, nullptr);
+        state_.fillIsUsed = false;
     }
-    if (fill_ && !hasEdges_) areaStart_ = segment.start();
-    hasEdges_ = fill_;
+    if (state_.fill && !state_.hasEdges) state_.areaStart = segment.start();
+    state_.hasEdges = state_.fill;
     outlines_.addCurve(segment);
 }
 
 // The closing line is drawn like the others, but the pen stays where the script has left it.
 void GraphicsDrawing::closeArea() {
-    if (!fill_ || !hasEdges_) return;
-    if (!closed_) {
-        addSegment(line(pen_, start_));
+    if (!state_.fill || !state_.hasEdges) return;
+    if (!state_.isClosed) {
+        addSegment(line(state_.pen, state_.start));
         endStroke();
-        closed_ = true;
+        state_.isClosed = true;
     }
     // The area may have begun in the middle of the outline.
-    if (areaStart_ != start_) outlines_.addCurve(line(start_, areaStart_), false);
-    hasEdges_ = false;
+    if (state_.areaStart != state_.start) outlines_.addCurve(line(state_.start, state_.areaStart), false);
+    state_.hasEdges = false;
 }
 
 void GraphicsDrawing::endStroke() {
     outlines_.setLine({}, nullptr);
-    strokeStarted_ = false;
+    state_.strokeStarted = false;
 }
 
 // --- Paints
 
 void GraphicsDrawing::apply(const Graphics::BeginFill& command) {
     closeArea();
-    fill_ = outlines_.newFill();
-    fillIsUsed_ = false;
-    setPaint(graphics_.paints_[command.paint], fill_);
-    outlines_.setFills(fill_, nullptr);
+    state_.fill = outlines_.newFill();
+    state_.fillIsUsed = false;
+    setPaint(graphics_.paints_[command.paint], state_.fill);
+    outlines_.setFills(state_.fill, nullptr);
 }
 
 void GraphicsDrawing::apply(const Graphics::EndFill&) {
     closeArea();
-    fill_ = nullptr;
+    state_.fill = nullptr;
     outlines_.setFills(nullptr, nullptr);
 }
 
@@ -162,28 +240,28 @@ void GraphicsDrawing::apply(const Graphics::DrawPath& command) {
     if (!command.continues) {
         closeArea();
         endStroke();
-        FillColorRecord* area = fill_ ? outlines_.copyFill(*fill_) : nullptr;
+        FillColorRecord* area = state_.fill ? outlines_.copyFill(*state_.fill) : nullptr;
         const bool nonZero = graphics_.paths_[command.path].nonZero;
         outlines_.setFills(area, nullptr, nonZero ? kWinding : kToggleFirst);
         if (hasLine_ && withLines_) outlines_.setLine(line_, outlines_.copyFill(lineFill_));
     }
-    outlines_.addPath(graphics_.mesh_, graphics_.paths_[command.path].ranges, pen_);
+    outlines_.addPath(graphics_.mesh_, graphics_.paths_[command.path].ranges, state_.pen);
     endMassData();
 }
 
 void GraphicsDrawing::apply(const Graphics::DrawTriangles& command) {
     closeArea();
     endStroke();
-    if (fill_) outlines_.setFills(fill_, nullptr);
+    if (state_.fill) outlines_.setFills(state_.fill, nullptr);
     if (hasLine_ && withLines_) outlines_.setLine(line_, outlines_.copyFill(lineFill_));
     outlines_.addTriangles(graphics_.mesh_, graphics_.triangles_[command.triangles]);
     endMassData();
 }
 
 void GraphicsDrawing::endMassData() {
-    pen_ = {};
-    closed_ = pen_ == start_;
-    fillIsUsed_ = true;
+    state_.pen = {};
+    state_.isClosed = state_.pen == state_.start;
+    state_.fillIsUsed = true;
 }
 
 // --- As the content of an object

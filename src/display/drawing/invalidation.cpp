@@ -1,8 +1,11 @@
+#include <utility>
+
 #include "display/bitmap_cache.h"
 #include "display/character_kind.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/drawing/graphics_drawing.h"
 #include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
 #include "player/calls/bitmap.h"
@@ -68,6 +71,14 @@ bool stretchesAnew(DisplayObject& object, const Matrix& toDevice) {
     return false;
 }
 
+// A blended clip's own drawing has the clip's colours in itself while it is alone, and shares them with
+// children.
+bool getsOtherColors(const DisplayObject& object) {
+    Graphics* const drawing = object.ext->graphics.get();
+    const bool asWhole = drawing && DrawContext::takesColorsAsWhole(object);
+    return drawing && std::exchange(drawing->isColoredAsWhole, asWhole) != asWhole;
+}
+
 // For the first change in a tree that is on no stage since masks in it were drawn. The change may have moved
 // any of them, and no walk will find out.
 void markMaskedFrom(DisplayObject& top) {
@@ -128,6 +139,7 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
     context.enter(*this);
     RenderContext* target = parent ? parent->cacheOwner() : renderContext;
     const bool cached = isRenderedThroughCache();
+    if (getsOtherColors(*this)) flags |= kChanged;
     if (innerMaskChanges(*this)) {
         flags |= kChanged;
         if (cached) ext->bitmapCache->maskChanged = true;
@@ -157,7 +169,7 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
     const bool changed = (walkFlags & kParentChanges) || (flags & kChanges);
     const bool goesOn = changed || hasFlag(kDescendantChanged);
     if (changed) {
-        freeRenderCache();
+        target == renderContext ? GraphicsDrawing::putAside(*this, context.matrix) : freeRenderCache();
         if (hasFlag(kDrawn) && !inPicture) renderContext->addDirty(drawnBounds, true);
         if (target != renderContext) setRenderContext(target);
         boundsThroughMatrix(context.matrix, &drawnBounds);

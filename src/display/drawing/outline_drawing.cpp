@@ -1,11 +1,13 @@
 #include "display/drawing/outline_drawing.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/fill_matrix.h"
 #include "display/drawing/scale9_grid.h"
+#include "memory/edge_record_allocator.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -87,8 +89,9 @@ OutlineDrawing::OutlineDrawing(DisplayObject& object, const DrawContext& context
       toDevice_(context.matrix),
       grid_(grid),
       raster_(*object.targetRaster()),
-      plain_(raster_.client, onlyBounds ? 1 : raster_.scale(), &object.renderEdges),
-      stretched_(raster_.client, raster_.scale(), &object.renderEdges),
+      scale_(raster_.scale()),
+      plain_(raster_.client, onlyBounds ? 1 : scale_, &object.renderEdges),
+      stretched_(raster_.client, scale_, &object.renderEdges),
       firstFill_(object.fillRecords),
       onlyBounds_(onlyBounds) {
     if (onlyBounds)
@@ -277,4 +280,31 @@ void OutlineDrawing::finish() {
         placeFill(*fill, toDevice);
         if (fill->procsChosen) fill->releaseCache();  // for another place
     }
+}
+
+void OutlineDrawing::mark() {
+    mark_.emplace(object_.renderEdges, object_.fillRecords, plain_, fillCount_, fillsLeft_, hasFill_,
+                  hasLine_);
+}
+
+void OutlineDrawing::returnToMark() {
+    if (RasterEdge* const first = object_.renderEdges; first != mark_->edges) {
+        RasterEdge* last = first;
+        while (last->next != mark_->edges) last = last->next;
+        last->next = nullptr;
+        object_.renderEdges = mark_->edges;
+        object_.player().edgeRecords().giveList(first);
+    }
+    while (object_.fillRecords != mark_->fills)
+        delete std::exchange(object_.fillRecords, object_.fillRecords->nextFill);
+    firstFill_ = mark_->fills;
+    plain_ = mark_->pen;
+    fillCount_ = mark_->fillCount;
+    fillsLeft_ = mark_->fillsLeft;
+    hasFill_ = mark_->hasFill;
+    hasLine_ = mark_->hasLine;
+}
+
+bool OutlineDrawing::isFor(const Raster& raster) const {
+    return &raster == &raster_ && raster.scale() == scale_;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "display/drawing/draw_context.h"
 #include "foundation/geometry/quad_curve.h"
@@ -52,6 +53,11 @@ class OutlineDrawing {
     void finish();
     Rect takeBounds();  // instead of finish()
 
+    // Without a grid a finished drawing can go on: what it has drawn since the mark is taken back.
+    void mark();
+    void returnToMark();
+    bool isFor(const Raster& raster) const;  // in the scale that it had
+
   private:
     // The curves as they are, or through the grid.
     struct Pen {
@@ -61,20 +67,29 @@ class OutlineDrawing {
         LineStroker line;
         int width = 0;  // of the line, in sub-pixels
     };
+    struct Mark {
+        RasterEdge* edges;
+        FillColorRecord* fills;
+        Pen pen;
+        uint32_t fillCount;
+        bool fillsLeft, hasFill, hasLine;
+    };
     MeshOutput meshOutput();
     static void add(Pen& pen, const QuadCurve& curve, bool toLeft, bool withLine);
 
     DisplayObject& object_;
-    const ColorTransform& colors_;
+    const ColorTransform colors_;
     Matrix toDevice_;
     const Scale9Grid* grid_;
     Raster& raster_;
+    const int scale_;  // of the raster
     Pen plain_, stretched_;
-    FillColorRecord* const firstFill_;  // that the object had before
+    FillColorRecord* firstFill_;  // that the object had before
     uint32_t fillCount_ = 0;
     const bool onlyBounds_;
     bool fillsLeft_ = true;
     bool hasFill_ = false, hasLine_ = false;
+    std::optional<Mark> mark_;
 };
 
 // In sub-pixels: a pixel as it is in a window that enlarges nothing. What must not be thinner on the screen,

@@ -3,6 +3,7 @@
 #include "display/character_kind.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/graphics.h"
 #include "memory/edge_record_allocator.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -30,6 +31,7 @@ void DisplayObject::draw(const DrawContext& context, const Scale9Grid* grid, boo
 
 void DisplayObject::freeRenderCache() {
     flags &= ~kTransientCache;
+    if (ext->graphics) ext->graphics->forgetDrawing();
     if (renderEdges) player().edgeRecords().giveList(std::exchange(renderEdges, nullptr));
     while (FillColorRecord* fill = fillRecords) {
         fillRecords = fill->nextFill;

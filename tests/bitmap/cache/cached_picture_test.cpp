@@ -313,6 +313,27 @@ a.opaqueBackground = 0;
     EXPECT_EQ(topRows(1), "RR......\n");
 }
 
+// Its own drawing has the clip's colours in itself while it is alone, and together with children.
+TEST_F(CacheTest, AFadedBlendedClipLooksTheSameHoweverItsChildrenCameAndWent) {
+    play(R"(
+a = createEmptyMovieClip("a", 1);
+a.beginFill(0xFF0000); a.lineTo(40, 0); a.lineTo(40, 40); a.lineTo(0, 40);
+a._alpha = 60;
+a.blendMode = "layer";
+function step1() { a.attachMovie("Blue", "b", 1, {_x: 10}); }
+function step2() { a.b._x = 20; }
+function step3() { a.b.removeMovieClip(); }
+)");
+    for (int i = 0; i < 3; ++i) {
+        step();
+        const std::vector<uint32_t> inSteps = pixels();
+        forgetAllPictures();
+        paint();
+        EXPECT_TRUE(pixels() == inSteps) << i;
+        EXPECT_NEAR(at(5, 5) & 255, 102, 1) << i;
+    }
+}
+
 TEST_F(CacheTest, APictureIsBlendedAndMaskedAsAWhole) {
     play(R"(
 #place red - 1 20 0 clip=2
@@ -441,6 +462,21 @@ a.attachMovie("Blue", "small", 2, {_x: 20, _xscale: 200, _yscale: 200});
             }
         }
     }
+}
+
+TEST_F(SpaceTest, WhatComesAfterTheStageWasDrawnIntoABitmapIsSeen) {
+    play(R"(
+m = attachMovie("Red", "m", 1);
+m.attachMovie("Blue", "inSpace", 1);
+a = createEmptyMovieClip("a", 2);
+a.attachMovie("Red", "masked", 1).setMask(m);
+function step1() { new zindo.display.BitmapData(80, 60).draw(_root); }
+function step2() { a.attachMovie("Blue", "late", 2, {_x: 30}); }
+)");
+    moveBack("m.inSpace", 0);
+    step();
+    step();
+    EXPECT_EQ(topRows(1), "RR.B....\n");
 }
 
 TEST_F(SpaceTest, TheFocusFrameGoesWithItsObject) {
@@ -615,8 +651,17 @@ if (!smooth) _quality = "LOW";
 function add() {
     var around = clips.length && pick(3) ? clips[pick(clips.length)] : _root;
     var depth = around.getNextHighestDepth();
+    if (blends && pick(2)) {
+        var drawn = around.createEmptyMovieClip("c" + seed, depth);
+        if (drawn) draw(drawn, 10 + pick(30));
+        if (drawn) clips.push(drawn);
+        return;
+    }
     var clip = around.attachMovie(["Red", "Blue", "Blob"][pick(smooth ? 2 : 3)], "c" + seed, depth, {_x: pick(30), _y: pick(20)});
     if (clip) clips.push(clip);
+}
+function draw(c, height) {
+    c.clear(); c.beginFill(0xFF00FF); c.lineTo(9, 0); c.lineTo(9, height); c.lineTo(0, height);
 }
 function filter() {
     return [new F.BlurFilter(6, 3, 4), new F.DropShadowFilter(5, 70, 0, 0.8, 5, 5, 1, 2), new F.GlowFilter(255, 1, 4, 4, 2, 1, true),
@@ -636,7 +681,8 @@ function change(c) {
     case 16: if (!pick(3)) c.removeMovieClip(); break;
     case 17: c.swapDepths(pick(4)); break;
     case 18: c._xscale = pick(3) ? 100 : 200; break;
-    case 19: c.clear(); c.beginFill(0xFF00FF); c.lineTo(9, 0); c.lineTo(9, n = pick(30)); c.lineTo(0, n); break;
+    case 19: draw(c, pick(30)); break;
+    case 20: if (blends) { c.blendMode = ["normal", "layer", "multiply"][pick(3)]; break; }
     default: add();
     }
 }
@@ -646,11 +692,15 @@ function next() { for (var n = pick(3); n >= 0; n--) change(clips[pick(clips.len
     // These have masks that are scrolled, carried or faded by others, or that decide a background's size.
     std::vector<int> seeds{185, 258, 281, 482, 624, 1258, 1830, 3002};
     for (int seed = 1; seed <= 30; ++seed) seeds.push_back(seed);
+    constexpr int kFirstWithBlends = 5050;
+    for (int seed = 0; seed < 30; ++seed) seeds.push_back(kFirstWithBlends + seed);
     if (getenv("ZINDO_GC")) seeds.resize(2);
     for (int seed : seeds) {
         std::vector<std::vector<uint32_t>> wanted;
         for (bool fromNothing : {true, false}) {
-            play("seed = " + std::to_string(seed * 7919) + ";" + script, 8 + seed % 2);
+            play("seed = " + std::to_string(seed * 7919) +
+                     "; blends = " + std::to_string(seed >= kFirstWithBlends) + ";" + script,
+                 8 + seed % 2);
             for (size_t frame = 0; frame < 80; ++frame) {
                 if (fromNothing) forgetAllPictures();
                 call("next");

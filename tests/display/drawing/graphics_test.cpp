@@ -1,5 +1,6 @@
 // Drawings by scripts: lines, areas, paths and triangles in an empty clip.
 #include <cstring>
+#include <random>
 
 #include "display/display_list.h"
 #include "display/graphics.h"
@@ -16,6 +17,11 @@ class GraphicsTest : public PictureTest {
         show("#movie " + std::to_string(version) +
              " 80x60 12\n#clip empty\n#end\n#place empty - 1\n#place empty - 2\n");
         return Graphics::of(*player->child(1));
+    }
+    std::vector<uint32_t> picture() const {
+        std::vector<uint32_t> all;
+        for (int i = 0; i < 80 * 60; ++i) all.push_back(at(i % 80, i / 80));
+        return all;
     }
     static Point px(int x, int y) { return {x * 20, y * 20}; }
     static void polygon(Graphics& g, std::initializer_list<Point> points) {
@@ -223,6 +229,66 @@ TEST_F(GraphicsTest, BoundsKnowLinesAndTheirJoints) {
         const Rect strokes = g.bounds(true);
         EXPECT_TRUE(Rect::nearlyEqualRaw(&strokes.xmin, &c.strokes.xmin, 2, 4))
             << strokes.xmin << " " << strokes.xmax << " " << strokes.ymin << " " << strokes.ymax;
+    }
+}
+
+// Scripts add to a drawing between pictures and hit tests, which go on from what was drawn before.
+TEST_F(GraphicsTest, ADrawingThatGrowsLooksAsDrawnAtOnce) {
+    for (unsigned seed = 1; seed <= (getenv("ZINDO_GC") ? 2 : 60); ++seed) {
+        std::mt19937 random(seed);
+        const auto upTo = [&](int n) { return int(random() % n); };
+        const auto place = [&] { return Point{upTo(80 * 20), upTo(60 * 20)}; };
+        Graphics& g = start(seed % 4 ? 10 : 7);
+        DisplayObject& owner = *player->child(1);
+        const auto add = [&] {
+            const double path[] = {5.0 + upTo(60), 5, 70, 5.0 + upTo(40), 20, 50};
+            const int32_t commands[] = {GraphicsMesh::kMoveTo, GraphicsMesh::kLineTo, GraphicsMesh::kLineTo};
+            const uint32_t color = random() & 0xFFFFFF;
+            switch (upTo(24)) {
+                case 0:
+                    return g.lineStyle(upTo(12), color, 40 + upTo(61), uint16_t(upTo(4) << 4), 512);
+                case 1:
+                    return g.beginFill(SolidPaint(color, 40 + upTo(61)));
+                case 2:
+                    return g.endFill();
+                case 3:
+                    return upTo(3) ? g.moveTo(place()) : g.endLines();
+                case 4:
+                    return g.drawPath(commands, 3, path, 6, upTo(2));
+                case 5:
+                    return g.drawTriangles(path, 6, nullptr, 0, nullptr, 0, 0);
+                case 6:
+                case 7:
+                case 8:
+                    return g.curveTo(place(), place());
+                case 9:
+                    return g.moveTo(place());
+                default:
+                    return g.lineTo(place());
+            }
+        };
+        const auto hits = [&] {
+            std::string found;
+            for (int i = 0; i < 48; ++i)
+                found += player->displayList.objectUnderPoint({i % 8 * 10 + 3, i / 8 * 10 + 3}) ? 'x' : '.';
+            return found;
+        };
+        for (int step = 0; step < 300; ++step) {
+            add();
+            if (!upTo(8)) player->displayList.objectUnderPoint({upTo(80), upTo(60)});
+            if (!upTo(12)) paint();
+            if (!upTo(40)) owner.matrix.tx = upTo(200), owner.invalidate();
+            if (!upTo(100)) g.clear();
+        }
+        const std::string grown = hits();
+        paint();
+        const std::vector<uint32_t> pixels = picture();
+        owner.freeRenderCache();
+        EXPECT_EQ(hits(), grown) << seed;
+        player->displayList.freeAllRenderCaches();
+        player->displayList.resetSurfaceBounds();
+        paint();
+        ASSERT_TRUE(picture() == pixels) << seed;
     }
 }
 
