@@ -19,6 +19,7 @@ struct SoundBufferInfo {
     int32_t sampleCount = 0;        // frames at the format's rate; 0: not declared
     std::span<const uint8_t> data;  // not owned
     int32_t seekSamples = 0;        // MP3: frames to pass over at the start
+    bool isLast = false;            // no block follows: the sound has its end in this data
 };
 
 // Turns a sound's data into frames as SoundFormat describes them. One thread at a time. No decoder reads

@@ -32,7 +32,7 @@ void drain(AudioDecoder& decoder, SoundFormat format, Samples& all) {
 
 Samples play(const Bytes& file, uint8_t format, int skip = 0) {
     const auto decoder = createAudioDecoder({format});
-    decoder->begin({.format = {format}, .data = file, .seekSamples = skip / 3}, true);
+    decoder->begin({.format = {format}, .data = file, .seekSamples = skip / 3, .isLast = true}, true);
     decoder->decode(nullptr, skip - skip / 3);
     Samples all;
     drain(*decoder, {format}, all);
@@ -49,6 +49,13 @@ void expectLikeMpg123(const Bytes& file) {
         std::memcpy(&reference, &floats[i * sizeof reference], sizeof reference);
         ASSERT_NEAR(ours[i], int(std::clamp(reference * 32768, -32767.f, 32767.f)), 1) << "sample " << i;
     }
+}
+
+// Three seconds of a low tone on both sides.
+Samples filled(int rate) {
+    Samples both;
+    for (const int16_t sample : tone(3 * rate, 200.0 / rate)) both.insert(both.end(), {sample, sample});
+    return both;
 }
 
 std::vector<size_t> frameStarts(const Bytes& file) {
@@ -93,6 +100,22 @@ TEST(Mp3, PassingOverGivesWhatDecodingAllWould) {
             const Samples rest(all.begin() + std::min(long(all.size()), long(skip) * format.channels()),
                                all.end());
             EXPECT_TRUE(play(file, c.format, skip) == rest) << c.rate << " " << c.options << ", " << skip;
+        }
+    }
+}
+
+// Else a loop would have a hole.
+TEST(Mp3, AnotherRateMovesAndLosesNothing) {
+    for (const int rate : {48000, 32000, 8000}) {
+        const Bytes whole = encodeMp3(filled(rate), rate, "-b 64 --nores");
+        const std::vector<size_t> starts = frameStarts(whole);
+        const Bytes file(whole.begin() + long(starts[5]), whole.begin() + long(starts[20]));
+        const Samples frames = decodeFrames(file), heard = play(file, kStereo44k);
+        EXPECT_NEAR(double(heard.size()), double(frames.size()) * 44100 / rate, 2);
+        for (const size_t first : {size_t(100), heard.size() / 2 - 100}) {
+            for (size_t i = first; i < first + 90; ++i)
+                ASSERT_NEAR(heard[2 * i], frames[2 * size_t(std::lround(double(i) * rate / 44100))], 900)
+                    << rate << " " << i;
         }
     }
 }

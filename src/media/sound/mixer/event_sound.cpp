@@ -23,7 +23,8 @@ const std::shared_ptr<SoundDefinition>& soundDefinition(SoundCharacter& characte
         definition.sound = {.format = mixedFormat({character.format}),
                             .sampleCount = character.sampleCount,
                             .data = {character.data, character.dataLength},
-                            .seekSamples = character.seekSamples};
+                            .seekSamples = character.seekSamples,
+                            .isLast = true};
         definition.sound.computeSampleCount();
         definition.sound.sampleCount = mixedFrames(definition.sound.format, definition.sound.sampleCount);
         definition.bytes = character.movie->bytes;

@@ -92,9 +92,11 @@ void SoundDataSource::rewind() {
 void SoundDataSource::beginBlock(bool restart) {
     *nextBlock_ = std::max(*nextBlock_, data_->blocksGone_);
     const SoundData::Block& block = data_->blocks_[*nextBlock_ - data_->blocksGone_];
-    decoder_->begin(block.sound, restart);
-    bytes_ = block.bytes;  // only now may the last ones go
     ++*nextBlock_;
+    SoundBufferInfo sound = block.sound;
+    sound.isLast = data_->isComplete() && *nextBlock_ == data_->blockCount();
+    decoder_->begin(sound, restart);
+    bytes_ = block.bytes;  // only now may the last ones go
 }
 
 int32_t SoundDataSource::decodeWhatIsThere(uint8_t* output, int32_t frames) {

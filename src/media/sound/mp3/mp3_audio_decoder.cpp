@@ -5,7 +5,9 @@
 
 void Mp3AudioDecoder::begin(const SoundBufferInfo& source, bool restart) {
     format_ = source.format;
+    owesEnd_ = source.isLast;
     if (restart) {
+        skipsDelay_ = true;
         rest_ = source.data;
         finder_ = Mp3FrameFinder();
         engine_.restart();
@@ -56,6 +58,7 @@ void Mp3AudioDecoder::takeFormat(const Mp3FrameHeader& header) {
     converts_ |= header.sampleRate != format_.rate() || header.channels != format_.channels();
     if (!converts_) return;
     resampler_.setRates(format_.rate(), header.sampleRate);
+    if (std::exchange(skipsDelay_, false) && header.sampleRate != format_.rate()) resampler_.skipDelay();
     resampler_.skip(std::exchange(pendingSkip_, 0));
 }
 
@@ -81,5 +84,8 @@ bool Mp3AudioDecoder::decodeNextFrame() {
         if (converts_) resampler_.push(samples_, header.samples, header.channels);
         return true;
     }
-    return false;
+    if (!std::exchange(owesEnd_, false) || !converts_ || decodedRate_ == format_.rate()) return false;
+    std::fill_n(samples_, Resampler::kDelay, 0);
+    resampler_.push(samples_, Resampler::kDelay, 1);
+    return true;
 }

@@ -28,6 +28,8 @@ class Mp3AudioDecoder final : public AudioDecoder {
     int64_t pendingSkip_ = 0;
 
     int decodedRate_ = 0;
+    bool skipsDelay_ = false,
+         owesEnd_ = false;   // a sound that may loop is heard from its first to its last frame
     bool converts_ = false;  // the frames go through the resampler; else they wait here
     Resampler resampler_;
     int16_t samples_[Mp3Decoder::kMaxSamples];

@@ -14,7 +14,7 @@ constexpr const char* kListen = R"(#movie 8 100x100 50
 
 Samples decoded(const Bytes& file) {
     Mp3AudioDecoder decoder;
-    decoder.begin({.format = {0x2F}, .data = file}, true);
+    decoder.begin({.format = {0x2F}, .data = file, .isLast = true}, true);
     Samples all(2 * 200000);
     all.resize(2 * size_t(decoder.decode(all.data(), 200000)));
     return all;
