@@ -489,7 +489,8 @@ void StandalonePlayer::key(const host::KeyInput& input) {
 std::optional<host::WritingPlace> StandalonePlayer::writingPlace() const {
     DisplayObject* const field = focusedTextField();
     if (!field || !text_calls::isInput(*field)) return {};
-    return host::WritingPlace{field, viewBox(text_calls::caretBox(*field)), text_calls::isPassword(*field)};
+    const auto [caret, behind] = text_calls::caretPlace(*field);
+    return host::WritingPlace{field, viewBox(caret), text_calls::isPassword(*field), viewBox(behind)};
 }
 
 // --- Menus

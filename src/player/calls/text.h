@@ -48,7 +48,11 @@ void blinkCaret(DisplayObject& field, bool show);  // show: now, else the other 
 bool isSelectable(DisplayObject& field);
 bool isInput(DisplayObject& field);  // else Tab passes it over
 bool isPassword(DisplayObject& field);
-Rect caretBox(DisplayObject& field);  // as high as its line
+struct CaretPlace {
+    Rect caret;   // as high as its line
+    Rect behind;  // what is shown of the line from there on
+};
+CaretPlace caretPlace(DisplayObject& field);
 // A word that an input method has composed, in one piece. What scripts are to hear of it is queued.
 void insertWord(DisplayObject& field, const std::string& utf8);
 bool isOverLink(DisplayObject& field, Point pixels);

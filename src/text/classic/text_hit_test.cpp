@@ -89,27 +89,30 @@ Point pointInField(TextField& field, Point windowPixels) {
     return point;
 }
 
-Rect caretInWindow(TextField& field) {
+text_calls::CaretPlace caretInWindow(TextField& field) {
     validateLayout(field);
     DisplayObject* const object = field.displayObject;
     if (!object) return {};
     const auto [line, offset] = caretPosition(field);
     const LineMetrics& metrics = computeLineMetrics(field, line);
     const Rect& area = field.textRect;
-    const int32_t x = toLayoutUnits(getCaretX(field, line, offset) - field.hscroll);
+    const int32_t x =
+        std::clamp(toLayoutUnits(getCaretX(field, line, offset) - field.hscroll), area.xmin, area.xmax);
     const int32_t y = area.ymin + heightOfLines(field, line) - heightOfLines(field, field.scroll);
-    Rect caret{x, x, y, y + toLayoutUnits(metrics.ascent + metrics.descent)};
-    caret.offset(std::clamp(x, area.xmin, area.xmax) - x, 0);
-    if (const Raster* raster = object->targetRaster(); raster && field.hasFlag(TextField::kUseOutlines)) {
-        field.deviceMatrix.transformRect(caret, &caret);
-        const int scale = raster->scale();
-        caret = {caret.xmin / scale, caret.xmax / scale, caret.ymin / scale, caret.ymax / scale};
-    }
+    const int32_t bottom = y + toLayoutUnits(metrics.ascent + metrics.descent);
     Point corner;  // of the window, in the object's picture
     object->stagePointToObjectPixels(&corner);
-    caret.offset(-corner.x, -corner.y);
-    const int32_t density = pictureDensity(field.player);
-    return {caret.xmin / density, caret.xmax / density, caret.ymin / density, caret.ymax / density};
+    const auto inWindow = [&](Rect box) {
+        if (const Raster* raster = object->targetRaster(); raster && field.hasFlag(TextField::kUseOutlines)) {
+            field.deviceMatrix.transformRect(box, &box);
+            const int scale = raster->scale();
+            box = {box.xmin / scale, box.xmax / scale, box.ymin / scale, box.ymax / scale};
+        }
+        box.offset(-corner.x, -corner.y);
+        const int32_t density = pictureDensity(field.player);
+        return Rect{box.xmin / density, box.xmax / density, box.ymin / density, box.ymax / density};
+    };
+    return {inWindow({x, x, y, bottom}), inWindow({x, area.xmax, y, bottom})};
 }
 
 TextPosition caretPositionAt(TextField& field, Point point) {

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "foundation/geometry/point.h"
-#include "foundation/geometry/rect.h"
+#include "player/calls/text.h"
 #include "text/classic/text_content.h"
 
 class TextField;
@@ -14,7 +14,7 @@ class TextImage;
 
 // These two also bring the layout up to date.
 Point pointInField(TextField& field, Point windowPixels);
-Rect caretInWindow(TextField& field);  // in pixels; as high as its line
+text_calls::CaretPlace caretInWindow(TextField& field);
 
 // Both are moved into the text's area first.
 TextPosition caretPositionAt(TextField& field, Point point);  // the nearest place between characters

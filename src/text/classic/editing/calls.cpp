@@ -112,9 +112,9 @@ bool text_calls::isPassword(DisplayObject& object) {
     return field && field->hasFlag(TextField::kPassword);
 }
 
-Rect text_calls::caretBox(DisplayObject& object) {
+text_calls::CaretPlace text_calls::caretPlace(DisplayObject& object) {
     TextField* field = TextField::of(object);
-    return field ? caretInWindow(*field) : Rect();
+    return field ? caretInWindow(*field) : CaretPlace();
 }
 
 bool text_calls::isOverLink(DisplayObject& object, Point pixels) {
