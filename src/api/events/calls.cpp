@@ -90,8 +90,8 @@ void event_calls::edit(Player& player, EditCommand command) {
     clipboard.mayRead = false;
 }
 
-void event_calls::key(Player& player, const KeyEvent& event, bool down) {
-    if (!stageOf(player)) return;
+bool event_calls::key(Player& player, const KeyEvent& event, bool down) {
+    if (!stageOf(player)) return false;
     PlayerVmCore& core = *player.ork2;
     DisplayObject* const focus = player.input.focus.object;
     EventDispatcherObject& target = keyTarget(player, focus);
@@ -100,10 +100,11 @@ void event_calls::key(Player& player, const KeyEvent& event, bool down) {
 
     const bool pressesFocus = down && event.pressesButtons() && !event.isRepeated &&
                               player.input.focus.rectShown && focus == player.input.focus.object;
-    if (pressesFocus && target.nativeObject == focus && isButton(*focus) &&
-        focus->boolMember("enabled", true)) {
-        dispatchMouseEvent(target, core.name<"click">(), Flow::kBubbles);
-    }
+    if (!pressesFocus || target.nativeObject != focus || !isButton(*focus) ||
+        !focus->boolMember("enabled", true))
+        return false;
+    dispatchMouseEvent(target, core.name<"click">(), Flow::kBubbles);
+    return true;
 }
 
 bool event_calls::keepsFocus(Player& player, DisplayObject* from, DisplayObject* to,

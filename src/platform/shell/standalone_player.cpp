@@ -47,6 +47,15 @@ namespace {
 constexpr int kDefaultWidth = 550, kDefaultHeight = 400;  // without a movie
 constexpr int kSmallest = 60, kLargest = 4096;            // sides the user may give a window
 
+constexpr int kPrimaryButton = 0x100;  // what is pressed, where it is no key
+
+constexpr struct {
+    int32_t scriptCode;
+    uint32_t bit;
+} kModifiers[] = {{KeyEvent::kShiftCode, host::kShift},
+                  {KeyEvent::kControlCode, host::kCtrl},
+                  {KeyEvent::kAltCode, host::kAlt}};
+
 std::string readableAddress(const Url& url) {
     PlatformPath path;
     return Url::fileUrlToPath(url.text.text(), path) ? path.utf8() : shownAddress(url.text.text());
@@ -356,12 +365,14 @@ host::Box StandalonePlayer::viewBox(const Rect& box) const {
 }
 
 void StandalonePlayer::mouse(const host::MouseInput& input) {
-    Handler handler(*this, movieHears() && (input.kind == host::MouseInput::kDown ||
-                                            input.kind == host::MouseInput::kUp));
+    const bool isDown = input.kind == host::MouseInput::kDown, isUp = input.kind == host::MouseInput::kUp;
+    uint32_t modifiers = input.modifiers;
+    if (input.button == 1 && isDown) latchModifiers(kPrimaryButton, modifiers);  // menus take other releases
+    if (input.button == 1 && isUp) modifiers |= releaseModifiers(kPrimaryButton);
+    Handler handler(*this, movieHears() && (isDown || isUp), modifiers);
     mouseHasLeft_ = input.kind == host::MouseInput::kLeave;
     devices.mouseDelay = input.age;
     const ScopedFlag movesOn(devices.mouseMovesOn, input.moreMoves);
-    mouseModifiers_ = input.modifiers;
     const Point at = moviePoint(input.x, input.y);
     if (input.kind == host::MouseInput::kDown) {
         windowWanted_ = false;
@@ -388,11 +399,21 @@ void StandalonePlayer::mouse(const host::MouseInput& input) {
             mouseLeave();
             break;
     }
-    mouseModifiers_ = 0;
     setCursor(updateCursor());
 }
 
 // --- Keys
+
+void StandalonePlayer::latchModifiers(int press, uint32_t modifiers) {
+    uint32_t& latched = latchedModifiers_[press] = 0;
+    for (const auto& modifier : kModifiers)
+        if (!isKeyHeld(modifier.scriptCode)) latched |= modifiers & modifier.bit;
+}
+
+uint32_t StandalonePlayer::releaseModifiers(int press) {
+    const auto latched = latchedModifiers_.extract(press);
+    return latched ? latched.mapped() : 0;
+}
 
 // Ctrl, Shift and Caps Lock count as keys of their own, Alt does not. False: it is an ordinary key.
 bool StandalonePlayer::sendModifier(const host::KeyInput& input) {
@@ -442,9 +463,10 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
     if (!input.down) return keyUp(event);
     if (input.repeat && event.controlOrCommand) return;
     keyDown(event);
+    if (std::exchange(devices.keyPressedButton, false)) buttonKeys_.set(input.key);
     if (isWord) {
         insertWord(*this, input.text);
-    } else {
+    } else if (!buttonKeys_[input.key]) {
         deliverKeyToFocus(asEditKey(event));
     }
     const bool isMoviesOwn = trapsAllKeys && isUsersProgram();
@@ -468,13 +490,17 @@ bool StandalonePlayer::runCommand(const host::KeyInput& input) {
 }
 
 void StandalonePlayer::key(const host::KeyInput& input) {
-    Handler handler(*this, movieHears());
     const bool isPress = input.down && !input.repeat;
+    uint32_t modifiers = input.modifiers;
+    if (isPress) latchModifiers(input.key, modifiers);
+    if (!input.down) modifiers |= releaseModifiers(input.key);
+    Handler handler(*this, movieHears(), modifiers);
     if (input.key == kControlKey && !input.down) keepsControl_ = false;
     if (isPress) {
         windowWanted_ = false;
         beginKey(*this);
         commandKeys_.reset(input.key);
+        buttonKeys_.reset(input.key);
         if (!trapsAllKeys && runCommand(input)) {
             if (input.key != host::kNoKey) commandKeys_.set(input.key);
             return;
@@ -529,13 +555,12 @@ void StandalonePlayer::restartCaretBlink() {
     showCaret();
 }
 
-// A click also has the modifiers that the desktop keeps for it when their keys are up again.
 bool StandalonePlayer::isKeyDown(int32_t scriptKeyCode) const {
-    const uint32_t kept = scriptKeyCode == KeyEvent::kShiftCode     ? host::kShift
-                          : scriptKeyCode == KeyEvent::kControlCode ? host::kCtrl
-                          : scriptKeyCode == KeyEvent::kAltCode     ? host::kAlt
-                                                                    : 0;
-    return (mouseModifiers_ & kept) || (window_ && host::isActive(window_) && isKeyHeld(scriptKeyCode));
+    uint32_t modifiers = eventModifiers_;
+    for (const auto& [press, latched] : latchedModifiers_) modifiers |= latched;
+    for (const auto& modifier : kModifiers)
+        if (scriptKeyCode == modifier.scriptCode && modifiers & modifier.bit) return true;
+    return window_ && host::isActive(window_) && isKeyHeld(scriptKeyCode);
 }
 
 int32_t StandalonePlayer::doubleClickTime() const {

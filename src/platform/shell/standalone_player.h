@@ -1,7 +1,9 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "foundation/clock.h"
@@ -92,9 +94,10 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     // Counts the handlers that are on the stack.
     class Handler {
       public:
-        explicit Handler(StandalonePlayer& player, bool userAction = false)
+        explicit Handler(StandalonePlayer& player, bool userAction = false, uint32_t modifiers = 0)
             : player_(player),
               before_(player.devices.inUserAction),
+              modifiersBefore_(std::exchange(player.eventModifiers_, modifiers)),
               account_(player.gc),
               work_(player.window_, !player.trapsAllKeys) {
             ++player_.handlers_;
@@ -102,12 +105,14 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
         }
         ~Handler() {
             player_.devices.inUserAction = before_;
+            player_.eventModifiers_ = modifiersBefore_;
             if (--player_.handlers_ == 0) player_.rest();
         }
 
       private:
         StandalonePlayer& player_;
         bool before_;
+        uint32_t modifiersBefore_;
         const PlainAccount::Scope account_;
         const host::WorkingWindow work_;
     };
@@ -127,6 +132,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool runCommand(const host::KeyInput& input);
     void sendKey(uint32_t character, const host::KeyInput& input);
     bool sendModifier(const host::KeyInput& input);
+    void latchModifiers(int press, uint32_t modifiers);
+    uint32_t releaseModifiers(int press);
     Point moviePoint(int x, int y) const;
     host::Box viewBox(const Rect& box) const;
     void findPointer();
@@ -164,11 +171,16 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool caretBlinks_ = false;  // the timer runs at that pace, as somebody may write
     Moment lastCaretActivity_;  // it was shown or hidden
 
-    Cursor cursor_ = kNoChange;    // that the window has; kNoChange: nobody knows
-    uint32_t mouseModifiers_ = 0;  // of the mouse event that is handled
-    bool mouseHasLeft_ = false;    // the movie hears it with each tick: during a dialog it was deaf to that
+    Cursor cursor_ = kNoChange;  // that the window has; kNoChange: nobody knows
+    bool mouseHasLeft_ = false;  // the movie hears it with each tick: during a dialog it was deaf to that
+
+    // What the desktop says of Ctrl, Shift and Alt counts beside their keys: whoever cannot hold two keys at
+    // once presses these first, and has them with the next key or click until that comes up.
+    uint32_t eventModifiers_ = 0;               // of the event that is handled
+    std::map<int, uint32_t> latchedModifiers_;  // by key, or kPrimaryButton
 
     HeldKeys commandKeys_;       // held down since they ran a command; the movie hears nothing of them
+    HeldKeys buttonKeys_;        // held down since they pressed a button of the movie; they type nothing
     bool keepsControl_ = false;  // Ctrl is down and belongs to the game
 
     bool endReported_ = false;  // the user has heard that the movie could not be loaded

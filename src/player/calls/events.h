@@ -35,7 +35,7 @@ bool hearsEdit(Player& player, EditCommand command);  // where the focus is, or 
 void edit(Player& player, EditCommand command);
 
 // --- Keys and the focus; either object may be null
-void key(Player& player, const KeyEvent& event, bool down);
+bool key(Player& player, const KeyEvent& event, bool down);  // true: it clicked the button with the focus
 // Before the user moves the focus. True: it stays where it is.
 bool keepsFocus(Player& player, DisplayObject* from, DisplayObject* to, Player::FocusReason reason);
 void focusChanged(Player& player, DisplayObject* from, DisplayObject* to);

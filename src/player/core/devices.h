@@ -18,7 +18,8 @@ struct Devices {
     bool mouseMovesOn = false;    // the next move is there: what this one changes is shown with it
     bool overwritesText = false;  // the Insert key has switched typing to that
     KeyEvent lastKeyEvent;
-    bool inUserAction = false;  // a click or key is being handled: scripts may do what needs one
+    bool keyPressedButton = false;  // it has just done that, and types nothing where the focus is now
+    bool inUserAction = false;      // a click or key is being handled: scripts may do what needs one
 
     UserAction userAction;  // the latest: the release of a key or button belongs to its press
     uint32_t lastPageAction =

@@ -38,6 +38,14 @@ void Player::sendKeyPress(const KeyEvent& event) {
     }
 }
 
+// Of the first machine. Those of the second one hear a click.
+static bool pressButton(Player& player, DisplayObject& object) {
+    const bool isButton =
+        (object.character && object.character->kind == kButtonKind) || object.hasButtonHandlers();
+    const bool reacts = isButton && !object.isOrk2Content() && object.boolMember("enabled", true);
+    return player.displayList.trackButton(&object, true, true) && reacts;
+}
+
 void Player::keyDown(const KeyEvent& event) {
     assert(script_thread::isCurrent());
     if (!acceptsInput()) return;
@@ -61,9 +69,9 @@ void Player::keyDown(const KeyEvent& event) {
         if (input.focus.object && input.focus.object != panel && input.focus.object->timeline)
             input.focus.object->timeline->dispatchClipEvent(kKeyDownEvent);  // of the panel
     }
-    if (event.pressesButtons() && input.focus.rectShown)
-        displayList.trackButton(input.focus.object, true, true);
-    if (movieHears) event_calls::key(*this, event, true);
+    bool pressed = event.pressesButtons() && input.focus.rectShown && pressButton(*this, *input.focus.object);
+    if (movieHears) pressed |= event_calls::key(*this, event, true);
+    devices.keyPressedButton |= pressed;
     runQueuedScripts();
     input.focus.inKeyEvent = false;
 

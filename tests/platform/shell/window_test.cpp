@@ -520,13 +520,6 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     host::sendMouse(window, {.kind = host::MouseInput::kWheel, .x = 25, .y = 25, .wheel = 1});
     EXPECT_EQ(take(), "over the box mouseWheel@25,25,1 ");
 
-    // The desktop may keep a modifier for the click after its key.
-    host::sendMouse(window, {.x = 5, .y = 6});
-    host::sendMouse(
-        window, {.kind = host::MouseInput::kDown, .x = 5, .y = 6, .button = 1, .modifiers = host::kShift});
-    host::sendMouse(window, {.kind = host::MouseInput::kUp, .x = 5, .y = 6, .button = 1});
-    EXPECT_EQ(take(), "mouseMove@5,6,0 mouseDown@5,6,0,Shift! mouseUp@5,6,0! ");
-
     // It hears after a dialog that the mouse has gone.
     host::sendMouse(window, {.kind = host::MouseInput::kMove, .x = 5, .y = 6});
     player->beginModal();
@@ -548,6 +541,66 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     player->setStageMode({StageMode::kNoScale});
     host::sendSize(window, 120, 100);
     EXPECT_EQ(take(), "deactivate resize ");
+}
+
+// Who cannot hold two keys at once has the desktop keep a modifier for the next key or click.
+TEST_F(WindowTest, AKeptModifierLastsAsLongAsWhatItCameWith) {
+    const struct {
+        odc::Language language;
+        const char* source;
+    } movies[] = {{odc::Language::kOd2, R"(#movie 8 100x100 50
+#box face 90 90 0000FF
+#button b face face face face
+#end
+#place b button 1
+function tell(what) {
+  trace(what + (Key.isDown(Key.SHIFT) ? "+Shift" : "") + (Key.isDown(Key.CONTROL) ? "+Ctrl" : ""));
+}
+Key.addListener({onKeyDown: function() { tell("keyDown"); }, onKeyUp: function() { tell("keyUp"); }});
+Mouse.addListener({onMouseDown: function() { tell("mouseDown"); }, onMouseUp: function() { tell("mouseUp"); }});
+button.onRelease = function() { tell("click"); };
+)"},
+                  {odc::Language::kOd3, R"(#movie 10 100x100 50
+#box face 90 90 0000FF
+#button b face face face face
+#end
+#place b button 1
+function tell(e:*):void { trace(e.type + (e.shiftKey ? "+Shift" : "") + (e.ctrlKey ? "+Ctrl" : "")); }
+for each (var type in ["keyDown", "keyUp", "mouseDown", "mouseUp", "click"]) stage.addEventListener(type, tell);
+)"}};
+    constexpr uint8_t kZ = 0x06, kCtrlKey = 0x37;
+    for (const auto& movie : movies) {
+        SCOPED_TRACE(int(movie.language));
+        Application application;
+        Traces traces(application);
+        ASSERT_TRUE(application.open(makeMovie("kept.zmv", movie.source, movie.language).c_str()));
+        host::Window* const window = host::window(0);
+        const auto key = [&](uint8_t key, uint32_t modifiers, bool down) {
+            host::sendKey(window, {.key = key, .modifiers = modifiers, .down = down});
+        };
+        const auto click = [&](host::MouseInput::Kind kind, uint32_t modifiers) {
+            host::sendMouse(window, {.kind = kind, .x = 5, .y = 6, .button = 1, .modifiers = modifiers});
+        };
+        host::step(100);
+        host::sendMouse(window, {.x = 5, .y = 6});
+        traces.take();
+        key(kZ, host::kCtrl, true);
+        key(kZ, 0, false);
+        click(host::MouseInput::kDown, host::kShift);
+        click(host::MouseInput::kUp, 0);
+        click(host::MouseInput::kDown, 0);
+        click(host::MouseInput::kUp, 0);
+        EXPECT_EQ(
+            traces.take(),
+            "keyDown+Ctrl keyUp+Ctrl mouseDown+Shift mouseUp+Shift click+Shift mouseDown mouseUp click ");
+
+        // One that is held ends with its own key.
+        key(kCtrlKey, host::kCtrl, true);
+        key(kZ, host::kCtrl, true);
+        key(kCtrlKey, 0, false);
+        key(kZ, 0, false);
+        EXPECT_EQ(traces.take(), "keyDown+Ctrl keyDown+Ctrl keyUp keyUp ");
+    }
 }
 
 // Once by itself, and once as the answer to a key, which types nothing then.
@@ -610,6 +663,82 @@ TEST_F(WindowTest, AHeldKeyClicksAButtonOnce) {
             host::sendKey(window, {.key = kEnter, .down = false});
         }
         EXPECT_EQ(traces.take(), "click click ");
+    }
+}
+
+// A page that opens on a key begins with an empty field. Keys that press no button go where their handlers
+// have put the focus.
+TEST_F(WindowTest, AKeyThatPressesAButtonTypesNothing) {
+    constexpr const char *kFirst = R"(#movie 8 100x100 50
+#box face 20 20 0000FF
+#button b face face face face
+#end
+#place b next 1
+function open() {
+  createTextField("t", 5, 0, 30, 90, 60);
+  t.type = "input";
+  t.multiline = true;
+  t.onChanged = function() { trace(escape(this.text)); };
+  Selection.setFocus(t);
+}
+next.HANDLER = open;
+Key.addListener({onKeyDown: function() { if (Key.getCode() == 78) open(); }});
+)",
+                         *kSecond = R"(#movie 10 100x100 50
+#box face 20 20 0000FF
+#button b face face face face
+#end
+#place b next 1
+function open(e:*):void {
+  var t:TextField = addChild(new TextField()) as TextField;
+  t.type = "input";
+  t.multiline = true;
+  t.addEventListener("change", function(e:*):void { trace(escape(t.text)); });
+  stage.focus = t;
+}
+next.addEventListener("HANDLER", open);
+stage.addEventListener("keyDown", function(e:*):void { if (e.keyCode == 78) open(e); });
+)";
+    const struct {
+        odc::Language language;
+        const char *source, *handler;
+        bool isHandled = true;
+    } movies[] = {{odc::Language::kOd2, kFirst, "onPress"},
+                  {odc::Language::kOd2, kFirst, "onRelease"},
+                  {odc::Language::kOd3, kSecond, "click"},
+                  {odc::Language::kOd3, kSecond, "keyDown", false}};
+    const host::KeyInput tab = {.key = 0x30}, letter = {.key = 0x2D, .text = "n"},
+                         keys[] = {{.key = 0x31, .text = " "}, {.key = 0x24}, {.key = 0x4C}};
+    for (const auto& movie : movies) {
+        for (const host::KeyInput& key : keys) {
+            SCOPED_TRACE(std::string(movie.handler) + " by " + std::to_string(key.key));
+            std::string source = movie.source;
+            source.replace(source.find("HANDLER"), 7, movie.handler);
+            Application application;
+            Traces traces(application);
+            ASSERT_TRUE(application.open(makeMovie("next.zmv", source, movie.language).c_str()));
+            host::Window* const window = host::window(0);
+            const auto press = [&](host::KeyInput input, int repeats = 0) {
+                host::sendKey(window, input);
+                input.repeat = true;
+                for (int i = 0; i < repeats; ++i) host::sendKey(window, input);
+                input.repeat = input.down = false;
+                host::sendKey(window, input);
+            };
+            host::step(100);
+            press(tab);
+            press(key, movie.isHandled ? 3 : 0);
+            const std::string typed = key.text.empty() ? "%0D" : "%20";
+            EXPECT_EQ(traces.take(), movie.isHandled ? "" : typed + " ");
+            press(key);
+            EXPECT_EQ(traces.take(), (movie.isHandled ? typed : typed + typed) + " ");
+        }
+        Application application;
+        Traces traces(application);
+        ASSERT_TRUE(application.open(makeMovie("note.zmv", movie.source, movie.language).c_str()));
+        host::step(100);
+        host::sendKey(host::window(0), letter);
+        EXPECT_EQ(traces.take(), "n ");
     }
 }
 
