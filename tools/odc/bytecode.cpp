@@ -17,8 +17,7 @@ Bytecode buildBytecode(std::string_view text, const std::string& folder, const s
             Words words(line.substr(1), source.number());
             const std::string directive = words.word("a directive");
             if (directive == "source") {
-                result.inputs.push_back(unquoted(words.word("a file")));
-                files.push_back(kob::SourceFile::read(folder, result.inputs.back()));
+                files.push_back(kob::SourceFile::read(folder, &words, &result.inputs));
             } else if (directive == "debug") {
                 options.debug = true;
             } else if (directive != "kob") {

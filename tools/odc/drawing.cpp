@@ -83,11 +83,13 @@ void writeMatrix(const Matrix& m, Writer* out) {
 
 void Drawing::read(Words line) {
     if (line.flag("fill")) {
+        hasStyles_ = true;
         fill_ = 0;
         if (line.flag("none")) return line.end();
         fills.push_back(paint(&line));
         fill_ = int(fills.size());
     } else if (line.flag("line")) {
+        hasStyles_ = true;
         line_ = 0;
         if (line.flag("none")) return line.end();
         strokes.push_back(stroke(&line));
@@ -103,7 +105,7 @@ Paint Drawing::paint(Words* line) {
     const std::string kind = line->word("a colour, linear, radial or bitmap");
     if (kind == "bitmap") {
         paint.code = Bitmap + (line->flag("clip") ? 1 : 0) + (line->flag("hard") ? 2 : 0);
-        paint.bitmap = bitmapId_(line->word("the name of a bitmap"), *line);
+        paint.bitmap = bitmapId_(line->name("the name of a bitmap"), *line);
         paint.matrix.tx = line->hasWord() ? 20 * line->number("x") : 0;
         paint.matrix.ty = line->hasWord() ? 20 * line->number("y") : 0;
         paint.matrix.a = paint.matrix.d = 20 * (line->hasWord() ? line->number("a scale") : 1);
@@ -201,6 +203,9 @@ void Drawing::add(Edge::Kind kind, Point to, Point control) {
 }
 
 void Drawing::move(const Words& line, Point to) {
+    if (!hasStyles_) line.fail("an outline needs a fill or a line before it");
+    if (!edges.empty() && edges.back().kind == Edge::Move)
+        line.fail("M draws nothing: a line to the next point begins with L");
     finish(line);
     edges.push_back({Edge::Move, to, {}, fill_, line_});
     start_ = pen_ = to;
@@ -328,11 +333,19 @@ bool contains(const std::vector<Point>& outline, Point p) {
 }
 
 // For each outline whether its fill lies to the left of its edges and not to the right. An outline inside
-// another one with the same fill is a hole.
-std::vector<bool> fillsOnLeft(const Drawing& drawing) {
+// another one with the same fill is a hole; with `winding` only if it runs the other way.
+std::vector<bool> fillsOnLeft(const Drawing& drawing, bool winding) {
     struct Outline {
         int fill;
         std::vector<Point> points;
+
+        // Clockwise, y growing downwards.
+        bool runsClockwise() const {
+            double area = 0;
+            for (size_t i = 0, j = points.size() - 1; i < points.size(); j = i++)
+                area += double(points[j].x) * points[i].y - double(points[i].x) * points[j].y;
+            return area >= 0;
+        }
     };
     std::vector<Outline> outlines;
     for (const Edge& edge : drawing.edges) {
@@ -342,27 +355,30 @@ std::vector<bool> fillsOnLeft(const Drawing& drawing) {
     }
     std::vector<bool> left;
     for (const Outline& outline : outlines) {
-        const std::vector<Point>& points = outline.points;
-        double area = 0;  // above 0 when the outline runs clockwise, y growing downwards
-        for (size_t i = 0, j = points.size() - 1; i < points.size(); j = i++)
-            area += double(points[j].x) * points[i].y - double(points[i].x) * points[j].y;
-        bool isHole = false;
-        for (const Outline& other : outlines)
-            if (&other != &outline && other.fill == outline.fill) isHole ^= contains(other.points, points[0]);
-        left.push_back((area < 0) != isHole);
+        const bool isClockwise = outline.runsClockwise();
+        int around = 0, turns = isClockwise ? 1 : -1;
+        for (const Outline& other : outlines) {
+            if (&other == &outline || other.fill != outline.fill ||
+                !contains(other.points, outline.points[0]))
+                continue;
+            around++;
+            turns += other.runsClockwise() ? 1 : -1;
+        }
+        const bool isHole = winding ? turns == 0 : around % 2;
+        left.push_back(isClockwise == isHole);
     }
     return left;
 }
 
 // The second end of a morph shape has no styles of its own.
-void writeEdges(const Words& line, const Drawing& drawing, bool withStyles, Writer* out) {
+void writeEdges(const Words& line, const Drawing& drawing, bool withStyles, bool winding, Writer* out) {
     const int fillBits = withStyles ? unsignedBits(drawing.fills.size()) : 0;
     const int lineBits = withStyles ? unsignedBits(drawing.strokes.size()) : 0;
     if (fillBits > 15 || lineBits > 15) line.fail("too many styles");
     out->align();
     out->bits(4, fillBits);
     out->bits(4, lineBits);
-    const std::vector<bool> onLeft = fillsOnLeft(drawing);
+    const std::vector<bool> onLeft = fillsOnLeft(drawing, winding);
     size_t outline = 0;
     Point pen = {};
     int left = 0, right = 0, stroke = 0;
@@ -445,7 +461,7 @@ void writeShape(const Drawing& drawing, int id, Words* line, Writer* out) {
         stroke.flags& HasFill ? writePaint(stroke.paint, true, &body)
                               : writeColor(stroke.paint.color, withAlpha, &body);
     }
-    writeEdges(*line, drawing, true, &body);
+    writeEdges(*line, drawing, true, winding, &body);
     out->tag(code, body.bytes);
 }
 
@@ -507,7 +523,7 @@ void writeMorph(const Drawing& from, Drawing to, int id, Words* line, Writer* ou
             writeColor(b.paint.color, true, &styles);
         }
     }
-    writeEdges(*line, from, true, &styles);
+    writeEdges(*line, from, true, false, &styles);
 
     Writer body;
     body.u16(uint32_t(id));
@@ -518,7 +534,7 @@ void writeMorph(const Drawing& from, Drawing to, int id, Words* line, Writer* ou
     }
     body.u32(uint32_t(styles.bytes.size()));  // where the end's edges begin, behind this field
     body.append(styles.bytes);
-    writeEdges(*line, to, false, &body);
+    writeEdges(*line, to, false, false, &body);
     out->tag(code, body.bytes);
 }
 

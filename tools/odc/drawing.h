@@ -61,6 +61,9 @@ class Drawing {
 
     explicit Drawing(BitmapId bitmapId) : bitmapId_(std::move(bitmapId)) {}
 
+    // For the second end of a morph: it may leave its fills and lines out.
+    void needsNoStyles() { hasStyles_ = true; }
+
     void read(Words line);  // fill, line or a piece of outline
     void finish(const Words& line);
 
@@ -78,6 +81,7 @@ class Drawing {
 
     BitmapId bitmapId_;
     int fill_ = 0, line_ = 0;
+    bool hasStyles_ = false;  // a line has said how outlines are painted, or that they are not
     char command_ = 0;
     Point start_ = {}, pen_ = {};
 };

@@ -9,4 +9,7 @@ namespace odc {
 // is not among them; `line` is the text's.
 std::string toWindowsLetters(std::string_view utf8, int line);
 
+// Throws Error at the first line in another encoding.
+void requireUtf8(std::string_view text);
+
 }  // namespace odc

@@ -36,6 +36,12 @@ constexpr uint32_t kKeyPress = 0x20000;
 
 constexpr int kButtonRelease = 0x8;
 
+// Where the depth stands in a tag that places something.
+constexpr struct {
+    int code;
+    size_t depthAt;
+} kPlacingTags[] = {{tag::Place1, 2}, {tag::Place2, 1}, {tag::Place3, 2}};
+
 // Tags that hold the file of a picture, and how the files begin that players show.
 constexpr int kPictureTags[] = {tag::ImageBitmap, tag::ImageBitmapAlpha, tag::ImageBitmapDeblock};
 constexpr std::string_view kPictureSignatures[] = {"\xFF\xD8", "\x89PNG\r\n\x1A\n", "GIF87a", "GIF89a"};
@@ -49,7 +55,8 @@ struct Timeline {
     struct Slot {
         Look look;
         size_t stillFrom = 0;  // the frame in which the last motion written ends
-        int placed = 0;        // by this line; 0: nothing is there
+        int placed = 0;        // by this line; 0: by none
+        bool isFilledByTag = false;
     };
 
     std::vector<Writer> frames{1};  // their tags; a motion writes into later frames than the current one
@@ -309,13 +316,13 @@ class Builder {
 
         if (!label) return;
         Writer body;
-        body.text(*label);
+        body.text(unquoted(*label));
         timeline_->tags().tag(tag::FrameLabel, body.bytes);
     }
 
     // #clip NAME ... #end
     void clip(Words* line) {
-        const std::string name = line->word("a name");
+        const std::string name = line->name("a name");
         const int id = define(name, kindOf(tag::Sprite), *line);
         Timeline timeline;
         timeline.character = id;
@@ -337,7 +344,7 @@ class Builder {
     void init(Words* line) {
         if (timeline_ != &main_) line->fail("#init stands outside of clips");
         Writer body;
-        body.u16(uint32_t(character(line->word("a clip"), *line).id));
+        body.u16(uint32_t(character(line->name("a clip"), *line).id));
         body.append(scriptBlock(line->line()));
         definitions()->tag(tag::DoInitAction, body.bytes);
     }
@@ -360,8 +367,9 @@ class Builder {
                     line->fail(name + " is no JPEG, PNG or GIF picture");
                 body.append(content);
             } else if (word[0] == '$') {
-                const bool isNew = kind >= 0 && !characters_.contains(rest);
-                body.u16(uint32_t(isNew ? define(rest, kind, *line) : character(rest, *line).id));
+                const std::string name = unquoted(rest);
+                const bool isNew = kind >= 0 && !characters_.contains(name);
+                body.u16(uint32_t(isNew ? define(name, kind, *line) : character(name, *line).id));
             } else if (word.size() == 2 &&
                        std::from_chars(word.data(), word.data() + 2, byte, 16).ptr == word.data() + 2) {
                 body.u8(byte);
@@ -371,6 +379,9 @@ class Builder {
         }
         if (code == tag::DebugId && job_.debug) job_.debug->identities[fileName_] = body.bytes;
         timeline_->tags().tag(code, body.bytes);
+        for (const auto& [placing, at] : kPlacingTags)
+            if (code == placing && body.bytes.size() >= at + 2)
+                timeline_->slots[body.bytes[at] | body.bytes[at + 1] << 8].isFilledByTag = true;
     }
 
     static int kindOf(int code) {
@@ -393,7 +404,7 @@ class Builder {
 
     // #box NAME WIDTH HEIGHT COLOUR
     void box(Words* line) {
-        const std::string name = line->word("a name"), width = line->word("a width"),
+        const std::string name = line->name("a name"), width = line->word("a width"),
                           height = line->word("a height");
         Drawing shape = drawing();
         shape.read(Words("fill " + line->word("a colour"), line->line()));
@@ -405,7 +416,7 @@ class Builder {
     // #shader NAME ... #end: a function that returns the bytecode
     void shader(Words* line) {
         if (language_ != Language::kOd3) line->fail("only OD3 scripts have shaders");
-        const std::string name = line->word("a name");
+        const std::string name = line->name("a name");
         std::string text;
         while (!blockEnds(line->line())) text += source_.lines[source_.next++] + '\n';
         std::string function = "function " + name +
@@ -416,9 +427,13 @@ class Builder {
         timeline_->script.add(line->line(), function + ") code.writeByte(byte); return code; }");
     }
 
-    // Reads the lines of a drawing up to #end, or up to `#to`.
-    Drawing readDrawing(Words* line, bool untilTo) {
+    enum class Outlines { kShape, kMorphStart, kMorphEnd };
+
+    // Reads the lines of a drawing up to #end, or of a morph's start up to #to.
+    Drawing readDrawing(Words* line, Outlines what) {
+        const bool untilTo = what == Outlines::kMorphStart;
         Drawing result = drawing();
+        if (what == Outlines::kMorphEnd) result.needsNoStyles();
         while (untilTo ? !source_.nextIs("#to") : !blockEnds(line->line())) {
             if (source_.atEnd() || source_.nextIs("#end")) line->fail("this morph has no #to");
             const std::string& text = source_.lines[source_.next++];
@@ -432,23 +447,23 @@ class Builder {
 
     // #shape NAME [winding] [tag=CODE] ... #end
     void shape(Words* line) {
-        const int id = define(line->word("a name"), kindOf(tag::Shape1), *line);
-        writeShape(readDrawing(line, false), id, line, definitions());
+        const int id = define(line->name("a name"), kindOf(tag::Shape1), *line);
+        writeShape(readDrawing(line, Outlines::kShape), id, line, definitions());
     }
 
     // #morph NAME [tag=CODE] ... #to ... #end
     void morph(Words* line) {
-        const int id = define(line->word("a name"), kindOf(tag::MorphShape1), *line);
-        const Drawing from = readDrawing(line, true);
-        writeMorph(from, readDrawing(line, false), id, line, definitions());
+        const int id = define(line->name("a name"), kindOf(tag::MorphShape1), *line);
+        const Drawing from = readDrawing(line, Outlines::kMorphStart);
+        writeMorph(from, readDrawing(line, Outlines::kMorphEnd), id, line, definitions());
     }
 
     // #button NAME UP OVER DOWN HIT ... #end
     void button(Words* line) {
-        const int id = define(line->word("a name"), kindOf(tag::Button2), *line);
+        const int id = define(line->name("a name"), kindOf(tag::Button2), *line);
         Writer records;
         for (int state = 0; state < 4; state++) {
-            const std::string name = line->word("a character or -");
+            const std::string name = line->name("a character or -");
             if (name == "-") continue;
             records.u8(1u << state);
             records.u16(uint32_t(character(name, *line).id));
@@ -473,7 +488,7 @@ class Builder {
 
     // #text INSTANCE DEPTH X Y WIDTH HEIGHT [VARIABLE]
     void text(Words* line) {
-        const std::string instance = line->word("an instance name or -");
+        const std::string instance = line->name("an instance name or -");
         PlaceRecord place = placeAt(line, instance);
         place.look.x = line->number("x");
         place.look.y = line->number("y");
@@ -482,7 +497,7 @@ class Builder {
         body.u16(uint32_t(place.character = nextId_++));
         body.rect(0, width, 0, height);
         body.u16(0);  // no flags: the user can type, everything else has its default
-        body.text(line->optionalWord().value_or(""));
+        body.text(unquoted(line->optionalWord().value_or("")));
         definitions()->tag(tag::EditText, body.bytes);
         put(place);
     }
@@ -494,6 +509,13 @@ class Builder {
         if (slot.stillFrom > timeline_->frame)
             line.fail("depth " + std::to_string(depth) + " is still moving, up to frame " +
                       std::to_string(slot.stillFrom + 1));
+        return slot;
+    }
+
+    Timeline::Slot& filledSlot(int depth, const Words& line) {
+        Timeline::Slot& slot = stillSlot(depth, line);
+        if (slot.placed == 0 && !slot.isFilledByTag)
+            line.fail("nothing stands at depth " + std::to_string(depth));
         return slot;
     }
 
@@ -523,8 +545,8 @@ class Builder {
 
     // #place NAME INSTANCE DEPTH [X Y] [OPTIONS], then any number of #on blocks
     void place(Words* line) {
-        const Character& what = character(line->word("a character"), *line);
-        const std::string instance = line->word("an instance name or -");
+        const Character& what = character(line->name("a character"), *line);
+        const std::string instance = line->name("an instance name or -");
         PlaceRecord place = placeAt(line, instance);
         place.character = what.id;
         if (const auto x = line->optionalWord()) {
@@ -535,6 +557,10 @@ class Builder {
         place.readOptions(line);
         place.flags |= changes({}, place.look) | (what.kind == kBitmap ? kImage : 0);
         if (source_.nextIs("#on ")) {
+            if (what.kind != kindOf(tag::Sprite))
+                throw Error(source_.number() + 1, what.kind == kindOf(tag::Button2)
+                                                      ? "a button's script stands in its #button block"
+                                                      : "only clips have events: put this into a #clip");
             place.flags |= kActions;
             place.actions = clipActions();
         }
@@ -579,9 +605,9 @@ class Builder {
         PlaceRecord record;
         record.flags = kMove;
         record.depth = readDepth(line);
-        Timeline::Slot& slot = stillSlot(record.depth, *line);
+        Timeline::Slot& slot = filledSlot(record.depth, *line);
         if (const auto name = line->option("character")) {
-            record.character = character(*name, *line).id;
+            record.character = character(unquoted(*name), *line).id;
             record.flags |= kCharacter;
         }
         record.readOptions(line);
@@ -604,7 +630,7 @@ class Builder {
     // #remove DEPTH
     void remove(Words* line) {
         const int depth = readDepth(line);
-        stillSlot(depth, *line);
+        filledSlot(depth, *line);
         timeline_->slots.erase(depth);
         Writer body;
         body.u16(uint32_t(depth));
@@ -620,7 +646,7 @@ class Builder {
     // #class NAME CLASS
     void linkClass(Words* line) {
         requireOd3(*line);
-        const std::string name = line->word("a character or .");
+        const std::string name = line->name("a character or .");
         scripts_.link(name == "." ? 0 : character(name, *line).id, line->word("a class"), line->line());
     }
 
@@ -633,8 +659,7 @@ class Builder {
     // #source FILE
     void sourceFile(Words* line) {
         requireOd3(*line);
-        results_.inputs.push_back(unquoted(line->word("a file")));
-        scripts_.addFile(kob::SourceFile::read(job_.folder, results_.inputs.back()));
+        scripts_.addFile(kob::SourceFile::read(job_.folder, line, &results_.inputs));
     }
 
     // #debug
@@ -676,7 +701,7 @@ class Builder {
 
     // #file NAME ... #end
     void file(Words* line) {
-        const std::string name = unquoted(line->word("a file name"));
+        const std::string name = line->name("a file name");
         Bytes bytes = Builder(&job_, language_, name).build(line->line());
         results_.files.push_back({name, std::move(bytes)});
     }

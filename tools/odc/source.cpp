@@ -4,11 +4,13 @@
 #include <fstream>
 #include <iterator>
 
+#include "odc/letters.h"
 #include "odc/parser.h"
 
 namespace odc {
 
-std::string_view withoutMark(std::string_view text) {
+std::string_view checkedText(std::string_view text) {
+    requireUtf8(text);
     constexpr std::string_view kMark = "\xEF\xBB\xBF";
     return text.substr(text.starts_with(kMark) ? kMark.size() : 0);
 }

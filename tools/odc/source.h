@@ -8,12 +8,12 @@ namespace odc {
 
 struct ScriptText;
 
-// Some editors write a byte order mark in front.
-std::string_view withoutMark(std::string_view text);
+// A source as it was read: in UTF-8, and without the byte order mark that some editors write in front.
+std::string_view checkedText(std::string_view text);
 
 // The source by lines, shared by the builders of nested movies.
 struct Source {
-    explicit Source(std::string_view text) : lines(split(withoutMark(text), '\n')) {}
+    explicit Source(std::string_view text) : lines(split(checkedText(text), '\n')) {}
 
     // Adds the lines up to the next directive to the script. Those that a comment holds are none.
     void takeScript(Language language, ScriptText* script);

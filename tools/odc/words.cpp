@@ -23,8 +23,12 @@ std::string Words::word(const char* what) {
     return std::move(words_[next_++]);
 }
 
+std::string Words::name(const char* what) {
+    return unquoted(word(what));
+}
+
 std::optional<std::string> Words::optionalWord() {
-    if (!hasWord() || words_[next_].find('=') != std::string::npos) return {};
+    if (!hasWord() || words_[next_].find('=') < words_[next_].find('"')) return {};
     return std::move(words_[next_++]);
 }
 

@@ -16,6 +16,7 @@ class Words {
     [[noreturn]] void fail(const std::string& text) const { throw Error(line_, text); }
 
     std::string word(const char* what);  // an error when there is none; `what` names it
+    std::string name(const char* what);  // without the quotes that keep its blanks together
     std::optional<std::string> optionalWord();
     double number(const char* what);
     int whole(const char* what, int low, int high);

@@ -1,5 +1,6 @@
 #include "display/drawing/shape_drawing.h"
 
+#include <utility>
 #include <vector>
 
 #include "display/character_kind.h"
@@ -17,8 +18,8 @@ using DrawRequest = CharacterKindOps::DrawRequest;
 // Follows a reader's records: which of its styles hold for the curves.
 class StyledOutlines {
   public:
-    StyledOutlines(ShapeReader& reader, OutlineDrawing& drawing, bool withLines, FillRule rule)
-        : reader_(reader), drawing_(drawing), withLines_(withLines), rule_(rule) {}
+    StyledOutlines(ShapeReader& reader, OutlineDrawing& drawing, bool isMask, FillRule rule)
+        : reader_(reader), drawing_(drawing), isMask_(isMask), rule_(rule) {}
 
     void draw() {
         makeFills();
@@ -36,7 +37,7 @@ class StyledOutlines {
         fills_.assign(1, nullptr);  // styles count from 1
         lines_.assign(1, nullptr);
         for (const ShapeFill& style : reader_.fills) fills_.push_back(drawing_.newFill(style));
-        if (!withLines_) return;
+        if (isMask_) return;
         for (const ShapeLine& style : reader_.lines) lines_.push_back(drawing_.newFill(style.fill));
     }
 
@@ -44,10 +45,13 @@ class StyledOutlines {
         if (reader_.newStyles) makeFills();
         if (reader_.fillChanged) {
             FillColorRecord *left = fills_[reader_.fill0], *right = fills_[reader_.fill1];
+            // Windings count how an outline runs, whichever of its sides the fill was written on. Masks are
+            // joined from several objects, and go by the side.
+            if (rule_ == kWinding && !isMask_ && !left) std::swap(left, right);
             drawing_.setFills(left, right, rule_);
         }
         if (reader_.moved) drawing_.endLine();
-        if (reader_.lineChanged && withLines_) {
+        if (reader_.lineChanged && !isMask_) {
             OutlineDrawing::Line line;
             if (reader_.line) {
                 const ShapeLine& style = reader_.lines[reader_.line - 1];
@@ -59,7 +63,7 @@ class StyledOutlines {
 
     ShapeReader& reader_;
     OutlineDrawing& drawing_;
-    const bool withLines_;
+    const bool isMask_;  // it has no lines
     const FillRule rule_;
     std::vector<FillColorRecord*> fills_, lines_;
 };
@@ -67,7 +71,7 @@ class StyledOutlines {
 bool drawOutlines(DisplayObject& object, const DrawRequest& request, uint16_t ratio, FillRule rule) {
     ShapeReader reader(*object.character, ratio);
     OutlineDrawing drawing(object, request.context, request.grid);
-    StyledOutlines(reader, drawing, !request.clipOnly, rule).draw();
+    StyledOutlines(reader, drawing, request.clipOnly, rule).draw();
     drawing.finish();
     return !reader.damaged();
 }

@@ -205,8 +205,8 @@ E 50 50 50 50
 #place bar - 2 120 10
 #place sun - 3 0 10
 #place sun - 4 100 10 blend=3
-#place group - 5 10 110 alpha=50
-#place pane - 6 110 110 scale=60 filter=shadow:000000,8,8,45,12,1,1
+#place group - 5 10 110 alpha=0.5
+#place pane - 6 110 110 scale=0.6 filter=shadow:000000,8,8,45,12,1,1
 #text t 7 20 130 160 40
 t.text = "On top";
 t.setTextFormat(new TextFormat("_sans", 30, 0));

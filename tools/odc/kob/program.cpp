@@ -45,16 +45,27 @@ void inFile(const SourceFile& file, const std::function<void()>& work) {
     }
 }
 
-SourceFile SourceFile::read(const std::string& folder, const std::string& name) {
+static SourceFile parse(const std::string& name, const std::string& text) {
     SourceFile file{name, nullptr};
-    const auto text = readFile(folder, name);
-    if (!text) throw std::runtime_error("cannot read " + name);
     std::vector<Expectation> ignored;
     inFile(file, [&] {
         file.tree =
-            Parser::parse(readTokens(withoutMark(*text), Language::kOd3, 1, false, &ignored), Language::kOd3);
+            Parser::parse(readTokens(checkedText(text), Language::kOd3, 1, false, &ignored), Language::kOd3);
     });
     return file;
+}
+
+SourceFile SourceFile::read(const std::string& folder, const std::string& name) {
+    const auto text = readFile(folder, name);
+    if (!text) throw std::runtime_error("cannot read " + name);
+    return parse(name, *text);
+}
+
+SourceFile SourceFile::read(const std::string& folder, Words* line, std::vector<std::string>* inputs) {
+    const std::string& name = inputs->emplace_back(line->name("a file"));
+    const auto text = readFile(folder, name);
+    if (!text) line->fail("cannot read " + name);
+    return parse(name, *text);
 }
 
 std::string Class::qualifiedName() const {

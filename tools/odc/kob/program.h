@@ -9,6 +9,7 @@
 #include <functional>
 
 #include "odc/kob/kob_file.h"
+#include "odc/words.h"
 
 namespace odc::kob {
 
@@ -42,6 +43,8 @@ struct Constant {
 
 struct SourceFile {
     static SourceFile read(const std::string& folder, const std::string& name);
+    // What a #source line names; it joins the `inputs`.
+    static SourceFile read(const std::string& folder, Words* line, std::vector<std::string>* inputs);
 
     std::string name;
     NodePtr tree;
