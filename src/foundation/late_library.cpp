@@ -3,10 +3,15 @@
 #include <dlfcn.h>
 
 #include <atomic>
+#include <functional>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <span>
+#include <string>
+#include <string_view>
 #include <utility>
+#include <vector>
 
 // Each function jumps through its record, which at first leads here (tools/late_library).
 namespace {
@@ -37,18 +42,58 @@ intptr_t answerFailure() {
     return -1;
 }
 
-void reportMissing(const LateLibrary& library) {
-    const char* const why = dlerror();
+void reportMissing(const LateLibrary& library, const std::string& why) {
     const std::lock_guard guard(lock);
-    if (known.insert(library.name).second) missing.push_back({why ? why : library.name, false});
+    if (known.insert(library.name).second) missing.push_back({why, false});
 }
 
-// One that lacks a function is another one.
-void* load(const LateLibrary& library) {
-    void* const handle = dlopen(library.name, RTLD_LAZY | RTLD_LOCAL);
-    for (const LateFunction& function : std::span(library.first, library.end))
-        if (!handle || !dlsym(handle, function.name)) return nullptr;
-    return handle;
+// ICU names its functions after its version, which each release of a system has another of: "u_strlen_72" is
+// in "libicuuc.so.72". What the player calls is the same in all of them.
+constexpr int kNewestNamedVersion = 99, kOldestNamedVersion = 60;
+
+size_t lengthWithoutVersion(std::string_view name) {
+    return name.find_last_not_of("0123456789") + 1;
+}
+
+std::string withVersion(std::string_view name, std::string_view version) {
+    return std::string(name.substr(0, lengthWithoutVersion(name))).append(version);
+}
+
+bool namesFunctionsAfterVersion(const LateLibrary& library) {
+    const std::string_view name = library.name, function = library.first->name;
+    const std::string_view version = name.substr(lengthWithoutVersion(name));
+    return !version.empty() && function.ends_with("_" + std::string(version));
+}
+
+// The library's functions in the order of their records. One that lacks any is another library.
+using Addresses = std::vector<const void*>;
+
+std::optional<Addresses> load(const char* name, std::span<const LateFunction> functions, auto nameOf) {
+    void* const handle = dlopen(name, RTLD_LAZY | RTLD_LOCAL);
+    if (!handle) return {};
+    Addresses addresses;
+    for (const LateFunction& function : functions) {
+        addresses.push_back(dlsym(handle, std::string(nameOf(function.name)).c_str()));
+        if (!addresses.back()) return {};
+    }
+    return addresses;
+}
+
+std::optional<Addresses> load(const LateLibrary& library) {
+    const std::span functions(library.first, library.end);
+    std::optional<Addresses> found = load(library.name, functions, std::identity());
+    if (found) return found;
+    const char* const error = dlerror();
+    const std::string why = error ? error : library.name;
+    if (namesFunctionsAfterVersion(library)) {
+        for (int number = kNewestNamedVersion; !found && number >= kOldestNamedVersion; --number) {
+            const std::string version = std::to_string(number);
+            found = load(withVersion(library.name, version).c_str(), functions,
+                         [&](const char* function) { return withVersion(function, version); });
+        }
+    }
+    if (!found) reportMissing(library, why);
+    return found;
 }
 
 }  // namespace
@@ -65,11 +110,10 @@ void reportMissingExtra(std::string name) {
 
 extern "C" [[gnu::used, gnu::visibility("hidden")]] const void* findLateFunction(LateFunction* called) {
     const LateLibrary& library = *called->library;
-    void* const handle = load(library);
-    if (!handle) reportMissing(library);
+    const std::optional<Addresses> found = load(library);
     const auto without = reinterpret_cast<const void*>(library.answerWithout ? answerFailure : answerNothing);
-    for (LateFunction& function : std::span(library.first, library.end))
-        function.address.store(handle ? dlsym(handle, function.name) : without, std::memory_order_relaxed);
+    for (size_t i = 0; LateFunction & function : std::span(library.first, library.end))
+        function.address.store(found ? (*found)[i++] : without, std::memory_order_relaxed);
     return called->address.load(std::memory_order_relaxed);
 }
 

@@ -1,6 +1,7 @@
 #include "peer/core/handshake.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "peer/session/attempt.h"
 
@@ -136,7 +137,7 @@ bool PeerHandshakeEndpoint::makeRoomFor(const PeerAddress& address) {
         for (const auto& [from, session] : sessions.unprovenByAddress.entries())
             candidates.push_back(session);
     }
-    std::erase_if(candidates, &PeerSession::isInitiator);
+    std::erase_if(candidates, std::mem_fn(&PeerSession::isInitiator));
     if (candidates.empty()) return false;
     (*std::ranges::min_element(candidates, {}, &PeerSession::openedAt))->close(CloseReason::kAbort);
     return true;

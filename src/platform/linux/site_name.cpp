@@ -1,5 +1,6 @@
 #include "platform/host/site_name.h"
 
+#include <glib.h>
 #include <libpsl.h>
 #include <unicode/ucasemap.h>
 #include <unicode/uidna.h>
@@ -15,19 +16,21 @@
 namespace host {
 namespace {
 
+constexpr const char* kUnknownName = "?";
+
 bool isAscii(const std::string& text) {
     return std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
 }
 
 // A capital I looks like a small l.
 std::string inSmallLetters(std::string name) {
-    if (isAscii(name)) {
+    UErrorCode error = U_ZERO_ERROR;
+    const std::unique_ptr<UCaseMap, decltype(&ucasemap_close)> cases(
+        isAscii(name) ? nullptr : ucasemap_open("", 0, &error), ucasemap_close);
+    if (!cases) {
         std::ranges::transform(name, name.begin(), lowerAscii);
         return name;
     }
-    UErrorCode error = U_ZERO_ERROR;
-    const std::unique_ptr<UCaseMap, decltype(&ucasemap_close)> cases(ucasemap_open("", 0, &error),
-                                                                     ucasemap_close);
     std::string small(name.size() * 3, '\0');  // no letter grows further
     const int32_t length = ucasemap_utf8ToLower(cases.get(), small.data(), int32_t(small.size()), name.data(),
                                                 int32_t(name.size()), &error);
@@ -55,9 +58,11 @@ const USet* lettersOfNames() {
     return letters;
 }
 
-bool isDeceptive(const std::string& name) {
+// Without ICU nobody can tell.
+bool mayDeceive(const std::string& name) {
     UErrorCode error = U_ZERO_ERROR;
     const std::unique_ptr<USpoofChecker, decltype(&uspoof_close)> checker(uspoof_open(&error), uspoof_close);
+    if (!checker) return true;
     uspoof_setAllowedChars(checker.get(), lettersOfNames(), &error);
     uspoof_setRestrictionLevel(checker.get(), USPOOF_HIGHLY_RESTRICTIVE);
     uspoof_setChecks(checker.get(),
@@ -75,15 +80,25 @@ bool isDeceptive(const std::string& name) {
     return false;
 }
 
+// GLib follows older rules, which take some letters for others: the answer must lead back to the name.
+std::string inPlainLettersWithoutIcu(const std::string& name) {
+    using Text = std::unique_ptr<char, decltype(&g_free)>;
+    const Text plain(g_hostname_to_ascii(name.c_str()), g_free);
+    const Text back(plain ? g_hostname_to_unicode(plain.get()) : nullptr, g_free);
+    const Text small(g_utf8_strdown(name.c_str(), -1), g_free);
+    return back && std::strcmp(small.get(), back.get()) == 0 ? plain.get() : kUnknownName;
+}
+
 std::string inPlainLetters(const std::string& name) {
     std::array<char, 1024> plain;
     UErrorCode error = U_ZERO_ERROR;
     UIDNAInfo info = UIDNA_INFO_INITIALIZER;
     const std::unique_ptr<UIDNA, decltype(&uidna_close)> names(
         uidna_openUTS46(UIDNA_NONTRANSITIONAL_TO_ASCII, &error), uidna_close);
+    if (!names) return inPlainLettersWithoutIcu(name);
     const int32_t length = uidna_nameToASCII_UTF8(names.get(), name.data(), int32_t(name.size()),
                                                   plain.data(), int32_t(plain.size()), &info, &error);
-    return U_SUCCESS(error) && !info.errors ? std::string(plain.data(), size_t(length)) : "?";
+    return U_SUCCESS(error) && !info.errors ? std::string(plain.data(), size_t(length)) : kUnknownName;
 }
 
 // Where the part begins that its owner has registered. Other names are their owners' as a whole.
@@ -100,7 +115,7 @@ bool isPublicSuffix(const std::string& name) {
 
 std::string shownSiteName(const std::string& name) {
     const std::string shown = inSmallLetters(name);
-    return isAscii(shown) || !isDeceptive(shown) ? shown : inPlainLetters(shown);
+    return isAscii(shown) || !mayDeceive(shown) ? shown : inPlainLetters(shown);
 }
 
 std::vector<std::string> siteNamesToFit(const std::string& name) {
