@@ -99,6 +99,70 @@ TEST_F(Browser, OpensOnePageForEachActionOfTheUser) {
     }
 }
 
+// A way out may be played first, or a server asked. Dialogs for files are for the click itself.
+TEST_F(Browser, AndTheRestCountAClickForAMoment) {
+    const std::string second = R"(
+        function act() {
+            getURL("page", "_blank");
+            getURL("other", "_blank");
+            System.setClipboard("later");
+            Stage.displayState = "fullScreen";
+        }
+        onMouseDown = function() { setTimeout(act, wait); };)";
+    const std::string third = R"(
+        function act():void {
+            ids(function():void { navigateToURL(new URLRequest("page")); },
+                function():void { navigateToURL(new URLRequest("other")); },
+                function():void { Clipboard.generalClipboard.putData("tav:text", "later"); },
+                function():void { stage.displayState = "fullScreen"; },
+                function():void { new FileReference().browse(); });
+        }
+        stage.addEventListener("mouseDown", function(e:Event):void { setTimeout(act, wait); });)";
+    const struct {
+        int wait;
+        bool counts;
+        const char* answers;
+    } cases[] = {{200, true, "undefined 2176 undefined undefined 2176\n"},
+                 {4500, true, "undefined 2176 undefined undefined 2176\n"},
+                 {5500, false, "2176 2176 2191 2152 2176\n"}};
+    for (const auto& [wait, counts, answers] : cases) {
+        const std::string waits = "var wait = " + std::to_string(wait) + ";", ends = " next();";
+        for (const bool isThird : {false, true}) {
+            SCOPED_TRACE(wait + isThird);
+            const std::string film = isThird ? od3(waits + third + ends) : movie(waits + second + ends);
+            serve("a/main.zmv", film);
+            playUrl("$a/main.zmv");
+            setClipboardText("copied");
+            host::browsed();
+            trace.clear();
+            click();
+            host::step(wait);
+            EXPECT_EQ(host::browsed(), counts ? Lines{withSites("$a/page")} : Lines{});
+            EXPECT_EQ(getClipboardText(), counts ? "later" : "copied");
+            EXPECT_EQ(player->isFullScreen(), counts);
+            EXPECT_EQ(trace, isThird ? answers : "");
+
+            const std::string page = writeFile("page", "");
+            playUrl(writeFile("own.zmv", film));
+            click();
+            host::step(wait);
+            EXPECT_EQ(host::browsed(), counts ? Lines{"file://" + page} : Lines{});
+        }
+    }
+
+    serve("b/ad.zmv", movie("var wait = 100;" + second));  // hears of clicks that are for its page
+    serve("a/main.zmv",
+          movie("createEmptyMovieClip('ad', 1).loadMovie('$b/ad.zmv'); setTimeout(next, 400);"));
+    playUrl("$a/main.zmv");
+    setClipboardText("copied");
+    click();
+    host::step(500);
+    EXPECT_EQ(host::browsed(), Lines{});
+    EXPECT_EQ(getClipboardText(), "copied");
+    EXPECT_FALSE(player->isFullScreen());
+    host::shown();
+}
+
 // In the links of an unpacked archive the way to a page could spell what a movie has read.
 TEST_F(Browser, OpensLocalPagesByTheirRealPath) {
     namespace fs = std::filesystem;

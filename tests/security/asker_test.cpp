@@ -1,6 +1,8 @@
 #include <filesystem>
+#include <functional>
 #include <thread>
 
+#include "platform/shell/menus/commands.h"
 #include "platform/shell/projector.h"
 #include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
@@ -132,6 +134,27 @@ TEST_F(Askers, SitesFillTheScreenOnlyWhenTheUserActs) {
         EXPECT_TRUE(player->isFullScreen());
         EXPECT_EQ(host::shown(), std::vector<std::string>{"Press Escape to leave full screen"});
     }
+}
+
+TEST_F(Askers, SitesDoNotFillTheScreenAgainOnceTheUserHasLeftIt) {
+    serve("a/film.zmv", movie(R"(
+        function fill() { Stage.displayState = "fullScreen"; }
+        Stage.addListener({onFullScreen: function(on) { if (!on) { fill(); setTimeout(fill, 100); } }});
+        onMouseDown = fill;
+        next();)"));
+    constexpr uint8_t kEscape = 0x35;
+    const std::function<void()> waysOut[] = {[&] { host::sendKey(player->window(), {.key = kEscape}); },
+                                             [&] { run(Command::kFullScreen, *player); },
+                                             [&] { host::sendFullScreen(player->window(), false); }};
+    playUrl("$a/film.zmv");
+    for (const auto& leave : waysOut) {
+        click();
+        ASSERT_TRUE(player->isFullScreen());
+        leave();
+        host::step(500);
+        EXPECT_FALSE(player->isFullScreen()) << &leave - waysOut;
+    }
+    host::shown();
 }
 
 }  // namespace

@@ -158,6 +158,11 @@ void StandalonePlayer::setFullScreen(bool on) {
     ork1_calls::broadcast(*this, "Stage", "onFullScreen", {&argument, 1});
 }
 
+void StandalonePlayer::setFullScreenForUser(bool on) {
+    windowWanted_ = !on;
+    setFullScreen(on);
+}
+
 void StandalonePlayer::setFullScreenForMovie(bool on) {
     if (!on || (!windowWanted_ && mayFillScreen(rights.securityContext))) setFullScreen(on);
 }
@@ -470,10 +475,8 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
         deliverKeyToFocus(asEditKey(event));
     }
     const bool isMoviesOwn = trapsAllKeys && isUsersProgram();
-    if (event.isSpecialKey && event.key == KeyEvent::kEscape && fullScreen_ && !isMoviesOwn) {
-        windowWanted_ = true;
-        setFullScreen(false);
-    }
+    if (event.isSpecialKey && event.key == KeyEvent::kEscape && fullScreen_ && !isMoviesOwn)
+        setFullScreenForUser(false);
 }
 
 constexpr uint8_t kControlKey = 0x37;
@@ -535,6 +538,7 @@ void StandalonePlayer::menuChosen(int menu, int item, int command) {
     } else {
         beginKey(*this);
         chooseMenuItem(menu, item, *this);
+        endAction(*this);
     }
 }
 
@@ -609,8 +613,7 @@ void StandalonePlayer::seen(bool on) {
 // The user's own doing, as Escape is.
 void StandalonePlayer::screenFilled(bool on) {
     Handler handler(*this);
-    windowWanted_ = !on;
-    setFullScreen(on);
+    setFullScreenForUser(on);
 }
 
 void StandalonePlayer::closeRequested() {

@@ -45,7 +45,9 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     host::Box picture() const;
     std::string title() const;
     void setFullScreen(bool on);
-    // For a movie. Once the user has left full screen by Escape, it stays left until the next click or key.
+    // The same as a wish of the user, and of a movie: what he has left stays left until his next click or
+    // key.
+    void setFullScreenForUser(bool on);
     void setFullScreenForMovie(bool on);
     void fillView(uint32_t rgb);
 
@@ -104,7 +106,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
             player_.devices.inUserAction = userAction;
         }
         ~Handler() {
-            player_.devices.inUserAction = before_;
+            player_.devices.eventHandled(before_);
             player_.eventModifiers_ = modifiersBefore_;
             if (--player_.handlers_ == 0) player_.rest();
         }

@@ -25,4 +25,14 @@ struct Devices {
     uint32_t lastPageAction =
         0;  // the number of the latest for which a movie has opened a page in the browser
     UserAction currentAction() const { return inUserAction ? userAction : UserAction(); }
+    // Or one of a moment ago: what it asks for may have to wait for a frame, or for a server's answer.
+    UserAction recentAction() const {
+        constexpr int64_t kCountsMs = 5000;
+        const bool counts = inUserAction || millisecondsSince(userAction.heard) < kCountsMs;
+        return counts ? userAction : UserAction();
+    }
+    void eventHandled(bool around) {  // `around`: whether it came while a click or key was being handled
+        if (inUserAction) userAction.heard = Moment::now();
+        inUserAction = around;
+    }
 };

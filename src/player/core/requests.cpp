@@ -38,7 +38,7 @@ bool isCommandTarget(const char* url) {
 }
 
 UrlRequest::UrlRequest(Player* player)
-    : GCRootRegion(player->gc), userAction(player->devices.currentAction()) {}
+    : GCRootRegion(player->gc), userAction(player->devices.recentAction()) {}
 
 Url Player::resolveMovieUrl(const char* text) const {
     Url base = url;
@@ -107,8 +107,8 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         if (const char* const name = matchPrefixNoCase(url, kCommand)) {
             if (!mayCommand(*this, context, name))
                 return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
-            const ScopedFlag asThen(devices.inUserAction, request->userAction.number);
             const UserAction latest = std::exchange(devices.userAction, request->userAction);
+            devices.userAction.heard = Moment::now();  // it counts as it did then
             handleFSCommand(url, request->target.text());
             devices.userAction = latest;
         }

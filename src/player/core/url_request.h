@@ -38,7 +38,7 @@ class UrlRequest : public GCRootRegion {
     std::unique_ptr<LoadTarget> loadTarget;  // gets the reply; null: a level or a browser does
     uint16_t flags = 0;
     bool fromScript = false;
-    const UserAction userAction;  // in whose handling it was made
+    const UserAction userAction;  // that it was made after
     bool mayOpenPage = false;     // settled before it was submitted
     std::unique_ptr<uint8_t[]> postData;
     uint32_t postLength = 0;

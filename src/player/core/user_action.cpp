@@ -77,6 +77,10 @@ void beginMenuChoice(Player& player) {
     begin(player, player.devices.userAction.movies);
 }
 
+void endAction(Player& player) {
+    player.devices.userAction.movies = MoviesActedOn();
+}
+
 bool moveFocusFor(Player& player, SecurityContext* asker, DisplayObject* object) {
     const DisplayObject* const field = player.focusedTextField();
     const MovieThread* const owner = field && field != object ? field->contentMovie() : nullptr;

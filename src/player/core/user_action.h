@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 
+#include "foundation/clock.h"
 #include "foundation/geometry/point.h"
 
 class DisplayObject;
@@ -34,12 +35,16 @@ struct UserAction {
 
     uint32_t number = 0;  // counted from 1; 0: the user has done nothing
     MoviesActedOn movies;
+    Moment heard;  // when scripts had last handled a part of it
 };
 
 // A key or button that goes down begins an action.
 void beginClick(Player& player, Point pixels, bool takesKeyboard);  // to what is there
 void beginKey(Player& player);
 void beginMenuChoice(Player& player);  // in the menu that the latest click or key has opened
+
+// What was for the program, or for a movie that has gone, gives the others no right for later.
+void endAction(Player& player);
 
 // Gives the keyboard to an object, or to none, as a script wants it. False: a text field has it that is
 // closed to the script. Those who have the keyboard can hand it to others; whoever just takes it gets no
