@@ -8,6 +8,7 @@
 #include "foundation/host_name.h"
 #include "foundation/platform_path.h"
 #include "foundation/strings/byte_text.h"
+#include "memory/plain_account.h"
 #include "memory/script_thread.h"
 #include "net/amf/stream.h"
 #include "net/streaming/net_endpoint.h"
@@ -19,7 +20,8 @@
 
 namespace {
 
-constexpr int kPatience = 1000;  // milliseconds, for calls of scripts; frames do not wait
+constexpr int kPatience = 1000;         // milliseconds, for calls of scripts; frames do not wait
+constexpr size_t kMostWaiting = 10000;  // messages of one player, either way
 constexpr std::string_view kLocalDomain = "localhost";
 
 uint32_t ticks() {
@@ -281,7 +283,6 @@ bool LocalConnection::send(std::string_view name, int protocol, std::string_view
         isReservedMethod(method) || domain(false).empty())
         return false;
     // One message goes out in a frame. A script that sends more than that for long has to hear of it.
-    constexpr size_t kMostWaiting = 10000;
     LocalConnections& all = LocalConnections::of(player);
     if (all.pending_.size() >= kMostWaiting) return false;
     std::vector<uint8_t> message = encode(target, method, protocol, arguments);
@@ -299,9 +300,14 @@ LocalConnections& LocalConnections::of(Player& player) {
 }
 
 LocalConnections::LocalConnections(GC* gc)
-    : GCRootRegion(gc), memory_(host::SharedMemory::open(memoryKey, LocalExchange::kSize)), senders_(gc) {}
+    : GCRootRegion(gc),
+      gc_(gc),
+      memory_(host::SharedMemory::open(memoryKey, LocalExchange::kSize)),
+      senders_(gc),
+      receivers_(gc) {}
 
 LocalConnections::~LocalConnections() {
+    if (fetching_) host::stopTimer(fetching_);
     while (!listeners_.empty()) listeners_.back()->close();
     sendRest();
 }
@@ -356,31 +362,73 @@ LocalConnection* LocalConnections::dropNext() {
     return sender;
 }
 
+// Another player that has waited for this one for too long has taken them from the list.
+void LocalConnections::enterNamesAgain(LocalExchange& exchange) {
+    constexpr uint32_t kBetweenLooks = 60;
+    const uint32_t now = ticks();
+    if (now - latestLook_ < kBetweenLooks || received_.size() >= kMostWaiting) return;
+    latestLook_ = now;
+    for (const LocalConnection* each : listeners_)
+        exchange.addName(each->name_, each->sandbox_, each->protocol_);  // unless it is there
+}
+
+// Whoever sends more than this player can keep is told that nobody listens.
+bool LocalConnections::fetch(LocalExchange& exchange) {
+    exchange.dropStaleMessage(ticks());
+    enterNamesAgain(exchange);
+    LocalConnection* receiver = nullptr;
+    for (LocalConnection* const each : listeners_) {
+        if (each->isMessageForMe(exchange)) receiver = each;
+    }
+    if (!receiver || !receivers_.add(receiver)) return false;
+    received_.push_back(exchange.takeMessage());
+    if (received_.size() >= kMostWaiting) exchange.removeName(receiver->name_, receiver->sandbox_);
+    return true;
+}
+
+void LocalConnections::deliverNext() {
+    const Member<LocalConnection> receiver = receivers_[0];
+    const std::vector<uint8_t> message = std::move(received_.front());
+    receivers_.removeAt(0);
+    received_.pop_front();
+    if (receiver->isListening()) receiver->deliver(message);
+}
+
+void LocalConnections::beginWait() {
+    constexpr double kBetweenMessages = 10;  // milliseconds
+    const auto fetchNext = [](void* connections) {
+        auto& all = *static_cast<LocalConnections*>(connections);
+        const PlainAccount::Scope work(all.gc_);
+        if (Locked exchange(all, 0); exchange) all.fetch(*exchange);
+    };
+    if (waits_++ || listeners_.empty()) return;
+    fetching_ = host::startTimer(kBetweenMessages, kBetweenMessages, fetchNext, this);
+}
+
+void LocalConnections::endWait() {
+    if (!waits_ || --waits_ || !fetching_) return;
+    host::stopTimer(std::exchange(fetching_, nullptr));
+}
+
 // Scripts run after the lock has been given back: other players do not wait for them.
 void LocalConnections::service() {
     assert(script_thread::isCurrent());
     // Players that talk to each other all the time would never leave the place free for others.
     constexpr int kTakenForATurn = 8;
-    if (listeners_.empty() && pending_.empty()) return;
-    Member<LocalConnection> receiver, sender;
-    std::vector<uint8_t> message;
+    if (listeners_.empty() && pending_.empty() && received_.empty()) return;
+    Member<LocalConnection> sender;
     bool isSent = false;
     {
         Locked exchange(*this, 0);
         if (exchange.isBusy()) return;
         if (exchange) {
-            exchange->dropStaleMessage(ticks());
-            for (LocalConnection* const each : listeners_) {
-                if (each->isMessageForMe(*exchange)) receiver = each;
-            }
-            if (receiver) message = exchange->takeMessage();
-            const bool leavesTurn = receiver && ++taken_ % kTakenForATurn == 0;
+            const bool leavesTurn = fetch(*exchange) && ++taken_ % kTakenForATurn == 0;
             if (!pending_.empty() && !leavesTurn) sender = sendNext(*exchange, &isSent);
         } else if (!pending_.empty()) {
             sender = dropNext();  // where players have no place to meet, nobody listens
         }
     }
-    if (receiver) receiver->deliver(message);
+    if (!received_.empty()) deliverNext();
     if (sender) sender->onStatus(isSent);
 }
 
@@ -395,4 +443,13 @@ bool local_connection_calls::isBehind(const Player& player) {
 
 void local_connection_calls::catchUp(Player& player) {
     if (isBehind(player)) service(player);
+}
+
+void local_connection_calls::beginWait(Player& player) {
+    if (player.streaming && player.streaming->localConnections)
+        player.streaming->localConnections->beginWait();
+}
+
+void local_connection_calls::endWait(Player& player) {
+    if (player.streaming && player.streaming->localConnections) player.streaming->localConnections->endWait();
 }

@@ -12,6 +12,7 @@
 #include "memory/root_region.h"
 #include "net/amf/stream.h"
 #include "net/local/exchange.h"
+#include "platform/host/loop.h"
 #include "platform/host/shared_memory.h"
 #include "player/movie/ends_with_movie.h"
 #include "security/context.h"
@@ -93,7 +94,10 @@ class LocalConnections : public GCRootRegion {
     void service();  // once a frame: takes a message for a listener, sends one
     // More wait than the next frame will send, as when others have had a turn. Then it is called in between,
     // too: two players that answer each other must both be quicker for a while.
-    bool isBehind() const { return pending_.size() > 1; }
+    bool isBehind() const { return pending_.size() > 1 || !received_.empty(); }
+
+    void beginWait();
+    void endWait();
 
   private:
     friend class LocalConnection;
@@ -119,14 +123,23 @@ class LocalConnections : public GCRootRegion {
         std::optional<LocalExchange> exchange_;
     };
 
+    void enterNamesAgain(LocalExchange& exchange);
+    bool fetch(LocalExchange& exchange);
+    void deliverNext();
     LocalExchange::Posted postNext(LocalExchange& exchange);
     LocalConnection* sendNext(LocalExchange& exchange, bool* isSent);
     LocalConnection* dropNext();
     void sendRest();
 
+    GC* const gc_;
     std::unique_ptr<host::SharedMemory> memory_;
     std::vector<LocalConnection*> listeners_;
     std::deque<Pending> pending_;
-    CollectedList<Member<LocalConnection>> senders_;  // of pending_
-    uint32_t taken_ = 0;                              // messages
+    CollectedList<Member<LocalConnection>> senders_;    // of pending_
+    std::deque<std::vector<uint8_t>> received_;         // messages, to be delivered
+    CollectedList<Member<LocalConnection>> receivers_;  // of received_
+    uint32_t taken_ = 0;                                // messages
+    uint32_t latestLook_ = 0;                           // whether all names are there; in ticks
+    int waits_ = 0;
+    host::Timer* fetching_ = nullptr;  // meanwhile
 };

@@ -294,13 +294,13 @@ void Player::runQueuedScripts() {
 
 void Player::pause() {
     assert(script_thread::isCurrent());
-    playback.paused = true;
+    if (!std::exchange(playback.paused, true)) local_connection_calls::beginWait(*this);
     sound_calls::pause(*this, true);
 }
 
 void Player::resume() {
     assert(script_thread::isCurrent());
-    playback.paused = false;
+    if (std::exchange(playback.paused, false)) local_connection_calls::endWait(*this);
     sound_calls::pause(*this, false);
     restartPacing();
 }

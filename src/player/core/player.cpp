@@ -14,6 +14,7 @@
 #include "platform/host/input_method.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
+#include "player/calls/local_connections.h"
 #include "player/calls/network.h"
 #include "player/calls/ork1.h"
 #include "player/calls/shader.h"
@@ -33,6 +34,7 @@
 #include "player/core/script_run.h"
 #include "player/core/stage_view.h"
 #include "player/core/url_request.h"
+#include "player/core/user_action.h"
 #include "player/movie/character.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
@@ -161,6 +163,7 @@ void Player::reset() {
     securityManager->forgetMovies();
     if (playback.modalCount > 0) pausePlatformTask(false);
     input = Input();
+    endAction(*this);
     playback = Playback();
     rights = Rights();
     scriptRun = ScriptRun();
@@ -208,6 +211,7 @@ void Player::beginModal() {
     playback.modalStart = Moment::now();
     api_calls::pauseWatchdog(*this, true);
     sound_calls::pause(*this, true);  // timelines follow their sound
+    local_connection_calls::beginWait(*this);
     pausePlatformTask(true);
 }
 
@@ -216,6 +220,7 @@ void Player::endModal() {
     if (playback.modalCount <= 0 || --playback.modalCount) return;  // a reset has ended them all
     scriptRun.scriptStartTime = scriptRun.scriptStartTime + millisecondsSince(playback.modalStart);
     api_calls::pauseWatchdog(*this, false);
+    local_connection_calls::endWait(*this);
     patience::renew();
     sound_calls::pause(*this, playback.paused);
     pausePlatformTask(false);

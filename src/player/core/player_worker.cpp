@@ -1,6 +1,7 @@
 #include "player/core/player_worker.h"
 
 #include "player/calls/debug.h"
+#include "player/calls/local_connections.h"
 #include "player/calls/ork1.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -27,11 +28,13 @@ int32_t PlayerWorker::callAndWait(int32_t key) {
     answered_ = false;
     key_ = key;
     ++waitCount_;
+    local_connection_calls::beginWait(*player_);
     while (!answered_) {
         player_->handleEvents();
         if (!answered_) debug_calls::serviceWhileHalted(*player_);
         if (!isRunning()) endWait();  // the debugger has gone: the script goes on without it
     }
+    local_connection_calls::endWait(*player_);
     --waitCount_;
     waiting_ = false;
     player_->setWorkerBusy(false);

@@ -374,4 +374,59 @@ TEST_F(Players, OneThatIsKilledKeepsNobodyWaiting) {
     EXPECT_NE(traceUntil("error\n").find("one 1.5 5 3b true\n"), std::string::npos) << trace_;
 }
 
+constexpr const char* kCounts = R"(#movie 8 100x100 50
+    var counts = new LocalConnection(), latest = 0;
+    counts.hear = function(n) {
+        if (n != latest + 1) trace("lost " + n);
+        latest = n;
+        if (n == 100) trace("heard all");
+    };
+    trace(counts.connect("_counts"));
+    stop();
+)";
+
+// Sends a number each second, 100 in all: longer than a player that hangs is waited for.
+constexpr const char* kTells = R"(#movie 8 100x100 50
+    var tells = new LocalConnection(), n = 0;
+    tells.onStatus = function(info) { if (info.level != "status") trace("nobody hears " + n); };
+    var timer = setInterval(function() {
+        tells.send("_counts", "hear", ++n);
+        if (n == 100) { clearInterval(timer); trace("told all"); }
+    }, 1000);
+    stop();
+)";
+
+// A dialog may stay open for as long as its user is away.
+TEST_F(Players, OneThatAsksItsUserKeepsNobodyWaiting) {
+    StandalonePlayer* const asks = open("counts.zmv", kCounts, odc::Language::kOd2);
+    traceUntil("true\n");
+    asks->beginModal();
+    open("tells.zmv", kTells, odc::Language::kOd2);
+    host::step(50'000);
+    open("one.zmv", kFirst, odc::Language::kOd2);
+    open("two.zmv", kSecond, odc::Language::kOd3);
+    host::step(1000);
+    EXPECT_NE(trace_.find("two \u00e9 b true 5\n"), trace_.npos) << trace_;
+    trace_.clear();
+    host::step(51'000);
+    EXPECT_EQ(trace_, "told all\n");
+    asks->endModal();
+    host::step(1000);
+    EXPECT_EQ(trace_, "told all\nheard all\n");
+}
+
+// One that did hang has lost its name.
+TEST_F(Players, AListenerThatLivesEntersItsNameAgain) {
+    open("counts.zmv", kCounts, odc::Language::kOd2);
+    traceUntil("true\n");
+    const auto memory = host::SharedMemory::open(LocalConnections::memoryKey, LocalExchange::kSize);
+    ASSERT_TRUE(memory->lock(1000));
+    EXPECT_TRUE(LocalExchange(memory->bytes).removeName("_counts", kLocalTrusted));
+    memory->unlock();
+    host::step(1100);
+    ASSERT_TRUE(memory->lock(1000));
+    EXPECT_TRUE(LocalExchange(memory->bytes).protocolOf("_counts", kLocalTrusted));
+    memory->unlock();
+}
+
 }  // namespace
