@@ -1,8 +1,11 @@
 #include "security/known_sites.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "foundation/strings/byte_text.h"
+#include "net/io/host_lookup.h"
 
 static std::string nameOf(std::string host) {
     lowercaseAscii(host.data());
@@ -26,27 +29,51 @@ bool isNearby(const IpAddress& address) {
     return startsEmpty || isUniqueLocal || address.isPrivate();
 }
 
+static bool contains(const std::vector<IpAddress>& addresses, const IpAddress& address) {
+    return std::ranges::find(addresses, address) != addresses.end();
+}
+
 void KnownSites::contentCame(const std::string& host, const IpAddress& from) {
+    constexpr int32_t kWebPort = 80;  // no address depends on it
     if (from.kind == IpAddress::kNone) return;
-    Place& place = places_[nameOf(host)];
+    Place place = placeOf(host);
+    Site& site = sites_[nameOf(host)];
     if (!isNearby(from)) {
-        place.isPublic = true;
-    } else if (std::ranges::find(place.nearby, from) == place.nearby.end()) {
+        site.place.isPublic = true;
+    } else if (!contains(place.nearby, from)) {
         place.nearby.push_back(from);
+        site = {std::move(place), from, HostLookup::start(host, kWebPort)};
     }
 }
 
+const KnownSites::Site* KnownSites::find(const std::string& host) const {
+    const auto found = sites_.find(nameOf(host));
+    return found == sites_.end() ? nullptr : &found->second;
+}
+
+bool KnownSites::isLearning(const std::string& host) const {
+    const Site* const site = find(host);
+    return site && site->lookup && !site->lookup->hasEnded();
+}
+
 KnownSites::Place KnownSites::placeOf(const std::string& host) const {
-    const auto found = places_.find(nameOf(host));
-    return found == places_.end() ? Place() : found->second;
+    const Site* const site = find(host);
+    if (!site) return {};
+    Place place = site->place;
+    if (!site->lookup || !site->lookup->hasEnded()) return place;
+    const std::vector<IpAddress> named = site->lookup->all();
+    if (!contains(named, site->latest)) return place;  // it leads elsewhere by now
+    std::ranges::copy_if(named, std::back_inserter(place.nearby), [&](const IpAddress& each) {
+        return isNearby(each) && !contains(place.nearby, each);
+    });
+    return place;
 }
 
 bool KnownSites::Place::includes(const IpAddress& address) const {
     // A machine of this network may have an address of each version.
     const auto isOfOtherKind = [&](const IpAddress& known) { return known.kind != address.kind; };
     if (!isNearby(address)) return true;
-    return !isPublic &&
-           (std::ranges::find(nearby, address) != nearby.end() || std::ranges::all_of(nearby, isOfOtherKind));
+    return !isPublic && (contains(nearby, address) || std::ranges::all_of(nearby, isOfOtherKind));
 }
 
 IpAddress KnownSites::nearbyAddressOf(const std::string& host) const {

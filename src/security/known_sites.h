@@ -1,10 +1,13 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "foundation/host_name.h"
+
+class HostLookup;
 
 // Is it an address of this machine, or of the network around it, which strangers cannot reach?
 bool isNearby(const IpAddress& address);
@@ -13,7 +16,8 @@ bool isNearby(const IpAddress& address);
 //
 // A host's name is no proof of who answers: whoever owns it may let it lead into the user's own network the
 // next time. What answers there is another site, which has sent no movie and let nobody in. Public addresses
-// may change as they like.
+// may change as they like. A site that lies in that network itself may have several machines there: those
+// that its name has led to when one of them has sent something.
 class KnownSites {
   public:
     struct Place {
@@ -24,6 +28,7 @@ class KnownSites {
     };
 
     void contentCame(const std::string& host, const IpAddress& from);
+    bool isLearning(const std::string& host) const;  // the system has yet to tell where else the name leads
     Place placeOf(const std::string& host) const;
     bool isAt(const std::string& host, const IpAddress& address) const {
         return placeOf(host).includes(address);
@@ -36,11 +41,19 @@ class KnownSites {
     std::string userAt(const std::string& server) const;
 
     void clear() {
-        places_.clear();
+        sites_.clear();
         users_.clear();
     }
 
   private:
-    std::map<std::string, Place> places_;  // by names in lower case
+    struct Site {
+        Place place;
+        IpAddress latest;  // of place.nearby
+        std::shared_ptr<HostLookup> lookup;
+    };
+
+    const Site* find(const std::string& host) const;
+
+    std::map<std::string, Site> sites_;  // by names in lower case
     std::map<std::string, std::string> users_;
 };

@@ -1,4 +1,5 @@
 #include <clocale>
+#include <thread>
 
 #include "platform/host/site_name.h"
 #include "platform/shell/projector.h"
@@ -60,6 +61,40 @@ TEST_F(SiteNames, ASiteThatHasMovedIntoTheUsersNetworkIsAnotherOne) {
     EXPECT_TRUE(router.requestsFor("evil.test/order").empty());
 }
 
+// Some lie in the user's network themselves, on several machines.
+TEST_F(SiteNames, ASiteKeepsAllMachinesThatItsNameHadWhenItsMovieCame) {
+    TestServer second(INADDR_LOOPBACK + 1);
+    const std::string name = "team.test", there = at(name, second.port);
+    const std::string image("GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+    second.set("team.test/data", TestServer::response("data"));
+    second.set("team.test/image.gif", TestServer::response(image));
+    second.set("team.test/section.zmv", TestServer::response(movie("trace('section');")));
+    serveAt("team.test/2.zmv", movie("createEmptyMovieClip('section', 1).loadMovie('" + there +
+                                     "section.zmv'); ask('" + there + "data'); setTimeout(next, 400);"));
+    serveAt("team.test/3.zmv",
+            od3("load('" + there +
+                "image.gif', function(loader:Loader):void {"
+                "trace(Bitmap(loader.content).bitmapData.getPixel(0, 0).toString(16)); }); next();"));
+    leadName(name + ":" + std::to_string(server.port));
+    leadName(name + ":" + std::to_string(second.port), "127.0.0.2");
+    const struct {
+        const char* addresses;
+        int milliseconds;
+        bool isOwn;
+    } cases[] = {{"127.0.0.1 127.0.0.2", 0, true},
+                 {"127.0.0.1 127.0.0.2", 300, true},
+                 {"127.0.0.1 127.0.0.3", 0, false},
+                 {"127.0.0.2", 0, false},
+                 {"127.0.0.1", 0, false}};
+    for (const auto& [addresses, milliseconds, isOwn] : cases) {
+        SCOPED_TRACE(addresses);
+        leadName(name, addresses, milliseconds);
+        EXPECT_EQ(playUrl(at(name, server.port) + "2.zmv"),
+                  isOwn ? "section\ndata: data 200\n" : "data: failed\n");
+        EXPECT_EQ(playUrl(at(name, server.port) + "3.zmv"), isOwn ? "ff0000\n" : "ioError 2035\n");
+    }
+}
+
 // The projector remembers where its movie came from, as nothing is sent from there again.
 TEST_F(SiteNames, AKeptMovieReadsTheUsersNetworkOnlyWhereItCameFromThere) {
     leadName("evil.test");
@@ -86,13 +121,17 @@ TEST_F(SiteNames, PublicSitesMayChangeTheirAddresses) {
         return parsed;
     };
     KnownSites sites;
+    leadName("Far.test", "93.184.216.34 192.168.1.8");
+    leadName("near.test.", "192.168.1.5 192.168.1.6 93.184.216.34");
     sites.contentCame("Far.test", address("93.184.216.34"));
     sites.contentCame("near.test.", address("192.168.1.5"));
+    while (sites.isLearning("near.test")) std::this_thread::yield();
     const struct {
         const char *host, *address;
         bool isThere;
     } cases[] = {{"far.test", "203.0.113.9", true},  {"far.test", "2001:db8::1", true},
                  {"far.test", "127.0.0.1", false},   {"far.test", "127.8.0.1", false},
+                 {"far.test", "192.168.1.8", false}, {"near.test", "192.168.1.6", true},
                  {"far.test", "10.0.0.1", false},    {"far.test", "169.254.169.254", false},
                  {"far.test", "0.0.0.0", false},     {"far.test", "::1", false},
                  {"far.test", "fd00::1", false},     {"far.test", "::ffff:192.168.1.1", false},

@@ -2,7 +2,6 @@
 
 #include <netdb.h>
 
-#include "foundation/host_name.h"
 #include "foundation/platform_thread.h"
 
 std::shared_ptr<HostLookup> HostLookup::start(const std::string& host, int32_t port) {
@@ -34,4 +33,12 @@ const addrinfo* HostLookup::next() {
     const addrinfo* const address = next_;
     if (address) next_ = address->ai_next;
     return address;
+}
+
+std::vector<IpAddress> HostLookup::all() const {
+    std::vector<IpAddress> found;
+    for (const addrinfo* each = addresses_; each; each = each->ai_next) {
+        if (IpAddress address; address.fromSocketAddress(each->ai_addr)) found.push_back(address);
+    }
+    return found;
 }

@@ -4,6 +4,9 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
+
+#include "foundation/host_name.h"
 
 struct addrinfo;
 
@@ -16,6 +19,7 @@ class HostLookup {
 
     bool hasEnded() const { return ended_; }  // an address written out is there at once
     const addrinfo* next();                   // the addresses in turn, then null
+    std::vector<IpAddress> all() const;       // once it has ended
 
   private:
     void run(const std::string& host, int32_t port);

@@ -314,29 +314,36 @@ void UrlStream::send() {
     host::watchHttp(transfer_.get(), &hasNews_);
 }
 
-// It also serves a request that goes on without its player, and so takes along what it needs to know.
-std::function<bool(const std::string&)> UrlStream::addressCheck() {
+std::function<bool(const IpAddress&)> UrlStream::reachable() const {
     const Url& url = target().url;
     const bool maySeeAll =
         !requester() || requester()->isTrusted() || requester()->sandboxType() == DomainRecord::kLocalTrusted;
     const bool needsLeave = !maySeeAll && (target().readsData || sendsMoreThanForms()) &&
                             !sameDomain(requester()->url().text.text(), url.text.text(), true);
-    return [=, this, permitted = permitted_,
-            site = owner->securityManager->sites.placeOf(url.host.text())](const std::string& text) {
-        IpAddress address;
-        address.parse(text, false);
-        const bool isThere =
-            maySeeAll || address == permitted || (needsLeave ? !isNearby(address) : site.includes(address));
-        isElsewhere_ = !isThere;
-        if (request_) target().peerAddress = address;
-        return isThere;
+    return [=, permitted = permitted_,
+            site = owner->securityManager->sites.placeOf(url.host.text())](const IpAddress& address) {
+        return maySeeAll || address == permitted ||
+               (needsLeave ? !isNearby(address) : site.includes(address));
     };
 }
 
-// The name of a site has led to a machine nearby, which has its own policy.
+// It also serves a request that goes on without its player, and so takes along what it needs to know.
+std::function<bool(const std::string&)> UrlStream::addressCheck() {
+    return [this, isReachable = reachable()](const std::string& text) {
+        IpAddress address;
+        address.parse(text, false);
+        isElsewhere_ = !isReachable(address);
+        if (request_) target().peerAddress = address;
+        return !isElsewhere_;
+    };
+}
+
+// The name of a site has led to a machine nearby, which has its own policy unless it is one of the site's.
 void UrlStream::askWhoAnswers() {
+    if (owner->securityManager->sites.isLearning(target().url.host.text())) return;
     transfer_.reset();
     isElsewhere_ = false;
+    if (reachable()(target().peerAddress)) return send();
     if (std::exchange(hasAskedAgain_, true)) return fail();
     auto check = std::make_unique<Check>(*this);
     if (sendsMoreThanForms()) askForWhatIsSent(*check, *request_);

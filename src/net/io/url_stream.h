@@ -60,6 +60,7 @@ class UrlStream final : public RegisteredStream {
     void readFile();
     std::string userHere() const;
     void send();
+    std::function<bool(const IpAddress&)> reachable() const;
     std::function<bool(const std::string&)> addressCheck();
     void askWhoAnswers();
     void finishSending();
