@@ -4,11 +4,14 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <openssl/ssl.h>
+#include <poll.h>
 #include <sched.h>
 #include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
@@ -20,6 +23,7 @@
 #include <thread>
 #include <vector>
 
+#include "tests/net/certificates.h"
 #include "tests/support/listener.h"
 
 namespace {
@@ -216,6 +220,92 @@ TEST(HttpTest, WhatChangesSomethingIsSentOnceThoughTheConnectionEnds) {
         server.settle();
         EXPECT_EQ(host::pollHttp(server.transfers.back().get()), host::HttpState::kEnded);
     }
+}
+
+// Answers each request with "text", and ends its idle connections as servers do, when it is told to.
+class SecureServer {
+  public:
+    SecureServer() {
+        SSL_CTX_use_certificate_file(context_, certificate("good").c_str(), SSL_FILETYPE_PEM);
+        SSL_CTX_use_PrivateKey_file(context_, certificate("good").c_str(), SSL_FILETYPE_PEM);
+        threads_.emplace_back([this] {
+            for (int client; (client = accept(listener_, nullptr, nullptr)) >= 0;)
+                threads_.emplace_back([=, this] { serve(client); });
+        });
+    }
+    ~SecureServer() {
+        shutdown(listener_, SHUT_RDWR);
+        threads_.front().join();
+        endIdle();
+        for (size_t i = 1; i < threads_.size(); ++i) threads_[i].join();
+        close(listener_);
+        SSL_CTX_free(context_);
+    }
+
+    void endIdle() {
+        ++goodbyes_;
+        while (idle_) std::this_thread::yield();
+    }
+    Transfer ask(bool isPost) const {
+        host::HttpRequest request;
+        request.url = "https://localhost:" + std::to_string(port_) + "/";
+        request.post = isPost;
+        return {host::startHttp(request), host::closeHttp};
+    }
+
+  private:
+    void serve(int client) {
+        SSL* const ssl = SSL_new(context_);
+        SSL_set_fd(ssl, client);
+        char request[4096];
+        const std::string reply = "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\ntext";
+        if (SSL_accept(ssl) == 1) {
+            for (bool goesOn = true; goesOn && SSL_read(ssl, request, sizeof request) > 0;) {
+                const int goodbyes = goodbyes_;
+                ++idle_;
+                SSL_write(ssl, reply.data(), int(reply.size()));
+                pollfd next{client, POLLIN, 0};
+                while (goodbyes == goodbyes_ && !poll(&next, 1, 1)) {
+                }
+                goesOn = next.revents;
+                if (!goesOn) SSL_shutdown(ssl);
+                if (!goesOn) shutdown(client, SHUT_WR);
+                --idle_;
+            }
+        }
+        SSL_free(ssl);
+        close(client);
+    }
+
+    SSL_CTX* const context_ = SSL_CTX_new(TLS_server_method());
+    int port_ = 0;
+    const int listener_ = listenAtFreePort(port_);
+    std::atomic<int> goodbyes_ = 0, idle_ = 0;
+    std::deque<std::thread> threads_;
+};
+
+// A page of many pictures, a pause, and the next click.
+TEST(HttpTest, WhatAServerHasSaidGoodbyeToServesNoRequest) {
+    SecureServer server;
+    std::thread([&] {  // whose connections end with it
+        for (const bool isPost : {false, true, false}) {
+            std::vector<Transfer> transfers;
+            for (int i = 0; i < 6; ++i) transfers.push_back(server.ask(false));
+            for (int i = 0; i < 7; ++i) {
+                const Transfer& transfer = transfers[size_t(i)];
+                while (host::pollHttp(transfer.get()) == host::HttpState::kRunning)
+                    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                char text[16];
+                EXPECT_EQ(std::string(text, size_t(host::readHttp(transfer.get(), text, sizeof text))),
+                          "text")
+                    << i << isPost;
+                if (i != 5) continue;
+                server.endIdle();
+                transfers.push_back(server.ask(isPost));
+            }
+        }
+    })
+        .join();
 }
 
 // For a process of its own: its network has one other machine, "10.9.0.1", and the test changes it.

@@ -45,6 +45,21 @@ bool hasLostAddress(curl_socket_t connection) {
     return isGone;
 }
 
+// True: something was there, or the other end is closed.
+bool takeWaiting(curl_socket_t socket) {
+    char bytes[4096];
+    ssize_t count = recv(socket, bytes, sizeof bytes, MSG_DONTWAIT);
+    const bool hasNews = count >= 0;
+    while (count > 0) count = recv(socket, bytes, sizeof bytes, MSG_DONTWAIT);
+    return hasNews;
+}
+
+bool isFtp(CURL* easy) {
+    const char* url = nullptr;
+    curl_easy_getinfo(easy, CURLINFO_EFFECTIVE_URL, &url);
+    return url && curl_strnequal(url, "ftp:", 4);
+}
+
 }  // namespace
 
 HttpConnections::HttpConnections() : ready_(epoll_create1(EPOLL_CLOEXEC)) {
@@ -139,6 +154,12 @@ void HttpConnections::remove(CURL* easy) {
     curl_multi_remove_handle(multi, easy);
 }
 
+// No transfer uses it. One by FTP has several, of which only one is known.
+bool HttpConnections::isKept(const Connection& connection) const {
+    const int port = ownPort(connection.socket);
+    return std::ranges::none_of(busy_, [=](CURL* easy) { return portOf(easy) == port || isFtp(easy); });
+}
+
 // A request on a connection whose own address is gone would wait for a minute. So what is kept ends at once
 // if there is another network. What is under way, and all while there is none, goes on if the address is soon
 // back, as after a moment without the radio.
@@ -146,10 +167,11 @@ bool HttpConnections::isStranded(const Connection& connection) const {
     constexpr auto kLongestGap = std::chrono::seconds(5);
     if (!connection.withoutAddressSince) return false;
     if (Clock::now() - *connection.withoutAddressSince > kLongestGap) return true;
-    const int port = ownPort(connection.socket);
-    return !isOffline() && std::ranges::none_of(busy_, [=](CURL* easy) { return portOf(easy) == port; });
+    return !isOffline() && isKept(connection);
 }
 
+// What a server sends unasked is its goodbye. libcurl 7.88 takes that for a sign of life as long as it can be
+// read, and loses a request to each such connection.
 void HttpConnections::endLost() {
     for (Connection& each : connections_) {
         if (!hasLostAddress(each.socket)) {
@@ -157,7 +179,8 @@ void HttpConnections::endLost() {
         } else if (!each.withoutAddressSince) {
             each.withoutAddressSince = Clock::now();
         }
-        if (isStranded(each) || isConnectionLost(each.socket)) shutdown(each.socket, SHUT_RDWR);
+        if (isStranded(each) || isConnectionLost(each.socket) || (isKept(each) && takeWaiting(each.socket)))
+            shutdown(each.socket, SHUT_RDWR);
     }
 }
 

@@ -21,7 +21,8 @@ class HttpConnections {
     void remove(CURL* easy);
     bool work();               // what can be done without waiting; false: nothing
     void workWithoutEvents();  // for FTP, once a round
-    void endLost();  // now and then: of those whose server is gone, or whose network this machine has left
+    // Now and then: those whose server is gone or has said goodbye, or whose network this machine has left.
+    void endLost();
 
     // Bytes that were sent, or are to be, and that the other system has not confirmed.
     int bytesUnderWay(CURL* easy) const;
@@ -36,6 +37,7 @@ class HttpConnections {
         std::optional<Clock::time_point> withoutAddressSince = {};  // this machine no longer has its address
     };
 
+    bool isKept(const Connection& connection) const;
     bool isStranded(const Connection& connection) const;
     static int onInterest(CURL*, curl_socket_t socket, int interest, void* all, void*);
     static int onTimer(CURLM*, long milliseconds, void* all);
