@@ -30,7 +30,10 @@ bool covers(const PolicyFile& file, const LoadRequest& request, const UrlParts& 
         return file.host == target.host &&
                (file.address.kind == IpAddress::kNone || file.address == request.targetAddress);
     }
-    if (request.targetAddress.kind != IpAddress::kNone && file.address != request.targetAddress) return false;
+    const bool mayComeFromThere = file.isPending() && file.address.kind == IpAddress::kNone;
+    if (request.targetAddress.kind != IpAddress::kNone && file.address != request.targetAddress &&
+        !mayComeFromThere)
+        return false;
     UrlParts place = target, folder;
     if (!splitUrl(policyDirectoryOf(file.finalUrl).c_str(), folder)) return false;
     place.query.clear();

@@ -27,6 +27,20 @@ TEST_F(Policies, TheMasterFileDecidesAndIsKept) {
     EXPECT_EQ(play("ask('$e/data');"), "data: failed\n");
 }
 
+TEST_F(Policies, AllThatIsRedirectedAtOnceWaitsForTheFile) {
+    for (const std::string grant : {kEverybody, std::string()}) {
+        serve("b/crossdomain.xml", policy(grant));
+        serve("b/data", "data");
+        for (const char* place : {"a/1", "a/2", "a/3"}) redirect(place, "$b/data");
+        const std::string answer = grant.empty() ? "item: failed 0\n" : "item: data 200\n";
+        EXPECT_EQ(play(R"(
+            then(function() { for (var i = 1; i <= 3; i++) reader("item").load("$a/" + i); });
+            then(function() {});
+            then(function() {});)"),
+                  answer + answer + answer);
+    }
+}
+
 TEST_F(Policies, AFailedFileIsTriedAgainAfterTenSeconds) {
     play(
         "ask('$b/data'); function again() { ask('$b/data'); next(); } setTimeout(again, 5000); "
