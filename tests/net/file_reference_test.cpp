@@ -353,4 +353,25 @@ TEST_F(Files, DialogsOpenOnlyForTheUser) {
     EXPECT_EQ(shown[0], "Choose a file for a.localhost");
 }
 
+// One for what is sent, one for what is saved.
+TEST_F(Files, DialogsBeginWhereTheLatestHasEnded) {
+    namespace fs = std::filesystem;
+    const fs::path photo = writeFile("photos/one.png", "x"), letter = writeFile("letters/one.txt", "x");
+    serve("a/text", "text");
+    const auto folderFor = [&](const std::string& call, const std::vector<std::string>& answer) {
+        const std::string ends = "f.onSelect = f.onCancel = function() { trace('end'); };";
+        run(first(ends + call), {answer});
+        return fs::path(host::shownFolder());
+    };
+    const std::string sends = "f.browse();", saves = "f.download('/text');";
+    folderFor(sends, {photo});
+    folderFor(saves, {letter});
+    for (int i = 0; i < 2; ++i) {  // also after "Cancel"
+        EXPECT_EQ(folderFor(sends, {}), photo.parent_path());
+        EXPECT_EQ(folderFor(saves, {}), letter.parent_path());
+    }
+    fs::remove_all(photo.parent_path());
+    EXPECT_EQ(folderFor(sends, {}), host::folder(host::Folder::kHome));
+}
+
 }  // namespace

@@ -12,6 +12,7 @@ namespace {
 
 Answer next;
 std::vector<std::string> texts;
+std::string latestFolder;
 
 void show(const std::string& title, const std::vector<Field>& fields,
           const std::vector<std::string>& buttons) {
@@ -58,6 +59,10 @@ std::vector<std::string> shown() {
     return std::exchange(texts, {});
 }
 
+std::string shownFolder() {
+    return latestFolder;
+}
+
 int runForm(Window*, const char* title, std::vector<Field>& fields, const std::vector<std::string>& buttons,
             Asker) {
     assert(script_thread::isCurrent());
@@ -72,6 +77,7 @@ int runForm(Window*, const char* title, std::vector<Field>& fields, const std::v
 std::vector<std::string> runFileDialog(Window*, const FileDialog& dialog) {
     assert(script_thread::isCurrent());
     show(dialog.name.empty() ? dialog.title : dialog.title + "\n" + dialog.name, {}, {});
+    latestFolder = dialog.folder;
     const Answer answer = takeAnswer();
     return answer.button < 0 ? std::vector<std::string>() : answer.values;
 }

@@ -72,6 +72,7 @@ void answer(int button, const std::vector<std::string>& values);
 
 // The dialogs and pop-up menus since the last call: title, then texts and buttons or items, each on a line.
 std::vector<std::string> shown();
+std::string shownFolder();  // where the latest file dialog has begun
 
 // PostScript documents since the last call. The dialog before one takes the first and the last page as
 // values; its button is the number of quarter turns.

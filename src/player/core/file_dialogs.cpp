@@ -6,6 +6,7 @@
 #include "foundation/strings/utf.h"
 #include "foundation/url.h"
 #include "platform/host/dialog.h"
+#include "platform/host/file.h"
 #include "platform/host/font.h"
 #include "platform/host/site_name.h"
 #include "platform/host/system.h"
@@ -59,6 +60,20 @@ std::string withoutGaps(const std::string& name) {
     return utf16ToUtf8Alloc(signs.c_str()).get();
 }
 
+// Unless the movie names a folder, it begins where the latest has ended. What is saved has a place of its
+// own: people send their pictures from one folder and keep letters in another.
+std::vector<std::string> runDialog(host::Window* window, host::FileDialog& dialog) {
+    static std::string readFrom, savedTo;
+    std::string& latest = dialog.kind == host::FileDialog::kSave ? savedTo : readFrom;
+    std::error_code error;
+    if (dialog.folder.empty())
+        dialog.folder =
+            std::filesystem::is_directory(latest, error) ? latest : host::folder(host::Folder::kHome);
+    std::vector<std::string> chosen = host::runFileDialog(window, dialog);
+    if (!chosen.empty()) latest = std::filesystem::path(chosen[0]).parent_path();
+    return chosen;
+}
+
 }  // namespace
 
 std::string siteLabel(const SecurityContext& asking) {
@@ -84,7 +99,7 @@ std::vector<std::string> chooseFiles(host::Window* window, const SecurityContext
     dialog.folder = std::filesystem::is_directory(start, error)
                         ? start
                         : std::filesystem::path(start).parent_path().string();
-    return host::runFileDialog(window, dialog);
+    return runDialog(window, dialog);
 }
 
 std::string chooseSavePath(host::Window* window, const SecurityContext& asking, const std::string& name) {
@@ -92,6 +107,6 @@ std::string chooseSavePath(host::Window* window, const SecurityContext& asking, 
     dialog.kind = host::FileDialog::kSave;
     dialog.title = prompt("Save the file from ", asking);
     dialog.name = withoutGaps(name);
-    const std::vector<std::string> chosen = host::runFileDialog(window, dialog);
+    const std::vector<std::string> chosen = runDialog(window, dialog);
     return chosen.empty() ? "" : chosen[0];
 }
