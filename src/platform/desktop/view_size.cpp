@@ -136,6 +136,8 @@ gboolean stateChanged(GtkWidget*, GdkEventWindowState* event, gpointer data) {
     FullScreen& full = window->fullScreen;
     const bool isFull = event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN;
     if (isFull == full.isOn) {
+        // Only from now on does GTK add a title bar that it draws itself.
+        if (full.looks && !isFull) requestSize(window, full.view.w, full.view.h);
         full.looks = 0;
     } else if (!full.looks) {
         visit.events()->screenFilled(isFull);
@@ -173,7 +175,7 @@ void leaveScreen(Window* window, bool isDone) {
 void connectSize(Window* window) {
     g_signal_connect(window->view, "size-allocate", G_CALLBACK(viewAllocated), window);
     g_signal_connect(window->view, "notify::scale-factor", G_CALLBACK(scaleChanged), window);
-    g_signal_connect(window->frame, "window-state-event", G_CALLBACK(stateChanged), window);
+    g_signal_connect_after(window->frame, "window-state-event", G_CALLBACK(stateChanged), window);
     g_signal_connect(gtk_widget_get_screen(window->frame), "monitors-changed", G_CALLBACK(screensChanged),
                      window);
 }
