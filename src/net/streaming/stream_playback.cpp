@@ -57,6 +57,8 @@ void StreamPlayback::followPublisher(const MediaMessage& message, Listener& list
     constexpr int32_t kFarBack = 500;  // further than pictures that are sent in another order than they show
     std::optional<int32_t>& last = lastOfTrack_[message.type == MediaMessage::kVideo];
     if (last && message.timestamp - *last <= -kFarBack) {
+        // Else the new sound would seem to be seconds late, and wait for as much.
+        if (isUnbuffered()) listener.onLiveSound({.timestamp = message.timestamp, .payload = {}});
         while (!data_.empty()) listener.onDataDue(data_.pop());
         restart();
     }

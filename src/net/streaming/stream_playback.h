@@ -22,7 +22,7 @@ class StreamPlayback {
         virtual void fillBuffer() = 0;  // with the messages that are at hand and wanted
         virtual void onBufferStatus(const char* code) = 0;
         virtual void onDataDue(MediaMessage message) = 0;
-        virtual void onLiveSound(const MediaMessage& message) = 0;  // to be heard at once
+        virtual void onLiveSound(const MediaMessage& message) = 0;  // to be heard at once; or it pauses
 
       protected:
         ~Listener() = default;

@@ -43,7 +43,7 @@ class Arrival : public StreamPlayback::Listener {
         return lengths;
     }
 
-    std::string statuses;
+    std::string statuses, liveSounds;
     int dataCount = 0;
 
   private:
@@ -57,7 +57,9 @@ class Arrival : public StreamPlayback::Listener {
     void fillBuffer() override {}
     void onBufferStatus(const char* code) override { statuses += std::string(code + 17) + " "; }
     void onDataDue(MediaMessage) override { ++dataCount; }
-    void onLiveSound(const MediaMessage&) override {}
+    void onLiveSound(const MediaMessage& message) override {
+        liveSounds += message.payload.empty() ? '-' : '+';
+    }
 
     Stage stage_{"#movie 8 100x100 12\nstop();"};
     std::multimap<int, MediaMessage> expected_;
@@ -132,6 +134,8 @@ TEST(Arriving, aPublisherMayBeginAnewAtOnce) {
         }
         camera.play(5500);
         EXPECT_NEAR(camera.playback.time(), 1500 - 1000 * bufferTime, 150) << bufferTime;
+        // Its sound ends before the new one begins: else that would be taken for a late one.
+        if (!bufferTime) EXPECT_EQ(camera.liveSounds, std::string(40, '+') + "-" + std::string(15, '+'));
     }
 }
 
