@@ -131,8 +131,9 @@ gboolean mouseLeft(GtkWidget*, GdkEventCrossing* event, gpointer data) {
     return TRUE;
 }
 
+constexpr int kLinesOfNotch = 3;
+
 gboolean wheelTurned(GtkWidget*, GdkEventScroll* event, gpointer data) {
-    constexpr int kLinesOfNotch = 3;
     static double rest = 0;  // touchpads send parts of a notch
     if (event->direction == GDK_SCROLL_SMOOTH)
         rest -= event->delta_y * kLinesOfNotch;
@@ -145,8 +146,22 @@ gboolean wheelTurned(GtkWidget*, GdkEventScroll* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
     moveMouse(window, event->x, event->y, event->state);
+    const bool isUnknown =
+        event->direction == GDK_SCROLL_SMOOTH && event->delta_x == 0 && event->delta_y == 0;
+    window->mouse.unknownTurn = isUnknown ? event->time : 0;
     if (lines) tell(window, MouseInput::kWheel, 0, lines, event->state);
     return TRUE;
+}
+
+// Where the mouse has just come into the window, some displays do not tell how far the first notch has turned
+// the wheel. The button that stands for it follows, and as the view has heard of the notch itself, the
+// toolkit gives that to the frame.
+gboolean notchFollowed(GtkWidget*, GdkEventScroll* event, gpointer data) {
+    Window* const window = static_cast<Window*>(data);
+    const bool isUp = event->direction == GDK_SCROLL_UP, isDown = event->direction == GDK_SCROLL_DOWN;
+    if ((isUp || isDown) && event->time && std::exchange(window->mouse.unknownTurn, 0) == event->time)
+        tell(window, MouseInput::kWheel, 0, isUp ? kLinesOfNotch : -kLinesOfNotch, event->state);
+    return FALSE;
 }
 
 void showCursor(Window* window) {
@@ -193,6 +208,7 @@ void connectMouse(Window* window) {
         {"scroll-event", G_CALLBACK(wheelTurned)},
     };
     for (const auto& c : connections) g_signal_connect(window->view, c.signal, c.handler, window);
+    g_signal_connect(window->frame, "scroll-event", G_CALLBACK(notchFollowed), window);
 }
 
 void findMouse(Window* window) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtk/gtk.h>
+
 #include "platform/host/loop.h"
 #include "platform/host/types.h"
 #include "platform/host/window.h"
@@ -13,6 +15,7 @@ struct Mouse {
     bool isOver = false;
     bool isGuessed = false;  // by expectMouse: the next look tells the player even the same place
     Cursor cursor = Cursor::kArrow;
+    guint32 unknownTurn = 0;  // when the wheel was turned nobody knows how far; 0: it was not
 
     // What the player must hear the end of.
     bool heardPress = false;      // of the primary button
