@@ -147,6 +147,15 @@ bool mayHaveSoftGlyphs(const Character& character) {
 
 }  // namespace
 
+int32_t reachOfDrawnLines(const DisplayObject& object, const Matrix& toDevice) {
+    const LineTips* const tips = tipsOf(object);
+    if (!tips) return 0;
+    const uint8_t lines = contentOf(object).lines(object);
+    const int scale = object.targetRaster()->scale();
+    return halfOnDevice((tips->widestLine() + 1) / 2, toDevice, lines, scale) +
+           leastReachOf(*tips, toDevice, lines, scale) + tipReach(*tips, toDevice, lines, scale);
+}
+
 // --- The object's own content
 
 void DisplayObject::getCharacterBounds(bool withStrokes, Rect* out) const {

@@ -52,7 +52,9 @@ int32_t Graphics::version() const {
 void Graphics::add(Command command) {
     if (commands_.size() < kMostCommands) commands_.push_back(command);
     mustMeasure_ = hasMiters_;
-    owner_.invalidate();
+    const bool isMassData =
+        std::holds_alternative<DrawPath>(command) || std::holds_alternative<DrawTriangles>(command);
+    owner_.invalidate(isMassData ? DisplayObject::kChanged : DisplayObject::kPixelsChanged);
     GraphicsDrawing::putAside(owner_);
 }
 
@@ -64,7 +66,8 @@ void Graphics::clear() {
     triangles_.clear();
     mesh_.reset();
     meshValues_ = 0;
-    pen_ = {};
+    pen_ = start_ = {};
+    isAreaOpen_ = false;
     lineWidth_ = miterLimit_ = 0;
     lineSorts_ = 0;
     hasMiters_ = mustMeasure_ = false;
@@ -91,6 +94,9 @@ void Graphics::copyFrom(const Graphics& source) {
     mesh_ = source.mesh_;
     meshValues_ = source.meshValues_;
     pen_ = source.pen_;
+    start_ = source.start_;
+    area_ = source.area_;
+    isAreaOpen_ = source.isAreaOpen_;
     lineWidth_ = source.lineWidth_;
     miterLimit_ = source.miterLimit_;
     lineSorts_ = source.lineSorts_;
@@ -106,7 +112,8 @@ void Graphics::copyFrom(const Graphics& source) {
 // --- Outlines
 
 void Graphics::moveTo(Point to) {
-    pen_ = to;
+    pen_ = start_ = to;
+    area_.includePoint(to);
     add(MoveTo{to});
 }
 
@@ -128,8 +135,13 @@ void Graphics::addSegment(const QuadCurve& segment) {
     pen_ = segment.end();
     lineTips_.includeCurve(segment);
     Rect bounds;
+    segment.getExtents(&bounds);
+    changed_.unionWith(bounds, &changed_);
+    if (isAreaOpen_) {
+        area_.unionWith(bounds, &area_);
+        changed_.unionWith(area_, &changed_);
+    }
     if (version() < 8) {
-        segment.getExtents(&bounds);
         bounds.outset(lineWidth_);
         strokeBounds_.unionWith(bounds, &strokeBounds_);
         return;
@@ -184,10 +196,14 @@ void Graphics::drawTriangles(const double* vertices, uint32_t vertexCount, const
 // --- Paints and lines
 
 void Graphics::beginFill(Paint paint) {
+    isAreaOpen_ = true;
+    area_.setEmpty();
+    for (const Point& point : {start_, pen_}) area_.includePoint(point);
     add(BeginFill{append(&paints_, std::move(paint))});
 }
 
 void Graphics::endFill() {
+    isAreaOpen_ = false;
     add(EndFill{});
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -96,6 +97,8 @@ class Graphics {
     const LineTips& lineTips() const { return lineTips_; }
 
     void forgetDrawing() { drawing_.reset(); }  // with the owner's render cache
+    // The outlines of what has changed in the picture, while things are only added.
+    Rect takeChanged() { return std::exchange(changed_, Rect()); }
 
     // Whether its picture lacks the owner's colours: those of a blended clip are for all that is in it.
     bool isColoredAsWhole = false;
@@ -157,7 +160,10 @@ class Graphics {
     GraphicsMesh mesh_;
     uint64_t meshValues_ = 0;
 
-    Point pen_;
+    Point pen_, start_;
+    Rect changed_;
+    Rect area_;  // of the open one, which each new side closes in another way
+    bool isAreaOpen_ = false;
     int32_t lineWidth_ = 0, miterLimit_ = 0;
     uint8_t lineSorts_ = 0;
     LineTips lineTips_;
@@ -169,3 +175,6 @@ class Graphics {
 
     std::shared_ptr<GraphicsDrawing> drawing_;  // the last one, if it is worth keeping
 };
+
+// How far the widest of the lines that a script has drawn reaches beyond its outline, in sub-pixels.
+int32_t reachOfDrawnLines(const DisplayObject& object, const Matrix& toDevice);

@@ -79,6 +79,25 @@ bool getsOtherColors(const DisplayObject& object) {
     return drawing && std::exchange(drawing->isColoredAsWhole, asWhole) != asWhole;
 }
 
+bool isInGrid(const DisplayObject& object) {
+    return !object.ext->scale9Grid.isEmpty() || (object.parent && !object.parent->ext->scale9Grid.isEmpty());
+}
+
+// For a drawing to which a script has only added something. False: the whole object must be painted.
+bool markAdded(DisplayObject& object, const Matrix& toDevice) {
+    const bool isMask = object.hasFlag(DisplayObject::kIsMask) || object.ext->clipDepth;
+    if (!object.hasFlag(DisplayObject::kDrawn) || isMask || isInGrid(object)) return false;
+    Rect changed = object.ext->graphics->takeChanged();
+    if (!changed.isEmpty()) {
+        toDevice.transformRect(changed, &changed);
+        changed.outset(reachOfDrawnLines(object, toDevice));
+        object.renderContext->addDirty(changed, true);
+    }
+    object.boundsThroughMatrix(toDevice, &object.drawnBounds);
+    object.flags &= ~DisplayObject::kPixelsChanged;
+    return true;
+}
+
 // For the first change in a tree that is on no stage since masks in it were drawn. The change may have moved
 // any of them, and no walk will find out.
 void markMaskedFrom(DisplayObject& top) {
@@ -217,8 +236,9 @@ void DisplayObject::moveMasked() {
     if (!isSelfOrDescendantOf(ext->maskLink)) ext->maskLink->invalidate(kMoved);
 }
 
-// For a bitmap of which only some pixels are new. False: the whole object must be painted.
+// For a bitmap of which only some pixels are new, or a drawing. False: the whole object must be painted.
 bool DisplayObject::markChangedPixels(const Matrix& toDevice) {
+    if (ext->graphics) return markAdded(*this, toDevice);
     Rect pixels;
     if (!character || character->kind != kPlacedBitmapKind ||
         !bitmap_calls::takeChangedPixels(*this, &pixels))
