@@ -14,8 +14,10 @@
 #include "player/core/player.h"
 #include "player/movie/control_tags.h"
 #include "player/movie/damage.h"
+#include "player/movie/exports.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
+#include "security/context.h"
 #include "vm1/object/ork1_object.h"
 
 TimelineThread::TimelineThread(Player* player) : player(player) {}
@@ -275,8 +277,13 @@ bool TimelineThread::findTags(int32_t frame, TagReader* out) {
 }
 
 Character* TimelineThread::findExportedCharacter(const char* name) const {
-    for (const MovieThread* m = movie; m; m = m->parentMovie) {
-        if (Character* c = m->findExport(name)) return c;
+    return findExportFor(nullptr, *this, name);
+}
+
+Character* findExportFor(SecurityContext* asker, const TimelineThread& timeline, const char* name) {
+    for (const MovieThread* m = timeline.movie; m; m = m->parentMovie) {
+        Character* const c = m->findExport(name);
+        if (c && (!asker || !m->securityContext || asker->canAccess(m->securityContext))) return c;
     }
     return nullptr;
 }

@@ -10,6 +10,7 @@
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
+#include "player/movie/exports.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/field_scope.h"
 #include "text/classic/inline_images.h"
@@ -132,8 +133,8 @@ void requestContent(TextField& field, const TextImage& image) {
 
 DisplayObject* placeOrk1Image(TextField& field, const TextImage& image) {
     MovieThread& movie = *field.movie();
-    Character* character =
-        image.loadByUrl ? movie.emptySpriteCharacter() : movie.findExportedCharacter(image.source.c_str());
+    Character* character = image.loadByUrl ? movie.emptySpriteCharacter()
+                                           : findExportFor(rightsOfField(field), movie, image.source.c_str());
     const Ork1Atom name =
         image.id.get().isText() ? field.player.ork1->toName(image.id) : Ork1Atom::undefined();
     const int32_t depth = firstFreeDepth(*field.displayObject);

@@ -46,6 +46,7 @@ FontState::KerningTable readKerningTable(const FontCharacter& font, TagReader re
 }
 
 FontCharacter* findFontCharacter(MovieThread& own, const char* name, uint8_t style) {
+    // Those of the movies around it, too: they serve all guests.
     if (Character* exported = own.findExportedCharacter(name)) return exported->as<FontCharacter>();
     if (FontCharacter* font = own.findFont(name, style, false)) return font;
     if (FontCharacter* font = api_calls::registeredFont(own, name, style)) return font;

@@ -9,7 +9,9 @@
 #include "display/placement_record.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/character.h"
+#include "player/movie/exports.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/builtins/bitmap/bitmap_data.h"
 #include "vm1/builtins/native_call.h"
@@ -72,7 +74,8 @@ void attachMovie(Ork1NativeCall& call) {
     DisplayObject* const parent = call.thisClip();
     if (!parent || !linkageName || !isName(name) || depth > kLastDepth) return;
     if (depth < 0 && machine.version() >= 6) return;
-    Character* character = parent->timeline->findExportedCharacter(linkageName.get());
+    Character* character =
+        findExportFor(call.player.rights.securityContext, *parent->timeline, linkageName.get());
     if (character) call.result = newClip(call, placeClip(call.player, *parent, character, name, depth, from));
 }
 

@@ -10,6 +10,7 @@
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/movie/character.h"
+#include "player/movie/exports.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/guest_movies.h"
@@ -148,7 +149,8 @@ void attachSound(const SoundCall& sound) {
     if (!sound.call.argumentCount) return;
     Ork1Machine& machine = sound.call.machine();
     const OwnedText name = machine.toCString(sound.call.arguments[0]);
-    if (const Character* found = name ? timelineOf(sound).findExportedCharacter(name.get()) : nullptr) {
+    SecurityContext* const asker = sound.call.player.rights.securityContext;
+    if (const Character* found = name ? findExportFor(asker, timelineOf(sound), name.get()) : nullptr) {
         sound.state.soundId = found->id;
         sound.state.soundMovie = found->movie;
     }

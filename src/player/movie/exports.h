@@ -1,0 +1,9 @@
+#pragma once
+
+struct Character;
+class SecurityContext;
+class TimelineThread;
+
+// What TimelineThread::findExportedCharacter() finds, for somebody who wants to place, play or read it. That
+// shows him all that the character's own code knows, so movies that are closed to him do not count.
+Character* findExportFor(SecurityContext* asker, const TimelineThread& timeline, const char* name);
