@@ -119,7 +119,7 @@ SecurityContext* DisplayList::rightsOfCode(SecurityContext* own, const TimelineT
     // Code that belongs to a context cloned for the built-in classes runs with the rights of who uses it.
     SecurityContext* current = player->rights.securityContext;
     const bool borrows = own && own->isClone && !player->scriptRun.settingUpGlobals && current &&
-                         current->version >= 7 && current->domainRecord() == own->domainRecord();
+                         (current->version >= 7 || current->domainRecord() != own->domainRecord());
     return borrows ? current : own;
 }
 

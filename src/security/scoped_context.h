@@ -12,16 +12,16 @@
 // Makes the rights of `context` the player's, as for a call of code that belongs to it. The caller saves and
 // restores the player's two contexts.
 //
-// Loaded media never take the place of a running movie. The built-in classes of the caller's own domain work
-// with the caller's rights; up to version 6 only as far as Rights::currentGlobalContext() goes.
+// Loaded media never take the place of a running movie. Built-in classes work with the caller's rights, also
+// those of another domain: what one of its movies allows does not open the others. In the caller's own domain
+// that is up to version 6 only as far as Rights::currentGlobalContext() goes.
 inline void enterSecurityContext(Player& player, SecurityContext* context) {
     SecurityContext* const current = player.rights.securityContext;
     if (context == current || !context) return;
     SecurityContext* caller = nullptr;
     if (current) {
-        if (context->isClone && context->domainRecord() == current->domainRecord() &&
-            !player.scriptRun.settingUpGlobals) {
-            if (current->version > 6) return;
+        if (context->isClone && !player.scriptRun.settingUpGlobals) {
+            if (current->version > 6 || context->domainRecord() != current->domainRecord()) return;
             caller = current;
         } else if (context->dataOnly) {
             return;

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "display/action_queue.h"
 #include "display/display_list.h"
 #include "player/core/player.h"
@@ -5,13 +7,28 @@
 #include "player/movie/movie_thread.h"
 #include "security/kept_apart.h"
 #include "security/scoped_context.h"
+#include "security/security_manager.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 // What the running code may do with objects of other movies, once there are movies of several domains.
 
+// Built-in classes serve whoever may use a movie that has them: its clips would have no methods otherwise.
+static bool isLentTo(SecurityContext& own, const SecurityContext& its) {
+    if (!its.isClone || its.domainRecord() == own.domainRecord() || !its.manager) return false;
+    Player& player = its.manager->player;
+    const ScopedSecurityWarnings quiet(player, false);
+    const ScopedSecurityTrace noPrompt(player, false);
+    return std::ranges::any_of(player.loadedMovies, [&](const MovieThread* movie) {
+        SecurityContext* const context = movie->securityContext;
+        return context && !context->dataOnly && context->domainRecord() == its.domainRecord() &&
+               own.canAccess(context);
+    });
+}
+
 static bool mayAccessObject(Ork1Object& object, Access kind) {
     Player& player = object.player();
-    SecurityContext *const own = player.rights.securityContext, *const its = object.securityContext;
+    SecurityContext *const own = player.rights.securityContext, *const its = object.effectiveContext();
     if (!own) return true;
     const TimelineThread* clip = object.getDisplayObject();
     if (clip && !(its && areKeptApart(*own, *its))) {
@@ -20,7 +37,20 @@ static bool mayAccessObject(Ork1Object& object, Access kind) {
         const Ork1ActionContext* code = player.displayList.actions.currentContext;
         if (code && code->version < 6 && getMovieVersion(clip->movie) < 6) return true;
     }
-    return !its || own->canAccess(its);  // the player's own objects belong to nobody
+    return !its || isLentTo(*own, *its) || own->canAccess(its);  // the player's own objects belong to nobody
+}
+
+// What their code makes later belongs to them in the name of a movie, or of nobody.
+static bool isBuiltIn(const Ork1Object& object) {
+    return object.securityOverride && object.securityOverride->isClone;
+}
+
+bool mayChange(Ork1Object& object) {
+    Ork1Machine& machine = *object.player().ork1;
+    if (machine.needsNoAccessCheck(&object)) return true;
+    SecurityContext* const own = object.player().rights.securityContext;
+    return own && isBuiltIn(object) ? own->canAccess(object.securityOverride)
+                                    : machine.canAccessObject(&object, Access::kUse);
 }
 
 void Ork1Machine::checkAccessFromNowOn(bool on) {

@@ -119,8 +119,13 @@ void Ork1Machine::initClipClass(TimelineThread* clip) {
 // What attachMovie and its like were given for the clip: the members of an object.
 void Ork1Machine::applyInitObject(TimelineThread* clip) {
     Ork1Object* const from = clip->pendingInitObject;
+    // Whoever gave it may be of another site than the clip, which need not be able to read it.
+    const auto pushNames = [&] {
+        const ScopedSecurityContext giver(player, from->effectiveContext());
+        return pushMemberNames(from);
+    };
     // By name, because setters may change both objects.
-    for (uint32_t left = pushMemberNames(from); left && !player.scriptRun.abortScripts; --left) {
+    for (uint32_t left = pushNames(); left && !player.scriptRun.abortScripts; --left) {
         const Ork1Atom name = operandStack.pop();
         Ork1Property* record = name.isNonEmptyName() ? from->findRecordCaseSensitive(name) : nullptr;
         if (!record) continue;

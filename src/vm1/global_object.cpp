@@ -26,6 +26,7 @@ class LibraryRun {
   public:
     LibraryRun(Player& player, SecurityContext* context, MovieThread* movie)
         : player_(player), rights_(player, context), movie_(player.currentMovie) {
+        player.rights.secondarySecurityContext = context;  // see isBuiltIn()
         player.scriptRun.settingUpGlobals = player.scriptRun.installingClassLibrary = true;
         player.currentMovie = movie;
     }

@@ -99,6 +99,91 @@ TEST_F(Sandbox, OnlyAMovieThatAllowsItIsDrivenFromAnotherSite) {
     EXPECT_EQ(play(kTools + drive), "2\n3\n2\n4\n3\n-16383\n");
 }
 
+// The class library belongs to all movies of a site: one that lets others in lends it, but opens no other
+// one.
+TEST_F(Sandbox, WhoIsLetInHasTheBuiltInMethodsToo) {
+    const std::string guest = R"(
+        var list = [3, 1, 2], style = new TextFormat();
+        MovieClip.prototype.twice = function(n) { return 2 * n; };
+        onEnterFrame = function() { tampered = this.spy != undefined || list.spy != undefined; };
+#clip part
+#end
+#frame
+#frame
+)";
+    const std::string use = kTools + R"(
+        function use() { return 1; }
+        load("closed", "$b/closed.zmv"); load("guest", "$b/open.zmv");
+        later(function() {
+            guest.gotoAndStop(2);
+            closed.gotoAndStop(2);
+            guest.gotoAndStop.call(closed, 2);
+            guest.attachMovie("part", "part", 1, {_x: 7});
+            guest.createEmptyMovieClip("box", 2).lineTo(9, 9);
+            guest.list.push(4);
+            guest.list.sort();
+            var place = {x: 1, y: 2};
+            guest._x = 10;
+            guest.localToGlobal(place);
+            trace([guest._currentframe, guest.getBytesLoaded() > 99, guest.list.join(""), guest.list.slice(1, 3).length,
+                   guest.part._x, guest.box._width > 8, place.x, guest.twice(4), guest.style.bold]);
+            trace([closed._currentframe, closed.getBytesLoaded(), closed.list.join(""), closed.twice(4)]);
+            guest.__proto__.spy = guest.list.__proto__.spy = 1;
+            guest.__proto__.addProperty("spy", use, use);
+        });
+        later(function() { trace(guest.tampered); }); )";
+    for (const int version : {6, 7, 8}) {
+        for (const std::string name : {"a.localhost", "*"}) {
+            serve("b/closed.zmv", movie(guest, 8));
+            serve("b/open.zmv", movie("System.security.allowDomain('" + name + "');" + guest, version));
+            // Old movies let a named site into their whole domain.
+            const std::string isTampered = version < 7 && name != "*" ? "true" : "false";
+            EXPECT_EQ(play(use),
+                      "2,true,1234,2,7,true,11,8,null\n1,undefined,undefined,undefined\n" + isTampered + "\n")
+                << version << name;
+        }
+    }
+    // The other way round.
+    serve("b/guest.zmv", movie(R"(
+        var made = _parent.attachMovie("part", "part", 50, {_x: 7});
+        trace([made._x, _parent.list.join("")]);)"));
+    const std::string host = R"(
+        var list = [1, 2];
+#clip part
+#end
+        load("guest", "$b/guest.zmv"); )";
+    EXPECT_EQ(play(kTools + host), "undefined,undefined\n");
+    EXPECT_EQ(play(kTools + "System.security.allowDomain('b.localhost');" + host), "7,12\n");
+}
+
+// A clip that a guest places works with the rights of the movie that has defined it, and tells the guest.
+TEST_F(Sandbox, AGuestTakesNothingFromTheLibraryOfAHostThatIsClosedToIt) {
+    const std::string guest = movie(R"(
+        System.security.allowDomain("a.localhost");
+        attachMovie("reader", "shown", 1);
+        createTextField("text", 2, 0, 0, 90, 90);
+        text.html = text.multiline = text.wordWrap = true;
+        text.htmlText = "<img src='reader' id='image'>";
+        onEnterFrame = function() {
+            delete onEnterFrame;
+            trace([typeof shown, told, typeof text.image, typeof zindo.display.BitmapData.loadBitmap("pixel")]);
+        };)");
+    for (const char* place : {"a/guest.zmv", "b/guest.zmv"}) serve(place, guest);
+    const std::string library = R"(
+#tag 36 01 70 05 01 00 01 00 78 9C FB FF FF FF 7F 00 09 FA 03 FD
+#tag 56 01 00 01 70 "pixel" 00
+#clip reader
+        _parent.told = "secret";
+#end
+        )";
+    const std::string show = kTools + R"(load("guest", "$b/guest.zmv"); later(function() {});
+        load("friend", "guest.zmv"); later(function() {}); )";
+    EXPECT_EQ(play(library + show),
+              "undefined,undefined,undefined,undefined\nmovieclip,secret,movieclip,object\n");
+    EXPECT_EQ(play(library + "System.security.allowDomain('b.localhost');" + show),
+              "movieclip,secret,movieclip,object\nmovieclip,secret,movieclip,object\n");
+}
+
 TEST_F(Sandbox, UnloadingAForbiddenLevelFailsInSilence) {
     play(R"(Key.addListener({onKeyDown: function() {
         var loader = new MovieClipLoader();

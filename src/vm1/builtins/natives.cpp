@@ -11,6 +11,7 @@
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/builtins/library.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 // How a class enters: its methods are a table `const Ork1NativeClass` in <class>.cpp, named here
@@ -261,7 +262,7 @@ void setFlags(Ork1NativeCall& call) {
     if (call.argumentCount < 3) return;
     Ork1Machine& machine = call.machine();
     Ork1Object* object = machine.toObject(&call.arguments[0]);
-    if (!object || !machine.canAccessObject(object, Access::kUse)) return;
+    if (!object || !mayChange(*object)) return;
     const uint16_t set = uint16_t(machine.toInt32(call.arguments[2]));
     const uint16_t clear = call.argumentCount > 3 ? uint16_t(machine.toInt32(call.arguments[3])) : 0;
     if (!set && !clear) {

@@ -2,6 +2,7 @@
 
 #include "player/core/player.h"
 #include "security/scoped_context.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
@@ -28,7 +29,7 @@ Ork1PropertyHooks* Ork1Object::makeHooks(Ork1Atom name, bool caseSensitive) {
 // --- Watchers
 
 bool Ork1Object::watch(Ork1Atom name, Ork1Atom callback, Ork1Atom userData, bool caseSensitive) {
-    if (!name.isNonEmptyName() || !functionOf(*player().ork1, callback)) return false;
+    if (!name.isNonEmptyName() || !functionOf(*player().ork1, callback) || !mayChange(*this)) return false;
     Ork1PropertyHooks* hooks = makeHooks(name, caseSensitive);
     if (!hooks) return false;
     hooks->watchCallback = callback;
@@ -38,7 +39,8 @@ bool Ork1Object::watch(Ork1Atom name, Ork1Atom callback, Ork1Atom userData, bool
 }
 
 bool Ork1Object::unwatch(Ork1Atom name) {
-    Ork1PropertyHooks* hooks = name.isNonEmptyName() ? findHooks(name) : nullptr;
+    const bool mayRemove = name.isNonEmptyName() && mayChange(*this);
+    Ork1PropertyHooks* hooks = mayRemove ? findHooks(name) : nullptr;
     if (!hooks || !hooks->getter.get().isUndefined()) return false;
     if (Ork1Property* record = findProperty(name)) record->setAttributes(record->attributes() & ~kHasHooks);
     ext->hooks->remove(name.text(), player().ork1->caseSensitive());
@@ -77,7 +79,7 @@ void Ork1Object::callWatcher(Ork1PropertyHooks* hooks, Ork1Property* record, Ork
 
 bool Ork1Object::addProperty(Ork1Atom name, Ork1Atom getter, Ork1Atom setter, uint16_t attributes) {
     Ork1Machine& machine = *player().ork1;
-    if (!name.isNonEmptyName() || !functionOf(machine, getter)) return false;
+    if (!name.isNonEmptyName() || !functionOf(machine, getter) || !mayChange(*this)) return false;
     if (!setter.isNull() && !functionOf(machine, setter)) return false;
 
     Ork1Property* record = findProperty(name);

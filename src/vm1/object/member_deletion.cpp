@@ -1,5 +1,6 @@
 #include "player/calls/debug.h"
 #include "player/core/player.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
@@ -10,7 +11,7 @@ void Ork1Object::removeRecord(Ork1Property* record) {
 }
 
 bool Ork1Object::deleteMember(Ork1Atom name) {
-    Ork1Property* record = findProperty(name);
+    Ork1Property* record = mayChange(*this) ? findProperty(name) : nullptr;
     if (!record || (record->attributes() & kDontDelete)) return false;
     Player& player = this->player();
     Ork1Machine& machine = *player.ork1;

@@ -5,6 +5,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "vm1/interp/plain_members.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
@@ -137,7 +138,7 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
 
 [[gnu::noinline]] Ork1Property* Ork1Object::putMemberByAllRules(Ork1Atom name, Ork1Atom value,
                                                                 uint16_t putFlags) {
-    if (!name.isNonEmptyName() || !mayAccess(Access::kUse)) return nullptr;
+    if (!name.isNonEmptyName() || !mayChange(*this)) return nullptr;
     Player& player = this->player();
     Ork1Machine& machine = *player.ork1;
     Ork1String* text = name.text();
