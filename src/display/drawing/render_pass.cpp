@@ -396,11 +396,22 @@ FillColorRecord* RenderPass::addQuadMask(std::span<const Quad> quads, FillColorR
     return fill;
 }
 
-void RenderPass::addFrame(const Rect& r, int32_t width, uint32_t argb) {
-    const Quad sides[4] = {cornersOf({r.xmin, r.xmin + width, r.ymin, r.ymax}),
-                           cornersOf({r.xmax - width, r.xmax, r.ymin, r.ymax}),
-                           cornersOf({r.xmin, r.xmax, r.ymin, r.ymin + width}),
-                           cornersOf({r.xmin, r.xmax, r.ymax - width, r.ymax})};
+void RenderPass::addFrame(const Rect& r, int32_t width, uint32_t argb, const Rect& spared) {
+    const Rect sides[] = {{r.xmin, r.xmin + width, r.ymin, r.ymax},
+                          {r.xmax - width, r.xmax, r.ymin, r.ymax},
+                          {r.xmin, r.xmax, r.ymin, r.ymin + width},
+                          {r.xmin, r.xmax, r.ymax - width, r.ymax}};
+    std::vector<Quad> parts;
+    for (const Rect& side : sides) {
+        const int32_t top = std::max(side.ymin, spared.ymin), bottom = std::min(side.ymax, spared.ymax);
+        const Rect around[] = {{side.xmin, side.xmax, side.ymin, std::min(side.ymax, spared.ymin)},
+                               {side.xmin, side.xmax, std::max(side.ymin, spared.ymax), side.ymax},
+                               {side.xmin, std::min(side.xmax, spared.xmin), top, bottom},
+                               {std::max(side.xmin, spared.xmax), side.xmax, top, bottom}};
+        for (const Rect& part : around) {
+            if (part.xmin < part.xmax && part.ymin < part.ymax) parts.push_back(cornersOf(part));
+        }
+    }
     FillColorRecord* fill = newSolidFill(argb);
-    raster.addEdges(buildQuadEdges(sides, fill), fill, nullptr, nullptr);
+    raster.addEdges(buildQuadEdges(parts, fill), fill, nullptr, nullptr);
 }

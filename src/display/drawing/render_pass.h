@@ -57,8 +57,9 @@ class RenderPass {
     bool fillRectFast(const DisplayObject& object, const BlendGroupStack& groups,
                       const FillColorRecord* clip);
 
-    // A frame of that width along the inner side of a rectangle, in front of everything; sub-pixels.
-    void addFrame(const Rect& rect, int32_t width, uint32_t argb);
+    // A frame of that width along the inner side of a rectangle, in front of everything but what shows in
+    // `spared`; sub-pixels.
+    void addFrame(const Rect& rect, int32_t width, uint32_t argb, const Rect& spared = {});
 
     Raster& raster;
 

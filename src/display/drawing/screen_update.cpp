@@ -9,6 +9,7 @@
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "memory/work_scope.h"
+#include "player/calls/storage.h"
 #include "player/core/input.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
@@ -23,6 +24,14 @@ constexpr int32_t kFocusWidth = 3, kOutlineWidth = 1;  // pixels
 // A mark in the corner, for those who look into how a movie is drawn.
 constexpr Rect kMark = {3, 11, 3, 11};  // pixels
 constexpr uint32_t kBlendedByCard = 0xFF00FF00, kPaintedInTurns = 0xFF0000FF;
+
+// With all that is in it; sub-pixels.
+Rect drawnArea(const DisplayObject& object) {
+    Rect area = object.hasFlag(DisplayObject::kDrawn) ? object.drawnBounds : Rect();
+    for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling)
+        area.unionWith(drawnArea(*child), &area);
+    return area;
+}
 
 void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
     Raster& raster = *list.raster;
@@ -41,8 +50,13 @@ void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
     pass.render(*list.stageRoot, {list.stageMatrix, list.stageColorTransform, {}});
     if (list.player->playback.renderAborted) return raster.reset();
     list.addFocusRect(&pass, list.renderContext);
-    if (list.player->rendering.redrawRegionMode)
-        pass.addFrame(raster.clipSubpixels(), kOutlineWidth * raster.scale(), list.redrawOutlineColor);
+    if (list.player->rendering.redrawRegionMode) {
+        // A movie can switch the frames on, and steer them: they must not cover what the player asks its
+        // user.
+        const DisplayObject* const panel = storage_calls::panel(*list.player);
+        pass.addFrame(raster.clipSubpixels(), kOutlineWidth * raster.scale(), list.redrawOutlineColor,
+                      panel ? drawnArea(*panel) : Rect());
+    }
     raster.flush();
     raster.releaseBackgroundCache();
 }

@@ -708,6 +708,38 @@ TEST_F(Storage, NoMovieChangesHowThePanelLooksAndWorks) {
     }
 }
 
+// Line by line they would paint it over, with the buttons still at work below.
+TEST_F(Storage, FramesAroundWhatIsRepaintedSpareThePanel) {
+    const std::string movies[] = {R"(#movie 8 550x400 50
+        System.showSettings(1);
+        createEmptyMovieClip("strip", 5).beginFill(0xFFFFFF);
+        strip.lineTo(550, 0); strip.lineTo(550, 3); strip.lineTo(0, 3); strip.endFill();
+        onEnterFrame = function() { strip._y = (strip._y + 3) % 396; };
+        showRedrawRegions(true, 0xFF0000);)",
+                                  R"(#movie 10 550x400 50 od3
+        import zindo.profiler.*;
+        Security.showSettings("localStorage");
+        var strip:Shape = addChild(new Shape()) as Shape;
+        strip.graphics.beginFill(0xFFFFFF);
+        strip.graphics.drawRect(0, 0, 550, 3);
+        addEventListener("enterFrame", function(e:*):void { strip.y = (strip.y + 3) % 396; });
+        showRedrawRegions(true, 0xFF0000);)"};
+    Stage plain("#movie 8 550x400 50\nSystem.showSettings(1);");
+    plain.play(kTimeToSee);
+    constexpr host::Box kBeside{20, 131, 100, 138};
+    const std::string red("\0\0\xFF", 3);
+    for (const std::string& movie : movies) {
+        fs::remove_all(kData);
+        Stage stage(movie);
+        stage.play(4000);
+        EXPECT_TRUE(picture(stage, kPanel) == picture(plain, kPanel)) << movie;
+        EXPECT_NE(picture(stage, kBeside).find(red), std::string::npos) << movie;
+        click(stage, kAllow);
+        stage.play(1000);
+        EXPECT_NE(picture(stage, kPanel).find(red), std::string::npos) << movie;
+    }
+}
+
 TEST_F(Storage, AfterANoTheUserIsAskedOnlyWhenHeActs) {
     host::setAudioInputs({"Desk"});
     const std::string big =
