@@ -58,9 +58,7 @@ void produceEvent(SoundChannel& channel, Frames& frames) {
         frames.silence(count - decoded);
         channel.position += count;
     }
-    if (channel.reportedPosition) {
-        *channel.reportedPosition = int64_t(channel.position) << channel.sound.format.rateShift();
-    }
+    reportPosition(channel);
 }
 
 // --- Streams
@@ -190,6 +188,11 @@ void produceFrames(SoundChannel& channel, MixBuffer& buffer) {
     channel.envelopePosition44 += kFramesPerBuffer;
     applySoundTransform(buffer, 2, channel.transform);
     if (channel.source) measurePeaks(channel, buffer);
+}
+
+void reportPosition(const SoundChannel& channel) {
+    if (channel.reportedPosition)
+        *channel.reportedPosition = int64_t(channel.position) << channel.sound.format.rateShift();
 }
 
 bool prepareChannel(SoundChannel& channel) {

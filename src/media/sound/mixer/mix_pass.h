@@ -13,6 +13,7 @@ using MixBuffer = std::array<int16_t, 2 * kFramesPerBuffer>;
 
 // Makes the decoder and moves it to where the sound begins. False: there is nothing to play.
 bool prepareChannel(SoundChannel& channel);
+void reportPosition(const SoundChannel& channel);  // of an event sound
 
 void produceFrames(SoundChannel& channel, MixBuffer& buffer);  // its next ones, as they are heard
 

@@ -72,6 +72,7 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
         if (!output_) return false;
     }
     const std::lock_guard guard(lock_);
+    if (channel->definition) reportPosition(*channel);  // scripts ask before the first samples are mixed
     channels_.push_back(channel);
     host::wakeAudioOutput(output_);
     return true;
