@@ -227,6 +227,40 @@ TEST_F(Sockets, WhatWasSentBeforeTheCloseArrives) {
     arrives(kLittle + 1);
 }
 
+// A chat that a function has opened.
+TEST_F(Sockets, NobodyNeedsToNameAnOpenOne) {
+    const std::string scripts[] = {
+        "#movie 8 100x100 50\n"
+        R"(
+        function enter() {
+            var s = new XMLSocket(), room = {name: "room"};
+            s.onConnect = function(ok) { trace("connect " + ok); this.send("x"); };
+            s.onData = function(text) { trace(room.name + " " + text); setTimeout(function(s) { s.send("bye"); }, 50, this); };
+            s.onClose = function() { trace("close"); trace("end"); };
+            s.connect("127.0.0.1", PORT);
+        }
+        enter(); trace("asks"); stop();)",
+        "#movie 10 100x100 50 od3\n"
+        R"(
+        function enter():void {
+            var s:XMLSocket = new XMLSocket(), room:Object = {name: "room"};
+            s.addEventListener("connect", function(e:*):void { trace("connect true"); s.send("x"); });
+            s.addEventListener("data", function(e:*):void {
+                trace(room.name, e.data); setTimeout(function():void { s.send("bye"); }, 50); });
+            s.addEventListener("close", function(e:*):void { trace("close"); trace("end"); });
+            s.connect("127.0.0.1", PORT);
+        }
+        enter(); trace("asks");)"};
+    for (const std::string& script : scripts) {
+        open(script);
+        for (const char* state : {"asks\n", "connect true\n", "room x\n"}) {
+            ASSERT_TRUE(hears(state)) << trace;
+            for (int i = 0; i < 3; ++i) player->gc->collect();
+        }
+        EXPECT_TRUE(hears("close\nend\n")) << trace;
+    }
+}
+
 // In each state, and by the script that runs.
 TEST_F(Sockets, TheMovieGoes) {
     const std::string scripts[] = {

@@ -1,7 +1,5 @@
 #include "api/net/socket.h"
 
-#include <algorithm>
-
 #include "api/events/raise.h"
 #include "api/net/socket.natives.h"
 #include "foundation/host_name.h"
@@ -15,22 +13,6 @@ namespace {
 using Natives = SocketNatives;
 
 constexpr int32_t kLastPort = 65535;
-
-// A connection goes on though no script names its Socket.
-struct OpenSockets final : ApiService {
-    explicit OpenSockets(PlayerVmCore& core) : ApiService(core), all(core.gc) {}
-
-    void remove(const SocketObject* socket) {
-        const auto found = std::ranges::find_if(all, [&](const SocketObject* one) { return one == socket; });
-        if (found != all.end()) all.removeAt(uint32_t(found - all.begin()));
-    }
-
-    CollectedList<Member<SocketObject>> all;
-};
-
-OpenSockets& openSockets(const SocketObject& socket) {
-    return PlayerVmCore::of(socket.core()).service<OpenSockets>();
-}
 
 }  // namespace
 
@@ -68,13 +50,11 @@ void SocketObject::connectTo(SecurityContext& context, const std::string& host, 
     unread_ = {};
     requester_ = &context;
     target_ = host + ':' + std::to_string(port);
-    openSockets(*this).all.add(this);
     connect(context, host, port, usableTimeout(uint32_t(timeout)));
 }
 
 void SocketObject::disconnect() {
-    if (isOpen()) close();
-    openSockets(*this).remove(this);
+    close();
     unsent_ = {};
 }
 

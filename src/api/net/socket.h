@@ -30,6 +30,7 @@ class SocketObject final : public EventDispatcherObject,
     uint32_t timeout = 20000;  // milliseconds
 
   private:
+    const void* scriptObject() const override { return this; }
     void onConnected() override;
     bool hearsFailureAtOnce() const override { return true; }
     void onFailed(bool refused) override;

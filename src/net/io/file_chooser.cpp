@@ -37,11 +37,6 @@ struct Opening {
 
 }  // namespace
 
-struct FileChooser::Hold final : GCRootRegion {
-    Hold(GC* gc, const void* held) : GCRootRegion(gc), object(held) {}
-    const void* const object;
-};
-
 FileChooser::FileChooser(Player& player) : player_(player), handle_(std::make_shared<FileChooser*>(this)) {}
 
 FileChooser::~FileChooser() {
@@ -73,7 +68,7 @@ bool FileChooser::ask(SecurityContext& asking, Dialog dialog) {
 
 void FileChooser::stayAlive() {
     if (hold_) return;
-    hold_ = std::make_unique<Hold>(player_.gc, scriptObject());
+    hold_ = std::make_unique<HeldObject>(player_.gc, scriptObject());
     NetworkState::of(player_).choosers.push_back(handle_);
 }
 

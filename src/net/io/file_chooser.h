@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "memory/member.h"
-#include "memory/root_region.h"
+#include "net/io/held_object.h"
 #include "player/core/file_dialogs.h"
 #include "security/context.h"
 
@@ -45,10 +45,9 @@ class FileChooser {
 
   private:
     friend struct FileQuestion;
-    struct Hold;
 
     const std::shared_ptr<FileChooser*> handle_;  // holds null once this is gone
-    std::unique_ptr<Hold> hold_;
+    std::unique_ptr<HeldObject> hold_;
     Member<SecurityContext> asking_;
     bool isAsking_ = false;
 };

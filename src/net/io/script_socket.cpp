@@ -63,6 +63,7 @@ class ScriptSocket::Connection final : public SocketBase {
     void onClose() override {
         ScriptSocket* const socket = *handle_;
         if (!socket) return;
+        const auto hold = socket->hold_;
         socket->close();
         socket->onClosed();
     }
@@ -95,6 +96,7 @@ SocketBase* ScriptSocket::connection() const {
 void ScriptSocket::begin() {
     close();
     handle_ = std::make_shared<ScriptSocket*>(this);
+    hold_.reset(new HeldObject(player_.gc, scriptObject()));  // a region has its own way of being made
     NetworkState::of(player_).sockets.push_back(handle_);
 }
 
@@ -130,6 +132,7 @@ void ScriptSocket::open(const Permission& permission) {
 void ScriptSocket::fail() {
     state_ = kFailed;
     if (!hearsFailureAtOnce()) return;
+    const auto hold = hold_;
     close();
     onFailed(false);
 }
@@ -137,6 +140,7 @@ void ScriptSocket::fail() {
 void ScriptSocket::service() {
     if (state_ == kConnected || timeLeft() >= 0) return;
     const bool refused = state_ == kAsking;
+    const auto hold = hold_;
     close();
     onFailed(refused);
 }
@@ -153,6 +157,7 @@ void ScriptSocket::close() {
     if (!handle_) return;
     ++attempt_;
     *std::exchange(handle_, nullptr) = nullptr;
+    hold_ = nullptr;
     state_ = kFailed;
     if (SocketBase* const socket = connection()) socket->close(true);
     connectionId_ = 0;

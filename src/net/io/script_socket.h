@@ -7,6 +7,7 @@
 
 #include "foundation/clock.h"
 #include "memory/member.h"
+#include "net/io/held_object.h"
 #include "player/movie/ends_with_movie.h"
 #include "security/context.h"
 
@@ -20,7 +21,7 @@ class SocketBase;
 // socket and connect it again. How soon an answer comes would tell a movie which machines of the user's
 // network there are; so a refusal is told only when the time for the connection is over.
 //
-// A part of a collected object.
+// A part of a collected object, which stays alive until the connection has ended.
 class ScriptSocket : public EndsWithMovie {
   public:
     ScriptSocket(Player& player, MovieThread* maker) : EndsWithMovie(maker), player_(player) {}
@@ -45,6 +46,7 @@ class ScriptSocket : public EndsWithMovie {
     int32_t timeLeft() const;                      // for the connection
     uint32_t attempt() const { return attempt_; }  // another number once this connection is over
 
+    virtual const void* scriptObject() const = 0;
     virtual void onConnected() = 0;
     // Asked when the connection has failed, but not when the server's policy forbids it.
     virtual bool hearsFailureAtOnce() const { return false; }
@@ -70,6 +72,7 @@ class ScriptSocket : public EndsWithMovie {
 
     Player& player_;
     Handle handle_;
+    std::shared_ptr<const HeldObject> hold_;  // while it is open
     State state_ = kFailed;
     Member<SecurityContext> context_;
     std::string host_;

@@ -17,7 +17,7 @@ namespace {
 
 constexpr int32_t kLastPort = 65535;
 
-// Goes with its script object: nothing else keeps that.
+// Goes with its script object.
 class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeInGuest {
   public:
     XmlSocket(Ork1Object& object, MovieThread* maker)
@@ -41,6 +41,7 @@ class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeIn
         player.ork1->callHandler(object, handler, arguments);
         player.runQueuedScripts();
     }
+    const void* scriptObject() const override { return object_->resolve(true); }
     void onConnected() override { tell("onConnect", {Ork1Atom::boolean(true)}); }
     void onFailed(bool) override { tell("onConnect", {Ork1Atom::boolean(false)}); }
     void onClosed() override { tell("onClose"); }
