@@ -122,6 +122,33 @@ TEST_F(SharedObjectTest, followsItsServer) {
         "scores?key 1:,\nscores 3:minea,3:deepx,\nscores 3:mineb,3:deepx,\nscores 10:deep,\nscores 2:,\n");
 }
 
+// Else each confirmation would bring the next one, for all who use the object.
+TEST_F(SharedObjectTest, isToldOnlyWhatIsNew) {
+    AmfDataWriter names;
+    for (const char* name : {"total", "name", "list"}) names.writeString(name);
+    answer("accept", {{kUseAccepted, {}}});
+    answer("confirm", {{kAccepted, names.bytes}});
+    EXPECT_EQ(playMovie(R"(
+        var so, list = [1];
+        function after(steps) {
+            for (var i = 0; i < steps.length; i++) {
+                setTimeout(steps[i], 300 * i);
+                setTimeout(function() { nc.call("confirm"); }, 300 * i + 150);
+            }
+        }
+        function connected() {
+            so = SharedObject.getRemote("scores", nc.uri, false);
+            so.onSync = function() { so.data.total = 5; so.data.name = "a" + "b"; so.data.list = list; };
+            so.connect(nc);
+            nc.call("accept");
+            after([function() {}, function() {}, function() { list.push(7); so.data.list = list; },
+                   function() { so.onSync = null; delete so.data.total; so.data.total = 6; }, function() {},
+                   function() { for (var name in so.data) trace(name + " " + so.data[name]); finish("over"); }]);
+        })"),
+              "Connect.Success\nlist 1,7\nname ab\ntotal 6\nover\n");
+    EXPECT_EQ(requests(), "scores 1:,\nscores 3:total,3:nameab,3:list,\nscores 3:list,\nscores 3:total,\n");
+}
+
 TEST_F(SharedObjectTest, livesWithItsConnectionThoughNoVariableNamesIt) {
     answer("call", {{kUseAccepted, {}}, {kCall, Values("hear", "on")}});
     EXPECT_EQ(playMovie(R"(

@@ -147,10 +147,23 @@ static Ork1SharedObject* ownerOfData(Ork1Object& data) {
     return nullptr;
 }
 
+// An object that is there already may hold something else by now: noteChangedObjects() compares what it
+// knows.
+bool Ork1SharedObject::isChange(Ork1Atom name, Ork1Atom value) const {
+    Ork1Machine& machine = *player.ork1;
+    const Ork1Property* const record = data_->findProperty(name);
+    if (!record || record->attributes() & kDontEnumerate) return true;
+    return !machine.strictEquals(record->value, value) ||
+           (value.isObject() && !objectEncodings_.contains(textOf(machine, name)));
+}
+
 void storeSharedMember(Ork1Object& data, Ork1Atom name, Ork1Atom value) {
-    if (data.putMember(name, value)) {
-        if (Ork1SharedObject* const object = ownerOfData(data)) object->noteChange(name);
-    }
+    Ork1SharedObject* const object = ownerOfData(data);
+    const bool isChange = object && object->isChange(name, value);
+    Ork1Property* const record = data.putMember(name, value);
+    if (!record || !isChange) return;
+    record->setAttributes(record->attributes() & ~kDontEnumerate);  // it may have been deleted before
+    object->noteChange(name);
 }
 
 void deleteSharedMember(Ork1Object& data, Ork1Atom name) {

@@ -21,6 +21,7 @@ class Ork1SharedObject final : public SharedObject {
     // Of an object at a server: what scripts do to the data themselves. A deleted member stays, without a
     // value and hidden, until the server has confirmed it.
     void noteChange(Ork1Atom name);
+    bool isChange(Ork1Atom name, Ork1Atom value) const;  // to store that
 
     // --- shared_object_sync.cpp
     void noteChangedObjects() override;
