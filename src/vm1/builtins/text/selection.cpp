@@ -53,9 +53,12 @@ void getFocus(Ork1NativeCall& call) {
         call.result = pathOfField(call.machine(), *object);
         return;
     }
-    while (object && !(object->isClip() && object->hasOwnTimeline())) object = object->parent;
-    if (object && !isGuest(*object) && call.player.input.focus.rectShown)
-        call.result = pathOf(call.machine(), object->timeline);
+    if (!call.player.input.focus.rectShown) return;
+    // A button is known by its clip. The main timeline would tell nobody which one it was.
+    DisplayObject* clip = object;
+    while (clip && !(clip->isClip() && clip->hasOwnTimeline())) clip = clip->parent;
+    const DisplayObject* const named = clip && !isGuest(*clip) ? clip : object;
+    if (named->hasOwnTimeline()) call.result = pathOf(call.machine(), named->timeline);
 }
 
 // Old movies pass the focus on to the first button in the clip. Null: nothing there takes it.
