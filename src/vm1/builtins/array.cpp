@@ -7,6 +7,7 @@
 
 #include "foundation/numbers.h"
 #include "foundation/strings/char_buffer.h"
+#include "foundation/strings/letter_case.h"
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
@@ -218,6 +219,14 @@ struct SortField {
     uint32_t flags = 0;
 };
 
+// As utf16Compare() does with copies in capitals.
+int compareInCapitals(const char16_t* a, const char16_t* b) {
+    for (;; ++a, ++b) {
+        const int difference = *a == *b ? 0 : upperCaseOf(*a) - upperCaseOf(*b);
+        if (difference || !*a) return difference;
+    }
+}
+
 // Sorts a snapshot of the elements, so a comparison function may change the array meanwhile.
 class Sorter {
   public:
@@ -294,11 +303,8 @@ class Sorter {
             return x > y ? sign : x < y ? -sign : 0;
         }
         Ork1String *first = machine_.toString(a), *second = machine_.toString(b);
-        if (rules & kCaseInsensitive) {
-            first = first->toUpperCase();
-            second = second->toUpperCase();
-        }
-        return utf16Compare(first->chars(), second->chars()) * sign;
+        const auto compareTexts = rules & kCaseInsensitive ? compareInCapitals : utf16Compare;
+        return compareTexts(first->chars(), second->chars()) * sign;
     }
 
     double compareFields(Ork1Atom a, Ork1Atom b) {
