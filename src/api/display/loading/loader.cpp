@@ -184,6 +184,12 @@ MovieThread& LoaderObject::beginLoad(const Url& url, ApplicationDomainObject& do
     return *movie;
 }
 
+bool LoaderObject::isAboutToBegin() const {
+    const MovieThread* movie = targetMovie;
+    return movie && movie->hasEnded() && !movie->hasFailed() && movie->displayObject &&
+           !DisplayObjectObject::of(movie->displayObject);
+}
+
 // What has started plays on with the frames it has; what has not never will.
 void LoaderObject::abandonLoad() {
     MovieThread* movie = targetMovie;
@@ -405,14 +411,17 @@ void Natives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayObject* 
     self->reportProgress();
 }
 
+// Nobody could stop what begins after this, or after an unload: whoever leaves it mostly drops the Loader,
+// too.
 void Natives::close(NativeCall& call, LoaderObject* self) {
-    if (!self->targetMovie || self->targetMovie->hasEnded())
-        PlayerToplevel::of(call).throwIOError(ErrorId::kStreamNotOpen);
-    self->abandonLoad();
+    const bool isOpen = self->targetMovie && !self->targetMovie->hasEnded();
+    if (isOpen || self->isAboutToBegin()) self->abandonLoad();
+    if (!isOpen) PlayerToplevel::of(call).throwIOError(ErrorId::kStreamNotOpen);
 }
 
 // A load that runs goes on.
 void Natives::_unload(NativeCall& call, LoaderObject* self, bool stop, bool gc) {
+    if (self->isAboutToBegin()) self->abandonLoad();
     dropOldContent(*self, stop ? LoaderObject::Stop::kYes : LoaderObject::Stop::kNo);
     if (gc) PlayerVmCore::of(call.core).player.lifetime.collectionRequested = true;
 }

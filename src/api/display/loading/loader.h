@@ -22,6 +22,7 @@ class LoaderObject final : public DisplayObjectContainerObject {
     // Gives up the load that runs. The movie has the caller's rights until its header has arrived.
     MovieThread& beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking);
     void abandonLoad();
+    bool isAboutToBegin() const;          // all has come, and its first frame has not run
     void endUnshown(MovieThread& movie);  // it has begun, and another load has come before it was the content
     void bindApplicationDomain();         // when the header has arrived
     void reportProgress();
