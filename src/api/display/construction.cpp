@@ -30,6 +30,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
+#include "player/movie/moving.h"
 
 namespace ork2 {
 namespace {
@@ -39,7 +40,11 @@ using ObjectList = CollectedList<Member<DisplayObject>>;
 // An object may stand in a queue twice; its flag says whether it still waits.
 struct Queues : ApiService {
     explicit Queues(PlayerVmCore& core)
-        : ApiService(core), construction(core.gc), frameScripts(core.gc), removed(core.gc) {}
+        : ApiService(core),
+          construction(core.gc),
+          frameScripts(core.gc),
+          newRoots(core.gc),
+          removed(core.gc) {}
 
     // What outlives several collections is kept by a script. One may be misled: by an old word on the stack.
     void presweep() override {
@@ -53,39 +58,66 @@ struct Queues : ApiService {
     static constexpr int kMostCollections = 4;
 
     ObjectList construction, frameScripts;
-    ObjectList removed;  // in this frame
+    ObjectList newRoots;  // of movies whose scripts have yet to hear that it has begun
+    ObjectList removed;   // in this frame
     // What has left the tree and plays on, with the collections since. It must not stay for this.
     std::unordered_map<const DisplayObject*, int> perhapsLost;
     DisplayObject* pendingDisplayObject = nullptr;
-    ObjectList* newRoots = nullptr;  // while clips are constructed: the roots of movies among them
     uint64_t nextCollection = 0;
+
+    int runs = 0;  // on the stack
+    // The innermost constructor or frame script that the queues have led to.
+    struct Work {
+        DisplayObject* object = nullptr;
+        bool constructs = false;
+        bool isInConstructor = false;  // itself, or further out
+        int depth = 0;
+    } work;
 };
 
 Queues& queuesOf(const DisplayObject& object) {
     return PlayerVmCore::of(object.player()).service<Queues>();
 }
 
+DisplayObject& topOf(DisplayObject& object) {
+    DisplayObject* top = &object;
+    while (top->parent) top = top->parent;
+    return *top;
+}
+
 bool isMainTimeline(const DisplayObject& object) {
     return object.hasOwnTimeline() && object.timeline == object.timeline->movie;
 }
 
-// Empties the queue, or what is behind its first few, into `batch`: parents before children, trees in the
-// order in which they were first named.
-void takeInTreeOrder(ObjectList& queue, ObjectList& batch, uint32_t first = 0) {
-    const std::span taken(queue.begin() + first, queue.end());
-    for (DisplayObject* object : taken) object->flags |= DisplayObject::kReorderMark;
-    for (DisplayObject* object : taken) {
+// Empties the queue into `batch`: parents before children, trees in the order in which they were first named.
+void takeInTreeOrder(ObjectList& queue, ObjectList& batch) {
+    for (DisplayObject* object : queue) object->flags |= DisplayObject::kReorderMark;
+    for (DisplayObject* object : queue) {
         if (!object->hasFlag(DisplayObject::kReorderMark)) continue;
-        DisplayObject* top = object;
-        while (taken.size() > 1 && top->parent) top = top->parent;
-        for (DisplayObject* o = top; o && batch.size() < taken.size(); o = o->nextInTree(top)) {
+        DisplayObject* const top = queue.size() > 1 ? &topOf(*object) : object;
+        for (DisplayObject* o = top; o && batch.size() < queue.size(); o = o->nextInTree(top)) {
             if (!o->hasFlag(DisplayObject::kReorderMark)) continue;
             o->flags &= ~DisplayObject::kReorderMark;
             batch.add(o);
         }
         object->flags &= ~DisplayObject::kReorderMark;
     }
-    while (queue.size() > first) queue.removeAt(queue.size() - 1);
+    queue.clear();
+}
+
+// Adds what waits in the clip to `list`, whichever queue or batch it stands in.
+void findWaiting(DisplayObject& clip, bool (*waits)(const DisplayObject&), ObjectList& list) {
+    for (DisplayObject* o = &clip; o; o = o->nextInTree(&clip)) {
+        if (waits(*o)) list.add(o);
+    }
+}
+
+bool awaitsConstruction(const DisplayObject& object) {
+    return object.hasFlag(DisplayObject::kAwaitsOrk2Object);
+}
+
+bool awaitsScript(const DisplayObject& object) {
+    return object.hasOwnTimeline() && object.timeline->state & TimelineThread::kAwaitsScript;
 }
 
 DisplayObjectObject* constructFor(DisplayObject& object, ClassClosure* type) {
@@ -110,7 +142,14 @@ LoaderInfoObject* loaderInfoOf(const DisplayObject& root) {
 }
 
 // The parent's script object gets a property of the child's name.
-void constructTimelineObject(DisplayObject& object, ObjectList& newRoots) {
+void nameIn(DisplayObjectObject* parent, const DisplayObject& child) {
+    const DisplayObjectObject* made = DisplayObjectObject::of(&child);
+    if (!parent || !made || hasLeftAgain(child)) return;
+    enterScripts(PlayerToplevel::of(made).vm(), nullptr, contextFor(child),
+                 [&] { parent->nameChild(child, made->atom()); });
+}
+
+void constructTimelineObject(DisplayObject& object, Queues& queues) {
     const bool isRoot = isMainTimeline(object);
     if (object.ork2Object() || (!isRoot && !object.parent)) return;
     DisplayObjectObject* parent = DisplayObjectObject::of(object.parent);  // the constructor may move it
@@ -123,63 +162,158 @@ void constructTimelineObject(DisplayObject& object, ObjectList& newRoots) {
             info->rootFailed(movie);
         return;
     }
+    if (!isRoot) return nameIn(parent, object);
     enterScripts(PlayerToplevel::of(made).vm(), nullptr, contextFor(object), [&] {
-        if (isRoot) {
-            newRoots.add(&object);
-            if (LoaderInfoObject* info = loaderInfoOf(object)) info->rootConstructed(*made);
-        } else if (parent) {
-            parent->nameChild(object, made->atom());
-        }
+        queues.newRoots.add(&object);
+        if (LoaderInfoObject* info = loaderInfoOf(object)) info->rootConstructed(*made);
     });
 }
 
-void constructQueued(Queues& queues, ObjectList& newRoots, GC* gc) {
-    ObjectList* const outer = std::exchange(queues.newRoots, &newRoots);
-    const Finally restore([&] { queues.newRoots = outer; });
+class AtWork final : UnwindScope {
+  public:
+    AtWork(Queues& queues, DisplayObject& object, bool constructs) : queues_(queues), before_(queues.work) {
+        queues.work = {&object, constructs, constructs || before_.isInConstructor, before_.depth + 1};
+    }
+    ~AtWork() override { queues_.work = before_; }
+
+  private:
+    Queues& queues_;
+    const Queues::Work before_;
+};
+
+void construct(ObjectList& batch, Queues& queues) {
+    for (DisplayObject* object : batch) {
+        if (!awaitsConstruction(*object)) continue;
+        object->flags &= ~DisplayObject::kAwaitsOrk2Object;
+        const AtWork work(queues, *object, true);
+        constructTimelineObject(*object, queues);
+    }
+}
+
+void constructQueued(Queues& queues, GC* gc) {
     while (!queues.construction.empty()) {
         ObjectList batch(gc);
         takeInTreeOrder(queues.construction, batch);
-        for (DisplayObject* object : batch) {
-            if (!object->hasFlag(DisplayObject::kAwaitsOrk2Object)) continue;
-            object->flags &= ~DisplayObject::kAwaitsOrk2Object;
-            constructTimelineObject(*object, newRoots);
-        }
+        construct(batch, queues);
     }
 }
 
-// What a script places is constructed before the next clip's script runs.
-void runFrameScripts(PlayerVmCore& core, Queues& queues, ObjectList& newRoots, uint32_t first = 0) {
-    while (queues.frameScripts.size() > first) {
-        ObjectList batch(core.gc);
-        takeInTreeOrder(queues.frameScripts, batch, first);
-        for (DisplayObject* clip : batch) {
-            DisplayObjectObject* object = DisplayObjectObject::of(clip);
-            TimelineThread* timeline = object ? object->timeline() : nullptr;
-            if (!timeline || !(timeline->state & TimelineThread::kAwaitsScript)) continue;
-            timeline->state &= ~TimelineThread::kAwaitsScript;
-            if (core.stopScripts) continue;
+void constructWithin(DisplayObject& clip, Queues& queues, GC* gc) {
+    while (true) {
+        ObjectList batch(gc);
+        findWaiting(clip, awaitsConstruction, batch);
+        if (batch.empty()) return;
+        construct(batch, queues);
+    }
+}
+
+// `constructPlaced`: what a script places is constructed before the next clip's script runs.
+template <class Construct>
+void runFrameScripts(ObjectList& batch, Queues& queues, const PlayerVmCore& core, Construct constructPlaced) {
+    for (DisplayObject* clip : batch) {
+        if (!awaitsScript(*clip)) continue;
+        clip->timeline->state &= ~TimelineThread::kAwaitsScript;
+        DisplayObjectObject* object = DisplayObjectObject::of(clip);
+        if (!object || core.stopScripts) continue;
+        {
+            const AtWork work(queues, *clip, false);
             object->runFrameScript();
-            constructQueued(queues, newRoots, core.gc);
         }
+        constructPlaced();
     }
 }
 
-// For a jump in a constructor. Scripts outside of the clip wait: they may name clips that are still to come.
-void executeWithin(const DisplayObject& clip, PlayerVmCore& core, Queues& queues) {
-    const auto isWithin = [&clip](const DisplayObject* object) {
-        while (object && object != &clip) object = object->parent;
-        return object != nullptr;
-    };
-    ObjectList& newRoots = *queues.newRoots;
-    constructQueued(queues, newRoots, core.gc);
-    uint32_t first = queues.frameScripts.size();
-    while (first > 0 && isWithin(queues.frameScripts[first - 1])) --first;
-    runFrameScripts(core, queues, newRoots, first);
+void runQueuedFrameScripts(PlayerVmCore& core, Queues& queues) {
+    while (!queues.frameScripts.empty()) {
+        ObjectList batch(core.gc);
+        takeInTreeOrder(queues.frameScripts, batch);
+        runFrameScripts(batch, queues, core, [&] { constructQueued(queues, core.gc); });
+    }
+}
+
+bool hasScript(const DisplayObject* clip) {
+    const DisplayObjectObject* object = DisplayObjectObject::of(clip);
+    return object && object->hasFrameScriptAtCurrentFrame();
+}
+
+// --- After a jump in a constructor or frame script
+//
+// What its code needs next is in the clip that has jumped. Around that clip others still wait, and are in
+// the batches further out on the stack.
+
+// Such code may lead to that of the next clip, which jumps as well. From some depth on only what is in its
+// own clip runs at once, and the others when those further out go on.
+bool mayLeaveClip(const Queues& queues) {
+    constexpr int kMostInEachOther = 16;
+    return queues.work.depth <= kMostInEachOther;
+}
+
+bool isInOwnClip(const DisplayObject& jumping, const Queues& queues) {
+    return !queues.work.object || jumping.isSelfOrDescendantOf(queues.work.object);
+}
+
+// Scripts outside of the clip wait: they may name clips that are still to come.
+void executeWithin(DisplayObject& clip, PlayerVmCore& core, Queues& queues) {
+    if (!mayLeaveClip(queues) && !isInOwnClip(clip, queues)) return;
+    const bool othersMayCome = mayLeaveClip(queues) && !isAnythingMoving(core.player);
+    // They may ask for the one that jumps, which else gets its name when it is done.
+    if (DisplayObject* own = queues.work.constructs ? queues.work.object : nullptr)
+        nameIn(DisplayObjectObject::of(own->parent), *own);
+    constructWithin(clip, queues, core.gc);
+    while (true) {
+        ObjectList batch(core.gc);
+        findWaiting(clip, awaitsScript, batch);
+        if (batch.empty()) return;
+        // Its scripts may name what stands beside it.
+        if (othersMayCome && std::ranges::any_of(batch, hasScript))
+            constructWithin(topOf(clip), queues, core.gc);
+        runFrameScripts(batch, queues, core, [&] { constructWithin(clip, queues, core.gc); });
+    }
+}
+
+// A script that jumps elsewhere leaves the clips behind it their turn first, as the tree has them. While it
+// sets up what is in its own clip, those wait until it has ended.
+void queueAgain(DisplayObject& jumping, Queues& queues) {
+    const bool leaves = !isInOwnClip(jumping, queues) && mayLeaveClip(queues);
+    findWaiting(leaves ? topOf(jumping) : jumping, awaitsScript, queues.frameScripts);
+}
+
+void tellNewRoots(Queues& queues, uint32_t first, GC* gc) {
+    ObjectList roots(gc);
+    while (queues.newRoots.size() > first) {
+        roots.add(queues.newRoots[first].get());
+        queues.newRoots.removeAt(first);
+    }
+    for (DisplayObject* root : roots) {
+        if (LoaderInfoObject* info = loaderInfoOf(*root)) info->firstFrameDone(*root->timeline->movie);
+    }
+}
+
+void execute(PlayerVmCore& core, Queues& queues, FrameEvents events) {
+    enterScripts(core, "[execute-queued]", nullptr, [&] {
+        const uint32_t firstRoot = queues.runs ? queues.newRoots.size() : 0;
+        ++queues.runs;
+        const Finally end([&] { --queues.runs; });
+        constructQueued(queues, core.gc);
+        if (events == FrameEvents::kSend) broadcast(core, Broadcast::kFrameConstructed);
+        constructQueued(queues, core.gc);  // after a listener's jump; the new script names them
+        runQueuedFrameScripts(core, queues);
+        if (events == FrameEvents::kSend) broadcast(core, Broadcast::kExitFrame);
+        tellNewRoots(queues, firstRoot, core.gc);
+    });
+}
+
+// By its name; or null.
+DisplayObjectObject* formerParentThatKnows(const DisplayObject& lost) {
+    const DisplayObjectObject* object = DisplayObjectObject::of(&lost);
+    DisplayObjectObject* former = object ? DisplayObjectObject::of(object->formerParent) : nullptr;
+    return former && former->knowsByName(lost) ? former : nullptr;
 }
 
 // Could a script still come back to something in the tree, or does it show elsewhere? Apart from its own
-// frame scripts only the native object names an object that is lost.
+// frame scripts, and what has known it by name, only the native object names an object that is lost.
 bool isInUse(const DisplayObject& root) {
+    const bool isKnown = formerParentThatKnows(root);
     for (const DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
         if (o->hasFlag(DisplayObject::kIsMask)) return true;
         const DisplayObjectObject* object = DisplayObjectObject::of(o);
@@ -187,7 +321,8 @@ bool isInUse(const DisplayObject& root) {
         if (o->timeline == o->player().rootMovie) return true;  // nobody needs to refer to that one
         const auto* clip =
             PlayerToplevel::of(object).as<MovieClipObject>(object->atom(), MovieClipNatives::kClass);
-        if (referencesTo(*object) > 1 + (clip ? clip->frameScriptsBoundToIt() : 0)) return true;
+        const uint32_t own = 1 + (clip ? clip->frameScriptsBoundToIt() : 0) + (o == &root && isKnown);
+        if (referencesTo(*object) > own) return true;
     }
     return false;
 }
@@ -294,6 +429,10 @@ DisplayObjectObject* createScriptObjectFor(DisplayObject& object, AddedEvents ev
     return made;
 }
 
+bool hasLeftAgain(const DisplayObject& object) {
+    return !DisplayObjectObject::parentOf(object) && object.depth != DisplayObject::kScriptListDepth;
+}
+
 void queueConstruction(DisplayObject& object) {
     object.flags |= DisplayObject::kAwaitsOrk2Object;
     queuesOf(object).construction.add(&object);
@@ -304,27 +443,32 @@ void queueFrameScript(DisplayObject& clip) {
     queuesOf(clip).frameScripts.add(&clip);
 }
 
-void executeQueued(PlayerVmCore& core, const DisplayObject* jumping) {
-    if (core.player.playback.paused || core.player.scriptRun.scriptDepth > 0) return;
+static bool mustWait(const PlayerVmCore& core) {
+    return core.player.playback.paused || core.player.scriptRun.scriptDepth > 0;
+}
+
+// Only lets their timelines go on.
+static void dropQueued(PlayerVmCore& core, Queues& queues) {
+    for (DisplayObject* object : queues.construction) object->flags &= ~DisplayObject::kAwaitsOrk2Object;
+    queues.construction.clear();
+    runQueuedFrameScripts(core, queues);
+}
+
+void executeQueued(PlayerVmCore& core, FrameEvents events) {
+    if (mustWait(core)) return;
     Queues& queues = core.service<Queues>();
-    if (core.stopScripts) {  // only lets their timelines go on
-        ObjectList none(core.gc);
-        for (DisplayObject* object : queues.construction) object->flags &= ~DisplayObject::kAwaitsOrk2Object;
-        queues.construction.clear();
-        return runFrameScripts(core, queues, none);
-    }
-    if (queues.newRoots) return jumping ? executeWithin(*jumping, core, queues) : void();
-    enterScripts(core, "[execute-queued]", nullptr, [&] {
-        ObjectList newRoots(core.gc);
-        constructQueued(queues, newRoots, core.gc);
-        broadcast(core, Broadcast::kFrameConstructed);
-        constructQueued(queues, newRoots, core.gc);  // after a listener's jump; the new script names them
-        runFrameScripts(core, queues, newRoots);
-        broadcast(core, Broadcast::kExitFrame);
-        for (DisplayObject* root : newRoots) {
-            if (LoaderInfoObject* info = loaderInfoOf(*root)) info->firstFrameDone(*root->timeline->movie);
-        }
-    });
+    if (core.stopScripts) return dropQueued(core, queues);
+    if (!queues.work.isInConstructor && !isAnythingMoving(core.player)) execute(core, queues, events);
+}
+
+void executeAfterJump(PlayerVmCore& core, DisplayObject& clip) {
+    if (mustWait(core) || isMoving(clip)) return;
+    Queues& queues = core.service<Queues>();
+    if (core.stopScripts) return dropQueued(core, queues);
+    if (queues.work.isInConstructor || isAnythingMoving(core.player))
+        return executeWithin(clip, core, queues);
+    if (queues.runs) queueAgain(clip, queues);
+    execute(core, queues, FrameEvents::kSend);
 }
 
 void leftTree(DisplayObject& object) {
@@ -337,10 +481,13 @@ void stopLostClips(PlayerVmCore& core) {
     Queues& queues = core.service<Queues>();
     if (core.isRunning()) return;
     if (!queues.removed.empty()) core.gc->reapZeroCountTable();
-    for (DisplayObject* root : queues.removed) {
+    for (uint32_t i = 0; i < queues.removed.size(); ++i) {  // accessors of names may remove others
+        DisplayObject* const root = queues.removed[i];
         if (root->parent) continue;  // it has come back
         if (!isInUse(*root)) stopTimelines(*root);
         if (!playsOn(*root)) continue;
+        // Now the collector decides, which goes by all that names it.
+        if (DisplayObjectObject* former = formerParentThatKnows(*root)) former->clearParentReference(*root);
         releaseStreams(*root);
         queues.perhapsLost[root] = 0;
     }
@@ -372,8 +519,21 @@ void objectPlaced(DisplayObject& object) {
     if (parent && parent->childrenConstructed) queueConstruction(object);
 }
 
+// What a clip was taken out of may come into that clip. Then it is around it no more.
+static void endCircle(DisplayObject& top) {
+    const auto formerOf = [](const DisplayObject& lost) -> DisplayObject* {
+        const DisplayObjectObject* object = DisplayObjectObject::of(&lost);
+        return object ? object->formerParent.get() : nullptr;
+    };
+    for (DisplayObject* former = formerOf(top); former; former = formerOf(topOf(*former))) {
+        if (&topOf(*former) == &top) DisplayObjectObject::of(&top)->formerParent = nullptr;
+    }
+}
+
 void announceAdded(DisplayObject& object) {
     DisplayObjectObject* added = DisplayObjectObject::of(&object);
+    added->formerParent = nullptr;
+    endCircle(topOf(object));
     PlayerVmCore& core = PlayerVmCore::of(added->core());
     dispatchEventOfType(*added, core.name<"added">(), Flow::kBubbles);
     if (added->isOnStage()) dispatchEventToSubtree(*added, core.name<"addedToStage">());
@@ -389,7 +549,13 @@ void announceRemoved(DisplayObject& object) {
 void removedByTimeline(DisplayObject& object) {
     if (object.ork2Object()) {
         announceRemoved(object);
-        if (DisplayObjectObject* parent = DisplayObjectObject::of(object.parent))
+        // Up to version 9 its scripts still find what was around it. After a jump back that still knows it by
+        // name, too: the scripts of the new frame may have to tidy up after it.
+        const Player& player = object.player();
+        const bool staysKnown = player.movieVersion() <= 9;
+        if (staysKnown) DisplayObjectObject::of(&object)->formerParent = object.parent;
+        DisplayObjectObject* parent = DisplayObjectObject::of(object.parent);
+        if (parent && !(staysKnown && player.displayList.seekRebuilding))
             parent->clearParentReference(object);
     }
     leftTree(object);

@@ -1,7 +1,9 @@
 // From what timelines place to script objects, and the scripts of their frames.
 //
-// A timeline only queues. Once in each frame, and from version 10 on also after each jump, executeQueued
-// constructs what is new and then runs the frame scripts, both in the order of the tree.
+// A timeline only queues. Once in each frame, and from version 10 on also after each jump, the queues run:
+// what is new is constructed, and then the frame scripts run, both in the order of the tree. Between and
+// after them all who listen hear "frameConstructed" and "exitFrame". Input and what arrives only run the
+// queues.
 #pragma once
 
 class DisplayObject;
@@ -19,14 +21,19 @@ void createStage(PlayerCodeContext& context);
 // none, or when the constructor has failed, which is reported.
 enum class AddedEvents { kSend, kLeaveOut };
 DisplayObjectObject* createScriptObjectFor(DisplayObject& object, AddedEvents events);
+// A constructor may jump, and its timeline take the new object out. The next one of its name may be there
+// then.
+bool hasLeftAgain(const DisplayObject& object);
 // The native object that the script object under construction is for, once; null when a script is
 // constructing.
 DisplayObject* takePendingDisplayObject(PlayerVmCore& core);
 
 void queueConstruction(DisplayObject& object);
 void queueFrameScript(DisplayObject& clip);
-// `jumping`: the clip whose jump asks for it. While a constructor runs, only what is in that clip goes on.
-void executeQueued(PlayerVmCore& core, const DisplayObject* jumping = nullptr);
+enum class FrameEvents { kSend, kLeaveOut };
+void executeQueued(PlayerVmCore& core, FrameEvents events);
+// While a constructor runs or another clip moves, only what is in the clip that has jumped goes on.
+void executeAfterJump(PlayerVmCore& core, DisplayObject& clip);
 
 // What has left the tree plays on when a script may bring it back. Otherwise it stops at the end of the
 // frame: it would be heard until the collector comes, and its scripts would miss their parent. Where the

@@ -132,6 +132,11 @@ void Container::addChildAt(DisplayObjectObject* child, std::optional<int32_t> in
 }
 
 void Container::removeChild(DisplayObjectObject* child) {
+    // As `parent` tells, it is still in here.
+    if (child && nativeObject && child->formerParent == nativeObject) {
+        child->formerParent = nullptr;
+        return;
+    }
     indexOf(*this, child);
     if (child->nativeObject->hasFlag(DisplayObject::kRemovalByScript))
         toplevel().throwError(ErrorId::kDispatchRecursion);

@@ -28,6 +28,17 @@ String* nameOf(OrkCore& core, const DisplayObject& object) {
     return core.internChars({text->chars(), text->length()});
 }
 
+// For the property by which a parent knows the child. What its accessors throw is nobody's.
+template <class Body>
+void withNameOf(const DisplayObject& child, OrkCore& core, Body body) {
+    if (child.hasFlag(DisplayObject::kGeneratedName)) return;
+    enterScripts(PlayerVmCore::of(core), nullptr, nullptr, [&] {
+        tryScript(core, Catch::kSwallow, [&] {
+            if (String* name = nameOf(core, child)) body(name);
+        });
+    });
+}
+
 // The Stage is one for itself, and for what scripts have put beside the movie.
 bool isRoot(const DisplayObject& object) {
     const Character* character = object.character;
@@ -80,9 +91,15 @@ void DisplayObjectObject::createNativeObject(Character* character) {
     if (timeline() && !top.vm().isA(atom(), MovieClipNatives::kClass)) timeline()->stop();
 }
 
+DisplayObject* DisplayObjectObject::parentOf(const DisplayObject& object) {
+    if (object.parent) return object.parent;
+    const DisplayObjectObject* script = of(&object);
+    return script ? script->formerParent.get() : nullptr;
+}
+
 DisplayObjectObject* DisplayObjectObject::root() const {
     const DisplayObject* object = nativeObject;
-    while (object && !isRoot(*object)) object = object->parent;
+    while (object && !isRoot(*object)) object = parentOf(*object);
     return of(object);
 }
 
@@ -101,14 +118,17 @@ void DisplayObjectObject::nameChild(const DisplayObject& child, Atom value) {
     if (String* name = nameOf(core(), child)) toplevel().setPublicProperty(atom(), name, value);
 }
 
+bool DisplayObjectObject::knowsByName(const DisplayObject& child) const {
+    bool isKnown = false;
+    withNameOf(child, core(), [&](String* name) {
+        isKnown = toplevel().getPublicProperty(atom(), name) == of(&child)->atom();
+    });
+    return isKnown;
+}
+
 void DisplayObjectObject::clearParentReference(const DisplayObject& child) {
-    if (child.hasFlag(DisplayObject::kGeneratedName)) return;
-    enterScripts(PlayerVmCore::of(core()), nullptr, nullptr, [&] {
-        tryScript(core(), Catch::kSwallow, [&] {
-            String* name = nameOf(core(), child);
-            if (name && !toplevel().getPublicProperty(atom(), name).isNullOrUndefined())
-                nameChild(child, Atom::null());
-        });
+    withNameOf(child, core(), [&](String* name) {
+        if (!toplevel().getPublicProperty(atom(), name).isNullOrUndefined()) nameChild(child, Atom::null());
     });
 }
 
@@ -139,8 +159,8 @@ void Natives::set_name(NativeCall& call, DisplayObjectObject* self, String* valu
 
 DisplayObjectContainerObject* Natives::get_parent(NativeCall& call, DisplayObjectObject* self) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    auto* parent =
-        DisplayObjectContainerObject::of(self->nativeObject ? self->nativeObject->parent.get() : nullptr);
+    auto* parent = DisplayObjectContainerObject::of(
+        self->nativeObject ? DisplayObjectObject::parentOf(*self->nativeObject) : nullptr);
     if (!parent || parent == top.vm().stage) return parent;
     SecurityContext& caller = top.currentSecurityContext();
     if (caller.canAccess(parent->creatorContext)) return parent;
@@ -158,7 +178,10 @@ DisplayObjectObject* Natives::get_root(NativeCall& call, DisplayObjectObject* se
 }
 
 StageObject* Natives::get_stage(NativeCall& call, DisplayObjectObject* self) {
-    return self->isOnStage() ? static_cast<StageObject*>(PlayerVmCore::of(call.core).stage) : nullptr;
+    const DisplayObject* top = self->nativeObject;
+    while (const DisplayObject* above = top ? DisplayObjectObject::parentOf(*top) : nullptr) top = above;
+    PlayerVmCore& core = PlayerVmCore::of(call.core);
+    return top && top == core.player.displayList.stageRoot ? static_cast<StageObject*>(core.stage) : nullptr;
 }
 
 LoaderInfoObject* Natives::get_loaderInfo(NativeCall& call, DisplayObjectObject* self) {

@@ -135,7 +135,8 @@ void MovieClipObject::goTo(int32_t frame, bool play) {
     }
     own->gotoFrame(frame);
     if (play) own->play();
-    if (getMovieVersion(own->movie) >= 10) executeQueued(PlayerVmCore::of(core()), own->displayObject);
+    if (nativeObject && getMovieVersion(own->movie) >= 10)
+        executeAfterJump(PlayerVmCore::of(core()), *nativeObject);
 }
 
 void MovieClipObject::setFrameScript(int32_t frame, Atom function) {

@@ -34,13 +34,17 @@ class DisplayObjectObject : public EventDispatcherObject {
         return object ? static_cast<DisplayObjectObject*>(object->ork2Object()) : nullptr;
     }
 
+    // What scripts find around an object: its parent, or the one that its timeline has taken it out of.
+    static DisplayObject* parentOf(const DisplayObject& object);
     DisplayObjectObject* root() const;  // of the movie or loaded image around it, or null
     String* name() const;
     TimelineThread* timeline() const;  // of a clip; else null
 
     // The property that a timeline's child is known by. A name that the player has made up gets none.
     void nameChild(const DisplayObject& child, Atom value);
-    void clearParentReference(const DisplayObject& child);  // raises nothing
+    // These raise nothing.
+    bool knowsByName(const DisplayObject& child) const;
+    void clearParentReference(const DisplayObject& child);
 
     virtual void describeMouse(MouseRules*) const {}
     virtual bool hasFrameScriptAtCurrentFrame() const { return false; }
@@ -48,6 +52,7 @@ class DisplayObjectObject : public EventDispatcherObject {
 
     uint64_t size() const override;
 
+    Member<DisplayObject> formerParent;  // until it is added somewhere again; only up to version 9
     AtomField accessibilityProperties = Atom::null();
     bool placedByPlayer = false;
     bool childrenConstructed = false;  // those that the timeline places from now on wait in the queue

@@ -25,8 +25,8 @@ void SpriteObject::constructChildren() {
         children.add(child);
     for (DisplayObject* child : children) {
         if (child->ork2Object() || child->parent != nativeObject) continue;
-        if (DisplayObjectObject* made = createScriptObjectFor(*child, AddedEvents::kSend))
-            nameChild(*child, made->atom());
+        DisplayObjectObject* made = createScriptObjectFor(*child, AddedEvents::kSend);
+        if (made && !hasLeftAgain(*child)) nameChild(*child, made->atom());
     }
 }
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <ranges>
 
+#include "api/display/objects.h"
 #include "api/events/broadcasts.h"
 #include "api/events/dispatcher.natives.h"
 #include "api/events/listeners.h"
@@ -62,7 +63,7 @@ AncestorChain::AncestorChain(EventDispatcherObject& start, Path former) {
         if (!reaches(object)) return;
     }
     const DisplayObject* step = former.empty() ? first->nativeObject.get() : nullptr;
-    while (step && reaches(EventDispatcherObject::of(*step))) step = step->parent;
+    while (step && reaches(EventDispatcherObject::of(*step))) step = DisplayObjectObject::parentOf(*step);
 }
 
 void AncestorChain::append(EventDispatcherObject* object) {

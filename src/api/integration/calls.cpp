@@ -23,14 +23,22 @@ namespace api_calls {
 
 // --- The player
 
-void executeQueued(Player& player) {
+static void execute(Player& player, FrameEvents events) {
     if (player.ork2) {
-        ork2::executeQueued(*player.ork2);
+        ork2::executeQueued(*player.ork2, events);
         script_thread::clearUnusedStack();
         stopLostClips(*player.ork2);
         endLostGuests(*player.ork2);
     }
     deliverScrollEvents(player);
+}
+
+void executeQueued(Player& player) {
+    execute(player, FrameEvents::kLeaveOut);
+}
+
+void finishFrame(Player& player) {
+    execute(player, FrameEvents::kSend);
 }
 
 bool isRunning(const Player& player) {

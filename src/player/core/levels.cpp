@@ -201,7 +201,8 @@ bool Player::playFile(PlatformFileStream& file, uint32_t length, const char* add
 
 void Player::gotoFrameAndRun(int32_t frame) {
     rootMovie->gotoFrame(frame);
-    runQueuedScripts();
+    runActions(false);
+    api_calls::finishFrame(*this);
 }
 
 void Player::rootMovieOpened() {

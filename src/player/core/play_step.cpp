@@ -233,7 +233,7 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
     PlayStep::profile<ProfileRecord::kPhaseBegin>,
     PlayStep::actions,
     PlayStep::clearStack,
-    PlayStep::always<api_calls::executeQueued>,
+    PlayStep::always<api_calls::finishFrame>,
     PlayStep::loadedMovies,
     PlayStep::always<endDamagedMovies>,
     PlayStep::always<storage_calls::serviceObjects>,

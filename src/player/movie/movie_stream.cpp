@@ -207,7 +207,8 @@ void MovieThread::onDataAvailable() {
     if (currentFrame < 0 && framesLoaded_ > 0) {
         // The scripts of the first frame run before anything moves on: a stop there must hold it.
         seekFrame(0);
-        player->runQueuedScripts();
+        player->runActions(false);
+        usesOrk2() ? api_calls::finishFrame(*player) : api_calls::executeQueued(*player);
     }
     if (currentFrame < 0) return;
     if (!(state & kLoadSent)) {

@@ -6,6 +6,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/strings/byte_text.h"
+#include "memory/unwind_scope.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/calls/text.h"
@@ -16,6 +17,7 @@
 #include "player/movie/damage.h"
 #include "player/movie/exports.h"
 #include "player/movie/movie_thread.h"
+#include "player/movie/moving.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
@@ -26,13 +28,51 @@ TimelineThread::~TimelineThread() {
     if (displayList && !player->lifetime.onlyFinalizersLeft) displayList->forgetTimeline(this);
 }
 
-// While it lives, a frame or a move of the timeline is on the stack.
-class TimelineThread::Running {
+// --- What is on the stack
+
+namespace {
+
+class Moving : UnwindScope {
   public:
-    explicit Running(TimelineThread* timeline) : timeline_(timeline) { ++timeline->running_; }
-    ~Running() { --timeline_->running_; }
-    Running(const Running&) = delete;
-    Running& operator=(const Running&) = delete;
+    explicit Moving(const TimelineThread& timeline)
+        : timeline_(timeline), outer_(std::exchange(innermost_, this)) {}
+
+    template <class Predicate>
+    static bool any(Predicate predicate) {
+        const Moving* moving = innermost_;
+        while (moving && !predicate(moving->timeline_)) moving = moving->outer_;
+        return moving;
+    }
+
+  protected:
+    ~Moving() override { innermost_ = outer_; }
+
+  private:
+    static inline const Moving* innermost_ = nullptr;
+
+    const TimelineThread& timeline_;
+    const Moving* const outer_;
+};
+
+}  // namespace
+
+bool isAnythingMoving(const Player& player) {
+    return Moving::any([&](const TimelineThread& timeline) { return timeline.player == &player; });
+}
+
+bool isMoving(const DisplayObject& clip) {
+    return Moving::any([&](const TimelineThread& timeline) {
+        return timeline.displayObject && timeline.displayObject->isSelfOrDescendantOf(&clip);
+    });
+}
+
+// While it lives, a frame or a move of the timeline is on the stack.
+class TimelineThread::Running final : Moving {
+  public:
+    explicit Running(TimelineThread* timeline) : Moving(*timeline), timeline_(timeline) {
+        ++timeline->running_;
+    }
+    ~Running() override { --timeline_->running_; }
 
   private:
     TimelineThread* timeline_;
