@@ -35,7 +35,7 @@ const DisplayObject* contentAt(Player& player, Point pixels) {
 
 void begin(Player& player, const MoviesActedOn& movies) {
     UserAction& action = player.devices.userAction;
-    action = {action.number + 1, movies};
+    action = {action.number + 1, movies, Moment{}};
 }
 
 MoviesActedOn withKeyboard(const Player& player) {
