@@ -53,6 +53,18 @@ TEST(LineBreaker, WhereLinesEnd) {
     }
 }
 
+TEST(LineBreaker, ThaiBreaksBetweenWords) {
+    const SpaceRules rules = spaceRules(LineJustification::kUnjustified, "th");
+    GlyphRun run = shaped(characters(u"ภาษาไทยง่ายมาก และสนุก", font(kThai)), rules);
+    const Numbers words = {4, 7, 11, 15, 18, 22};
+    const int em = font(kThai).unitsPerEm();
+    for (int width = 4 * em; width < 14 * em; width += em / 3) {
+        for (const int end : lineEnds(run, rules, {.width = width}))
+            EXPECT_TRUE(std::ranges::count(words, end)) << end << " in " << width;
+    }
+    EXPECT_GT(lineEnds(run, rules, {.width = 4 * em}).size(), 2u);
+}
+
 TEST(LineBreaker, Justification) {
     const SpaceRules rules = spaceRules(LineJustification::kAllButLast);
     GlyphRun run = shaped(characters(u"a b c dddddd e", font(kMono)), rules);

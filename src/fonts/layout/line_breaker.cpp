@@ -3,6 +3,7 @@
 #include "fonts/layout/line_state.h"
 #include "fonts/unicode/line_break.h"
 #include "foundation/patience.h"
+#include "platform/host/font.h"
 
 namespace fonts::LineBreaker {
 namespace {
@@ -11,6 +12,21 @@ LineBreakClass breakClassOf(const GlyphRecord& record) {
     if (!record.isCharacter()) return LineBreakClass::kCB;
     // A word breaks at a soft hyphen only through the hyphenator, which shows the hyphen.
     return record.code == kSoftHyphen ? LineBreakClass::kGL : Unicode::lineBreakClass(record.code);
+}
+
+// The places where its words begin, which no character shows. From `start` on; gives the end of the Thai
+// text.
+int findThaiWords(const GlyphRun& run, int start, std::vector<int>& places) {
+    std::u16string text;
+    const auto isThai = [&](int i) {
+        return run[i].isCharacter() && run[i].code < 0x10000 && Unicode::script(run[i].code) == Script::kThai;
+    };
+    int end = start;
+    for (; end < run.count() && isThai(end); ++end) text += char16_t(run[end].code);
+    const std::vector<bool> begins = host::findLineBreaks(text.data(), int(text.size()));
+    for (int i = start + 1; i < end; ++i)
+        if (begins[size_t(i - start)]) places.push_back(i);
+    return end;
 }
 
 void markBreaks(GlyphRun& run) {
@@ -25,6 +41,10 @@ void markBreaks(GlyphRun& run) {
         found = findLineBreak(classes, found.index);
         settle(found.index, found.mandatory ? BreakOpportunity::kRequired : BreakOpportunity::kAllowed);
     }
+    std::vector<int> thaiWords;
+    for (int i = 0; i < run.count(); ++i)
+        if (classes[i] == LineBreakClass::kSA) i = std::max(findThaiWords(run, i, thaiWords) - 1, i);
+    for (const int i : thaiWords) settle(size_t(i), BreakOpportunity::kAllowed);
     for (size_t i = 0; i <= classes.size(); ++i) settle(i, BreakOpportunity::kNone);
 }
 

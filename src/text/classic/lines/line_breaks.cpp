@@ -117,7 +117,7 @@ void LineBreakTest::begin(int32_t line) {
 }
 
 bool LineBreakTest::beginsThaiWord(int32_t offset) const {
-    constexpr int32_t kMostAtOnce = 512;  // few sentences are so long, and each line asks anew
+    constexpr int32_t kMostAtOnce = 256;  // few sentences are so long, and each line asks anew
     auto& [begin, starts] = thaiWords_;
     if (offset < begin || offset - begin >= std::ssize(starts)) {
         begin = offset;
