@@ -215,11 +215,16 @@ class HtmlReader {
     void breakParagraph() {
         if (takesLineFeeds()) insert("\n");
     }
-    char16_t lastCode() const {  // the start of the text counts as that of a line
-        const TextCell* last = field_.cellAt(field_.textLength() - 1);
-        return last ? last->code : u'\n';
+    // The start of the text counts as that of a line.
+    static char16_t codeOf(const TextCell* last) { return last ? last->code : u'\n'; }
+    char16_t lastCode() const { return codeOf(field_.cellAt(field_.textLength() - 1)); }
+    bool endsWithBlank() const {
+        int32_t at = field_.textLength() - 1;
+        const TextCell* last = field_.cellAt(at);
+        while (last && !field_.formats[last->format].imageMarkup.empty()) last = field_.cellAt(--at);
+        const char16_t code = codeOf(last);
+        return code < 0x80 && kBlanks.find(char(code)) != kBlanks.npos;
     }
-    bool endsWithBlank() const { return lastCode() < 0x80 && kBlanks.find(char(lastCode())) != kBlanks.npos; }
 
     // --- Paragraphs
 

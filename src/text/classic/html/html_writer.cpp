@@ -117,15 +117,20 @@ class HtmlWriter {
         }
     }
 
+    // A picture's own blank is not written: the reader makes it.
     void writeRun(const TextFormatRecord& format, TextCells cells) {
-        if (version_ < 8) out_ += format.imageMarkup;
+        std::string pictures;
+        for (; !format.imageMarkup.empty() && !cells.empty() && cells[0].code == u' ';
+             cells = cells.subspan(1))
+            pictures += format.imageMarkup;
+        if (version_ < 8) out_ += pictures;
         if (!format.url.empty()) {
             out_ += "<A";
             attribute("HREF", format.url);
             attribute("TARGET", format.target);
             out_ += '>';
         }
-        if (version_ >= 8) out_ += format.imageMarkup;
+        if (version_ >= 8) out_ += pictures;
         for (const auto& tag : kStyleTags)
             if (format.styleFlags & tag.flag) out_ += tag.open;
 
