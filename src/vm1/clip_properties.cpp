@@ -18,6 +18,7 @@
 #include "player/core/rights.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "text/classic/bound_variables.h"
 #include "vm1/clip_properties.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
@@ -81,6 +82,10 @@ const char* qualityText(const Player& player) {
 }
 
 }  // namespace
+
+void settleSize(Player& player, int32_t property) {
+    if (property == kWidth || property == kHeight) updateSelfSizingFields(player);
+}
 
 // --- Reading
 
@@ -309,6 +314,7 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
             break;
     }
     const double number = toNumber(value, true);  // may remove the clip
+    settleSize(player, property);
     if (!isNaN(number)) setClipProperty(clip->displayObject, uint32_t(property), number);
 }
 

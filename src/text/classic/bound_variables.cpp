@@ -299,14 +299,27 @@ void updateBoundTextField(TextField& field) {
     if (scope.clip) show(field, field.variableValue);
 }
 
-void updateBoundTextFields(Player& player) {
+template <class Test>
+static void updateMarkedFields(Player& player, Test isMeant) {
     BoundText* bound = player.boundText.get();
     if (!bound || bound->updating) return;
     bound->updating = true;
     // Turning a value into text may run a script that marks fields again; these wait for the next time.
-    for (size_t left = bound->marked.size(); left > 0 && !bound->marked.empty(); --left)
-        updateBoundTextField(*bound->marked.front());
+    for (size_t left = bound->marked.size(); left > 0; --left) {
+        const auto next = std::ranges::find_if(bound->marked, isMeant);
+        if (next == bound->marked.end()) break;
+        updateBoundTextField(**next);
+    }
     bound->updating = false;
+}
+
+void updateBoundTextFields(Player& player) {
+    updateMarkedFields(player, [](const TextField*) { return true; });
+}
+
+void updateSelfSizingFields(Player& player) {
+    updateMarkedFields(player,
+                       [](const TextField* field) { return field->autoSize != TextField::kFixedSize; });
 }
 
 TextField* findBoundField(Player& player, TimelineThread* base, const char* variable) {

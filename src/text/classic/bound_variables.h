@@ -26,6 +26,7 @@ void storeToVariable(TextField& field);
 
 void updateBoundTextField(TextField& field);  // if it is marked
 void updateBoundTextFields(Player& player);
+void updateSelfSizingFields(Player& player);  // before a script is told how large something is
 
 TextField* findBoundField(Player& player, TimelineThread* base, const char* variable);  // null: none
 

@@ -6,6 +6,7 @@
 #include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/clip_properties.h"
 #include "vm1/interp/action_frame.h"
 
 namespace {
@@ -62,6 +63,7 @@ void GetProperty(ActionFrame& frame) {
     const int32_t property = truncToInt(frame.machine.toNumber(frame.stack.pop()));
     Ork1Atom value;
     if (TimelineThread* clip = popClip(frame)) {
+        settleSize(frame.machine.player, property);
         frame.machine.getClipProperty(clip, uint32_t(property), &value);
     }
     frame.stack.push(value);

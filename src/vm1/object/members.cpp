@@ -8,6 +8,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/clip_properties.h"
 #include "vm1/guest_movies.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/object/ork1_hashtable.h"
@@ -58,7 +59,9 @@ bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* v
     }
     if (DisplayObject* child = childClip(object, name)) return scriptObject(child);
     const int32_t property = underscored ? clipPropertyIndexByName(name) : -1;
-    return property >= 0 && getClipProperty(clip, uint32_t(property), value);
+    if (property < 0) return false;
+    settleSize(player, property);
+    return getClipProperty(clip, uint32_t(property), value);
 }
 
 // The value of a found member: what its getter answers, or what is stored while that runs.

@@ -9,6 +9,7 @@
 #include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "raster/raster.h"
+#include "text/classic/bound_variables.h"
 #include "vm1/builtins/geometry_objects.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
@@ -70,6 +71,7 @@ void globalToLocal(Ork1NativeCall& call) {
 // --- Bounds
 
 void answerBounds(Ork1NativeCall& call, bool withStrokes) {
+    updateSelfSizingFields(call.player);
     DisplayObject* const space = call.argumentCount ? call.clipNamedBy(call.arguments[0]) : nullptr;
     DisplayObject* const clip = call.clipNamedBy(call.thisValue);
     if (!clip || (call.argumentCount && !space)) return;
@@ -136,6 +138,7 @@ bool holdsPoint(Ork1NativeCall& call) {
 }
 
 void hitTest(Ork1NativeCall& call) {
+    updateSelfSizingFields(call.player);
     const bool hit = call.argumentCount && (call.argumentCount == 1 ? overlaps(call) : holdsPoint(call));
     call.result = Ork1Atom::boolean(hit);
 }
