@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "foundation/strings/letter_case.h"
 #include "text/classic/drawing/embedded_font.h"
 #include "text/classic/editing/restrict_set.h"
 #include "text/classic/editing/selection.h"
@@ -15,11 +16,30 @@
 
 namespace {
 
+// Any other character than a letter with two cases gives itself.
+char16_t otherCaseOf(char16_t letter) {
+    const char16_t upper = upperCaseOf(letter);
+    return upper != letter ? upper : lowerCaseOf(letter);
+}
+
+char16_t otherCaseIn(int movieVersion, char16_t code) {
+    if (movieVersion >= kFirstWithUnicode) return otherCaseOf(code);
+    const std::string given = bytesToUtf8(codesToBytes({&code, 1}, movieVersion), movieVersion);
+    std::u16string letter = bytesToCodes(given, kFirstWithUnicode);
+    if (letter.size() != 1) return code;
+    letter[0] = otherCaseOf(letter[0]);
+    const std::string wanted = codesToBytes(letter, kFirstWithUnicode),
+                      bytes = utf8ToBytes(wanted, movieVersion);
+    const bool exists = bytesToUtf8(bytes, movieVersion) == wanted;  // in the system's old encoding
+    return exists ? bytesToCodes(bytes, movieVersion)[0] : code;
+}
+
 // Lets a character through as it is, as a letter of the other case, or not at all.
 class InputFilter {
   public:
     InputFilter(const TextField& field, TextSource source)
-        : typed_(source == TextSource::kUser),
+        : version_(field.movieVersion()),
+          typed_(source == TextSource::kUser),
           needsGlyph_(field.hasFlag(TextField::kUseOutlines) && (typed_ || field.movieVersion() < 6)) {
         if (needsGlyph_) font_ = findEmbeddedFont(field, field.defaultFormat);
         // Older movies with device fonts take an empty set for none.
@@ -43,12 +63,14 @@ class InputFilter {
     template <class Test>
     bool choose(char16_t* code, Test passes) const {
         if (passes(*code)) return true;
-        const char16_t lower = *code | 0x20, otherCase = *code ^ 0x20;
-        if (!typed_ || lower < u'a' || lower > u'z' || !passes(otherCase)) return false;
+        if (!typed_) return false;
+        const char16_t otherCase = otherCaseIn(version_, *code);
+        if (!passes(otherCase)) return false;
         *code = otherCase;
         return true;
     }
 
+    const int version_;
     const bool typed_, needsGlyph_;
     std::optional<EmbeddedFont> font_;
     std::optional<RestrictSet> restrict_;

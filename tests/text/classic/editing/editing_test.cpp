@@ -110,6 +110,28 @@ TEST_F(Editing, TypingIsFilteredByFontRestrictAndLength) {
     EXPECT_EQ(state(), "[f]ixed");
 }
 
+TEST_F(Editing, LettersOfTheOtherCaseAreTakenAsTheFieldHasThem) {
+    const struct {
+        const char* allowed;
+        std::u32string_view typed;
+        const char* text;
+        int first = 5;  // version of the movie
+    } cases[] = {
+        {"A-ZÄÖÜ", U"häöü", "HÄÖÜ|"}, {"a-zäöü", U"HÄÖÜ", "häöü|"}, {"^äa", U"äaÄAß", "ÄAÄAß|"},
+        {"×ß", U"÷ÿ×ß", "×ß|"},       {"÷", U"×÷", "÷|"},           {"А-Я", U"да", "ДА|", 6},
+        {"Α-Ω", U"αω", "ΑΩ|", 6},     {"Ÿ", U"ÿ", "Ÿ|", 6},
+    };
+    for (int version : {5, 6, 10}) {
+        for (const auto& c : cases) {
+            if (version < c.first) continue;
+            TextField& f = start("", TextField::kMultiline, version);
+            setRestrict(f, utf8ToBytes(c.allowed, version));
+            type(c.typed);
+            EXPECT_EQ(bytesToUtf8(getText(f, 0, f.textLength(), u'\n'), version) + '|', c.text) << version;
+        }
+    }
+}
+
 TEST_F(Editing, TheCaretStandsBeforeOrBehindWhatBelongsTogether) {
     const struct {
         const char *letter, *afterBackspace = "";
