@@ -7,7 +7,6 @@
 #include "foundation/clock.h"
 #include "player/core/devices.h"
 #include "player/core/input.h"
-#include "text/classic/editing/mouse_selection.h"
 
 namespace ork2 {
 
@@ -102,7 +101,7 @@ void MouseTracker::release(InteractiveObjectObject& target) {
     const Moment now = core_.player.devices.mouseTime;
     GCWeakRef* const clicked = GC::getWeakRef(&target);
     const bool isDouble = target.doubleClickEnabled && clicked_ == clicked &&
-                          isNear(pressedAt_, clickedAt_, kDoubleClickReach) &&
+                          isNear(pressedAt_, clickedAt_, core_.player.devices.doubleClickReach) &&
                           now - clickTime_ <= core_.player.doubleClickTime();
     clicked_ = isDouble ? nullptr : clicked;
     clickedAt_ = pressedAt_;

@@ -210,6 +210,12 @@ int doubleClickMs() {
     return ms;
 }
 
+int doubleClickPixels() {
+    int pixels = 0;
+    g_object_get(gtk_settings_get_default(), "gtk-double-click-distance", &pixels, nullptr);
+    return pixels;
+}
+
 int caretMs() {
     gboolean blinks = TRUE;
     int ms = 0;

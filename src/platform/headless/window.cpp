@@ -171,6 +171,10 @@ int doubleClickMs() {
     return 400;
 }
 
+int doubleClickPixels() {
+    return 5;
+}
+
 int caretMs() {
     return 600;
 }

@@ -115,6 +115,7 @@ void keyMap(uint8_t map[16]);
 
 bool isActive(Window* window);  // it has the keyboard
 int doubleClickMs();
-int caretMs();  // half a blink; without end when the user wants no blinking
+int doubleClickPixels();  // that may lie between its two clicks, of the view
+int caretMs();            // half a blink; without end when the user wants no blinking
 
 }  // namespace host

@@ -381,6 +381,7 @@ void StandalonePlayer::mouse(const host::MouseInput& input) {
     const Point at = moviePoint(input.x, input.y);
     if (input.kind == host::MouseInput::kDown) {
         windowWanted_ = false;
+        devices.doubleClickReach = std::max(Devices::kLeastDoubleClickReach, host::doubleClickPixels());
         beginClick(*this, at, input.button == 1);
     }
     switch (input.kind) {

@@ -17,6 +17,8 @@ struct Devices {
     bool mouseIsDown = false;
     bool mouseMovesOn = false;    // the next move is there: what this one changes is shown with it
     bool overwritesText = false;  // the Insert key has switched typing to that
+    static constexpr int32_t kLeastDoubleClickReach = 3;
+    int32_t doubleClickReach = kLeastDoubleClickReach;  // pixels between its two clicks, wherever they fall
     KeyEvent lastKeyEvent;
     bool keyPressedButton = false;  // it has just done that, and types nothing where the focus is now
     bool inUserAction = false;      // a click or key is being handled: scripts may do what needs one

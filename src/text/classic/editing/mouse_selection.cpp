@@ -80,7 +80,8 @@ void onMousePress(TextField& field, Point pixels) {
     constexpr int32_t kShiftKey = 16, kMostCounted = 4;
     field.player.restartCaretBlink();
     const Moment now = field.player.devices.mouseTime;
-    const bool repeats = field.clickCount > 0 && isNearLastClick(field, pixels, kDoubleClickReach) &&
+    const bool repeats = field.clickCount > 0 &&
+                         isNearLastClick(field, pixels, field.player.devices.doubleClickReach) &&
                          now - field.lastClickTime < field.player.doubleClickTime();
     field.clickCount = repeats ? std::min(field.clickCount + 1, kMostCounted) : 1;
     field.lastClickTime = now;

@@ -7,8 +7,6 @@ class TextField;
 // What the mouse does in a field: a press places the caret, dragging selects, a double click selects a word
 // and a triple click a paragraph, and a click on a link follows it. Points are pixels of the window.
 
-constexpr int32_t kDoubleClickReach = 3;  // pixels between its two clicks, wherever they fall
-
 void onMousePress(TextField& field, Point pixels);
 void onMouseMove(TextField& field, Point pixels);
 void onMouseRelease(TextField& field, Point pixels);
