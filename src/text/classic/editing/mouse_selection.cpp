@@ -44,8 +44,7 @@ void startSelecting(TextField& field, Point point, bool extends) {
     setSelection(field, extends ? anchor : index, index, kTakeFormat | side);
 }
 
-// A word at a line's end reaches into the next paragraph. So a further click goes by where it starts; in
-// older movies it changes nothing.
+// In older movies a further click changes nothing.
 void selectByClicks(TextField& field, bool shift) {
     const bool countsOn = field.movieVersion() >= 10;
     if (countsOn && shift) return;

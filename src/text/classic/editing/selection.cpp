@@ -110,10 +110,11 @@ bool isSeparator(const TextField& field, int32_t index) {
     return isHardBreak(code) || isGap(code) || isBreakAfter(field, index);
 }
 
-// A separator that is no gap is the word's last character.
+// A separator that is a letter is the word's last one.
 int32_t endOfWord(const TextField& field, int32_t index) {
     while (index < field.textLength() && !isSeparator(field, index)) ++index;
-    return std::min(index + !isGap(codeAt(field, index)), field.textLength());
+    const char16_t code = codeAt(field, index);
+    return std::min(index + !(isGap(code) || isHardBreak(code)), field.textLength());
 }
 
 int32_t startOfWord(const TextField& field, int32_t index) {

@@ -162,5 +162,11 @@ bool isBreakAfter(const TextField& field, int32_t index) {
     }
     if (!next || !beginsUnit(field, index + 1)) return false;
     if (!fontLanguageCode(field)) return separates(cell->code);
+    if (isThai(cell->code) && isThai(next->code)) {
+        const TextPosition at = field.findLineOfChar(index);
+        LineBreakTest words(field);
+        words.begin(at.line);
+        return words.beginsThaiWord(at.offset + 1);
+    }
     return isBreakOpportunity(cell->code, version < 10 ? next->code : u'a');
 }

@@ -17,12 +17,11 @@ class LineBreakTest {
   public:
     explicit LineBreakTest(const TextField& field);
 
-    void begin(int32_t line);               // that is asked about, as it is now
-    bool operator()(int32_t offset) const;  // may it end with that cell?
+    void begin(int32_t line);                   // that is asked about, as it is now
+    bool operator()(int32_t offset) const;      // may it end with that cell?
+    bool beginsThaiWord(int32_t offset) const;  // there, which Thai is on both sides of
 
   private:
-    bool beginsThaiWord(int32_t offset) const;
-
     const TextField& field_;
     const bool hasLanguage_;
     int32_t index_ = 0;

@@ -183,7 +183,7 @@ TEST_F(Editing, Commands) {
         {10, 10, kMoveDown, "ab cd\nef-gh\ni|"},
         {12, 12, kMoveUp, "ab cd\n|ef-gh\ni"},
         {2, 2, kMoveUp, "|ab cd\nef-gh\ni"},
-        {2, 2, kWordRight, "ab cd\n|ef-gh\ni"},
+        {2, 2, kWordRight, "ab cd|\nef-gh\ni"},
         {6, 6, kWordRight + 1, "ab cd\n[ef]-gh\ni"},
         {9, 9, kWordLeft + 1, "ab cd\n]ef-[gh\ni"},
         {7, 7, kLineStart, "ab cd\n|ef-gh\ni"},
@@ -197,6 +197,7 @@ TEST_F(Editing, Commands) {
         {7, 1, kBackspace, "a|f-gh\ni"},
         {1, 1, kClear, "a|b cd\nef-gh\ni"},
         {6, 6, kDeleteNextWord, "ab cd\n|-gh\ni"},
+        {3, 3, kDeleteNextWord, "ab |\nef-gh\ni"},
         {6, 6, kDeletePreviousWord, "ab |ef-gh\ni"},
         {1, 2, kTypeSpace, "a | cd\nef-gh\ni"},
         {1, 1, 41, "a|b cd\nef-gh\ni"},
@@ -451,14 +452,29 @@ TEST_F(Editing, ADoubleClickAtAWordsEndSelectsIt) {
     }
 }
 
-// Its word reaches over the line break.
-TEST_F(Editing, FurtherClicksOnALinesLastWordStayInItsParagraph) {
-    for (int version : {8, 10}) {
-        start("one two three\nfour five", kWrapped, version);
+TEST_F(Editing, ClicksOnALinesLastWordStayInItsParagraph) {
+    for (int version : {5, 8, 10}) {
+        start("one two three\n\nfour five", kWrapped, version);
         for (int i = 0; i < 2; ++i) click(spot(1, 1));
-        EXPECT_EQ(state(), "one two [three\n]four five");
+        EXPECT_EQ(state(), "one two [three]\n\nfour five") << version;
         click(spot(1, 1));
-        EXPECT_EQ(state(), version == 8 ? "one two [three\n]four five" : "[one two three]\nfour five");
+        EXPECT_EQ(state(), version < 10 ? "one two [three]\n\nfour five" : "[one two three]\n\nfour five");
+        host::step(600);
+        for (int i = 0; i < 2; ++i) click(spot(3, 2));
+        EXPECT_EQ(state(), "one two three\n|\nfour five") << version;
+    }
+}
+
+TEST_F(Editing, ThaiWordsAreFoundWithoutBlanks) {
+    for (int version : {6, 8, 10}) {
+        TextField& f = place({.version = version, .flags = TextField::kMultiline});
+        append(u"ภาษาไทยง่ายมาก และ\nสนุก");
+        const TextRange easy = wordAround(f, 8);
+        EXPECT_EQ(std::pair(easy.begin, easy.end), std::pair(7, 11)) << version;
+        const TextRange last = wordAround(f, 16);
+        EXPECT_EQ(std::pair(last.begin, last.end), std::pair(15, 18)) << version;
+        EXPECT_EQ(nextWordEnd(f, 4), 7) << version;
+        EXPECT_EQ(previousWordStart(f, 11), 7) << version;
     }
 }
 
