@@ -20,6 +20,28 @@ namespace {
 constexpr uint32_t kBlack = 0xFF000000, kGrey = 0xFF555555, kWhite = 0xFFFFFFFF;
 constexpr int32_t kBulletDistance = 360;  // twips before the text
 
+double brightnessOf(uint32_t color) {  // up to 255
+    return 0.299 * (color >> 16 & 0xFF) + 0.587 * (color >> 8 & 0xFF) + 0.114 * (color & 0xFF);
+}
+
+struct SelectionColors {
+    uint32_t ground = kBlack, letters = kWhite;
+};
+
+// They change places where the ground would look like what lies below it. In a field without a background of
+// its own that is dark where the letters are bright.
+SelectionColors selectionColors(const TextField& field, bool focused, int32_t firstSelected) {
+    constexpr double kAlike = 40, kBright = 160;
+    const SelectionColors usual{focused ? kBlack : kGrey, kWhite};
+    const SelectionColors swapped{usual.letters, usual.ground};
+    if (field.hasFlag(TextField::kBackground)) {
+        const double distance = brightnessOf(field.backgroundColor) - brightnessOf(usual.ground);
+        return std::abs(distance) < kAlike ? swapped : usual;
+    }
+    const TextCell* const cell = field.cellAt(firstSelected);
+    return cell && brightnessOf(field.formats[cell->format].color) >= kBright ? swapped : usual;
+}
+
 // The lines of a field, one after the other, through a painter.
 class LineDrawing {
   public:
@@ -38,6 +60,7 @@ class LineDrawing {
     }
 
     void drawVisibleLines() {
+        colors_ = selectionColors(field_, focused_, selection_.begin);
         start_ = field_.lineStart(field_.scroll);
         double above = 0;
         for (index_ = field_.scroll; index_ < field_.lineCount(); ++index_) {
@@ -123,7 +146,7 @@ class LineDrawing {
         const bool goesOn = selection_.end > start_ + line().cellCount();
         Rect ground{toLayoutUnits(left), toLayoutUnits(right), top_, goesOn ? next_ : bottom_};
         ground.intersect(field_.textRect, &ground);
-        if (!ground.isEmpty()) painter_.fillRect(ground, focused_ ? kBlack : kGrey);
+        if (!ground.isEmpty()) painter_.fillRect(ground, colors_.ground);
         return ground;
     }
 
@@ -135,7 +158,7 @@ class LineDrawing {
         const bool selected = isSelected(part);
         if (selected) drawGround(x, end);
         if (!isTab(field_, line().cells[part.begin]))
-            painter_.drawText(run, x, baseline_, selected ? kWhite : run.format.color);
+            painter_.drawText(run, x, baseline_, selected ? colors_.letters : run.format.color);
         if (!selected && isPartlySelected(part)) drawSelectedLetters(run, part);
         if (run.format.styleFlags & TextFormatRecord::kUnderline) {
             const int32_t y = baseline_ + (bottom_ - baseline_) / 2;
@@ -152,9 +175,9 @@ class LineDrawing {
             first = std::find_if(first, letters.end(), isSelectedLetter);
             if (first == letters.end()) return;
             end = std::find_if_not(first, letters.end(), isSelectedLetter);
-            const Rect ground = drawGround(first->left - field_.hscroll, end[-1].right - field_.hscroll);
+            const Rect ground = drawGround(first->left - scrolled_, end[-1].right - scrolled_);
             if (!ground.isEmpty())
-                painter_.drawPart(run, part.left - field_.hscroll, baseline_, kWhite, ground);
+                painter_.drawPart(run, part.left - scrolled_, baseline_, colors_.letters, ground);
         }
     }
 
@@ -186,6 +209,7 @@ class LineDrawing {
     FieldPainter& painter_;
     const bool focused_;
     TextRange selection_;
+    SelectionColors colors_;
     TextPosition caret_{-1, 0};  // in no line: it is not shown
 
     // Of the line that is being drawn

@@ -120,6 +120,31 @@ TEST_F(DrawingTest, SelectionCaretUnderlineAndBullet) {
     EXPECT_EQ(at(5, 25), kWhite);
 }
 
+TEST_F(DrawingTest, SelectedTextIsSeenOnAnyGround) {
+    const struct {
+        uint32_t background, letters;
+        bool hasFocus;
+        const char* seen;
+    } cases[] = {
+        {kWhite, kBlack, true, "#.#."}, {kBlack, kWhite, true, ".#.#"},  {0x101010, kRed, true, "r#r?"},
+        {kGrey, kWhite, false, ".g.g"}, {kWhite, kBlack, false, "#.#."}, {kBlack, kWhite, false, "...#"},
+    };
+    for (const auto& c : cases) {
+        TextField& f = place({.flags = TextField::kUseOutlines | TextField::kBorder});
+        f.backgroundColor = 0xFF000000 | c.background;
+        f.defaultFormat.color = 0xFF000000 | c.letters;
+        append(u"abc");
+        f.selectionStart = 1;
+        f.selectionEnd = 2;
+        if (c.hasFocus) player->input.focus.object = f.displayObject;
+        repaint();
+        EXPECT_EQ(glyphs(0, 4), c.seen) << &c - cases;
+        const uint32_t ground = at(2 + 8 + 7, 9);
+        EXPECT_NE(ground, c.background) << &c - cases;
+        EXPECT_NE(ground, at(5 + 8, 9)) << &c - cases;
+    }
+}
+
 TEST_F(DrawingTest, TheCaretStaysInSightWhileBlanksAreTyped) {
     for (const int32_t align : {ParagraphFormat::kLeft, ParagraphFormat::kRight}) {
         for (const uint32_t flags : {0, int{TextField::kUseOutlines}, int{TextField::kWordWrap}}) {
