@@ -10,6 +10,7 @@
 #include "text/classic/inline_images.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/reflow.h"
+#include "text/classic/lines/scrolling.h"
 #include "text/classic/lines/seen_letters.h"
 #include "text/classic/text_field.h"
 
@@ -47,8 +48,8 @@ int32_t firstOffsetFrom(TextField& field, int32_t line, double x) {
 struct Place {
     Place(TextField& field, Point point) {
         const Rect& area = field.textRect;
-        x = double(std::max(std::min(point.x, area.xmax), area.xmin)) + field.hscroll;
         row = findVisibleLine(field, std::max(std::min(point.y, area.ymax), area.ymin));
+        x = double(std::max(std::min(point.x, area.xmax), area.xmin)) + scrolledBy(field, row.line);
         behind = firstOffsetFrom(field, row.line, x);
         isOnCharacter = behind >= 1 && behind <= field.lineLength(row.line);
     }
@@ -96,8 +97,8 @@ text_calls::CaretPlace caretInWindow(TextField& field) {
     const auto [line, offset] = caretPosition(field);
     const LineMetrics& metrics = computeLineMetrics(field, line);
     const Rect& area = field.textRect;
-    const int32_t x =
-        std::clamp(toLayoutUnits(getCaretX(field, line, offset) - field.hscroll), area.xmin, area.xmax);
+    const int32_t x = std::clamp(toLayoutUnits(getCaretX(field, line, offset) - scrolledBy(field, line)),
+                                 area.xmin, area.xmax);
     const int32_t y = area.ymin + heightOfLines(field, line) - heightOfLines(field, field.scroll);
     const int32_t bottom = y + toLayoutUnits(metrics.ascent + metrics.descent);
     Point corner;  // of the window, in the object's picture
@@ -159,7 +160,7 @@ int32_t getCharIndexAtPoint(TextField& field, double x, double y) {
     const std::optional<Point> point = scriptPoint(field, x, y);
     if (!point) return -1;
     const int32_t line = findVisibleLine(field, point->y).line;
-    const double shown = double(point->x) + field.hscroll;
+    const double shown = double(point->x) + scrolledBy(field, line);
     int32_t lineEnd;
     if (shown < getCharX(field, line, 0, &lineEnd)) return -1;
     // The end of a justified line does not count what it is stretched by.

@@ -87,11 +87,12 @@ class LineDrawing {
     // Only lines that do not wrap are sure to be cut off. A glyph may reach back a little.
     bool isBeyondView(double x) const {
         return !field_.hasFlag(TextField::kWordWrap) &&
-               x - field_.hscroll > field_.textRect.xmax + (baseline_ - top_);
+               x - scrolled_ > field_.textRect.xmax + (baseline_ - top_);
     }
 
     void drawLine() {
         narrowing_ = narrowingOf(field_, index_);
+        scrolled_ = scrolledBy(field_, index_);
         if (const std::vector<SeenPart> runs = reorderedRuns(field_, index_); !runs.empty()) {
             for (const SeenPart& run : runs) {
                 if (isBeyondView(run.left)) break;
@@ -154,7 +155,7 @@ class LineDrawing {
         ShownRun run(field_, line(), part.begin, part.end,
                      part.runsLeft ? std::optional(kLeftwardMark) : std::nullopt);
         run.narrowing = narrowing_;
-        const double x = part.left - field_.hscroll, end = part.right - field_.hscroll;
+        const double x = part.left - scrolled_, end = part.right - scrolled_;
         const bool selected = isSelected(part);
         if (selected) drawGround(x, end);
         if (!isTab(field_, line().cells[part.begin]))
@@ -187,7 +188,7 @@ class LineDrawing {
                               line().cells[0].paragraphFormat};
         const uint32_t color =
             version < 8 ? kBlack : formatAt(firstRunEnd < line().shownCount() ? firstRunEnd : 0).color;
-        const double x = getCharX(field_, index_, 0) - field_.hscroll;
+        const double x = getCharX(field_, index_, 0) - scrolled_;
         painter_.drawText({formatAt(0), {&bullet, 1}}, x - scaleToDevice(field_, kBulletDistance), baseline_,
                           color);
     }
@@ -199,7 +200,7 @@ class LineDrawing {
         // Blanks hang over the edge, and the caret waits there: for device fonts, in the last column of
         // pixels.
         const int32_t edge = area.xmax - !field_.hasFlag(TextField::kUseOutlines);
-        const int32_t wanted = toLayoutUnits(getCaretX(field_, index_, caret_.offset) - field_.hscroll);
+        const int32_t wanted = toLayoutUnits(getCaretX(field_, index_, caret_.offset) - scrolled_);
         const int32_t x = std::max(std::min(wanted, edge), area.xmin);
         painter_.drawLine({x, top_}, {x, bottom_},
                           (byText ? formatAt(count - 1) : field_.defaultFormat).color);
@@ -213,7 +214,7 @@ class LineDrawing {
     TextPosition caret_{-1, 0};  // in no line: it is not shown
 
     // Of the line that is being drawn
-    int32_t index_ = 0, start_ = 0;
+    int32_t index_ = 0, start_ = 0, scrolled_ = 0;
     double narrowing_ = 1;
     int32_t top_ = 0, baseline_ = 0, bottom_ = 0, next_ = 0;  // `next_`: where the next one begins
 };
@@ -233,8 +234,9 @@ static void findCuts(TextField& field) {
         int32_t count = line.shownCount();
         while (count > 0 && line.cells[count - 1].code == u' ') --count;
         if (count == 0) continue;
-        const int32_t end = toLayoutUnits(getCharX(field, index, count) - field.hscroll);
-        cuts.onLeft |= getCharX(field, index, 0) - field.hscroll < text.xmin;
+        const int32_t scrolled = scrolledBy(field, index);
+        const int32_t end = toLayoutUnits(getCharX(field, index, count) - scrolled);
+        cuts.onLeft |= getCharX(field, index, 0) - scrolled < text.xmin;
         cuts.onRight |= end > text.xmax + gutter;
     }
 }

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "display/display_list.h"
 #include "player/calls/text.h"
 #include "player/core/devices.h"
@@ -29,6 +31,13 @@ void withField(DisplayObject& object, Work work) {
     field->player.playback.updateRequested = true;
 }
 
+// No text is skipped, however few lines the field shows.
+void scrollByWheel(TextField& field, int32_t lines) {
+    const int32_t before = field.scroll;
+    scrollBy(field, std::min(lines, getVisibleLineCount(field)));
+    while (before - field.scroll > getVisibleLineCount(field)) scrollBy(field, 1);
+}
+
 }  // namespace
 
 void text_calls::mouse(DisplayObject& object, Mouse event, Point pixels) {
@@ -57,7 +66,7 @@ void text_calls::showLinkUnderMouse(Player& player) {
 
 void text_calls::wheel(DisplayObject& object, int32_t delta) {
     withField(object, [=](TextField& field) {
-        if (field.mouseWheelEnabled) scrollBy(field, -delta);
+        if (field.mouseWheelEnabled) scrollByWheel(field, -delta);
     });
 }
 

@@ -10,6 +10,7 @@
 #include "text/classic/editing/selection.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/lines/seen_letters.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_hit_test.h"
 
@@ -63,12 +64,14 @@ void scrollSideways(TextField& field) {
     const TextPosition caret = field.findLineOfChar(field.selectionEnd);
     if (field.hasFlag(TextField::kWordWrap) || caret.line >= field.lineCount()) return;
     const int32_t step = hscrollStep(field);
-    if (field.lastMouse.x >= area.xmax && caret.offset < field.line(caret.line).shownCount()) {
+    const bool isLeft = field.lastMouse.x < area.xmin, isRight = field.lastMouse.x >= area.xmax;
+    const bool runsLeft = beginsAtRight(field, caret.line);
+    if ((runsLeft ? isLeft : isRight) && caret.offset < field.line(caret.line).shownCount()) {
         int32_t lineEnd;
         const double start = getCharX(field, caret.line, 0, &lineEnd);
         setHScroll(field,
                    truncToInt(std::min(double(field.hscroll) + step, std::max(lineEnd - start - step, 0.0))));
-    } else if (field.lastMouse.x < area.xmin && caret.offset > 0) {
+    } else if ((runsLeft ? isRight : isLeft) && caret.offset > 0) {
         setHScroll(field, field.hscroll - step);
     }
 }

@@ -95,6 +95,15 @@ void setHScroll(TextField& field, int32_t x) {
     move(field, &TextField::hscroll, !allowed || x <= 0 ? 0 : std::min(x, getMaxHScroll(field)));
 }
 
+int32_t scrolledBy(TextField& field, int32_t line) {
+    if (field.hasFlag(TextField::kWordWrap) || !beginsAtRight(field, line)) return field.hscroll;
+    int32_t end;
+    getCharX(field, line, 0, &end);
+    const int32_t beyond = end - field.textRect.xmax;
+    const bool isWhole = beyond <= scaleToDevice(field, TextField::kGutter);
+    return (isWhole ? 0 : beyond) - field.hscroll;
+}
+
 // What lies behind it is scrolled to. The caret behind a line that is aligned to the right always stands at
 // the edge.
 static int32_t rightLimit(TextField& field, int32_t line) {
@@ -129,11 +138,14 @@ void scrollToCaret(TextField& field) {
     if (field.hasFlag(TextField::kWordWrap)) return;
 
     if (field.hscroll > 0 && hasRoomAcross(field)) return setHScroll(field, 0);
-    const int32_t x = toLayoutUnits(getCaretX(field, line, offset)) - field.hscroll;
+    const int32_t x = toLayoutUnits(getCaretX(field, line, offset)) - scrolledBy(field, line);
     const int32_t step = hscrollStep(field);
     auto inSteps = [step](int32_t distance) { return (distance + step - 1) / step * step; };
     const int32_t limit = rightLimit(field, line);
-    if (x >= limit) {
+    if (beginsAtRight(field, line)) {
+        setHScroll(field, field.hscroll + inSteps(std::max(field.textRect.xmin - x, 0)) -
+                              inSteps(std::max(x - field.textRect.xmax, 0)));
+    } else if (x >= limit) {
         setHScroll(field, field.hscroll + inSteps(x - limit));
     } else {
         setHScroll(field, field.hscroll - inSteps(std::max(field.textRect.xmin - x, 0)));

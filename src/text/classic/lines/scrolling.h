@@ -15,6 +15,9 @@ int32_t getVisibleLineCount(TextField& field);  // at least 1
 int32_t hscrollStep(const TextField& field);  // by which it follows the caret
 int32_t getMaxHScroll(TextField& field);
 void setHScroll(TextField& field, int32_t x);  // 0 in a field that may not scroll sideways
+// How far to the left that moves a line. Every line goes from its beginning to its end, and one that is read
+// from the right begins there.
+int32_t scrolledBy(TextField& field, int32_t line);
 
 void scrollToCaret(TextField& field);
 

@@ -11,6 +11,8 @@
 #include "text/classic/editing/selection.h"
 #include "text/classic/html/html_writer.h"
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/scrolling.h"
+#include "text/classic/lines/seen_letters.h"
 #include "text/classic/set_text.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_hit_test.h"
@@ -492,6 +494,50 @@ TEST_F(Editing, HoldingTheButtonOutsideScrollsALineAtATime) {
     up({3, 70});
     player->mouseWheel(1, 10, 10);
     EXPECT_EQ(f.scroll, 1);
+}
+
+TEST_F(Editing, TheWheelSkipsNoText) {
+    for (const int shown : {1, 2, 3}) {
+        TextField& f = place({.height = 4 + 16 * shown});
+        append(u"a\nb\nc\nd\ne\nf\ng\nh");
+        int end = shown;
+        for (int notch = 0; notch < 8; ++notch) {
+            player->mouseWheel(-3, 10, 10);
+            EXPECT_LE(f.scroll, end) << shown;
+            end = f.scroll + shown;
+        }
+        EXPECT_EQ(f.scroll, getMaxScroll(f));
+        for (int start = f.scroll; start > 0; start = f.scroll) {
+            player->mouseWheel(3, 10, 10);
+            ASSERT_LT(f.scroll, start);
+            EXPECT_GE(f.scroll + shown, start) << shown;
+        }
+    }
+}
+
+// A label that is too long shows where it begins, and scrolls towards its end.
+TEST_F(Editing, HebrewIsReadFromItsBeginning) {
+    for (const char* align : {"left", "right", "center"}) {
+        const std::string text =
+            "<p align='" + std::string(align) + "'>אבגדהוזחטיכלמנסעפצקרשת אבגדהוזחטיכלמנסעפצקרשת";
+        TextField& f = start(text, TextField::kHtml);
+        ASSERT_GT(getMaxHScroll(f), 0);
+        setSelection(f, 5, 5);
+        click({f.textRect.xmax - 1, 10});
+        EXPECT_EQ(f.selectionEnd, 0) << align;
+        EXPECT_EQ(f.hscroll, 0);
+        press(Key::kEnd);
+        EXPECT_GT(f.hscroll, 0);
+        click({f.textRect.xmin, 10});
+        EXPECT_GE(f.selectionEnd, f.textLength() - 1) << align;
+        for (int i = 0; i < f.textLength(); ++i) {
+            press(Key::kLeft);
+            const double caret = getCaretX(f, 0, f.selectionEnd) - scrolledBy(f, 0);
+            ASSERT_GE(caret, f.textRect.xmin) << i;
+            ASSERT_LE(caret, f.textRect.xmax) << i;
+        }
+        EXPECT_EQ(f.hscroll, 0);
+    }
 }
 
 TEST_F(Editing, PointsOfScripts) {
