@@ -40,3 +40,9 @@ enum ClipProperty {
     kYMouse = 21,
     kClipPropertyCount = 22,
 };
+
+// Where a clip is, how it looks there, and what it is called: of no use to code that has no clip.
+constexpr bool isOfOwnClip(int32_t property) {
+    return (property >= kX && property <= kYScale) || (property >= kAlpha && property <= kRotation) ||
+           property == kName;
+}

@@ -5,6 +5,7 @@
 #include "display/display_list.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/clip_properties.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
@@ -16,10 +17,12 @@ class ScopeList {
   public:
     ScopeList(Ork1Machine& machine, TimelineThread* base) {
         Player& player = machine.player;
+        const bool hasClip = base;
         base = machine.clipOrRoot(base);
         Ork1Object* const clip = objectOf(machine, base);
         const Ork1ActionContext* context = player.displayList.actions.currentContext;
         if (context && context->legacyRules) {
+            if (!hasClip) standIn_ = 0;
             add(clip);
             return;
         }
@@ -30,13 +33,24 @@ class ScopeList {
         }
         for (const Ork1ScopeNode* node = context->scopeChain; node; node = node->next()) add(node->resolve());
         const bool clipHasGone = count == 2 && !objects[0];
-        if ((count >= 3 || clipHasGone) && takesPlaceInScope(base)) objects[count - 2] = clip;
+        if ((count >= 3 || clipHasGone) && takesPlaceInScope(base)) {
+            objects[count - 2] = clip;
+            if (!hasClip) standIn_ = count - 2;
+        }
+    }
+
+    // Code without a clip sees the variables of another one, which must not fade or move in its place.
+    bool hides(Ork1Machine& machine, uint32_t index, Ork1Atom name) const {
+        return index == standIn_ && isOfOwnClip(machine.clipPropertyIndexByName(name));
     }
 
     Ork1Object* objects[Ork1ScopeNode::kMaxLength + 1];  // null: gone
     uint32_t count = 0;
 
   private:
+    static constexpr uint32_t kNone = ~0u;
+    uint32_t standIn_ = kNone;  // which of them
+
     // What the clip's reference leads to: its own object while the clip is there.
     static Ork1Object* objectOf(Ork1Machine& machine, TimelineThread* clip) {
         const Ork1Atom reference = machine.clipAtom(clip);
@@ -139,6 +153,7 @@ bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* val
     for (uint32_t i = 0; i < scope.count; ++i) {
         Ork1Object* object = variable.find(*this, scope.objects[i]);
         Ork1Object* holder = nullptr;
+        if (!variable.hasPath && scope.hides(*this, i, variable.name)) return false;
         if (!object || !getMemberOrVariable(object, variable.name, value, flags, &holder)) continue;
         if (thisValue) *thisValue = objectAtom(holder && (flags & kReportHolder) ? holder : object);
         return true;
@@ -152,6 +167,7 @@ void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom valu
     for (uint32_t i = 0; i < scope.count; ++i) {
         Ork1Object* object = variable.find(*this, scope.objects[i]);
         if (!object || !canAccessObject(object, Access::kName)) continue;
+        if (!variable.hasPath && scope.hides(*this, i, variable.name)) return;
 
         if (setMemberOfWrapper && object->isWrapper() && setMemberOfWrapper(*object, variable.name, value))
             return;
