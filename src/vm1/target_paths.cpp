@@ -101,6 +101,10 @@ class PathTokens {
     const bool colonsSeparate_;
 };
 
+bool hasLostClip(const Ork1ActionContext* context) {
+    return context && context->function && !context->body.timeline;
+}
+
 // One way through a path, from clip to clip, or from object to object once it has left the clips.
 class PathWalk {
   public:
@@ -132,6 +136,12 @@ class PathWalk {
   private:
     bool is(const char* word) const { return stringsEqual(tokens_.token, word, machine_.caseSensitive()); }
 
+    // For a clip that has gone. What is around it was around their movie, not around the clip.
+    bool standsIn(const DisplayObject& clip) const {
+        return hasLostClip(player_.displayList.actions.currentContext) &&
+               machine_.clipOrRoot(nullptr)->displayObject == &clip;
+    }
+
     // Not by the clip's own reference: that may be looking for its clip by this very path.
     Ork1Object* scriptObjectOf(DisplayObject* clip) {
         if (!clip->timeline) return nullptr;
@@ -146,7 +156,7 @@ class PathWalk {
             return (clip_ = levelSeenFrom(clip_, level));
         if (!legacy_ && is("_root")) return (clip_ = machine_.rootClipOf(clip_));
         if (!std::strcmp(tokens_.token, "..") || (!legacy_ && is("_parent"))) {
-            return (clip_ = parentSeenFrom(*clip_));
+            return !(first && standsIn(*clip_)) && (clip_ = parentSeenFrom(*clip_));
         }
         const Ork1ActionContext* context = player_.displayList.actions.currentContext;
         if (is("_global") && !(context && context->version <= 5)) {
@@ -198,10 +208,6 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
         clip = clip->parent;
     }
     return clip;
-}
-
-static bool hasLostClip(const Ork1ActionContext* context) {
-    return context && context->function && !context->body.timeline;
 }
 
 TimelineThread* Ork1Machine::clipOrRoot(TimelineThread* clip) {

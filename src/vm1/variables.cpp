@@ -39,9 +39,11 @@ class ScopeList {
         }
     }
 
-    // Code without a clip sees the variables of another one, which must not fade or move in its place.
+    // Code without a clip sees the variables of another one, which must not fade or move in its place. What
+    // is around that one is not around the code.
     bool hides(Ork1Machine& machine, uint32_t index, Ork1Atom name) const {
-        return index == standIn_ && isOfOwnClip(machine.clipPropertyIndexByName(name));
+        return index == standIn_ && (isOfOwnClip(machine.clipPropertyIndexByName(name)) ||
+                                     machine.isSameName(name.text(), machine.names.parent));
     }
 
     Ork1Object* objects[Ork1ScopeNode::kMaxLength + 1];  // null: gone
