@@ -52,6 +52,7 @@ int32_t Graphics::version() const {
 void Graphics::add(Command command) {
     if (commands_.size() < kMostCommands) commands_.push_back(command);
     mustMeasure_ = hasMiters_;
+    changed_.unionWith(area_, &changed_);
     const bool isMassData =
         std::holds_alternative<DrawPath>(command) || std::holds_alternative<DrawTriangles>(command);
     owner_.invalidate(isMassData ? DisplayObject::kChanged : DisplayObject::kPixelsChanged);
@@ -67,7 +68,8 @@ void Graphics::clear() {
     mesh_.reset();
     meshValues_ = 0;
     pen_ = start_ = {};
-    isAreaOpen_ = false;
+    area_.setEmpty();
+    isFilling_ = false;
     lineWidth_ = miterLimit_ = 0;
     lineSorts_ = 0;
     hasMiters_ = mustMeasure_ = false;
@@ -96,7 +98,7 @@ void Graphics::copyFrom(const Graphics& source) {
     pen_ = source.pen_;
     start_ = source.start_;
     area_ = source.area_;
-    isAreaOpen_ = source.isAreaOpen_;
+    isFilling_ = source.isFilling_;
     lineWidth_ = source.lineWidth_;
     miterLimit_ = source.miterLimit_;
     lineSorts_ = source.lineSorts_;
@@ -113,7 +115,7 @@ void Graphics::copyFrom(const Graphics& source) {
 
 void Graphics::moveTo(Point to) {
     pen_ = start_ = to;
-    area_.includePoint(to);
+    area_.setEmpty();
     add(MoveTo{to});
 }
 
@@ -137,19 +139,20 @@ void Graphics::addSegment(const QuadCurve& segment) {
     Rect bounds;
     segment.getExtents(&bounds);
     changed_.unionWith(bounds, &changed_);
-    if (isAreaOpen_) {
+    if (isFilling_) {
         area_.unionWith(bounds, &area_);
-        changed_.unionWith(area_, &changed_);
+        area_.includePoint(start_);
     }
-    if (version() < 8) {
-        bounds.outset(lineWidth_);
-        strokeBounds_.unionWith(bounds, &strokeBounds_);
-        return;
+    if (version() >= 8) {
+        segment.getTightBounds(&bounds);
+        edgeBounds_.unionWith(bounds, &edgeBounds_);
     }
-    segment.getTightBounds(&bounds);
-    edgeBounds_.unionWith(bounds, &edgeBounds_);
-    bounds.outset(strokeOutset(lineWidth_, miterLimit_));
-    strokeBounds_.unionWith(bounds, &strokeBounds_);
+    includeStroke(bounds);
+}
+
+void Graphics::includeStroke(Rect edges) {
+    edges.outset(version() < 8 ? lineWidth_ : strokeOutset(lineWidth_, miterLimit_));
+    strokeBounds_.unionWith(edges, &strokeBounds_);
 }
 
 bool Graphics::takeMeshRoom(uint64_t values) {
@@ -174,6 +177,7 @@ void Graphics::drawPath(const int32_t* commands, uint32_t commandCount, const do
     coordinate[0] = coordinate[1] = 0;
     mesh_.pathBounds(path.ranges, lineWidth_, miterLimit_, &edgeBounds_, &strokeBounds_, &lineTips_);
     pen_ = {};
+    area_.setEmpty();
     add(DrawPath{append(&paths_, path), continues});
 }
 
@@ -190,20 +194,21 @@ void Graphics::drawTriangles(const double* vertices, uint32_t vertexCount, const
                    [](double value) { return static_cast<float>(value); });
     mesh_.triangleBounds(triangles, lineWidth_, miterLimit_, &edgeBounds_, &strokeBounds_);
     pen_ = {};
+    area_.setEmpty();
     add(DrawTriangles{append(&triangles_, triangles)});
 }
 
 // --- Paints and lines
 
 void Graphics::beginFill(Paint paint) {
-    isAreaOpen_ = true;
+    isFilling_ = true;
     area_.setEmpty();
-    for (const Point& point : {start_, pen_}) area_.includePoint(point);
     add(BeginFill{append(&paints_, std::move(paint))});
 }
 
 void Graphics::endFill() {
-    isAreaOpen_ = false;
+    isFilling_ = false;
+    area_.setEmpty();
     add(EndFill{});
 }
 
@@ -223,6 +228,11 @@ void Graphics::lineStyle(int32_t widthPixels, uint32_t rgb, double alphaPercent,
     hasMiters_ |= miterLimit_ > 0;
     if (flags & kScalingBits) lineSorts_ |= kFixedLines;
     if ((flags & kScalingBits) != kScalingBits) lineSorts_ |= kScalingLines;
+    if (!area_.isEmpty() && pen_ != start_) {
+        Rect closing;
+        for (const Point& end : {pen_, start_}) closing.includePoint(end);
+        includeStroke(closing);
+    }
     add(SetLine{append(&lineStyles_, style)});
 }
 

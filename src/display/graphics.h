@@ -148,6 +148,7 @@ class Graphics {
 
     void add(Command command);
     void addSegment(const QuadCurve& segment);
+    void includeStroke(Rect edges);
     bool takeMeshRoom(uint64_t values);
     int32_t version() const;
 
@@ -162,8 +163,8 @@ class Graphics {
 
     Point pen_, start_;
     Rect changed_;
-    Rect area_;  // of the open one, which each new side closes in another way
-    bool isAreaOpen_ = false;
+    Rect area_;  // of the open one, if it has sides: a line closes it, which what follows moves or restyles
+    bool isFilling_ = false;
     int32_t lineWidth_ = 0, miterLimit_ = 0;
     uint8_t lineSorts_ = 0;
     LineTips lineTips_;

@@ -230,6 +230,14 @@ TEST_F(GraphicsTest, BoundsKnowLinesAndTheirJoints) {
         EXPECT_TRUE(Rect::nearlyEqualRaw(&strokes.xmin, &c.strokes.xmin, 2, 4))
             << strokes.xmin << " " << strokes.xmax << " " << strokes.ymin << " " << strokes.ymax;
     }
+
+    // The line that closes an area has the latest style.
+    Graphics& g = start(8);
+    g.beginFill(SolidPaint(0, 100));
+    g.moveTo(px(0, 0));
+    g.lineTo(px(40, 20));
+    g.lineStyle(10, 0, 100);
+    EXPECT_EQ(g.bounds(true), (Rect{-100, 900, -100, 500}));
 }
 
 // Scripts add to a drawing between pictures and hit tests, which go on from what was drawn before.
@@ -276,7 +284,13 @@ TEST_F(GraphicsTest, ADrawingThatGrowsLooksAsDrawnAtOnce) {
         for (int step = 0; step < 300; ++step) {
             add();
             if (!upTo(8)) player->displayList.objectUnderPoint({upTo(80), upTo(60)});
-            if (!upTo(12)) paint();
+            if (!upTo(6)) {
+                paint();
+                const std::vector<uint32_t> painted = picture();
+                player->displayList.resetSurfaceBounds();
+                paint();
+                ASSERT_TRUE(picture() == painted) << seed << ": step " << step;
+            }
             if (!upTo(40)) owner.matrix.tx = upTo(200), owner.invalidate();
             if (!upTo(100)) g.clear();
         }
