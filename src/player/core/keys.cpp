@@ -1,5 +1,6 @@
 #include <cassert>
 
+#include "display/action_queue.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "memory/script_thread.h"
@@ -59,20 +60,28 @@ void Player::keyDown(const KeyEvent& event) {
     }
     input.focus.inKeyEvent = true;
     input.focus.changedInKeyEvent = false;
+    const DisplayObject* const focus = input.focus.object;
+    bool hasCode = false;  // a button's or clip's, for this key
 
     if (movieHears) {
         sendClipEvent(kKeyDownEvent);
+        const ActionQueue& queue = *displayList.actions.actionQueues[Ork1Actions::kMainQueue];
+        const ActionEntry* const latest = queue.tail;
         sendKeyPress(event);
+        hasCode = queue.tail != latest;
         broadcast("Key", "onKeyDown");
     } else {
         panel->timeline->dispatchClipEvent(kKeyDownEvent);
         if (input.focus.object && input.focus.object != panel && input.focus.object->timeline)
             input.focus.object->timeline->dispatchClipEvent(kKeyDownEvent);  // of the panel
     }
-    bool pressed = event.pressesButtons() && input.focus.rectShown && pressButton(*this, *input.focus.object);
+    // One that is held presses nothing more where the first press has put the focus.
+    bool pressed = event.pressesButtons() && !event.isRepeated && input.focus.rectShown &&
+                   pressButton(*this, *input.focus.object);
     if (movieHears) pressed |= event_calls::key(*this, event, true);
-    devices.keyPressedButton |= pressed;
     runQueuedScripts();
+    const bool isOpened = hasCode && input.focus.changedInKeyEvent && input.focus.object != focus;
+    devices.keyPressedButton |= pressed || isOpened;
     input.focus.inKeyEvent = false;
 
     if (event.isSpecialKey && event.key == KeyEvent::kTab && !input.focus.changedInKeyEvent) {

@@ -82,7 +82,7 @@ bool runUntil(std::function<bool()> done) {
     return done();
 }
 
-// Lets another program act while the event loop runs.
+// Lets another program act while the event loop runs, and hears what it has sent.
 void act(const std::string& command) {
     std::atomic<int> result = -1;
     std::thread program([&] { result = system(command.c_str()); });
@@ -91,6 +91,10 @@ void act(const std::string& command) {
     }
     program.join();
     EXPECT_EQ(result, 0) << command;
+    EXPECT_TRUE(runUntil([] {
+        gdk_display_sync(gdk_display_get_default());
+        return !gdk_events_pending();
+    }));
 }
 
 // Waits for a window of that title and gives it the keyboard. xdotool fails when any other window goes while
@@ -990,7 +994,7 @@ TEST_F(Desktop, WhatAMethodComposesIsHandedOverBeforeAnythingElseHappens) {
         {"xdotool key Left", "down 7B 0000 "},
         {"xdotool key Return", "down 24 0000 "},
         {"xdotool mousemove " + inView + " click 1", "press 100,20 1"},
-        {"xdotool mousemove 15 10 click 1; sleep 1; xdotool key Escape", "opening 129"},
+        {"xdotool mousemove 15 10 click 1", "opening 129"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.action);
@@ -1003,6 +1007,9 @@ TEST_F(Desktop, WhatAMethodComposesIsHandedOverBeforeAnythingElseHappens) {
         act("sleep 0.2");
         EXPECT_EQ(std::ranges::count(sketch.heard, a), 1);
     }
+    EXPECT_TRUE(runUntil(gtk_grab_get_current));  // the menu is there
+    act("xdotool key Escape");
+    EXPECT_TRUE(runUntil([] { return !gtk_grab_get_current(); }));
 
     act("xdotool key a");
     sketch.heard.clear();

@@ -666,6 +666,70 @@ TEST_F(WindowTest, AHeldKeyClicksAButtonOnce) {
     }
 }
 
+// It stays down for a moment, and the next page has its "Next" there, or a field.
+TEST_F(WindowTest, AHeldKeyDoesNothingToWhatItHasOpened) {
+    constexpr const char* kMovie = R"( 100x100 50
+#box face 20 20 0000FF
+#clip b
+#place face - 1
+#end
+#place b first 1
+#place b second 2 50 0
+#clip keys
+#end
+#place keys keys 3
+#on key=32
+_root.write();
+#end
+#on key=120
+_root.write();
+#end
+first.onPress = function() {
+  trace("first");
+  this.swapDepths(9);
+  this.removeMovieClip();
+  Selection.setFocus(second);
+};
+second.onPress = function() { trace("second"); };
+function write() {
+  if (!t) createTextField("t", 5, 0, 30, 90, 60);
+  t.type = "input";
+  t.onChanged = function() { trace(escape(this.text)); };
+  Selection.setFocus(t);
+}
+)";
+    const host::KeyInput tab = {.key = 0x30}, enter = {.key = 0x24}, space = {.key = 0x31, .text = " "},
+                         x = {.key = 0x07, .text = "x"};
+    for (const char* version : {"#movie 6", "#movie 8", "#movie 9"}) {
+        SCOPED_TRACE(version);
+        Application application;
+        Traces traces(application);
+        ASSERT_TRUE(application.open(makeMovie("held.zmv", std::string(version) + kMovie).c_str()));
+        host::Window* const window = host::window(0);
+        const auto hold = [&](host::KeyInput input) {
+            host::sendKey(window, input);
+            input.repeat = true;
+            for (int i = 0; i < 3; ++i) host::sendKey(window, input);
+            input.repeat = input.down = false;
+            host::sendKey(window, input);
+            return traces.take();
+        };
+        host::step(100);
+        hold(tab);
+        EXPECT_EQ(hold(enter), "first ");
+        EXPECT_EQ(hold(enter), "second ");
+        EXPECT_EQ(hold(space), "second ") << "and types nothing";
+        host::sendKey(window, {.key = 0x2D, .text = "n"});
+        EXPECT_EQ(traces.take(), "n ") << "the field has the focus";
+    }
+    Application application;  // by code that a clip has for the key
+    Traces traces(application);
+    ASSERT_TRUE(application.open(makeMovie("held.zmv", std::string("#movie 8") + kMovie).c_str()));
+    host::step(100);
+    for (const host::KeyInput& key : {x, space}) host::sendKey(host::window(0), key);
+    EXPECT_EQ(traces.take(), "%20 ") << "a field that has the focus already is written to";
+}
+
 // A page that opens on a key begins with an empty field. Keys that press no button go where their handlers
 // have put the focus.
 TEST_F(WindowTest, AKeyThatPressesAButtonTypesNothing) {
