@@ -150,6 +150,19 @@ TEST_F(Browser, AndTheRestCountAClickForAMoment) {
         }
     }
 
+    for (const bool isThird : {false, true}) {  // the user copies in another program meanwhile
+        serve("a/main.zmv", isThird ? od3("var wait = 200;" + third + "next();")
+                                    : movie("var wait = 200;" + second + "next();"));
+        playUrl("$a/main.zmv");
+        click();
+        host::sendActive(player->window(), false);
+        setClipboardText("copied");
+        host::step(500);
+        EXPECT_EQ(getClipboardText(), "copied") << isThird;
+        EXPECT_EQ(host::browsed(), Lines{withSites("$a/page")});
+        host::sendActive(player->window(), true);
+    }
+
     serve("b/ad.zmv", movie("var wait = 100;" + second));  // hears of clicks that are for its page
     serve("a/main.zmv",
           movie("createEmptyMovieClip('ad', 1).loadMovie('$b/ad.zmv'); setTimeout(next, 400);"));

@@ -601,6 +601,7 @@ void StandalonePlayer::resized(int width, int height, bool) {
 void StandalonePlayer::activated(bool on) {
     Handler handler(*this);
     cursor_ = kNoChange;  // another program may have changed it
+    devices.isElsewhere = !on;
     setActive(on);
 }
 

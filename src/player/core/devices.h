@@ -23,6 +23,8 @@ struct Devices {
     bool keyPressedButton = false;  // it has just done that, and types nothing where the focus is now
     bool inUserAction = false;      // a click or key is being handled: scripts may do what needs one
 
+    bool isElsewhere = false;  // the keyboard has left the window
+
     UserAction userAction;  // the latest: the release of a key or button belongs to its press
     uint32_t lastPageAction =
         0;  // the number of the latest for which a movie has opened a page in the browser
@@ -33,6 +35,8 @@ struct Devices {
         const bool counts = inUserAction || millisecondsSince(userAction.heard) < kCountsMs;
         return counts ? userAction : UserAction();
     }
+    // For what replaces the clipboard: whoever has turned to another program may be copying there by now.
+    UserAction actionForCopying() const { return isElsewhere ? currentAction() : recentAction(); }
     void eventHandled(bool around) {  // `around`: whether it came while a click or key was being handled
         if (inUserAction) userAction.heard = Moment::now();
         inUserAction = around;

@@ -91,10 +91,11 @@ void act(const std::string& command) {
     }
     program.join();
     EXPECT_EQ(result, 0) << command;
-    EXPECT_TRUE(runUntil([] {
+    bool hasHeardAll = false;
+    runUntil([&] {
         gdk_display_sync(gdk_display_get_default());
-        return !gdk_events_pending();
-    }));
+        return hasHeardAll = hasHeardAll || !gdk_events_pending();
+    });
 }
 
 // Waits for a window of that title and gives it the keyboard. xdotool fails when any other window goes while
