@@ -202,6 +202,14 @@ TEST_F(ButtonTest, TheMousePressesWhatItPointsAtAfterTheKeysWereElsewhere) {
     EXPECT_EQ(state(), "GR 2 1 k k 3 4 ");
     EXPECT_EQ(mouse("down", 45), "RB 2 1 3 ");
     EXPECT_EQ(mouse("up", 45), "RG 4 ");
+    // What a key holds down is not released and pressed once more.
+    player->keyDown(tab);
+    player->keyDown(enter);
+    EXPECT_EQ(state(), "BR 2 1 k k 3 ");
+    EXPECT_EQ(mouse("down", 5), "BR ");
+    EXPECT_EQ(mouse("up", 5), "GR 4 ");
+    player->keyUp(enter);
+    EXPECT_EQ(state(), "GR ");
     // One that is dragged there is not pressed.
     player->keyDown(tab);
     mouse("down", 30);

@@ -115,8 +115,9 @@ void Player::mouseDown(int32_t x, int32_t y) {
     if (!findMouseTarget()) storage_calls::putOffPanel(*this);
     sendClipEvent(kMouseDownEvent);
     if (!isPanelOpen(*this)) broadcast("Mouse", "onMouseDown");
-    // The keys may have left the mouse's button at another one than that.
-    if (displayList.keysHaveMouseButton) displayList.trackButton(input.mouseTarget.get(), false, false);
+    // The keys may have left the mouse's button at another one than that. What they hold down stays theirs.
+    if (displayList.keysHaveMouseButton && displayList.mouseButton.state != kButtonDown)
+        displayList.trackButton(input.mouseTarget.get(), false, false);
     displayList.trackButton(input.mouseTarget.get(), true, false);
     // Text fields get the focus in this way, and the tab stops of the second machine; everything else takes
     // it away.
