@@ -83,8 +83,10 @@ const char* qualityText(const Player& player) {
 
 }  // namespace
 
-void settleSize(Player& player, int32_t property) {
-    if (property == kWidth || property == kHeight) updateSelfSizingFields(player);
+void settleSize(const TimelineThread& clip, int32_t property) {
+    const DisplayObject* object = clip.displayObject;
+    const bool movesItself = object && isEditText(*object) && property == kX;  // where it grows to the left
+    if (object && (property == kWidth || property == kHeight || movesItself)) updateSelfSizingFields(*object);
 }
 
 // --- Reading
@@ -314,7 +316,7 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
             break;
     }
     const double number = toNumber(value, true);  // may remove the clip
-    settleSize(player, property);
+    settleSize(*clip, property);
     if (!isNaN(number)) setClipProperty(clip->displayObject, uint32_t(property), number);
 }
 

@@ -317,9 +317,11 @@ void updateBoundTextFields(Player& player) {
     updateMarkedFields(player, [](const TextField*) { return true; });
 }
 
-void updateSelfSizingFields(Player& player) {
-    updateMarkedFields(player,
-                       [](const TextField* field) { return field->autoSize != TextField::kFixedSize; });
+void updateSelfSizingFields(const DisplayObject& around) {
+    updateMarkedFields(around.player(), [&around](const TextField* field) {
+        return field->autoSize != TextField::kFixedSize && field->displayObject &&
+               field->displayObject->isSelfOrDescendantOf(&around);
+    });
 }
 
 TextField* findBoundField(Player& player, TimelineThread* base, const char* variable) {

@@ -5,6 +5,7 @@
 
 #include "vm1/object/ork1_atom.h"
 
+class DisplayObject;
 class Player;
 class TextField;
 class TimelineThread;
@@ -26,7 +27,7 @@ void storeToVariable(TextField& field);
 
 void updateBoundTextField(TextField& field);  // if it is marked
 void updateBoundTextFields(Player& player);
-void updateSelfSizingFields(Player& player);  // before a script is told how large something is
+void updateSelfSizingFields(const DisplayObject& around);  // before a script is told how large that is
 
 TextField* findBoundField(Player& player, TimelineThread* base, const char* variable);  // null: none
 

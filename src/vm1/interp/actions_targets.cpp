@@ -63,7 +63,7 @@ void GetProperty(ActionFrame& frame) {
     const int32_t property = truncToInt(frame.machine.toNumber(frame.stack.pop()));
     Ork1Atom value;
     if (TimelineThread* clip = popClip(frame)) {
-        settleSize(frame.machine.player, property);
+        settleSize(*clip, property);
         frame.machine.getClipProperty(clip, uint32_t(property), &value);
     }
     frame.stack.push(value);

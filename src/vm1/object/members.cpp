@@ -60,7 +60,7 @@ bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* v
     if (DisplayObject* child = childClip(object, name)) return scriptObject(child);
     const int32_t property = underscored ? clipPropertyIndexByName(name) : -1;
     if (property < 0) return false;
-    settleSize(player, property);
+    settleSize(*clip, property);
     return getClipProperty(clip, uint32_t(property), value);
 }
 

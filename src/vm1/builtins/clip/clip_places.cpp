@@ -71,7 +71,7 @@ void globalToLocal(Ork1NativeCall& call) {
 // --- Bounds
 
 void answerBounds(Ork1NativeCall& call, bool withStrokes) {
-    updateSelfSizingFields(call.player);
+    updateSelfSizingFields(*call.player.displayList.stageRoot);
     DisplayObject* const space = call.argumentCount ? call.clipNamedBy(call.arguments[0]) : nullptr;
     DisplayObject* const clip = call.clipNamedBy(call.thisValue);
     if (!clip || (call.argumentCount && !space)) return;
@@ -138,7 +138,7 @@ bool holdsPoint(Ork1NativeCall& call) {
 }
 
 void hitTest(Ork1NativeCall& call) {
-    updateSelfSizingFields(call.player);
+    updateSelfSizingFields(*call.player.displayList.stageRoot);
     const bool hit = call.argumentCount && (call.argumentCount == 1 ? overlaps(call) : holdsPoint(call));
     call.result = Ork1Atom::boolean(hit);
 }

@@ -530,8 +530,8 @@ TEST_F(Editing, HebrewIsReadFromItsBeginning) {
         EXPECT_GT(f.hscroll, 0);
         click({f.textRect.xmin, 10});
         EXPECT_GE(f.selectionEnd, f.textLength() - 1) << align;
-        for (int i = 0; i < f.textLength(); ++i) {
-            press(Key::kLeft);
+        for (int i = 0; i < f.textLength() + 20; ++i) {
+            i < 20 ? type(U"א") : press(Key::kLeft);
             const double caret = getCaretX(f, 0, f.selectionEnd) - scrolledBy(f, 0);
             ASSERT_GE(caret, f.textRect.xmin) << i;
             ASSERT_LE(caret, f.textRect.xmax) << i;
