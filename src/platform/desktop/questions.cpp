@@ -19,6 +19,7 @@ constexpr double kTimeToSeeMs = 600;
 constexpr double kLookMs = 50, kLongestLookMs = 100;
 
 GtkWidget* question = nullptr;  // that was looked at last
+bool isAside = false;           // the keyboard is with a list of its own, or on its way back
 double seenMs = 0;
 gint64 lastLook = 0;                 // microseconds
 std::bitset<kKeyCodes> heldTooLong;  // keys by Linux event code
@@ -30,27 +31,52 @@ bool hasManager(GtkWidget* window) {
            gdk_x11_screen_supports_net_wm_hint(screen, gdk_atom_intern_static_string("_NET_ACTIVE_WINDOW"));
 }
 
-// What the user must answer now.
-GtkWidget* innermost() {
+GtkWidget* frontWindow() {
     GtkWidget* const grabbing = gtk_grab_get_current();
     GtkWidget* const window = grabbing ? gtk_widget_get_toplevel(grabbing) : nullptr;
-    const bool isListInQuestion =
-        GTK_IS_WINDOW(window) && gtk_window_get_window_type(GTK_WINDOW(window)) == GTK_WINDOW_POPUP;
-    return isListInQuestion ? question : window;
+    return GTK_IS_WINDOW(window) ? window : nullptr;
+}
+
+bool isList(GtkWidget* window) {
+    return window && gtk_window_get_window_type(GTK_WINDOW(window)) == GTK_WINDOW_POPUP;
+}
+
+// What the user must answer now.
+GtkWidget* innermost() {
+    GtkWidget* const window = frontWindow();
+    return isList(window) ? question : window;
+}
+
+// Whoever comes back to a question from a dialog that he has opened out of it knows it.
+constexpr char kIsKnown[] = "zindo-is-known";
+
+bool isKnown(GtkWidget* window) {
+    return g_object_get_data(G_OBJECT(window), kIsKnown);
+}
+
+void turnTo(GtkWidget* window) {
+    if (question) {
+        const bool isOpener = gtk_window_get_transient_for(GTK_WINDOW(window)) == GTK_WINDOW(question);
+        const bool isSeen = seenMs >= kTimeToSeeMs;
+        g_object_set_data(G_OBJECT(question), kIsKnown, GINT_TO_POINTER(isOpener && isSeen));
+    }
+    g_set_weak_pointer(&question, window);
 }
 
 void look(void*) {
     const gint64 now = g_get_monotonic_time();
     const double passedMs = double(now - std::exchange(lastLook, now)) / 1000;
     GtkWidget* const window = innermost();
-    if (!GTK_IS_WINDOW(window)) return;
+    if (!window) return;
     const bool isActive = gtk_window_is_active(GTK_WINDOW(window)) || !hasManager(window);
-    if (window == question && isActive) {
+    const bool isBack = window != question && isKnown(window);
+    isAside = isList(frontWindow()) || isBack || (isAside && !isActive);
+    if (window == question && (isActive || isAside)) {
         seenMs += std::min(passedMs, kLongestLookMs);
         return;
     }
-    g_set_weak_pointer(&question, window);
-    seenMs = 0;
+    if (window != question) turnTo(window);
+    seenMs = isBack ? kTimeToSeeMs : 0;
     askForHeldKeys(window);
     heldTooLong = keysDown();
 }
@@ -60,6 +86,7 @@ void look(void*) {
 void watchQuestions(bool on) {
     if (on == (lookTimer != nullptr)) return;
     g_clear_weak_pointer(&question);
+    isAside = false;
     seenMs = 0;
     stopTimer(std::exchange(lookTimer, nullptr));
     if (on) lookTimer = startTimer(0, kLookMs, look, nullptr);

@@ -641,9 +641,11 @@ void StandalonePlayer::openUrlInBrowser(const UrlRequest& request) {
 std::unique_ptr<PrintSession> StandalonePlayer::choosePrinter(PageRange* pages) {
     setCursor(kArrow);
     beginModal();
-    host::PrintJob* const job = host::choosePrinter(window_, pages->first, pages->last);
+    const host::Asker asker = pages->isForUser ? host::Asker::kUser : host::Asker::kMovie;
+    host::PrintJob* const job = host::choosePrinter(window_, pages->first, pages->last, asker);
     endModal();
     if (!job) return nullptr;
-    *pages = {job->firstPage, job->lastPage};
+    pages->first = job->firstPage;
+    pages->last = job->lastPage;
     return PrintDocument::begin(*this, job);
 }

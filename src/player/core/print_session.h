@@ -32,4 +32,5 @@ class PrintSession {
 // Pages of a movie, counted from 1.
 struct PageRange {
     int32_t first = 1, last = 1;
+    bool isForUser = false;  // who has asked for them himself
 };

@@ -144,9 +144,10 @@ void printMovie(Player& player, TimelineThread* clip, uint32_t options) {
     const bool onlyShown = pages.empty() && !(options & kPrintAllFrames);
     if (pages.empty())
         for (int32_t frame = 0; frame < clip->frameCount; ++frame) pages.push_back(frame);
-    const PageRange shownPage{clip->currentFrame + 1, clip->currentFrame + 1};
-    PageRange range{1, int32_t(pages.size())};
+    const PageRange shownPage{.first = clip->currentFrame + 1, .last = clip->currentFrame + 1};
+    PageRange range{.first = 1, .last = int32_t(pages.size())};
     if (onlyShown && !(options & kOfferAllFrames)) range = shownPage;
+    range.isForUser = options & kAskedByUser;
     {
         const Printing printing(player);
         const std::unique_ptr<PrintSession> session = player.choosePrinter(&range);
@@ -173,7 +174,7 @@ bool print_jobs::start(Player& player) {
     PrintState& job = *player.print;
     if (!job.session) {
         constexpr int32_t kMostPages = 9999;
-        PageRange pages{1, kMostPages};
+        PageRange pages{.first = 1, .last = kMostPages};
         {
             const Printing printing(player);
             job.session = player.choosePrinter(&pages);

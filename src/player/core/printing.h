@@ -18,6 +18,7 @@ class TimelineThread;
 enum PrintOption : uint32_t {
     kPrintAllFrames = 0x1,
     kOfferAllFrames = 0x2,  // the dialog shows them all, though only the current one is printed
+    kAskedByUser = 0x4,     // who is at the window, and waits for the dialog
     kFitAllFrames = 0x8,    // the printed area holds what any frame shows, not the one labelled "#b"
     kFitEachFrame = 0x10,   // each page just what its frame shows
     kPrintAsBitmap = 0x20,

@@ -25,6 +25,7 @@
 #include "platform/host/file.h"
 #include "platform/host/input_method.h"
 #include "platform/host/menu.h"
+#include "platform/host/print.h"
 #include "platform/host/system.h"
 #include "tests/platform/sketch.h"
 #include "tests/support/no_more_threads.h"
@@ -183,6 +184,15 @@ const struct Programs {
 
     std::string folder;
 } programs;
+
+class WindowManager {
+  public:
+    WindowManager() { act("openbox --sm-disable >/dev/null 2>&1 & echo $! >" + id_); }
+    ~WindowManager() { act("kill $(cat " + id_ + ")"); }
+
+  private:
+    const std::string id_ = host::folder(host::Folder::kTemporary) + "/manager.id";
+};
 
 class Desktop : public testing::Test {
   protected:
@@ -479,6 +489,26 @@ TEST_F(Desktop, AQuestionTakesNoAnswerBeforeItWasSeen) {
     reader.join();
 }
 
+TEST_F(Desktop, APrintDialogWaitsForWhoeverHasNotAskedForItAndLosesNoChoice) {
+    const WindowManager manager;
+    EXPECT_TRUE(runUntil([&] { return !host::isActive(sketch.window); })) << "the manager takes over";
+    const std::string printAtOnce = "xdotool key Tab space ", choosePrinter = "key Tab Down ",
+                      chooseLandscape = "key shift+Tab Right Tab Tab space sleep 0.4 key Down Return ",
+                      print = "key alt+p alt+p Return";
+    for (const host::Asker asker : {host::Asker::kMovie, host::Asker::kUser}) {
+        const bool isMovie = asker == host::Asker::kMovie;
+        std::thread user([&] {
+            const std::string later = "sleep 1 " + choosePrinter + chooseLandscape + print;
+            EXPECT_EQ(system((turnTo("Print") + printAtOnce + (isMovie ? later : "")).c_str()), 0);
+        });
+        host::PrintJob* const job = host::choosePrinter(sketch.window, 1, 1, asker);
+        user.join();
+        ASSERT_TRUE(job);
+        EXPECT_EQ(job->quarterTurns, isMovie) << "his hasty keys count only where he has asked";
+        host::freePrintJob(job);
+    }
+}
+
 TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {
     host::setViewSize(sketch.window, 500, 400);
     host::fill(sketch.window, {499, 399, 1, 1}, 0x0000FF);
@@ -521,8 +551,7 @@ TEST_F(Desktop, FullScreenAndBackWithAWindowManagerAndWithoutOne) {
     const std::string whole = "resized " + std::to_string(screen.w) + "x" + std::to_string(screen.h);
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard(whole); }));
     host::setFullScreen(sketch.window, false);
-    const std::string id = host::folder(host::Folder::kTemporary) + "/manager.id";
-    act("openbox --sm-disable >/dev/null 2>&1 & echo $! >" + id);
+    const WindowManager manager;
     EXPECT_TRUE(runUntil([&] { return !host::isActive(sketch.window); })) << "the manager takes over";
     sketch.heard.clear();
 
@@ -542,7 +571,6 @@ TEST_F(Desktop, FullScreenAndBackWithAWindowManagerAndWithoutOne) {
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("minimised"); }));
     act("xdotool search --name '^Sketch$' windowmap");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("seen"); }));
-    act("kill $(cat " + id + ")");
 }
 
 TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {

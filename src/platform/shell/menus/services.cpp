@@ -41,6 +41,6 @@ void showSettings(StandalonePlayer& player) {
 
 const MenuService printService = {
     [](StandalonePlayer& player) { return !player.lifetime.printing; }, never,
-    [](StandalonePlayer& player) { printMovie(player, nullptr, kOfferAllFrames); }};
+    [](StandalonePlayer& player) { printMovie(player, nullptr, kOfferAllFrames | kAskedByUser); }};
 const MenuService debuggerService = {canDebug, isDebugged, toggleDebugger};
 const MenuService settingsService = {canShowSettings, never, showSettings};
