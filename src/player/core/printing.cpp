@@ -161,6 +161,22 @@ void printMovie(Player& player, TimelineThread* clip, uint32_t options) {
 
 // --- The print job of a script
 
+// In dots. Only whole pixels count, on each side for itself, so that the area may fill one side only: the
+// page ends with the area on both.
+static Point pageFor(const Rect& area, const PrintSession::Paper& paper) {
+    constexpr double kPointsPerInch = 72;  // a pixel of the movie is a point on paper
+    auto dots = [&paper](int32_t twips) {
+        return roundToInt(twips / kTwipsPerPixel * paper.dotsPerInch / kPointsPerInch);
+    };
+    const int32_t width = dots(area.width()), height = dots(area.height());
+    const double scale =
+        std::min(double(width) / std::max(area.width(), 1), double(height) / std::max(area.height(), 1));
+    auto filled = [scale](int32_t twips, int32_t most) {
+        return std::min(int32_t(std::ceil(twips * scale)), most);
+    };
+    return {filled(area.width(), width), filled(area.height(), height)};
+}
+
 PrintState::PrintState(Player& player, GCRefCounted& owner, bool outlastsRun)
     : GCRootRegion(player.gc), owner(&owner), outlastsRun(outlastsRun) {}
 
@@ -211,13 +227,9 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
     } else {
         object.boundsInParent(&printed, false, false);
     }
-    constexpr double kPointsPerInch = 72;  // a pixel of the movie is a point on paper
-    auto dots = [&job](int32_t twips) {
-        return roundToInt(twips / kTwipsPerPixel * job.session->paper().dotsPerInch / kPointsPerInch);
-    };
-    const bool isWhole = printShown(*job.session, object, printed,
-                                    {dots(printed.width()), dots(printed.height())}, asBitmap) &&
-                         !patience::isLost();
+    const bool isWhole =
+        printShown(*job.session, object, printed, pageFor(printed, job.session->paper()), asBitmap) &&
+        !patience::isLost();
     if (!isWhole) return end(player), false;
     job.lastActivity = Moment::now();
     return true;

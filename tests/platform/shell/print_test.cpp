@@ -67,11 +67,11 @@ std::vector<Picture> rendered(const std::string& document, int zoom = 1) {
 
 // The largest difference between blocks of 8 by 8 pixels: a shift of a pixel and a half gives 70, a lost
 // shape more.
-int difference(const Picture& a, const Picture& b) {
+int difference(const Picture& a, const Picture& b, int side = kSide) {
     constexpr int kBlock = 8;
     int largest = 0;
-    for (int top = 0; top < kSide; top += kBlock) {
-        for (int left = 0; left < kSide; left += kBlock) {
+    for (int top = 0; top + kBlock <= side; top += kBlock) {
+        for (int left = 0; left + kBlock <= side; left += kBlock) {
             int sums[3] = {};
             for (int y = top; y < top + kBlock; ++y)
                 for (int x = left; x < left + kBlock; ++x)
@@ -575,6 +575,95 @@ job.send();
             EXPECT_EQ(at(72, 30), kWhite);
         }
         host::sendClose(host::window(0));
+    }
+}
+
+// Each turn, of a page that is as wide as high, moves its corners on by one.
+Picture turnedBack(const Picture& page, int side, int quarters) {
+    Picture back = page;
+    for (int y = 0; y < side; ++y) {
+        for (int x = 0; x < side; ++x) {
+            int fromX = x, fromY = y;
+            for (int i = 0; i < quarters; ++i) fromX = side - 1 - std::exchange(fromY, fromX);
+            back.pixels[size_t(y) * back.width + x] = page.at(fromX, fromY);
+        }
+    }
+    return back;
+}
+
+TEST_F(Print, TextsInFontsOfTheDeviceTurnWithTheirPage) {
+    host::answer(0, {});
+    open(R"(#movie 10 200x200 20
+import zindo.printing.*;
+var sheet = new Sprite(), field = new TextField(), label = new TextField(), job = new PrintJob();
+sheet.graphics.beginFill(0xFFFFFF);
+sheet.graphics.drawRect(0, 0, 560, 560);
+field.setNewTextFormat(new TextFormat("_sans", 60, 0x003080, null, null, true));
+field.x = 40; field.y = 30; field.width = 480; field.height = 300;
+field.multiline = field.wordWrap = field.border = field.background = true;
+field.backgroundColor = 0xFFE0A0;
+for (var i = 0; i < 12; i++) field.text += "MMMMMMMMMMMMM".substr(i) + "\n";
+field.scrollV = 4;
+label.autoSize = "left";
+label.setNewTextFormat(new TextFormat("_serif", 60));
+label.x = 40; label.y = 400;
+label.text = "Grows itself";
+sheet.addChild(field);
+sheet.addChild(label);
+job.start();
+for each (var asBitmap in [false, true]) {
+  for (var quarters = 0; quarters < 4; quarters++) {
+    sheet.rotation = 90 * quarters;
+    job.addPage(sheet, null, new PrintJobOptions(asBitmap));
+  }
+}
+job.send();
+trace(field.scrollV);
+)",
+         odc::Language::kOd3);
+    EXPECT_EQ(traces.take(), "4 ");
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u);
+    const std::vector<Picture> pages = rendered(documents[0], 3);
+    ASSERT_EQ(pages.size(), 8u);
+    constexpr int kPage = 565;  // pixels that 560 points take
+    EXPECT_GT(difference(pages[0], turnedBack(pages[1], kPage, 2), kPage), 60) << "there is something to see";
+    for (int page = 1; page < 8; ++page)
+        EXPECT_LE(difference(pages[0], turnedBack(pages[size_t(page)], kPage, page % 4), kPage), 80) << page;
+}
+
+TEST_F(Print, NothingOfADarkStageShowsAtTheEdgesOfAPage) {
+    // Sizes whose pages are no whole dots, of drawings and pictures. The light one lets what is below shine
+    // through, so that a part of its page is a picture.
+    host::answer(0, {});
+    open(R"(#movie 10 200x200 20
+#tag 9 00 00 00
+import zindo.printing.*;
+var job = new PrintJob(), sizes = [[400.95, 500], [500, 300.9], [333, 217], [560, 801]];
+job.start();
+for each (var size in sizes) {
+  for (var kind = 0; kind < 3; kind++) {
+    var sheet = new Sprite();
+    sheet.graphics.beginFill(0xFFFFFF);
+    sheet.graphics.drawRect(0, 0, size[0], size[1]);
+    if (kind == 1) {
+      sheet.graphics.beginFill(0xFFFFFF, 0.5);
+      sheet.graphics.drawRect(0, 0, size[0], size[1]);
+    }
+    job.addPage(sheet, null, new PrintJobOptions(kind == 2));
+  }
+}
+job.send();
+)",
+         odc::Language::kOd3);
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u);
+    const std::vector<Picture> pages = rendered(documents[0], 12);
+    ASSERT_EQ(pages.size(), 12u);
+    for (size_t page = 0; page < pages.size(); ++page) {
+        int darkest = 255;
+        for (const auto& pixel : pages[page].pixels) darkest = std::min(darkest, pixel[0]);
+        EXPECT_GT(darkest, 230) << page;
     }
 }
 

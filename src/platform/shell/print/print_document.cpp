@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <limits>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -29,6 +30,13 @@ constexpr double kPointsPerInch = 72;
 PrintSession::Paper paperOf(const host::PrintJob& job) {
     auto dots = [&job](double points) { return roundToInt(points * job.dpi / kPointsPerInch); };
     return {dots(job.paperWidth), dots(job.paperHeight), job.quarterTurns % 2 == 0, double(job.dpi)};
+}
+
+// What an area covers of a page once it is as large as fits.
+FloatPoint coveredPart(const Rect& area, const Rect& page) {
+    const float width = float(std::max(area.width(), 1)), height = float(std::max(area.height(), 1));
+    const float scale = std::min(float(page.width()) / width, float(page.height()) / height);
+    return {width * scale, height * scale};
 }
 
 // The paper is the plane of what is printed: when a clip, or what it stands in, is in space, it lies
@@ -207,6 +215,15 @@ bool PrintDocument::addPage(DisplayObject& object, const Rect& area, Point size,
     return !out_.hasFailed();
 }
 
+// A last dot that is covered only in part would show a line in the stage's colour.
+Point PrintDocument::View::end(const Rect& scaledPage) const {
+    constexpr float kRounding = 0.05f;
+    constexpr int32_t kNone = std::numeric_limits<int32_t>::max();
+    const FloatPoint onPage = coveredPart(area, page), covered = coveredPart(area, scaledPage);
+    return {float(page.width()) - onPage.x < 1 ? int32_t(covered.x + kRounding) : kNone,
+            float(page.height()) - onPage.y < 1 ? int32_t(covered.y + kRounding) : kNone};
+}
+
 void PrintDocument::drawPaths(const View& view) {
     DisplayList& list = player_.displayList;
     const PrintingStage stage(list, view.object, true);
@@ -226,7 +243,9 @@ void PrintDocument::drawPaths(const View& view) {
         layOut();
     });
     layOut();
-    out_.fillPage(view.page, list.backgroundColor & 0xFFFFFF);
+    const Point end = view.end(view.page);
+    out_.fillPage({0, std::min(view.page.xmax, end.x), 0, std::min(view.page.ymax, end.y)},
+                  list.backgroundColor & 0xFFFFFF);
     out_.save();
     ObjectPrinter(out_, blended, view.object, view.page)
         .print(*list.stageRoot, {list.stageMatrix, list.stageColorTransform, {}});
@@ -255,8 +274,10 @@ double PrintDocument::dotsPerPixel(const Rect& part) const {
 void PrintDocument::drawPicture(const View& view, const Rect& part) {
     constexpr int kAntialiasShift = 2;
     const double dots = dotsPerPixel(part);
-    const Rect inPixels{int32_t(part.xmin / dots), int32_t(std::ceil(part.xmax / dots)),
-                        int32_t(part.ymin / dots), int32_t(std::ceil(part.ymax / dots))};
+    const Rect page{0, roundToInt(view.page.width() / dots), 0, roundToInt(view.page.height() / dots)};
+    const Point end = view.end(page);
+    const Rect inPixels{int32_t(part.xmin / dots), std::min(int32_t(std::ceil(part.xmax / dots)), end.x),
+                        int32_t(part.ymin / dots), std::min(int32_t(std::ceil(part.ymax / dots)), end.y)};
     if (inPixels.width() < 1 || inPixels.height() < 1) return;
     SoftwareSurface pixels(inPixels.width(), inPixels.height(), kPixels32);
     if (!pixels.allocate()) return;
@@ -264,7 +285,6 @@ void PrintDocument::drawPicture(const View& view, const Rect& part) {
     DisplayList& list = player_.displayList;
     player_.releaseSurface();
     list.setSurface(&pixels);
-    const Rect page{0, roundToInt(view.page.width() / dots), 0, roundToInt(view.page.height() / dots)};
     list.layoutForPrint(&view.object, view.area, page, kAntialiasShift);
     list.stageMatrix.tx -= inPixels.xmin << kAntialiasShift;
     list.stageMatrix.ty -= inPixels.ymin << kAntialiasShift;

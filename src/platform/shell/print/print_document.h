@@ -29,6 +29,8 @@ class PrintDocument final : public PrintSession {
     struct View {
         DisplayObject& object;
         Rect area, page;  // twips that fill these dots
+        // Where the page, in other dots, ends with its area. It has no end where it goes on behind it.
+        Point end(const Rect& scaledPage) const;
     };
     PrintDocument(Player& player, host::PrintJob* job);
     bool tellFailure() const;  // false

@@ -126,9 +126,10 @@ void DeviceOutlines::drawPicture(const host::PlacedGlyph& glyph, float size, uin
     areas_.push_back(std::move(area));
 }
 
-void DeviceOutlines::finish(DisplayObject& object, const DrawContext& context) const {
+void DeviceOutlines::finish(DisplayObject& object, const DrawContext& context,
+                            const Matrix& toSubpixels) const {
     OutlineDrawing drawing(object, context, nullptr);
-    drawing.setMatrix(Matrix());
+    drawing.setMatrix(toSubpixels);
     for (const Area& area : areas_) {
         FillColorRecord* const fill = drawing.newFill();
         if (area.picture) {

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "foundation/geometry/matrix.h"
 #include "foundation/geometry/quad_curve.h"
 #include "foundation/geometry/rect.h"
 
@@ -25,7 +26,7 @@ class DeviceOutlines {
     // `toSurface` leads from the glyphs' places to dots.
     void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t color,
                     const double toSurface[6]);
-    void finish(DisplayObject& object, const DrawContext& context) const;
+    void finish(DisplayObject& object, const DrawContext& context, const Matrix& toSubpixels) const;
 
   private:
     struct Area {

@@ -15,9 +15,13 @@ namespace {
 
 class DevicePainter final : public FieldPainter {
   public:
-    // `shift` leads from where the field is laid out to where it is drawn.
-    DevicePainter(TextField& field, const DrawContext& context, Point shift, bool asMask)
-        : field_(field), context_(context), shift_(shift), picture_(*field.displayObject, area(asMask)) {}
+    // `shift` leads from where the field is laid out to where it is drawn, or from where it is turned.
+    DevicePainter(TextField& field, const DrawContext& context, Point shift, bool asMask,
+                  const std::optional<TurnedWay>& way = {})
+        : field_(field),
+          context_(context),
+          shift_(shift),
+          picture_(*field.displayObject, area(asMask, bool(way)), way) {}
 
     void drawBox() override {
         if (field_.hasFlag(TextField::kBackground)) picture_.fillRect(box(), field_.backgroundColor);
@@ -59,11 +63,12 @@ class DevicePainter final : public FieldPainter {
         field_.deviceMatrix.transformRect(field_.bounds, &pixels);
         return shifted(pixels);
     }
-    Rect area(bool asMask) const {
+    Rect area(bool asMask, bool isTurned) const {
         const Rect text = shifted(asMask ? field_.textRect : reachOfLetters(field_).around(field_.textRect));
         if (!(field_.flags & (TextField::kBorder | TextField::kBackground))) return text;
         Rect all = box();
-        all.outset(DevicePicture::lineWidth(*field_.displayObject));  // the border begins at the corners
+        all.outset(
+            DevicePicture::lineWidth(*field_.displayObject, isTurned));  // the border begins at the corners
         all.unionWith(text, &all);
         return all;
     }
@@ -84,6 +89,10 @@ bool isSameScale(const Matrix& a, const Matrix& b) {
 }  // namespace
 
 std::unique_ptr<FieldPainter> newDevicePainter(TextField& field, const DrawContext& context, bool asMask) {
+    if (const auto way = TurnedWay::of(*field.displayObject, context.matrix)) {
+        validateLayoutAt(field, way->upright);
+        return std::make_unique<DevicePainter>(field, context, Point{}, asMask, way);
+    }
     Matrix toPixels;
     field.displayObject->targetRaster()->unscaleMatrix(context.matrix, &toPixels);
     if (!toPixels.isPositiveScaleOnly()) return nullptr;

@@ -12,6 +12,7 @@
 #include "raster/fills/bitmap_fill.h"
 #include "raster/raster.h"
 #include "text/classic/drawing/device_outlines.h"
+#include "text/classic/lines/reflow.h"
 
 namespace {
 
@@ -41,15 +42,38 @@ Rect paintedPart(const BitmapSurface& picture) {
 
 }  // namespace
 
-int32_t DevicePicture::lineWidth(DisplayObject& object) {
-    if (!object.player().displayList.printing) return 1;
-    return std::max(printedPixel(object) / object.targetRaster()->scale(), 1);
+std::optional<TurnedWay> TurnedWay::of(const DisplayObject& object, const Matrix& toSubpixels) {
+    if (toSubpixels.isPositiveScaleOnly() || !object.player().displayList.printing) return {};
+    TurnedWay way;
+    way.upright = uprightPart(toSubpixels);
+    way.upright.tx = way.upright.ty = 0;
+    Matrix back, whole = toSubpixels;
+    if (!way.upright.isPositiveScaleOnly() || !way.upright.invert(&back)) return {};  // it has no area
+    back.concat(whole, &way.turn);
+    return way;
 }
 
-DevicePicture::DevicePicture(DisplayObject& object, const Rect& area) : object_(object) {
-    if (object.player().vectorOutput()) {
+int32_t DevicePicture::lineWidth(DisplayObject& object, bool isTurned) {
+    if (!object.player().displayList.printing) return 1;
+    return std::max(printedPixel(object) / (isTurned ? 1 : object.targetRaster()->scale()), 1);
+}
+
+// In sub-pixels.
+static Rect visiblePart(const DisplayObject& object) {
+    if (object.player().vectorOutput()) return object.player().displayList.raster->clipSubpixels();
+    const Raster& raster = *object.targetRaster();
+    const RasterTarget* const target = raster.target();
+    return target ? Rect{0, target->width() * raster.scale(), 0, target->height() * raster.scale()} : Rect();
+}
+
+DevicePicture::DevicePicture(DisplayObject& object, const Rect& area, const std::optional<TurnedWay>& way)
+    : object_(object), way_(way) {
+    if (way || object.player().vectorOutput()) {
         outlines_ = std::make_unique<DeviceOutlines>();
-        area.intersect(object.player().displayList.raster->clipPixels(), &area_);
+        Rect seen = visiblePart(object);
+        Matrix back;
+        if (way && way->turn.invert(&back)) back.transformRect(seen, &seen);
+        area.intersect(seen, &area_);
         return;
     }
     const RasterTarget* target = object.targetRaster()->target();
@@ -84,7 +108,7 @@ void DevicePicture::fillRect(const Rect& rect, uint32_t color) {
 }
 
 void DevicePicture::drawLine(Point from, Point to, uint32_t color) {
-    const int32_t width = lineWidth(object_);
+    const int32_t width = lineWidth(object_, bool(way_));
     if (width == 1 && canvas_) return host::drawLine(canvas_, from.x, from.y, to.x, to.y, color | kOpaque);
     const auto [left, right] = std::minmax(from.x, to.x);
     const auto [top, bottom] = std::minmax(from.y, to.y);
@@ -138,7 +162,7 @@ void DevicePicture::crop() {
 }
 
 void DevicePicture::finish(const DrawContext& context) {
-    if (outlines_) return outlines_->finish(object_, context);
+    if (outlines_) return outlines_->finish(object_, context, way_ ? way_->turn : Matrix());
     // A mask lets through what lies in all of the text; masks are not drawn to be kept.
     if (!object_.hasFlag(DisplayObject::kTransientCache)) crop();
     if (area_.isEmpty()) return;

@@ -3,8 +3,10 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 
+#include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
 
 struct BitmapSurface;
@@ -16,17 +18,27 @@ struct Canvas;
 struct PlacedGlyph;
 }  // namespace host
 
+// The way of an object that is turned, mirrored or skewed. Windows show no device fonts there; on paper
+// letters lie as their page does: they are set upright, and turned with all that belongs to them.
+struct TurnedWay {
+    // None: it is upright, or goes to a window.
+    static std::optional<TurnedWay> of(const DisplayObject& object, const Matrix& toSubpixels);
+
+    Matrix upright, turn;  // one after the other
+};
+
 // What a display object draws with device fonts: a transparent picture that the platform paints text into,
 // and that then enters the object's render cache like any bitmap, pixel for pixel.
 //
-// For a printer the letters stay outlines.
+// For a printer the letters stay outlines, also in pictures where they are turned.
 //
 // Positions are pixels of the surface that the object is drawn into. Colours are 0xRRGGBB, always opaque
 // unless it says otherwise; the object's colour transform works on the finished picture.
 class DevicePicture {
   public:
-    // Only as much of `area` as lies on the surface, or on the page, is drawn.
-    DevicePicture(DisplayObject& object, const Rect& area);
+    // Only as much of `area` as lies on the surface, or on the page, is drawn. With `way` all positions are
+    // those of the upright object, in sub-pixels.
+    DevicePicture(DisplayObject& object, const Rect& area, const std::optional<TurnedWay>& way = {});
     ~DevicePicture();
     DevicePicture(const DevicePicture&) = delete;
     DevicePicture& operator=(const DevicePicture&) = delete;
@@ -35,7 +47,8 @@ class DevicePicture {
 
     void clip(const Rect& rect);  // for all that follows
     void fillRect(const Rect& rect, uint32_t color);
-    static int32_t lineWidth(DisplayObject& object);      // a pixel; on paper as many dots as one would take
+    // A pixel; on paper as many dots as one would take.
+    static int32_t lineWidth(DisplayObject& object, bool isTurned);
     void drawLine(Point from, Point to, uint32_t color);  // with both ends
     void drawFrame(const Rect& rect, uint32_t color);     // lines through its corners
     // On whole pixels, counted from the baseline's start. The colour is 0xAARRGGBB. `part`: all of it that is
@@ -54,6 +67,7 @@ class DevicePicture {
     void crop();
 
     DisplayObject& object_;
+    const std::optional<TurnedWay> way_;
     Rect area_;
     std::shared_ptr<BitmapSurface> pixels_;
     host::Canvas* canvas_ = nullptr;

@@ -29,6 +29,6 @@ class FieldPainter {
 
 // For embedded fonts, from their outlines or with advanced anti-aliasing. As a mask the field is its letters.
 std::unique_ptr<FieldPainter> newOutlinePainter(TextField& field, const DrawContext& context, bool asMask);
-// For the device's fonts, by the platform. Null: they cannot be turned or mirrored. As a mask the field is
-// the area of its text.
+// For the device's fonts, by the platform. Null: only on paper they can be turned or mirrored. As a mask the
+// field is the area of its text.
 std::unique_ptr<FieldPainter> newDevicePainter(TextField& field, const DrawContext& context, bool asMask);

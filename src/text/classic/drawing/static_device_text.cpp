@@ -91,13 +91,20 @@ std::vector<Run> readRuns(const DisplayObject& object, const Matrix& toPixels) {
 
 bool drawWithDeviceFonts(DisplayObject& text, const DrawContext& context) {
     Matrix toPixels;
-    text.targetRaster()->unscaleMatrix(context.matrix, &toPixels);
+    const auto way = TurnedWay::of(text, StaticTextReader(text, context.matrix).textMatrix());
+    if (way) {
+        Matrix back, toSubpixels = context.matrix;
+        way->turn.invert(&back);
+        toSubpixels.concat(back, &toPixels);
+    } else {
+        text.targetRaster()->unscaleMatrix(context.matrix, &toPixels);
+    }
     const std::vector<Run> runs = readRuns(text, toPixels);
     if (runs.empty()) return false;
     // The installed font may be wider than the author's; what is repainted ends with the text's bounds.
     Rect area;
     toPixels.transformRect(text.character->shapeBounds, &area);
-    DevicePicture picture(text, area);
+    DevicePicture picture(text, area, way);
     for (const Run& run : runs) {
         const auto size = float(run.font.size);
         if (run.stretch == 1) {

@@ -136,9 +136,9 @@ Matrix matrixToDevice(const TextField& field) {
         while (plane && !plane->has3DTransform()) plane = plane->parent;
         if (plane) raster = &plane->ext->bitmapCache->raster;
     }
-    if (raster && raster->client && !field.hasFlag(TextField::kUseOutlines))
-        raster->unscaleMatrix(context.matrix, &context.matrix);
-    return context.matrix;
+    if (field.hasFlag(TextField::kUseOutlines)) return context.matrix;
+    if (raster && raster->client) raster->unscaleMatrix(context.matrix, &context.matrix);
+    return uprightPart(context.matrix);
 }
 
 // A line takes in what has room on it of the next one; and that may be a piece of a word so long that it goes
@@ -160,6 +160,15 @@ void breakLines(TextField& field, int32_t first, int32_t keptAtEnd) {
 }
 
 }  // namespace
+
+Matrix uprightPart(const Matrix& toDevice) {
+    const double a = toDevice.getA(), b = toDevice.getB(), c = toDevice.getC(), d = toDevice.getD();
+    const double across = std::hypot(a, b), down = std::abs(a * d - b * c) / across;
+    if (toDevice.isPositiveScaleOnly() || !(down > 0)) return toDevice;
+    Matrix upright;
+    upright.set(across, 0, 0, down, toDevice.tx, toDevice.ty, toDevice.isFloat);
+    return upright;
+}
 
 void validateLayout(TextField& field) {
     if (field.displayObject) validateLayoutAt(field, matrixToDevice(field));

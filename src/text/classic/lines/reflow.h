@@ -12,6 +12,8 @@ class TextField;
 void validateLayout(TextField& field);
 // For a use away from its place on the stage, such as a picture of it; holds until the next validateLayout().
 void validateLayoutAt(TextField& field, const Matrix& toDevice);
+// Device fonts are set upright, however their field is turned, mirrored or skewed.
+Matrix uprightPart(const Matrix& toDevice);
 bool setTextRect(TextField& field, const Rect& rect);  // true: the lines were broken anew
 
 // Breaks the text anew where those lines have changed, and as far as that may be felt: up to the end of the
