@@ -9,16 +9,27 @@
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 #include "vm1/object/lent_classes.h"
+#include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
 
 // What the running code may do with objects of other movies, once there are movies of several domains.
+
+namespace {
+
+// Asks for rights that nobody has to be told of.
+struct QuietCheck {
+    explicit QuietCheck(Player& player) : warnings(player, false), prompts(player, false) {}
+    const ScopedSecurityWarnings warnings;
+    const ScopedSecurityTrace prompts;
+};
+
+}  // namespace
 
 // Built-in classes serve whoever may use a movie that has them: its clips would have no methods otherwise.
 static bool isLentTo(SecurityContext& own, const SecurityContext& its) {
     if (!its.isClone || its.domainRecord() == own.domainRecord() || !its.manager) return false;
     Player& player = its.manager->player;
-    const ScopedSecurityWarnings quiet(player, false);
-    const ScopedSecurityTrace noPrompt(player, false);
+    const QuietCheck quiet(player);
     return std::ranges::any_of(player.loadedMovies, [&](const MovieThread* movie) {
         SecurityContext* const context = movie->securityContext;
         return context && !context->dataOnly && context->domainRecord() == its.domainRecord() &&
@@ -51,6 +62,23 @@ bool mayChange(Ork1Object& object) {
     SecurityContext* const own = object.player().rights.securityContext;
     return own && isBuiltIn(object) ? own->canAccess(object.securityOverride)
                                     : machine.canAccessObject(&object, Access::kUse);
+}
+
+bool isThereForCaller(Ork1Object& object, const Ork1Property& record) {
+    SecurityContext *const own = object.player().rights.securityContext, *const its = object.securityOverride;
+    if (!own || !isBuiltIn(object) || its->domainRecord() == own->domainRecord()) return true;
+    const QuietCheck quiet(object.player());
+    const bool isVariable =
+        its->domainRecord()->globalObject == &object && !(record.attributes() & kDontEnumerate);
+    if (isVariable && !own->canAccess(its)) return false;
+
+    const auto isOpen = [&](Ork1Atom value) {
+        value = value.plain();
+        return !value.isObject() || object.player().ork1->canAccessObject(value.object(), Access::kUse);
+    };
+    const Ork1PropertyHooks* const hooks =
+        record.attributes() & kHasHooks ? object.findHooks(record.nameAtom()) : nullptr;
+    return isOpen(record.value) && (!hooks || (isOpen(hooks->getter) && isOpen(hooks->setter)));
 }
 
 void Ork1Machine::checkAccessFromNowOn(bool on) {

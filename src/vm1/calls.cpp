@@ -15,6 +15,7 @@
 #include "vm1/builtins/text/selection.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/print_requests.h"
 
@@ -47,8 +48,9 @@ void domainsDiffer(Player& player, bool differ) {
     player.ork1->checkAccessFromNowOn(differ);
 }
 
-bool mayUseObject(Player& player, Ork1Object& object) {
-    return player.ork1->canAccessObject(&object, Access::kUse);
+// Whoever may only use it does not see all that is in it.
+bool mayUseObject(Player&, Ork1Object& object) {
+    return mayChange(object);
 }
 
 // --- What happens

@@ -156,6 +156,61 @@ TEST_F(Sandbox, WhoIsLetInHasTheBuiltInMethodsToo) {
     EXPECT_EQ(play(kTools + "System.security.allowDomain('b.localhost');" + host), "7,12\n");
 }
 
+// To call such a function would be to use its movie's rights.
+TEST_F(Sandbox, WhatAClosedMovieAddsToBuiltInClassesIsForItsOwnSite) {
+    serve("b/closed.zmv", movie(R"(
+        _global.token = "secret";
+        function read() { return _global.token; }
+        MovieClip.prototype.read = Array.prototype.read = read;
+        MovieClip.prototype.addProperty("skin", read, function(value) { trace("set " + value); });)"));
+    const std::string guest = R"(
+        var list = [], values = new LoadVars();
+        values.v = 1;
+        function site() { return _global; }
+        function own() { return this.read(); })";
+    for (const char* name : {"a.localhost", "*"}) {
+        serve("b/open.zmv", movie("System.security.allowDomain('" + std::string(name) + "');" + guest));
+        EXPECT_EQ(play(kTools + R"(
+#clip part
+#end
+            load("closed", "$b/closed.zmv"); load("guest", "$b/open.zmv");
+            later(function() {
+                trace([guest.read(), guest.list.read(), guest.skin, guest.site().token]);
+                guest.skin = "other";
+                trace([attachMovie("part", "part", 90, guest.__proto__).read(), guest.own(), guest.values]);
+            });)"),
+                  "undefined,undefined,undefined,undefined\nundefined,secret,v=1\n")
+            << name;
+    }
+}
+
+// A movie that lets everybody in has named nobody who may speak for it.
+TEST_F(Sandbox, OnlyWhomAMovieNamesSendsMessagesInItsName) {
+    serve("b/ear.zmv", movie(R"(
+        var ear = new LocalConnection();
+        ear.hear = function(text) { trace(text); };
+        ear.allowDomain = function(domain) { return domain == "b.localhost"; };
+        ear.connect("ear");)"));
+    constexpr struct {
+        const char *letsIn, *heard;
+    } kCases[] = {{"*", "own\n"}, {"a.localhost", "own\nlent\nborrowed\n"}};
+    for (const auto& [letsIn, heard] : kCases) {
+        serve("b/open.zmv", movie("System.security.allowDomain('" + std::string(letsIn) + R"(');
+            var object = {}, mouth = new LocalConnection();
+            function say(text) { mouth.send("b.localhost:ear", "hear", text); })"));
+        EXPECT_EQ(play(kTools + R"(
+            load("ear", "$b/ear.zmv"); load("guest", "$b/open.zmv");
+            later(function() {
+                guest.say("own");
+                guest.mouth.send("b.localhost:ear", "hear", "lent");
+                LocalConnection.prototype.send.call(guest.object, "b.localhost:ear", "hear", "borrowed");
+            });
+            later(function() {}); later(function() {}); later(function() {});)"),
+                  heard)
+            << letsIn;
+    }
+}
+
 // A clip that a guest places works with the rights of the movie that has defined it, and tells the guest.
 TEST_F(Sandbox, AGuestTakesNothingFromTheLibraryOfAHostThatIsClosedToIt) {
     const std::string guest = movie(R"(

@@ -1,7 +1,12 @@
 #pragma once
 
 class Ork1Object;
+struct Ork1Property;
 
 // Whoever is let in by a movie of another site may use its built-in classes. But all movies of that site
 // share them, so he may not change them. False also for what he cannot reach at all.
 bool mayChange(Ork1Object& object);
+
+// Functions and objects that another movie has put into them are that movie's, and work with its rights: they
+// are there for those that it lets in. The site's own variables in its global object are not lent at all.
+bool isThereForCaller(Ork1Object& object, const Ork1Property& record);

@@ -4,6 +4,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
@@ -58,7 +59,10 @@ Ork1Property* Ork1Object::findOwedArguments(Ork1String* name) {
 }
 
 Ork1Property* Ork1Object::findProperty(Ork1Atom name) {
-    return mayAccess(Access::kUse) ? findRecord(name.text(), name.text()->recordHint) : nullptr;
+    const bool isOwn = player().ork1->needsNoAccessCheck(this);
+    if (!isOwn && !mayAccess(Access::kUse)) return nullptr;
+    Ork1Property* const record = findRecord(name.text(), name.text()->recordHint);
+    return isOwn || !record || isThereForCaller(*this, *record) ? record : nullptr;
 }
 
 Ork1Property* Ork1Object::findPropertyByCString(const char* name) {
