@@ -261,6 +261,30 @@ TEST_F(Sockets, NobodyNeedsToNameAnOpenOne) {
     }
 }
 
+// Its server would take him for that movie.
+TEST_F(Sockets, WhoIsLetInByAMovieConnectsWithHisOwnRights) {
+    allow("b.localhost");
+    serve("b/guest.zmv", movie(R"(
+        System.security.allowDomain("*");
+        var s = new XMLSocket();
+        s.timeout = 400;
+        function connect(port) { s.connect("127.0.0.1", port); })"));
+    EXPECT_EQ(run(withSites(R"(#movie 8 100x100 50
+        createEmptyMovieClip("guest", 1).loadMovie("$b/guest.zmv");
+        onEnterFrame = function() {
+            if (!guest.s) return;
+            delete onEnterFrame;
+            guest.s.onConnect = function(ok) {
+                trace("lent " + ok);
+                guest.s.onConnect = function(ok) { trace("own " + ok); trace("end"); };
+                guest.connect(PORT);
+            };
+            guest.s.connect("127.0.0.1", PORT);
+        };
+        stop();)")),
+              "lent false\nown true\n");
+}
+
 // In each state, and by the script that runs.
 TEST_F(Sockets, TheMovieGoes) {
     const std::string scripts[] = {

@@ -6,6 +6,7 @@
 #include "player/core/rights.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/builtins/net/rights_of_work.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
 
@@ -65,10 +66,12 @@ bool isRefused(const Ork1NativeCall& call) {
     return call.player.permissions.allowNetworkingMode == Permissions::kNoNetworking;
 }
 
-// Made when it is first needed. Null: the object is something else already.
+// Made when it is first needed. Null: the object is something else already, or the caller may not speak for
+// its movie.
 LocalConnection* connectionOf(Ork1NativeCall& call) {
     Ork1Object* const object = call.thisObject();
     if (!object || !object->effectiveContext()) return nullptr;
+    if (rightsOfWork(call, *object) != object->effectiveContext()) return nullptr;
     if (!object->ext->nativeObject && object->kind == kPlainObject)
         object->ensureExtension().nativeObject =
             gcNew<Ork1LocalConnection>(call.player.gc, 0, *object, movieOfCall(call));

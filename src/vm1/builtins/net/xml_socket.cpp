@@ -9,6 +9,7 @@
 #include "player/core/script_run.h"
 #include "security/navigation.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/builtins/net/rights_of_work.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
 
@@ -108,7 +109,7 @@ void connect(Ork1NativeCall& call) {
     const int32_t port = machine.toInt32(call.arguments[1]);
     if (port > kLastPort)
         return call.player.logMessage(Player::kError, Message::kUnusablePort, std::to_string(port).c_str());
-    SecurityContext* const context = object->effectiveContext();
+    SecurityContext* const context = rightsOfWork(call, *object);
     if (!context) return;
 
     const Ork1Atom given = call.arguments[0].plain();
