@@ -430,7 +430,11 @@ DisplayObjectObject* createScriptObjectFor(DisplayObject& object, AddedEvents ev
 }
 
 bool hasLeftAgain(const DisplayObject& object) {
-    return !DisplayObjectObject::parentOf(object) && object.depth != DisplayObject::kScriptListDepth;
+    if (object.parent || object.depth == DisplayObject::kScriptListDepth) return false;
+    // A jump in a movie up to version 9 makes no next one yet. There it stays known, as when it leaves later.
+    const bool staysKnown = DisplayObjectObject::parentOf(object) && object.timeline &&
+                            getMovieVersion(object.timeline->movie) <= 9;
+    return !staysKnown;
 }
 
 void queueConstruction(DisplayObject& object) {
