@@ -91,11 +91,15 @@ bool isMainTimeline(const DisplayObject& object) {
 
 // Empties the queue into `batch`: parents before children, trees in the order in which they were first named.
 void takeInTreeOrder(ObjectList& queue, ObjectList& batch) {
-    for (DisplayObject* object : queue) object->flags |= DisplayObject::kReorderMark;
+    uint32_t count = 0;
+    for (DisplayObject* object : queue) {
+        if (!object->hasFlag(DisplayObject::kReorderMark)) ++count;
+        object->flags |= DisplayObject::kReorderMark;
+    }
     for (DisplayObject* object : queue) {
         if (!object->hasFlag(DisplayObject::kReorderMark)) continue;
-        DisplayObject* const top = queue.size() > 1 ? &topOf(*object) : object;
-        for (DisplayObject* o = top; o && batch.size() < queue.size(); o = o->nextInTree(top)) {
+        DisplayObject* const top = count > 1 ? &topOf(*object) : object;
+        for (DisplayObject* o = top; o && batch.size() < count; o = o->nextInTree(top)) {
             if (!o->hasFlag(DisplayObject::kReorderMark)) continue;
             o->flags &= ~DisplayObject::kReorderMark;
             batch.add(o);
