@@ -6,6 +6,7 @@
 class MovieThread;
 class Ork1Object;
 class Player;
+class TimelineThread;
 
 // How values and scopes name a clip: weakly, with the target path it had. So a reference dies with the clip,
 // and finds the clip that has come to the same place. The movie around it can still be told then.
@@ -22,6 +23,9 @@ class ClipHandle final : public GCFinalizable {
     MovieThread* movieAround() const;                 // that is still there; null: it was a main movie
 
   private:
+    static ClipHandle* handleOfMovieAround(
+        const TimelineThread& clip);  // null: it is a main movie, or nowhere
+
     Member<GCWeakRef> target_;
     Ork1Object* held_ = nullptr;  // not counted, its destructor calls forget(); null in a weak handle
     OwnedText path_;              // with dots; null for objects that are no clip

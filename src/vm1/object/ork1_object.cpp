@@ -140,13 +140,17 @@ ClipHandle* Ork1Object::weakClipHandle() {
     return ext->weakHandle;
 }
 
-// Of the movie that a clip lies in. Null: the clip is a main movie, or is nowhere.
-static Ork1Object* movieObjectAround(const TimelineThread& clip) {
+ClipHandle* ClipHandle::handleOfMovieAround(const TimelineThread& clip) {
     const DisplayObject* object = clip.displayObject;
     if (!object || isGuest(*object)) return nullptr;
     while ((object = object->parent)) {
         const TimelineThread* const around = object->timeline;
-        if (around && around == around->movie && around->scriptObject) return around->scriptObject;
+        Ork1Object* const script = around ? around->scriptObject.get() : nullptr;
+        if (!script) continue;
+        if (around == around->movie) return script->weakClipHandle();
+        // A clip around this one may know it already: nests can be deep.
+        for (const ClipHandle* known : {script->ext->holdingHandle.get(), script->ext->weakHandle.get()})
+            if (known && known->around_) return known->around_;
     }
     return nullptr;
 }
@@ -157,7 +161,7 @@ ClipHandle::ClipHandle(Ork1Object* object, bool holds) : target_(GC::getWeakRef(
         CharBuffer path;
         object->player().ork1->getTargetPath(clip, '.', &path);
         path_ = copyString(path.text());
-        if (Ork1Object* const movie = movieObjectAround(*clip)) around_ = movie->weakClipHandle();
+        around_ = handleOfMovieAround(*clip);
     }
 }
 
