@@ -141,6 +141,9 @@ TEST_F(Print, LooksAsInTheWindow) {
          "TextFormat('_sans', 36, "
          "0x003080);\n"
          "t.setTextFormat(f);\n"},
+        {"a mask that is a text in a font of the device",
+         "#box red 180 180 D00000\n#clip a\n#place red - 1\n#end\n#place a a 1 10 10\n#clip m\n"
+         "#text t 1 30 30 90 60\n#end\n#place m m 2\nm.t.text = 'Mask'; a.setMask(m);\n"},
         {"text lines in fonts of the movie and of the device, turned, with a graphic, and as a mask",
          R"(#tag 91 $font 04 "Sans" 00 @/usr/share/fonts/opentype/cantarell/Cantarell-Regular.otf
 var own = new FontDescription("Sans", "normal", "normal", "embeddedCFF"), device = new FontDescription("_sans");

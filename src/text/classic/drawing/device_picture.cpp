@@ -162,9 +162,16 @@ void DevicePicture::crop() {
 }
 
 void DevicePicture::finish(const DrawContext& context) {
-    if (outlines_) return outlines_->finish(object_, context, way_ ? way_->turn : Matrix());
-    // A mask lets through what lies in all of the text; masks are not drawn to be kept.
-    if (!object_.hasFlag(DisplayObject::kTransientCache)) crop();
+    // It lets through what lies in all of the text. Masks are not drawn to be kept.
+    const bool isMask = object_.hasFlag(DisplayObject::kTransientCache);
+    if (outlines_) {
+        if (isMask) {
+            *outlines_ = DeviceOutlines();
+            outlines_->fillRect(area_, 0);
+        }
+        return outlines_->finish(object_, context, way_ ? way_->turn : Matrix());
+    }
+    if (!isMask) crop();
     if (area_.isEmpty()) return;
     const int scale = object_.targetRaster()->scale();
     Matrix toSubpixels;
