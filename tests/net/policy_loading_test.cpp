@@ -28,7 +28,7 @@ TEST_F(Policies, TheMasterFileDecidesAndIsKept) {
 }
 
 TEST_F(Policies, AllThatIsRedirectedAtOnceWaitsForTheFile) {
-    for (const std::string grant : {kEverybody, std::string()}) {
+    for (const std::string& grant : {kEverybody, std::string()}) {
         serve("b/crossdomain.xml", policy(grant));
         serve("b/data", "data");
         for (const char* place : {"a/1", "a/2", "a/3"}) redirect(place, "$b/data");

@@ -53,6 +53,35 @@ TEST_F(Sandbox, TextFieldsShowNoVariablesOfAnotherSite) {
               "\n\n\nown\n");
 }
 
+// The field itself may: its movie is of the same site as the closed one.
+TEST_F(Sandbox, WhoChoosesTheVariableOfAFieldSeesAndChangesOnlyWhatHeMay) {
+    serve("b/closed.zmv", movie(R"(
+        var secret = "secret";
+        _global.token = "token";
+        MovieClip.prototype.addProperty("skin", function() { return secret; }, function(value) { trace("set " + value); });)"));
+    serve("b/open.zmv", movie(R"(
+        System.security.allowDomain("*");
+        var open = "open";
+        function look() { return [open, _global.token, _parent.closed.secret]; })"));
+    EXPECT_EQ(play(kTools + R"(
+        var names = ["_level0.closed.secret", "_global.token", "skin", "open"], fields = [];
+        load("closed", "$b/closed.zmv"); load("guest", "$b/open.zmv");
+        later(function() {
+            for (var i = 0; i < 4; ++i) {
+                fields[i] = guest.createTextField("f" + i, i, 0, 0, 90, 90);
+                fields[i].variable = names[i];
+            }
+        });
+        later(function() {
+            for (var i = 0; i < 4; ++i) {
+                trace(names[i] + " " + fields[i].text);
+                fields[i].text = "changed";
+            }
+            trace(guest.look().join(" "));
+        });)"),
+              "_level0.closed.secret \n_global.token \nskin \nopen open\nchanged token secret\n");
+}
+
 TEST_F(Sandbox, ALoaderLeavesNoSpiesInTheClipOfAnotherSite) {
     serve("a/friend.zmv", movie("var secret = 'shared';"));
     EXPECT_EQ(play(kTools + R"(

@@ -11,6 +11,7 @@
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/field_scope.h"
@@ -22,6 +23,7 @@
 #include "text/classic/text_field.h"
 #include "vm1/clip_properties.h"
 #include "vm1/guest_movies.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 // Plain memory that names its fields weakly: they leave when they are unbound.
@@ -68,6 +70,22 @@ bool isSharedWith(const TextField& field, const TimelineThread* clip) {
     return !clip || guestAround(field.displayObject) == guestAround(clip->displayObject);
 }
 
+// A script of another site, which a movie lets in, can name the variable of that movie's field. It must not
+// see or change by that what only the movie may, so variables are used with its rights.
+struct ChooserRights final : ScopedSecurityContext {
+    explicit ChooserRights(const TextField& field)
+        : ScopedSecurityContext(field.player, field.variableChooser ? field.variableChooser.get()
+                                                                    : field.player.rights.securityContext) {}
+};
+
+bool mayUse(const TextField& field, Ork1Object& owner) {
+    const ScopedSecurityWarnings quiet(field.player, false);
+    const ScopedSecurityTrace noPrompt(field.player, false);
+    if (!field.player.ork1->canAccessObject(&owner, Access::kUse)) return false;
+    const ChooserRights rights(field);
+    return !field.variableChooser || mayChange(owner);
+}
+
 // The object that has a field's variable, and the variable's name.
 struct Variable {
     Variable(const TextField& field, const FieldScope& scope) {
@@ -79,6 +97,7 @@ struct Variable {
         const std::string ownerPath = path.substr(0, colon);
         Ork1Atom clip = machine.clipAtom(scope.clip);
         owner = machine.resolveTargetPath(machine.toObject(&clip), ownerPath.c_str());
+        if (owner && !mayUse(field, *owner)) owner = nullptr;
     }
 
     Ork1Object* owner = nullptr;  // null: there is none
@@ -98,6 +117,7 @@ void show(TextField& field, Ork1Atom value) {
 void store(TextField& field, const Variable& variable, const std::string& text) {
     if (!variable.owner) return;
     const Ork1Atom value = field.player.ork1->text(text.c_str());
+    const ChooserRights rights(field);
     variable.owner->putMember(variable.name, value);
     if (field.variableValue.get() == value) unmark(field);  // unless a watcher has changed it
 }
@@ -169,9 +189,7 @@ bool setScrollOfVariable(Ork1Object& wrapper, Ork1Atom name, Ork1Atom value) {
 
 bool mayShow(const TextField& field, Ork1Object& owner) {
     const ScopedSecurityContext rights(field.player, rightsOfField(field));
-    const ScopedSecurityWarnings quiet(field.player, false);
-    const ScopedSecurityTrace noPrompt(field.player, false);
-    return field.player.ork1->canAccessObject(&owner, Access::kUse);
+    return mayUse(field, owner);
 }
 
 void onVariableChanged(Ork1Object& owner, Ork1Atom name, Ork1Atom value) {
@@ -274,8 +292,11 @@ void updateFromVariable(TextField& field) {
     const Variable variable(field, scope);
     Ork1Atom value;
     unmark(field);
-    if (variable.owner && field.player.ork1->getMemberOrVariable(variable.owner, variable.name, &value) &&
-        !value.isUndefined()) {
+    if (variable.owner) {
+        const ChooserRights rights(field);
+        field.player.ork1->getMemberOrVariable(variable.owner, variable.name, &value);
+    }
+    if (!value.isUndefined()) {
         if (!field.boundVariablePath.empty()) keepValue(field, *variable.owner, variable.name, value);
         show(field, value);
     } else if (const std::optional<std::string> text = field.initialText) {

@@ -11,6 +11,7 @@
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
 #include "memory/member.h"
+#include "security/context.h"
 #include "text/classic/text_content.h"
 #include "text/classic/text_image.h"
 
@@ -161,6 +162,7 @@ class TextField final : public GCFinalizable, public TextContent {
     std::optional<std::string> initialText;
     std::string variableName;                           // as the definition has it
     std::string boundVariablePath;                      // empty: it is bound to none
+    Member<SecurityContext> variableChooser;            // the script that has named it; null: the definition
     AtomMember1 variableValue = Ork1Atom::undefined();  // as it was last stored
     bool variableChanged = false;                       // and is not shown yet
     bool condenseWhite = false;
