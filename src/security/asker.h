@@ -14,8 +14,8 @@ struct UserAction;
 bool isFromNetwork(const SecurityContext* asker);
 
 // Movies from the network fill the screen and replace what the user has copied only when he has just clicked
-// or pressed a key, and that was for them (Devices::recentAction, actionForCopying). They start programs only
-// while they handle it (Devices::currentAction).
+// or pressed a key, and that was for them (Devices::actionHere). They start programs only while they handle
+// it (Devices::currentAction).
 bool mayActNow(const SecurityContext* asker, const UserAction& action);
 
 // What is typed into the content of another domain is none of a script's business. Null hears nothing of it.

@@ -150,7 +150,7 @@ TEST_F(Browser, AndTheRestCountAClickForAMoment) {
         }
     }
 
-    for (const bool isThird : {false, true}) {  // the user copies in another program meanwhile
+    for (const bool isThird : {false, true}) {  // the user has gone on in another program
         serve("a/main.zmv", isThird ? od3("var wait = 200;" + third + "next();")
                                     : movie("var wait = 200;" + second + "next();"));
         playUrl("$a/main.zmv");
@@ -159,6 +159,7 @@ TEST_F(Browser, AndTheRestCountAClickForAMoment) {
         setClipboardText("copied");
         host::step(500);
         EXPECT_EQ(getClipboardText(), "copied") << isThird;
+        EXPECT_FALSE(player->isFullScreen()) << isThird;
         EXPECT_EQ(host::browsed(), Lines{withSites("$a/page")});
         host::sendActive(player->window(), true);
     }

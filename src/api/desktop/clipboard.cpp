@@ -143,7 +143,7 @@ bool Natives::get_isReadable(NativeCall& call, AbstractClass*) {
 
 bool Natives::get_isWritable(NativeCall& call, AbstractClass*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    return top.player().devices.actionForCopying().isFor(&top.currentSecurityContext());
+    return top.player().devices.actionHere().isFor(&top.currentSecurityContext());
 }
 
 ByteArrayObject* Natives::makeReference(NativeCall& call, AbstractClass*) {

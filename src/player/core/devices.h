@@ -35,8 +35,9 @@ struct Devices {
         const bool counts = inUserAction || millisecondsSince(userAction.heard) < kCountsMs;
         return counts ? userAction : UserAction();
     }
-    // For what replaces the clipboard: whoever has turned to another program may be copying there by now.
-    UserAction actionForCopying() const { return isElsewhere ? currentAction() : recentAction(); }
+    // For what covers the screen or replaces the clipboard: whoever has turned to another program meanwhile
+    // writes and copies there.
+    UserAction actionHere() const { return isElsewhere ? currentAction() : recentAction(); }
     void eventHandled(bool around) {  // `around`: whether it came while a click or key was being handled
         if (inUserAction) userAction.heard = Moment::now();
         inUserAction = around;

@@ -114,7 +114,7 @@ void Player::setShowMenu(bool shows) {
 }
 
 bool Player::mayFillScreen(const SecurityContext* asker) const {
-    return !globals->config.fullScreenDisable && mayActNow(asker, devices.recentAction());
+    return !globals->config.fullScreenDisable && mayActNow(asker, devices.actionHere());
 }
 
 bool Player::requestFullScreen(bool on, SecurityContext* asker) {
