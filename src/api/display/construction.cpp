@@ -72,6 +72,7 @@ struct Queues : ApiService {
         bool constructs = false;
         bool isInConstructor = false;  // itself, or further out
         int depth = 0;
+        bool isNamed = false;  // before the constructor is done
     } work;
 };
 
@@ -166,7 +167,7 @@ void constructTimelineObject(DisplayObject& object, Queues& queues) {
             info->rootFailed(movie);
         return;
     }
-    if (!isRoot) return nameIn(parent, object);
+    if (!isRoot) return queues.work.isNamed ? void() : nameIn(parent, object);
     enterScripts(PlayerToplevel::of(made).vm(), nullptr, contextFor(object), [&] {
         queues.newRoots.add(&object);
         if (LoaderInfoObject* info = loaderInfoOf(object)) info->rootConstructed(*made);
@@ -245,8 +246,8 @@ bool hasScript(const DisplayObject* clip) {
 // What its code needs next is in the clip that has jumped. Around that clip others still wait, and are in
 // the batches further out on the stack.
 
-// Such code may lead to that of the next clip, which jumps as well. From some depth on only what is in its
-// own clip runs at once, and the others when those further out go on.
+// Such code may lead to that of the next clip, which jumps as well. From some depth on only what is in the
+// clip that has jumped runs at once, and the others when those further out go on.
 bool mayLeaveClip(const Queues& queues) {
     constexpr int kMostInEachOther = 16;
     return queues.work.depth <= kMostInEachOther;
@@ -256,13 +257,30 @@ bool isInOwnClip(const DisplayObject& jumping, const Queues& queues) {
     return !queues.work.object || jumping.isSelfOrDescendantOf(queues.work.object);
 }
 
+bool holdsOwnClip(const DisplayObject& jumping, const Queues& queues) {
+    return queues.work.object && queues.work.object->isSelfOrDescendantOf(&jumping);
+}
+
+bool hasCodeToRun(DisplayObject& clip) {
+    for (DisplayObject* o = &clip; o; o = o->nextInTree(&clip)) {
+        if (awaitsConstruction(*o) || (awaitsScript(*o) && hasScript(o))) return true;
+    }
+    return false;
+}
+
+// Others may ask for the one that jumps, which else gets its name when it is done. Accessors of names hear of
+// it once.
+void nameOwnClip(Queues& queues) {
+    const DisplayObject& own = *queues.work.object;
+    if (!own.parent || std::exchange(queues.work.isNamed, true)) return;
+    nameIn(DisplayObjectObject::of(own.parent), own);
+}
+
 // Scripts outside of the clip wait: they may name clips that are still to come.
 void executeWithin(DisplayObject& clip, PlayerVmCore& core, Queues& queues) {
-    if (!mayLeaveClip(queues) && !isInOwnClip(clip, queues)) return;
+    if (!mayLeaveClip(queues) && !isInOwnClip(clip, queues) && holdsOwnClip(clip, queues)) return;
     const bool othersMayCome = mayLeaveClip(queues) && !isAnythingMoving(core.player);
-    // They may ask for the one that jumps, which else gets its name when it is done.
-    if (DisplayObject* own = queues.work.constructs ? queues.work.object : nullptr)
-        nameIn(DisplayObjectObject::of(own->parent), *own);
+    if (queues.work.constructs && hasCodeToRun(clip)) nameOwnClip(queues);
     constructWithin(clip, queues, core.gc);
     while (true) {
         ObjectList batch(core.gc);
