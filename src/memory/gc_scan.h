@@ -55,10 +55,10 @@ GC_READS_ALL inline void eachTarget(const GC* gc, const void* start, const void*
 bool underValgrind();
 const void* definedCopy(void* buffer, const void* start, size_t size);
 
-template <class Found>
-void eachTargetChecked(const GC* gc, const void* start, const void* end, Found found) {
+template <class Read>
+void inReadablePieces(const void* start, const void* end, Read read) {
     if (!underValgrind()) [[likely]]
-        return eachTarget(gc, start, end, found);
+        return read(start, end);
     alignas(8) char buffer[1024];
     auto* last = static_cast<const char*>(end);
     size_t size;
@@ -66,8 +66,13 @@ void eachTargetChecked(const GC* gc, const void* start, const void* end, Found f
         const size_t lead = reinterpret_cast<uintptr_t>(p) % sizeof(void*);  // whole pointers stay aligned
         size = std::min<size_t>(last - p, sizeof buffer - lead);
         const char* copy = static_cast<const char*>(definedCopy(buffer + lead, p, size));
-        eachTarget(gc, copy, copy + size, found);
+        read(copy, copy + size);
     }
+}
+
+template <class Found>
+void eachTargetChecked(const GC* gc, const void* start, const void* end, Found found) {
+    inReadablePieces(start, end, [&](const void* from, const void* to) { eachTarget(gc, from, to, found); });
 }
 
 using Range = void (*)(const void* start, const void* end, void* context);

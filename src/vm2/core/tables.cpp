@@ -4,16 +4,16 @@
 #include <bit>
 #include <cassert>
 #include <cstring>
+#include <utility>
+#include <vector>
 
 #include "memory/counting_record.h"
+#include "memory/stack_numbers.h"
 #include "vm2/core/core.h"
 #include "vm2/core/object.h"
 
 namespace ork2 {
 namespace {
-
-// Tells an index that counts entries of an Order from one that counts pairs.
-constexpr int32_t kCountsEntries = Hashtable::kIndexEnd / 2;
 
 // Kept so that it looks like no address of a collected block.
 class HiddenNumber {
@@ -65,15 +65,12 @@ struct {
 
 }  // namespace
 
-// Which pairs came one after the other. An entry keeps its number for as long as it can, so that a running
-// for-in goes on where it was while the table grows and loses pairs.
+// Which pairs came one after the other, removed ones included.
 struct Hashtable::Order {
-    static constexpr uint32_t kNoPair = INT32_MAX;
+    struct Loop;
 
-    HiddenNumber first;  // the number of the first entry
     HiddenNumber count;
-    HiddenNumber begin, end;           // the newest for-in showed none before and will show none from here on
-    HiddenNumber outerEnd;             // the same for the one that it runs in, if any
+    HiddenNumber begin;                // a for-in shows none before
     HiddenNumber hasUnsortedIntegers;  // else they are at the start, by size
 
     std::span<HiddenNumber> entries() { return {reinterpret_cast<HiddenNumber*>(this + 1), count}; }
@@ -82,6 +79,48 @@ struct Hashtable::Order {
         entries().back() = pair;
     }
 };
+
+// A for-in that runs. Scripts change what they go through, start further loops over it in the middle, and
+// leave those by `break`, `return` or an error. So a loop has a place of its own, and before pairs or entries
+// change theirs, it takes with it the keys that it has not shown yet.
+//
+// Nobody tells when one is left early. From time to time those go whose index stands in no frame any more. So
+// the table of one may be gone, or be another by now, with other pairs.
+struct Hashtable::Order::Loop {
+    static constexpr int32_t kFirstIndex = kIndexEnd / 2;  // below it indexes count pairs
+
+    int32_t index;
+    const Hashtable* table;
+    uint32_t shown;  // the pair, unless the loop has keys
+    uint32_t next;   // of the keys that it has, else of the table's entries, or pairs without an Order
+    uint32_t end;
+    std::vector<Atom> keys = {};  // from the one that is shown on
+    bool ofArray = false;         // whose elements may lie elsewhere by now
+
+    static std::vector<Loop> running;  // the latest last
+    // Of an Array that is gone through and has not changed since: its next change disturbs the loops.
+    static inline const Hashtable* quietArray = nullptr;
+    static bool areOver(const Hashtable* table) {
+        return std::ranges::none_of(running, [table](const Loop& loop) { return loop.table == table; });
+    }
+
+    static Loop* find(const Hashtable& table, int32_t index) {
+        const bool isLatest = !running.empty() && running.back().index == index;
+        if (!isLatest && !makeLatest(index)) return nullptr;
+        return running.back().table == &table ? &running.back() : nullptr;
+    }
+    static bool makeLatest(int32_t index);
+    static int32_t start(Loop loop);
+    static void dropLeft();
+    static void keepAll(const Hashtable& table);
+    void takeKeys();
+    bool goOnByKeys();
+
+    // The next pair that is shown, from a place on, which is then the one behind. Null: none before the end.
+    static const Pair* nextShown(const Hashtable& table, uint32_t& place, uint32_t end);
+};
+
+std::vector<Hashtable::Order::Loop> Hashtable::Order::Loop::running;
 
 void Hashtable::initialize(uint32_t capacity, Keys keys) {
     mask_ = std::bit_ceil(std::max(capacity, 2u)) - 1;
@@ -115,6 +154,7 @@ void Hashtable::add(Atom key, Atom value) {
         pair->value = value;
         return;
     }
+    if (Order::Loop::quietArray == this) Order::Loop::keepAll(*this);
     if (isFull() || (kinds & kOthers && !hasOrder())) {
         rebuild(isFull() ? grownCapacity() : capacity(), kinds);
         pair = probe(key);
@@ -143,23 +183,12 @@ uint32_t Hashtable::grownCapacity() const {
 }
 
 void Hashtable::rebuild(uint32_t capacity, uint8_t kinds) {
-    constexpr uint32_t kFewHoles = 8, kLastNumber = kCountsEntries / 2;
+    Order::Loop::keepAll(*this);
     const std::span<Pair> old = allPairs();
     Order* const known = hasOrder() ? &order() : nullptr;
-    const auto live = uint32_t(std::ranges::count_if(old, isLive));
-    const auto isHole = [&](uint32_t pair) { return pair == Order::kNoPair || !isLive(old[pair]); };
-
-    // Without the removed ones at the start, and with those in between unless they are many.
-    std::span<HiddenNumber> entries = known ? known->entries() : std::span<HiddenNumber>();
-    uint32_t first = known ? uint32_t(known->first) : 0;
-    for (; !entries.empty() && isHole(entries.front()); ++first) entries = entries.subspan(1);
-    const uint32_t holes = known ? uint32_t(entries.size()) - live : 0;
-    const bool keepsHoles = holes <= live + kFewHoles && first < kLastNumber;
-
     constexpr uint32_t kOrderPairs = sizeof(Order) / sizeof(Pair) + 1;  // in the room of so many pairs
-    const uint32_t entryPairs = (capacity + (keepsHoles ? holes : 0)) / 2;
-    void* block = counting_record::note(
-        allocateFor(this, capacity + (kinds & kOthers ? kOrderPairs + entryPairs : 0), sizeof(Pair)));
+    const uint32_t orderPairs = kinds & kOthers ? kOrderPairs + capacity / 2 : 0;
+    void* block = counting_record::note(allocateFor(this, capacity + orderPairs, sizeof(Pair)));
     if (firstVisited.pairs == block) firstVisited.pairs = nullptr;  // a table that is gone
     pairs_ = toWord(block);
     mask_ = capacity - 1;
@@ -167,28 +196,21 @@ void Hashtable::rebuild(uint32_t capacity, uint8_t kinds) {
     hasRemoved_ = false;
     heldKinds_ = kinds;
     if (hasOrder()) {
-        order().first = first < kLastNumber ? first : 0;
         order().count = 0;
         order().begin = 0;
-        order().end = known ? uint32_t(known->end) : 0;
-        order().outerEnd = known ? uint32_t(known->outerEnd) : 0;
-        order().hasUnsortedIntegers = known ? uint32_t(known->hasUnsortedIntegers) : live > 0;
+        order().hasUnsortedIntegers = known ? uint32_t(known->hasUnsortedIntegers) : !old.empty();
     }
     const auto take = [&](const Pair& pair) {
+        if (!isLive(pair)) return;
         Pair* place = probe(keyOf(pair));
         std::memcpy(static_cast<void*>(place), &pair, sizeof pair);  // the counts move along
         ++count_;
         if (hasOrder()) order().append(indexOf(place));
     };
-    for (const uint32_t pair : entries) {
-        if (!isHole(pair)) {
-            take(old[pair]);
-        } else if (keepsHoles) {
-            order().append(Order::kNoPair);
-        }
-    }
-    for (const Pair& pair : known ? std::span<Pair>() : old) {
-        if (isLive(pair)) take(pair);
+    if (known) {
+        for (const uint32_t pair : known->entries()) take(old[pair]);
+    } else {
+        std::ranges::for_each(old, take);
     }
     if (GC::marking()) GC::markStoredInto(&pairs_, block);
     GC::free(old.data());
@@ -203,6 +225,7 @@ Atom Hashtable::remove(Atom key) {
 }
 
 void Hashtable::removePair(Pair& pair) {
+    if (Order::Loop::quietArray == this) Order::Loop::keepAll(*this);
     pair.key = pair.value = Atom::undefined();
     hasRemoved_ = true;
 }
@@ -223,62 +246,147 @@ void Hashtable::setAtomPropertyIsEnumerable(Atom key, bool enumerable) {
     std::memcpy(static_cast<void*>(&pair->key), &word, sizeof word);
 }
 
-int32_t Hashtable::nextIndex(int32_t index) const {
-    constexpr size_t kLongSearch = 64;
-    if (!index && showsNothing_) return 0;
-    if (hasOrder() && (!index || index & kCountsEntries)) return nextInOrder(index);
-    const std::span<const Pair> all = allPairs();
-    size_t i = uint32_t(index);
-    if (!i && pairs_ && firstVisited.pairs == pairs()) i = firstVisited.index;
-    // A for-in that began before the table had an Order leaves out what has given it one.
-    const auto isNext = [&](const Pair& pair) {
-        return isShown(pair, markBit_) && (!hasOrder() || pair.key.get().isInt());
-    };
-    while (i < all.size() && !isNext(all[i])) ++i;
-    if (!index && i >= kLongSearch) firstVisited = {pairs(), uint32_t(i)};
-    if (!index) showsNothing_ = i >= all.size();
-    return i < all.size() ? int32_t(i + 1) : 0;
+// --- for-in
+
+inline const Hashtable::Pair* Hashtable::Order::Loop::nextShown(const Hashtable& table, uint32_t& place,
+                                                                uint32_t end) {
+    const Pair* const pairs = table.pairs();
+    const uint32_t markBit = table.markBit_;
+    if (!table.hasOrder()) {
+        end = std::min(end, pairs ? table.capacity() : 0);
+        while (place < end) {
+            if (const Pair& pair = pairs[place++]; isShown(pair, markBit)) return &pair;
+        }
+        return nullptr;
+    }
+    const std::span<const HiddenNumber> entries = table.order().entries();
+    end = std::min(end, uint32_t(entries.size()));
+    while (place < end) {
+        if (const Pair& pair = pairs[entries[place++]]; isShown(pair, markBit)) return &pair;
+    }
+    return nullptr;
 }
 
-int32_t Hashtable::nextIndexFrom(int32_t integer) {
-    if (pairs_ && !hasOrder()) rebuild(capacity(), heldKinds_ | kOthers);
-    const auto isShownBefore = [&](Atom key) { return key.isInt() && key.intValue() < integer; };
-    int32_t index = nextIndex(0);
-    while (index && isShownBefore(keyAt(index))) index = nextIndex(index);
-    return index;
+bool Hashtable::Order::Loop::makeLatest(int32_t index) {
+    const auto found = std::ranges::find(running, index, &Loop::index);
+    if (found == running.end()) return false;
+    std::swap(*found, running.back());
+    return true;
+}
+
+int32_t Hashtable::Order::Loop::start(Loop loop) {
+    constexpr size_t kFew = 128;
+    static size_t most = kFew;
+    static int32_t newest = kFirstIndex;
+    if (running.size() >= most) {
+        dropLeft();
+        most = std::max(kFew, 2 * running.size());
+    }
+    newest = newest + 1 < kIndexEnd ? newest + 1 : kFirstIndex;
+    loop.index = newest;
+    running.push_back(std::move(loop));
+    return newest;
+}
+
+void Hashtable::Order::Loop::dropLeft() {
+    std::vector<uint32_t> indexes;
+    for (const Loop& loop : running) indexes.push_back(uint32_t(loop.index));
+    std::ranges::sort(indexes);
+    // Owners of a table put bits of their own above the index.
+    const std::vector<uint32_t> used = numbersOnStack(indexes, kIndexEnd - 1);
+    std::erase_if(running, [&used](const Loop& loop) {
+        return !std::ranges::binary_search(used, uint32_t(loop.index));
+    });
+    if (areOver(quietArray)) quietArray = nullptr;
+}
+
+void Hashtable::Order::Loop::keepAll(const Hashtable& table) {
+    if (quietArray == &table) quietArray = nullptr;
+    const auto isDisturbed = [&](const Loop& loop) { return loop.table == &table && loop.keys.empty(); };
+    if (std::ranges::none_of(running, isDisturbed)) return;
+    dropLeft();
+    for (Loop& loop : running) {
+        if (isDisturbed(loop)) loop.takeKeys();
+    }
+}
+
+void Hashtable::Order::Loop::takeKeys() {
+    const std::span<const Pair> pairs = table->allPairs();
+    keys.push_back(shown < pairs.size() ? table->keyOf(pairs[shown]) : Atom::undefined());
+    while (const Pair* pair = nextShown(*table, next, end)) keys.push_back(table->keyOf(*pair));
+    next = 1;
+}
+
+bool Hashtable::Order::Loop::goOnByKeys() {
+    while (next < keys.size()) {
+        const Atom key = keys[next++];
+        if ((ofArray && key.isInt()) || table->getAtomPropertyIsEnumerable(key)) return true;
+    }
+    return false;
+}
+
+int32_t Hashtable::nextIndex(int32_t index) const {
+    constexpr uint32_t kLongSearch = 64;
+    if (index) return nextInOrder(index);
+    if (showsNothing_) return 0;
+    if (hasOrder() && order().hasUnsortedIntegers) sortIntegers();
+    uint32_t next = hasOrder() ? uint32_t(order().begin) : 0;
+    if (pairs_ && !hasOrder() && firstVisited.pairs == pairs()) next = firstVisited.index;
+    const Pair* const first = Order::Loop::nextShown(*this, next, UINT32_MAX);
+    showsNothing_ = !first;
+    if (!first) return 0;
+    if (hasOrder()) {
+        order().begin = next - 1;
+    } else if (next > kLongSearch) {
+        firstVisited = {pairs(), next - 1};
+    }
+    const uint32_t end = hasOrder() ? uint32_t(order().count) : capacity();
+    return Order::Loop::start({.index = 0, .table = this, .shown = indexOf(first), .next = next, .end = end});
 }
 
 int32_t Hashtable::nextInOrder(int32_t index) const {
-    Order& known = order();
-    if (!index) {
-        // One that may be running would lose its place.
-        if (known.hasUnsortedIntegers && !known.end) sortIntegers();
-        known.outerEnd = uint32_t(known.end);
-        known.end = known.first + known.count;
+    Order::Loop* const loop = Order::Loop::find(*this, index);
+    if (!loop) return 0;
+    if (!loop->keys.empty()) {
+        if (loop->goOnByKeys()) return index;
+    } else if (const Pair* pair = Order::Loop::nextShown(*this, loop->next, loop->end)) {
+        loop->shown = indexOf(pair);
+        return index;
     }
-    const uint32_t first = known.first, end = std::min<uint32_t>(known.end, first + known.count);
-    const std::span<const HiddenNumber> entries = known.entries();
-    const auto isNext = [&](uint32_t pair) {
-        return pair != Order::kNoPair && isShown(pairs()[pair], markBit_);
-    };
-    uint32_t number = std::max(index ? uint32_t(index & ~kCountsEntries) : uint32_t(known.begin), first);
-    while (number < end && !isNext(entries[number - first])) ++number;
-    if (!index) {
-        known.begin = number;
-        showsNothing_ = number >= end;
+    Order::Loop::running.pop_back();
+    if (Order::Loop::quietArray == this && Order::Loop::areOver(this)) Order::Loop::quietArray = nullptr;
+    return 0;
+}
+
+// Behind elements that have been shown, the others come by size. From 0 on all come as usual.
+int32_t Hashtable::nextIndexFrom(int32_t integer) {
+    const int32_t index = nextIndex(0);
+    if (!index) return 0;
+    Order::Loop& loop = Order::Loop::running.back();
+    loop.ofArray = true;
+    const Hashtable*& quiet = Order::Loop::quietArray;
+    if (!integer && (!quiet || quiet == this)) {
+        quiet = this;
+        return index;
     }
-    if (number < end) return int32_t(number + 1) | kCountsEntries;
-    known.end = uint32_t(known.outerEnd);
+    loop.takeKeys();
+    if (!integer) return index;
+    std::erase_if(loop.keys, [&](Atom key) { return key.isInt() && key.intValue() < integer; });
+    const auto names = std::ranges::stable_partition(loop.keys, [](Atom key) { return key.isInt(); });
+    std::ranges::sort(loop.keys.begin(), names.begin(), {}, [](Atom key) { return key.intValue(); });
+    if (!loop.keys.empty()) return index;
+    Order::Loop::running.pop_back();
     return 0;
 }
 
 void Hashtable::sortIntegers() const {
+    Order::Loop::keepAll(*this);
     Order& known = order();
     const std::span<HiddenNumber> entries = known.entries();
-    const auto isHole = [&](uint32_t pair) { return pair == Order::kNoPair || !isLive(pairs()[pair]); };
+    const auto isRemoved = [&](uint32_t pair) { return !isLive(pairs()[pair]); };
     const auto keyAtPair = [&](uint32_t pair) { return keyOf(pairs()[pair]); };
     const std::span<HiddenNumber> live(entries.begin(),
-                                       std::remove_if(entries.begin(), entries.end(), isHole));
+                                       std::remove_if(entries.begin(), entries.end(), isRemoved));
     const auto names = std::stable_partition(live.begin(), live.end(),
                                              [&](uint32_t pair) { return keyAtPair(pair).isInt(); });
     std::ranges::sort(live.begin(), names, {}, [&](uint32_t pair) { return keyAtPair(pair).intValue(); });
@@ -287,23 +395,31 @@ void Hashtable::sortIntegers() const {
     known.hasUnsortedIntegers = false;
 }
 
+// Null where there is none any more.
 const Hashtable::Pair* Hashtable::pairAt(int32_t index) const {
-    uint32_t pair = uint32_t(index) - 1;
-    if (hasOrder() && index & kCountsEntries) {
-        const uint32_t entry = pair - kCountsEntries - order().first;
-        pair = entry < order().count ? uint32_t(order().entries()[entry]) : Order::kNoPair;
+    uint32_t shown = uint32_t(index) - 1;
+    const Pair* pair = nullptr;
+    if (index >= Order::Loop::kFirstIndex) {
+        const Order::Loop* const loop = Order::Loop::find(*this, index);
+        if (!loop) return nullptr;
+        if (!loop->keys.empty()) pair = find(loop->keys[loop->next - 1]);
+        shown = loop->keys.empty() ? loop->shown : UINT32_MAX;
     }
-    return pair < allPairs().size() ? pairs() + pair : nullptr;
+    if (shown < allPairs().size()) pair = pairs() + shown;
+    return pair && isLive(*pair) ? pair : nullptr;
 }
 
 Atom Hashtable::keyAt(int32_t index) const {
-    const Pair* pair = pairAt(index);
-    return pair && isLive(*pair) ? keyOf(*pair) : Atom::nullString();
+    const Pair* const pair = pairAt(index);
+    if (pair) return keyOf(*pair);
+    const Order::Loop* const loop = Order::Loop::find(*this, index);
+    return loop && loop->ofArray && loop->keys[loop->next - 1].isInt() ? loop->keys[loop->next - 1]
+                                                                       : Atom::nullString();
 }
 
 Atom Hashtable::valueAt(int32_t index) const {
-    const Pair* pair = pairAt(index);
-    return !pair ? Atom::undefined() : isLive(*pair) ? pair->value.get() : Atom::nullString();
+    const Pair* const pair = pairAt(index);
+    return pair ? pair->value.get() : Atom::nullString();
 }
 
 Atom WeakKeyHashtable::getKey(Atom key) {

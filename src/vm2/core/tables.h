@@ -54,12 +54,12 @@ class Hashtable {
     bool getAtomPropertyIsEnumerable(Atom key) const;
     void setAtomPropertyIsEnumerable(Atom key, bool enumerable);  // Keys::kPropertyNames only
 
-    // for-in. Indexes count pairs, or entries of the Order, from 1, and 0 both starts and ends. They stay
-    // below kIndexEnd. Keys that come while an Order is gone through are not shown. Where no pair is (any
-    // more), the key is the null string; so is the value, but for undefined past the end.
+    // for-in. An index stands for a running loop, which nextIndex takes on by one; 0 starts, and is the end.
+    // Each key that stays is shown once, one that comes meanwhile at most once, and never if the table has an
+    // Order. Small indexes count pairs, from 1, for those who look at all. Where no key is: the null string.
     static constexpr int32_t kIndexEnd = 1 << 27;
     int32_t nextIndex(int32_t index) const;
-    int32_t nextIndexFrom(int32_t integer);  // where one starts that has shown all integers below it
+    int32_t nextIndexFrom(int32_t integer);  // of what an Array holds now; it looks itself what has gone
     Atom keyAt(int32_t index) const;
     Atom valueAt(int32_t index) const;
 

@@ -173,9 +173,10 @@ ScriptObject* MethodEnv::newactivation() {
 // From the last pair to the first: of two with the same name the first stays.
 ScriptObject* MethodEnv::op_newobject(std::span<const Atom> namesAndValues) const {
     ScriptObject* object = toplevel().newObject(uint32_t(namesAndValues.size()) + 1);
-    for (size_t i = namesAndValues.size(); i >= 2; i -= 2) {
-        object->ScriptObject::setAtomProperty(core->intern(namesAndValues[i - 2])->atom(),
-                                              namesAndValues[i - 1]);
+    for (size_t i = 0; i + 1 < namesAndValues.size(); i += 2) {
+        const Atom name = core->intern(namesAndValues[i])->atom();
+        if (!object->ScriptObject::hasAtomProperty(name))  // of two equal ones the first wins
+            object->ScriptObject::setAtomProperty(name, namesAndValues[i + 1]);
     }
     return object;
 }

@@ -4,6 +4,7 @@
 
 #include "memory/gc_layout.h"
 #include "memory/references.h"
+#include "vm2/core/own_box.h"
 #include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/toplevel.h"
 
@@ -220,32 +221,37 @@ bool ArrayObject::getAtomPropertyIsEnumerable(Atom name) {
 // --- Enumeration: the dense part, then the table
 //
 // Up to kBehindElements an index counts elements from 1, above it that of the table follows. Scripts often
-// delete what a running for-in shows, which takes the elements behind it to the table; it goes on there by
-// number.
+// delete what a running for-in shows, which takes the elements behind it to the table; it goes on there with
+// the next number.
 
 static constexpr int32_t kBehindElements = 1 << 29;
 
 int32_t ArrayObject::nextNameIndex(int32_t index) {
-    const auto count = int32_t(dense_.size());
-    if (index < count) return index + 1;
-    int32_t next;
-    if (index > count && index < kBehindElements) {
-        if (getTable().getAtomPropertyIsEnumerable(sparseKey(uint32_t(index)))) return index + 1;
-        next = getTable().nextIndexFrom(index);
-    } else {
-        next = ScriptObject::nextNameIndex(index < kBehindElements ? 0 : index - kBehindElements);
-    }
+    const uint32_t count = dense_.size();
+    if (uint32_t(index) < count) return index + 1;
+    if (!isDynamic()) return 0;
+    Hashtable& table = getTable();
+    int32_t next = index >= kBehindElements  ? table.nextIndex(index - kBehindElements)
+                   : uint32_t(index) > count ? table.nextIndexFrom(index)
+                                             : table.nextIndexFrom(0);
+    const auto hasGone = [&](Atom name) {
+        return name.isInt() && uint32_t(name.intValue()) >= count && !table.contains(name);
+    };
+    while (next && hasGone(table.keyAt(next))) next = table.nextIndex(next);
     return next ? next + kBehindElements : 0;
 }
 
 Atom ArrayObject::nextName(int32_t index) {
     return index < kBehindElements ? Atom::fromSmallInt(index - 1)
-                                   : ScriptObject::nextName(index - kBehindElements);
+                                   : getTable().keyAt(index - kBehindElements);
 }
 
 Atom ArrayObject::nextValue(int32_t index) {
-    return index < kBehindElements ? _getUintProperty(uint32_t(index) - 1)
-                                   : ScriptObject::nextValue(index - kBehindElements);
+    if (index < kBehindElements) return _getUintProperty(uint32_t(index) - 1);
+    const Atom value = getTable().valueAt(index - kBehindElements);
+    if (!value.isNull()) return takeAtom(value);
+    const Atom name = nextName(index);  // it may lie in the dense part by now
+    return name.isNull() ? name : getAtomProperty(name);
 }
 
 String* ArrayObject::format(OrkCore& core) const {
