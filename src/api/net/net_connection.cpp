@@ -90,6 +90,7 @@ NetEndpointObject::NetEndpointObject(VTable* vtable, ScriptObject* prototype)
     : EventDispatcherObject(vtable, prototype) {
     client = atom();
     codeContext = &PlayerToplevel::of(this).codeContext();
+    captureCreationStack();
 }
 
 void NetEndpointObject::setClient(Atom value) {

@@ -9,7 +9,9 @@ namespace ork2 {
 
 class URLStreamObject final : public EventDispatcherObject, public DataInput {
   public:
-    URLStreamObject(VTable* vtable, ScriptObject* prototype) : EventDispatcherObject(vtable, prototype) {}
+    URLStreamObject(VTable* vtable, ScriptObject* prototype) : EventDispatcherObject(vtable, prototype) {
+        captureCreationStack();
+    }
 
     DataFormat& dataFormat() override { return format; }
     uint32_t bytesAvailable() const override { return uint32_t(unread.size()); }
