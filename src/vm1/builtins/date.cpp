@@ -19,9 +19,11 @@ double localTime(double utc) {
     return utc + tzOffsetForTime(utc) + dstOffsetForTime(utc);
 }
 
+// An hour that summer time leaves out comes after the change, else a day that begins with it would be another.
 double utcTime(double local) {
     const double standard = local - tzOffsetForTime(local);
-    return standard - dstOffsetForTime(standard);
+    const double summer = standard - dstOffsetForTime(standard);
+    return dstOffsetForTime(summer) ? summer : standard;
 }
 
 double clipTime(double ms) {

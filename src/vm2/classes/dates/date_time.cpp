@@ -18,10 +18,12 @@ double standardOffset() {
     return offset;
 }
 
+// An hour that summer time leaves out comes after the change, else a day that begins with it would be another.
 double toUtc(double time, DateTime::Zone zone) {
     if (zone == DateTime::Zone::kUtc || !std::isfinite(time)) return time;
     const double standard = time - standardOffset();
-    return standard - dstOffsetForTime(standard);
+    const double summer = standard - dstOffsetForTime(standard);
+    return dstOffsetForTime(summer) ? summer : standard;
 }
 
 double dayOf(double time) {
