@@ -22,6 +22,13 @@ bool isWritten(const Ork1Property& record) {
     return !record.isEmpty() && !(record.attributes() & kDontEnumerate) && !isFunction(record.value);
 }
 
+// An object that is read back inherits them again; a value of its own would hide them.
+bool hasAccessors(Ork1Object& object, const Ork1Property& record) {
+    if (!(record.attributes() & kHasHooks)) return false;
+    const Ork1PropertyHooks* const hooks = object.findHooks(record.nameAtom());
+    return hooks && !hooks->getter.get().isUndefined();
+}
+
 std::span<Ork1Property> recordsOf(const Ork1Object& object) {
     return {object.records, object.count};
 }
@@ -318,7 +325,8 @@ void Ork1AmfWriter::planInherited(Ork1Object& object) {
                     if (isWritten(own)) names.insert(own.key());
                 }
             }
-            if (names.insert(record.key()).second) members.push_back(&record);
+            const bool isNew = names.insert(record.key()).second;
+            if (isNew && !hasAccessors(*proto, record)) members.push_back(&record);
         }
     }
     if (names.empty()) barePrototype_ = object.getProto();

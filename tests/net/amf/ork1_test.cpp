@@ -84,6 +84,9 @@ TEST(Ork1Amf, writesEachKindOfValue) {
         {"var o = {a: 1}; o.h = 1; ODSetPropFlags(o, 'h', 1); o.__proto__ = {a: 2}; o.__proto__.b = null; "
          "return o;",
          "03 000161" + kOne + "000162 05" + kEnd},
+        {"function C() {} C.prototype.b = null; C.prototype.p = 1; "
+         "C.prototype.addProperty('p', function() { return 1; }, null); return new C();",
+         "03 000162 05" + kEnd},
         {"var o = {a: 1}; o.__proto__ = o; return o;", "03 000161" + kOne + kEnd},
         {"var n = 'x'; for (var i = 0; i < 16; i++) n += n; var o = {}; o[n] = 1; return o;", "03" + kEnd},
         {"return new Point();", "10 0002 7074 0004 7365656E 06" + kEnd},
