@@ -21,7 +21,7 @@ Player& playerOf(EventDispatcherObject* self) {
 // Null when the job has ended, or never began.
 PrintState* jobOf(EventDispatcherObject* self) {
     PrintState* const job = playerOf(self).print;
-    return job && job->owner.get() == self ? job : nullptr;
+    return job && job->isOf(self) ? job : nullptr;
 }
 
 int32_t points(EventDispatcherObject* self, int32_t Paper::*side) {

@@ -178,9 +178,16 @@ static Point pageFor(const Rect& area, const PrintSession::Paper& paper) {
 }
 
 PrintState::PrintState(Player& player, GCRefCounted& owner, bool outlastsRun)
-    : GCRootRegion(player.gc), owner(&owner), outlastsRun(outlastsRun) {}
+    : GCRootRegion(player.gc),
+      known(GC::getWeakRef(&owner)),
+      owner(outlastsRun ? nullptr : &owner),
+      outlastsRun(outlastsRun) {}
 
 bool print_jobs::begin(Player& player, GCRefCounted& owner, bool outlastsRun) {
+    if (player.print && !player.print->owner) {  // objects that name each other may still be counted
+        player.gc->collect();
+        if (!player.print->known->get()) end(player);
+    }
     if (player.print) return false;
     player.print = new PrintState(player, owner, outlastsRun);
     return true;
@@ -188,6 +195,7 @@ bool print_jobs::begin(Player& player, GCRefCounted& owner, bool outlastsRun) {
 
 bool print_jobs::start(Player& player) {
     PrintState& job = *player.print;
+    job.owner = static_cast<GCRefCounted*>(job.known->get());
     if (!job.session) {
         constexpr int32_t kMostPages = 9999;
         PageRange pages{.first = 1, .last = kMostPages};
@@ -256,8 +264,17 @@ void print_jobs::runEnded(Player& player) {
     if (player.print && !player.print->outlastsRun) end(player);
 }
 
+// By more than the local variables of a running script.
+static bool isReferenced(const GCFinalizable* object) {
+    constexpr uint32_t kUnreferenced = 1;
+    return object && (static_cast<const GCRefCounted*>(object)->countWord() & GCRefCounted::kCountMask) !=
+                         kUnreferenced;
+}
+
 void print_jobs::endIdle(Player& player) {
     constexpr int32_t kLongestPause = 15000;
     const PrintState* const job = player.print;
-    if (job && job->session && millisecondsSince(job->lastActivity) >= kLongestPause) end(player);
+    if (!job) return;
+    const bool isIdle = job->session && millisecondsSince(job->lastActivity) >= kLongestPause;
+    if (isIdle || (!job->owner && !isReferenced(job->known->get()))) end(player);
 }

@@ -26,11 +26,15 @@ enum PrintOption : uint32_t {
 void printMovie(Player& player, TimelineThread* clip, uint32_t options);  // null: the root movie
 
 // --- The print job of a script. A player has one at a time, until it is sent, fails, or its script has
-// ended; one of the second machine may go on, but not be idle.
+// ended; one of the second machine may go on, but not be idle. Scripts drop those that they have not started,
+// and nobody hears of it: until then such a job does not keep its object.
 struct PrintState : public GCRootRegion {
     PrintState(Player& player, GCRefCounted& owner, bool outlastsRun);
 
-    Member<GCRefCounted> owner;  // the script object
+    bool isOf(const GCRefCounted* object) const { return object && known->get() == object; }
+
+    Member<GCWeakRef> known;     // the script object
+    Member<GCRefCounted> owner;  // the same, as long as the job keeps it
     const bool outlastsRun;
     std::unique_ptr<PrintSession> session;  // once it has started
     Member<TimelineThread> clip;            // of the first page, or null

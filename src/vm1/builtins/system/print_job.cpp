@@ -19,7 +19,7 @@ constexpr int kFirstWithAnswers = 9;  // a refused call gives false
 
 PrintState* jobOf(Player& player, const Ork1Object* object) {
     PrintState* const job = player.print;
-    return job && object && job->owner.get() == object ? job : nullptr;
+    return job && job->isOf(object) ? job : nullptr;
 }
 
 void construct(Ork1NativeCall& call) {
