@@ -44,7 +44,7 @@ ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck
         menu.builtIn = found->builtIn;
         if (found->custom && !found->custom->items.empty()) menu.custom = std::move(found->custom);
         if (found->link) menu.link = std::move(found->link);
-        menu.editCommands = found->editCommands;
+        if (menu.kind != ContextMenu::Kind::kText) menu.editCommands = found->editCommands;
         if (menu.editCommands) menu.kind = ContextMenu::Kind::kText;
         player.runQueuedScripts();
     }

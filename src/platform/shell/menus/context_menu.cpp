@@ -95,9 +95,9 @@ class MenuBuilder {
   private:
     bool isEnabled(const Item& item) const {
         const int edit = int(item.command) - int(Command::kCut);
-        const bool wanted =
-            edit >= 0 && edit < int(std::size(kTextItems)) && model_.editCommands >> (edit + 1) & 1;
-        return wanted || ::isEnabled(item.command, player_);
+        const bool isEdit = edit >= 0 && edit < int(std::size(kTextItems));
+        if (isEdit && model_.editCommands) return model_.editCommands >> (edit + 1) & 1;
+        return ::isEnabled(item.command, player_);
     }
     bool isChecked(const Item& item) const {
         return item.command != Command::kHighQuality && ::isChecked(item.command, player_);

@@ -350,6 +350,37 @@ TEST_F(MenuTest, ALinkIsOfferedInLocalMoviesTooAndCutWhereSomebodyListens) {
     }
 }
 
+TEST_F(MenuTest, AMovieSwitchesEditItemsButNotThoseOfATextThatCanBeSelected) {
+    host::Window* const window = open("editor.zmv", R"(#movie 10 100x100 20
+        var menu:ContextMenu = new ContextMenu();
+        menu.clipboardMenu = true;
+        menu.clipboardItems.copy = true;
+        var page:Sprite = addChild(new Sprite()) as Sprite, field:TextField = addChild(new TextField()) as TextField;
+        page.graphics.beginFill(255);
+        page.graphics.drawRect(0, 0, 50, 100);
+        page.contextMenu = field.contextMenu = menu;
+        field.type = "input";
+        field.x = 50;
+        field.text = "text";
+        for each (var type:String in ["copy", "paste"]) page.addEventListener(type, function(e:Event):void { trace(e.type); });
+        field.addEventListener("change", function(e:Event):void { trace(field.text); });
+        stage.addEventListener("mouseDown", function(e:MouseEvent):void { stage.focus = e.target as InteractiveObject; });)",
+                                      odc::Language::kOd3);
+    setClipboardText("other ");
+    constexpr int kCopyItem = 2, kPasteItem = 3;
+    const auto choose = [&](int x, int item) {
+        host::sendMouse(window, {.kind = host::MouseInput::kDown, .x = x, .y = 5, .button = 1});
+        host::sendMouse(window, {.kind = host::MouseInput::kUp, .x = x, .y = 5, .button = 1});
+        click(x, 5);
+        host::sendMenu(window, kTextContextMenu, item);
+        return traces.take();
+    };
+    constexpr int kOnPage = 20, kOnField = 52;
+    EXPECT_EQ(choose(kOnPage, kCopyItem), "copy ");
+    EXPECT_EQ(choose(kOnPage, kPasteItem), "");
+    EXPECT_EQ(choose(kOnField, kPasteItem), "other text ");
+}
+
 TEST_F(MenuTest, AMovieOfTheFirstMachineKeepsItsContextMenuInOneOfTheSecond) {
     makeMovie("guest.zmv", R"(#movie 8
 #box b 50 50 0000FF
