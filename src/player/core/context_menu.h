@@ -49,7 +49,7 @@ struct ContextMenu {
     // That a script takes: bits as of Player::editMenuState. 0: those that are possible, as always in a text
     // that can be selected.
     uint32_t editCommands = 0;
-    std::shared_ptr<MovieBytes> movie;   // that it was made for
+    std::shared_ptr<MovieBytes> movie;  // that it was made for
 };
 
 // Refuses captions that no item of a movie may have.

@@ -19,7 +19,8 @@ double localTime(double utc) {
     return utc + tzOffsetForTime(utc) + dstOffsetForTime(utc);
 }
 
-// An hour that summer time leaves out comes after the change, else a day that begins with it would be another.
+// An hour that summer time leaves out comes after the change, else a day that begins with it would be
+// another.
 double utcTime(double local) {
     const double standard = local - tzOffsetForTime(local);
     const double summer = standard - dstOffsetForTime(standard);

@@ -18,7 +18,8 @@ double standardOffset() {
     return offset;
 }
 
-// An hour that summer time leaves out comes after the change, else a day that begins with it would be another.
+// An hour that summer time leaves out comes after the change, else a day that begins with it would be
+// another.
 double toUtc(double time, DateTime::Zone zone) {
     if (zone == DateTime::Zone::kUtc || !std::isfinite(time)) return time;
     const double standard = time - standardOffset();
