@@ -46,15 +46,21 @@ class DevicesRequest final : public PanelRequest {
 
 class StorageRequestPanel final : public PanelRequest {
   public:
-    StorageRequestPanel(Player& player, SecurityContext& context, int64_t neededBytes, uint32_t objectId)
-        : PanelRequest(player, context, Topic::kStorage), neededBytes_(neededBytes), objectId_(objectId) {}
+    StorageRequestPanel(Player& player, SecurityContext& context, int64_t objectBytes, uint32_t objectId)
+        : PanelRequest(player, context, Topic::kStorage), objectId_(objectId) {
+        need(objectBytes);
+    }
 
     bool isFor(uint32_t objectId) const { return objectId_ == objectId; }
-    int64_t neededBytes() const { return neededBytes_; }
-    void need(int64_t bytes) { neededBytes_ = std::max(neededBytes_, bytes); }
+    int64_t objectBytes() const { return objectBytes_; }
+    void need(int64_t objectBytes) {
+        objectBytes_ = std::max(objectBytes_, objectBytes);
+        countOthers();
+    }
 
     void describe(Ork1Object& input) override {
         constexpr int64_t kKilobyte = 1024;
+        countOthers();
         const int64_t used = StorageState::of(player).objects.bytesUsed(storageSites(*context));
         input.setNumberMemberByName("mode", 1);
         settingsOf(player).store.put("panel", Ork1Atom::smallInteger(SettingsManager::kStorage));
@@ -75,6 +81,7 @@ class StorageRequestPanel final : public PanelRequest {
 
     // No answer would help against the administrator's limit.
     bool isSettled() override {
+        countOthers();
         const StorageLimit most = administratorsLimit(*player.globals);
         const bool needsAnswer = isRefusal({}) && !settingsOf(player).storageLimit(*context).isFinal &&
                                  (most.isUnlimited() || neededBytes_ <= most.bytes) &&
@@ -90,7 +97,18 @@ class StorageRequestPanel final : public PanelRequest {
     }
 
   private:
-    int64_t neededBytes_;
+    // The site's other objects may have been saved while this one waited for its question.
+    void countOthers() {
+        const std::span<SharedObject* const> objects = StorageState::of(player).objects.all();
+        const auto object = std::ranges::find(objects, objectId_, &SharedObject::id);
+        neededBytes_ = objectBytes_;
+        if (object == objects.end()) return;
+        const StoredFile& file = (*object)->file;
+        neededBytes_ += storageUsed(*player.globals, file.siteFolders, file.existing);
+    }
+
+    int64_t objectBytes_ = 0;
+    int64_t neededBytes_ = 0;  // of the whole site
     const uint32_t objectId_;
 };
 
@@ -186,15 +204,15 @@ StorageLimit SettingsManager::storageLimit(SecurityContext& context) {
 }
 
 // One question for each object is enough, however often it is saved until the user answers.
-void SettingsManager::requestStorage(SecurityContext& context, int64_t neededBytes, uint32_t objectId) {
+void SettingsManager::requestStorage(SecurityContext& context, int64_t objectBytes, uint32_t objectId) {
     mayAskAbout(PanelRequest::Topic::kStorage, context);  // when the question is due, its click is over
     for (const auto& each : requests_) {
         auto* const request = dynamic_cast<StorageRequestPanel*>(each.get());
         if (!request || !request->isFor(objectId)) continue;
-        if (request != shown_) request->need(neededBytes);
-        if (request->neededBytes() >= neededBytes) return;
+        if (request != shown_) request->need(objectBytes);
+        if (request->objectBytes() >= objectBytes) return;
     }
-    add(std::make_unique<StorageRequestPanel>(player_, context, neededBytes, objectId), false);
+    add(std::make_unique<StorageRequestPanel>(player_, context, objectBytes, objectId), false);
 }
 
 // --- Other sites and local movies

@@ -117,7 +117,7 @@ SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
         if (needed > 0 && used + needed > limit.bytes) {
             if (!mayAsk || limit.isFinal) return Flush::kFailed;
             if (GCRefCounted* const object = scriptObject()) listener_ = std::make_unique<Listener>(object);
-            settings.requestStorage(*owner, used + needed, id);
+            settings.requestStorage(*owner, needed, id);
             return Flush::kPending;
         }
     }

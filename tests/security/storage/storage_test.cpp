@@ -328,6 +328,30 @@ TEST_F(Storage, TheUserAnswersForMoreRoom) {
         }
     }
 
+    // Each of two that are saved together gets its question, as the first takes the room that was allowed.
+    const std::pair<std::string, const char*> machines[] = {
+        {kSave, "each.onStatus = function(info) { trace(info.code); };"},
+        {kSave3, "each.addEventListener('netStatus', function(e:*):void { trace(e.info.code); });"}};
+    for (const auto& [save, hear] : machines) {
+        fs::remove_all(kData);
+        Stage stage(save + R"(
+            var objects = [so, SharedObject.getLocal('other', '/')], s = "0123456789";
+            while (s.length < 600000) s += s;
+            for (var i = 0; i < 2; i++) {
+                var each = objects[i];
+                each.data.s = s;
+                trace(each.flush());
+                )" + hear +
+                    "\n}");
+        std::string trace = "pending pending ";
+        for (int question = 0; question < 2; ++question) {
+            stage.play(kTimeToSee);
+            click(stage, kAllow);
+            EXPECT_EQ(stage.trace(), trace + "SharedObject.Flush.Success ");
+            trace.clear();
+        }
+    }
+
     // Who has set a limit himself since then is asked again.
     fs::remove_all(kData);
     {
