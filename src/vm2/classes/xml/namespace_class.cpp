@@ -30,9 +30,9 @@ Namespace* newNamespaceFromAtom(OrkCore& core, Atom value) {
 Namespace* newNamespacePrefixUri(OrkCore& core, Atom prefix, Atom uriValue) {
     String* uri = uriOfQName(core, uriValue);
     if (!uri) uri = core.intern(uriValue);
-    String* text = prefix.isUndefined() ? nullptr : core.intern(prefix);
-    if (uri->empty()) return text && !text->empty() ? nullptr : core.newNamespace(uri);
-    const bool isUsable = text && !prefix.isNull() && (text->empty() || isXMLName(text->view()));
+    const String* text = core.intern(prefix);
+    if (uri->empty()) return text->empty() ? core.newNamespace(uri) : nullptr;
+    const bool isUsable = !prefix.isNullOrUndefined() && (text->empty() || isXMLName(text->view()));
     return make(core, isUsable ? text->atom() : Atom::undefined(), uri);
 }
 
