@@ -72,7 +72,7 @@ const uint32_t* pixelUnder(const HitShape& shape, int32_t x, int32_t y) {
 bool areHitTogether(const HitShape& first, const HitShape& second, Rect area) {
     area.intersect(placedBounds(first), &area);
     area.intersect(placedBounds(second), &area);
-    if (area.isEmpty()) return false;
+    if (area.width() <= 0 || area.height() <= 0) return false;
     if (!isTransparent(first.target) && !isTransparent(second.target)) return true;
     for (int32_t y = area.ymin; y < area.ymax; ++y) {
         const uint32_t *p = pixelUnder(first, area.xmin, y), *q = pixelUnder(second, area.xmin, y);
