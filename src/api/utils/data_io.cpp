@@ -155,6 +155,12 @@ void DataIO::writeBytes(PlayerToplevel& top, DataOutput& out, ByteArrayObject* b
     if (!rest.empty()) out.write(length ? rest.first(length) : rest);
 }
 
+void DataIO::writeBytes(PlayerToplevel& top, AmfWriter& writer, ByteArrayObject* bytes, uint32_t offset,
+                        uint32_t length) {
+    if (bytes && offset > bytes->length()) top.throwRangeError(ErrorId::kIndexOutOfBounds);
+    writeBytes(top, static_cast<DataOutput&>(writer), bytes, offset, length);
+}
+
 // With the classes that the caller has registered: the bytes may be his host's, who has registered others.
 Atom DataIO::readObject(PlayerToplevel& top, DataInput& in) {
     return Unwound<AmfReader>(PlayerToplevel::of(callersToplevel(top)), in)

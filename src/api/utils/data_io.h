@@ -102,7 +102,10 @@ void writeUTF(PlayerToplevel& top, DataOutput& out, String* value);
 void writeUTFBytes(PlayerToplevel& top, DataOutput& out, String* value);
 void writeMultiByte(PlayerToplevel& top, DataOutput& out, String* value, String* charSet);
 void writeBytes(PlayerToplevel& top, DataOutput& out, ByteArrayObject* bytes, uint32_t offset,
-                uint32_t length);                                    // 0: the rest
+                uint32_t length);  // 0: the rest
+// Here there must be a rest: an offset behind the end is an error.
+void writeBytes(PlayerToplevel& top, AmfWriter& writer, ByteArrayObject* bytes, uint32_t offset,
+                uint32_t length);
 void writeObject(PlayerToplevel& top, DataOutput& out, Atom value);  // nothing when it fails
 void writeObject(PlayerToplevel& top, AmfWriter& writer, Atom value);
 
