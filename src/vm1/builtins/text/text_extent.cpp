@@ -41,13 +41,10 @@ Extent measureInClip(Ork1Machine& machine, DisplayObject& clip, const ScriptText
     setNewTextFormat(*field, format);
     setText(*field, text, false);
 
-    const auto pixels = [&](double length) {
-        const double exact = toPixels(*field, length);
-        return machine.version() >= 8 ? exact : std::trunc(exact);
-    };
     const LineMetrics line = computeLineMetrics(*field, 0);
-    const Extent extent{pixels(getTextWidth(*field)), double(getTextHeight(*field)) / kTwipsPerPixel,
-                        pixels(line.ascent), pixels(line.descent)};
+    const Extent extent{toPixels(*field, getTextWidth(*field)),
+                        double(getTextHeight(*field)) / kTwipsPerPixel, toPixels(*field, line.ascent),
+                        toPixels(*field, line.descent)};
     clip.removeChildAtDepth(kDepth);
     return extent;
 }
@@ -79,6 +76,10 @@ void getTextExtent(Ork1NativeCall& call) {
         extent = measureAlone(machine, *clip.movie, *format, text);
     } else if (!text.empty() && clip.displayObject) {
         extent = measureInClip(machine, *clip.displayObject, *format, text, wrapWidth);
+    }
+    if (machine.version() < 8) {
+        for (double* const length : {&extent.width, &extent.height, &extent.ascent, &extent.descent})
+            *length = std::trunc(*length);
     }
 
     Ork1Object* const result = machine.newPlainObject();
