@@ -109,7 +109,7 @@ void escapeXml(Ork1NativeCall& call) {
 
 // The function as a value, as in "vars.onData = trace"; what is called by its name is an action.
 void trace(Ork1NativeCall& call) {
-    ::trace(call.machine(), call.argument(0));
+    if (call.argumentCount) ::trace(call.machine(), call.arguments[0]);
 }
 
 // --- Case of byte texts: characters of more than one byte stay
