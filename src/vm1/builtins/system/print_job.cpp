@@ -15,57 +15,55 @@
 namespace {
 
 constexpr uint32_t kClass = 111, kFirstAccessor = 1;
-constexpr int kFirstWithAnswers = 9;  // a refused call gives false
 
-PrintState* jobOf(Player& player, const Ork1Object* object) {
-    PrintState* const job = player.print;
-    return job && job->isOf(object) ? job : nullptr;
+bool isCurrent(Ork1NativeCall& call) {
+    const Ork1Object* const object = call.thisObject();
+    return object && object->kind == kPrintJobObject && call.player.print && call.player.print->isOf(object);
+}
+
+// What an object does while the player's job is its own. Later, all is undefined.
+template <void (*method)(Ork1NativeCall&)>
+void ofJob(Ork1NativeCall& call) {
+    if (isCurrent(call)) method(call);
 }
 
 void construct(Ork1NativeCall& call) {
     Ork1Object* const object = call.construct ? call.thisObject() : nullptr;
     if (!object) return;
-    if (Ork1Object* const prototype = object->getProto();
-        prototype && !(prototype->flags & Ork1Object::kHasNativeAccessors))
-        prototype->addNativeAccessors("paperHeight\0paperWidth\0pageHeight\0pageWidth\0orientation\0", kClass,
-                                      kFirstAccessor);
+    object->addNativeAccessors("paperHeight\0paperWidth\0pageHeight\0pageWidth\0orientation\0", kClass,
+                               kFirstAccessor);
     if (print_jobs::begin(call.player, *object, false)) object->kind = kPrintJobObject;
 }
 
-// --- The paper. Without one everything is 0
+// --- The paper. Before the job has started everything is 0
 
 template <int32_t PrintSession::Paper::*side>
 void paperSide(Ork1NativeCall& call) {
-    const Ork1Object* const object = call.thisObject();
-    if (!object || object->kind != kPrintJobObject) return;
     constexpr double kPointsPerInch = 72;
-    const PrintState* const job = jobOf(call.player, object);
-    const PrintSession::Paper* const paper = job && job->session ? &job->session->paper() : nullptr;
+    const PrintSession* const session = call.player.print->session.get();
+    const PrintSession::Paper* const paper = session ? &session->paper() : nullptr;
     call.result =
         call.machine().integer(paper ? int64_t(paper->*side * kPointsPerInch / paper->dotsPerInch + 0.5) : 0);
 }
 
 void orientation(Ork1NativeCall& call) {
-    const Ork1Object* const object = call.thisObject();
-    if (!object || object->kind != kPrintJobObject) return;
-    const PrintState* const job = jobOf(call.player, object);
-    if (!job || !job->session) {
-        call.result = call.machine().integer(0);
-        return;
-    }
-    call.result = call.machine().text(job->session->paper().isPortrait ? "portrait" : "landscape");
+    const PrintSession* const session = call.player.print->session.get();
+    call.result = session ? call.machine().text(session->paper().isPortrait ? "portrait" : "landscape")
+                          : call.machine().integer(0);
 }
 
 void setNothing(Ork1NativeCall&) {}
 
 // --- The job
 
+// Those that tell whether they succeed: from version 9 on they fail when the job has ended.
 template <void (*method)(Ork1NativeCall&)>
-void ofJob(Ork1NativeCall& call) {
+void answer(Ork1NativeCall& call) {
+    constexpr int kFirstWithAnswers = 9;
     const Ork1Object* const object = call.thisObject();
     if (!object || object->kind != kPrintJobObject) return;
-    if (jobOf(call.player, object)) return method(call);
     if (call.player.movieVersion() >= kFirstWithAnswers) call.result = Ork1Atom::boolean(false);
+    ofJob<method>(call);
 }
 
 void start(Ork1NativeCall& call) {
@@ -106,7 +104,7 @@ void addPage(Ork1NativeCall& call) {
     } else {
         clip = call.clipNamedBy(target);
     }
-    if (!jobOf(call.player, call.thisObject())) return;  // a conversion has ended it
+    if (!isCurrent(call)) return;  // a conversion has ended it
     if (!clip) print_jobs::end(call.player);
     call.result = Ork1Atom::boolean(
         clip && print_jobs::addPage(call.player, *clip, area ? &*area : nullptr, asBitmap, frame));
@@ -118,13 +116,13 @@ void send(Ork1NativeCall& call) {
 
 using Paper = PrintSession::Paper;
 constexpr Ork1NativeMethod kMethods[] = {
-    {0, construct},        {1, paperSide<&Paper::height>},
-    {2, setNothing},       {3, paperSide<&Paper::width>},
-    {4, setNothing},       {5, paperSide<&Paper::height>},
-    {6, setNothing},       {7, paperSide<&Paper::width>},
-    {8, setNothing},       {9, orientation},
-    {10, setNothing},      {100, ofJob<start>},
-    {101, ofJob<addPage>}, {102, ofJob<send>},
+    {0, construct},         {1, ofJob<paperSide<&Paper::height>>},
+    {2, setNothing},        {3, ofJob<paperSide<&Paper::width>>},
+    {4, setNothing},        {5, ofJob<paperSide<&Paper::height>>},
+    {6, setNothing},        {7, ofJob<paperSide<&Paper::width>>},
+    {8, setNothing},        {9, ofJob<orientation>},
+    {10, setNothing},       {100, answer<start>},
+    {101, answer<addPage>}, {102, ofJob<send>},
 };
 
 }  // namespace
