@@ -136,14 +136,14 @@ void EventDispatcherObject::addListener(String* type, bool capture, ScriptObject
                                         bool weak) {
     PlayerToplevel& top = PlayerToplevel::of(this);
     const PlayerCodeContext& caller = top.codeContext();
-    bool hasDead = false;
-    if (ListenerList* list = getListenerList(type, capture)) {
+    if (ListenerList* list = getListenerList(type, capture); list && list->mayHold(function)) {
+        bool hasDead = false;
         for (const Listener& listener : list->all()) {
             if (listener.matches(function)) return;  // with whatever priority
             hasDead |= !listener.isAlive();
         }
+        if (hasDead) removeListenersIf(type, capture, std::not_fn(&Listener::isAlive));
     }
-    if (hasDead) removeListenersIf(type, capture, std::not_fn(&Listener::isAlive));
 
     ScriptObject* wrapper = weak ? WeakClosureObject::make(top, function) : nullptr;
     writableList(type, capture, getListenerList(type, capture))

@@ -13,6 +13,22 @@ const MethodClosure* asMethodClosure(const ScriptObject* function) {
     return function->isMethodClosure() ? static_cast<const MethodClosure*>(function) : nullptr;
 }
 
+// The factor spreads addresses, which lie at regular distances.
+Atom listenerKey(const MethodEnv* method, Atom function) {
+    const uint64_t bits = toWord(method) + (uint64_t{function.w} << 32 | function.w);
+    return Atom::fromSmallInt(int32_t(bits * 0x9E3779B97F4A7C15 >> 32) >> Atom::kTagBits);
+}
+
+Atom listenerKey(const ScriptObject* function) {
+    const MethodClosure* bound = asMethodClosure(function);
+    return bound ? listenerKey(bound->env, bound->savedThis.get())
+                 : listenerKey(nullptr, Atom::fromObject(function));
+}
+
+Atom listenerKey(const Listener& listener) {
+    return listener.isWeak ? listener.wrapper().key() : listenerKey(listener.function.get());
+}
+
 }  // namespace
 
 WeakClosureObject* WeakClosureObject::make(PlayerToplevel& toplevel, ScriptObject* function) {
@@ -32,6 +48,10 @@ bool WeakClosureObject::matchesListener(const ScriptObject* function) const {
     return bound && bound->env == method_.get() && bound->savedThis.get() == Atom::fromObject(referent());
 }
 
+Atom WeakClosureObject::key() const {
+    return listenerKey(method_.get(), Atom::fromObject(referent()));
+}
+
 Atom WeakClosureObject::call(int32_t argc, Atom* argv) {
     ScriptObject* alive = referent();
     if (!alive) return Atom::undefined();
@@ -46,6 +66,10 @@ Atom WeakMethodClosureNatives::get_savedThis(NativeCall&, WeakClosureObject* sel
 
 ListenerList::ListenerList(uint32_t ticket) : ticket(ticket), listeners_(GC::of(this)) {}
 
+ListenerList::~ListenerList() {
+    keys_.destroy();
+}
+
 ListenerList* ListenerList::copy() {
     auto* twin = gcNew<ListenerList>(GC::of(this), 0, ticket);
     if (!twin->listeners_.reserve(listeners_.size() + 1)) throwOutOfMemory(GC::of(this));
@@ -53,7 +77,19 @@ ListenerList* ListenerList::copy() {
     return twin;
 }
 
+bool ListenerList::mayHold(const ScriptObject* function) {
+    constexpr uint32_t kLongestWithoutKeys = 49;
+    if (listeners_.size() <= kLongestWithoutKeys) return true;
+    if (keys_.count() < reviewAt_) return keys_.contains(listenerKey(function));
+    reviewAt_ = 0;  // until all are there: a lack of memory may end this
+    keys_.destroy();
+    for (const Listener& listener : listeners_) keys_.add(listenerKey(listener), Atom::fromBool(true));
+    reviewAt_ = 2 * listeners_.size();
+    return true;
+}
+
 void ListenerList::insert(const Listener& listener) {
+    if (reviewAt_) keys_.add(listenerKey(listener), Atom::fromBool(true));
     const std::span<const Listener> peers = withPriority(listener.priority);
     const auto index = uint32_t(peers.data() + peers.size() - listeners_.begin());
     // Most lists never get a second one.

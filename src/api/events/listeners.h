@@ -7,6 +7,7 @@
 #include "memory/word.h"
 #include "security/context.h"
 #include "vm2/core/object.h"
+#include "vm2/core/tables.h"
 
 class MovieThread;
 
@@ -25,6 +26,7 @@ class WeakClosureObject final : public ScriptObject {
 
     ScriptObject* referent() const { return static_cast<ScriptObject*>(referent_->get()); }  // null: gone
     bool matchesListener(const ScriptObject* function) const;
+    Atom key() const;  // the one of every function that matches
     Atom call(int32_t argc, Atom* argv) override;
 
   private:
@@ -60,8 +62,11 @@ struct Listener {
 class ListenerList final : public GCFinalizable {
   public:
     explicit ListenerList(uint32_t ticket);
+    ~ListenerList() override;
 
     ListenerList* copy();
+    // False when no listener matches the function. When true, look: for the function and for dead listeners.
+    bool mayHold(const ScriptObject* function);
     void insert(const Listener& listener);
     template <class Predicate>
     void removeIf(Predicate unwanted) {
@@ -78,6 +83,10 @@ class ListenerList final : public GCFinalizable {
 
   private:
     CollectedList<Listener> listeners_;
+    // The keys of a long list's listeners, and of some that have left. They are gathered anew, while the
+    // owner looks through the list, whenever there are `reviewAt_` of them; 0: not yet.
+    Hashtable keys_ = {};
+    uint32_t reviewAt_ = 0;
 };
 
 }  // namespace ork2
