@@ -135,7 +135,9 @@ TEST(Arriving, aPublisherMayBeginAnewAtOnce) {
         camera.play(5500);
         EXPECT_NEAR(camera.playback.time(), 1500 - 1000 * bufferTime, 150) << bufferTime;
         // Its sound ends before the new one begins: else that would be taken for a late one.
-        if (!bufferTime) EXPECT_EQ(camera.liveSounds, std::string(40, '+') + "-" + std::string(15, '+'));
+        if (!bufferTime) {
+            EXPECT_EQ(camera.liveSounds, std::string(40, '+') + "-" + std::string(15, '+'));
+        }
     }
 }
 
