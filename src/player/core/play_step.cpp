@@ -215,6 +215,7 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
     PlayStep::isPlaying,
     PlayStep::isDue,
     PlayStep::profile<ProfileRecord::kFrameBegin>,
+    PlayStep::always<print_jobs::endIdle>,  // before scripts may ask for the next
     PlayStep::purgeStreams,
     PlayStep::policyFiles,
     PlayStep::always<network_calls::serviceSockets>,
@@ -240,7 +241,6 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
     PlayStep::always<streaming_calls::sendCalls>,
     PlayStep::loadRequests,
     PlayStep::mouse,
-    PlayStep::always<print_jobs::endIdle>,
     PlayStep::clearStack,
     PlayStep::collect,
     PlayStep::window,
