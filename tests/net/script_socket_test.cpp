@@ -131,13 +131,14 @@ TEST_F(Sockets, RefusalsAreToldWhenTheTimeIsOver) {
 
 TEST_F(Sockets, MachinesThatDoNotAnswer) {
     int refusing;
-    close(listenAtFreePort(refusing));
+    const int taker = takeFreePort(refusing);
     const HangingPort hanging;
     for (const int port : {refusing, hanging.port}) {
         const std::string script = "s.connect('127.0.0.1', " + std::to_string(port) + ");";
         EXPECT_EQ(run(first(script)), "connect false\n");
         EXPECT_EQ(run(second("Socket", script)), "ioError 2031\n");
     }
+    close(taker);
 }
 
 // As where version 6 of the protocol is announced, and goes nowhere.

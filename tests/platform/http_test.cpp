@@ -377,7 +377,7 @@ TEST(HttpTest, AProxyThatRefusesIsNamedAsTheCause) {
     for (const auto& each : cases) {
         HandServer proxy;
         int closed;
-        close(listenAtFreePort(closed));
+        const int taker = takeFreePort(closed);
         setenv("https_proxy", proxy.url("").c_str(), 1);
         setenv("http_proxy", ("http://127.0.0.1:" + std::to_string(closed)).c_str(), 1);
         proxy.ask(each.url);
@@ -385,6 +385,7 @@ TEST(HttpTest, AProxyThatRefusesIsNamedAsTheCause) {
         if (*each.status) proxy.answer(0, each.status);
         proxy.settle();
         EXPECT_EQ(host::httpFailure(proxy.transfers[0].get()), each.failure) << each.url << each.status;
+        close(taker);
     }
     for (const char* name : {"http_proxy", "https_proxy"}) unsetenv(name);
 }

@@ -7,18 +7,24 @@
 
 #include <cstdlib>
 
-// A socket that takes connections at a free port of 127.0.0.1, or of another address, for the servers that
-// tests run themselves.
-inline int listenAtFreePort(int& port, in_addr_t host = INADDR_LOOPBACK) {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+// A socket that has a free port of 127.0.0.1, or of another address, for itself. Connections are refused
+// there.
+inline int takeFreePort(int& port, in_addr_t host = INADDR_LOOPBACK) {
+    const int taker = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(host);
     socklen_t size = sizeof address;
     auto* const raw = reinterpret_cast<sockaddr*>(&address);
-    if (bind(listener, raw, size) || listen(listener, SOMAXCONN) || getsockname(listener, raw, &size))
-        abort();
+    if (bind(taker, raw, size) || getsockname(taker, raw, &size)) abort();
     port = ntohs(address.sin_port);
+    return taker;
+}
+
+// One that takes connections, for the servers that tests run themselves.
+inline int listenAtFreePort(int& port, in_addr_t host = INADDR_LOOPBACK) {
+    const int listener = takeFreePort(port, host);
+    if (listen(listener, SOMAXCONN)) abort();
     return listener;
 }
 
