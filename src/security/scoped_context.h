@@ -31,22 +31,22 @@ inline void enterSecurityContext(Player& player, SecurityContext* context) {
     player.rights.secondarySecurityContext = caller;
 }
 
-// Runs native work with exactly these rights, whatever code asked for it; null: with all rights.
-class ScopedSecurityContext : private UnwindScope {
+// Runs native work with exactly these rights, whatever code asked for it. Null: with all rights; where that
+// is meant, AllRights says so.
+class ExactRights : private UnwindScope {
   public:
-    explicit ScopedSecurityContext(Player& player, SecurityContext* context = nullptr)
-        : ScopedSecurityContext(player, Unchanged()) {
+    ExactRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
         player.rights.securityContext = context;
         player.rights.secondarySecurityContext = nullptr;
     }
-    ~ScopedSecurityContext() override {
+    ~ExactRights() override {
         player_.rights.securityContext = saved_;
         player_.rights.secondarySecurityContext = savedSecond_;
     }
 
   protected:
     struct Unchanged {};
-    ScopedSecurityContext(Player& player, Unchanged)
+    ExactRights(Player& player, Unchanged)
         : player_(player),
           saved_(player.rights.securityContext),
           savedSecond_(player.rights.secondarySecurityContext) {}
@@ -56,11 +56,17 @@ class ScopedSecurityContext : private UnwindScope {
     SecurityContext *saved_, *savedSecond_;
 };
 
-// Around every call into a script, with the callee's context. Null changes nothing.
-class SecurityContextScope final : private ScopedSecurityContext {
+// Runs the player's own work, which may do everything.
+class AllRights final : private ExactRights {
   public:
-    SecurityContextScope(Player& player, SecurityContext* context)
-        : ScopedSecurityContext(player, Unchanged()) {
+    explicit AllRights(Player& player) : ExactRights(player, nullptr) {}
+};
+
+// Around every call into a script: enters the callee's rights as enterSecurityContext() rules, which may
+// leave the caller's. Null changes nothing.
+class CalleeRights final : private ExactRights {
+  public:
+    CalleeRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
         enterSecurityContext(player, context);
     }
 };

@@ -92,7 +92,7 @@ bool Ork1Machine::mayUseStage() {
 // That of its own domain, whoever needs it first.
 void Ork1Machine::supplyClipPrototype(Ork1Object* clip) {
     if (mayAccess && clip->protoObject) return;  // it is there, but closed to the running code
-    SecurityContextScope owner(player, clip->securityContext);
+    CalleeRights owner(player, clip->securityContext);
     setPrototypeFromClass(clip, names.movieClipClass);
 }
 

@@ -24,7 +24,7 @@ void Ork1Machine::broadcast(const char* object, const char* message, const Ork1A
     // A listener may add domains, and the collector may take some away.
     for (size_t i = 0; DomainRecord* domain = player.securityManager->domainWithGlobal(i); ++i) {
         auto* global = static_cast<Ork1Object*>(domain->globalObject.get());
-        ScopedSecurityContext rights(player, global->securityContext);
+        ExactRights rights(player, global->securityContext);
         Ork1Property* record = global->findPropertyByCString(object);
         if (!record || !record->value.get().isObject()) continue;
         broadcastMessage(record->value.get().object(), makeName(message), arguments, count);

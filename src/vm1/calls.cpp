@@ -80,7 +80,7 @@ void movieOpened(MovieThread& movie) {
     Ork1Machine& machine = *movie.player->ork1;
     Ork1Object* object = movie.scriptObject;
     if (!object) return;
-    ScopedSecurityContext rights(*movie.player, movie.securityContext);
+    ExactRights rights(*movie.player, movie.securityContext);
     takeClipFromLoader(movie);
     // Its loader has used the empty clip. An image has no classes of its own.
     if (object->protoObject && !movie.isRoot() && !movie.securityContext->dataOnly) {
@@ -97,7 +97,7 @@ void movieOpened(MovieThread& movie) {
 static void tellLoader(Ork1Object& loader, const char* event, std::initializer_list<Ork1Atom> arguments) {
     Player& player = loader.player();
     {
-        ScopedSecurityContext rights(player, loader.effectiveContext());
+        ExactRights rights(player, loader.effectiveContext());
         player.ork1->broadcastMessage(&loader, player.ork1->makeName(event), arguments.begin(),
                                       uint32_t(arguments.size()));
     }
@@ -169,7 +169,7 @@ void refreshEventFlags(TimelineThread& clip) {
 static Ork1Atom memberOf(TimelineThread& clip, const char* name) {
     Ork1Atom value;
     if (!clip.scriptObject) return value;
-    ScopedSecurityContext rights(*clip.player, clip.scriptObject->effectiveContext());
+    ExactRights rights(*clip.player, clip.scriptObject->effectiveContext());
     clip.player->ork1->getMemberByName(clip.scriptObject, name, &value);
     return value;
 }

@@ -89,7 +89,7 @@ std::optional<menu_calls::ScriptMenu> menu_calls::ork1Menu(DisplayObject& owner,
     Ork1Object* const object = owner.timeline ? owner.timeline->scriptObject.get() : nullptr;
     if (!object || !player.ork1) return {};
     Ork1Machine& machine = *player.ork1;
-    const SecurityContextScope rights(player, object->effectiveContext());
+    const CalleeRights rights(player, object->effectiveContext());
     Ork1Object* const menu = Members(machine, object).object("menu");
     if (!menu) return {};
 

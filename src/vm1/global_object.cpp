@@ -37,7 +37,7 @@ class LibraryRun {
 
   private:
     Player& player_;
-    ScopedSecurityContext rights_;
+    ExactRights rights_;
     MovieThread* movie_;
 };
 

@@ -28,7 +28,7 @@ void forEachGlobal(Player& player, Visit visit) {
 template <class Visit>
 void forEachList(Player& player, Visit visit) {
     forEachGlobal(player, [&](Ork1Object& global) {
-        const ScopedSecurityContext rights(player, global.securityContext);
+        const ExactRights rights(player, global.securityContext);
         for (const char* name : {"Key", "Mouse", "Selection", "Stage"}) {
             const Ork1Property* broadcaster = global.findPropertyByCString(name);
             if (!broadcaster || !broadcaster->value.get().isObject()) continue;
@@ -76,7 +76,7 @@ class NamedByGlobals {
 };
 
 void removeFrom(Ork1Object& list, Ork1Atom listener) {
-    const ScopedSecurityContext rights(list.player(), list.securityContext);
+    const ExactRights rights(list.player(), list.securityContext);
     for (int32_t i = list.getLength(); i-- > 0;) {
         Ork1Atom element;
         if (list.getElement(i, &element) && element.plain() == listener)

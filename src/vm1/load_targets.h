@@ -25,7 +25,7 @@ class LoadRequester {
 
       private:
         Player& player_;
-        ScopedSecurityContext rights_;
+        ExactRights rights_;
         MovieThread* outerMovie_;
     };
 

@@ -125,13 +125,13 @@ TEST_F(Security, BuiltInClassesWorkWithTheirCallersRights) {
         player->reset();
         SecurityContext* caller = open({kRemote.url, version});
         SecurityContext* classes = manager.cloneContext(*open({"http://www.a.test/first.zmv", version}));
-        SecurityContextScope running(*player, caller);
+        CalleeRights running(*player, caller);
         {
-            SecurityContextScope call(*player, classes);
+            CalleeRights call(*player, classes);
             EXPECT_EQ(player->rights.securityContext, version > 6 ? caller : classes);
             EXPECT_EQ(player->rights.currentGlobalContext(), caller);
         }
-        SecurityContextScope image(*player, manager.contextForData(urlOf("http://b.test/x")));
+        CalleeRights image(*player, manager.contextForData(urlOf("http://b.test/x")));
         EXPECT_EQ(player->rights.securityContext, caller);
     }
 }

@@ -52,7 +52,7 @@ Lines firstMachine(const Lines& names) {
     Application application;
     StandalonePlayer& player = *open(application, "lines.od2", odc::Language::kOd2);
     host::step(200);
-    const ScopedSecurityContext rights(player, player.rootMovie->securityContext);
+    const ExactRights rights(player, player.rootMovie->securityContext);
     Ork1Machine& machine = *player.ork1;
     Lines lines;
     for (const auto& [name, unused] : names) {

@@ -42,7 +42,7 @@ void CameraObject::privacyChanged(bool isMuted) {
 
 CameraObject* Natives::get(NativeCall& call, ClassClosure*, String* name) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    const ScopedSecurityContext rights(top.player(), &top.currentSecurityContext());
+    const ExactRights rights(top.player(), &top.currentSecurityContext());
     Camera* const camera =
         listOf(call).get(name ? std::optional(name->toUTF8()) : std::nullopt, ScriptMachine::kSecond);
     if (!camera) return nullptr;

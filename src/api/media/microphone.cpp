@@ -45,7 +45,7 @@ void MicrophoneObject::privacyChanged(bool isMuted) {
 
 MicrophoneObject* Natives::get(NativeCall& call, ClassClosure*, int32_t index) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    const ScopedSecurityContext rights(top.player(), &top.currentSecurityContext());
+    const ExactRights rights(top.player(), &top.currentSecurityContext());
     Microphone* microphone = listOf(call).get(index);
     if (!microphone) return nullptr;
     if (!microphone->listener()) {

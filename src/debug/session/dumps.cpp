@@ -81,7 +81,7 @@ bool DebuggerSession::findTarget(int32_t id, const char* name, uint32_t flags, O
     const Ork1Atom atom = machine().makeName(name);
     if (!id) {
         if (const Ork1Atom* place = findRegister(name)) return *target = *place, true;
-        ScopedSecurityContext rights(
+        ExactRights rights(
             player_, stoppedIn_ ? stoppedIn_->movie.securityContext.get() : player_.securityContextOfRoot());
         const ActionFrame* frame = player_.scriptRun.scriptDepth ? machine().runningFrame : nullptr;
         return machine().getVariable(frame ? frame->target : player_.rootMovie.get(), atom, target);

@@ -20,7 +20,7 @@ class DebuggerSession::Evaluation {
     DebuggerSession& session_;
     Player& player_;
     Ork1Machine& machine_;
-    ScopedSecurityContext rights_;
+    ExactRights rights_;
     Ork1ActionContext* const context_;
     const Ork1Machine::Unwind unwindState_;
     const uint32_t thrown_;

@@ -229,7 +229,7 @@ void DebuggerSession::setVariable(int32_t id, const char* name, const char* valu
         *place = atom;
         reportVariable(0, name, atom, 0);
     } else {
-        ScopedSecurityContext rights(player_, player_.securityContextOfRoot());
+        ExactRights rights(player_, player_.securityContextOfRoot());
         const ActionFrame* frame = machine().runningFrame;
         TimelineThread* clip =
             player_.scriptRun.scriptDepth && frame ? frame->target : player_.rootMovie.get();

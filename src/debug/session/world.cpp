@@ -155,7 +155,7 @@ void DebuggerSession::setFocusProperty(uint32_t property, const char* value, con
     TimelineThread* clip = object ? object->getDisplayObject() : nullptr;
     if (!clip || !clip->displayObject || property >= kProperties) return;
     {
-        ScopedSecurityContext rights(player_, player_.securityContextOfRoot());
+        ExactRights rights(player_, player_.securityContextOfRoot());
         machine().setClipMemberByName(clip, int32_t(property), typedValue(value, type));
     }
     sendFocusProperties();

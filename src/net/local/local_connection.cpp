@@ -174,7 +174,7 @@ bool LocalConnection::connect(std::string_view name) {
     if (wanted.empty() || wanted.size() > LocalExchange::kLongestName) return false;
 
     sandbox_ = context().sandboxType();
-    const ScopedSecurityContext playersOwn(player);
+    const AllRights playersOwn(player);
     LocalConnections& all = LocalConnections::of(player);
     const auto add = [&] {
         LocalConnections::Locked exchange(all, kPatience);
@@ -212,7 +212,7 @@ bool LocalConnection::close() {
 }
 
 void LocalConnection::deliver(std::span<const uint8_t> message) {
-    const SecurityContextScope rights(player, &context());
+    const CalleeRights rights(player, &context());
     AmfDataReader in(message);
     std::optional<Header> header = Header::read(in);
     if (header && sandboxesAllow(*header) && mayDeliver(*header))

@@ -116,7 +116,7 @@ void SharedObjectLink::sendChanges(bool isForced) {
         return;
     lastSendTime_ = now;
     const SharedObject::Use use(object_);
-    const SecurityContextScope rights(object_.player, object_.owner);
+    const CalleeRights rights(object_.player, object_.owner);
     const std::vector<uint8_t> events = object_.writeChanges();
     if (events.empty()) return;
     sendMessage(object_.request.name, events);

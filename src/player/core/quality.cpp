@@ -119,7 +119,7 @@ bool Player::mayFillScreen(const SecurityContext* asker) const {
 
 bool Player::requestFullScreen(bool on, SecurityContext* asker) {
     if (on && !isFullScreen() && !mayFillScreen(asker)) return false;
-    const ScopedSecurityContext rights(*this, asker);
+    const ExactRights rights(*this, asker);
     handleFSCommand("FSCommand:fullscreen", on ? "true" : "false");
     return true;
 }

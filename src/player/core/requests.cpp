@@ -102,7 +102,7 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     const bool isForCommands =
         !request->loadTarget || (request->fromScript && !request->loadTarget->readsData);
     if (isForCommands && (prints || isCommandTarget(url))) {
-        ScopedSecurityContext rights(*this, context);
+        ExactRights rights(*this, context);
         if (prints) ork1_calls::printClip(*this, *request);
         if (const char* const name = matchPrefixNoCase(url, kCommand)) {
             if (!mayCommand(*this, context, name))

@@ -107,7 +107,7 @@ bool SettingsManager::showSettings(int32_t page, const SecurityContext* asker) {
         if (isFromNetwork(asker) && !takePage(player_, asker, player_.devices.recentAction())) return false;
         const std::string address =
             player_.globals->settingsSiteUrl + "/go/player_settings_" + player_.globals->language;
-        const ScopedSecurityContext playersOwn(player_);
+        const AllRights playersOwn(player_);
         return player_.openUrlInWindow(address.c_str(), "_blank");
     }
     const PanelRequest* const first = requests_.empty() ? nullptr : requests_.front().get();
@@ -201,7 +201,7 @@ std::optional<Point> SettingsManager::panelPlace() const {
 
 void SettingsManager::showPanel(PanelRequest& request) {
     SecurityContext* const own = player_.securityManager->builtinContext();
-    const ScopedSecurityContext playersOwn(player_, own);
+    const ExactRights playersOwn(player_, own);
     Ork1Machine& machine = *player_.ork1;
     const std::string site = SettingsStore::nameOf(*request.context);
     store.site(*request.context);  // the panel finds all settings there

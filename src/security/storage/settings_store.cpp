@@ -21,7 +21,7 @@ class PlayersOwn {
     explicit PlayersOwn(Player& player) : rights_(player, player.securityManager->builtinContext()) {}
 
   private:
-    ScopedSecurityContext rights_;
+    ExactRights rights_;
 };
 
 Ork1Atom memberOf(Ork1Object& object, const char* key) {

@@ -76,7 +76,7 @@ std::optional<SharedObject::Image> SharedObject::encodeWhole() {
     const bool isWithinOther = StorageState::of(player).objects.isEncoding();
     const Use use(*this);
     const Encoding encoding(*this);
-    const SecurityContextScope rights(player, owner);
+    const CalleeRights rights(player, owner);
     std::optional<ScopedFlag> goesOn;
     const Moment scriptStart = player.scriptRun.scriptStartTime;
     if (!isWithinOther) {
@@ -148,7 +148,7 @@ std::optional<MergedObject> SharedObject::mergedWithFile(const Image& own, const
 void SharedObject::takeOver(const MergedObject& merged) {
     if (merged.changes.empty() && merged.removed.empty()) return;
     const Use use(*this);
-    const SecurityContextScope rights(player, owner);
+    const CalleeRights rights(player, owner);
     for (const std::string& name : merged.removed) removeMember(name);
     if (!merged.changes.empty()) readData(merged.changes);
     if (std::optional<Image> image = encodeWhole()) saved_->bytes = std::move(image->bytes);
@@ -211,7 +211,7 @@ void SharedObject::load(const Saved& there) {
     const std::optional<ObjectFile> found = parseObjectFile(there.bytes);
     unread.clear();
     if (found && equalsNoCase(withoutIdleParts(std::string(found->name)), withoutIdleParts(request.name))) {
-        const SecurityContextScope rights(player, owner);
+        const CalleeRights rights(player, owner);
         serverWord = found->serverWord;
         const std::optional<uint32_t> readMembers = readData(found->data);
         for (const UnreadData& each : found->unread) {

@@ -72,10 +72,10 @@ bool isSharedWith(const TextField& field, const TimelineThread* clip) {
 
 // A script of another site, which a movie lets in, can name the variable of that movie's field. It must not
 // see or change by that what only the movie may, so variables are used with its rights.
-struct ChooserRights final : ScopedSecurityContext {
+struct ChooserRights final : ExactRights {
     explicit ChooserRights(const TextField& field)
-        : ScopedSecurityContext(field.player, field.variableChooser ? field.variableChooser.get()
-                                                                    : field.player.rights.securityContext) {}
+        : ExactRights(field.player, field.variableChooser ? field.variableChooser.get()
+                                                          : field.player.rights.securityContext) {}
 };
 
 bool mayUse(const TextField& field, Ork1Object& owner) {
@@ -188,7 +188,7 @@ bool setScrollOfVariable(Ork1Object& wrapper, Ork1Atom name, Ork1Atom value) {
 // --- What the machine tells
 
 bool mayShow(const TextField& field, Ork1Object& owner) {
-    const ScopedSecurityContext rights(field.player, rightsOfField(field));
+    const ExactRights rights(field.player, rightsOfField(field));
     return mayUse(field, owner);
 }
 

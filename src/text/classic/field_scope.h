@@ -23,7 +23,7 @@ class FieldScope {
 
   private:
     Player& player_;
-    ScopedSecurityContext rights_;
+    ExactRights rights_;
     MovieThread* const movieBefore_;
     Ork1ActionContext* context_ = nullptr;
 };

@@ -51,7 +51,7 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
     ~ScriptTimer() override { GC::free(arguments_); }
 
     Result call(int32_t timerId) override {
-        const ScopedSecurityContext rights(player_, rights_);
+        const ExactRights rights(player_, rights_);
         MovieThread* const outerMovie = player_.currentMovie;
         player_.currentMovie = movie_;
         Ork1Machine& machine = *player_.ork1;

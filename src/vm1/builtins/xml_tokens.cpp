@@ -27,8 +27,8 @@ void tokenize(Ork1NativeCall& call) {
     const bool ignoreWhite = machine.toBoolean(call.arguments[2]);
     const OwnedText text = machine.toCString(call.arguments[0]);
     if (!text || (self && !machine.canAccessObject(self, Access::kUse))) return;
-    const SecurityContextScope rights(
-        call.player, self ? self->securityContext.get() : call.player.rights.securityContext);
+    const CalleeRights rights(call.player,
+                              self ? self->securityContext.get() : call.player.rights.securityContext);
     XmlTokenizer<char> tokenizer(text.get(),
                                  {machine.version(), call.player.scriptRun.useCodepage, ignoreWhite});
     XmlToken<char> token;

@@ -189,7 +189,7 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     }
     callee.function = callee.function.plain();
     if (possible && callee.function.isObject()) {
-        SecurityContextScope rights(player, callee.function.object()->effectiveContext());
+        CalleeRights rights(player, callee.function.object()->effectiveContext());
         const bool isSuper = callee.function.object()->ownValue.get() != Ork1Atom::undefined();
         if ((!isSuper || followSuper(&callee)) && (!call.construct || prepareConstruct(call, &callee))) {
             Ork1Object* function = callee.function.object();
@@ -490,7 +490,7 @@ Ork1Atom Ork1Machine::callIfPresent(Ork1Object* object, Ork1Atom name, const Ork
 
 void Ork1Machine::callHandler(Ork1Object* object, const char* name,
                               std::initializer_list<Ork1Atom> arguments) {
-    const SecurityContextScope rights(player, object->effectiveContext());
+    const CalleeRights rights(player, object->effectiveContext());
     const ScopedGuestOf guest(*object);
     callIfPresent(object, makeName(name), arguments.begin(), uint32_t(arguments.size()));
 }

@@ -41,7 +41,7 @@ class Script : public Stage {
     }
 
   private:
-    std::optional<ScopedSecurityContext> rights_;
+    std::optional<ExactRights> rights_;
 };
 
 const std::string kOne = " 00 3FF0000000000000 ", kEnd = " 0000 09 ";

@@ -418,7 +418,7 @@ void startFromDefinition(TextField& field) {
 }  // namespace
 
 void readHtml(TextField& field, const char* text) {
-    ScopedSecurityContext rights(field.player, rightsOfField(field));
+    ExactRights rights(field.player, rightsOfField(field));
     startFromDefinition(field);
     field.insideHtmlReader = field.movieVersion() >= 8;
     HtmlReader(field).read(text);

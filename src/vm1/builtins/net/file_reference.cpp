@@ -23,7 +23,7 @@ void tellListeners(Ork1Object* object, const char* message, std::initializer_lis
     if (!object) return;
     Player& player = object->player();
     {
-        const SecurityContextScope rights(player, object->effectiveContext());
+        const CalleeRights rights(player, object->effectiveContext());
         Ork1Atom arguments[3] = {Ork1Atom::rawObject(object)};
         std::ranges::copy(more, arguments + 1);
         player.ork1->broadcastMessage(object, player.ork1->makeName(message), arguments,
@@ -311,7 +311,7 @@ void Ork1FileList::onChosen(const Paths& paths) {
     if (!object) return;
     Ork1Machine& machine = *player_.ork1;
     {
-        const SecurityContextScope rights(player_, object->effectiveContext());
+        const CalleeRights rights(player_, object->effectiveContext());
         Ork1Atom list;
         Ork1Object* const constructor = globalClass(machine, {"zindo", "net", "FileReference"});
         const bool isReady =

@@ -55,7 +55,7 @@ class Ork1Responder final : public CallResponder, public MadeInGuest {
     void onAnswer(bool isError, std::span<const uint8_t> values) override {
         Player& player = object_->player();
         {
-            const SecurityContextScope rights(player, object_->effectiveContext());
+            const CalleeRights rights(player, object_->effectiveContext());
             const ScopedGuestOf guest(player, this);
             const Ork1Atom answer = readAnswer(*player.ork1, values);
             player.ork1->callHandler(object_, isError ? "onStatus" : "onResult", {answer});
@@ -74,7 +74,7 @@ class Ork1Responder final : public CallResponder, public MadeInGuest {
 void sendStatusEvent(Ork1Object& object, const NetStatus& status, Ork1Object* stream) {
     Player& player = object.player();
     {
-        const SecurityContextScope rights(player, object.effectiveContext());
+        const CalleeRights rights(player, object.effectiveContext());
         Ork1Object* const info = player.ork1->newPlainObject();
         if (!info) return;
         auto add = [&](const char* name, const std::string& text) {
@@ -93,7 +93,7 @@ void sendStatusEvent(Ork1Object& object, const NetStatus& status, Ork1Object* st
 void sendServerStatus(Ork1Object& object, std::span<const uint8_t> values) {
     Player& player = object.player();
     {
-        const SecurityContextScope rights(player, object.effectiveContext());
+        const CalleeRights rights(player, object.effectiveContext());
         const Ork1Atom info = readAnswer(*player.ork1, values);
         tellStatus(object, info, isErrorStatus(info));
     }
@@ -105,7 +105,7 @@ std::optional<std::vector<uint8_t>> callMethodFromOutside(Ork1Object& object, co
     Ork1Machine& machine = *player.ork1;
     std::optional<std::vector<uint8_t>> result;
     {
-        const SecurityContextScope rights(player, object.effectiveContext());
+        const CalleeRights rights(player, object.effectiveContext());
         const ScopedGuestOf guest(object);
         Ork1Atom handler;
         const Ork1Atom name = machine.makeName(std::string(call.name).c_str());
@@ -131,7 +131,7 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
     Ork1Machine& machine = *player.ork1;
     NetConnection::Taken taken;
     {
-        const SecurityContextScope rights(player, client.effectiveContext());
+        const CalleeRights rights(player, client.effectiveContext());
         const ScopedGuestOf guest(client);
         Ork1AmfReader reader(machine, call.values);
         const Ork1Atom value = reader.readValue();

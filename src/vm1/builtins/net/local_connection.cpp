@@ -27,7 +27,7 @@ class Ork1LocalConnection final : public LocalConnection, public MadeInGuest {
     void onStatus(bool isSent) override {
         Ork1Object* info = nullptr;
         {
-            const SecurityContextScope rights(player, &context());
+            const CalleeRights rights(player, &context());
             info = machine().newPlainObject();
             if (!info) return;
             info->setStringMemberByName("level", isSent ? "status" : "error");

@@ -185,7 +185,7 @@ static void tell(Ork1Object& object, Ork1Object* listener, const SharedObject::S
     Player& player = object.player();
     Ork1Machine& machine = *player.ork1;
     {
-        const SecurityContextScope rights(player, object.effectiveContext());
+        const CalleeRights rights(player, object.effectiveContext());
         Ork1Object* const info = machine.newPlainObject();
         if (!info) return;
         info->setStringMemberByName("code", status.code);

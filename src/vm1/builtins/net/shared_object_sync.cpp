@@ -58,7 +58,7 @@ void Ork1SharedObject::addSyncInfo(const char* code, const std::string* name, Or
 
 void Ork1SharedObject::takeFromServer(const std::string& name, std::span<const uint8_t> value,
                                       const char* code) {
-    const SecurityContextScope rights(player, owner);
+    const CalleeRights rights(player, owner);
     Ork1Machine& machine = *player.ork1;
     Ork1AmfReader reader(machine, value);
     const Ork1Atom taken = reader.readValue(), member = machine.makeName(name.c_str());
@@ -78,7 +78,7 @@ void Ork1SharedObject::storeQuietly(Ork1Atom name, Ork1Atom value) {
 }
 
 void Ork1SharedObject::confirmChange(const std::string& name) {
-    const SecurityContextScope rights(player, owner);
+    const CalleeRights rights(player, owner);
     const Ork1Atom member = player.ork1->makeName(name.c_str());
     const Ork1Property* const record = data_->findProperty(member);
     if (!record) return;
@@ -94,7 +94,7 @@ bool Ork1SharedObject::deleteQuietly(Ork1Atom name) {
 }
 
 bool Ork1SharedObject::removeFromServer(const std::string& name) {
-    const SecurityContextScope rights(player, owner);
+    const CalleeRights rights(player, owner);
     objectEncodings_.erase(name);
     if (!deleteQuietly(player.ork1->makeName(name.c_str()))) return false;
     addSyncInfo("delete", &name);
@@ -102,7 +102,7 @@ bool Ork1SharedObject::removeFromServer(const std::string& name) {
 }
 
 void Ork1SharedObject::clearFromServer() {
-    const SecurityContextScope rights(player, owner);
+    const CalleeRights rights(player, owner);
     createData();
     objectEncodings_.clear();
     addSyncInfo("clear", nullptr);

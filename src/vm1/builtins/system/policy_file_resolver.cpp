@@ -14,7 +14,7 @@ class Question final : public LoadRequest {
 
     void onResolved(bool allowed) override {
         {
-            const SecurityContextScope rights(player, &context);
+            const CalleeRights rights(player, &context);
             Ork1Machine& machine = *player.ork1;
             const Ork1Atom url = machine.text(url_.c_str(), context.version);
             machine.broadcastMessage(

@@ -19,8 +19,8 @@ class Ork1ProductRequest final : public ProductRequest {
         const char* const code = result == kInstalled   ? "Download.Complete"
                                  : result == kCancelled ? "Download.Cancelled"
                                                         : "Download.Failed";
-        const ScopedSecurityContext notThePanels(player);
-        const SecurityContextScope rights(player, target_->effectiveContext());
+        const AllRights notThePanels(player);
+        const CalleeRights rights(player, target_->effectiveContext());
         Ork1Object* const info = player.ork1->newPlainObject();
         if (!info) return;
         info->setStringMemberByName("code", code);

@@ -138,7 +138,7 @@ Ork1Object* scriptObjectOf(const DisplayObject* object) {
 
 void callHandler(Ork1Machine& machine, Ork1Object* object, const char* name, Ork1Atom other) {
     if (!object) return;
-    ScopedSecurityContext rights(machine.player, object->effectiveContext());
+    ExactRights rights(machine.player, object->effectiveContext());
     Ork1Atom handler;
     if (machine.getMemberByName(object, name, &handler) && handler.isObject())
         machine.callObject(handler.object(), object, &other, 1);

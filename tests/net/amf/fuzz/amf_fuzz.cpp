@@ -63,7 +63,7 @@ void readSecond(Player& player, uint32_t encoding, std::span<const uint8_t> byte
 }
 
 void readFirst(Player& player, std::span<const uint8_t> bytes) {
-    const ScopedSecurityContext rights(player, player.rootMovie->securityContext);
+    const ExactRights rights(player, player.rootMovie->securityContext);
     Ork1AmfReader reader(*player.ork1, bytes);
     Ork1AmfWriter(*player.ork1).writeValue(reader.readValue());
 }

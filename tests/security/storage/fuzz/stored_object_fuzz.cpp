@@ -26,7 +26,7 @@ void openObject(std::span<const uint8_t> bytes) {
     url.set("http://a.test/m.zmv");
     SecurityContext& context =
         *player.securityManager->contextForMovie(url, 8, false, SecurityManager::kNoSandbox);
-    const ScopedSecurityContext rights(player, &context);
+    const ExactRights rights(player, &context);
     const std::string folder = siteFolders(globals, "a.test").current.front();
     if (!writeStoredFile(folder + "/m.zmv/x.sol", bytes)) std::abort();
 
