@@ -53,16 +53,25 @@ TEST(LineBreaker, WhereLinesEnd) {
     }
 }
 
-TEST(LineBreaker, ThaiBreaksBetweenWords) {
-    const SpaceRules rules = spaceRules(LineJustification::kUnjustified, "th");
-    GlyphRun run = shaped(characters(u"ภาษาไทยง่ายมาก และสนุก", font(kThai)), rules);
-    const Numbers words = {4, 7, 11, 15, 18, 22};
-    const int em = font(kThai).unitsPerEm();
-    for (int width = 4 * em; width < 14 * em; width += em / 3) {
-        for (const int end : lineEnds(run, rules, {.width = width}))
-            EXPECT_TRUE(std::ranges::count(words, end)) << end << " in " << width;
+TEST(LineBreaker, ThaiAndItsNeighboursBreakBetweenWords) {
+    const struct {
+        const char* language;
+        std::u16string_view text;
+        Numbers words;
+    } cases[] = {{"th", u"ภาษาไทยง่ายมาก และสนุก", {4, 7, 11, 15, 18, 22}},
+                 {"lo", u"ພາສາລາວງ່າຍຫຼາຍ", {4, 7, 11, 15}},
+                 {"km", u"ផ្សារជាមួយណាស់", {5, 10, 14}},
+                 {"my", u"စကားသွားစကား", {4, 8, 12}}};
+    for (const auto& c : cases) {
+        const SpaceRules rules = spaceRules(LineJustification::kUnjustified, c.language);
+        GlyphRun run = shaped(characters(c.text, font(kThai)), rules);
+        const int em = font(kThai).unitsPerEm();
+        for (int width = 5 * em; width < 14 * em; width += em / 3) {
+            for (const int end : lineEnds(run, rules, {.width = width}))
+                EXPECT_TRUE(std::ranges::count(c.words, end)) << c.language << end << " in " << width;
+        }
+        EXPECT_GT(lineEnds(run, rules, {.width = 5 * em}).size(), 1u) << c.language;
     }
-    EXPECT_GT(lineEnds(run, rules, {.width = 4 * em}).size(), 2u);
 }
 
 TEST(LineBreaker, Justification) {

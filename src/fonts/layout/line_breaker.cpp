@@ -1,5 +1,7 @@
 #include "fonts/layout/line_breaker.h"
 
+#include <span>
+
 #include "fonts/layout/line_state.h"
 #include "fonts/unicode/line_break.h"
 #include "foundation/patience.h"
@@ -14,15 +16,14 @@ LineBreakClass breakClassOf(const GlyphRecord& record) {
     return record.code == kSoftHyphen ? LineBreakClass::kGL : Unicode::lineBreakClass(record.code);
 }
 
-// The places where its words begin, which no character shows. From `start` on; gives the end of the Thai
-// text.
-int findThaiWords(const GlyphRun& run, int start, std::vector<int>& places) {
+// The places where words of Thai and its neighbours begin, which no character shows. From `start` on; gives
+// the end of that text.
+int findJoinedWords(const GlyphRun& run, std::span<const LineBreakClass> classes, int start,
+                    std::vector<int>& places) {
     std::u16string text;
-    const auto isThai = [&](int i) {
-        return run[i].isCharacter() && run[i].code < 0x10000 && Unicode::script(run[i].code) == Script::kThai;
-    };
     int end = start;
-    for (; end < run.count() && isThai(end); ++end) text += char16_t(run[end].code);
+    for (; end < run.count() && classes[size_t(end)] == LineBreakClass::kSA; ++end)
+        text += char16_t(run[end].code);
     const std::vector<bool> begins = host::findLineBreaks(text.data(), int(text.size()));
     for (int i = start + 1; i < end; ++i)
         if (begins[size_t(i - start)]) places.push_back(i);
@@ -41,10 +42,10 @@ void markBreaks(GlyphRun& run) {
         found = findLineBreak(classes, found.index);
         settle(found.index, found.mandatory ? BreakOpportunity::kRequired : BreakOpportunity::kAllowed);
     }
-    std::vector<int> thaiWords;
+    std::vector<int> words;
     for (int i = 0; i < run.count(); ++i)
-        if (classes[i] == LineBreakClass::kSA) i = std::max(findThaiWords(run, i, thaiWords) - 1, i);
-    for (const int i : thaiWords) settle(size_t(i), BreakOpportunity::kAllowed);
+        if (classes[i] == LineBreakClass::kSA) i = findJoinedWords(run, classes, i, words) - 1;
+    for (const int i : words) settle(size_t(i), BreakOpportunity::kAllowed);
     for (size_t i = 0; i <= classes.size(); ++i) settle(i, BreakOpportunity::kNone);
 }
 

@@ -45,8 +45,8 @@ bool fontHeight(FontId font, float* ascent, float* descent);  // as parts of the
 // pixels. `size` is the em in pixels.
 TextLine layoutText(FontId font, int size, int style, const char16_t* text, int count);
 
-// For each UTF-16 unit whether a line may begin there. Knows the words of Thai, which has no blanks between
-// them.
+// For each UTF-16 unit whether a line may begin there. Knows the words of Thai, Lao, Burmese and Khmer, which
+// have no blanks between them.
 std::vector<bool> findLineBreaks(const char16_t* text, int count);
 
 // In pixels from the glyph's origin, y down.

@@ -5,6 +5,7 @@
 #include <pango/pangocairo.h>
 #include <pango/pangofc-font.h>
 #include <pango/pangofc-fontmap.h>
+#include <unicode/ubrk.h>
 #include <cassert>
 
 #include <algorithm>
@@ -611,16 +612,13 @@ TextLine layoutText(FontId id, int size, int style, const char16_t* text, int co
 }
 
 std::vector<bool> findLineBreaks(const char16_t* text, int count) {
-    const Utf8Text utf8(text, count);
-    const int length = int(utf8.bytes.size());
-    std::vector<PangoLogAttr> places(size_t(g_utf8_strlen(utf8.bytes.data(), length)) + 1);
-    pango_get_log_attrs(utf8.bytes.data(), length, -1, nullptr, places.data(), int(places.size()));
+    assert(script_thread::isCurrent());
+    UErrorCode error = U_ZERO_ERROR;
+    static UBreakIterator* const places = ubrk_open(UBRK_LINE, "", nullptr, 0, &error);
     std::vector<bool> breaks(size_t(count), false);
-    size_t byte = 0;
-    for (size_t i = 0; i + 1 < places.size(); ++i) {
-        breaks[size_t(utf8.origin[byte])] = places[i].is_line_break;
-        byte += size_t(g_utf8_next_char(&utf8.bytes[byte]) - &utf8.bytes[byte]);
-    }
+    if (!places) return breaks;
+    ubrk_setText(places, text, count, &error);
+    for (int32_t at; (at = ubrk_next(places)) != UBRK_DONE && at < count;) breaks[size_t(at)] = true;
     return breaks;
 }
 

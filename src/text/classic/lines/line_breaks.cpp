@@ -76,16 +76,21 @@ bool allows(const BreakRules& rules, char16_t before, char16_t after) {
            !(isDigit(before) && isIn(rules.suffixes, after));
 }
 
-// Of the scripts that put blanks between words: from Latin to Sinhala, Georgian, and the forms of Hebrew and
-// Arabic letters.
+// Of the scripts that put blanks between words: from Latin to Sinhala, Georgian, Amharic, Cherokee,
+// Mongolian, Berber and others, and the forms of Hebrew and Arabic letters.
 bool isNarrow(char16_t code) {
-    constexpr Codes kNarrow[] = {
-        {0, 0x0DFF}, {0x10A0, 0x10FF}, {0x1E00, 0x22FF}, {0xFB1D, 0xFDFF}, {0xFE70, 0xFEFE}};
+    constexpr Codes kNarrow[] = {{0, 0x0DFF},      {0x10A0, 0x10FF}, {0x1200, 0x177F}, {0x1800, 0x18FF},
+                                 {0x1C80, 0x22FF}, {0x2C00, 0x2DFF}, {0xA4D0, 0xA82F}, {0xAB00, 0xABBF},
+                                 {0xFB1D, 0xFDFF}, {0xFE70, 0xFEFE}};
     return isIn(kNarrow, code);
 }
 
-bool isThai(char16_t code) {
-    return code >= 0x0E00 && code < 0x0E80;
+// Letters of Thai, Lao, Tibetan, Burmese, Khmer and their relatives. Where their words begin the system
+// knows.
+bool joinsWords(char16_t code) {
+    constexpr Codes kJoined[] = {{0x0E00, 0x109F}, {0x1780, 0x17FF}, {0x1950, 0x19FF},
+                                 {0x1A20, 0x1AAF}, {0xA9E0, 0xA9FF}, {0xAA60, 0xAADF}};
+    return isIn(kJoined, code);
 }
 
 bool separates(char16_t code) {
@@ -113,22 +118,22 @@ LineBreakTest::LineBreakTest(const TextField& field) : field_(field), hasLanguag
 void LineBreakTest::begin(int32_t line) {
     index_ = line;
     line_ = &field_.line(line);
-    thaiWords_.starts.clear();
+    words_.starts.clear();
 }
 
-bool LineBreakTest::beginsThaiWord(int32_t offset) const {
+bool LineBreakTest::beginsJoinedWord(int32_t offset) const {
     constexpr int32_t kMostAtOnce = 256;  // few sentences are so long, and each line asks anew
-    auto& [begin, starts] = thaiWords_;
+    auto& [begin, starts] = words_;
     if (offset < begin || offset - begin >= std::ssize(starts)) {
         begin = offset;
-        while (begin > 0 && isThai(line_->cells[begin - 1].code)) --begin;
+        while (begin > 0 && joinsWords(line_->cells[begin - 1].code)) --begin;
         begin = offset - (offset - begin) % kMostAtOnce;
         // The last word may go on in the next line, as lines were broken before.
         std::u16string text;
         int32_t at = begin;
         for (int32_t index = index_; index < field_.lineCount(); ++index, at = 0) {
             const std::vector<TextCell>& cells = field_.line(index).cells;
-            while (at < std::ssize(cells) && isThai(cells[at].code) && std::ssize(text) < kMostAtOnce)
+            while (at < std::ssize(cells) && joinsWords(cells[at].code) && std::ssize(text) < kMostAtOnce)
                 text += cells[at++].code;
             if (at < std::ssize(cells)) break;
         }
@@ -148,7 +153,7 @@ bool LineBreakTest::operator()(int32_t offset) const {
     if (!hasLanguage_) return separates(before);
     if (version >= 8 && isNarrow(before) && isNarrow(after)) return separates(before) || after == u' ';
     return isBreakOpportunity(before, after) &&
-           !(isThai(before) && isThai(after) && !beginsThaiWord(offset + 1));
+           !(joinsWords(before) && joinsWords(after) && !beginsJoinedWord(offset + 1));
 }
 
 bool isBreakAfter(const TextField& field, int32_t index) {
@@ -162,11 +167,11 @@ bool isBreakAfter(const TextField& field, int32_t index) {
     }
     if (!next || !beginsUnit(field, index + 1)) return false;
     if (!fontLanguageCode(field)) return separates(cell->code);
-    if (isThai(cell->code) && isThai(next->code)) {
+    if (joinsWords(cell->code) && joinsWords(next->code)) {
         const TextPosition at = field.findLineOfChar(index);
         LineBreakTest words(field);
         words.begin(at.line);
-        return words.beginsThaiWord(at.offset + 1);
+        return words.beginsJoinedWord(at.offset + 1);
     }
     return isBreakOpportunity(cell->code, version < 10 ? next->code : u'a');
 }

@@ -17,9 +17,9 @@ class LineBreakTest {
   public:
     explicit LineBreakTest(const TextField& field);
 
-    void begin(int32_t line);                   // that is asked about, as it is now
-    bool operator()(int32_t offset) const;      // may it end with that cell?
-    bool beginsThaiWord(int32_t offset) const;  // there, which Thai is on both sides of
+    void begin(int32_t line);                     // that is asked about, as it is now
+    bool operator()(int32_t offset) const;        // may it end with that cell?
+    bool beginsJoinedWord(int32_t offset) const;  // where `joinsWords` is true of both sides
 
   private:
     const TextField& field_;
@@ -30,7 +30,7 @@ class LineBreakTest {
     mutable struct {
         int32_t begin = 0;
         std::vector<bool> starts;
-    } thaiWords_;
+    } words_;
 };
 
 // For the caret and for double clicks: whether a word ends with that character of the field.

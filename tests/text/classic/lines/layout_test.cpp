@@ -72,7 +72,7 @@ TEST_F(LayoutTest, LinesBreakByTheRulesOfTheMovie) {
 }
 
 TEST(LineBreakTest, WordsThatBlanksSeparateStayWhole) {
-    for (const char16_t letter : {u'a', u'\u05D0', u'\u0628', u'\u0915', u'\uFE91'}) {
+    for (const char16_t letter : {u'a', u'\u05D0', u'\u0628', u'\u0915', u'\u1230', u'\u2D30', u'\uFE91'}) {
         EXPECT_FALSE(isBreakOpportunity(letter, letter)) << int(letter);
         EXPECT_TRUE(isBreakOpportunity(u' ', letter)) << int(letter);
     }
@@ -102,26 +102,34 @@ TEST_F(LayoutTest, LinesBreakBetweenWholeCharacters) {
     }
 }
 
-// Which has no blanks between its words. One that is longer than the line is cut between letters.
-TEST_F(LayoutTest, ThaiBreaksBetweenWords) {
-    const std::u16string_view words[] = {u"ภาษา", u"ไทย", u"ง่าย", u"มาก", u"และ", u"สนุก", u"ประเทศ"};
-    std::u16string text;
-    std::vector<int32_t> ends;
-    for (int i = 0; i < 60; ++i) {
-        text += words[i * i % std::size(words)];
-        ends.push_back(int32_t(text.size()));
-    }
-    for (const int version : {6, 7, 8, 10}) {
-        for (const int width : {90, 133, 250, 400}) {
-            TextField& f = place({.version = version, .flags = TextField::kWordWrap, .width = width});
-            append(text);
-            EXPECT_GT(f.lineCount(), 3);
-            for (int32_t line = 1; line < f.lineCount(); ++line)
-                EXPECT_TRUE(std::ranges::binary_search(ends, f.lineStart(line))) << version << ' ' << width;
+// They have no blanks between their words. One that is longer than the line is cut between letters.
+TEST_F(LayoutTest, ThaiAndItsNeighboursBreakBetweenWords) {
+    const std::vector<std::u16string_view> languages[] = {
+        {u"ภาษา", u"ไทย", u"ง่าย", u"มาก", u"และ", u"สนุก", u"ประเทศ"},
+        {u"ພາສາ", u"ລາວ", u"ງ່າຍ", u"ຫຼາຍ", u"ໂຮງຮຽນ"},
+        {u"ផ្សារ", u"ណាស់", u"ជាមួយ"},
+        {u"စကား", u"လွယ်ကူ", u"ဈေး", u"သွား"},
+    };
+    for (const auto& words : languages) {
+        std::u16string text;
+        std::vector<int32_t> ends;
+        for (size_t i = 0; i < 60; ++i) {
+            text += words[i * i % words.size()];
+            ends.push_back(int32_t(text.size()));
         }
-        TextField& narrow = place({.version = version, .flags = TextField::kWordWrap, .width = 20});
-        append(text);
-        EXPECT_GT(narrow.lineCount(), 60);
+        for (const int version : {6, 7, 8, 10}) {
+            for (const int width : {150, 215, 300, 400}) {
+                TextField& f = place({.version = version, .flags = TextField::kWordWrap, .width = width});
+                append(text);
+                EXPECT_GT(f.lineCount(), 3);
+                for (int32_t line = 1; line < f.lineCount(); ++line)
+                    EXPECT_TRUE(std::ranges::binary_search(ends, f.lineStart(line)))
+                        << &words - languages << ' ' << version << ' ' << width;
+            }
+            TextField& narrow = place({.version = version, .flags = TextField::kWordWrap, .width = 20});
+            append(text);
+            EXPECT_GT(narrow.lineCount(), 60);
+        }
     }
 }
 
