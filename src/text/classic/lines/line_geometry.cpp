@@ -411,15 +411,21 @@ int32_t getTextWidth(TextField& field) {
 
 // --- For scripts
 
+// They take `hscroll` off by themselves, which moves lines that begin at the right another way.
+static int32_t scrolledBesides(TextField& field, int32_t line) {
+    return scrolledBy(field, line) - field.hscroll;
+}
+
 std::optional<PixelLineMetrics> getLineMetrics(TextField& field, int32_t line) {
     if (line < 0 || line >= field.lineCount()) return {};
     const LineMetrics& metrics = computeLineMetrics(field, line);
     int32_t end;
-    const int32_t x = toLayoutUnits(getCharX(field, line, 0, &end));
+    const int32_t start = toLayoutUnits(getCharX(field, line, 0, &end));
+    const int32_t x = start - scrolledBesides(field, line);
     const bool negative = metrics.leading < 0 && field.movieVersion() >= 10;
     const int32_t origin = originX(field);
     return PixelLineMetrics{toPixels(field, x - origin) * (x < origin ? -1 : 1),
-                            toPixels(field, end - x),
+                            toPixels(field, end - start),
                             toPixels(field, metrics.ascent),
                             toPixels(field, metrics.descent),
                             toPixels(field, metrics.height),
@@ -437,6 +443,7 @@ std::optional<Rect> getCharBoundaries(TextField& field, int32_t index) {
              toLayoutUnits(letter ? letter->right : getCharX(field, line, offset + 1)), top,
              toLayoutUnits(std::round(top + metrics.ascent + metrics.descent))};
     if (box.xmin == box.xmax) return {};
+    box.offset(-scrolledBesides(field, line), 0);
     if (!field.hasFlag(TextField::kUseOutlines)) field.inverseDeviceMatrix.transformRect(box, &box);
     if (field.movieVersion() >= 9 && field.movie() && field.displayObject->character->tagCode)
         box.offset(TextField::kGutter, TextField::kGutter);
