@@ -692,6 +692,29 @@ trace(a.addPage("nothing") + " " + a.addPage(c));
     EXPECT_EQ(pages[1].at(20, 10), (std::array{255, 255, 255}));
 }
 
+TEST_F(Print, APageShowsTheVariablesThatItsScriptHasJustSet) {
+    host::answer(0, {});
+    open(R"(#movie 8 200x200 20
+#text t 1 0 0 200 40 name
+var job = new PrintJob();
+job.start();
+name = "Anna";
+job.addPage(0);
+name = "";
+job.addPage(0);
+job.send();
+)");
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u);
+    const std::vector<Picture> pages = rendered(documents[0]);
+    ASSERT_EQ(pages.size(), 2u);
+    const auto ink = [](const Picture& page) {
+        return std::ranges::count_if(page.pixels, [](const auto& pixel) { return pixel[0] < 128; });
+    };
+    EXPECT_GT(ink(pages[0]), 0);
+    EXPECT_EQ(ink(pages[1]), 0);
+}
+
 TEST_F(Print, JobsOfTheSecondMachineMayWaitButNotForLong) {
     constexpr int kLongestPause = 15000;
     host::answer(0, {});

@@ -3,6 +3,7 @@
 #include "bitmap/data/draw_object.h"
 #include "bitmap/data/pixel_noise.h"
 #include "display/drawing/draw_context.h"
+#include "player/calls/text.h"
 #include "player/core/rights.h"
 #include "vm1/builtins/bitmap/bitmap_call.h"
 #include "vm1/builtins/clip/blend_modes.h"
@@ -86,6 +87,7 @@ void draw(BitmapCall& c) {
     readRectangleObject(c.machine, c[4], &clip);
     const bool smoothing = c.boolean(5);
     scaleToSubpixels(c.call.player, &context.matrix);
+    text_calls::updateBoundFields(c.call.player);  // may run scripts
 
     BitmapData* const self = c.self();
     if (!self) return;

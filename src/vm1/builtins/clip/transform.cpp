@@ -1,6 +1,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
+#include "text/classic/bound_variables.h"
 #include "vm1/builtins/clip/clip_looks.h"
 #include "vm1/builtins/clip/color_transform.h"
 #include "vm1/builtins/geometry_objects.h"
@@ -82,6 +83,7 @@ void getConcatenatedColorTransform(Ork1NativeCall& call) {
 }
 
 void getPixelBounds(Ork1NativeCall& call) {
+    updateSelfSizingFields(*call.player.displayList.stageRoot);
     DisplayObject* const clip = clipBehind(call.thisValue);
     if (!clip) return;
     Rect bounds;

@@ -4,6 +4,7 @@
 
 #include "display/display_object.h"
 #include "foundation/numbers.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
 #include "player/movie/timeline_thread.h"
@@ -95,6 +96,7 @@ void addPage(Ork1NativeCall& call) {
     const bool asBitmap = machine.toBoolean(wanted);
     int32_t frame = -1;
     if (number.isNumber()) frame = std::max(machine.toInt32(number) - 1, 0);
+    text_calls::updateBoundFields(call.player);  // may run scripts
 
     DisplayObject* clip = nullptr;
     if (target.isNumber()) {
