@@ -7,6 +7,7 @@
 #include "display/drawing/draw_context.h"
 #include "display/graphics.h"
 #include "display/placement_record.h"
+#include "player/calls/api.h"
 #include "player/core/rendering.h"
 #include "player/movie/character.h"
 #include "tests/display/drawing/picture_test.h"
@@ -245,6 +246,31 @@ TEST_F(Repainting, keepsTheRimOfAGridAtLowQuality) {
             expectComplete(std::to_string(place) + ", " + std::to_string(below));
         }
     }
+}
+
+// States that do not show decide, too, how a button is stretched.
+TEST_F(Repainting, followsTheHiddenStatesOfAButtonWithAGrid) {
+    show(R"(#movie 10 200x40 12 od3
+function panel(width:int):Shape {
+  var made:Shape = new Shape();
+  made.graphics.beginFill(0xFF0000);
+  made.graphics.drawRect(0, 0, width, 10);
+  return made;
+}
+var button:SimpleButton = new SimpleButton(panel(20), panel(20), panel(20), panel(20));
+button.scale9Grid = new Rectangle(5, 3, 10, 4);
+button.scaleX = 2;
+addChild(button);
+#frame
+button.overState = panel(60);
+stop();
+)",
+         200, 40);
+    EXPECT_EQ(at(60, 5), 0xFFFFFFu);
+    player->rootMovie->gotoFrame(1);
+    api_calls::executeQueued(*player);
+    paint();
+    EXPECT_EQ(at(60, 5), 0xFF0000u);
 }
 
 TEST_F(Repainting, whatIsHiddenCostsNothing) {

@@ -127,8 +127,11 @@ void SimpleButtonObject::rebuild() {
 void SimpleButtonObject::setState(StateField field, DisplayObjectObject* object) {
     this->*field = object;
     const ButtonState shown = nativeObject ? shownButtonState(*nativeObject) : kButtonUnset;
-    if (shown != kButtonUnset && fieldOf(shown) == field)
+    if (shown != kButtonUnset && fieldOf(shown) == field) {
         nativeObject->player().displayList.showButtonState(nativeObject, shown, true);
+    } else if (nativeObject && nativeObject->firstChild && !nativeObject->ext->scale9Grid.isEmpty()) {
+        nativeObject->firstChild->invalidate();  // all states decide how it is stretched
+    }
 }
 
 void SimpleButtonObject::describeMouse(MouseRules* rules) const {

@@ -151,6 +151,13 @@ void showButtonState(DisplayObject& button) {
         simple->showState(shownButtonState(button));
 }
 
+std::array<DisplayObject*, 3> buttonStates(const DisplayObject& button) {
+    const SimpleButtonObject* const simple = simpleButtonOf(button);
+    if (!simple) return {};
+    const auto shown = [](DisplayObjectObject* state) { return state ? state->nativeObject.get() : nullptr; };
+    return {shown(simple->upState), shown(simple->overState), shown(simple->downState)};
+}
+
 void contentReplaced(DisplayObject& object) {
     if (object.character->kind == kEditTextKind) {
         if (TextFieldObject* const text = TextFieldObject::of(object)) text->takeField();

@@ -6,6 +6,7 @@
 #include "display/button_areas.h"
 #include "display/display_object.h"
 #include "foundation/geometry/fixed_math.h"
+#include "player/calls/api.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 
@@ -53,14 +54,23 @@ bool isInMask(const DisplayObject& object) {
 // What reacts to the mouse keeps its size in all its states.
 Rect unscaledBounds(DisplayObject& object) {
     Rect all, bounds;
-    if (object.character && object.character->kind == kButtonKind && !object.isOrk2Content()) {
-        anyHitArea(object, [&](DisplayObject& area) {
-            if (isText(area)) return false;
-            area.computeBounds(Matrix(), &bounds, false, true);
+    if (object.character && object.character->kind == kButtonKind) {
+        const auto addWhole = [&](DisplayObject& part) {
+            if (isText(part)) return false;
+            part.computeBounds(Matrix(), &bounds, false, true, ScrollFrames::kNow);
             all.unionWith(bounds, &all);
             return false;
-        });
-        return all;
+        };
+        if (!object.isOrk2Content()) {
+            anyHitArea(object, addWhole);
+            return all;
+        }
+        if (object.ork2Object()) {
+            for (DisplayObject* const state : api_calls::buttonStates(object)) {
+                if (state) addWhole(*state);
+            }
+        }
+        if (!all.isEmpty()) return all;
     }
     if (object.hasButtonHandlers()) {
         object.computeBounds(Matrix(), &all, true, true);

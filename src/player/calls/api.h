@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <optional>
 
 struct Character;
@@ -44,6 +45,7 @@ void releaseObject(DisplayObject& object);      // it goes away, and the script 
 void showButtonState(DisplayObject& button);    // the one that it has just taken
 void contentReplaced(DisplayObject& object);    // a text or button shows another character of its kind
 void mouseRules(const DisplayObject& object, MouseRules* out);
+std::array<DisplayObject*, 3> buttonStates(const DisplayObject& button);  // up, over and down; null: none
 std::optional<bool> preference(const DisplayObject& object,
                                const char* name);  // "tabEnabled" and the like, if set
 
