@@ -40,6 +40,12 @@ Point pendingScroll(const DisplayObject& object) {
     return step;
 }
 
+const DisplayObject& topOf(const DisplayObject& object) {
+    const DisplayObject* top = &object;
+    while (top->parent) top = top->parent;
+    return *top;
+}
+
 // What an object leaves open as a mask. Scroll rectangles in it do not cut its outlines.
 Rect outlineBounds(DisplayObject& object, const Matrix& around) {
     Rect bounds;
@@ -175,7 +181,9 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* b
     DrawContext aroundMask, aroundObject;
     object.maskTransform(mask, &aroundMask);
     object.maskTransform(object, &aroundObject);
-    const Point maskStep = pendingScroll(mask), objectStep = pendingScroll(object);
+    const Point objectStep = pendingScroll(object);
+    // What is in another tree is not updated with the object.
+    const Point maskStep = &topOf(mask) == &topOf(object) ? pendingScroll(mask) : Point();
     aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx + maskStep.x - objectStep.x;
     aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty + maskStep.y - objectStep.y;
     Matrix4 place;
