@@ -1,5 +1,9 @@
 #include "foundation/calendar.h"
 
+#include <algorithm>
+
+#include "foundation/clock.h"
+
 int daysBeforeMonth(int32_t year, int month) {
     constexpr uint16_t kDays[2][13] = {{0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334, 365},
                                        {0, 31, 60, 91, 121, 152, 182, 213, 244, 274, 305, 335, 366}};
@@ -75,4 +79,9 @@ int weekdayFromTime(double ms) {
     constexpr int kFirst = 4;  // 1970 began on a Thursday
     const int day = int((dayOf(ms) + kFirst) % 7);
     return day < 0 ? day + 7 : day;
+}
+
+double withoutDaylightSaving(double standardMs) {
+    const double saving = dstOffsetForTime(standardMs), moment = standardMs - saving;
+    return dstOffsetForTime(moment) == saving ? moment : std::max(standardMs, moment);
 }

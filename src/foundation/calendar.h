@@ -25,3 +25,7 @@ int32_t yearFromTime(double ms);
 int monthFromTime(double ms);    // 0 to 11
 int dateFromTime(double ms);     // from 1
 int weekdayFromTime(double ms);  // Sunday is 0
+
+// The moment of a local time from which only the zone's standard offset has been taken. An hour that daylight
+// saving leaves out comes after the change, else a day that begins with it would be another.
+double withoutDaylightSaving(double standardMs);

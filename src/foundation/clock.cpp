@@ -59,9 +59,9 @@ ZoneOffsets offsetsAtStartOf(int64_t period) {
     return entry.offsets;
 }
 
-// No zone changes and changes back within a fortnight, and none changes inside a quarter of an hour.
+// No zone changes and changes back within a fortnight, and none changes inside a minute.
 ZoneOffsets offsetsForTime(double utcMs) {
-    constexpr int64_t kQuarter = 15 * 60, kFortnight = 14 * 24 * 3600;
+    constexpr int64_t kMinute = 60, kFortnight = 14 * 24 * 3600;
     constexpr double kFarthest = 1e16;  // beyond every date that scripts know
     thread_local struct {  // the last fortnight without a change: dates that are read together are near
         double start = 0, end = 0;
@@ -75,7 +75,7 @@ ZoneOffsets offsetsForTime(double utcMs) {
         last = {double(fortnight * kFortnight) * 1000, double((fortnight + 1) * kFortnight) * 1000, first};
         return first;
     }
-    return offsetsAtStartOf<kQuarter, 4>(int64_t(std::floor(utcMs / (kQuarter * 1000))));
+    return offsetsAtStartOf<kMinute, 4>(int64_t(std::floor(utcMs / (kMinute * 1000))));
 }
 
 }  // namespace

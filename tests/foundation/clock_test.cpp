@@ -7,6 +7,7 @@
 #include <ctime>
 #include <thread>
 
+#include "foundation/calendar.h"
 #include "foundation/key_event.h"
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
@@ -43,6 +44,8 @@ TEST(Clock, OffsetsOfTimeZones) {
         {"Australia/Lord_Howe", july, 10.5, 0},
         {"Europe/Dublin", january, 1, -1},  // its winter is the exception
         {"Europe/Dublin", july, 1, 0},
+        {"Asia/Gaza", 1269640800000, 2, 0},  // its summer of 2010 began at a minute past midnight
+        {"Asia/Gaza", 1269640860000, 2, 1},
         {"Europe/Moscow", 1.25e12, 3, 1},
         {"Europe/Moscow", 1.35e12, 4, 0},
         {"Europe/Berlin", NAN, 0, 0},
@@ -63,6 +66,30 @@ TEST(Clock, OffsetsOfTimeZones) {
     tzset();
     EXPECT_EQ(dstOffsetForTime(change - 1), 0);
     EXPECT_EQ(dstOffsetForTime(change), hour);
+    unsetenv("TZ");
+    tzset();
+}
+
+TEST(Clock, HoursThatDaylightSavingLeavesOutComeAfterTheChange) {
+    constexpr double hour = 3600000;
+    struct Case {
+        const char* zone;
+        double standard, moment;  // ms, and hours from there
+    };
+    const Case cases[] = {
+        {"Africa/Cairo", 1776981600000, 0},  // a midnight that does not exist
+        {"Africa/Cairo", 1776978000000, 0},  {"Africa/Cairo", 1776985200000, -1},
+        {"Europe/Dublin", 1774744200000, 1},  // 01:30 on the day that ends the special winter time
+        {"Europe/Dublin", 1774740600000, 1}, {"Europe/Dublin", 1774747800000, 0},
+    };
+    for (const Case& c : cases) {
+        setenv("TZ", c.zone, 1);
+        tzset();
+        std::jthread([&] {
+            EXPECT_EQ(withoutDaylightSaving(c.standard) - c.standard, c.moment * hour)
+                << c.zone << " " << c.standard;
+        });
+    }
     unsetenv("TZ");
     tzset();
 }

@@ -19,12 +19,10 @@ double localTime(double utc) {
     return utc + tzOffsetForTime(utc) + dstOffsetForTime(utc);
 }
 
-// An hour that summer time leaves out comes after the change, else a day that begins with it would be
-// another.
+// Near a change of the zone's standard time it counts on which side the moment itself lies.
 double utcTime(double local) {
-    const double standard = local - tzOffsetForTime(local);
-    const double summer = standard - dstOffsetForTime(standard);
-    return dstOffsetForTime(summer) ? summer : standard;
+    const double nearby = local - tzOffsetForTime(local);
+    return withoutDaylightSaving(local - tzOffsetForTime(nearby));
 }
 
 double clipTime(double ms) {

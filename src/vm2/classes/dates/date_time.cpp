@@ -18,13 +18,9 @@ double standardOffset() {
     return offset;
 }
 
-// An hour that summer time leaves out comes after the change, else a day that begins with it would be
-// another.
 double toUtc(double time, DateTime::Zone zone) {
     if (zone == DateTime::Zone::kUtc || !std::isfinite(time)) return time;
-    const double standard = time - standardOffset();
-    const double summer = standard - dstOffsetForTime(standard);
-    return dstOffsetForTime(summer) ? summer : standard;
+    return withoutDaylightSaving(time - standardOffset());
 }
 
 double dayOf(double time) {
