@@ -103,6 +103,8 @@ class HtmlWriter {
         return true;
     }
 
+    // The text behind a picture goes on in the fonts before it: what holds a whole paragraph tells the height of
+    // its last line.
     void writeRuns(TextCells cells) {
         const TextFormatRecord* old = nullptr;
         while (!cells.empty()) {
@@ -110,10 +112,15 @@ class HtmlWriter {
             const auto end =
                 std::ranges::find_if(cells, [=](const TextCell& c) { return c.format != index; });
             const TextFormatRecord& format = field_.formats[index];
+            const size_t before = fonts_.size();
             changeFont(format, old);
             writeRun(format, {cells.begin(), end});
             cells = {end, cells.end()};
-            old = &format;
+            if (format.imageMarkup.empty()) {
+                old = &format;
+            } else {
+                closeFonts(before);
+            }
         }
     }
 
