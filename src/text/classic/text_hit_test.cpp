@@ -12,6 +12,7 @@
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/lines/seen_letters.h"
+#include "text/classic/lines/text_units.h"
 #include "text/classic/text_field.h"
 
 namespace {
@@ -116,14 +117,27 @@ text_calls::CaretPlace caretInWindow(TextField& field) {
     return {inWindow({x, x, y, bottom}), inWindow({x, area.xmax, y, bottom})};
 }
 
+// A letter with its marks has a place before and one behind it.
+static int32_t nearestCaretPlace(TextField& field, int32_t line, int32_t offset, double x) {
+    const TextCells cells = field.line(line).cells;
+    int32_t begin = offset, end = offset;
+    while (!takesCaret(field, cells, begin)) --begin;
+    while (!takesCaret(field, cells, end)) ++end;
+    if (begin == end) return offset;
+    const double toBegin = std::abs(getCaretX(field, line, begin) - x);
+    return toBegin <= std::abs(getCaretX(field, line, end) - x) ? begin : end;
+}
+
 TextPosition caretPositionAt(TextField& field, Point point) {
     const Place place(field, point);
     const int32_t line = place.row.line, behind = place.behind;
-    if (const std::optional<int32_t> offset = reorderedCaretAt(field, line, place.x)) return {line, *offset};
+    if (const std::optional<int32_t> offset = reorderedCaretAt(field, line, place.x))
+        return {line, nearestCaretPlace(field, line, *offset, place.x)};
     const bool nearerToItsStart =
         place.isOnCharacter &&
         place.x < (getCharX(field, line, behind - 1) + getCharX(field, line, behind)) / 2;
-    return {line, std::min(behind - nearerToItsStart, field.lineLength(line))};
+    const int32_t offset = std::min(behind - nearerToItsStart, field.lineLength(line));
+    return {line, nearestCaretPlace(field, line, offset, place.x)};
 }
 
 std::optional<TextPosition> characterPositionAt(TextField& field, Point point) {

@@ -125,7 +125,7 @@ int32_t startOfWord(const TextField& field, int32_t index) {
 }  // namespace
 
 static int32_t startOfUnit(const TextField& field, int32_t index) {
-    while (index > 0 && !beginsUnit(field, index)) --index;
+    while (index > 0 && !takesCaret(field, index)) --index;
     return index;
 }
 
@@ -135,7 +135,7 @@ bool isSecondOfPair(const TextField& field, char16_t code) {
 
 CaretPlace caretPlaceAt(const TextField& field, TextPosition at) {
     const int32_t index = field.charIndexAt(at.line, at.offset);
-    if (!beginsUnit(field, index)) return {startOfUnit(field, index), 0};
+    if (!takesCaret(field, index)) return {startOfUnit(field, index), 0};
     return {index, at.line >= 0 && field.findLineOfChar(index).line > at.line ? kEndsLine : 0u};
 }
 
@@ -146,7 +146,7 @@ int32_t previousCharacter(const TextField& field, int32_t index) {
 int32_t nextCharacter(const TextField& field, int32_t index) {
     const int32_t length = field.textLength();
     do ++index;
-    while (index < length && !beginsUnit(field, index));
+    while (index < length && !takesCaret(field, index));
     return std::min(index, length);
 }
 

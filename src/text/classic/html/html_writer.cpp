@@ -103,8 +103,8 @@ class HtmlWriter {
         return true;
     }
 
-    // The text behind a picture goes on in the fonts before it: what holds a whole paragraph tells the height of
-    // its last line.
+    // The text behind a picture goes on in the fonts before it: what holds a whole paragraph tells the height
+    // of its last line.
     void writeRuns(TextCells cells) {
         const TextFormatRecord* old = nullptr;
         while (!cells.empty()) {

@@ -5,8 +5,8 @@
 
 #include "fonts/unicode/unicode.h"
 #include "text/classic/drawing/device_text_renderer.h"
-#include "text/classic/editing/selection.h"
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/text_units.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_measuring.h"
@@ -139,7 +139,7 @@ std::vector<SeenPart> lettersOf(TextField& field, int32_t index, const SeenPart&
     double x = run.left;
     for (int32_t begin = run.begin, end; begin < run.end; begin = end) {
         end = begin + 1;
-        if (end < run.end && isSecondOfPair(field, line.cells[end].code)) ++end;
+        while (end < run.end && !takesCaret(field, line.cells, end)) ++end;
         const double left = std::exchange(x, x + measureText(field, {field, line, begin, end}) * narrowing);
         letters.push_back({begin, end, left, x, false});
     }

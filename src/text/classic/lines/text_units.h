@@ -11,3 +11,8 @@ class TextField;
 
 bool beginsUnit(const TextField& field, TextCells cells, int32_t offset);  // does the cell at `offset`?
 bool beginsUnit(const TextField& field, int32_t index);  // does that character of the field?
+
+// Whether the caret may stand before it: at each unit, and between the letters of Thai and Lao, which are
+// typed and mended one by one.
+bool takesCaret(const TextField& field, TextCells cells, int32_t offset);
+bool takesCaret(const TextField& field, int32_t index);

@@ -161,6 +161,32 @@ TEST_F(Editing, TheCaretStandsBeforeOrBehindWhatBelongsTogether) {
     }
 }
 
+// As each of its letters is typed by itself, there is a place before and behind it, also for the mouse.
+TEST_F(Editing, TheCaretStandsBetweenThaiAndLaoLetters) {
+    const std::u16string_view texts[][4] = {{u"ไ", u"ที่", u"า", u"กำ"}, {u"ໂ", u"ຫຼ", u"າ", u"ກຳ"}};
+    for (const auto& letters : texts) {
+        std::u16string text;
+        std::vector<int32_t> places = {0};
+        for (const std::u16string_view letter : letters) {
+            text += letter;
+            places.push_back(int32_t(text.size()));
+        }
+        TextField& f = place({.flags = 0, .width = 400});
+        append(text);
+        player->setStageFocus(f.displayObject, Player::kFocusByScript);
+        setSelection(f, 0, 0);
+        std::vector<int32_t> found = {0};
+        for (size_t i = 0; i < std::size(letters); ++i) {
+            press(Key::kRight);
+            found.push_back(f.selectionEnd);
+            const double left = getCharX(f, 0, places[i]), right = getCharX(f, 0, places[i + 1]);
+            EXPECT_EQ(caretPositionAt(f, {int(left * 0.8 + right * 0.2), 10}).offset, places[i]);
+            EXPECT_EQ(caretPositionAt(f, {int(left * 0.2 + right * 0.8), 10}).offset, places[i + 1]);
+        }
+        EXPECT_EQ(found, places);
+    }
+}
+
 TEST_F(Editing, SurrogatePairsStayWhole) {
     TextField& f = start("", 0);
     f.maxChars = 5;

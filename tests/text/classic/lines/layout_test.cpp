@@ -206,7 +206,7 @@ TEST_F(LayoutTest, EditedTextIsLaidOutLikeNewText) {
         u"\n",      u"  ",           u"\t",      u"\u4E00",        u"\u3001",
         u"1234567", u"\U0001F602",   u"e\u0301", u"\u0E01\u0E33",  u"...",
         u"$5%",     u"\u0915\u093F", u"x y z ",  u"\u05D0\u05D1 ", u"ภาษาไทย",
-        u"ประเทศ"};
+        u"ประเทศ",  u"ផ្សារជាមួយ",     u"စကားသွား"};
     constexpr int kInOldMovies = 8;
     std::minstd_rand random;
     const auto pick = [&](int below) { return static_cast<int>(random() % below); };
