@@ -27,6 +27,14 @@ int twips(double pixels) {
     return int(std::lround(pixels * 20));
 }
 
+// How wide the numbers of a stored edge are.
+int edgeBits(Point from, const Edge& edge) {
+    const Point middle = edge.kind == Edge::Line ? edge.to : edge.control;
+    return std::max({2, signedBits(middle.x - from.x), signedBits(middle.y - from.y),
+                     signedBits(edge.to.x - middle.x), signedBits(edge.to.y - middle.y)});
+}
+constexpr int kMostEdgeBits = 17;
+
 // The value that stands for an option's word.
 struct Choice {
     std::string_view word;
@@ -83,13 +91,13 @@ void writeMatrix(const Matrix& m, Writer* out) {
 
 void Drawing::read(Words line) {
     if (line.flag("fill")) {
-        hasStyles_ = true;
+        hasStyles_ = begins_ = true;
         fill_ = 0;
         if (line.flag("none")) return line.end();
         fills.push_back(paint(&line));
         fill_ = int(fills.size());
     } else if (line.flag("line")) {
-        hasStyles_ = true;
+        hasStyles_ = begins_ = true;
         line_ = 0;
         if (line.flag("none")) return line.end();
         strokes.push_back(stroke(&line));
@@ -163,41 +171,47 @@ void Drawing::outline(Words* line) {
         if (first.size() == 1 && std::isalpha(uint8_t(first[0]))) {
             command_ = first[0];
             if (command_ == 'Z') {
-                if (pen_.x != start_.x || pen_.y != start_.y) add(Edge::Line, start_);
+                requireOutline(*line);
+                if (pen_.x != start_.x || pen_.y != start_.y) add(*line, Edge::Line, start_);
                 continue;
             }
             first = line->word("a coordinate");
         }
         const double x = line->toNumber(first, "a coordinate"), y = line->number("y");
-        if (command_ != 'M' && command_ != 'E' && edges.empty()) line->fail("an outline begins with M");
+        if (command_ != 'M' && command_ != 'E') requireOutline(*line);
         if (command_ == 'M') {
             move(*line, {twips(x), twips(y)});
         } else if (command_ == 'L') {
-            add(Edge::Line, {twips(x), twips(y)});
+            add(*line, Edge::Line, {twips(x), twips(y)});
         } else if (command_ == 'Q') {
             const double toX = line->number("x"), toY = line->number("y");
-            add(Edge::Curve, {twips(toX), twips(toY)}, {twips(x), twips(y)});
+            add(*line, Edge::Curve, {twips(toX), twips(toY)}, {twips(x), twips(y)});
         } else if (command_ == 'E') {
             const double radiusX = line->number("a radius"), radiusY = line->number("a radius");
             move(*line, {twips(x + radiusX), twips(y)});
-            ellipse(x, y, radiusX, radiusY);
+            ellipse(*line, x, y, radiusX, radiusY);
         } else {
             line->fail("expected fill, line, M, L, Q, E or Z");
         }
     }
 }
 
-void Drawing::ellipse(double x, double y, double radiusX, double radiusY) {
+void Drawing::requireOutline(const Words& line) const {
+    if (begins_) line.fail("an outline begins with M");
+}
+
+void Drawing::ellipse(const Words& line, double x, double y, double radiusX, double radiusY) {
     constexpr double kStep = std::numbers::pi / 8;
     for (int i = 1; i <= 15; i += 2) {
         const double middle = i * kStep, end = middle + kStep, outside = 1 / std::cos(kStep);
-        add(Edge::Curve, {twips(x + radiusX * std::cos(end)), twips(y + radiusY * std::sin(end))},
+        add(line, Edge::Curve, {twips(x + radiusX * std::cos(end)), twips(y + radiusY * std::sin(end))},
             {twips(x + radiusX * outside * std::cos(middle)),
              twips(y + radiusY * outside * std::sin(middle))});
     }
 }
 
-void Drawing::add(Edge::Kind kind, Point to, Point control) {
+void Drawing::add(const Words& line, Edge::Kind kind, Point to, Point control) {
+    if (edgeBits(pen_, {kind, to, control}) > kMostEdgeBits) line.fail("an edge is longer than 3276 pixels");
     edges.push_back({kind, to, control});
     pen_ = to;
 }
@@ -208,6 +222,7 @@ void Drawing::move(const Words& line, Point to) {
         line.fail("M draws nothing: a line to the next point begins with L");
     finish(line);
     edges.push_back({Edge::Move, to, {}, fill_, line_});
+    begins_ = false;
     start_ = pen_ = to;
 }
 
@@ -300,13 +315,12 @@ void writeLineFlags(const Stroke& stroke, Writer* out) {
     if ((stroke.flags & kJoinMask) == JoinMiter) out->fixed8(stroke.miterLimit);
 }
 
-void writeEdge(const Words& line, Point from, const Edge& edge, Writer* out) {
+void writeEdge(Point from, const Edge& edge, Writer* out) {
     const bool isLine = edge.kind == Edge::Line;
     const Point middle = isLine ? edge.to : edge.control;
     const int dx = middle.x - from.x, dy = middle.y - from.y;
     const int dx2 = edge.to.x - middle.x, dy2 = edge.to.y - middle.y;
-    const int n = std::max({2, signedBits(dx), signedBits(dy), signedBits(dx2), signedBits(dy2)});
-    if (n > 17) line.fail("an edge is longer than 3276 pixels");
+    const int n = edgeBits(from, edge);
     out->bits(2, isLine ? 3 : 2);
     out->bits(4, n - 2);
     if (isLine && (dx == 0 || dy == 0)) {
@@ -397,7 +411,7 @@ void writeEdges(const Words& line, const Drawing& drawing, bool withStyles, bool
             if (setRight) out->bits(fillBits, right = newRight);
             if (setLine) out->bits(lineBits, stroke = edge.line);
         } else {
-            writeEdge(line, pen, edge, out);
+            writeEdge(pen, edge, out);
         }
         pen = edge.to;
     }

@@ -75,13 +75,15 @@ class Drawing {
     Paint paint(Words* line);
     Stroke stroke(Words* line);
     void outline(Words* line);
-    void ellipse(double x, double y, double radiusX, double radiusY);
-    void add(Edge::Kind kind, Point to, Point control = {});
+    void requireOutline(const Words& line) const;
+    void ellipse(const Words& line, double x, double y, double radiusX, double radiusY);
+    void add(const Words& line, Edge::Kind kind, Point to, Point control = {});
     void move(const Words& line, Point to);
 
     BitmapId bitmapId_;
     int fill_ = 0, line_ = 0;
     bool hasStyles_ = false;  // a line has said how outlines are painted, or that they are not
+    bool begins_ = true;      // its next outline: none has begun with the styles that hold now
     char command_ = 0;
     Point start_ = {}, pen_ = {};
 };

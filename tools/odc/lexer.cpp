@@ -229,6 +229,7 @@ class Lexer {
                 return {Token::Sign, std::string(take(sign.size())), 0, line_};
         for (std::string_view sign : kSigns)
             if (rest_.starts_with(sign)) return {Token::Sign, std::string(take(sign.size())), 0, line_};
+        if (rest_[0] == '#') throw Error(line_, "a directive has its own line, and no blanks before it");
         size_t length = 1;
         while (length < rest_.size() && (rest_[length] & 0xC0) == 0x80) length++;
         throw Error(line_, "unknown character '" + std::string(rest_.substr(0, length)) + "'");

@@ -26,6 +26,8 @@ constexpr TagKind kTagKinds[] = {
 #include "player/movie/tags.def"
 };
 constexpr int kBitmap = 1;
+// They define what has no place on the stage.
+constexpr int kUnseenTags[] = {tag::Sound, tag::Font1, tag::BinaryData};
 
 // Clip events in the order of their bits; the one without a name is written key=CODE.
 constexpr std::string_view kEvents[] = {
@@ -269,9 +271,20 @@ class Builder {
         return found->second;
     }
 
+    const Character& visible(const std::string& name, const Words& line) const {
+        const Character& found = character(name, line);
+        for (int code : kUnseenTags)
+            if (found.kind == kindOf(code)) line.fail(name + " is nothing that can be seen");
+        return found;
+    }
+
     Drawing drawing() const {
-        return Drawing(
-            [this](const std::string& name, const Words& line) { return character(name, line).id; });
+        return Drawing([this](const std::string& name, const Words& line) {
+            const Character& found = character(name, line);
+            if (found.kind != kBitmap && found.kind != kindOf(tag::ImportAssets1))
+                line.fail(name + " is no bitmap");
+            return found.id;
+        });
     }
 
     // --- directives
@@ -436,9 +449,11 @@ class Builder {
         if (what == Outlines::kMorphEnd) result.needsNoStyles();
         while (untilTo ? !source_.nextIs("#to") : !blockEnds(line->line())) {
             if (source_.atEnd() || source_.nextIs("#end")) line->fail("this morph has no #to");
-            const std::string& text = source_.lines[source_.next++];
+            if (source_.nextIsDirective()) line->fail("this drawing has no #end");
+            const std::string_view text = source_.lines[source_.next++];
             Words words(text, source_.number());
-            if (words.hasWord() && !text.starts_with("//")) result.read(std::move(words));
+            if (words.hasWord() && text.find("//") != text.find_first_not_of(" \t"))
+                result.read(std::move(words));
         }
         if (untilTo) source_.next++;
         result.finish(Words("", source_.number()));
@@ -466,7 +481,7 @@ class Builder {
             const std::string name = line->name("a character or -");
             if (name == "-") continue;
             records.u8(1u << state);
-            records.u16(uint32_t(character(name, *line).id));
+            records.u16(uint32_t(visible(name, *line).id));
             records.u16(uint32_t(state) + 1);  // depth
             writeMatrix({}, &records);
             records.u8(0);  // colour transform: none
@@ -545,7 +560,7 @@ class Builder {
 
     // #place NAME INSTANCE DEPTH [X Y] [OPTIONS], then any number of #on blocks
     void place(Words* line) {
-        const Character& what = character(line->name("a character"), *line);
+        const Character& what = visible(line->name("a character"), *line);
         const std::string instance = line->name("an instance name or -");
         PlaceRecord place = placeAt(line, instance);
         place.character = what.id;
@@ -556,7 +571,7 @@ class Builder {
         place.look.read(line);
         place.readOptions(line);
         place.flags |= changes({}, place.look) | (what.kind == kBitmap ? kImage : 0);
-        if (source_.nextIs("#on ")) {
+        if (source_.nextIs("#on")) {
             if (what.kind != kindOf(tag::Sprite))
                 throw Error(source_.number() + 1, what.kind == kindOf(tag::Button2)
                                                       ? "a button's script stands in its #button block"
@@ -572,13 +587,13 @@ class Builder {
         uint32_t allEvents = 0;
         Writer records;
         const auto flags = [this](uint32_t v, Writer* out) { version_ < 6 ? out->u16(v) : out->u32(v); };
-        while (source_.nextIs("#on ")) {
+        while (source_.nextIs("#on")) {
             const std::string& text = source_.lines[source_.next++];
-            Words line(std::string_view(text).substr(4), source_.number());
+            Words line(std::string_view(text).substr(3), source_.number());
             uint32_t events = 0;
             const auto key = line.wholeOption("key", 1, 255);
             if (key) events = kKeyPress;
-            while (line.hasWord()) {
+            while (events == 0 || line.hasWord()) {
                 const std::string name = line.word("an event");
                 const auto event = std::find(std::begin(kEvents), std::end(kEvents), name);
                 if (event == std::end(kEvents)) line.fail("no clip event is called '" + name + "'");
@@ -607,7 +622,7 @@ class Builder {
         record.depth = readDepth(line);
         Timeline::Slot& slot = filledSlot(record.depth, *line);
         if (const auto name = line->option("character")) {
-            record.character = character(unquoted(*name), *line).id;
+            record.character = visible(unquoted(*name), *line).id;
             record.flags |= kCharacter;
         }
         record.readOptions(line);

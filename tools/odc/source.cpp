@@ -16,7 +16,7 @@ std::string_view checkedText(std::string_view text) {
 }
 
 void Source::takeScript(Language language, ScriptText* script) {
-    while (!atEnd() && (!nextIs("#") || endsInComment(script->text, language))) {
+    while (!atEnd() && (!nextIsDirective() || endsInComment(script->text, language))) {
         const std::string& line = lines[next++];
         script->add(number(), line);
     }

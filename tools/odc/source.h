@@ -1,6 +1,8 @@
 // The text of a test or movie, cut into directives and script.
 #pragma once
 
+#include <cctype>
+
 #include "odc/ast.h"
 #include "odc/words.h"
 
@@ -23,7 +25,11 @@ struct Source {
 
     int number() const { return int(next); }  // of the line taken last, from 1
     bool atEnd() const { return next == lines.size(); }
-    bool nextIs(std::string_view directive) const { return !atEnd() && lines[next].starts_with(directive); }
+    bool nextIsDirective() const { return !atEnd() && lines[next].starts_with('#'); }
+    bool nextIs(std::string_view directive) const {
+        return nextIsDirective() && lines[next].starts_with(directive) &&
+               !std::isalnum(uint8_t(lines[next][directive.size()]));
+    }
 };
 
 // Script lines of one action list. Lines between them that were no script count as empty, so that errors and

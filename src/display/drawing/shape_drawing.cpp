@@ -15,11 +15,16 @@ namespace {
 
 using DrawRequest = CharacterKindOps::DrawRequest;
 
+// And not one of several objects whose outlines are joined.
+bool isMaskAlone(const DisplayObject& object) {
+    return object.ext->clipDepth || object.hasFlag(DisplayObject::kIsMask);
+}
+
 // Follows a reader's records: which of its styles hold for the curves.
 class StyledOutlines {
   public:
-    StyledOutlines(ShapeReader& reader, OutlineDrawing& drawing, bool isMask, FillRule rule)
-        : reader_(reader), drawing_(drawing), isMask_(isMask), rule_(rule) {}
+    StyledOutlines(ShapeReader& reader, OutlineDrawing& drawing, bool isMask, FillRule rule, bool bySide)
+        : reader_(reader), drawing_(drawing), isMask_(isMask), rule_(rule), bySide_(bySide) {}
 
     void draw() {
         makeFills();
@@ -45,9 +50,7 @@ class StyledOutlines {
         if (reader_.newStyles) makeFills();
         if (reader_.fillChanged) {
             FillColorRecord *left = fills_[reader_.fill0], *right = fills_[reader_.fill1];
-            // Windings count how an outline runs, whichever of its sides the fill was written on. Masks are
-            // joined from several objects, and go by the side.
-            if (rule_ == kWinding && !isMask_ && !left) std::swap(left, right);
+            if (!bySide_ && !left) std::swap(left, right);
             drawing_.setFills(left, right, rule_);
         }
         if (reader_.moved) drawing_.endLine();
@@ -65,13 +68,15 @@ class StyledOutlines {
     OutlineDrawing& drawing_;
     const bool isMask_;  // it has no lines
     const FillRule rule_;
+    const bool bySide_;  // the fill's side tells how an outline turns, not the way that it runs
     std::vector<FillColorRecord*> fills_, lines_;
 };
 
 bool drawOutlines(DisplayObject& object, const DrawRequest& request, uint16_t ratio, FillRule rule) {
     ShapeReader reader(*object.character, ratio);
     OutlineDrawing drawing(object, request.context, request.grid);
-    StyledOutlines(reader, drawing, request.clipOnly, rule).draw();
+    const bool bySide = rule != kWinding || (request.clipOnly && !isMaskAlone(object));
+    StyledOutlines(reader, drawing, request.clipOnly, rule, bySide).draw();
     drawing.finish();
     return !reader.damaged();
 }

@@ -12,7 +12,7 @@ constexpr const char* kOd2 = R"(#movie 8 120x100 20
 line 0 FF0000
 M 3 3 L 110 40
 line 3 008000
-Q 60 90 110 60
+M 110 40 Q 60 90 110 60
 fill radial 0 0 20 FFFFFF 0000FF
 line none
 E 90 30 18 12
