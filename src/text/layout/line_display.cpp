@@ -22,10 +22,24 @@ struct Box {  // pixels, y upward
     }
 };
 
+// The platform makes styles that a font has no file for from its plain letters.
+fonts::SfntFont::Box withMadeStyle(fonts::SfntFont::Box box, const fonts::SfntFont& font) {
+    constexpr int kSlant = 5, kThickening = 24;  // one unit for so many of the height, or of the em
+    if (font.style & host::kBold) {
+        box.xMax += font.unitsPerEm() / kThickening;
+        box.yMax += font.unitsPerEm() / kThickening;
+    }
+    if (font.style & host::kItalic) {
+        box.xMin += std::min(box.yMin, 0) / kSlant;
+        box.xMax += std::max(box.yMax, 0) / kSlant;
+    }
+    return box;
+}
+
 // As far as the font's largest glyphs would reach.
 void includeRun(Box& box, const LineRun& run) {
     fonts::FontError ignored = fonts::FontError::kNone;
-    const fonts::SfntFont::Box font = run.font->fontBoundingBox(ignored);
+    const fonts::SfntFont::Box font = withMadeStyle(run.font->fontBoundingBox(ignored), *run.font);
     const auto scaled = [&](int32_t units) {
         return fonts::fix11MulDiv(units, run.fontSize, run.font->unitsPerEm());
     };

@@ -161,9 +161,11 @@ struct Outreach {
 };
 
 // Letters that carry signs above and below themselves, or whose neighbours do: from Hebrew to Mongolian and
-// in some later blocks. Those of surrogates may be, too.
+// in some later blocks. Those of surrogates may be, too. So may any letter before signs that are combined
+// with it.
 bool isStacked(char16_t code) {
-    return (code >= 0x590 && code < 0x1E00) || (code >= 0xA800 && code < 0xAC00) ||
+    return (code >= 0x300 && code < 0x370) || (code >= 0x20D0 && code < 0x2100) ||
+           (code >= 0x590 && code < 0x1E00) || (code >= 0xA800 && code < 0xAC00) ||
            (code >= 0xD800 && code < 0xE000) || (code >= 0xFB1D && code < 0xFF00);
 }
 
@@ -171,8 +173,8 @@ bool isStacked(char16_t code) {
 Outreach outreachOf(const TextField& field, const TextLine& line, const LineMetrics& metrics) {
     constexpr double kAccentedCapital = 1.15;  // over the baseline, with two accents
     constexpr char16_t kFirstAccented = 0x80;
-    constexpr double kTail = 0.1, kStack = 0.8;                               // beyond the line
-    constexpr double kBesideLetter = 0.12, kBesideStack = 0.5, kSlant = 0.2;  // beyond the letter's width
+    constexpr double kTail = 0.15, kStack = 0.8;                              // beyond the line
+    constexpr double kBesideLetter = 0.32, kBesideStack = 0.5, kSlant = 0.2;  // beyond the letter's width
     Outreach most;
     int32_t previous = -1;
     int highest = 0;  // level of the letters seen in that format

@@ -218,7 +218,8 @@ TEST_F(DrawingTest, LettersAreWholeAtAllSidesOfATightField) {
         {u"W", TextFormatRecord::kItalic, ParagraphFormat::kRight},
         {u"jf", TextFormatRecord::kItalic, ParagraphFormat::kLeft},
         {deep, TextFormatRecord::kItalic, ParagraphFormat::kRight},
-        {deep, 0, ParagraphFormat::kLeft}};
+        {deep, 0, ParagraphFormat::kLeft},
+        {u"i\u0360", 0, ParagraphFormat::kLeft}};  // a tilde that goes on over the next letter
     for (const auto& [text, style, align] : cases) {
         Point room{90, 60};
         const auto draw = [&](ParagraphFormat::Align at) {
