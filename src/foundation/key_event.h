@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 // One key that went down or up, as the player's core receives it.
 //
@@ -51,8 +52,8 @@ struct KeyEvent {
     bool keypad = false;
     bool isRepeated = false;  // it has been down for a while
     uint8_t states[2] = {0, 0};
-    uint32_t location = 0;  // 3 for keys of the numeric keypad
-    uint32_t lastWord = 0;
+    uint32_t location = 0;       // 3 for keys of the numeric keypad
+    std::string_view word = {};  // for a text, in one piece: what several keys have written together
 
     int32_t scriptKeyCode() const;  // the number that scripts compare with
     int32_t characterCode() const;  // 0 for a key that writes nothing

@@ -452,14 +452,6 @@ static uint32_t onlyCharacter(const std::string& text) {
     return second ? 0x10000 + ((first & 0x3FF) << 10) + (second & 0x3FF) : first;
 }
 
-static void insertWord(Player& player, const std::string& utf8) {
-    DisplayObject* field = player.focusedTextField();
-    if (!field || player.input.inputBlocked || player.playback.modalCount > 0 || player.isHeld()) return;
-    text_calls::insertWord(*field, utf8);
-    player.runQueuedScripts();
-    if (player.playback.updateRequested) player.updateWindow();
-}
-
 void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) {
     // A word comes from an input method, for which the key has done its work.
     const bool isWord = !character && !input.text.empty();
@@ -471,7 +463,7 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
     keyDown(event);
     if (std::exchange(devices.keyPressedButton, false)) buttonKeys_.set(input.key);
     if (isWord) {
-        insertWord(*this, input.text);
+        deliverKeyToFocus({.word = input.text});
     } else if (!buttonKeys_[input.key]) {
         deliverKeyToFocus(asEditKey(event));
     }

@@ -41,7 +41,7 @@ void mouse(DisplayObject& field, Mouse event, Point pixels);
 void scrollSelection(DisplayObject& field);  // once a frame while the button is held
 void showLinkUnderMouse(Player& player);     // in all text fields, after each mouse event
 void wheel(DisplayObject& field, int32_t delta);
-bool key(DisplayObject& field, const KeyEvent& event);  // true: it used the key
+bool key(DisplayObject& field, const KeyEvent& event);  // true: it used the key; scripts hear of it later
 void focus(DisplayObject& field, bool gained, Player::FocusReason reason);
 void placeCaret(DisplayObject& field, Point pixels);
 void blinkCaret(DisplayObject& field, bool show);  // show: now, else the other way round
@@ -53,8 +53,6 @@ struct CaretPlace {
     Rect behind;  // what is shown of the line from there on
 };
 CaretPlace caretPlace(DisplayObject& field);
-// A word that an input method has composed, in one piece. What scripts are to hear of it is queued.
-void insertWord(DisplayObject& field, const std::string& utf8);
 bool isOverLink(DisplayObject& field, Point pixels);
 // Opens the page of the link there in a new window. Null: there is none, or it leads to no page.
 std::unique_ptr<UrlRequest> linkAt(DisplayObject& field, Point pixels);

@@ -20,7 +20,7 @@
 // What an input method is composing belongs to the field in which the user has begun it.
 static void finishWord(DisplayObject& field) {
     if (const std::string word = host::takeComposed(&field); !word.empty())
-        text_calls::insertWord(field, word);
+        text_calls::key(field, {.word = word});
 }
 
 void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool mayShowRect) {

@@ -79,13 +79,6 @@ bool text_calls::key(DisplayObject& object, const KeyEvent& event) {
     return used;
 }
 
-void text_calls::insertWord(DisplayObject& object, const std::string& utf8) {
-    withField(object, [&](TextField& field) {
-        updateBoundTextField(field);
-        insertInputText(field, utf8);
-    });
-}
-
 // A click brings its own selection. Whoever comes by the Tab key can type over all that is there.
 void text_calls::focus(DisplayObject& object, bool gained, Player::FocusReason reason) {
     withField(object, [=](TextField& field) {

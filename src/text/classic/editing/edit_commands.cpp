@@ -263,16 +263,15 @@ bool doEditCommand(TextField& field, int command) {
 bool onKey(TextField& field, const KeyEvent& event) {
     field.player.restartCaretBlink();
     if (event.isSpecialKey) return onSpecialKey(field, event);
+    if (!event.word.empty()) {
+        if (field.isEditable()) typeText(field, asLinesOf(field, std::string(event.word)));
+        return true;
+    }
     constexpr uint32_t kDeleteCharacter = 0x7F;
     const bool isShortcut = event.command || event.option;  // of the desktop or a script, not text
     if (!field.isEditable() || isShortcut || event.key < ' ' || event.key == kDeleteCharacter) return false;
     typeChar(field, event.key);
     return true;
-}
-
-void insertInputText(TextField& field, const std::string& utf8) {
-    field.player.restartCaretBlink();
-    if (field.isEditable()) typeText(field, asLinesOf(field, utf8));
 }
 
 uint32_t getEditCommandState(const TextField& field) {

@@ -46,9 +46,6 @@ enum EditCommand : uint8_t {
 bool doEditCommand(TextField& field, int command);
 bool onKey(TextField& field, const KeyEvent& event);
 
-// A word that an input method has composed, in one piece.
-void insertInputText(TextField& field, const std::string& utf8);
-
 enum EditCommandState : uint32_t {
     kMayCut = 0x02,
     kMayCopy = 0x04,
