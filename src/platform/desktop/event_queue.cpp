@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/desktop/awaited_keys.h"
 #include "platform/desktop/gtk_window.h"
 
 namespace host::event_queue {

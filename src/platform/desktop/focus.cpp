@@ -46,7 +46,7 @@ void lookForFocus(void* data) {
     else
         finishWord(window, gtk_get_current_event_time());
     const bool isNews = std::exchange(window->focus.isActive, on) != on;
-    isWriting(window);
+    turnMethodToField(window);
     if (isNews && visit.events()) visit.events()->activated(on);
     if (on) tellMissedReleases(window);
 }
@@ -64,7 +64,7 @@ void connectFocus(Window* window) {
 void watchKeyboard(Window* window) {
     if (!window->focus.lookTimer) window->focus.lookTimer = startTimer(50, 50, lookForFocus, window);
     window->focus.wasLent = true;
-    isWriting(window);
+    turnMethodToField(window);
 }
 
 bool isActive(Window* window) {

@@ -42,9 +42,9 @@ void connectInputMethod(Window* window);
 // Over the picture of the view.
 void paintComposed(Window* window, cairo_t* cr);
 
-// Whether keys go through the input method: only while the user writes, as it would eat those of games. To be
-// asked whenever the window, or a text in it, may have gained or lost the keyboard.
-bool isWriting(Window* window);
+// Keys go through the input method only while the user writes, as it would eat those of games. To be called
+// whenever the window, or a text in it, may have gained or lost the keyboard.
+void turnMethodToField(Window* window);
 
 // What a key's event means together with those before it. `ownText`: what it types by itself.
 struct ComposedKey {
@@ -59,7 +59,5 @@ ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ow
 // still on their way. To be called before it hears of anything that may read the text, move the caret or take
 // the keyboard away.
 void finishWord(Window* window, guint32 time);
-bool isAwaitedKey(const GdkEvent* event);
-void endAwaiting();  // all of them have come
 
 }  // namespace host

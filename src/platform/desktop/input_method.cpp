@@ -4,6 +4,7 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/desktop/awaited_keys.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
 
@@ -184,40 +185,6 @@ std::string endWord(Window* window) {
     return isNoText ? "" : method.lateWord;
 }
 
-// --- Keys that are still on their way
-
-// Many methods are programs of their own, which hand a key back, or what they have made of it, when the
-// user's next click is waiting already. So the click asks a question first, which comes back behind them: it
-// is a key that no keyboard has, and has come up.
-bool isAsked = false;
-guint32 askedAt = 0;  // the display's time, or GDK_CURRENT_TIME for all keys that come
-
-GdkEvent* makeQuestion(Window* window) {
-    GdkEvent* const question = gdk_event_new(GDK_KEY_RELEASE);
-    question->key.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(window->frame)));
-    question->key.time = askedAt;
-    question->key.keyval = GDK_KEY_VoidSymbol;
-    GdkSeat* const seat = gdk_display_get_default_seat(gtk_widget_get_display(window->frame));
-    gdk_event_set_device(question, gdk_seat_get_keyboard(seat));
-    return question;
-}
-
-void awaitKeys(Window* window, guint32 until) {
-    constexpr gint64 kPatience = 300'000;  // microseconds; one that hangs is no reason to lose the click
-    if (isAsked || gtk_grab_get_current() || !hasInputMethod()) return;
-    isAsked = true;
-    askedAt = until;
-    GdkEvent* const question = makeQuestion(window);
-    gtk_main_do_event(question);
-    gdk_event_free(question);
-    if (!isAsked) return;
-    const QuietLoop quiet;
-    const gint64 end = g_get_monotonic_time() + kPatience;
-    while (isAsked && g_get_monotonic_time() < end)
-        if (!g_main_context_iteration(nullptr, FALSE)) g_usleep(200);
-    isAsked = false;
-}
-
 // --- Accents
 
 void accentDone(GtkIMContext*, const char* text, gpointer) {
@@ -314,23 +281,15 @@ void noteKey(const GdkEvent* event) {
 }
 
 ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText) {
-    if (!isWriting(window)) return composeAccent(window, event, ownText);
+    turnMethodToField(window);
     InputMethod& method = window->inputMethod;
+    if (!method.field) return composeAccent(window, event, ownText);
     const bool isTaken = hearsKey(method.context, event);
     if (committed != ownText) dropLate(method, committed);
     if (!isTaken && event->type == GDK_KEY_PRESS) method.lateWord.clear();
     if (!isTaken) return {.before = committed, .text = ownText};
     // Nothing: it is part of a word, or the method will hand the same event back later.
     return {.text = committed, .isTaken = committed.empty()};
-}
-
-bool isAwaitedKey(const GdkEvent* event) {
-    return isAsked && (event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE) &&
-           (askedAt == GDK_CURRENT_TIME || int32_t(event->key.time - askedAt) <= 0);
-}
-
-void endAwaiting() {
-    isAsked = false;
 }
 
 void finishWord(Window* window, guint32 time) {
@@ -357,14 +316,14 @@ bool hasInputMethod() {
 
 void useInputMethod(bool on) {
     methodWanted = on;
-    for (Window* window : openWindows()) isWriting(window);
+    for (Window* window : openWindows()) turnMethodToField(window);
 }
 
 bool usesInputMethod() {
     return methodWanted && hasInputMethod();
 }
 
-bool isWriting(Window* window) {
+void turnMethodToField(Window* window) {
     InputMethod& method = window->inputMethod;
     const std::optional<WritingPlace> place = placeIn(window);
     const bool wanted = methodWanted || !method.word.empty();
@@ -379,7 +338,6 @@ bool isWriting(Window* window) {
         if (field) gtk_im_context_focus_in(method.context);
     }
     if (field) tellCaretSoon(window);
-    return field;
 }
 
 }  // namespace host

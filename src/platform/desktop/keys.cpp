@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "platform/desktop/awaited_keys.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/linux/keyboard.h"
 

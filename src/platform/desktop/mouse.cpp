@@ -84,7 +84,7 @@ gboolean buttonPressed(GtkWidget*, GdkEventButton* event, gpointer data) {
     window->mouse.heardPress |= button == 1;
     finishWord(window, event->time);
     tell(window, MouseInput::kDown, button, 0, event->state, ageOf(event, window));
-    isWriting(window);
+    turnMethodToField(window);
     return TRUE;
 }
 
