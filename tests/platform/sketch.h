@@ -17,7 +17,12 @@ class Sketch : public host::WindowEvents {
   public:
     Sketch(int width, int height)
         : pixels_(size_t(width) * height, 0xFFFFFFFF), width_(width), height_(height) {
-        host::setMenuBar({{129, "File", {{1, 0, "Open...", "Ctrl+O"}, {8, 7, "Quit", "Ctrl+Q"}}}});
+        host::setMenuBar({{129,
+                           "File",
+                           {{1, 0, "Open...", "Ctrl+O"},
+                            {2, 0, "Close", "Ctrl+W"},
+                            {6, 0, "Select All", "Ctrl+A"},
+                            {8, 7, "Quit", "Ctrl+Q"}}}});
         window = host::openWindow(this, "Sketch", width, height);
         host::fill(window, {0, 0, width, height}, 0xFFFFFF);
     }
@@ -37,11 +42,16 @@ class Sketch : public host::WindowEvents {
                               : "up",
                  input.key, input.modifiers);
         heard.push_back(line + (input.key == kCapsLockKey ? capsLockName() : input.text));
-        if (input.down && host::findShortcut(input))
-            return menuChosen(0, host::findShortcut(input) & 0xFFFF, 0);
+        if (runsCommand(input)) return menuChosen(0, host::findShortcut(input) & 0xFFFF, 0);
         if (!input.down || input.text.empty()) return;
         typed += input.text;
         paint({0, 0, width_, 24}, 0xFFFFFFFF, true);
+    }
+
+    host::CommandKeys commandKeys() const override {
+        host::CommandKeys now = commandKeys_;
+        now.mayPlay = !writes;
+        return now;
     }
 
     std::optional<host::WritingPlace> writingPlace() const override {
@@ -91,6 +101,15 @@ class Sketch : public host::WindowEvents {
   private:
     static constexpr uint8_t kCapsLockKey = 0x39;
 
+    bool runsCommand(const host::KeyInput& input) {
+        held_.set(input.key, input.down);
+        if (!input.down) commandKeys_.release(input.key);
+        if (!input.down || input.repeat) return false;
+        commandKeys_ = commandKeys();
+        if (!commandKeys_.press(input.key, held_) || !host::findShortcut(input)) return false;
+        commandKeys_.noteCommand(input.key);
+        return true;
+    }
     static std::string capsLockName() {
         uint8_t keys[16];
         host::keyMap(keys);
@@ -116,5 +135,7 @@ class Sketch : public host::WindowEvents {
     }
 
     std::vector<uint32_t> pixels_;
+    host::HeldKeys held_;
+    host::CommandKeys commandKeys_{host::HeldKeys(0xFFFF)};  // a game needs no more than the first letters
     int width_, height_;
 };

@@ -13,14 +13,11 @@ namespace host {
 
 // `keys`: as they are down before the event.
 static bool asksToClose(GdkEvent* event, Window* window, bool keysClose, KeysAhead& keys) {
-    const bool isAlone =
-        (event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE) && keys.follow(event->key);
+    const bool isKey = event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE;
+    const std::string command = isKey ? keys.follow(event->key) : "";
     GtkWidget* const widget = gtk_get_event_widget(event);
     if (!widget || gtk_widget_get_toplevel(widget) != window->frame) return false;
-    if (event->type != GDK_KEY_PRESS) return event->type == GDK_DELETE;
-    const guint key = gdk_keyval_to_lower(event->key.keyval);
-    return keysClose && isAlone && (event->key.state & GDK_CONTROL_MASK) &&
-           (key == GDK_KEY_w || key == GDK_KEY_q);
+    return event->type == GDK_DELETE || (keysClose && (command == "Ctrl+W" || command == "Ctrl+Q"));
 }
 
 // Without a compositor, what has lain over a window stays in it until it is painted anew, as a dialog does

@@ -8,6 +8,7 @@
 #include "platform/desktop/awaited_keys.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/linux/keyboard.h"
+#include "platform/linux/menu_bar.h"
 
 // Three things about a key, each known in one place: whether it is down (`heldKeys`), whether the player has
 // heard that it went down and must hear of the end (Window::heardKeys), and who hears the keyboard now
@@ -250,22 +251,28 @@ std::bitset<kKeyCodes> keysDown() {
     return down;
 }
 
-KeysAhead::KeysAhead(const Window& window)
-    : isWritten_(window.inputMethod.field), controlIsKept_(window.events->keepsControl()), down_(keysDown()) {
-    constexpr uint8_t kFirstModifier = 0x37, kLastModifier = 0x3E;
-    for (size_t code = 0; code < down_.size(); ++code)
-        if (heldKeys[code].key >= kFirstModifier && heldKeys[code].key <= kLastModifier) down_.reset(code);
+KeysAhead::KeysAhead(const Window& window) : commandKeys_(window.events->commandKeys()) {
+    for (unsigned code = 0; code < std::size(heldKeys); ++code)
+        if (heldKeys[code].down) held_[code] = heldKeys[code].key;
 }
 
-bool KeysAhead::follow(const GdkEventKey& event) {
+std::string KeysAhead::follow(const GdkEventKey& event) {
     const unsigned code = event.hardware_keycode - 8u;
-    const bool isPress = event.type == GDK_KEY_PRESS;
-    if (event.keyval == GDK_KEY_Control_L || event.keyval == GDK_KEY_Control_R)
-        controlIsKept_ = isPress && !isWritten_ && down_.any();
-    if (code >= down_.size() || event.is_modifier) return false;
-    const bool wasNone = down_.none();
-    down_[code] = isPress;
-    return wasNone && isPress && !controlIsKept_;
+    const auto [held, isPress] = held_.try_emplace(code, keyOf(event.keyval, code));
+    const uint8_t key = held->second;
+    if (event.type == GDK_KEY_RELEASE) {
+        held_.erase(held);
+        commandKeys_.release(key);
+        return {};
+    }
+    if (!isPress) return {};
+    HeldKeys keys;
+    for (const auto& [code, key] : held_) keys.set(key);
+    const KeyInput input = {.key = key, .modifiers = modifiersOf(event.state), .text = typedText(&event)};
+    const int command = commandKeys_.press(key, keys) ? findShortcut(input) : 0;
+    if (!command) return {};
+    commandKeys_.noteCommand(key);
+    return findMenuItem(command >> 16, command & 0xFFFF)->shortcut;
 }
 
 void keyMap(uint8_t map[16]) {

@@ -4,6 +4,7 @@
 
 #include <bitset>
 #include <cstdint>
+#include <map>
 #include <string>
 
 #include "platform/host/window.h"
@@ -29,17 +30,16 @@ void tellMissedReleases(Window* window);
 std::bitset<kKeyCodes> keysDown();  // by Linux event code
 uint32_t modifiersOf(guint state);
 
-// Which keys but modifiers will be down once events that still wait have been handled, and whether Ctrl will
-// then belong to a game.
+// What the player will make of key events that still wait.
 class KeysAhead {
   public:
     explicit KeysAhead(const Window& window);
-    bool follow(const GdkEventKey& event);  // true: this key goes down, and may be a command with Ctrl
+    // The shortcut of the command that this one runs, such as "Ctrl+W"; empty: none.
+    std::string follow(const GdkEventKey& event);
 
   private:
-    const bool isWritten_;  // nobody plays while he writes
-    bool controlIsKept_;
-    std::bitset<kKeyCodes> down_;  // by Linux event code
+    CommandKeys commandKeys_;
+    std::map<unsigned, uint8_t> held_;  // by Linux event code
 };
 
 }  // namespace host

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "platform/host/command_keys.h"
 #include "platform/host/types.h"
 
 // Windows, the picture they show, the mouse and the keyboard. Main thread only.
@@ -55,7 +56,7 @@ struct WindowEvents {
     // Each press is followed by its release, late if the key came up while something else had the keyboard.
     virtual void key(const KeyInput& input) = 0;
     virtual std::optional<WritingPlace> writingPlace() const = 0;  // none: input methods stay out of the way
-    virtual bool keepsControl() const { return false; }            // a game is played with Ctrl: no shortcuts
+    virtual CommandKeys commandKeys() const { return CommandKeys(); }  // as they are now
     virtual void mouse(const MouseInput& input) = 0;    // a drag that leaves the view goes on reporting
     virtual void resized(int w, int h, bool live) = 0;  // or `density`; `live`: more sizes are on their way
     virtual void activated(bool on) = 0;                // keyboard gained or lost

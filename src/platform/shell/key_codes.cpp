@@ -167,28 +167,29 @@ KeyEvent asEditKey(const KeyEvent& event) {
     return event;
 }
 
-static HeldKeys heldKeys() {
+host::HeldKeys heldKeys() {
     uint8_t map[kKeys / 8];
     host::keyMap(map);
-    HeldKeys held;
+    host::HeldKeys held;
     for (int key = 0; key < kKeys; ++key) held[key] = map[key >> 3] >> (key & 7) & 1;
     return held;
 }
 
 bool isKeyHeld(int32_t scriptKeyCode) {
-    const HeldKeys held = heldKeys();
+    const host::HeldKeys held = heldKeys();
     for (int key = 0; key < kKeys; ++key) {
         if (scriptKeyCode && kScriptCodes[key] == scriptKeyCode && held[key]) return true;
     }
     return false;
 }
 
-HeldKeys heldGameKeys() {
-    HeldKeys held = heldKeys();
+host::HeldKeys gameKeys() {
+    host::HeldKeys keys;
+    keys.set().reset(host::kNoKey);
     for (const KeyClass& c : kClasses) {
         const bool isArrow = c.code == KeyEvent::kLeft || c.code == KeyEvent::kRight ||
                              c.code == KeyEvent::kUp || c.code == KeyEvent::kDown;
-        if (c.kind == kSpecial && !isArrow && c.code != KeyEvent::kSpace) held.reset(c.key);
+        if (c.kind == kSpecial && !isArrow && c.code != KeyEvent::kSpace) keys.reset(c.key);
     }
-    return held;
+    return keys;
 }

@@ -1,13 +1,11 @@
 #pragma once
 
-#include <bitset>
 #include <cstdint>
 
 #include "foundation/key_event.h"
+#include "platform/host/command_keys.h"
 
 // From keys by their place on the keyboard to what movies call them.
-
-using HeldKeys = std::bitset<128>;  // by place
 
 // `character`: what the key types, 0 for nothing. `modifiers` are those of the platform's key events.
 KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers, int movieVersion);
@@ -18,5 +16,7 @@ KeyEvent asEditKey(const KeyEvent& event);
 // A key with that script code is held down now, or its lock is on.
 bool isKeyHeld(int32_t scriptKeyCode);
 
-// Which of the keys that write, the arrows and the space bar are held down now.
-HeldKeys heldGameKeys();
+host::HeldKeys heldKeys();  // now, and the locks that are on
+
+// The keys that write, the arrows and the space bar.
+host::HeldKeys gameKeys();

@@ -247,8 +247,7 @@ void StandalonePlayer::rest() {
     const bool waitsForLeave = mouseHasLeft_ && devices.mouseInside;
     const bool mayRest = application_.restNetwork() && !waitsForLeave;
     if (frameTimer_) host::restTimer(frameTimer_, mayRest ? restsUntil(*this) : 0);
-    DisplayObject* const field = focusedTextField();
-    const bool blinks = field && text_calls::isInput(*field);
+    const bool blinks = writtenField();
     if (caretTimer_ && std::exchange(caretBlinks_, blinks) != blinks)
         host::delayTimer(caretTimer_, blinks ? caretPeriod_ : host::kForever);
 }
@@ -472,17 +471,18 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
         setFullScreenForUser(false);
 }
 
-constexpr uint8_t kControlKey = 0x37;
+host::CommandKeys StandalonePlayer::commandKeys() const {
+    host::CommandKeys now = commandKeys_;
+    now.mayPlay = movieHears() && !writtenField();
+    return now;
+}
 
-// Whoever holds letters, arrows or the space bar is playing, and Ctrl is a key of the game. One that goes
-// down then stays so until it comes up, unless he writes: then a letter may be up later than the next Ctrl is
-// down. Keys that have run a command do not count: people press Ctrl+C before they have let go of the A.
 bool StandalonePlayer::runCommand(const host::KeyInput& input) {
-    HeldKeys others = heldGameKeys() & ~commandKeys_;
-    if (input.key < others.size()) others.reset(input.key);
-    if (input.key == kControlKey) keepsControl_ = others.any() && movieHears() && !writingPlace();
-    const bool isPlaying = others.any() || (keepsControl_ && input.modifiers & host::kCtrl);
-    return (!isPlaying && runShortcut(input, *this)) || openMenuByKey(input, *this);
+    commandKeys_ = commandKeys();
+    const bool mayRun = commandKeys_.press(input.key, heldKeys());
+    if (trapsAllKeys || !((mayRun && runShortcut(input, *this)) || openMenuByKey(input, *this))) return false;
+    if (input.key != host::kNoKey) commandKeys_.noteCommand(input.key);
+    return true;
 }
 
 void StandalonePlayer::key(const host::KeyInput& input) {
@@ -491,26 +491,26 @@ void StandalonePlayer::key(const host::KeyInput& input) {
     if (isPress) latchModifiers(input.key, modifiers);
     if (!input.down) modifiers |= releaseModifiers(input.key);
     Handler handler(*this, movieHears(), modifiers);
-    if (input.key == kControlKey && !input.down) keepsControl_ = false;
+    const bool isSpent = !isPress && commandKeys_.hasRunCommand(input.key);
+    if (!input.down) commandKeys_.release(input.key);
+    if (isSpent) return;
     if (isPress) {
         windowWanted_ = false;
         beginKey(*this);
-        commandKeys_.reset(input.key);
         buttonKeys_.reset(input.key);
-        if (!trapsAllKeys && runCommand(input)) {
-            if (input.key != host::kNoKey) commandKeys_.set(input.key);
-            return;
-        }
-    } else if (commandKeys_[input.key]) {
-        commandKeys_.set(input.key, input.down);
-        return;
+        if (runCommand(input)) return;
     }
     if (!sendModifier(input)) sendKey(onlyCharacter(input.text), input);
 }
 
-std::optional<host::WritingPlace> StandalonePlayer::writingPlace() const {
+DisplayObject* StandalonePlayer::writtenField() const {
     DisplayObject* const field = focusedTextField();
-    if (!field || !text_calls::isInput(*field)) return {};
+    return field && text_calls::isInput(*field) ? field : nullptr;
+}
+
+std::optional<host::WritingPlace> StandalonePlayer::writingPlace() const {
+    DisplayObject* const field = writtenField();
+    if (!field) return {};
     const auto [caret, behind] = text_calls::caretPlace(*field);
     return host::WritingPlace{field, viewBox(caret), text_calls::isPassword(*field), viewBox(behind)};
 }

@@ -121,7 +121,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
 
     void key(const host::KeyInput& input) override;
     std::optional<host::WritingPlace> writingPlace() const override;
-    bool keepsControl() const override { return keepsControl_; }
+    host::CommandKeys commandKeys() const override;
     void mouse(const host::MouseInput& input) override;
     void resized(int width, int height, bool live) override;
     void activated(bool on) override;
@@ -140,6 +140,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     host::Box viewBox(const Rect& box) const;
     void findPointer();
     bool movieHears() const;
+    DisplayObject* writtenField() const;  // null: the user writes in none
     bool isUsersProgram() const;
 
     // The movie waits for the answer, the number of a button.
@@ -181,9 +182,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     uint32_t eventModifiers_ = 0;               // of the event that is handled
     std::map<int, uint32_t> latchedModifiers_;  // by key, or kPrimaryButton
 
-    HeldKeys commandKeys_;       // held down since they ran a command; the movie hears nothing of them
-    HeldKeys buttonKeys_;        // held down since they pressed a button of the movie; they type nothing
-    bool keepsControl_ = false;  // Ctrl is down and belongs to the game
+    host::CommandKeys commandKeys_{gameKeys()};  // the movie hears nothing of those that have run one
+    host::HeldKeys buttonKeys_;  // held down since they pressed a button of the movie; they type nothing
 
     bool endReported_ = false;  // the user has heard that the movie could not be loaded
     std::string loadProblem_;   // of the last load that has failed: the end of a sentence

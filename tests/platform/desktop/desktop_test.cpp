@@ -284,6 +284,42 @@ TEST_F(Desktop, TheCloseButtonIsSeenWhileAMovieWorks) {
     }
 }
 
+// Keys mean the same to whoever looks at them before their turn.
+TEST_F(Desktop, KeysCloseABusyMovieWhereTheyWouldCloseAnIdleOne) {
+    const struct {
+        const char *before, *meanwhile;
+        bool writes, isAsked;
+    } cases[] = {
+        {"keydown ctrl keydown a keyup ctrl", "key ctrl+w", false, true},
+        {"mousemove 110 110", "keydown ctrl keydown a key w keyup a", false, true},
+        {"keydown a", "keydown ctrl keyup a key w", false, false},
+        {"keydown a", "keydown ctrl keyup a key w", true, true},
+    };
+    for (const auto& c : cases) {
+        const bool isBusy[] = {true, false};
+        for (const bool waits : isBusy) {
+            SCOPED_TRACE(std::string(c.before) + ", " + c.meanwhile + (waits ? " while it works" : ""));
+            const std::string keys = std::string("xdotool ") + c.meanwhile;
+            bool isAsked = false;
+            sketch.writes = c.writes;
+            act(std::string("xdotool ") + c.before);
+            sketch.heard.clear();
+            if (waits)
+                sketch.work = [&](const host::MouseInput&) {
+                    sketch.work = nullptr;
+                    const host::WorkingWindow working(sketch.window, true);
+                    EXPECT_EQ(system((keys + "; sleep 0.3").c_str()), 0);
+                    isAsked = host::isCloseAsked();
+                };
+            act(waits ? "xdotool click 1" : keys);
+            act("xdotool keyup a keyup ctrl");
+            EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("up 37 0000 "); }));
+            EXPECT_EQ(sketch.hasHeard("chosen 2"), c.isAsked) << testing::PrintToString(sketch.heard);
+            EXPECT_EQ(isAsked, waits && c.isAsked);
+        }
+    }
+}
+
 TEST_F(Desktop, EachMoveIsToldUnlessTheMovieFallsBehind) {
     int ticks = 0;
     const auto playFrame = [](void* count) {
