@@ -150,10 +150,11 @@ bool LineBreakTest::operator()(int32_t offset) const {
     if (!beginsUnit(field_, line.cells, offset + 1)) return false;
     const int version = field_.movieVersion();
     if (version < 6) return isBreakOpportunityMbcs(before, after, isShiftJis(field_, cell));
+    if (joinsWords(before) && joinsWords(after))
+        return isBreakOpportunity(before, after) && beginsJoinedWord(offset + 1);
     if (!hasLanguage_) return separates(before);
     if (version >= 8 && isNarrow(before) && isNarrow(after)) return separates(before) || after == u' ';
-    return isBreakOpportunity(before, after) &&
-           !(joinsWords(before) && joinsWords(after) && !beginsJoinedWord(offset + 1));
+    return isBreakOpportunity(before, after);
 }
 
 bool isBreakAfter(const TextField& field, int32_t index) {
@@ -166,12 +167,12 @@ bool isBreakAfter(const TextField& field, int32_t index) {
                                       next && (isShiftJis(field, *cell) || isShiftJis(field, *next)));
     }
     if (!next || !beginsUnit(field, index + 1)) return false;
-    if (!fontLanguageCode(field)) return separates(cell->code);
     if (joinsWords(cell->code) && joinsWords(next->code)) {
         const TextPosition at = field.findLineOfChar(index);
         LineBreakTest words(field);
         words.begin(at.line);
         return words.beginsJoinedWord(at.offset + 1);
     }
+    if (!fontLanguageCode(field)) return separates(cell->code);
     return isBreakOpportunity(cell->code, version < 10 ? next->code : u'a');
 }

@@ -119,7 +119,10 @@ TEST_F(LayoutTest, ThaiAndItsNeighboursBreakBetweenWords) {
         }
         for (const int version : {6, 7, 8, 10}) {
             for (const int width : {150, 215, 300, 400}) {
-                TextField& f = place({.version = version, .flags = TextField::kWordWrap, .width = width});
+                TextField& f = place({.version = version,
+                                      .flags = TextField::kWordWrap,
+                                      .width = width,
+                                      .language = uint8_t(version % 2)});
                 append(text);
                 EXPECT_GT(f.lineCount(), 3);
                 for (int32_t line = 1; line < f.lineCount(); ++line)
