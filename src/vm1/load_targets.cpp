@@ -14,8 +14,31 @@
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
-bool isLevelOfGuest(const TimelineThread* clip, const char* target) {
-    return clip && clip->player->levelNumber(target, true) == 0 && guestAround(clip->displayObject);
+LevelAccess accessToLevel(Player& player, DisplayObject* place, CharBuffer& target) {
+    const int32_t level = player.levelNumber(target.text(), true);
+    if (level < 0) return LevelAccess::kNoLevel;
+    if (level == 0 && guestAround(place)) {
+        target.assign("/");
+        return LevelAccess::kOpen;
+    }
+    SecurityContext* const context = player.rights.currentGlobalContext();
+    return !context || context->canAccessStageOwnerStrict() ? LevelAccess::kOpen : LevelAccess::kClosed;
+}
+
+bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, WantedReply wanted) {
+    // Commands are told by their URL alone, whatever their arguments look like; but they bring no data.
+    const char* const url = request.url.text();
+    if (!wanted.isVariables && (isCommandTarget(url) || asksToPrint(url))) return true;
+    const LevelAccess access = accessToLevel(player, place, request.target);
+    if (access == LevelAccess::kClosed) return false;
+    if (access == LevelAccess::kNoLevel && !wanted.toClip) return true;
+    const char* const path = request.target.text();
+    if (wanted.isVariables) {
+        request.loadTarget = std::make_unique<ClipVariablesTarget>(player, path);
+    } else {
+        request.loadTarget = std::make_unique<ClipTarget>(player, path);
+    }
+    return true;
 }
 
 LoadRequester::LoadRequester(Player& player)
@@ -84,13 +107,15 @@ std::string TextTarget::decodedText(bool isVariables) const {
         bytes_, asker_.player.scriptRun.useCodepage || (isVariables && asksForCodePage(bytes_.c_str())));
 }
 
+ClipVariablesTarget::ClipVariablesTarget(Player& player, const char* path)
+    : TextTarget(player), path_(path), level_(player.levelNumber(path, true)) {}
+
 bool ClipVariablesTarget::onOpen() {
     Player& player = asker_.player;
-    const int32_t level = player.levelNumber(path_.c_str(), true);
-    if (level < 0) return (clip_ = asker_.findClip(path_));
-    clip_ = player.findLevel(level);
+    if (level_ < 0) return (clip_ = asker_.findClip(path_));
+    clip_ = player.findLevel(level_);
     if (clip_) return true;
-    MovieThread* empty = player.openLevel(level, asker_.context);
+    MovieThread* empty = player.openLevel(level_, asker_.context);
     if (empty) empty->loadComplete(false);
     return (clip_ = empty);
 }

@@ -10,8 +10,18 @@
 // Where the loads of the first machine's scripts go. Clips are named by their full path with "/" or by the
 // name of their level, and found when the load begins.
 
-// Whether the target is level 0 for a clip in a guest. That is the guest itself, a clip with the path "/".
-bool isLevelOfGuest(const TimelineThread* clip, const char* target);
+// Whether a target's text names a level, and the running code may load into it. `place` is where that code or
+// text is: in a guest "_level0" is the guest itself, and the text becomes its path, "/".
+enum class LevelAccess { kNoLevel, kOpen, kClosed };
+LevelAccess accessToLevel(Player& player, DisplayObject* place, CharBuffer& target);
+
+// Settles who gets the reply to what the running code or a text's link asks for, by the request's target: a
+// level does, and a clip where one is wanted. All else stays a command, or a page for the browser. False: the
+// code may not ask for it.
+struct WantedReply {
+    bool toClip = false, isVariables = false;
+};
+bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, WantedReply wanted = {});
 
 // Who asked for a load. Its handlers are called as if that code went on.
 class LoadRequester {
@@ -71,12 +81,13 @@ class TextTarget : public LoadTarget {
 // Variables for a clip or a level.
 class ClipVariablesTarget final : public TextTarget {
   public:
-    ClipVariablesTarget(Player& player, const char* path) : TextTarget(player), path_(path) {}
+    ClipVariablesTarget(Player& player, const char* path);
     bool onOpen() override;
     void onEnd(bool success) override;
 
   private:
     const std::string path_;
+    const int32_t level_;  // negative: none
     TimelineThread* clip_ = nullptr;
 };
 

@@ -71,8 +71,6 @@ void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLReques
     if (isPage && !takePage(player, &caller, (*made)->userAction))
         top.throwSecurityError(AccessStatus::kNeedsUserAction, "navigateToURL", urlOf(caller), "");
     (*made)->mayOpenPage = isPage;
-    // A window is never a level: that would load the page's address in the place of a movie.
-    if (player.levelNumber((*made)->target.text(), true) >= 0) (*made)->target.assign("_blank");
     if (!submitPageRequest(player, std::move(*made)))
         top.throwIOError(ErrorId::kNavigationFailed, request->url);
 }

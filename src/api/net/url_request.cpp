@@ -78,7 +78,6 @@ std::unique_ptr<UrlRequest> URLRequestObject::makeLink() const {
         request.url = absolute->text;
     }
 
-    request.flags = posts ? UrlRequest::kPost : UrlRequest::kGet;
     if (posts) {
         request.setPostData(*body);
         request.headers.assign(

@@ -45,7 +45,7 @@ void submitContentRequest(Player& player, std::unique_ptr<UrlRequest> request, b
 }
 
 bool submitPageRequest(Player& player, std::unique_ptr<UrlRequest> request) {
-    if (!request->securityContext || !needsServersPermission(*request))
+    if (request->loadTarget || !request->securityContext || !needsServersPermission(*request))
         return player.submitRequest(request.release());
     checkLoadRequest(std::make_unique<PageWait>(player, std::move(request)));
     return true;

@@ -222,7 +222,6 @@ void FileReference::startDownload() {
     auto request = std::make_unique<UrlRequest>(&player_);
     request->url = url_.text;
     request->securityContext = requester_;
-    request->flags = UrlRequest::kIntoPlayer | (variables.empty() ? UrlRequest::kGet : UrlRequest::kPost);
     if (!variables.empty()) request->setPostData(variables);
     request->loadTarget = std::make_unique<Download>(*this);
     if (!player_.submitRequest(request.release())) failure_ = Failure::kFailed;
@@ -242,7 +241,6 @@ void FileReference::upload(SecurityContext& asking, const Url& url, const std::s
     auto request = std::make_unique<UrlRequest>(&player_);
     request->url = url.text;
     request->securityContext = &asking;
-    request->flags = UrlRequest::kIntoPlayer | UrlRequest::kPost;
     request->headers.assign(body->contentType().c_str());
     request->longBody = std::move(body);
     request->loadTarget = std::make_unique<UploadReply>(*this);

@@ -157,7 +157,7 @@ std::vector<std::string> requestFields(const UrlRequest& request, const std::str
         fields.push_back("Cache-Control: no-transform");
     }
     if (!withBody) return fields;
-    const char* usual = request.flags & UrlRequest::kMessageBody ? "application/x-amf" : kFormType;
+    const char* usual = request.sendsMessages ? "application/x-amf" : kFormType;
     const HttpHeaderBlock own(request.headers.isEmpty() ? usual : request.headers.text(),
                               HttpHeaderBlock::kWithContentType);
     for (const std::string& line : own.lines()) {

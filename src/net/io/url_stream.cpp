@@ -275,7 +275,7 @@ void UrlStream::readFile() {
 
 bool UrlStream::hasBody() const {
     if (request_->longBody) return true;
-    return request_->postData && (request_->postLength || (request_->flags & UrlRequest::kMessageBody));
+    return request_->postData && (request_->postLength || request_->sendsMessages);
 }
 
 bool UrlStream::sendsMoreThanForms() const {

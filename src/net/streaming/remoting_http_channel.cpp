@@ -172,7 +172,7 @@ void RemotingHttpChannel::flush(NetConnection& connection, SecurityContext* cont
 
     auto request = std::make_unique<UrlRequest>(&connection.player);
     request->url.assign(url_.c_str());
-    request->flags = UrlRequest::kPost | UrlRequest::kVariables | UrlRequest::kMessageBody;
+    request->sendsMessages = true;
     request->securityContext = context;
     request->setPostData(packet.bytes);
     request->loadTarget = std::make_unique<RemotingReply>(connection, context, url_);

@@ -19,6 +19,7 @@
 #include "player/calls/debug.h"
 #include "player/calls/ork1.h"
 #include "player/core/messages.h"
+#include "player/core/movie_targets.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
@@ -171,7 +172,7 @@ bool Player::openUrl(const char* text, bool isFile) {
     } else if (!Url::fileUrlToPath(text, path)) {
         auto request = std::make_unique<UrlRequest>(this);
         request->url.assign(text);
-        request->target.assign("_level0");
+        request->loadTarget = std::make_unique<MovieTarget>(*this, 0, nullptr);
         startRequest(std::move(request));
         return rootMovie->url.hasText() && !rootMovie->hasFailed();
     }

@@ -2,6 +2,7 @@
 #include <cassert>
 #include <cstring>
 #include <filesystem>
+#include <initializer_list>
 
 #include "display/display_object.h"
 #include "foundation/platform_path.h"
@@ -30,11 +31,17 @@
 
 static constexpr const char* kCommand = "FSCommand:";
 
+static bool beginsWithOneOf(const char* url, std::initializer_list<const char*> prefixes) {
+    return std::ranges::any_of(prefixes,
+                               [url](const char* prefix) { return matchPrefixNoCase(url, prefix); });
+}
+
 bool isCommandTarget(const char* url) {
-    for (const char* prefix : {kCommand, "javascript:", "vbscript:"}) {
-        if (matchPrefixNoCase(url, prefix)) return true;
-    }
-    return false;
+    return beginsWithOneOf(url, {kCommand, "javascript:", "vbscript:"});
+}
+
+bool asksToPrint(const char* url) {
+    return beginsWithOneOf(url, {"Print:", "PrintAsBitmap:"});
 }
 
 UrlRequest::UrlRequest(Player* player)
@@ -52,7 +59,6 @@ bool Player::openUrlInWindow(const char* address, const char* window) {
     auto* request = new UrlRequest(this);
     request->url.assign(address);
     request->target.assign(window && *window ? window : "_self");
-    request->flags = UrlRequest::kGet;
     request->securityContext = rights.securityContext;
     return submitRequest(request);
 }
@@ -95,15 +101,11 @@ static bool dropMessage(const SecurityContext* sender, const Url& page, CharBuff
 
 void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     const char* url = request->url.text();
-    const bool prints = matchPrefixNoCase(url, "Print:") || matchPrefixNoCase(url, "PrintAsBitmap:");
     SecurityContext* const context = request->securityContext;
-    // Commands are told by their URL alone, whatever their arguments look like; but they bring no data, and
-    // only the actions of scripts give them.
-    const bool isForCommands =
-        !request->loadTarget || (request->fromScript && !request->loadTarget->readsData);
-    if (isForCommands && (prints || isCommandTarget(url))) {
+    LoadTarget* const target = request->loadTarget.get();
+    if (!target && (asksToPrint(url) || isCommandTarget(url))) {
         ExactRights rights(*this, context);
-        if (prints) ork1_calls::printClip(*this, *request);
+        if (asksToPrint(url)) ork1_calls::printClip(*this, *request);
         if (const char* const name = matchPrefixNoCase(url, kCommand)) {
             if (!mayCommand(*this, context, name))
                 return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
@@ -114,19 +116,12 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         }
         return;  // there is no page around this player whose scripts could run
     }
-    const int32_t level = levelNumber(request->target.text(), true);
-    if (!request->loadTarget && level >= 0) {
-        if (context && !context->canAccessStageOwnerStrict()) return;
-        request->loadTarget = std::make_unique<MovieTarget>(*this, level, context);
-    }
-    LoadTarget* const target = request->loadTarget.get();
     if (target && !*url && target->unload()) return;
 
     const NavigationKind kind = target ? target->kind : NavigationKind::kWindow;
     if (context && checkUrlNavigation(url, *context, *this, kind) != AccessStatus::kAllowed) {
         if (target) target->onRefused(LoadTarget::kBySandbox);
     } else if (!target) {
-        if (request->flags & UrlRequest::kIntoPlayer) return;
         if (!request->mayOpenPage && !takePage(*this, context, request->userAction))
             return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
         const Url page = resolveMovieUrl(url);

@@ -24,24 +24,17 @@ class UrlRequest : public GCRootRegion {
   public:
     explicit UrlRequest(Player* player);
 
-    enum Flag : uint16_t {
-        kGet = 1,
-        kPost = 2,
-        kIntoPlayer = 0x40,   // the reply goes to a clip or a level, not to a browser
-        kVariables = 0x80,    // it holds variables
-        kMessageBody = 0x200  // of the messages between player and server
-    };
-
     CharBuffer url;
-    CharBuffer target;                       // a window's name, a target path, or the arguments of a command
-    Member<TimelineThread> clip;             // that asks
-    std::unique_ptr<LoadTarget> loadTarget;  // gets the reply; null: a level or a browser does
-    uint16_t flags = 0;
-    bool fromScript = false;
+    CharBuffer target;            // a window's name, a target path, or the arguments of a command
+    Member<TimelineThread> clip;  // that asks
+    // Gets the reply. Null: a command, or a page for the browser. The player doesn't look into `target` for
+    // it.
+    std::unique_ptr<LoadTarget> loadTarget;
     const UserAction userAction;  // that it was made after
     bool mayOpenPage = false;     // settled before it was submitted
     std::unique_ptr<uint8_t[]> postData;
     uint32_t postLength = 0;
+    bool sendsMessages = false;  // to a server's programs: their body has its own type, and may be empty
     void setPostData(const auto& bytes) {  // a string, a vector
         postLength = uint32_t(bytes.size());
         postData = std::make_unique<uint8_t[]>(postLength);
@@ -56,3 +49,4 @@ class UrlRequest : public GCRootRegion {
 
 // A URL that stands for a command to the player or to the page around it.
 bool isCommandTarget(const char* url);
+bool asksToPrint(const char* url);  // a clip, as the action print() does

@@ -185,7 +185,6 @@ std::shared_ptr<ProductRequest::Download> ProductRequest::load(File file) {
     auto download = std::make_shared<Download>();
     auto request = std::make_unique<UrlRequest>(&player);
     request->url.assign(address(file).c_str());
-    request->flags = UrlRequest::kGet;
     request->loadTarget = std::make_unique<DownloadTarget>(player, download);
     return player.submitRequest(request.release()) ? download : nullptr;
 }

@@ -31,7 +31,6 @@ Request makeRequest(Ork1NativeCall& call) {
     if (!call.machine().isLoadableUrl(url.c_str())) return nullptr;
     auto request = std::make_unique<UrlRequest>(&call.player);
     request->url.assign(url.c_str());
-    request->fromScript = true;
     request->securityContext = call.player.rights.currentGlobalContext();
     return request;
 }
@@ -66,12 +65,10 @@ bool addContent(Ork1NativeCall& call, UrlRequest& request) {
         if (converted) content = converted.get();
     }
     if (byGet) {
-        request.flags |= UrlRequest::kGet;
         if (!request.url.isEmpty()) request.url.appendFormat("?%s", content.c_str());
         return true;
     }
     if (!call.thisValue.plain().isObject()) return false;
-    request.flags |= UrlRequest::kPost;
     request.setPostData(content);
     request.headers.assign(headerText(machine, call.thisValue.plain().object()).c_str());
     return true;
@@ -87,7 +84,6 @@ class UnreadTarget final : public LoadTarget {
 
 void loadInto(Ork1NativeCall& call, Request request, Ork1Atom target) {
     target = target.plain();
-    request->flags |= UrlRequest::kIntoPlayer | UrlRequest::kVariables;
     request->loadTarget =
         std::make_unique<ObjectTextTarget>(call.player, target.isObject() ? target.object() : nullptr);
     call.player.submitRequest(request.release());
@@ -105,12 +101,11 @@ void send(Ork1NativeCall& call) {
     call.result = Ork1Atom::boolean(true);
     if (!window.isUndefined() && !window.isNull()) {
         call.machine().assignText(window, &request->target);
-        submitPageRequest(call.player, std::move(request));
-        return;
+        if (!aimRequest(call.player, *request, call.machine().clipOrRoot(call.clip)->displayObject)) return;
+    } else if (!isCommandTarget(request->url.text())) {
+        request->loadTarget = std::make_unique<UnreadTarget>(call.player);
     }
-    request->flags |= UrlRequest::kIntoPlayer;
-    request->loadTarget = std::make_unique<UnreadTarget>(call.player);
-    call.player.submitRequest(request.release());
+    submitPageRequest(call.player, std::move(request));
 }
 
 void sendAndLoad(Ork1NativeCall& call) {

@@ -19,12 +19,16 @@ namespace {
 
 using Request = std::unique_ptr<UrlRequest>;
 
+// GetURL2's, above those of its method. The reply goes to a clip or a level, not to a browser; it holds
+// variables.
+enum Flag : uint8_t { kIntoPlayer = 0x40, kVariables = 0x80 };
+enum Method { kGet = 1, kPost = 2 };
+
 Request makeRequest(ActionFrame& frame, const char* url, const char* target) {
     auto request = std::make_unique<UrlRequest>(&frame.player);
     request->url.assign(url);
     request->target.assign(target);
     request->clip = frame.target;
-    request->fromScript = true;
     request->securityContext = frame.player.rights.currentGlobalContext();
     return request;
 }
@@ -35,32 +39,14 @@ TimelineThread* clipAt(ActionFrame& frame, const char* path) {
 
 // What is printed is a clip.
 void resolvePrintTarget(ActionFrame& frame, UrlRequest& request) {
-    const char* url = request.url.text();
-    if (!matchPrefixNoCase(url, "Print:") && !matchPrefixNoCase(url, "PrintAsBitmap:")) return;
+    if (!asksToPrint(request.url.text())) return;
     TimelineThread* clip = clipAt(frame, request.target.text());
     if (clip) frame.machine.getTargetPath(clip, '/', &request.target);
 }
 
-bool namesLevel(ActionFrame& frame, const CharBuffer& target) {
-    return frame.player.levelNumber(target.text(), true) >= 0;
-}
-
-void submit(ActionFrame& frame, Request request) {
-    SecurityContext* context = request->securityContext;
-    if (isLevelOfGuest(frame.machine.clipOrRoot(frame.target), request->target.text())) {
-        request->target.assign("/");
-        request->flags |= UrlRequest::kIntoPlayer;
-    }
-    const bool toLevel = namesLevel(frame, request->target);
-    if (toLevel && context && !context->canAccessStageOwnerStrict()) return;
-    const char* path = request->target.text();
-    const bool toClip = request->flags & UrlRequest::kIntoPlayer;
-    if ((toLevel || toClip) && (request->flags & UrlRequest::kVariables)) {
-        request->loadTarget = std::make_unique<ClipVariablesTarget>(frame.player, path);
-    } else if (toClip) {
-        request->loadTarget = std::make_unique<ClipTarget>(frame.player, path);
-    }
-    frame.player.submitRequest(request.release());
+void submit(ActionFrame& frame, Request request, WantedReply wanted = {}) {
+    DisplayObject* const place = frame.machine.clipOrRoot(frame.target)->displayObject;
+    if (aimRequest(frame.player, *request, place, wanted)) frame.player.submitRequest(request.release());
 }
 
 // --- Movies that may read the files of this computer must not tell the network what they have read
@@ -94,11 +80,11 @@ void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
     TimelineThread* clip = frame.target;
     if (!clip || !clip->scriptObject || mayOnlyReadFiles(frame) || request.url.isEmpty()) return;
     const int32_t version = getMovieVersion(clip->movie);
-    if (method == UrlRequest::kGet) {
+    if (method == kGet) {
         const char* host = std::strstr(request.url.text(), "://");
         if (host && !host[3 + std::strcspn(host + 3, "/?#")]) request.url.append("/");
         frame.machine.appendUrlVariables(clip->scriptObject, version, true, &request.url);
-    } else if (method == UrlRequest::kPost) {
+    } else if (method == kPost) {
         CharBuffer body;
         frame.machine.appendUrlVariables(clip->scriptObject, version, false, &body);
         request.setPostData(std::string_view(body.text(), body.length()));
@@ -153,24 +139,21 @@ void GetURL2(ActionFrame& frame) {
     const uint8_t flags = operands.readU8();
     if (operands.truncated) return frame.damaged();
     Request request = makeRequest(frame, url.get(), target.get());
-    request->flags = flags;
     resolvePrintTarget(frame, *request);
-    if (flags & UrlRequest::kIntoPlayer) {
-        if (!frame.machine.resolveLoadTarget(frame.target, &request->target)) return;
-        if (namesLevel(frame, request->target)) request->flags &= ~UrlRequest::kIntoPlayer;
-    }
+    const bool intoPlayer = flags & kIntoPlayer, isVariables = flags & kVariables;
+    if (intoPlayer && !frame.machine.resolveLoadTarget(frame.target, &request->target)) return;
     addVariables(frame, *request, flags & kMethodBits);
-    if (!(flags & UrlRequest::kIntoPlayer) && mayOnlyReadFiles(frame) && !dropQuery(&request->url)) return;
+    if (!intoPlayer && mayOnlyReadFiles(frame) && !dropQuery(&request->url)) return;
     if (isMail(request->url.text())) {
         request->postData.reset();
         request->postLength = 0;
     }
-    if ((flags & UrlRequest::kVariables) && !request->target.isEmpty()) {
+    if (isVariables && !request->target.isEmpty()) {
         const TimelineThread* clip = clipAt(frame, request->target.text());
         if (clip && clip->scriptObject && !frame.machine.canAccessObject(clip->scriptObject, Access::kUse))
             return;
     }
-    submit(frame, std::move(request));
+    submit(frame, std::move(request), {.toClip = intoPlayer, .isVariables = isVariables});
 }
 
 }  // namespace actions

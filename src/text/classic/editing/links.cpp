@@ -8,6 +8,7 @@
 #include "text/classic/field_scope.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_hit_test.h"
+#include "vm1/load_targets.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
@@ -71,5 +72,8 @@ void activateLink(TextField& field, const TextLink& link) {
         return api_calls::linkActivated(*field.displayObject, text);
     if (const char* call = matchPrefixNoCase(link.url.c_str(), kFunction))
         return callLinkedFunction(field, call);
-    field.player.submitRequest(requestOf(field, link).release());
+    const FieldScope scope(field);
+    std::unique_ptr<UrlRequest> request = requestOf(field, link);
+    if (aimRequest(field.player, *request, field.displayObject))
+        field.player.submitRequest(request.release());
 }

@@ -91,16 +91,12 @@ bool findPath(Ork1NativeCall& call, Ork1Atom value, CharBuffer* path) {
 Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
     auto request = std::make_unique<UrlRequest>(&call.player);
     request->securityContext = call.player.rights.currentGlobalContext();
-    request->flags = UrlRequest::kIntoPlayer;
-    if (!findPath(call, target, &request->target)) return nullptr;
-    if (isLevelOfGuest(call.machine().clipOrRoot(call.clip), request->target.text()))
-        request->target.assign("/");
-    return request;
+    return findPath(call, target, &request->target) ? std::move(request) : nullptr;
 }
 
-bool isForbiddenLevel(Player& player, const UrlRequest& request) {
-    return player.levelNumber(request.target.text(), true) >= 0 && request.securityContext &&
-           !request.securityContext->canAccessStageOwnerStrict();
+bool mayLoad(Ork1NativeCall& call, UrlRequest& request) {
+    DisplayObject* const place = call.machine().clipOrRoot(call.clip)->displayObject;
+    return accessToLevel(call.player, place, request.target) != LevelAccess::kClosed;
 }
 
 void construct(Ork1NativeCall& call) {
@@ -122,7 +118,7 @@ void loadClip(Ork1NativeCall& call, Ork1Object& loader) {
     CharBuffer url;
     machine.assignText(call.arguments[0], &url);
     Request request = machine.isLoadableUrl(url.text()) ? makeRequest(call, call.arguments[1]) : nullptr;
-    if (!request || isForbiddenLevel(call.player, *request)) return;
+    if (!request || !mayLoad(call, *request)) return;
     request->url = url;
     request->loadTarget = std::make_unique<ClipLoadRecord>(call.player, request->target.text(), &loader);
     Ork1Atom checks;
@@ -150,7 +146,7 @@ void getProgress(Ork1NativeCall& call, Ork1Object&) {
 void unloadClip(Ork1NativeCall& call, Ork1Object&) {
     Request request = makeRequest(call, call.argument(0));
     call.result = Ork1Atom::boolean(request != nullptr);  // also when it is refused
-    if (!request || isForbiddenLevel(call.player, *request)) return;
+    if (!request || !mayLoad(call, *request)) return;
     request->loadTarget = std::make_unique<ClipTarget>(call.player, request->target.text());
     call.player.submitRequest(request.release());
 }
