@@ -59,6 +59,15 @@ TEST_F(InlineImagesTest, TextFlowsBesideThemAndTheyScrollWithIt) {
     EXPECT_EQ(getCharX(f, 0, 0), 40);
 }
 
+TEST_F(InlineImagesTest, TheLinesBesideADeletedOneTakeItsRoom) {
+    TextField& f = start(8);
+    add("pic", 0);
+    append(u" a\nbb cc dd ee");
+    EXPECT_EQ(lines(), u" a\n|bb cc |dd ee");
+    deleteText(f, 0, 1);
+    EXPECT_EQ(lines(), u"a\n|bb cc dd |ee");
+}
+
 TEST_F(InlineImagesTest, AnExportedShapeIsOneToo) {
     TextField& f = start(8);
     add("shape", 0, TextImage::kRight);

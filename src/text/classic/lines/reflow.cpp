@@ -235,6 +235,7 @@ void deleteText(TextField& field, int32_t start, int32_t end) {
     start = std::max(start, 0);
     end = std::min(end, field.textLength());
     if (start >= end) return;
+    const bool hadImages = field.images;
     removeImagesInRange(field, start, end);
     const TextPosition from = field.findLineOfChar(start), to = field.findLineOfChar(end);
     if (from.line == to.line) {
@@ -244,6 +245,7 @@ void deleteText(TextField& field, int32_t start, int32_t end) {
         if (to.line < field.lineCount()) field.removeCells({to.line, 0}, to.offset);
         field.removeLines(from.line + 1, to.line - 1);
     }
-    relayoutLines(field, from.line, from.line + (to.line > from.line));
+    const bool givesRoom = hadImages && !field.images;  // to all lines beside the last image
+    givesRoom ? relayoutText(field) : relayoutLines(field, from.line, from.line + (to.line > from.line));
     field.changed = true;
 }
