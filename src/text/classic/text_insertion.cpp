@@ -191,7 +191,7 @@ bool insertText(TextField& field, std::u16string_view codes, TextSource source) 
         return true;
     }
     shiftImages(field, start, field.textLength() - lengthBefore);
-    if (field.hasFlag(TextField::kWordWrap)) {
+    if (field.hasFlag(TextField::kWordWrap) || field.images) {
         if (field.images) field.boundsChanged |= field.autoSize != TextField::kFixedSize;
         relayoutLines(field, firstLine, at.line);
     }

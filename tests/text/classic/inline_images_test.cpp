@@ -1,10 +1,12 @@
 #include "text/classic/inline_images.h"
 
 #include "tests/text/classic/field_test.h"
+#include "text/classic/editing/selection.h"
 #include "text/classic/image_clips.h"
 #include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/text_insertion.h"
 
 namespace {
 
@@ -66,6 +68,25 @@ TEST_F(InlineImagesTest, TheLinesBesideADeletedOneTakeItsRoom) {
     EXPECT_EQ(lines(), u" a\n|bb cc |dd ee");
     deleteText(f, 0, 1);
     EXPECT_EQ(lines(), u"a\n|bb cc dd |ee");
+}
+
+TEST_F(InlineImagesTest, TheyMoveWithTheTextThatIsEditedBeforeThem) {
+    for (const bool wraps : {true, false}) {
+        TextField& f = start(8);
+        f.setFlag(TextField::kWordWrap, wraps);
+        validateLayout(f);
+        add("pic", 2);
+        add("pic", 7);
+        append(u"a\n \nbb\n ccc");
+        EXPECT_EQ(getCharX(f, 3, 0), 40 + 24 * 20) << wraps;
+        deleteText(f, 2, 4);
+        EXPECT_EQ(getCharX(f, 1, 0), 40) << wraps;
+        EXPECT_EQ(getCharX(f, 2, 0), 40 + 24 * 20) << wraps;
+        setSelection(f, 0, 0);
+        insertText(f, u"x\n");
+        EXPECT_EQ(getCharX(f, 2, 0), 40) << wraps;
+        EXPECT_EQ(getCharX(f, 3, 0), 40 + 24 * 20) << wraps;
+    }
 }
 
 TEST_F(InlineImagesTest, AnExportedShapeIsOneToo) {

@@ -155,7 +155,9 @@ void breakLines(TextField& field, int32_t first, int32_t keptAtEnd) {
     for (int32_t i = first; i < field.lineCount() && !patience::isLost(); ++i) {
         if (i >= field.lineCount() - keptAtEnd && field.startsParagraph(i)) break;
         fillLine(field, i, wrap);
-        if (field.images && field.lineLength(i + 1) > 0) flowImages(field, i);
+        // An empty line that is not the last is what a deletion has left, and fills up.
+        const bool goesOn = field.lineLength(i + 1) > 0 || i + 2 < field.lineCount();
+        if (field.images && goesOn) flowImages(field, i);
     }
 }
 
