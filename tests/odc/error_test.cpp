@@ -24,6 +24,7 @@ TEST(Errors, NameTheLineAndTheFault) {
         {"a = {b 1};", "1: expected ':' before 1"},
         {"while (a)\n{\n  b();\n", "2: this { has no }"},
         {"a();\nfunction f() {\n  if (a) { b(); }\n", "2: this { has no }"},
+        {"a();\n\n}\nb();", "3: this } has no {"},
         {"switch (a) {\n case 1:\n  b();", "1: this { has no }"},
         {"try { a(); } catch (e)\n{", "2: this { has no }"},
         {"while (a) {\n  b(\n", "2: expected a value before the end"},

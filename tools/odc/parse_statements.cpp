@@ -9,7 +9,10 @@ void Parser::body(Node* owner, bool inBraces) {
     std::vector<NodePtr> statements;
     const int brace = token_->line;
     if (inBraces) expect("{");
-    while (inBraces ? !closes(brace) : token_->kind != Token::End) statements.push_back(statement());
+    while (inBraces ? !closes(brace) : token_->kind != Token::End) {
+        if (token_->is("}")) throw Error(token_->line, "this } has no {");
+        statements.push_back(statement());
+    }
     inForHead_ = outerHead;
     owner->kids = std::exchange(declarations_, std::move(outer));
     std::move(statements.begin(), statements.end(), std::back_inserter(owner->kids));
