@@ -90,7 +90,7 @@ bool isNarrow(char16_t code) {
 bool joinsWords(char16_t code) {
     constexpr Codes kJoined[] = {{0x0E00, 0x109F}, {0x1780, 0x17FF}, {0x1950, 0x19FF},
                                  {0x1A20, 0x1AAF}, {0xA9E0, 0xA9FF}, {0xAA60, 0xAADF}};
-    return isIn(kJoined, code);
+    return code >= kJoined[0].first && isIn(kJoined, code);  // most texts have none
 }
 
 bool separates(char16_t code) {
