@@ -5,6 +5,7 @@
 #include "text/classic/lines/line_breaks.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/lines/seen_letters.h"
 #include "text/classic/lines/text_units.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
@@ -189,18 +190,32 @@ static void moveCaret(TextField& field, int32_t index, bool extend) {
     moveCaret(field, {index, 0}, extend);
 }
 
-void moveLeft(TextField& field, bool word, bool extend) {
+static void moveBack(TextField& field, bool word, bool extend) {
     const TextRange selected = selectedRange(field);
     if (word) return moveCaret(field, previousWordStart(field, field.selectionEnd), extend);
     const bool collapses = !extend && selected.begin != selected.end;
     moveCaret(field, collapses ? selected.begin : previousCharacter(field, field.selectionEnd), extend);
 }
 
-void moveRight(TextField& field, bool word, bool extend) {
+static void moveOn(TextField& field, bool word, bool extend) {
     const TextRange selected = selectedRange(field);
     if (word) return moveCaret(field, nextWordEnd(field, field.selectionEnd), extend);
     const bool collapses = !extend && selected.begin != selected.end;
     moveCaret(field, collapses ? selected.end : nextCharacter(field, field.selectionEnd), extend);
+}
+
+// Lines that are read from the right go on to the left.
+static bool goesOnToTheLeft(const TextField& field) {
+    const int32_t line = caretPosition(field).line;
+    return line < field.lineCount() && beginsAtRight(field, line);
+}
+
+void moveLeft(TextField& field, bool word, bool extend) {
+    (goesOnToTheLeft(field) ? moveOn : moveBack)(field, word, extend);
+}
+
+void moveRight(TextField& field, bool word, bool extend) {
+    (goesOnToTheLeft(field) ? moveBack : moveOn)(field, word, extend);
 }
 
 // The column carries over, not the place on the screen.

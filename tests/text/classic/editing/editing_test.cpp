@@ -541,7 +541,8 @@ TEST_F(Editing, TheWheelSkipsNoText) {
     }
 }
 
-// A label that is too long shows where it begins, and scrolls towards its end.
+// A label that is too long shows where it begins, and scrolls towards its end, as the caret goes with the
+// arrows.
 TEST_F(Editing, HebrewIsReadFromItsBeginning) {
     for (const char* align : {"left", "right", "center"}) {
         const std::string text =
@@ -557,12 +558,21 @@ TEST_F(Editing, HebrewIsReadFromItsBeginning) {
         click({f.textRect.xmin, 10});
         EXPECT_GE(f.selectionEnd, f.textLength() - 1) << align;
         for (int i = 0; i < f.textLength() + 20; ++i) {
-            i < 20 ? type(U"א") : press(Key::kLeft);
+            i < 20 ? type(U"א") : press(Key::kRight);
             const double caret = getCaretX(f, 0, f.selectionEnd) - scrolledBy(f, 0);
             ASSERT_GE(caret, f.textRect.xmin) << i;
             ASSERT_LE(caret, f.textRect.xmax) << i;
         }
+        EXPECT_EQ(f.selectionEnd, 0);
         EXPECT_EQ(f.hscroll, 0);
+        press(Key::kLeft, true);
+        press(Key::kLeft, true);
+        EXPECT_EQ(selectedRange(f).end, 2);
+        press(Key::kLeft);
+        press(Key::kRight);
+        EXPECT_EQ(f.selectionEnd, 1);
+        press(Key::kLeft, false, true);
+        EXPECT_EQ(f.selectionEnd, 22);
     }
 }
 
