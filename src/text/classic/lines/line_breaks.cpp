@@ -93,6 +93,11 @@ bool joinsWords(char16_t code) {
     return code >= kJoined[0].first && isIn(kJoined, code);  // most texts have none
 }
 
+// All between blanks, such as a quotation mark or a name in Latin letters beside a Thai word.
+bool standsBesideWords(char16_t code) {
+    return joinsWords(code) || (code > u' ' && isNarrow(code));
+}
+
 bool separates(char16_t code) {
     return code == u' ' || code == u'-';
 }
@@ -126,14 +131,15 @@ bool LineBreakTest::beginsJoinedWord(int32_t offset) const {
     auto& [begin, starts] = words_;
     if (offset < begin || offset - begin >= std::ssize(starts)) {
         begin = offset;
-        while (begin > 0 && joinsWords(line_->cells[begin - 1].code)) --begin;
+        while (begin > 0 && standsBesideWords(line_->cells[begin - 1].code)) --begin;
         begin = offset - (offset - begin) % kMostAtOnce;
         // The last word may go on in the next line, as lines were broken before.
         std::u16string text;
         int32_t at = begin;
         for (int32_t index = index_; index < field_.lineCount(); ++index, at = 0) {
             const std::vector<TextCell>& cells = field_.line(index).cells;
-            while (at < std::ssize(cells) && joinsWords(cells[at].code) && std::ssize(text) < kMostAtOnce)
+            while (at < std::ssize(cells) && standsBesideWords(cells[at].code) &&
+                   std::ssize(text) < kMostAtOnce)
                 text += cells[at++].code;
             if (at < std::ssize(cells)) break;
         }
@@ -150,8 +156,8 @@ bool LineBreakTest::operator()(int32_t offset) const {
     if (!beginsUnit(field_, line.cells, offset + 1)) return false;
     const int version = field_.movieVersion();
     if (version < 6) return isBreakOpportunityMbcs(before, after, isShiftJis(field_, cell));
-    if (joinsWords(before) && joinsWords(after))
-        return isBreakOpportunity(before, after) && beginsJoinedWord(offset + 1);
+    if ((joinsWords(before) || joinsWords(after)) && standsBesideWords(before) && standsBesideWords(after))
+        return beginsJoinedWord(offset + 1);
     if (!hasLanguage_) return separates(before);
     if (version >= 8 && isNarrow(before) && isNarrow(after)) return separates(before) || after == u' ';
     return isBreakOpportunity(before, after);

@@ -19,7 +19,7 @@ class LineBreakTest {
 
     void begin(int32_t line);                     // that is asked about, as it is now
     bool operator()(int32_t offset) const;        // may it end with that cell?
-    bool beginsJoinedWord(int32_t offset) const;  // where `joinsWords` is true of both sides
+    bool beginsJoinedWord(int32_t offset) const;  // there, beside a letter of Thai or the like
 
   private:
     const TextField& field_;

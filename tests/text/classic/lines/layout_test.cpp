@@ -105,7 +105,7 @@ TEST_F(LayoutTest, LinesBreakBetweenWholeCharacters) {
 // They have no blanks between their words. One that is longer than the line is cut between letters.
 TEST_F(LayoutTest, ThaiAndItsNeighboursBreakBetweenWords) {
     const std::vector<std::u16string_view> languages[] = {
-        {u"ภาษา", u"ไทย", u"ง่าย", u"มาก", u"และ", u"สนุก", u"ประเทศ"},
+        {u"ภาษา", u"ไทย", u"ง่าย", u"มาก…", u"และ", u"สนุก", u"ประเทศ"},
         {u"ພາສາ", u"ລາວ", u"ງ່າຍ", u"ຫຼາຍ", u"ໂຮງຮຽນ"},
         {u"ផ្សារ", u"ណាស់", u"ជាមួយ"},
         {u"စကား", u"လွယ်ကူ", u"ဈေး", u"သွား"},
