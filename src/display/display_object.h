@@ -207,7 +207,7 @@ class DisplayObject : public GCFinalizable {
     void setTransformProperty(TransformProperty property, double value);
     // From the parent's space to sub-pixels of the surface that the object was last drawn into.
     void parentTransformToStage(DrawContext* out);
-    bool stageWalk(DrawContext* context);  // the same from the object's own space. False: it is on no stage
+    void stageWalk(DrawContext* context);  // the same from the object's own space
     // The last step of both: from the parent's space into the object's, and into its picture if it has one.
     void enterPicture(DrawContext* context) const;
     // From the parent's space of a script's mask to the surface that the masked object is drawn into.

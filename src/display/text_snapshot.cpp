@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/font_glyphs.h"
 #include "display/static_text.h"
+#include "display/tree_walk.h"
 #include "foundation/strings/letter_case.h"
 #include "player/calls/text.h"
 #include "player/core/lifetime.h"
@@ -61,12 +61,14 @@ DisplayObject* TextSnapshot::childAt(DisplayObject& parent, const Place& place) 
     return nullptr;
 }
 
+TextSnapshot::TextSnapshot(DisplayObject& top)
+    : GCRootRegion(top.player().gc), player_(top.player()), top_(GC::getWeakRef(&top)) {}
+
 std::unique_ptr<TextSnapshot> TextSnapshot::build(DisplayObject& clip) {
     constexpr size_t kDeepest = 32;
-    Player& player = clip.player();
-    std::unique_ptr<TextSnapshot> out(new TextSnapshot(player));
-    for (DisplayObject* above = &clip; above != player.displayList.stageRoot; above = above->parent) {
-        if (!above->parent || out->path_.size() == kDeepest) return nullptr;
+    std::unique_ptr<TextSnapshot> out(new TextSnapshot(topOf(clip)));
+    for (DisplayObject* above = &clip; above->parent; above = above->parent) {
+        if (out->path_.size() == kDeepest) return nullptr;
         out->path_.push_back(placeOf(*above));
     }
     std::reverse(out->path_.begin(), out->path_.end());
@@ -105,7 +107,7 @@ TextSnapshot::~TextSnapshot() {
 // Calls `use` with each static text that has a part in the range, and with that part.
 template <class Use>
 void TextSnapshot::forRange(int32_t start, int32_t end, Use use) const {
-    DisplayObject* clip = player_.displayList.stageRoot;
+    auto* clip = top_ ? static_cast<DisplayObject*>(top_->get()) : nullptr;
     for (const Place& place : path_) {
         if (clip) clip = childAt(*clip, place);
     }

@@ -8,20 +8,21 @@
 
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/point.h"
+#include "memory/member.h"
+#include "memory/root_region.h"
 
 class DisplayObject;
+class GCWeakRef;
 class Player;
 
 // The static texts of a clip as one string, for scripts that read and select them.
 //
 // The string is a copy. Everything else is asked of the texts as they are now: those that have gone do not
 // answer any more. Ranges include their last character and are limited to the string.
-class TextSnapshot {
+class TextSnapshot final : public GCRootRegion {
   public:
-    static std::unique_ptr<TextSnapshot> build(DisplayObject& clip);  // null: it is no clip on the stage
-    ~TextSnapshot();                                                  // ends the selection
-    TextSnapshot(const TextSnapshot&) = delete;
-    TextSnapshot& operator=(const TextSnapshot&) = delete;
+    static std::unique_ptr<TextSnapshot> build(DisplayObject& clip);  // null: it lies too deep
+    ~TextSnapshot() override;                                         // ends the selection
 
     int32_t charCount() const { return static_cast<int32_t>(text_.size()); }
     int32_t findText(int32_t start, const std::u16string& pattern, bool caseSensitive) const;  // -1: nowhere
@@ -62,7 +63,7 @@ class TextSnapshot {
         int32_t start, length;  // in the string
     };
 
-    explicit TextSnapshot(Player& player) : player_(player) {}
+    explicit TextSnapshot(DisplayObject& top);
     static Place placeOf(const DisplayObject& child);
     static DisplayObject* childAt(DisplayObject& parent, const Place& place);
     template <class Use>
@@ -71,7 +72,8 @@ class TextSnapshot {
     std::u16string collect(int32_t start, int32_t end, bool withLineEnds, Take take) const;
 
     Player& player_;
-    std::vector<Place> path_;  // of the clip, from the stage down
+    const Member<GCWeakRef> top_;  // the stage, or what the clip lies in without being on it
+    std::vector<Place> path_;      // of the clip, from there down
     std::vector<Run> runs_;
     std::u16string text_;
 };

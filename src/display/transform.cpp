@@ -172,23 +172,16 @@ void DisplayObject::setSize(TransformProperty side, double value) {
 void DisplayObject::parentTransformToStage(DrawContext* out) {
     *out = DrawContext();
     out->matrix.setIdentity(player().version8RulesApply());
-    // Above the stage there is only the window.
-    DisplayObject* const above = this == player().displayList.stageRoot ? this : parent.get();
-    if (above) above->stageWalk(out);
+    // Above the stage there is only the window. What is on no stage counts as standing at the corner of this
+    // one.
+    parent && !player().stackExhausted() ? parent->stageWalk(out)
+                                         : out->precede(player().displayList.stageMatrix);
 }
 
-bool DisplayObject::stageWalk(DrawContext* context) {
-    DisplayList& list = player().displayList;
-    if (has3DTransform()) {
-        ext->bitmapCache->place->leaveSpace(*this, context);
-    } else if (this == list.stageRoot) {
-        context->precede(list.stageMatrix);
-    } else if (parent && !player().stackExhausted() && parent->stageWalk(context)) {
-        enterPicture(context);
-    } else {
-        return false;
-    }
-    return true;
+void DisplayObject::stageWalk(DrawContext* context) {
+    if (has3DTransform()) return ext->bitmapCache->place->leaveSpace(*this, context);
+    parentTransformToStage(context);
+    if (this != player().displayList.stageRoot) enterPicture(context);
 }
 
 void DisplayObject::enterPicture(DrawContext* context) const {

@@ -5,6 +5,13 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 
+// The stage, or what the object lies in without being on it.
+inline DisplayObject& topOf(DisplayObject& object) {
+    DisplayObject* top = &object;
+    while (top->parent) top = top->parent;
+    return *top;
+}
+
 // For work that may run scripts, which may change the tree: it is done on the objects from `root` down that
 // are `wanted` at the start, if they are still there and still wanted when their turn comes.
 template <class Wanted, class Work>

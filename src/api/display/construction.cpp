@@ -22,6 +22,7 @@
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "display/display_list.h"
+#include "display/tree_walk.h"
 #include "foundation/clock.h"
 #include "memory/references.h"
 #include "player/calls/sound.h"
@@ -78,12 +79,6 @@ struct Queues : ApiService {
 
 Queues& queuesOf(const DisplayObject& object) {
     return PlayerVmCore::of(object.player()).service<Queues>();
-}
-
-DisplayObject& topOf(DisplayObject& object) {
-    DisplayObject* top = &object;
-    while (top->parent) top = top->parent;
-    return *top;
 }
 
 bool isMainTimeline(const DisplayObject& object) {

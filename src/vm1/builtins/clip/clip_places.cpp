@@ -4,6 +4,7 @@
 #include "display/display_object.h"
 #include "display/hit_test.h"
 #include "display/stage_space.h"
+#include "display/tree_walk.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
@@ -70,8 +71,13 @@ void globalToLocal(Ork1NativeCall& call) {
 
 // --- Bounds
 
+// Those that take the size of their text, in this clip and in others that it is measured with.
+void updateFieldsAround(Ork1NativeCall& call) {
+    if (DisplayObject* const clip = call.clipNamedBy(call.thisValue)) updateSelfSizingFields(topOf(*clip));
+}
+
 void answerBounds(Ork1NativeCall& call, bool withStrokes) {
-    updateSelfSizingFields(*call.player.displayList.stageRoot);
+    updateFieldsAround(call);
     DisplayObject* const space = call.argumentCount ? call.clipNamedBy(call.arguments[0]) : nullptr;
     DisplayObject* const clip = call.clipNamedBy(call.thisValue);
     if (!clip || (call.argumentCount && !space)) return;
@@ -138,7 +144,7 @@ bool holdsPoint(Ork1NativeCall& call) {
 }
 
 void hitTest(Ork1NativeCall& call) {
-    updateSelfSizingFields(*call.player.displayList.stageRoot);
+    updateFieldsAround(call);
     const bool hit = call.argumentCount && (call.argumentCount == 1 ? overlaps(call) : holdsPoint(call));
     call.result = Ork1Atom::boolean(hit);
 }

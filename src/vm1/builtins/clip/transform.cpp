@@ -83,8 +83,8 @@ void getConcatenatedColorTransform(Ork1NativeCall& call) {
 }
 
 void getPixelBounds(Ork1NativeCall& call) {
-    updateSelfSizingFields(*call.player.displayList.stageRoot);
-    DisplayObject* const clip = clipBehind(call.thisValue);
+    if (DisplayObject* const clip = clipBehind(call.thisValue)) updateSelfSizingFields(*clip);
+    DisplayObject* const clip = clipBehind(call.thisValue);  // scripts may have run
     if (!clip) return;
     Rect bounds;
     clip->pixelBounds(&bounds);

@@ -10,6 +10,7 @@
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/text/text_field_class.h"
 #include "vm1/builtins/text/text_format_class.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 // TextField.StyleSheet: what its scripts in the class library build on.
@@ -40,11 +41,18 @@ void update(Ork1NativeCall& call) {
         const TextField* field = TextField::of(object);
         return field && !object.isOrk2Content() && styleSheetOf(*field) == call.thisValue.plain();
     };
-    forEachThatStays(*call.player.displayList.stageRoot, usesIt, [](DisplayObject& object) {
+    const auto restyle = [](DisplayObject& object) {
         TextField& field = *TextField::of(object);
         reapplyStyleSheet(field);
         showChange(field);
-    });
+    };
+    DisplayObject& stage = *call.player.displayList.stageRoot;
+    forEachThatStays(stage, usesIt, restyle);
+    const std::vector<MovieThread*>& movies = call.player.loadedMovies;
+    for (size_t i = 0; i < movies.size(); ++i) {  // scripts may load and unload some
+        DisplayObject* const guest = movies[i]->displayObject;
+        if (guest && isGuest(*guest) && &topOf(*guest) != &stage) forEachThatStays(*guest, usesIt, restyle);
+    }
 }
 
 // An object with a member for each selector, and in these the declarations as texts.
