@@ -105,7 +105,7 @@ TEST_F(LayoutTest, LinesBreakBetweenWholeCharacters) {
 // They have no blanks between their words. One that is longer than the line is cut between letters.
 TEST_F(LayoutTest, ThaiAndItsNeighboursBreakBetweenWords) {
     const std::vector<std::u16string_view> languages[] = {
-        {u"ภาษา", u"ไทย", u"ง่าย", u"มาก…", u"และ", u"สนุก", u"ประเทศ"},
+        {u"ภาษา", u"ไทย", u"ง่าย", u"มาก", u"และ", u"สนุก", u"ประเทศ"},
         {u"ພາສາ", u"ລາວ", u"ງ່າຍ", u"ຫຼາຍ", u"ໂຮງຮຽນ"},
         {u"ផ្សារ", u"ណាស់", u"ជាមួយ"},
         {u"စကား", u"လွယ်ကူ", u"ဈေး", u"သွား"},
@@ -134,6 +134,14 @@ TEST_F(LayoutTest, ThaiAndItsNeighboursBreakBetweenWords) {
             EXPECT_GT(narrow.lineCount(), 60);
         }
     }
+    const TextField& quoting = place({.flags = 0});
+    append(u"มาก…และ“ไทย”");
+    LineBreakTest mayBreak(quoting);
+    mayBreak.begin(0);
+    std::vector<int32_t> breaks;
+    for (int32_t i = 0; i + 1 < quoting.textLength(); ++i)
+        if (mayBreak(i)) breaks.push_back(i);
+    EXPECT_EQ(breaks, std::vector{3});
 }
 
 TEST(LineBreakTest, NumbersKeepTheirSigns) {
