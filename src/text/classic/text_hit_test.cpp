@@ -31,18 +31,29 @@ LineAt findVisibleLine(TextField& field, int32_t y) {
     }
 }
 
-// The first offset that does not lie left of x; behind the last one when all do.
-int32_t firstOffsetFrom(TextField& field, int32_t line, double x) {
+// The first place of the caret that does not lie left of x; behind the last one when all do. Parts of a
+// letter with marks, or of an emoji, may be wider than the whole.
+int32_t firstPlaceFrom(TextField& field, int32_t line, double x) {
+    const TextCells cells = field.line(line).cells;
     int32_t low = 0, high = field.lineLength(line) + 1;
     while (low < high) {
-        const int32_t middle = low + (high - low) / 2;
-        if (getCharX(field, line, middle) < x) {
-            low = middle + 1;
-        } else {
+        int32_t middle = low + (high - low) / 2;
+        while (!takesCaret(field, cells, middle)) --middle;
+        if (getCharX(field, line, middle) >= x) {
             high = middle;
+        } else {
+            do ++middle;
+            while (!takesCaret(field, cells, middle));
+            low = middle;
         }
     }
     return low;
+}
+
+int32_t placeBefore(const TextField& field, int32_t line, int32_t offset) {
+    do --offset;
+    while (!takesCaret(field, field.line(line).cells, offset));
+    return std::max(offset, 0);
 }
 
 // Of the shown lines, scrolled.
@@ -51,13 +62,14 @@ struct Place {
         const Rect& area = field.textRect;
         row = findVisibleLine(field, std::max(std::min(point.y, area.ymax), area.ymin));
         x = double(std::max(std::min(point.x, area.xmax), area.xmin)) + scrolledBy(field, row.line);
-        behind = firstOffsetFrom(field, row.line, x);
+        behind = firstPlaceFrom(field, row.line, x);
         isOnCharacter = behind >= 1 && behind <= field.lineLength(row.line);
+        before = isOnCharacter ? placeBefore(field, row.line, behind) : behind;
     }
 
     double x;
     LineAt row;
-    int32_t behind;  // the offset behind the character
+    int32_t before, behind;  // the offsets around the character
     bool isOnCharacter;
 };
 
@@ -130,14 +142,13 @@ static int32_t nearestCaretPlace(TextField& field, int32_t line, int32_t offset,
 
 TextPosition caretPositionAt(TextField& field, Point point) {
     const Place place(field, point);
-    const int32_t line = place.row.line, behind = place.behind;
+    const int32_t line = place.row.line;
     if (const std::optional<int32_t> offset = reorderedCaretAt(field, line, place.x))
         return {line, nearestCaretPlace(field, line, *offset, place.x)};
     const bool nearerToItsStart =
         place.isOnCharacter &&
-        place.x < (getCharX(field, line, behind - 1) + getCharX(field, line, behind)) / 2;
-    const int32_t offset = std::min(behind - nearerToItsStart, field.lineLength(line));
-    return {line, nearestCaretPlace(field, line, offset, place.x)};
+        place.x < (getCharX(field, line, place.before) + getCharX(field, line, place.behind)) / 2;
+    return {line, std::min(nearerToItsStart ? place.before : place.behind, field.lineLength(line))};
 }
 
 std::optional<TextPosition> characterPositionAt(TextField& field, Point point) {
@@ -148,7 +159,7 @@ std::optional<TextPosition> characterPositionAt(TextField& field, Point point) {
         if (const std::optional<SeenPart> letter = reorderedLetterAt(field, line, place.x))
             return TextPosition{line, letter->begin};
     }
-    return TextPosition{line, std::min(place.behind - place.isOnCharacter, field.lineLength(line))};
+    return TextPosition{line, std::min(place.before, field.lineLength(line))};
 }
 
 TextImage* imageAtPoint(TextField& field, Point point) {
@@ -183,6 +194,6 @@ int32_t getCharIndexAtPoint(TextField& field, double x, double y) {
     if (shown > end) return -1;
     const std::optional<SeenPart> reordered = reorderedLetterAt(field, line, shown);
     const int32_t offset =
-        reordered ? reordered->begin : std::max(firstOffsetFrom(field, line, shown) - 1, 0);
+        reordered ? reordered->begin : placeBefore(field, line, firstPlaceFrom(field, line, shown));
     return field.lineStart(line) + offset;
 }

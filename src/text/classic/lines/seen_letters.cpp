@@ -129,10 +129,16 @@ std::vector<SeenPart> lettersOf(TextField& field, int32_t index, const SeenPart&
     const double narrowing = narrowingOf(field, index);
     std::vector<SeenPart> letters;
     if (run.runsLeft) {
-        letters = placedLetters(field, line, run.begin, run.end, true);
-        for (SeenPart& letter : letters) {
+        for (SeenPart letter : placedLetters(field, line, run.begin, run.end, true)) {
             letter.left = run.left + letter.left * narrowing;
             letter.right = run.left + letter.right * narrowing;
+            // Signs above and below a letter have been given parts of its width.
+            if (!letters.empty() && !takesCaret(field, line.cells, letters.back().begin)) {
+                letters.back().begin = letter.begin;
+                letters.back().right = letter.right;
+            } else {
+                letters.push_back(letter);
+            }
         }
         return letters;
     }

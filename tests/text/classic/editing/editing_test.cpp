@@ -1,3 +1,5 @@
+#include <fontconfig/fontconfig.h>
+
 #include <map>
 #include <random>
 
@@ -185,6 +187,22 @@ TEST_F(Editing, TheCaretStandsBetweenThaiAndLaoLetters) {
         }
         EXPECT_EQ(found, places);
     }
+}
+
+// Installed fonts are listed once in a process.
+const bool hasEmoji = FcConfigAppFontAddFile(
+    nullptr, reinterpret_cast<const FcChar8*>("/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf"));
+
+// The parts of an emoji are wider than what they join to.
+TEST_F(Editing, TheMouseFindsLettersBehindJoinedEmoji) {
+    ASSERT_TRUE(hasEmoji);
+    TextField& f = place({.flags = 0, .width = 400});
+    append(u"\U0001F468\u200D\U0001F469\u200D\U0001F467ab");
+    const int32_t a = f.textLength() - 2;
+    const double left = getCharX(f, 0, a), right = getCharX(f, 0, a + 1);
+    EXPECT_EQ(caretPositionAt(f, {int(left * 0.8 + right * 0.2), 10}).offset, a);
+    EXPECT_EQ(caretPositionAt(f, {int(left * 0.2 + right * 0.8), 10}).offset, a + 1);
+    EXPECT_EQ(getCharIndexAtPoint(f, (left + right) / 2, 10), a);
 }
 
 TEST_F(Editing, SurrogatePairsStayWhole) {
