@@ -29,7 +29,7 @@ void serviceCameras(Player& player);
 void deliverComplete(Player& player);  // tells scripts of the sounds that have ended
 void stopAll(Player& player);          // those that the running code may access
 void stopSoundsOfMovie(MovieThread& movie);
-void pause(Player& player, bool paused);
-void reset(Player& player);  // the old movie's sounds and devices go, after its clips
+void updatePause(Player& player);  // it stands while the movie is paused or its user is asked
+void reset(Player& player);        // the old movie's sounds and devices go, after its clips
 
 }  // namespace sound_calls

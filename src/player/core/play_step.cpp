@@ -295,13 +295,13 @@ void Player::runQueuedScripts() {
 void Player::pause() {
     assert(script_thread::isCurrent());
     if (!std::exchange(playback.paused, true)) local_connection_calls::beginWait(*this);
-    sound_calls::pause(*this, true);
+    sound_calls::updatePause(*this);
 }
 
 void Player::resume() {
     assert(script_thread::isCurrent());
     if (std::exchange(playback.paused, false)) local_connection_calls::endWait(*this);
-    sound_calls::pause(*this, false);
+    sound_calls::updatePause(*this);
     restartPacing();
 }
 

@@ -207,22 +207,25 @@ void Player::freeDeferredMovieData() {
 
 void Player::beginModal() {
     assert(script_thread::isCurrent());
-    if (playback.modalCount++) return;
+    ++playback.modalCount;
+    sound_calls::updatePause(*this);
+    if (playback.modalCount > 1) return;
     playback.modalStart = Moment::now();
     api_calls::pauseWatchdog(*this, true);
-    sound_calls::pause(*this, true);  // timelines follow their sound
     local_connection_calls::beginWait(*this);
     pausePlatformTask(true);
 }
 
 void Player::endModal() {
     assert(script_thread::isCurrent());
-    if (playback.modalCount <= 0 || --playback.modalCount) return;  // a reset has ended them all
+    if (playback.modalCount <= 0) return;  // a reset has ended them all
+    --playback.modalCount;
+    sound_calls::updatePause(*this);
+    if (playback.modalCount) return;
     scriptRun.scriptStartTime = scriptRun.scriptStartTime + millisecondsSince(playback.modalStart);
     api_calls::pauseWatchdog(*this, false);
     local_connection_calls::endWait(*this);
     patience::renew();
-    sound_calls::pause(*this, playback.paused);
     pausePlatformTask(false);
 }
 

@@ -30,11 +30,11 @@ class Printing {
         : player_(player),
           wasPrinting_(std::exchange(player.lifetime.printing, true)),
           wasBlocked_(std::exchange(player.input.inputBlocked, true)) {
-        player.beginModal();
+        if (!wasPrinting_) player.beginModal();
         patience::renew();
     }
     ~Printing() {
-        player_.endModal();
+        if (!wasPrinting_) player_.endModal();
         player_.lifetime.printing = wasPrinting_;
         player_.input.inputBlocked = wasBlocked_;
     }

@@ -7,8 +7,10 @@
 #include <cstdlib>
 #include <functional>
 #include <sstream>
+#include <thread>
 
 #include "platform/headless/closing.h"
+#include "platform/headless/state.h"
 #include "platform/shell/menus/menus.h"
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
@@ -491,6 +493,33 @@ TEST_F(Print, PagesAreWholeThoughTheirWindowIsClosedMeanwhile) {
         host::step(10);
         EXPECT_FALSE(host::window(0));
     }
+}
+
+TEST_F(Print, MusicPlaysOnWhilePagesAreDrawn) {
+    host::answer(0, {});
+    open(R"(#movie 10 200x200 20
+import zindo.printing.*;
+#tag 14 $note 0E FF FF FF 7F 00 10 00 10 00 10 00 10
+#class note Note
+package { public class Note extends Sound {} }
+var job = new PrintJob();
+job.start();
+new Note().start(0, int.MAX_VALUE);
+stage.addEventListener("mouseDown", function(e:*):void {
+  for (var i = 0; i < 5; i++) job.addPage(MovieClip(root), null, new PrintJobOptions(true));
+  job.send();
+});
+)",
+         odc::Language::kOd3);
+    host::heard();
+    std::jthread listener([](std::stop_token end) {
+        while (!end.stop_requested()) host::pullSound();
+    });
+    host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 50, 1});
+    listener = {};
+    EXPECT_EQ(host::printed().size(), 1u);
+    const std::vector<int16_t> heard = host::heard();
+    EXPECT_EQ(std::ranges::count(heard, 0x1000), std::ssize(heard));
 }
 
 TEST_F(Print, AJobThatStaysOpenKeepsNoWindow) {

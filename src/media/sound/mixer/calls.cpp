@@ -53,8 +53,8 @@ void sound_calls::stopSoundsOfMovie(MovieThread& movie) {
     SoundMixer::of(*movie.player->globals).stopSoundsOfMovie(movie);
 }
 
-void sound_calls::pause(Player& player, bool paused) {
-    if (SoundMixer* mixer = player.globals->soundMixer) mixer->suspend(player, paused);
+void sound_calls::updatePause(Player& player) {
+    if (SoundMixer* mixer = player.globals->soundMixer) mixer->updatePause(player);
 }
 
 void sound_calls::deliverComplete(Player& player) {

@@ -11,6 +11,7 @@
 #include "media/sound/mixer/timeline_sound.h"
 #include "memory/script_thread.h"
 #include "platform/host/audio.h"
+#include "player/core/lifetime.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -20,6 +21,12 @@ static bool mayAccess(SecurityContext* caller, const SoundChannel& channel) {
     SecurityContext* const target = channel.origin->securityContext;
     const ScopedSecurityTrace noDialog(channel.origin->player, false);  // all sound would wait for it
     return !caller || !target || caller->canAccessRelaxed(target);
+}
+
+// Timelines follow their sound, so it waits for the user's answers with them. Pages for a printer are drawn
+// in a modal section, too, but nobody is asked there: it plays on as it does under a busy script.
+static bool soundStands(const Player& player) {
+    return player.playback.paused || player.playback.modalCount > int{player.lifetime.printing};
 }
 
 SoundMixer& SoundMixer::of(PlayerGlobals& globals) {
@@ -62,7 +69,7 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
 
     Player& player = channel->origin->player;
     if (channel->origin->followsClips) channel->transform = heardTransform(player, channel->origin->clip);
-    channel->suspended = player.playback.paused || player.playback.modalCount > 0;
+    channel->suspended = soundStands(player);
     channel->bufferStamp = Moment::now();
     if (!output_) {
         const host::AudioPull onPull = [](void* mixer, void* frames, int count, double latencyMs) {
@@ -172,8 +179,9 @@ void SoundMixer::updateTransforms(const Player& player) {
     }
 }
 
-void SoundMixer::suspend(const Player& player, bool suspended) {
+void SoundMixer::updatePause(const Player& player) {
     assert(script_thread::isCurrent());
+    const bool suspended = soundStands(player);
     const std::lock_guard guard(lock_);
     for (const auto& channel : channels_) {
         if (&channel->origin->player == &player) channel->suspended = suspended;

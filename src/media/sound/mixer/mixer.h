@@ -45,7 +45,7 @@ class SoundMixer {
     void releaseStreams(const TimelineThread& owner);
     void ownerCollected(const TimelineThread& owner);  // by its finalizer
     void updateTransforms(const Player& player);
-    void suspend(const Player& player, bool suspended);
+    void updatePause(const Player& player);
 
     // The start of what was mixed last, and whose sounds are in it.
     struct Snapshot {
