@@ -265,8 +265,9 @@ std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog)
     }
 
     std::vector<std::string> paths;
-    OpenDialog open(native, window, dialog.asker);
-    while (gtk_native_dialog_run(GTK_NATIVE_DIALOG(native)) == GTK_RESPONSE_ACCEPT) {
+    for (Asker asker = dialog.asker;; asker = Asker::kUser) {  // who has named a missing file
+        const OpenDialog open(native, window, asker);
+        if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(native)) != GTK_RESPONSE_ACCEPT) break;
         paths = chosenPaths(chooser);
         const auto missing = std::ranges::find_if_not(paths, isThere);
         if (dialog.kind == FileDialog::kSave || missing == paths.end()) break;

@@ -47,18 +47,24 @@ GtkWidget* innermost() {
     return isList(window) ? question : window;
 }
 
-// Whoever comes back to a question from a dialog that he has opened out of it knows it.
+// Whoever opens a dialog out of a question that he has seen expects it, and knows the question when he comes
+// back. Only what such a dialog asks itself, as whether to replace a file, comes unexpected.
 constexpr char kIsKnown[] = "zindo-is-known";
 
 bool isKnown(GtkWidget* window) {
     return g_object_get_data(G_OBJECT(window), kIsKnown);
 }
 
+void setKnown(GtkWidget* window, bool known) {
+    g_object_set_data(G_OBJECT(window), kIsKnown, GINT_TO_POINTER(known));
+}
+
 void turnTo(GtkWidget* window) {
     if (question) {
         const bool isOpener = gtk_window_get_transient_for(GTK_WINDOW(window)) == GTK_WINDOW(question);
         const bool isSeen = seenMs >= kTimeToSeeMs;
-        g_object_set_data(G_OBJECT(question), kIsKnown, GINT_TO_POINTER(isOpener && isSeen));
+        setKnown(question, isOpener && isSeen);
+        if (isOpener) setKnown(window, isSeen && !GTK_IS_MESSAGE_DIALOG(window));
     }
     g_set_weak_pointer(&question, window);
 }
@@ -69,14 +75,15 @@ void look(void*) {
     GtkWidget* const window = innermost();
     if (!window) return;
     const bool isActive = gtk_window_is_active(GTK_WINDOW(window)) || !hasManager(window);
-    const bool isBack = window != question && isKnown(window);
-    isAside = isList(frontWindow()) || isBack || (isAside && !isActive);
-    if (window == question && (isActive || isAside)) {
+    const bool isNew = window != question;
+    if (isNew) turnTo(window);
+    const bool isExpected = isNew && isKnown(window);
+    isAside = isList(frontWindow()) || isExpected || (isAside && !isActive);
+    if (!isNew && (isActive || isAside)) {
         seenMs += std::min(passedMs, kLongestLookMs);
         return;
     }
-    if (window != question) turnTo(window);
-    seenMs = isBack ? kTimeToSeeMs : 0;
+    seenMs = isExpected ? kTimeToSeeMs : 0;
     askForHeldKeys(window);
     heldTooLong = keysDown();
 }
@@ -94,6 +101,11 @@ void watchQuestions(bool on) {
 
 bool isAnswerTooEarly(const GdkEvent* event) {
     if (!lookTimer) return false;
+    if (innermost() != question) {  // input comes before timers
+        const std::bitset<kKeyCodes> held = keysDown();
+        look(nullptr);
+        heldTooLong &= held;  // without the key of this event
+    }
     const bool isSeen = question && question == innermost() && seenMs >= kTimeToSeeMs;
     const auto isHasty = [isSeen] {
         if (!isSeen) seenMs = 0;

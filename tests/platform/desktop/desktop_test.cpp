@@ -543,6 +543,28 @@ TEST_F(Desktop, APrintDialogWaitsForWhoeverHasNotAskedForItAndLosesNoChoice) {
         EXPECT_EQ(job->quarterTurns, isMovie) << "his hasty keys count only where he has asked";
         host::freePrintJob(job);
     }
+    // What he opens out of a dialog that he has seen takes his keys at once.
+    char folder[] = "/tmp/desktopXXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    std::atomic<bool> isDone = false;
+    std::thread user([&] {
+        answer("Print", choosePrinter + "Tab space");
+        const std::string name = std::string("xdotool type '") + folder + "/named' && xdotool key Return";
+        EXPECT_EQ(system((turnTo("Select a filename") + name).c_str()), 0);
+        while (!isDone)
+            std::ignore = system(
+                "xdotool search --onlyvisible --name '^Print$' windowfocus sleep 0.5 key shift+Tab Return");
+    });
+    host::PrintJob* const job = host::choosePrinter(sketch.window, 1, 1);
+    isDone = true;
+    user.join();
+    ASSERT_TRUE(job);
+    const std::string document = std::string(folder) + "/document";
+    std::ofstream(document) << "%!PS\nshowpage\n";
+    EXPECT_TRUE(host::printFile(job, document.c_str(), [] { ADD_FAILURE(); }));
+    host::finishPrinting();
+    EXPECT_TRUE(std::filesystem::exists(std::string(folder) + "/named.pdf"));
+    std::filesystem::remove_all(folder);
 }
 
 TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {
