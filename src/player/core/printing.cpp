@@ -246,16 +246,16 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
 void print_jobs::end(Player& player) {
     const std::unique_ptr<PrintState> job(std::exchange(player.print, nullptr));
     if (!job) return;
-    if (job->session) {
+    {
         const Printing printing(player);
-        job->session->send();
-    }
-    if (player.lifetime.closing || player.lifetime.resetting) return;
-    if (TimelineThread* clip = job->clip;
-        clip && clip->displayObject && clip->currentFrame != job->shownFrame) {
-        const bool played = clip->state & TimelineThread::kPlaying;
-        clip->seekFrame(job->shownFrame, true);
-        if (played) clip->play();
+        if (job->session) job->session->send();
+        if (player.lifetime.closing || player.lifetime.resetting) return;
+        if (TimelineThread* clip = job->clip;
+            clip && clip->displayObject && clip->currentFrame != job->shownFrame) {
+            const bool played = clip->state & TimelineThread::kPlaying;
+            clip->seekFrame(job->shownFrame, true);
+            if (played) clip->play();
+        }
     }
     player.paint(false);
 }

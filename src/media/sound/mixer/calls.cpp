@@ -7,21 +7,30 @@
 #include "media/sound/mixer/mixer.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "player/calls/sound.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_machine.h"
 
+// Its frames are shown for a printer, and it then goes back: what is heard stays as it is.
+static bool onlyShowsPages(const TimelineThread& timeline) {
+    return timeline.player->lifetime.printing;
+}
+
 void sound_calls::start(TimelineThread& timeline, SoundCharacter& sound, const SoundInformation& how) {
+    if (onlyShowsPages(timeline)) return;
     startEventSound(timeline, sound, how, how.plays);
 }
 
 void sound_calls::streamHead(TimelineThread& timeline, const SoundStreamHead& head) {
-    TimelineSound::of(timeline).stream.takeHead(head);
+    if (!onlyShowsPages(timeline) || !TimelineSound::find(timeline))
+        TimelineSound::of(timeline).stream.takeHead(head);
 }
 
 void sound_calls::streamBlock(TimelineThread& timeline, std::span<const uint8_t> block) {
-    if (TimelineSound* sound = TimelineSound::find(timeline)) sound->stream.takeBlock(block);
+    TimelineSound* const sound = TimelineSound::find(timeline);
+    if (sound && !onlyShowsPages(timeline)) sound->stream.takeBlock(block);
 }
 
 void sound_calls::stopStream(TimelineThread& timeline) {

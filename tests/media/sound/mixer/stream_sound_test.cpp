@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "media/sound/mp3/mp3_audio_decoder.h"
+#include "player/core/printing.h"
 #include "player/movie/movie_thread.h"
 #include "tests/media/sound/stage.h"
 
@@ -79,6 +80,36 @@ TEST(StreamSounds, StandWithTheirFramesWhileADialogIsOpen) {
     stage.play(100);
     EXPECT_NEAR(stage.player->rootMovie->currentFrame, shown + 1, 1);
     EXPECT_NEAR(side(stage.play(10)).back(), shown + 2, 1);
+}
+
+// Pages show other frames for a moment, with clips that begin there and others that are made anew afterwards.
+TEST(StreamSounds, AreHeardAsEverAfterPrinting) {
+    const std::string note = rawSound("note", Samples(44100, 1000)) + "#box b 50 50 FF0000\n";
+    const std::string sources[] = {
+        head(4410) + frames(1, 30, 4410),
+        "_root.onMouseDown = function() { var job = new PrintJob(); job.start(); job.addPage(0, null, null, "
+        "3);\n"
+        "job.addPage(0, null, null, 20); job.send(); };\n" +
+            head(4410) + frames(1, 30, 4410),
+        note +
+            "#clip music\n#place b - 1\n#tag 15 $note 04 63 00\n#frame +20\n#end\nstop();\n"
+            "#place music - 1\n#frame +4\n#remove 1\n",
+        note + "#clip beep\n#place b - 1\n#tag 15 $note 00\n#end\nstop();\n#frame +4\n#place beep - 1\n"};
+    for (const std::string& source : sources) {
+        Samples heard[2];
+        for (const bool prints : {false, true}) {
+            Stage stage("#movie 8 100x100 10\n" + source);
+            stage.play(1000);
+            host::answer(0, {});
+            if (prints && source.starts_with("_root"))
+                host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 50, 1});
+            else if (prints)
+                printMovie(*stage.player, nullptr, kPrintAllFrames);
+            EXPECT_EQ(host::printed().size(), prints);
+            heard[prints] = stage.play(1000);
+        }
+        EXPECT_TRUE(heard[false] == heard[true]) << source;
+    }
 }
 
 TEST(StreamSounds, GoOnFromWhereAScriptSendsTheTimeline) {
