@@ -207,27 +207,24 @@ void constructWithin(DisplayObject& clip, Queues& queues, GC* gc) {
     }
 }
 
-// `constructPlaced`: what a script places is constructed before the next clip's script runs.
-template <class Construct>
-void runFrameScripts(ObjectList& batch, Queues& queues, const PlayerVmCore& core, Construct constructPlaced) {
-    for (DisplayObject* clip : batch) {
-        if (!awaitsScript(*clip)) continue;
-        clip->timeline->state &= ~TimelineThread::kAwaitsScript;
-        DisplayObjectObject* object = DisplayObjectObject::of(clip);
-        if (!object || core.stopScripts) continue;
-        {
-            const AtWork work(queues, *clip, false);
-            object->runFrameScript();
-        }
-        constructPlaced();
-    }
+// If it is due. What it has placed is to be constructed before the next clip's script runs.
+bool runFrameScript(DisplayObject& clip, Queues& queues, const PlayerVmCore& core) {
+    if (!awaitsScript(clip)) return false;
+    clip.timeline->state &= ~TimelineThread::kAwaitsScript;
+    DisplayObjectObject* object = DisplayObjectObject::of(&clip);
+    if (!object || core.stopScripts) return false;
+    const AtWork work(queues, clip, false);
+    object->runFrameScript();
+    return true;
 }
 
 void runQueuedFrameScripts(PlayerVmCore& core, Queues& queues) {
     while (!queues.frameScripts.empty()) {
         ObjectList batch(core.gc);
         takeInTreeOrder(queues.frameScripts, batch);
-        runFrameScripts(batch, queues, core, [&] { constructQueued(queues, core.gc); });
+        for (DisplayObject* clip : batch) {
+            if (runFrameScript(*clip, queues, core)) constructQueued(queues, core.gc);
+        }
     }
 }
 
@@ -284,7 +281,12 @@ void executeWithin(DisplayObject& clip, PlayerVmCore& core, Queues& queues) {
         // Its scripts may name what stands beside it.
         if (othersMayCome && std::ranges::any_of(batch, hasScript))
             constructWithin(topOf(clip), queues, core.gc);
-        runFrameScripts(batch, queues, core, [&] { constructWithin(clip, queues, core.gc); });
+        for (DisplayObject* next : batch) {
+            // A script may have taken it out of the clip, and sent it to another frame.
+            const bool hasLeft = awaitsScript(*next) && !next->isSelfOrDescendantOf(&clip);
+            if (hasLeft) constructWithin(*next, queues, core.gc);
+            if (runFrameScript(*next, queues, core)) constructWithin(clip, queues, core.gc);
+        }
     }
 }
 
