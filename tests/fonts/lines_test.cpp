@@ -59,7 +59,7 @@ TEST(LineBreaker, ThaiAndItsNeighboursBreakBetweenWords) {
         std::u16string_view text;
         Numbers words;
     } cases[] = {{"th", u"ภาษาไทยง่ายมาก และสนุก", {4, 7, 11, 15, 18, 22}},
-                 {"lo", u"ພາສາລາວງ່າຍຫຼາຍ", {4, 7, 11, 15}},
+                 {"lo", u"ພາສາລາວທຸກໆມື້", {4, 7, 11, 14}},
                  {"km", u"ផ្សារជាមួយណាស់", {5, 10, 14}},
                  {"my", u"စကားသွားစကား", {4, 8, 12}}};
     for (const auto& c : cases) {

@@ -618,7 +618,9 @@ std::vector<bool> findLineBreaks(const char16_t* text, int count) {
     std::vector<bool> breaks(size_t(count), false);
     if (!places) return breaks;
     ubrk_setText(places, text, count, &error);
-    for (int32_t at; (at = ubrk_next(places)) != UBRK_DONE && at < count;) breaks[size_t(at)] = true;
+    constexpr char16_t kLaoRepetition = 0xEC6;  // of the word before it, which it belongs to
+    for (int32_t at; (at = ubrk_next(places)) != UBRK_DONE && at < count;)
+        breaks[size_t(at)] = text[at] != kLaoRepetition;
     return breaks;
 }
 
