@@ -4,8 +4,10 @@
 #include "foundation/clock.h"
 #include "platform/headless/state.h"
 #include "player/core/messages.h"
+#include "player/core/movie_targets.h"
 #include "player/core/playback.h"
 #include "player/core/rendering.h"
+#include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "tests/player/core/test_player.h"
 
@@ -109,19 +111,21 @@ TEST_F(PlayerTest, SetUpCodeComesBeforeTheMainQueue) {
 
 TEST_F(PlayerTest, RequestsGoWhereTheyBelong) {
     globals.config.localFileReadDisable = true;  // this player has no file system
-    auto submit = [&](const std::string& url, uint16_t flags, const char* target = "a") {
+    auto submit = [&](const std::string& url, int32_t level = 0) {
         auto* request = new UrlRequest(player.get());
         request->url.assign(url.c_str());
-        request->target.assign(target);
-        request->flags = flags;
+        request->target.assign("a");
+        if (level)
+            request->loadTarget =
+                std::make_unique<MovieTarget>(*player, level, player->rights.currentGlobalContext());
         return player->submitRequest(request);
     };
-    EXPECT_TRUE(submit("fscommand:quit", 0));
-    EXPECT_TRUE(submit("http://x/", 0));
-    EXPECT_TRUE(submit("file:///y", UrlRequest::kIntoPlayer, "_level1"));
-    EXPECT_TRUE(submit("JavaScript:alert(1)", 0));
-    EXPECT_TRUE(submit(std::string(8191, 'z'), UrlRequest::kIntoPlayer, "_level2"));
-    EXPECT_FALSE(submit(std::string(8192, 'z'), UrlRequest::kIntoPlayer, "_level3"));
+    EXPECT_TRUE(submit("fscommand:quit"));
+    EXPECT_TRUE(submit("http://x/"));
+    EXPECT_TRUE(submit("file:///y", 1));
+    EXPECT_TRUE(submit("JavaScript:alert(1)"));
+    EXPECT_TRUE(submit(std::string(8191, 'z'), 2));
+    EXPECT_FALSE(submit(std::string(8192, 'z'), 3));
     player->processLoadRequests();
     EXPECT_EQ(player->taken(), "fscommand:quit(a) browser http://x/ message 100 message 100 ");
     ASSERT_TRUE(player->findLevel(1));
