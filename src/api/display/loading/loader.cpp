@@ -151,6 +151,7 @@ LoaderObject::LoaderObject(VTable* vtable, ScriptObject* prototype)
     captureCreationStack();
     contentLoaderInfo =
         PlayerToplevel::of(this).constructInternal<LoaderInfoObject>(LoaderInfoNatives::kClass);
+    contentLoaderInfo->captureCreationStack();  // it tells of all that fails
     contentLoaderInfo->loader = this;
 }
 
