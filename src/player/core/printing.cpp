@@ -190,6 +190,7 @@ bool print_jobs::begin(Player& player, GCRefCounted& owner, bool outlastsRun) {
     }
     if (player.print) return false;
     player.print = new PrintState(player, owner, outlastsRun);
+    player.lifetime.collectionRequested = true;  // with this frame's end most of those that are dropped go
     return true;
 }
 
