@@ -88,6 +88,13 @@ gboolean buttonPressed(GtkWidget*, GdkEventButton* event, gpointer data) {
     return TRUE;
 }
 
+// A menu that has the keyboard would get the keys that are still on their way.
+gboolean barPressed(GtkWidget*, GdkEventButton* event, gpointer data) {
+    Visit visit(static_cast<Window*>(data));
+    finishWord(static_cast<Window*>(data), event->time);
+    return !visit.events();
+}
+
 gboolean buttonReleased(GtkWidget*, GdkEventButton* event, gpointer data) {
     const int button = buttonNumber(event->button);
     if (button == 0) return TRUE;
@@ -209,6 +216,7 @@ void connectMouse(Window* window) {
     };
     for (const auto& c : connections) g_signal_connect(window->view, c.signal, c.handler, window);
     g_signal_connect(window->frame, "scroll-event", G_CALLBACK(notchFollowed), window);
+    g_signal_connect(window->bar, "button-press-event", G_CALLBACK(barPressed), window);
 }
 
 void findMouse(Window* window) {

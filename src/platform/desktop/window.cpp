@@ -130,8 +130,8 @@ void closeWindow(Window* window) {
     if (window->popUp) gtk_widget_destroy(window->popUp);
     gtk_menu_shell_cancel(GTK_MENU_SHELL(window->bar));  // an open menu would look for its window
     for (gpointer object :
-         {gpointer(window->frame), gpointer(window->view), gpointer(window->inputMethod.context),
-          gpointer(gtk_widget_get_screen(window->frame))})
+         {gpointer(window->frame), gpointer(window->bar), gpointer(window->view),
+          gpointer(window->inputMethod.context), gpointer(gtk_widget_get_screen(window->frame))})
         g_signal_handlers_disconnect_matched(object, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, window);
     g_object_unref(window->inputMethod.context);
     gtk_widget_destroy(window->frame);

@@ -1276,6 +1276,13 @@ TEST_F(Desktop, NoClickOvertakesTheKeysBeforeIt) {
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("release 100,20 1"); }));
     EXPECT_EQ(sketch.heard, (Lines{"down 07 0000 x", "up 07 0000 x", "down 10 0000 y", "up 10 0000 y",
                                    "press 100,20 1", "release 100,20 1"}));
+    act("xdotool mousemove 15 10");
+    sketch.heard.clear();
+    act("xdotool key --delay 0 x click 1");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
+    EXPECT_EQ(sketch.heard, (Lines{"down 07 0000 x", "up 07 0000 x", "opening 129"}));
+    act("xdotool key Escape mousemove 100 " + std::to_string(top + 20));
+    EXPECT_TRUE(runUntil([] { return !gtk_grab_get_current(); }));
 
     // They may run commands, which have loops of their own.
     const auto placeOf = [&](const char* line) { return std::ranges::find(sketch.heard, line); };
