@@ -52,7 +52,7 @@ struct ComposedKey {
     std::string text = {};
     bool isTaken = false;  // the player hears nothing of it now
 };
-void noteKey(const GdkEvent* event);  // before any method takes it away
+void noteKey(GdkEvent* event);  // before any method takes it away
 ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText);
 
 // Gives the player the word that is being composed, and before that the keys that are older than `time` but

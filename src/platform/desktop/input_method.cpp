@@ -276,12 +276,15 @@ void paintComposed(Window* window, cairo_t* cr) {
     cairo_restore(cr);
 }
 
-void noteKey(const GdkEvent* event) {
-    if (event->type == GDK_KEY_PRESS && event->key.hardware_keycode) lastSymbol = event->key.keyval;
+void noteKey(GdkEvent* event) {
+    const bool isPress = event->type == GDK_KEY_PRESS;
+    if (!(isPress || event->type == GDK_KEY_RELEASE) || !event->key.hardware_keycode) return;
+    if (isPress) lastSymbol = event->key.keyval;
+    for (Window* window : openWindows())
+        if (window->frame == gtk_get_event_widget(event)) turnMethodToField(window);
 }
 
 ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText) {
-    turnMethodToField(window);
     InputMethod& method = window->inputMethod;
     if (!method.field) return composeAccent(window, event, ownText);
     const bool isTaken = hearsKey(method.context, event);
@@ -329,11 +332,11 @@ void turnMethodToField(Window* window) {
     const bool wanted = methodWanted || !method.word.empty();
     const void* const field = wanted && place && !place->isSecret ? place->field : nullptr;
     if (field != method.field) {
+        endWord(window);  // for a field that has gone
         if (method.field) {
-            const Asking asking;  // whose answer is for a field that has gone
+            const Asking asking;
             gtk_im_context_focus_out(method.context);
         }
-        forgetComposed(window);
         method.field = field;
         if (field) gtk_im_context_focus_in(method.context);
     }

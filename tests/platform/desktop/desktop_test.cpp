@@ -1175,6 +1175,13 @@ TEST_F(Desktop, EachWordOfAMethodIsWrittenOnceHoweverItComes) {
     EXPECT_EQ(end("a", ""), "a");
     act("xdotool key a Left");
     EXPECT_EQ(sketch.typed, "aa") << "the same word again";
+
+    act("xdotool key e");
+    sketch.writes = false;
+    act("xdotool key Left");
+    sketch.writes = true;
+    method.handOver("e");
+    EXPECT_EQ(sketch.typed, "aa") << "its field has gone";
 }
 
 // As the toolkit's own fields have it. The view is blue, with a red column behind the caret.
