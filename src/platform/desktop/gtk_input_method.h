@@ -32,6 +32,9 @@ struct InputMethod {
     Box line = {};     // both, as they are shown; empty: neither is
 
     bool isEnding = false;  // the method is just being made to end the word
+    bool isAtRest = false;  // neither a key nor a text has come since the word has last changed
+    // By the method alone, which may hear before this window does that another one has the keyboard.
+    std::string droppedWord = {};
     // The one ended last. The method may hand it over late or once more, until another one has shown itself.
     std::string lateWord = {};
     std::string owedWord = {};  // the same where it has not done so at all: it may come with the next one

@@ -117,6 +117,9 @@ void forgetComposed(Window* window) {
 void changeComposed(Window* window, const char* text, PangoAttrList* looks, int caretAt) {
     InputMethod& method = window->inputMethod;
     if (method.word.empty()) method.isAccent = opensAccent(lastSymbol);
+    const bool isOver = !*text, isDropped = isOver && method.isAtRest && !method.isAccent;
+    method.droppedWord = isDropped ? method.word : "";
+    method.isAtRest = !isOver;
     method.word = text;
     const std::optional<WritingPlace> place = placeIn(window);
     if (method.word.empty() || !place) return forgetComposed(window);
@@ -149,14 +152,22 @@ void dropLate(InputMethod& method, std::string& text) {
     method.owedWord.clear();
 }
 
+// A key or a text has come, for which the word may go.
+void goesOn(InputMethod& method) {
+    method.isAtRest = false;
+    method.droppedWord.clear();
+}
+
 void textCommitted(GtkIMContext*, const char* text, gpointer data) {
+    Window* const window = static_cast<Window*>(data);
+    InputMethod& method = window->inputMethod;
+    goesOn(method);
     if (isAsking) {
         committed += text;
         return;
     }
-    Window* const window = static_cast<Window*>(data);
     std::string word = text;
-    dropLate(window->inputMethod, word);
+    dropLate(method, word);
     Visit visit(window);
     if (!word.empty() && visit.events()) visit.events()->key({.text = word});
 }
@@ -165,6 +176,7 @@ void textCommitted(GtkIMContext*, const char* text, gpointer data) {
 // all.
 std::string endWord(Window* window) {
     InputMethod& method = window->inputMethod;
+    if (!method.droppedWord.empty()) return method.lateWord = std::exchange(method.droppedWord, {});
     if (method.word.empty()) return {};
     method.isEnding = true;
     {
@@ -280,8 +292,11 @@ void noteKey(GdkEvent* event) {
     const bool isPress = event->type == GDK_KEY_PRESS;
     if (!(isPress || event->type == GDK_KEY_RELEASE) || !event->key.hardware_keycode) return;
     if (isPress) lastSymbol = event->key.keyval;
-    for (Window* window : openWindows())
-        if (window->frame == gtk_get_event_widget(event)) turnMethodToField(window);
+    for (Window* window : openWindows()) {
+        if (window->frame != gtk_get_event_widget(event)) continue;
+        turnMethodToField(window);
+        if (isPress && !event->key.is_modifier) goesOn(window->inputMethod);
+    }
 }
 
 ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText) {

@@ -1140,6 +1140,7 @@ class RemoteMethod : Method {
     }
 
     static void handOver(const std::string& word) { g_signal_emit_by_name(used_, "commit", word.c_str()); }
+    static void drop() { reset_(used_); }
     static inline std::string atReset;
 
   private:
@@ -1171,6 +1172,10 @@ TEST_F(Desktop, EachWordOfAMethodIsWrittenOnceHoweverItComes) {
     EXPECT_EQ(end("a", ""), "a");
     EXPECT_EQ(end("e", "ae"), "e");
     EXPECT_EQ(end("dead_acute", ""), "") << "an accent alone is no text";
+    EXPECT_EQ(end("a BackSpace", ""), "") << "the user has dropped it";
+    act("xdotool key a");
+    method.drop();
+    EXPECT_EQ(end("shift", ""), "a") << "the method has, as the keyboard goes to another window";
 
     EXPECT_EQ(end("a", ""), "a");
     act("xdotool key a Left");
