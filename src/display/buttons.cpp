@@ -281,12 +281,12 @@ void DisplayList::queueButtonCode(DisplayObject& button, uint16_t mask, uint16_t
 void DisplayList::doButtonAction(DisplayObject* object, int transition) {
     const TransitionInfo& info = kTransitions[transition];
     const bool ork2 = object->isOrk2Content();
-    const bool isButton = object->hasButtonHandlers();
-    if (object->isClip() || isButton) {
+    const bool actsAsButton = object->hasButtonHandlers();
+    if (object->isClip() || actsAsButton) {
         if (!object->hasOwnTimeline()) return;
         TimelineThread& timeline = *object->timeline;
         // First the frame, so that a handler may send the clip on from there.
-        if (isButton) {
+        if (actsAsButton) {
             const int32_t frame = timeline.findFrameLabel(info.frameLabel, 0, false);
             if (frame >= 0) timeline.gotoFrame(frame);
         }

@@ -90,7 +90,7 @@ void DebuggerSession::readTag(MovieThread& movie, int tagCode, TagReader& body) 
     } else {
         loadDebugFile(data);
     }
-    movie.startsWithStep |= holdsBack(movie);
+    if (holdsBack(movie)) movie.startWithStep();
 }
 
 // So that breakpoints hold from its first action on.

@@ -47,7 +47,6 @@ const Pixels& frame(Window* window);
 std::vector<Box> redrawn(Window* window);  // rectangles drawn since the last call
 Cursor cursor(Window* window);
 bool isScreenKeptAwake();
-void savePng(const Pixels& pixels, const char* path);
 
 // The sound played since the last call, several outputs mixed sample by sample. Nothing is heard with the
 // real clock's time: only steps pull sound.

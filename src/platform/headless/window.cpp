@@ -291,13 +291,4 @@ Cursor cursor(Window* window) {
     return window->cursor;
 }
 
-void savePng(const Pixels& pixels, const char* path) {
-    cairo_surface_t* surface =
-        cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels.data),
-                                            pixels.alpha ? CAIRO_FORMAT_ARGB32 : CAIRO_FORMAT_RGB24,
-                                            pixels.width, pixels.height, pixels.rowBytes);
-    cairo_surface_write_to_png(surface, path);
-    cairo_surface_destroy(surface);
-}
-
 }  // namespace host

@@ -188,7 +188,7 @@ bool Player::playFile(PlatformFileStream& file, uint32_t length, const char* add
     if (!movie) return false;
     url.set(address);
     movie->url = movie->initialUrl = url;
-    movie->startsWithStep = true;  // until all of it is there
+    movie->startWhenComplete();
     movie->setTotalBytes(static_cast<int32_t>(length));
     uint8_t piece[16384];
     for (uint32_t count;

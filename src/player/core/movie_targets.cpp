@@ -69,7 +69,11 @@ bool MovieTarget::onOpen() {
     movie->url = movie->initialUrl = initialUrl;
     movie->loaderUrl = loader;
     movie->securityContext = requester_;  // until its header has arrived
-    movie->startsWithStep = !movie->isRoot() || url.scheme == Url::kLocal;
+    if (!movie->isRoot()) {
+        movie->startWithStep();
+    } else if (url.scheme == Url::kLocal) {
+        movie->startWhenComplete();
+    }
     movie->setTotalBytes(-1);
     return true;
 }

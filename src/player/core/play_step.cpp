@@ -146,16 +146,12 @@ struct PlayStep {
         return true;
     }
 
-    // It has come in this frame, and starts with the next: now its scripts would run too late.
-    static bool awaitsStart(const MovieThread& movie) {
-        return movie.startsWithStep && movie.displayObject && movie.framesLoaded();
-    }
-
     static bool loadedMovies(Player& player) {
         SafeList<MovieThread>::Iterator all(player.displayList.loadingMovies);
         while (MovieThread* movie = all.next()) {
             const bool hasArrived = (movie->hasEnded() || movie->hasFailed()) && !movie->isImporting();
-            if (!hasArrived || awaitsStart(*movie) || debug_calls::holdsBack(*movie)) continue;
+            // What has come in this frame starts with the next: now its scripts would run too late.
+            if (!hasArrived || movie->awaitsStep() || debug_calls::holdsBack(*movie)) continue;
             player.displayList.loadingMovies.remove(movie);
             ork1_calls::movieLoaded(*movie);
             api_calls::movieLoaded(*movie);

@@ -113,9 +113,8 @@ void MovieThread::endData() {
 }
 
 void MovieThread::loadComplete(bool success) {
-    // The main movie starts at once, but one from the disk only now: its first scripts must find all of it.
-    const bool hasWaited = isRoot() && startsWithStep;
-    if (hasWaited) startsWithStep = debug_calls::holdsBack(*this);
+    const bool hasWaited = start_ == Start::kWhenComplete;
+    if (hasWaited) start_ = debug_calls::holdsBack(*this) ? Start::kWithStep : Start::kAtOnce;
     if (success) return endData();
     failed_ = ended_ = true;
     if (hasWaited) onDataAvailable();  // what there is of it plays
@@ -199,10 +198,10 @@ void MovieThread::onDataAvailable() {
     readDefinitions();
     if (currentFrame < 0 && isPicture(contentKind) && !canShowPicture(*this)) {
         failed_ = true;  // whoever loads it hears of an error
-        startsWithStep = false;
+        start_ = Start::kAtOnce;
         return;
     }
-    if (!displayObject || player->playback.badContent || startsWithStep) return;
+    if (!displayObject || player->playback.badContent || start_ != Start::kAtOnce) return;
     api_calls::dataArrived(*this);
     if (currentFrame < 0 && framesLoaded_ > 0) {
         // The scripts of the first frame run before anything moves on: a stop there must hold it.
@@ -218,10 +217,18 @@ void MovieThread::onDataAvailable() {
     dispatchClipEvent(kDataEvent, 0, true);
 }
 
+void MovieThread::startWithStep() {
+    if (start_ == Start::kAtOnce) start_ = Start::kWithStep;
+}
+
+bool MovieThread::awaitsStep() const {
+    return start_ == Start::kWithStep && displayObject && framesLoaded_;
+}
+
 // Its scripts run with the others of this step.
 void MovieThread::startIfReady() {
-    if (!startsWithStep || !displayObject || !framesLoaded_ || debug_calls::holdsBack(*this)) return;
-    startsWithStep = false;
+    if (!awaitsStep() || debug_calls::holdsBack(*this)) return;
+    start_ = Start::kAtOnce;
     api_calls::dataArrived(*this);
     if (currentFrame < 0) seekFrame(0);
     onDataAvailable();

@@ -83,11 +83,11 @@ void MovieThread::reset() {
     antialiasMaxLevel = 4;
     securityContext = nullptr;
     clipLoader = nullptr;
-    startsWithStep = false;
 
     definitions_ = TagReader();
     headCount_ = 0;
     opened_ = ended_ = failed_ = dataEnded_ = definitionsEnded_ = loading_ = false;
+    start_ = Start::kAtOnce;
     framesLoaded_ = 0;
     inflater_.reset();
     image_.clear();

@@ -59,8 +59,11 @@ class MovieThread : public TimelineThread {
     void streamData(const uint8_t* data, uint32_t count);
     void onDataAvailable();  // reads what streamData() has added
 
-    // What a script has loaded waits for the play step, so that its loader hears of the load first.
-    bool startsWithStep = false;
+    // Its first frame runs as soon as it has arrived, unless one of these lets it wait: until its loader or a
+    // debugger has heard of it, or until its scripts find all of it.
+    void startWithStep();
+    void startWhenComplete() { start_ = Start::kWhenComplete; }
+    bool awaitsStep() const;  // it is there, and starts with the next one
     void startIfReady();
 
     // --- movie_thread.cpp
@@ -155,6 +158,8 @@ class MovieThread : public TimelineThread {
         void operator()(z_stream_s* stream) const;
     };
 
+    enum class Start : uint8_t { kAtOnce, kWithStep, kWhenComplete };
+
     void recognize();
     void takeContent(const uint8_t* data, uint32_t count);
     bool readFileHeader();
@@ -179,6 +184,7 @@ class MovieThread : public TimelineThread {
     bool dataEnded_ = false;  // the movie's own end, or damage
     bool definitionsEnded_ = false;
     bool loading_ = false;  // listed by the display list
+    Start start_ = Start::kAtOnce;
     int32_t framesLoaded_ = 0;
     std::unique_ptr<z_stream_s, EndInflate> inflater_;
     std::vector<uint8_t> image_;  // a JPEG, PNG or GIF file, as far as it has arrived

@@ -167,7 +167,7 @@ MovieThread& LoaderObject::beginLoad(const Url& url, ApplicationDomainObject& do
     movie->parentMovie = &top.currentMovie();
     movie->loaderInfo = contentLoaderInfo;
     movie->deblocking = uint16_t(deblocking > 0 ? std::min(deblocking * 256, double{UINT16_MAX}) : 0);
-    movie->startsWithStep = true;
+    movie->startWithStep();
 
     PlacementRecord record;
     record.flags = PlacementRecord::kCharacter;

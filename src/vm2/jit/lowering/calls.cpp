@@ -114,7 +114,8 @@ Ref CallCode::callBound(const EarlyCall& early, uint32_t receiver) {
 void CallCode::emitCall(const EarlyCall& early, uint32_t receiver) {
     if (isRestInPlace(receiver)) return readRestLength(receiver);
     if (readArrayLength(early, receiver) || changeArray(early, receiver) || chooseNumber(early, receiver) ||
-        applyEarly(early, receiver) || callEarly(early, receiver) || callTextMethod(early, receiver)) {
+        callThroughApply(early, receiver) || callThroughCall(early, receiver) ||
+        callTextMethod(early, receiver)) {
         return;
     }
     if (early.kind == EarlyCall::kConstructor) makeInstance(receiver);
@@ -248,7 +249,8 @@ std::optional<CallCode::Called> CallCode::functionCalledBy(LateOp op, CallSite* 
     if (op != LateOp::kCallProperty && op != LateOp::kConstructProp) return std::nullopt;
     if (site->votes.leader && site->name.isRuntime()) {  // list[i]() or new list[i]()
         const Inputs inputs = {box(operand(first)), box(operand(first + 1))};
-        const Ref found = element(MirOp::kGetElement, Storage::kUnknown, Routine::kNoElement, inputs, site);
+        const Ref found =
+            element(MirOp::kGetElement, Storage::kLikelyArray, Routine::kNoElement, inputs, site);
         return with({found, Rep::kAtom}, first, first + 2);
     }
     if (site->votes.leader && site->access == Shortcut::Access::kFunctionCall && site->argumentCount) {

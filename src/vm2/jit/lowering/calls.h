@@ -94,11 +94,11 @@ class CallCode : public ObjectCode {
 
     // --- function.call and function.apply (through_function.cpp)
 
-    bool callEarly(const EarlyCall& early, uint32_t function);
+    bool callThroughCall(const EarlyCall& early, uint32_t function);
     bool applyRow(CallSite* site, uint32_t function);
     uint32_t likelyExtraCount(const CallSite& site) const;
     void applyExtra(CallSite* site, uint32_t function);
-    bool applyEarly(const EarlyCall& early, uint32_t function);
+    bool callThroughApply(const EarlyCall& early, uint32_t function);
     bool isNamedOnlyBy(uint32_t slot, Ref array) const;
     std::optional<std::vector<Typed>> takeElements(uint32_t slot);
     std::optional<Ref> takeLongLiteral(uint32_t slot);

@@ -37,7 +37,7 @@ const Traits* ObjectCode::typeOf(uint32_t slot) {
 }
 
 std::optional<Storage> ObjectCode::storageOf(const Traits* type) const {
-    if (repOf(type) == Rep::kAtom) return Storage::kUnknown;
+    if (repOf(type) == Rep::kAtom) return Storage::kLikelyArray;
     if (type == core_.traits.intVector) return Storage::kInts;
     if (type == core_.traits.uintVector) return Storage::kUints;
     if (type == core_.traits.doubleVector) return Storage::kDoubles;
@@ -62,9 +62,9 @@ Storage ObjectCode::guessStorage(Inputs& inputs, const PropertySite& site, bool 
     if (!type && site.access == Shortcut::Access::kTable && site.type == core_.traits.object)
         return Storage::kTable;
     const std::optional<Storage> storage = type && known_.outlivesCode(type) ? storageOf(type) : std::nullopt;
-    if (!storage || storage == Storage::kArray || storage == Storage::kUnknown ||
+    if (!storage || storage == Storage::kArray || storage == Storage::kLikelyArray ||
         (stores && storage == Storage::kAtoms)) {
-        return Storage::kUnknown;
+        return Storage::kLikelyArray;
     }
     inputs[MirInstruction::kHolder] = objectOf(inputs[0], type);
     return *storage;
@@ -95,7 +95,7 @@ Ref ObjectCode::keyOf(Typed key) {
 Ref ObjectCode::element(MirOp op, Storage storage, Routine routine, Inputs inputs, PropertySite* site) {
     const bool stores = op == MirOp::kSetElement;
     Ref& holder = inputs[MirInstruction::kHolder];
-    if (storage == Storage::kUnknown) holder = objectOf(inputs[0], core_.traits.array);
+    if (storage == Storage::kLikelyArray) holder = objectOf(inputs[0], core_.traits.array);
     if (storage == Storage::kTable || storage == Storage::kNamed)
         holder = objectOf(inputs[0], core_.traits.object);
     if (ofAtom(routine) != Routine::kNone && takeAtom(inputs[0])) routine = ofAtom(routine);
@@ -132,7 +132,7 @@ void ObjectCode::emitGetElement(PropertySite* site, uint32_t object) {
 
 Ref ObjectCode::getElement(PropertySite* site, uint32_t object) {
     const std::optional<Storage> storage = storageOf(object);
-    if (!storage || storage == Storage::kUnknown) return getOfAny(site, object, storage.has_value());
+    if (!storage || storage == Storage::kLikelyArray) return getOfAny(site, object, storage.has_value());
     const Ref key = keyOf(operand(object + 1));
     switch (*storage) {
         case Storage::kInts:

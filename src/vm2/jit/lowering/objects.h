@@ -48,6 +48,7 @@ class ObjectCode : public FrameCode {
     // --- Elements (elements.cpp)
 
     const Traits* typeOf(uint32_t slot);
+    // None: not by a number. What has no type counts as an Array, until the site tells (guessStorage).
     std::optional<Storage> storageOf(uint32_t object);
     std::optional<Storage> storageOf(const Traits* type) const;
     Storage guessStorage(Inputs& inputs, const PropertySite& site, bool stores);

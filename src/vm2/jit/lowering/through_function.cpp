@@ -11,7 +11,7 @@
 namespace ork2::jit {
 
 // `f.call(receiver, ...)` of a Function by its type, as nested functions are.
-bool CallCode::callEarly(const EarlyCall& early, uint32_t function) {
+bool CallCode::callThroughCall(const EarlyCall& early, uint32_t function) {
     if (early.kind != EarlyCall::kVirtual || early.method->library != LibraryMethod::kFunctionCall ||
         !early.argc) {
         return false;
@@ -80,7 +80,7 @@ void CallCode::applyExtra(CallSite* site, uint32_t function) {
 }
 
 // `function.apply(receiver, row)` of a Function by its type. Any other method gets an Array.
-bool CallCode::applyEarly(const EarlyCall& early, uint32_t function) {
+bool CallCode::callThroughApply(const EarlyCall& early, uint32_t function) {
     if (early.kind == EarlyCall::kVirtual && early.method->library == LibraryMethod::kFunctionApply &&
         early.argc == 2) {
         auto* site = Site::make<CallSite>(method_);

@@ -108,11 +108,11 @@ enum class Storage : uint8_t {
     kDoubles,
     kAtoms,  // in any other Vector
     kBytes,
-    kArray,    // as Values, in an Array by its static type
-    kUnknown,  // likewise, in the Array that the Value a mostly is
-    kRest,     // as one of `restCount` Values in a row, which is no object
-    kTable,    // in the Hashtable of a plain object
-    kNamed     // in a plain object, whose Shape has the key, a text
+    kArray,        // as Values, in an Array by its static type
+    kLikelyArray,  // likewise, in the Array that the Value a mostly is
+    kRest,         // as one of `restCount` Values in a row, which is no object
+    kTable,        // in the Hashtable of a plain object
+    kNamed         // in a plain object, whose Shape has the key, a text
 };
 
 // Where code looks for a named property: as the site tells while it runs, or where the site has always found

@@ -80,7 +80,7 @@ void Generator::getElement(const MirInstruction& record) {
         case Storage::kBytes:
             return getVectorElement(record);
         case Storage::kArray:
-        case Storage::kUnknown:
+        case Storage::kLikelyArray:
             return getArrayElement(record);
         case Storage::kRest:
             return getRestElement(record);
@@ -134,7 +134,7 @@ void Generator::storeElement(Operand element, AnyReg value, Kind kind, Storage e
 void Generator::setElement(const MirInstruction& record) {
     switch (record.storage()) {
         case Storage::kArray:
-        case Storage::kUnknown:
+        case Storage::kLikelyArray:
             return setArrayElement(record);
         case Storage::kTable:
             return setTableElement(record);
