@@ -152,7 +152,12 @@ void EventDispatcherObject::addListener(String* type, bool capture, ScriptObject
 }
 
 void EventDispatcherObject::removeListener(String* type, bool capture, const ScriptObject* function) {
-    removeListenersIf(type, capture, [&](const Listener& listener) { return listener.matches(function); });
+    ListenerList* list = getListenerList(type, capture);
+    const std::optional<uint32_t> place = list ? list->placeOf(function) : std::nullopt;
+    if (!place) return;
+    list = writableList(type, capture, list);
+    list->removeAt(*place);
+    if (list->all().empty()) lists_[capture].remove(type->atom());
 }
 
 void EventDispatcherObject::removeListenersOfMovie(const MovieThread* movie) {

@@ -13,10 +13,10 @@ const MethodClosure* asMethodClosure(const ScriptObject* function) {
     return function->isMethodClosure() ? static_cast<const MethodClosure*>(function) : nullptr;
 }
 
-// The factor spreads addresses, which lie at regular distances.
+// The factor spreads addresses, which lie at regular distances. No negative number looks like one itself.
 Atom listenerKey(const MethodEnv* method, Atom function) {
     const uint64_t bits = toWord(method) + (uint64_t{function.w} << 32 | function.w);
-    return Atom::fromSmallInt(int32_t(bits * 0x9E3779B97F4A7C15 >> 32) >> Atom::kTagBits);
+    return Atom::fromSmallInt(int32_t(bits * 0x9E3779B97F4A7C15 >> 36) | Atom::kMinInt);
 }
 
 Atom listenerKey(const ScriptObject* function) {
@@ -83,17 +83,26 @@ bool ListenerList::mayHold(const ScriptObject* function) {
     if (keys_.count() < reviewAt_) return keys_.contains(listenerKey(function));
     reviewAt_ = 0;  // until all are there: a lack of memory may end this
     keys_.destroy();
-    for (const Listener& listener : listeners_) keys_.add(listenerKey(listener), Atom::fromBool(true));
+    for (const Listener& listener : listeners_) keys_.add(listener.key, Atom::fromBool(true));
     reviewAt_ = 2 * listeners_.size();
     return true;
 }
 
-void ListenerList::insert(const Listener& listener) {
-    if (reviewAt_) keys_.add(listenerKey(listener), Atom::fromBool(true));
+void ListenerList::insert(Listener listener) {
+    listener.key = listenerKey(listener);
+    if (reviewAt_) keys_.add(listener.key, Atom::fromBool(true));
     const std::span<const Listener> peers = withPriority(listener.priority);
     const auto index = uint32_t(peers.data() + peers.size() - listeners_.begin());
     // Most lists never get a second one.
     if (!listeners_.reserve(1) || !listeners_.insert(index, listener)) throwOutOfMemory(GC::of(this));
+}
+
+std::optional<uint32_t> ListenerList::placeOf(const ScriptObject* function) const {
+    const Atom key = listenerKey(function);
+    for (uint32_t i = 0; i < listeners_.size(); ++i) {
+        if (listeners_[i].key == key && listeners_[i].matches(function)) return i;
+    }
+    return std::nullopt;
 }
 
 std::span<const Listener> ListenerList::withPriority(int32_t priority) {

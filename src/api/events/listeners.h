@@ -1,6 +1,7 @@
 // The listeners of one dispatcher for one type and phase.
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "memory/collected_list.h"
@@ -55,6 +56,7 @@ struct Listener {
     HiddenRef<MovieThread> ownerMovie;        // of that code too; only compared
     int32_t priority;
     bool isWeak;
+    Atom key = {};  // of the function, since it was added to a list
 };
 
 // In the order of calling: by falling priority, then as they were added. While a dispatch reads a list, its
@@ -67,7 +69,9 @@ class ListenerList final : public GCFinalizable {
     ListenerList* copy();
     // False when no listener matches the function. When true, look: for the function and for dead listeners.
     bool mayHold(const ScriptObject* function);
-    void insert(const Listener& listener);
+    void insert(Listener listener);
+    std::optional<uint32_t> placeOf(const ScriptObject* function) const;
+    void removeAt(uint32_t place) { listeners_.removeAt(place); }
     template <class Predicate>
     void removeIf(Predicate unwanted) {
         for (uint32_t i = listeners_.size(); i--;) {
