@@ -89,32 +89,34 @@ struct Hashtable::Order {
 struct Hashtable::Order::Loop {
     static constexpr int32_t kFirstIndex = kIndexEnd / 2;  // below it indexes count pairs
 
-    int32_t index;
     const Hashtable* table;
+    int32_t index;
     uint32_t shown;  // the pair, unless the loop has keys
     uint32_t next;   // of the keys that it has, else of the table's entries, or pairs without an Order
     uint32_t end;
-    std::vector<Atom> keys = {};  // from the one that is shown on
-    bool ofArray = false;         // whose elements may lie elsewhere by now
+    std::vector<Atom> keys;  // from the one that is shown on
+    bool ofArray;            // whose elements may lie elsewhere by now
 
     static std::vector<Loop> running;  // the latest last
-    // Of an Array that is gone through and has not changed since: its next change disturbs the loops.
-    static inline const Hashtable* quietArray = nullptr;
-    static bool areOver(const Hashtable* table) {
-        return std::ranges::none_of(running, [table](const Loop& loop) { return loop.table == table; });
-    }
+    // The tables, and those of Arrays, that loops without keys go through, each as one of 64 bits. Most that
+    // change are not among them. What an Array holds may go elsewhere with any change.
+    static inline uint64_t tables = 0, arrays = 0;
+    static uint64_t bitOf(const Hashtable* table) { return uint64_t{1} << (toWord(table) / 8 % 64); }
 
     static Loop* find(const Hashtable& table, int32_t index) {
         const bool isLatest = !running.empty() && running.back().index == index;
-        if (!isLatest && !makeLatest(index)) return nullptr;
+        if (!isLatest && !makeLatest(index)) [[unlikely]]
+            return nullptr;
         return running.back().table == &table ? &running.back() : nullptr;
     }
     static bool makeLatest(int32_t index);
-    static int32_t start(Loop loop);
+    static Loop& start(const Hashtable& table);
+    static void endLatest();
     static void dropLeft();
+    static void noteTables();
     static void keepAll(const Hashtable& table);
     void takeKeys();
-    bool goOnByKeys();
+    int32_t goOnByKeys();
 
     // The next pair that is shown, from a place on, which is then the one behind. Null: none before the end.
     static const Pair* nextShown(const Hashtable& table, uint32_t& place, uint32_t end);
@@ -154,7 +156,7 @@ void Hashtable::add(Atom key, Atom value) {
         pair->value = value;
         return;
     }
-    if (Order::Loop::quietArray == this) Order::Loop::keepAll(*this);
+    if (Order::Loop::arrays & Order::Loop::bitOf(this)) Order::Loop::keepAll(*this);
     if (isFull() || (kinds & kOthers && !hasOrder())) {
         rebuild(isFull() ? grownCapacity() : capacity(), kinds);
         pair = probe(key);
@@ -183,7 +185,7 @@ uint32_t Hashtable::grownCapacity() const {
 }
 
 void Hashtable::rebuild(uint32_t capacity, uint8_t kinds) {
-    Order::Loop::keepAll(*this);
+    if (Order::Loop::tables & Order::Loop::bitOf(this)) Order::Loop::keepAll(*this);
     const std::span<Pair> old = allPairs();
     Order* const known = hasOrder() ? &order() : nullptr;
     constexpr uint32_t kOrderPairs = sizeof(Order) / sizeof(Pair) + 1;  // in the room of so many pairs
@@ -225,7 +227,7 @@ Atom Hashtable::remove(Atom key) {
 }
 
 void Hashtable::removePair(Pair& pair) {
-    if (Order::Loop::quietArray == this) Order::Loop::keepAll(*this);
+    if (Order::Loop::arrays & Order::Loop::bitOf(this)) Order::Loop::keepAll(*this);
     pair.key = pair.value = Atom::undefined();
     hasRemoved_ = true;
 }
@@ -268,14 +270,14 @@ inline const Hashtable::Pair* Hashtable::Order::Loop::nextShown(const Hashtable&
 }
 
 bool Hashtable::Order::Loop::makeLatest(int32_t index) {
-    const auto found = std::ranges::find(running, index, &Loop::index);
-    if (found == running.end()) return false;
+    const auto found = std::ranges::find(running.rbegin(), running.rend(), index, &Loop::index);
+    if (found == running.rend()) return false;
     std::swap(*found, running.back());
     return true;
 }
 
-int32_t Hashtable::Order::Loop::start(Loop loop) {
-    constexpr size_t kFew = 128;
+inline Hashtable::Order::Loop& Hashtable::Order::Loop::start(const Hashtable& table) {
+    constexpr size_t kFew = 512;
     static size_t most = kFew;
     static int32_t newest = kFirstIndex;
     if (running.size() >= most) {
@@ -283,31 +285,45 @@ int32_t Hashtable::Order::Loop::start(Loop loop) {
         most = std::max(kFew, 2 * running.size());
     }
     newest = newest + 1 < kIndexEnd ? newest + 1 : kFirstIndex;
+    tables |= bitOf(&table);
+    Loop& loop = running.emplace_back();
+    loop.table = &table;
     loop.index = newest;
-    running.push_back(std::move(loop));
-    return newest;
+    return loop;
+}
+
+inline void Hashtable::Order::Loop::endLatest() {
+    running.pop_back();
+    if (running.empty()) tables = arrays = 0;
+}
+
+void Hashtable::Order::Loop::noteTables() {
+    tables = arrays = 0;
+    for (const Loop& loop : running) {
+        if (!loop.keys.empty()) continue;
+        tables |= bitOf(loop.table);
+        if (loop.ofArray) arrays |= bitOf(loop.table);
+    }
 }
 
 void Hashtable::Order::Loop::dropLeft() {
-    std::vector<uint32_t> indexes;
-    for (const Loop& loop : running) indexes.push_back(uint32_t(loop.index));
-    std::ranges::sort(indexes);
+    const auto [first, last] = std::ranges::minmax_element(running, {}, &Loop::index);
     // Owners of a table put bits of their own above the index.
-    const std::vector<uint32_t> used = numbersOnStack(indexes, kIndexEnd - 1);
+    const std::vector<uint32_t> used = numbersOnStack(first->index, last->index, kIndexEnd - 1);
     std::erase_if(running, [&used](const Loop& loop) {
         return !std::ranges::binary_search(used, uint32_t(loop.index));
     });
-    if (areOver(quietArray)) quietArray = nullptr;
+    noteTables();
 }
 
 void Hashtable::Order::Loop::keepAll(const Hashtable& table) {
-    if (quietArray == &table) quietArray = nullptr;
     const auto isDisturbed = [&](const Loop& loop) { return loop.table == &table && loop.keys.empty(); };
     if (std::ranges::none_of(running, isDisturbed)) return;
     dropLeft();
     for (Loop& loop : running) {
         if (isDisturbed(loop)) loop.takeKeys();
     }
+    noteTables();
 }
 
 void Hashtable::Order::Loop::takeKeys() {
@@ -317,12 +333,14 @@ void Hashtable::Order::Loop::takeKeys() {
     next = 1;
 }
 
-bool Hashtable::Order::Loop::goOnByKeys() {
+// The index, with kIndexEnd for an Array's element that is no longer in the table, or 0.
+int32_t Hashtable::Order::Loop::goOnByKeys() {
     while (next < keys.size()) {
         const Atom key = keys[next++];
-        if ((ofArray && key.isInt()) || table->getAtomPropertyIsEnumerable(key)) return true;
+        if (table->getAtomPropertyIsEnumerable(key)) return index;
+        if (ofArray && key.isInt()) return index | kIndexEnd;
     }
-    return false;
+    return 0;
 }
 
 int32_t Hashtable::nextIndex(int32_t index) const {
@@ -340,21 +358,23 @@ int32_t Hashtable::nextIndex(int32_t index) const {
     } else if (next > kLongSearch) {
         firstVisited = {pairs(), next - 1};
     }
-    const uint32_t end = hasOrder() ? uint32_t(order().count) : capacity();
-    return Order::Loop::start({.index = 0, .table = this, .shown = indexOf(first), .next = next, .end = end});
+    Order::Loop& loop = Order::Loop::start(*this);
+    loop.shown = indexOf(first);
+    loop.next = next;
+    loop.end = hasOrder() ? uint32_t(order().count) : capacity();
+    return loop.index;
 }
 
 int32_t Hashtable::nextInOrder(int32_t index) const {
     Order::Loop* const loop = Order::Loop::find(*this, index);
     if (!loop) return 0;
     if (!loop->keys.empty()) {
-        if (loop->goOnByKeys()) return index;
+        if (const int32_t next = loop->goOnByKeys()) return next;
     } else if (const Pair* pair = Order::Loop::nextShown(*this, loop->next, loop->end)) {
         loop->shown = indexOf(pair);
         return index;
     }
-    Order::Loop::running.pop_back();
-    if (Order::Loop::quietArray == this && Order::Loop::areOver(this)) Order::Loop::quietArray = nullptr;
+    Order::Loop::endLatest();
     return 0;
 }
 
@@ -364,23 +384,21 @@ int32_t Hashtable::nextIndexFrom(int32_t integer) {
     if (!index) return 0;
     Order::Loop& loop = Order::Loop::running.back();
     loop.ofArray = true;
-    const Hashtable*& quiet = Order::Loop::quietArray;
-    if (!integer && (!quiet || quiet == this)) {
-        quiet = this;
+    if (!integer) {
+        Order::Loop::arrays |= Order::Loop::bitOf(this);
         return index;
     }
     loop.takeKeys();
-    if (!integer) return index;
     std::erase_if(loop.keys, [&](Atom key) { return key.isInt() && key.intValue() < integer; });
     const auto names = std::ranges::stable_partition(loop.keys, [](Atom key) { return key.isInt(); });
     std::ranges::sort(loop.keys.begin(), names.begin(), {}, [](Atom key) { return key.intValue(); });
     if (!loop.keys.empty()) return index;
-    Order::Loop::running.pop_back();
+    Order::Loop::endLatest();
     return 0;
 }
 
 void Hashtable::sortIntegers() const {
-    Order::Loop::keepAll(*this);
+    if (Order::Loop::tables & Order::Loop::bitOf(this)) Order::Loop::keepAll(*this);
     Order& known = order();
     const std::span<HiddenNumber> entries = known.entries();
     const auto isRemoved = [&](uint32_t pair) { return !isLive(pairs()[pair]); };

@@ -234,10 +234,11 @@ int32_t ArrayObject::nextNameIndex(int32_t index) {
     int32_t next = index >= kBehindElements  ? table.nextIndex(index - kBehindElements)
                    : uint32_t(index) > count ? table.nextIndexFrom(index)
                                              : table.nextIndexFrom(0);
-    const auto hasGone = [&](Atom name) {
-        return name.isInt() && uint32_t(name.intValue()) >= count && !table.contains(name);
-    };
-    while (next && hasGone(table.keyAt(next))) next = table.nextIndex(next);
+    while (next & Hashtable::kIndexEnd) {  // no longer in the table
+        next &= ~Hashtable::kIndexEnd;
+        if (uint32_t(table.keyAt(next).intValue()) < count) break;
+        next = table.nextIndex(next);
+    }
     return next ? next + kBehindElements : 0;
 }
 

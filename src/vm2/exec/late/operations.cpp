@@ -202,11 +202,9 @@ Value hasNext(MethodEnv* env, Value* operands, const Value*, Site*) {
     return Value::integer(env->hasnext(operands[0].toAtom(*env->core), operands[1].asInt()));
 }
 
-// Of an Array itself, where `index` counts from 0; null elsewhere and behind the dense part.
-static const Value* elementAt(MethodEnv* env, Value object, int32_t index) {
-    if (!object.isObject() || object.object()->traits() != env->core->traits.array) return nullptr;
-    const std::span<const Value> elements = static_cast<const ArrayObject*>(object.object())->dense();
-    return static_cast<uint32_t>(index) < elements.size() ? &elements[index] : nullptr;
+static ArrayObject* arrayIn(const MethodEnv* env, Value object) {  // null: of a subclass, or none
+    const bool isArray = object.isObject() && object.object()->traits() == env->core->traits.array;
+    return isArray ? static_cast<ArrayObject*>(object.object()) : nullptr;
 }
 
 // The Shape of an object that has all its properties there.
@@ -215,19 +213,18 @@ static const Shape* shapeIn(Value object) {
     return shape && !shape->isBesideTable ? shape : nullptr;
 }
 
+// The next index of an object whose properties are its own matter; 0 also for all others.
+static int32_t nextIndexOf(const MethodEnv* env, Value object, int32_t index) {
+    if (const Shape* const shape = shapeIn(object)) return shape->nextIndex(index);
+    if (ArrayObject* const array = arrayIn(env, object)) return array->ArrayObject::nextNameIndex(index);
+    const Traits* const type = object.isObject() ? object.object()->traits() : nullptr;
+    const bool isMap = type && (type == env->core->traits.object || type->is(Traits::kDictionary));
+    return isMap ? object.object()->nextNameIndex(index) : 0;
+}
+
 bool hasNext2(MethodEnv* env, Value* object, Value* index) {
-    const Shape* shape = index->asInt() >= 0 ? shapeIn(*object) : nullptr;
-    if (const int32_t next = shape ? shape->nextIndex(index->asInt()) : 0) {
-        *index = Value::integer(next);
-        return true;
-    }
-    if (elementAt(env, *object, index->asInt())) {
-        *index = Value::integer(index->asInt() + 1);
-        return true;
-    }
     int32_t position = index->asInt();
-    const bool isDictionary = object->isObject() && object->object()->traits()->is(Traits::kDictionary);
-    if (const int32_t next = isDictionary && position >= 0 ? object->object()->nextNameIndex(position) : 0) {
+    if (const int32_t next = position >= 0 ? nextIndexOf(env, *object, position) : 0) {
         *index = Value::integer(next);
         return true;
     }
@@ -243,7 +240,8 @@ Value nameAt(MethodEnv* env, Value object, int32_t index) {
     const Shape* shape = shapeIn(object);
     if (shape && place < shape->count && !shape->nameAt(place).isNull())
         return Value::of(shape->nameAt(place));
-    return Value::of(env->nextname(object.toAtom(*env->core), index));
+    return Value::of(object.isObject() && index > 0 ? object.object()->nextName(index)
+                                                    : env->nextname(object.toAtom(*env->core), index));
 }
 
 Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
@@ -252,7 +250,11 @@ Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
 
 Value nextValue(MethodEnv* env, Value* operands, const Value*, Site* site) {
     const int32_t index = operands[1].asInt();
-    if (const Value* element = elementAt(env, operands[0], index - 1)) return *element;
+    if (ArrayObject* const array = index > 0 ? arrayIn(env, operands[0]) : nullptr) {
+        const std::span<const Value> elements = array->dense();
+        const auto place = static_cast<uint32_t>(index - 1);
+        return place < elements.size() ? elements[place] : Value::of(array->ArrayObject::nextValue(index));
+    }
     const Shape* shape = shapeIn(operands[0]);
     const uint32_t known = shape ? Shape::placeOf(index) : 0;
     if (shape && known < shape->count && !shape->nameAt(known).isNull())
