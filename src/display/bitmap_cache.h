@@ -116,5 +116,10 @@ class BitmapCache : public RenderContext {
     std::unique_ptr<PlaceInSpace> place;  // null: in the plane
 };
 
+// How far an object will move once the scroll rectangles around it are updated.
+Point pendingScroll(const DisplayObject& object);
+// False: the mask, and what is around it, is on no stage; only its outlines count.
+bool isMaskUpdated(const DisplayObject& mask, const DisplayObject& masked);
+
 // With the scroll rectangle that cuts an object. Null: there is none.
 const BitmapCache::State* scrollFrameOf(const DisplayObject& object, ScrollFrames frames);

@@ -262,11 +262,44 @@ Point DisplayObject::cacheOffsetToAncestor() const {
     return offset;
 }
 
+Point pendingScroll(const DisplayObject& object) {
+    Point step;
+    for (const DisplayObject* above = object.parent; above && !above->has3DTransform();
+         above = above->parent) {
+        const BitmapCache* cache = above->ext->bitmapCache;
+        Point from, to;
+        if (above->wasRenderedThroughCache()) from = cache->scrollOffset;
+        if (above->isRenderedThroughCache() && (cache->state.uses & BitmapCache::kScrollRect)) {
+            DrawContext context;
+            above->concatenatedTransform(&context);
+            context.precede(above->matrix);
+            to = cache->scrolledBy(context.matrix);
+        }
+        step = {step.x + from.x - to.x, step.y + from.y - to.y};
+    }
+    return step;
+}
+
+static const DisplayObject& topOf(const DisplayObject& object) {
+    const DisplayObject* top = &object;
+    while (top->parent) top = top->parent;
+    return *top;
+}
+
+bool isMaskUpdated(const DisplayObject& mask, const DisplayObject& masked) {
+    const DisplayObject& top = topOf(mask);
+    return &top == &topOf(masked) || &top == mask.player().displayList.stageRoot;
+}
+
 void DisplayObject::maskTransform(const DisplayObject& mask, DrawContext* out) const {
     mask.concatenatedTransform(out);
     const Point from = mask.cacheOffsetToAncestor(), to = cacheOffsetToAncestor();
     out->matrix.tx += from.x - to.x;
     out->matrix.ty += from.y - to.y;
+    if (isMaskUpdated(mask, *this)) return;
+    const Point scrolled = pendingScroll(mask);
+    out->matrix.tx += scrolled.x;
+    out->matrix.ty += scrolled.y;
 }
 
 void DisplayObject::stagePointToObjectPixels(Point* point) {

@@ -248,29 +248,79 @@ TEST_F(Repainting, keepsTheRimOfAGridAtLowQuality) {
     }
 }
 
-// States that do not show decide, too, how a button is stretched.
-TEST_F(Repainting, followsTheHiddenStatesOfAButtonWithAGrid) {
-    show(R"(#movie 10 200x40 12 od3
-function panel(width:int):Shape {
-  var made:Shape = new Shape();
+class ScriptedRepainting : public Repainting {
+  protected:
+    // With a function that makes a red rectangle.
+    void play(const std::string& script) {
+        show(R"(#movie 10 200x40 12 od3
+function box(width:int, kind:Class = null):* {
+  var made:* = kind ? new kind() : new Sprite();
   made.graphics.beginFill(0xFF0000);
   made.graphics.drawRect(0, 0, width, 10);
   return made;
 }
-var button:SimpleButton = new SimpleButton(panel(20), panel(20), panel(20), panel(20));
+)" + script,
+             200, 40);
+    }
+    void enter(int32_t frame) {
+        player->rootMovie->gotoFrame(frame);
+        api_calls::executeQueued(*player);
+        paint();
+    }
+    bool isRed(int x) const { return at(x, 5) == 0xFF0000; }
+};
+
+// States that do not show decide, too, how a button is stretched.
+TEST_F(ScriptedRepainting, followsTheHiddenStatesOfAButtonWithAGrid) {
+    play(R"(
+var up:Shape = box(20, Shape), button:SimpleButton = new SimpleButton(up, up, up, up);
 button.scale9Grid = new Rectangle(5, 3, 10, 4);
 button.scaleX = 2;
 addChild(button);
 #frame
-button.overState = panel(60);
+button.overState = box(60, Shape);
 stop();
-)",
-         200, 40);
-    EXPECT_EQ(at(60, 5), 0xFFFFFFu);
-    player->rootMovie->gotoFrame(1);
-    api_calls::executeQueued(*player);
-    paint();
-    EXPECT_EQ(at(60, 5), 0xFF0000u);
+)");
+    EXPECT_FALSE(isRed(60));
+    enter(1);
+    EXPECT_TRUE(isRed(60));
+}
+
+// On no stage it stands at the corner of this one, and its picture is not kept up to date.
+TEST_F(ScriptedRepainting, followsAMaskThatLeavesTheStage) {
+    play(R"(
+var masked:Sprite = box(100), around:Sprite = new Sprite(), hole:Sprite = box(20);
+around.x = 40;
+addChild(masked);
+addChild(around).addChild(hole);
+masked.mask = hole;
+masked.cacheAsBitmap = hole.cacheAsBitmap = true;
+#frame
+around.removeChild(hole);
+stop();
+)");
+    EXPECT_TRUE(isRed(50) && !isRed(10));
+    enter(1);
+    EXPECT_TRUE(isRed(10) && !isRed(50));
+}
+
+// What overlaps itself in a drawing is open in a mask that is nothing else, and closed with others in it.
+TEST_F(ScriptedRepainting, followsAMaskThatGetsAChild) {
+    play(R"(
+var masked:Sprite = box(100), hole:Sprite = box(40);
+hole.graphics.drawRect(20, 0, 40, 10);
+addChild(masked).mask = masked.addChild(hole);
+#frame
+hole.addChild(new Sprite());
+#frame
+hole.removeChildAt(0);
+stop();
+)");
+    const bool wasOpen = isRed(30);
+    enter(1);
+    EXPECT_NE(isRed(30), wasOpen);
+    enter(2);
+    EXPECT_EQ(isRed(30), wasOpen);
 }
 
 TEST_F(Repainting, whatIsHiddenCostsNothing) {

@@ -104,7 +104,7 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
     redrawing_ = true;
     DisplayObject* const mask =
         object.hasFlag(DisplayObject::kIsMask) || isProjected() ? nullptr : object.ext->maskLink.get();
-    const bool byAlpha = mask && masksByAlpha(object) && masksByAlpha(*mask);
+    const bool byAlpha = mask && masksByAlpha(object) && masksByAlpha(*mask) && isMaskUpdated(*mask, object);
     if (byAlpha && dirty.count) of(*mask).redrawSurface(*mask);
     if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) {
         scrollPixels(*surface, by.x, by.y);

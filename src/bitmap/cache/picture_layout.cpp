@@ -20,32 +20,6 @@ Matrix concat(Matrix first, Matrix next) {
     return first;
 }
 
-// How far an object will move once the scroll rectangles around it are updated: a picture is measured before
-// those in it.
-Point pendingScroll(const DisplayObject& object) {
-    Point step;
-    for (const DisplayObject* above = object.parent; above && !above->has3DTransform();
-         above = above->parent) {
-        const BitmapCache* cache = above->ext->bitmapCache;
-        Point from, to;
-        if (above->wasRenderedThroughCache()) from = cache->scrollOffset;
-        if (above->isRenderedThroughCache() && (cache->state.uses & BitmapCache::kScrollRect)) {
-            DrawContext context;
-            above->concatenatedTransform(&context);
-            context.precede(above->matrix);
-            to = cache->scrolledBy(context.matrix);
-        }
-        step = {step.x + from.x - to.x, step.y + from.y - to.y};
-    }
-    return step;
-}
-
-const DisplayObject& topOf(const DisplayObject& object) {
-    const DisplayObject* top = &object;
-    while (top->parent) top = top->parent;
-    return *top;
-}
-
 // What an object leaves open as a mask. Scroll rectangles in it do not cut its outlines.
 Rect outlineBounds(DisplayObject& object, const Matrix& around) {
     Rect bounds;
@@ -91,11 +65,25 @@ class BoundsPass {
         Frame* const around;
     };
 
+    // An area, and the same as it counts for an opaque background: see PictureLayout::boxes.
+    struct Covered {
+        Rect all, boxes;
+
+        void add(const Covered& more) {
+            all.unionWith(more.all, &all);
+            boxes.unionWith(more.boxes, &boxes);
+        }
+        void offset(Point by) {
+            all.offset(by.x, by.y);
+            boxes.offset(by.x, by.y);
+        }
+    };
+
     PictureLayout measure(DisplayObject& object, Matrix around, Matrix matrix, Point phase);
-    Rect computeCacheBounds(DisplayObject& object, const Matrix& around);
-    Rect computeCacheBounds3D(DisplayObject& object);
-    Rect contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix);
-    void clipToMask(DisplayObject& object, const Matrix& around, Rect* bounds);
+    Covered computeCacheBounds(DisplayObject& object, const Matrix& around);
+    Covered computeCacheBounds3D(DisplayObject& object);
+    Covered contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix);
+    void clipToMask(DisplayObject& object, const Matrix& around, Covered* bounds);
 
     template <class Work>
     void forFramesWithout(const DisplayObject& object, Work work) {
@@ -108,30 +96,30 @@ class BoundsPass {
 };
 
 // What an object covers in the surface around it, seen or not.
-Rect BoundsPass::computeCacheBounds(DisplayObject& object, const Matrix& around) {
+BoundsPass::Covered BoundsPass::computeCacheBounds(DisplayObject& object, const Matrix& around) {
     const Matrix matrix = concat(object.matrix, around);
     const bool isMask = object.hasFlag(DisplayObject::kIsMask);
     if (isMask)
         forFramesWithout(*object.ext->maskLink, [](PictureLayout& layout) { layout.masksOutside = true; });
     if (!object.isRenderedThroughCache()) {
-        const Rect bounds = contentBounds(object, around, matrix);
-        return isMask || object.ext->clipDepth ? Rect() : bounds;
+        const Covered bounds = contentBounds(object, around, matrix);
+        return isMask || object.ext->clipDepth ? Covered() : bounds;
     }
     if (object.has3DTransform()) return computeCacheBounds3D(object);
     CachedPicture& cache = CachedPicture::of(object);
-    Rect area;
+    Covered area;
     if (const PictureLayout* known = cache.layoutIfUnchanged(object, matrix, units_)) {
-        area = known->filtered;
+        area = {known->filtered, known->boxes};
     } else {
         cache.setScale(units_.pixel);
-        area = computeCacheRects(object, around, units_.phaseOf(matrix)).filtered;
+        const PictureLayout layout = computeCacheRects(object, around, units_.phaseOf(matrix));
+        area = {layout.filtered, layout.boxes};
     }
-    const Point corner = units_.cornerOf(matrix);
-    area.offset(corner.x, corner.y);
+    area.offset(units_.cornerOf(matrix));
     return area;
 }
 
-Rect BoundsPass::computeCacheBounds3D(DisplayObject& object) {
+BoundsPass::Covered BoundsPass::computeCacheBounds3D(DisplayObject& object) {
     if (object.player().stackExhausted()) return {};
     DisplayObject& measured = innermost_->object;
     const Point phase = innermost_->layout.phase;
@@ -147,43 +135,42 @@ Rect BoundsPass::computeCacheBounds3D(DisplayObject& object) {
 
     const Matrix matrix = space.contentMatrix(object, corner);
     const PictureLayout layout = computeCacheRects(object, matrix, units_.phaseOf(matrix));
-    Rect area = layout.filtered;
+    Covered area{layout.filtered, layout.boxes};
     if (space.mode() == Cache3DState::kComposited) {
-        area.offset(units_.cornerOf(matrix).x, units_.cornerOf(matrix).y);
+        area.offset(units_.cornerOf(matrix));
         return area;
     }
-    area = space.pictureView(object, corner).project(layout.filteredInTwips(units_));
+    area.all = area.boxes = space.pictureView(object, corner).project(layout.filteredInTwips(units_));
     for (DisplayObject* child = object.firstChild; child && space.childrenStandApart;
          child = child->nextSibling)
-        area.unionWith(computeCacheBounds(*child, matrix), &area);
+        area.add(computeCacheBounds(*child, matrix));
     return area;
 }
 
-Rect BoundsPass::contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix) {
-    Rect bounds;
+BoundsPass::Covered BoundsPass::contentBounds(DisplayObject& object, const Matrix& around,
+                                              const Matrix& matrix) {
+    Covered bounds;
     if (object.player().stackExhausted()) return bounds;
-    const bool isField = object.character && object.character->kind == kEditTextKind;
-    if (isField && (CachedPicture::of(innermost_->object).state.uses & BitmapCache::kOpaqueBackground)) {
-        object.boxThroughMatrix(matrix, &bounds);  // else the background would stand out of it, too
-    } else {
-        object.boundsThroughMatrix(matrix, &bounds);
-    }
+    object.boundsThroughMatrix(matrix, &bounds.all);
+    bounds.boxes = bounds.all;
+    if (object.character && object.character->kind == kEditTextKind)
+        object.boxThroughMatrix(matrix, &bounds.boxes);
     if (object.has3DTransform() && Cache3DState::of(object).childrenStandApart) return bounds;
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
-        bounds.unionWith(computeCacheBounds(*child, matrix), &bounds);
+        bounds.add(computeCacheBounds(*child, matrix));
     if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) && !object.has3DTransform())
         clipToMask(object, around, &bounds);
     return bounds;
 }
 
-void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* bounds) {
+void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Covered* bounds) {
     DisplayObject& mask = *object.ext->maskLink;
     DrawContext aroundMask, aroundObject;
     object.maskTransform(mask, &aroundMask);
     object.maskTransform(object, &aroundObject);
+    // A picture is measured before the scroll rectangles in it are updated.
     const Point objectStep = pendingScroll(object);
-    // What is in another tree is not updated with the object.
-    const Point maskStep = &topOf(mask) == &topOf(object) ? pendingScroll(mask) : Point();
+    const Point maskStep = isMaskUpdated(mask, object) ? pendingScroll(mask) : Point();
     aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx + maskStep.x - objectStep.x;
     aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty + maskStep.y - objectStep.y;
     Matrix4 place;
@@ -196,7 +183,9 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* b
     });
     if (mask.isRenderedThroughCache()) return;  // its filters may reach further
     if (isInOtherPlane) return;
-    bounds->intersect(outlineBounds(mask, aroundMask.matrix), bounds);
+    const Rect open = outlineBounds(mask, aroundMask.matrix);
+    bounds->all.intersect(open, &bounds->all);
+    bounds->boxes.intersect(open, &bounds->boxes);
 }
 
 PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, const Matrix& around, Point phase) {
@@ -222,36 +211,51 @@ PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix m
     layout.phase = phase;
     Frame frame{object, layout, innermost_};
     innermost_ = &frame;
-    Rect content = contentBounds(object, around, matrix);
+    Covered content = contentBounds(object, around, matrix);
     innermost_ = frame.around;
-    if (cache.isProjected()) content.outset(2 * units_.pixel);  // its sides are smoothed against nothing
     const BitmapCache::State& state = cache.state;
-    if (state.uses & BitmapCache::kScrollRect) {
-        layout.frame = {0, state.scrollWidth, 0, state.scrollHeight};
-        layout.frame.normalize();
-        matrix.transformRect(layout.frame, &content);
-    } else if ((state.uses & BitmapCache::kOpaqueBackground) && matrix.isNotAxisAligned()) {
-        object.computeBounds(Matrix(), &layout.frame, true, false, ScrollFrames::kNow);
-        matrix.transformRect(layout.frame, &content);
+    const bool hasBackground = state.uses & BitmapCache::kOpaqueBackground;
+    if (hasBackground) content.all = content.boxes;
+    if (cache.isProjected()) {  // its sides are smoothed against nothing
+        content.all.outset(2 * units_.pixel);
+        content.boxes.outset(2 * units_.pixel);
     }
-    constexpr int32_t kFar = 1 << 26;
-    content.intersect({-kFar, kFar, -kFar, kFar}, &content);
-    if (content.width() == 0 || content.height() == 0) return layout;
+    if ((state.uses & BitmapCache::kScrollRect) || (hasBackground && matrix.isNotAxisAligned())) {
+        if (state.uses & BitmapCache::kScrollRect) {
+            layout.frame = {0, state.scrollWidth, 0, state.scrollHeight};
+            layout.frame.normalize();
+        } else {
+            object.computeBounds(Matrix(), &layout.frame, true, false, ScrollFrames::kNow);
+        }
+        matrix.transformRect(layout.frame, &content.all);
+        content.boxes = content.all;
+    }
 
     // The size is that at phase 0. Movies before version 9 get a pixel more, later ones only when the phase
     // would push something out; a scroll rectangle stays as it is.
-    Rect plain = content;
-    plain.offset(-phase.x, -phase.y);
-    layout.picture = units_.snapOutward(plain);
-    if (owningMovieVersion(object) <= 8) {
-        layout.picture.xmax += units_.pixel - 1;
-        layout.picture.ymax += units_.pixel - 1;
-    } else if (!(state.uses & BitmapCache::kScrollRect)) {
-        layout.picture.unionWith(content, &layout.picture);
-    }
-    layout.picture = units_.snapOutward(layout.picture);
-    layout.filtered = cache.filters()->generateFilterRect(layout.picture, units_.pixel,
-                                                          PictureLayout::Units::of(object).filterScale);
+    const auto pictureOf = [&](Rect covered) {
+        constexpr int32_t kFar = 1 << 26;
+        covered.intersect({-kFar, kFar, -kFar, kFar}, &covered);
+        if (covered.width() == 0 || covered.height() == 0) return Rect();
+        Rect plain = covered;
+        plain.offset(-phase.x, -phase.y);
+        Rect picture = units_.snapOutward(plain);
+        if (owningMovieVersion(object) <= 8) {
+            picture.xmax += units_.pixel - 1;
+            picture.ymax += units_.pixel - 1;
+        } else if (!(state.uses & BitmapCache::kScrollRect)) {
+            picture.unionWith(covered, &picture);
+        }
+        return units_.snapOutward(picture);
+    };
+    const FilterScale scale = PictureLayout::Units::of(object).filterScale;
+    const auto withFilters = [&](const Rect& picture) {
+        return picture.isEmpty() ? picture
+                                 : cache.filters()->generateFilterRect(picture, units_.pixel, scale);
+    };
+    layout.picture = pictureOf(content.all);
+    layout.filtered = withFilters(layout.picture);
+    layout.boxes = content.boxes == content.all ? layout.filtered : withFilters(pictureOf(content.boxes));
     return layout;
 }
 

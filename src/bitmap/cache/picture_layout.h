@@ -36,6 +36,7 @@ struct PictureLayout {
     Point phase;
     Rect picture;   // whole pixels; empty: there is nothing to show
     Rect filtered;  // the same, with what the filters add
+    Rect boxes;     // the same without letters that stand out of their text fields, where a background ends
     Rect frame;     // twips of the object: its scroll rectangle at (0, 0), or a background that is turned
 
     // Digests of where things are that do not move with the object; 0: there are none. The picture holds only

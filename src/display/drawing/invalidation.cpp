@@ -71,12 +71,16 @@ bool stretchesAnew(DisplayObject& object, const Matrix& toDevice) {
     return false;
 }
 
-// A blended clip's own drawing has the clip's colours in itself while it is alone, and shares them with
-// children.
-bool getsOtherColors(const DisplayObject& object) {
+// The first child of a clip and the last one change how its own drawing looks: alone in a blended clip it has
+// the clip's colours in itself.
+bool looksOtherwise(const DisplayObject& object) {
     Graphics* const drawing = object.ext->graphics.get();
-    const bool asWhole = drawing && DrawContext::takesColorsAsWhole(object);
-    return drawing && std::exchange(drawing->isColoredAsWhole, asWhole) != asWhole;
+    if (!drawing) return false;
+    const bool asWhole = DrawContext::takesColorsAsWhole(object);
+    const bool isMask = object.hasFlag(DisplayObject::kIsMask) || object.ext->clipDepth;
+    const bool inMask = isMask && object.firstChild;
+    return (std::exchange(drawing->isColoredAsWhole, asWhole) != asWhole) |
+           (std::exchange(drawing->isMaskWithChildren, inMask) != inMask);
 }
 
 bool isInGrid(const DisplayObject& object) {
@@ -158,7 +162,7 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
     context.enter(*this);
     RenderContext* target = parent ? parent->cacheOwner() : renderContext;
     const bool cached = isRenderedThroughCache();
-    if (getsOtherColors(*this)) flags |= kChanged;
+    if (looksOtherwise(*this)) flags |= kChanged;
     if (innerMaskChanges(*this)) {
         flags |= kChanged;
         if (cached) ext->bitmapCache->maskChanged = true;

@@ -23,7 +23,8 @@ void layOut(DisplayObject& field);        // shows its variable, which may run a
 void releaseField(DisplayObject& field);  // the object goes away, and with it the field's variable
 void invalidated(DisplayObject& field);   // its object has changed
 void resize(DisplayObject& field, bool width, double pixels);
-Rect areaOfLetters(DisplayObject& field, const Rect& box);            // they may stand out of its box; twips
+// They may stand out of the field's box, which is in twips.
+Rect areaOfLetters(DisplayObject& field, const Matrix& toDevice, const Rect& box);
 void forgetInlineObject(DisplayObject& field, DisplayObject& child);  // of an HTML text
 // What a field gives to the snapshot of its clip's texts. False: nothing.
 bool snapshot(DisplayObject& field, std::u16string* out);

@@ -69,15 +69,25 @@ void text_calls::resize(DisplayObject& object, bool width, double pixels) {
     object.invalidate();
 }
 
-Rect text_calls::areaOfLetters(DisplayObject& object, const Rect& box) {
+Rect text_calls::areaOfLetters(DisplayObject& object, const Matrix& toDevice, const Rect& box) {
     TextField* field = TextField::of(object);
     if (!field) return box;
-    const LetterReach reach = reachOfLetters(*field);
-    const auto beyondBox = [field](int32_t length) {
-        const double twips = toPixels(*field, length) * kTwipsPerPixel;
-        return std::max(toLayoutUnits(std::ceil(twips)) - TextField::kGutter, 0);
+    double twips = 1, widening = 1;  // in a layout unit, and across
+    if (!field->hasFlag(TextField::kUseOutlines)) {
+        // These letters are as large as the field is high, however wide that is.
+        const double across = std::hypot(toDevice.getA(), toDevice.getB()),
+                     down = std::hypot(toDevice.getC(), toDevice.getD());
+        const double scale = std::abs(field->deviceMatrix.getD());
+        if (across == 0 || scale == 0) return box;
+        twips = 1 / scale;
+        widening = down / across;
+    }
+    const auto beyondBox = [twips](double length) {
+        return std::max(toLayoutUnits(std::ceil(length * twips)) - TextField::kGutter, 0);
     };
-    return LetterReach{beyondBox(reach.above), beyondBox(reach.below), beyondBox(reach.beside)}.around(box);
+    const LetterReach reach = reachOfLetters(*field);
+    return LetterReach{beyondBox(reach.above), beyondBox(reach.below), beyondBox(reach.beside * widening)}
+        .around(box);
 }
 
 // Only what was a static text before the author's tool made a field of it.

@@ -168,7 +168,7 @@ function step2() { a.scrollRect = null; }
 
 // Though letters may stand out of it.
 TEST_F(CacheTest, ABackgroundEndsWithTheTextField) {
-    for (const std::string cached : {"false", "true"}) {
+    for (const std::string cached : {"false", "true", "true; a.t.filters = [new F.ColorMatrixFilter()]"}) {
         play(R"(
 a = createEmptyMovieClip("a", 1);
 a.createTextField("t", 1, 20, 10, 40, 30);

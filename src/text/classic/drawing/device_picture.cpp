@@ -76,6 +76,10 @@ DevicePicture::DevicePicture(DisplayObject& object, const Rect& area, const std:
         area.intersect(seen, &area_);
         return;
     }
+    if (isOutline()) {
+        area_ = area;
+        return;
+    }
     const RasterTarget* target = object.targetRaster()->target();
     if (!target) return;
     Rect seen;
@@ -161,17 +165,19 @@ void DevicePicture::crop() {
     area_ = part;
 }
 
+bool DevicePicture::isOutline() const {
+    return object_.hasFlag(DisplayObject::kTransientCache);
+}
+
 void DevicePicture::finish(const DrawContext& context) {
-    // It lets through what lies in all of the text. Masks are not drawn to be kept.
-    const bool isMask = object_.hasFlag(DisplayObject::kTransientCache);
     if (outlines_) {
-        if (isMask) {
+        if (isOutline()) {
             *outlines_ = DeviceOutlines();
             outlines_->fillRect(area_, 0);
         }
         return outlines_->finish(object_, context, way_ ? way_->turn : Matrix());
     }
-    if (!isMask) crop();
+    crop();
     if (area_.isEmpty()) return;
     const int scale = object_.targetRaster()->scale();
     Matrix toSubpixels;
@@ -182,8 +188,10 @@ void DevicePicture::finish(const DrawContext& context) {
     OutlineDrawing drawing(object_, context, nullptr);
     drawing.setMatrix(toSubpixels);
     FillColorRecord* fill = drawing.newFill();
-    setBitmapFill(*fill, context.colorTransform, pixels_.get(), Matrix(), true, false);
-    fill->data<BitmapFillData>().ownedSurface = pixels_;
+    if (pixels_) {
+        setBitmapFill(*fill, context.colorTransform, pixels_.get(), Matrix(), true, false);
+        fill->data<BitmapFillData>().ownedSurface = pixels_;
+    }
     drawing.setFills(fill, nullptr);
     drawing.addRect({0, area_.width(), 0, area_.height()});
     drawing.finish();

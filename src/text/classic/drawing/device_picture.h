@@ -62,6 +62,9 @@ class DevicePicture {
     void finish(const DrawContext& context);
 
   private:
+    // As a mask the object lets through what lies in all of the text; the same area is hit. Masks may be
+    // drawn into another surface than the object's own.
+    bool isOutline() const;
     // Leaves away what nothing has been painted in. It would cost as much as the rest, and count as a layer:
     // of many that lie on each other only the nearest are seen.
     void crop();
