@@ -161,6 +161,7 @@ TEST(Errors, InOd3) {
         {"%getslot(a);", "1: the operands behind ';' do not fit getslot"},
         {"%jump(; away);", "1: no %target or %label is called away"},
         {"#frame", "1: without #movie no directive is called #frame"},
+        {"\n#movie 9", "2: this source is a movie, no KOB file"},
         {"#movie 9\n#source no.od3", "2: cannot read no.od3"},
         {"\n#source no.od3", "2: cannot read no.od3"},
         {"#movie 9\n#class . a.Main\nb();", "2: frames with script need a class of this movie"},

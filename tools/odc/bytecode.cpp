@@ -20,6 +20,8 @@ Bytecode buildBytecode(std::string_view text, const std::string& folder, const s
                 files.push_back(kob::SourceFile::read(folder, &words, &result.inputs));
             } else if (directive == "debug") {
                 options.debug = true;
+            } else if (directive == "movie") {
+                words.fail("this source is a movie, no KOB file");
             } else if (directive != "kob") {
                 words.fail("without #movie no directive is called #" + directive);
             }
