@@ -186,10 +186,10 @@ std::string endWord(Window* window) {
     }
     method.isEnding = false;
     method.field = nullptr;
-    // Through XIM the answers to both may come together, or behind that to an earlier one.
+    // Through XIM the answers to both may come together, or beside that to an earlier one.
     const std::string word = method.word, &owed = method.owedWord;
     if (!owed.empty() && (committed == owed || committed == owed + word)) committed.erase(0, owed.size());
-    if (committed == word + word) committed = word;
+    if (committed == word + word || committed == word + owed) committed = word;
     method.owedWord = committed.empty() ? word : "";
     method.lateWord = committed.empty() ? word : committed;
     forgetComposed(window);

@@ -1169,8 +1169,10 @@ TEST_F(Desktop, EachWordOfAMethodIsWrittenOnceHoweverItComes) {
     EXPECT_EQ(sketch.typed, "a") << "it came late";
     EXPECT_EQ(end("a", ""), "a");
     EXPECT_EQ(end("e", "a"), "e") << "the one before came with it";
-    EXPECT_EQ(end("a", ""), "a");
-    EXPECT_EQ(end("e", "ae"), "e");
+    for (const char* both : {"ae", "ea"}) {
+        EXPECT_EQ(end("a", ""), "a");
+        EXPECT_EQ(end("e", both), "e");
+    }
     EXPECT_EQ(end("dead_acute", ""), "") << "an accent alone is no text";
     EXPECT_EQ(end("a BackSpace", ""), "") << "the user has dropped it";
     act("xdotool key a");
