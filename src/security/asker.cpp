@@ -21,13 +21,10 @@ bool mayHearKeys(const Player& player, SecurityContext* asker) {
     return !typedInto || (asker && asker->canAccess(typedInto));
 }
 
-bool takePage(Player& player, const SecurityContext* asker, const UserAction& action) {
+bool takePage(Player& player, const SecurityContext* asker) {
     const bool needsAction =
         isFromNetwork(asker) || (asker && asker->sandboxType() == DomainRecord::kLocalWithFile);
-    if (!needsAction) return true;
-    if (!action.isFor(asker) || action.number <= player.devices.lastPageAction) return false;
-    player.devices.lastPageAction = action.number;
-    return true;
+    return !needsAction || takePageOfAction(player, *asker);
 }
 
 bool mayCommand(const Player& player, SecurityContext* asker, const char* command) {

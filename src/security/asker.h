@@ -23,7 +23,7 @@ bool mayHearKeys(const Player& player, SecurityContext* asker);
 
 // Pages in the browser, too, and one for each action: true takes it. As which page is opened can tell the
 // network what a movie has read, this also holds for movies that read the user's files.
-bool takePage(Player& player, const SecurityContext* asker, const UserAction& action);
+bool takePage(Player& player, const SecurityContext* asker);
 
 // Commands to the program around the player, as "fscommand" gives them. They are for the movie in the window
 // and whom it trusts. One from the network may only close the window or change how it shows in it.

@@ -177,6 +177,53 @@ TEST_F(Browser, AndTheRestCountAClickForAMoment) {
     host::shown();
 }
 
+// A page belongs to the click that it was asked for with, though the user clicks elsewhere while a server is
+// asked.
+TEST_F(Browser, OpensAPageThatHasWaitedWhileTheUserWentOn) {
+    serve("c/crossdomain.xml", policy("<allow-access-from domain='*'/>"
+                                      "<allow-http-request-headers-from domain='*' headers='*'/>"));
+    serve("b/ad.zmv", movie(R"(
+        beginFill(255); moveTo(50, 0); lineTo(100, 0); lineTo(100, 100); lineTo(50, 100);
+        onPress = function() { getURL("advertised", "_blank"); };)"));
+    const std::string loadsAd =
+                          "createEmptyMovieClip('ad', 1).loadMovie('$b/ad.zmv'); setTimeout(next, 400);",
+                      help = "getURL('help', '_blank');";
+    const struct {
+        std::string asks;  // with the click
+        const char* page;
+    } cases[] = {
+        {"setTimeout(function() { getURL('thanks', '_blank'); }, 300);", "$a/thanks"},
+        {"var v = new LoadVars(); v.addRequestHeader('X-Order', '1'); v.a = 1; v.send('$c/order', '_blank');",
+         "file:"}};
+    for (const auto& [asks, page] : cases) {
+        for (const bool elsewhere : {true, false}) {
+            SCOPED_TRACE(asks + (elsewhere ? " elsewhere" : " here"));
+            serve(
+                "a/main.zmv",
+                movie(
+                    "var clicks = 0; onMouseDown = function() { if (_xmouse > 50) return; if (clicks++) { " +
+                    help + " } else { " + asks + " } };" + loadsAd));
+            playUrl("$a/main.zmv");
+            host::browsed();
+            for (const int x : {10, elsewhere ? 80 : 10}) {
+                host::sendMouse(player->window(), {.kind = host::MouseInput::kMove, .x = x, .y = 10});
+                host::sendMouse(player->window(),
+                                {.kind = host::MouseInput::kDown, .x = x, .y = 10, .button = 1});
+                host::sendMouse(player->window(),
+                                {.kind = host::MouseInput::kUp, .x = x, .y = 10, .button = 1});
+            }
+            Lines pages;
+            for (int i = 0; i < 20000 && pages.size() < 2; ++i) {
+                host::stepUntil([](void*) { return false; }, nullptr, 1);
+                for (const std::string& each : host::browsed()) pages.push_back(each);
+            }
+            ASSERT_EQ(pages.size(), 2u);
+            EXPECT_EQ(pages[0], withSites(elsewhere ? "$a/advertised" : "$a/help"));
+            EXPECT_TRUE(pages[1].starts_with(withSites(page))) << pages[1];
+        }
+    }
+}
+
 // In the links of an unpacked archive the way to a page could spell what a movie has read.
 TEST_F(Browser, OpensLocalPagesByTheirRealPath) {
     namespace fs = std::filesystem;

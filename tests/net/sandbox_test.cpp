@@ -213,6 +213,45 @@ TEST_F(Sandbox, WhatAClosedMovieAddsToBuiltInClassesIsForItsOwnSite) {
     }
 }
 
+// The user's click must not lend the site's rights to whoever has written the link.
+TEST_F(Sandbox, LinksCallOnlyWhatTheirWriterMayCall) {
+    serve("b/closed.zmv", movie("function act(text) { trace('closed ' + text); }"));
+    serve("b/open.zmv", movie(R"(
+        System.security.allowDomain("*");
+        function act(text) { trace("open " + text); }
+        function field(name, variable) {
+            createTextField(name, depth, 0, depth * 20, 100, 20);
+            ++depth;
+            this[name].html = true;
+            this[name].variable = variable;
+            return this[name];
+        }
+        var depth = 0;
+        field("own").htmlText = "<a href='odfunction:_parent.closed.act,own'>XXXXXX</a>";
+        field("f1"); field("f2"); field("f3"); field("f4", "held");)"));
+    EXPECT_EQ(play(kTools + R"(
+        load("closed", "$b/closed.zmv"); load("guest", "$b/open.zmv");
+        later(function() {
+            guest.f1.htmlText = "<a href='odfunction:act,text'>XXXXXX</a>";
+            guest.f2.htmlText = "<a href='odfunction:_parent.closed.act,text'>XXXXXX</a>";
+            guest.f3.text = "XXXXXX";
+            var format = new TextFormat();
+            format.url = "odfunction:_parent.closed.act,format";
+            guest.f3.setTextFormat(format);
+            guest.held = "<a href='odfunction:_parent.closed.act,variable'>XXXXXX</a>";
+        });
+        later(function() {});)"),
+              "");
+    trace.clear();
+    for (int y = 10; y < 100; y += 20) {
+        using enum host::MouseInput::Kind;
+        for (const host::MouseInput::Kind kind : {kMove, kDown, kUp})
+            host::sendMouse(player->window(), {.kind = kind, .x = 10, .y = y, .button = 1});
+        host::step(50);
+    }
+    EXPECT_EQ(trace, "closed own\nopen text\n");
+}
+
 // A movie that lets everybody in has named nobody who may speak for it.
 TEST_F(Sandbox, OnlyWhomAMovieNamesSendsMessagesInItsName) {
     serve("b/ear.zmv", movie(R"(

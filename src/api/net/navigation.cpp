@@ -68,9 +68,9 @@ void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLReques
     checkPageAccess(top, **made);
     const SecurityContext& caller = *(*made)->securityContext;
     const bool isPage = !isCommandTarget((*made)->url.text());
-    if (isPage && !takePage(player, &caller, (*made)->userAction))
+    if (isPage && !takePage(player, &caller))
         top.throwSecurityError(AccessStatus::kNeedsUserAction, "navigateToURL", urlOf(caller), "");
-    (*made)->mayOpenPage = isPage;
+    (*made)->hasPage = isPage;
     if (!submitPageRequest(player, std::move(*made)))
         top.throwIOError(ErrorId::kNavigationFailed, request->url);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "foundation/clock.h"
@@ -26,14 +27,15 @@ struct Devices {
     bool isElsewhere = false;  // the keyboard has left the window
 
     UserAction userAction;  // the latest: the release of a key or button belongs to its press
-    uint32_t lastPageAction =
-        0;  // the number of the latest for which a movie has opened a page in the browser
+    std::array<UserAction, 8> earlierActions;  // one for each place in the window, without a page so far
     UserAction currentAction() const { return inUserAction ? userAction : UserAction(); }
     // Or one of a moment ago: what it asks for may have to wait for a frame, or for a server's answer.
     UserAction recentAction() const {
+        return inUserAction || isRecent(userAction) ? userAction : UserAction();
+    }
+    static bool isRecent(const UserAction& action) {
         constexpr int64_t kCountsMs = 5000;
-        const bool counts = inUserAction || millisecondsSince(userAction.heard) < kCountsMs;
-        return counts ? userAction : UserAction();
+        return millisecondsSince(action.heard) < kCountsMs;
     }
     // For what covers the screen or replaces the clipboard: whoever has turned to another program meanwhile
     // writes and copies there.

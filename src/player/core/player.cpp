@@ -164,6 +164,7 @@ void Player::reset() {
     if (playback.modalCount > 0) pausePlatformTask(false);
     input = Input();
     endAction(*this);
+    devices.earlierActions = {};
     playback = Playback();
     rights = Rights();
     scriptRun = ScriptRun();

@@ -85,6 +85,17 @@ void Player::processLoadRequests() {
     }
 }
 
+bool claimPage(Player& player, UrlRequest& request) {
+    SecurityContext* const context = request.securityContext;
+    const char* const url = request.url.text();
+    if (request.hasPage || !context) return true;
+    if (checkUrlNavigation(url, *context, player, NavigationKind::kWindow) != AccessStatus::kAllowed)
+        return false;
+    request.hasPage = takePage(player, context);
+    if (!request.hasPage) player.reportSandboxViolation(url, context->urlRecord().text.text());
+    return request.hasPage;
+}
+
 // A page on the disk can use the network. Its address must not tell it what a movie has read from files:
 // neither by a query nor by one of many ways to the same page, as links make them. False: there is no such
 // page.
@@ -118,16 +129,14 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     }
     if (target && !*url && target->unload()) return;
 
-    const NavigationKind kind = target ? target->kind : NavigationKind::kWindow;
-    if (context && checkUrlNavigation(url, *context, *this, kind) != AccessStatus::kAllowed) {
-        if (target) target->onRefused(LoadTarget::kBySandbox);
-    } else if (!target) {
-        if (!request->mayOpenPage && !takePage(*this, context, request->userAction))
-            return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
+    if (!target) {
+        if (!claimPage(*this, *request)) return;
         const Url page = resolveMovieUrl(url);
         request->url = page.text;
         if (dropMessage(context, page, request->url)) return openUrlInBrowser(*request);
         logMessage(kError, Message::kLoadFailed, page.text.text(), ": there is no such file");
+    } else if (context && checkUrlNavigation(url, *context, *this, target->kind) != AccessStatus::kAllowed) {
+        target->onRefused(LoadTarget::kBySandbox);
     } else {
         load_calls::start(*this, std::move(request));
     }

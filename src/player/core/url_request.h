@@ -31,7 +31,7 @@ class UrlRequest : public GCRootRegion {
     // it.
     std::unique_ptr<LoadTarget> loadTarget;
     const UserAction userAction;  // that it was made after
-    bool mayOpenPage = false;     // settled before it was submitted
+    bool hasPage = false;         // it may open one: see claimPage()
     std::unique_ptr<uint8_t[]> postData;
     uint32_t postLength = 0;
     bool sendsMessages = false;  // to a server's programs: their body has its own type, and may be empty
@@ -46,6 +46,10 @@ class UrlRequest : public GCRootRegion {
     CharBuffer headers;                       // a header text: see http_header_block.h
     Member<SecurityContext> securityContext;  // of the code that asks
 };
+
+// Checks that the request may open its page, and takes the user's click or key for it. Whoever asks for a
+// page does it at once: a server's answer may keep the page waiting.
+bool claimPage(Player& player, UrlRequest& request);
 
 // A URL that stands for a command to the player or to the page around it.
 bool isCommandTarget(const char* url);

@@ -1,6 +1,7 @@
 #include "player/core/user_action.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "display/display_list.h"
 #include "display/display_object.h"
@@ -34,8 +35,12 @@ const DisplayObject* contentAt(Player& player, Point pixels) {
 }
 
 void begin(Player& player, const MoviesActedOn& movies) {
-    UserAction& action = player.devices.userAction;
-    action = {action.number + 1, movies, Moment{}};
+    UserAction& latest = player.devices.userAction;
+    const auto order = [&](const UserAction& earlier) {
+        return earlier.movies == latest.movies ? 0 : earlier.number + 1;
+    };
+    if (!latest.hasPage) *std::ranges::min_element(player.devices.earlierActions, {}, order) = latest;
+    latest = {latest.number + 1, movies, Moment{}};
 }
 
 MoviesActedOn withKeyboard(const Player& player) {
@@ -79,6 +84,17 @@ void beginMenuChoice(Player& player) {
 
 void endAction(Player& player) {
     player.devices.userAction.movies = MoviesActedOn();
+}
+
+bool takePageOfAction(Player& player, const SecurityContext& asker) {
+    Devices& devices = player.devices;
+    const auto take = [&](UserAction& action) {
+        return action.isFor(&asker) && !std::exchange(action.hasPage, true);
+    };
+    if (devices.recentAction().number && take(devices.userAction)) return true;
+    return std::ranges::any_of(devices.earlierActions, [&](UserAction& earlier) {
+        return Devices::isRecent(earlier) && take(earlier);
+    });
 }
 
 bool moveFocusFor(Player& player, SecurityContext* asker, DisplayObject* object) {

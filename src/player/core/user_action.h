@@ -21,6 +21,7 @@ class MoviesActedOn {
     MoviesActedOn(const Player& player, const DisplayObject* content);  // null: the movie in the window
 
     explicit operator bool() const { return movies_[0]; }
+    bool operator==(const MoviesActedOn&) const = default;
     bool include(const SecurityContext& asker) const;  // or one whose site speaks for it
 
   private:
@@ -35,7 +36,8 @@ struct UserAction {
 
     uint32_t number = 0;  // counted from 1; 0: the user has done nothing
     MoviesActedOn movies;
-    Moment heard;  // when scripts had last handled a part of it
+    Moment heard;          // when scripts had last handled a part of it
+    bool hasPage = false;  // a movie has opened one in the browser for it
 };
 
 // A key or button that goes down begins an action.
@@ -45,6 +47,11 @@ void beginMenuChoice(Player& player);  // in the menu that the latest click or k
 
 // What was for the program, or for a movie that has gone, gives the others no right for later.
 void endAction(Player& player);
+
+// Takes the page that a movie may open for a click or key of a moment ago; false: there is none. Where the
+// user has gone on since, in this movie or beside it, the one before counts, too: its page may have waited
+// for a server.
+bool takePageOfAction(Player& player, const SecurityContext& asker);
 
 // Gives the keyboard to an object, or to none, as a script wants it. False: a text field has it that is
 // closed to the script. Those who have the keyboard can hand it to others; whoever just takes it gets no

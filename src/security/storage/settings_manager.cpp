@@ -104,7 +104,7 @@ bool SettingsManager::showSettings(int32_t page, const SecurityContext* asker) {
     assert(script_thread::isCurrent());
     SecurityContext* const root = player_.securityContextOfRoot();
     if (page == kSettingsSite) {
-        if (isFromNetwork(asker) && !takePage(player_, asker, player_.devices.recentAction())) return false;
+        if (isFromNetwork(asker) && !takePage(player_, asker)) return false;
         const std::string address =
             player_.globals->settingsSiteUrl + "/go/player_settings_" + player_.globals->language;
         const AllRights playersOwn(player_);

@@ -111,6 +111,7 @@ void unmark(TextField& field) {
 void show(TextField& field, Ork1Atom value) {
     const OwnedText text = field.player.ork1->toCString(value);
     setText(field, text ? text.get() : "", true);
+    field.linkWriter = nullptr;
     if (field.displayObject) field.displayObject->invalidate();
 }
 

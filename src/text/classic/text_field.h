@@ -163,6 +163,7 @@ class TextField final : public GCFinalizable, public TextContent {
     std::string variableName;                           // as the definition has it
     std::string boundVariablePath;                      // empty: it is bound to none
     Member<SecurityContext> variableChooser;            // the script that has named it; null: the definition
+    Member<SecurityContext> linkWriter;                 // the script that has set its text or links last
     AtomMember1 variableValue = Ork1Atom::undefined();  // as it was last stored
     bool variableChanged = false;                       // and is not shown yet
     bool condenseWhite = false;

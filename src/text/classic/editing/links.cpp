@@ -15,14 +15,21 @@ namespace {
 
 constexpr const char *kEvent = "event:", *kFunction = "odfunction:";
 
+// Scripts of other sites, which the field's movie lets in, can write links, too. They must not call by them
+// what they could not call themselves. Who has written what a variable holds is not known: its links call
+// functions of the field's own movie.
 void callLinkedFunction(TextField& field, const std::string& call) {
     const FieldScope scope(field);
     if (!scope.clip) return;
     Ork1Machine& machine = *field.player.ork1;
+    const bool isOfVariable = !field.linkWriter && !field.boundVariablePath.empty();
+    const ExactRights ofWriter(field.player,
+                               field.linkWriter ? field.linkWriter.get() : rightsOfField(field));
     const size_t comma = call.find(',');
     Ork1Atom function, owner;
     machine.getVariable(scope.clip, machine.makeName(call.substr(0, comma).c_str()), &function, &owner);
     if (!function.isObject() || !function.object()->isFunction()) return;
+    if (isOfVariable && !machine.needsNoAccessCheck(function.object())) return;
     const bool hasArgument = comma != call.npos;
     const Ork1Atom argument = machine.text(hasArgument ? call.c_str() + comma + 1 : "");
     machine.callObject(function.object(), machine.toObject(&owner), &argument, hasArgument);

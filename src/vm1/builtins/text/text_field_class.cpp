@@ -5,6 +5,7 @@
 
 #include "platform/host/font.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/lines/reflow.h"
@@ -166,6 +167,7 @@ void setFormat(Ork1NativeCall& call) {
     TextField* field = unstyledField(call, 1);
     const ScriptTextFormat* format = textFormatOf(call.argument(last));
     if (!field || !format) return;
+    if (format->url.value_or(u"") != u"") field->linkWriter = call.player.rights.currentGlobalContext();
     if (range == kNewText) return setNewTextFormat(*field, *format);
     setTextFormatOfRange(*field, *format, range.begin, range.end);
     showChange(*field);

@@ -40,6 +40,7 @@ Ork1Atom getHtml(Machine& m, TextField& field) {
 template <bool html>
 void setAllText(Machine& m, TextField& field, Ork1Atom value) {
     setText(field, bytesFor(field, m, value), html);
+    field.linkWriter = m.player.rights.currentGlobalContext();
     storeToVariable(field);
 }
 
