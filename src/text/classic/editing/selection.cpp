@@ -204,10 +204,13 @@ static void moveOn(TextField& field, bool word, bool extend) {
     moveCaret(field, collapses ? selected.end : nextCharacter(field, field.selectionEnd), extend);
 }
 
-// Lines that are read from the right go on to the left.
+// Lines that are read from the right go on to the left, and so do empty ones beside them.
 static bool goesOnToTheLeft(const TextField& field) {
-    const int32_t line = caretPosition(field).line;
-    return line < field.lineCount() && beginsAtRight(field, line);
+    const int32_t last = field.lineCount() - 1;
+    int32_t line = std::min(caretPosition(field).line, last);
+    while (line > 0 && field.line(line).shownCount() == 0) --line;
+    while (line < last && field.line(line).shownCount() == 0) ++line;
+    return beginsAtRight(field, line);
 }
 
 void moveLeft(TextField& field, bool word, bool extend) {

@@ -559,6 +559,15 @@ TEST_F(Editing, TheWheelSkipsNoText) {
     }
 }
 
+// These have no letter that tells where they are read from.
+TEST_F(Editing, TheArrowsGoOnOverEmptyLinesOfHebrewText) {
+    TextField& f = start("\n\nאב\n\n\nג\n", TextField::kMultiline);
+    for (int32_t expected = 0; expected < f.textLength(); ++expected, press(Key::kLeft))
+        EXPECT_EQ(f.selectionEnd, expected);
+    for (int32_t expected = f.textLength(); expected > 0; --expected, press(Key::kRight))
+        EXPECT_EQ(f.selectionEnd, expected);
+}
+
 // A label that is too long shows where it begins, and scrolls towards its end, as the caret goes with the
 // arrows.
 TEST_F(Editing, HebrewIsReadFromItsBeginning) {
