@@ -78,6 +78,7 @@ TEST(Errors, NameTheLineAndTheFault) {
         {"#shape a\n  // long\n  line 1 FF0000\nM 0 0 L 4000 0\n#end",
          "4: an edge is longer than 3276 pixels"},
         {"#shape a\nfill FF0000\nM 0 0 L 9 0\nfill FFFF00\nL 9 9 Z\n#end", "5: an outline begins with M"},
+        {"#shape a winding\nfill FF0000\nE 0 0 9 9\n#end", "1: winding needs #movie 10"},
         {"#box a 9 9 FF0000\n#shape b\nfill bitmap a\nE 0 0 9 9\n#end", "3: a is no bitmap"},
         {"#shape a\nfill FF0000\nE 0 0 9 9\n#place a - 1", "1: this drawing has no #end"},
         {"#shape a tag=2\nfill FF000080\nE 0 0 9 9\n#end", "1: this drawing needs tag 32"},

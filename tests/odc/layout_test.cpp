@@ -295,7 +295,8 @@ M 0 0 L 1 0 1 1 Z
          "20: 1 0 5 1 0 1 0 0\n"
          "22: [0,20,0,20] fill 64 id 1 (scale 20,20 0,0) fill 67 id 1 (scale 10,10 60,80) { M0,0 f1 "
          "Lh20 Lv20 L-20,-20 M0,0 f2 Lh20 Lv20 L-20,-20 }"},
-        {"strokes of the second format", R"(#shape a winding
+        {"strokes of the second format", R"(#movie 10
+#shape a winding
 line 10 FF0000 join=miter miter=4 cap=square scale=none hint open
 M 0 0 L 100 0
 line 2 linear 0 0 100 0 000000 FFFFFF join=bevel

@@ -448,8 +448,7 @@ int chooseTag(int needed, std::initializer_list<int> tags, Words* line) {
 
 }  // namespace
 
-void writeShape(const Drawing& drawing, int id, Words* line, Writer* out) {
-    const bool winding = line->flag("winding");
+void writeShape(const Drawing& drawing, int id, bool winding, Words* line, Writer* out) {
     int needed = drawing.fills.size() >= 255 || drawing.strokes.size() >= 255 ? tag::Shape2 : tag::Shape1;
     for (const Paint& paint : drawing.fills)
         if (isTransparent(paint)) needed = tag::Shape3;

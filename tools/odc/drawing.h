@@ -90,7 +90,7 @@ class Drawing {
 
 // Both write a whole tag: the simplest that holds the drawing, or a later one that `line` asks for by
 // tag=CODE.
-void writeShape(const Drawing& drawing, int id, Words* line, Writer* out);
+void writeShape(const Drawing& drawing, int id, bool winding, Words* line, Writer* out);
 // The end of a morph shape keeps the styles of the start when it has none.
 void writeMorph(const Drawing& from, Drawing to, int id, Words* line, Writer* out);
 

@@ -49,6 +49,7 @@ constexpr int kPictureTags[] = {tag::ImageBitmap, tag::ImageBitmapAlpha, tag::Im
 constexpr std::string_view kPictureSignatures[] = {"\xFF\xD8", "\x89PNG\r\n\x1A\n", "GIF87a", "GIF89a"};
 
 constexpr int kFirstOd3Version = 9;
+constexpr int kFirstVersionWithWinding = 10;
 constexpr int kFirstVersionThatKeeps = 6;  // before, what is placed replaces what its depth holds
 constexpr uint32_t kSecondMachine = 0x8;   // among the file attributes
 
@@ -423,7 +424,7 @@ class Builder {
         shape.read(Words("fill " + line->word("a colour"), line->line()));
         shape.read(
             Words("M 0 0 L " + width + " 0 " + width + " " + height + " 0 " + height + " Z", line->line()));
-        writeShape(shape, define(name, kindOf(tag::Shape1), *line), line, definitions());
+        writeShape(shape, define(name, kindOf(tag::Shape1), *line), false, line, definitions());
     }
 
     // #shader NAME ... #end: a function that returns the bytecode
@@ -463,7 +464,9 @@ class Builder {
     // #shape NAME [winding] [tag=CODE] ... #end
     void shape(Words* line) {
         const int id = define(line->name("a name"), kindOf(tag::Shape1), *line);
-        writeShape(readDrawing(line, Outlines::kShape), id, line, definitions());
+        const bool winding = line->flag("winding");
+        if (winding && version_ < kFirstVersionWithWinding) line->fail("winding needs #movie 10");
+        writeShape(readDrawing(line, Outlines::kShape), id, winding, line, definitions());
     }
 
     // #morph NAME [tag=CODE] ... #to ... #end
