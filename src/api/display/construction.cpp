@@ -461,6 +461,12 @@ void queueConstruction(DisplayObject& object) {
     queuesOf(object).construction.add(&object);
 }
 
+void constructGuest(DisplayObject& root) {
+    queueConstruction(root);
+    PlayerVmCore& core = PlayerVmCore::of(root.player());
+    if (!core.stopScripts) constructWithin(root, core.service<Queues>(), core.gc);
+}
+
 void queueFrameScript(DisplayObject& clip) {
     clip.timeline->state |= TimelineThread::kAwaitsScript;
     queuesOf(clip).frameScripts.add(&clip);

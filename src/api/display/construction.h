@@ -29,6 +29,9 @@ bool hasLeftAgain(const DisplayObject& object);
 DisplayObject* takePendingDisplayObject(PlayerVmCore& core);
 
 void queueConstruction(DisplayObject& object);
+// Of a movie of the first machine that a Loader has loaded, before its first frame's scripts run: they find
+// it where it is shown.
+void constructGuest(DisplayObject& root);
 void queueFrameScript(DisplayObject& clip);
 enum class FrameEvents { kSend, kLeaveOut };
 void executeQueued(PlayerVmCore& core, FrameEvents events);

@@ -84,7 +84,7 @@ void dataArrived(MovieThread& movie) {
 
 // A movie of the first machine tells of no frames, so its Loader hears of it here.
 void movieStarted(MovieThread& movie) {
-    if (movie.loaderInfo && !movie.usesOrk2() && movie.displayObject) queueConstruction(*movie.displayObject);
+    if (movie.loaderInfo && !movie.usesOrk2() && movie.displayObject) constructGuest(*movie.displayObject);
 }
 
 void movieLoaded(MovieThread& movie) {
