@@ -134,9 +134,17 @@ static void maskingChanged(DisplayObject& object) {
     object.invalidate();
 }
 
+// What is in a mask has kept its outlines there. They may lie elsewhere in pictures.
+static void forgetOutlines(DisplayObject& mask) {
+    for (DisplayObject* inner = &mask; inner; inner = inner->nextInTree(&mask)) {
+        if (inner->hasFlag(DisplayObject::kTransientCache)) inner->freeRenderCache();
+    }
+}
+
 static void unlinkMask(DisplayObject& object) {
     DisplayObject* other = object.ext->maskLink;
     if (!other) return;
+    forgetOutlines(object.hasFlag(DisplayObject::kIsMask) ? object : *other);
     for (DisplayObject* side : {&object, other}) {
         side->setMaskLink(nullptr);
         side->flags &= ~DisplayObject::kIsMask;

@@ -204,6 +204,25 @@ function step4() { a.cacheAsBitmap = true; a._x = 20; a.setMask(a.attachMovie("B
     EXPECT_EQ(topRows(2), "..R.....\n?.......\n");
 }
 
+TEST_F(CacheTest, WhatWasInAMaskShowsItsOwnMasksAgain) {
+    play(R"(
+#clip Window
+#place blue - 1 0 0 clip=2
+#place red - 2
+#end
+a = attachMovie("Red", "a", 1);
+m = createEmptyMovieClip("m", 2);
+w = m.attachMovie("Window", "w", 1, {_x: 30, _y: 20});
+function step1() { a.setMask(m); }
+function step2() { w.cacheAsBitmap = true; }
+function step3() { a.setMask(null); }
+)");
+    const std::string before = topRows(3);
+    EXPECT_EQ(before, "RR......\nRR......\n...R....\n");
+    for (int i = 0; i < 3; ++i) step();
+    EXPECT_EQ(topRows(3), before);
+}
+
 // A soft mask lets through as much as it would alone, whatever fades it and the picture together.
 TEST_F(CacheTest, WhatFadesAMaskAndItsPictureCountsOnce) {
     play(R"(
