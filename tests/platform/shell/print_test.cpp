@@ -690,12 +690,14 @@ job.send();
          odc::Language::kOd3);
     const std::vector<std::string> documents = host::printed();
     ASSERT_EQ(documents.size(), 1u);
-    const std::vector<Picture> pages = rendered(documents[0], 12);
-    ASSERT_EQ(pages.size(), 12u);
-    for (size_t page = 0; page < pages.size(); ++page) {
-        int darkest = 255;
-        for (const auto& pixel : pages[page].pixels) darkest = std::min(darkest, pixel[0]);
-        EXPECT_GT(darkest, 230) << page;
+    for (const int zoom : {12, 5}) {  // in print, and where viewers smooth the edges
+        const std::vector<Picture> pages = rendered(documents[0], zoom);
+        ASSERT_EQ(pages.size(), 12u);
+        for (size_t page = 0; page < pages.size(); ++page) {
+            int darkest = 255;
+            for (const auto& pixel : pages[page].pixels) darkest = std::min(darkest, pixel[0]);
+            EXPECT_GT(darkest, 230) << page << " at " << zoom;
+        }
     }
 }
 

@@ -226,7 +226,8 @@ void PostScript::clipToStroke(int width) {
 
 void PostScript::fillPage(const Rect& page, uint32_t rgb) {
     writeColor(rgb);
-    writeNumbers({0, 0, page.width(), page.height()});
+    // Viewers smooth edges: where what is printed ends with its page, this colour would show through there.
+    writeNumbers({1, 1, page.width() - 2, page.height() - 2});
     write("RECT fill\n");
     writeNumbers({0, 0, page.width(), page.height()});
     write("rectclip\n");
