@@ -42,6 +42,9 @@ struct InputMethod {
 
 void connectInputMethod(Window* window);
 
+// The caret may have moved in it.
+void followPicture(Window* window);
+
 // Over the picture of the view.
 void paintComposed(Window* window, cairo_t* cr);
 

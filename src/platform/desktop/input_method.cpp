@@ -54,7 +54,25 @@ std::optional<WritingPlace> placeIn(Window* window) {
     return window->events && hasKeyboard ? window->events->writingPlace() : std::nullopt;
 }
 
-// The method shows what it offers there.
+struct Composed {
+    explicit Composed(GtkIMContext* context) {
+        gtk_im_context_get_preedit_string(context, &text, &looks, &caretAt);
+    }
+    ~Composed() {
+        pango_attr_list_unref(looks);
+        g_free(text);
+    }
+    Composed(const Composed&) = delete;
+    Composed& operator=(const Composed&) = delete;
+
+    char* text = nullptr;
+    PangoAttrList* looks = nullptr;
+    int caretAt = 0;  // in letters
+};
+
+void showComposed(Window* window, const WritingPlace& place, const Composed& composed);
+
+// The method shows what it offers there, and the word moves with it.
 void tellCaret(void* data) {
     Window* const window = static_cast<Window*>(data);
     InputMethod& method = window->inputMethod;
@@ -64,6 +82,7 @@ void tellCaret(void* data) {
     const auto [x, y, w, h] = place->caret;
     const GdkRectangle caret = {x, y, w, h};
     gtk_im_context_set_cursor_location(method.context, &caret);
+    if (method.line.w) showComposed(window, *place, Composed(method.context));
 }
 
 // Not at once: some methods answer that before they hand back the keys that are still on their way, and these
@@ -89,18 +108,18 @@ void repaint(Window* window, Box box) {
 }
 
 // As large as the line.
-void showComposed(Window* window, const WritingPlace& place, PangoAttrList* looks, int caretAt) {
+void showComposed(Window* window, const WritingPlace& place, const Composed& composed) {
     constexpr double kLetterSize = 0.8;  // of the line
     InputMethod& method = window->inputMethod;
     const Box &caret = place.caret, &behind = place.behind, view = window->picture.view();
-    addLook(looks, pango_attr_size_new_absolute(int(caret.h * kLetterSize * PANGO_SCALE)));
+    addLook(composed.looks, pango_attr_size_new_absolute(int(caret.h * kLetterSize * PANGO_SCALE)));
     method.layout.reset(gtk_widget_create_pango_layout(window->view, method.word.c_str()));
-    pango_layout_set_attributes(method.layout.get(), looks);
+    pango_layout_set_attributes(method.layout.get(), composed.looks);
     int width = 0;
     pango_layout_get_pixel_size(method.layout.get(), &width, nullptr);
     width += kCaretWidth;
     repaint(window, method.line);
-    method.caretAt = caretAt;
+    method.caretAt = composed.caretAt;
     method.wordBox = {std::clamp(caret.x, 0, std::max(view.w - width, 0)),
                       std::clamp(caret.y, 0, std::max(view.h - caret.h, 0)), width, caret.h};
     method.behind = behind;
@@ -114,33 +133,28 @@ void forgetComposed(Window* window) {
     repaint(window, std::exchange(window->inputMethod.line, {}));
 }
 
-void changeComposed(Window* window, const char* text, PangoAttrList* looks, int caretAt) {
+void changeComposed(Window* window, const Composed& composed) {
     InputMethod& method = window->inputMethod;
     if (method.word.empty()) method.isAccent = opensAccent(lastSymbol);
-    const bool isOver = !*text, isDropped = isOver && method.isAtRest && !method.isAccent;
+    const bool isOver = !*composed.text, isDropped = isOver && method.isAtRest && !method.isAccent;
     method.droppedWord = isDropped ? method.word : "";
     method.isAtRest = !isOver;
-    method.word = text;
+    method.word = composed.text;
     const std::optional<WritingPlace> place = placeIn(window);
     if (method.word.empty() || !place) return forgetComposed(window);
     method.lateWord.clear();
     tellCaretSoon(window);
-    showComposed(window, *place, looks, caretAt);
+    showComposed(window, *place, composed);
 }
 
 void composedChanged(GtkIMContext* context, gpointer data) {
     Window* const window = static_cast<Window*>(data);
     InputMethod& method = window->inputMethod;
-    char* text = nullptr;
-    PangoAttrList* looks = nullptr;
-    int caretAt = 0;  // in letters
-    gtk_im_context_get_preedit_string(context, &text, &looks, &caretAt);
+    const Composed composed(context);
     if (!method.isEnding)
-        changeComposed(window, text, looks, caretAt);
-    else if (*text)
-        method.word = text;  // the last key is answered only now
-    pango_attr_list_unref(looks);
-    g_free(text);
+        changeComposed(window, composed);
+    else if (*composed.text)
+        method.word = composed.text;  // the last key is answered only now
 }
 
 // A method may still hand over a word that it was made to end, or that was taken from it then. What it makes
@@ -251,6 +265,10 @@ void connectInputMethod(Window* window) {
     g_signal_connect(window->view, "realize", G_CALLBACK(viewRealized), window);
     g_signal_connect(window->inputMethod.context, "commit", G_CALLBACK(textCommitted), window);
     g_signal_connect(window->inputMethod.context, "preedit-changed", G_CALLBACK(composedChanged), window);
+}
+
+void followPicture(Window* window) {
+    if (window->inputMethod.line.w) tellCaretSoon(window);
 }
 
 void paintComposed(Window* window, cairo_t* cr) {

@@ -193,6 +193,7 @@ static void show(Window* window, Box changed) {
     gtk_widget_queue_draw_area(window->view, box.x, box.y, box.w, box.h);
     if (intersection(box, moved).w)
         gtk_widget_queue_draw_area(window->view, moved.x, moved.y, moved.w, moved.h);
+    followPicture(window);
 }
 
 void draw(Window* window, const Pixels& from, Box source, Box target) {

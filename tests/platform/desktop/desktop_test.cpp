@@ -1210,6 +1210,9 @@ TEST_F(Desktop, AWordThatIsBeingComposedStandsAtTheCaretAndMovesTheRestAside) {
             const int red = find(kRed);
             EXPECT_TRUE(red > caret.x + 8 && red < caret.x + 40) << red;
         }
+        sketch.caret.x -= 8;  // the text scrolls
+        host::fill(sketch.window, {0, 0, 1, 1}, kRed);
+        EXPECT_TRUE(runUntil([&] { return find(kWhite) == caret.x - 8; })) << find(kWhite);
         host::takeComposed(&sketch.typed);
         EXPECT_TRUE(runUntil([&] { return find(kRed) == caret.x + 4 && find(kWhite) < 0; }));
     }
