@@ -112,8 +112,12 @@ text_calls::CaretPlace caretInWindow(TextField& field) {
     const Rect& area = field.textRect;
     const int32_t x = std::clamp(toLayoutUnits(getCaretX(field, line, offset) - scrolledBy(field, line)),
                                  area.xmin, area.xmax);
-    const int32_t y = area.ymin + heightOfLines(field, line) - heightOfLines(field, field.scroll);
-    const int32_t bottom = y + toLayoutUnits(metrics.ascent + metrics.descent);
+    const int32_t top = area.ymin + heightOfLines(field, line) - heightOfLines(field, field.scroll);
+    const int32_t height = toLayoutUnits(metrics.ascent + metrics.descent);
+    const bool isSeen =
+        top >= area.ymin && top < area.ymax;  // else it has scrolled away, and waits at the edge
+    const int32_t y = isSeen ? top : std::clamp(top, area.ymin, std::max(area.ymax - height, area.ymin));
+    const int32_t bottom = y + height;
     Point corner;  // of the window, in the object's picture
     object->stagePointToObjectPixels(&corner);
     const auto inWindow = [&](Rect box) {
@@ -126,7 +130,7 @@ text_calls::CaretPlace caretInWindow(TextField& field) {
         const int32_t density = pictureDensity(field.player);
         return Rect{box.xmin / density, box.xmax / density, box.ymin / density, box.ymax / density};
     };
-    return {inWindow({x, x, y, bottom}), inWindow({x, area.xmax, y, bottom})};
+    return {inWindow({x, x, y, bottom}), inWindow({x, isSeen ? area.xmax : x, y, bottom})};
 }
 
 // A letter with its marks has a place before and one behind it.

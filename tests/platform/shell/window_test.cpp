@@ -909,6 +909,10 @@ c.cacheAsBitmap = )" + std::string(isCached ? "true;" : "false;"))
         for (int i = 0; i < 3; ++i) host::sendKey(window, {.key = kDown});
         const host::Box last = host::caret(window);  // the lines above have scrolled away
         EXPECT_TRUE(isNear(last, {32, first.y + first.h, 0, first.h})) << last.x << "," << last.y;
+        for (const int wheel : {3, -3}) {
+            host::sendMouse(window, {.kind = host::MouseInput::kWheel, .x = 50, .y = 50, .wheel = wheel});
+            EXPECT_TRUE(isNear(host::caret(window), last)) << "also where its line has scrolled away";
+        }
 
         host::sendSize(window, 400, 400);
         host::step(100);
