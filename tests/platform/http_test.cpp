@@ -308,6 +308,26 @@ TEST(HttpTest, WhatAServerHasSaidGoodbyeToServesNoRequest) {
         .join();
 }
 
+// Some versions of libcurl name a connection's port late: it must not be taken for one that is idle.
+TEST(HttpTest, AConnectionThatIsStillBeingMadeIsLeftAlone) {
+    SecureServer server;
+    std::thread([&] {
+        std::vector<Transfer> transfers;
+        for (int i = 0; i < 6; ++i) {
+            transfers.push_back(server.ask(false));
+            for (int step = 0; step < 4; ++step) {  // the server's part of the greeting may be there by then
+                std::this_thread::sleep_for(std::chrono::milliseconds(i));
+                host::pollHttp(transfers.back().get());
+            }
+        }
+        for (const Transfer& transfer : transfers) {
+            while (host::pollHttp(transfer.get()) == host::HttpState::kRunning)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            EXPECT_EQ(host::pollHttp(transfer.get()), host::HttpState::kEnded);
+        }
+    }).join();
+}
+
 // For a process of its own: its network has one other machine, "10.9.0.1", and the test changes it.
 class OwnNetwork {
   public:

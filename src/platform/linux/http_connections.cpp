@@ -76,8 +76,12 @@ HttpConnections::~HttpConnections() {
     close(ready_);
 }
 
-int HttpConnections::onInterest(CURL*, curl_socket_t socket, int interest, void* all, void*) {
-    const int ready = static_cast<HttpConnections*>(all)->ready_;
+int HttpConnections::onInterest(CURL*, curl_socket_t socket, int interest, void* connections, void*) {
+    auto& all = *static_cast<HttpConnections*>(connections);
+    const int ready = all.ready_;
+    for (Connection& each : all.connections_) {
+        if (each.socket == socket) each.isWatched = interest != CURL_POLL_REMOVE;
+    }
     if (interest == CURL_POLL_REMOVE) {
         epoll_ctl(ready, EPOLL_CTL_DEL, socket, nullptr);
         return 0;
@@ -154,8 +158,10 @@ void HttpConnections::remove(CURL* easy) {
     curl_multi_remove_handle(multi, easy);
 }
 
-// No transfer uses it. One by FTP has several, of which only one is known.
+// No transfer uses it. One by FTP has several, of which only one is known. libcurl 8 tells the port only when
+// the connection is there with its TLS, and does not watch what stands still.
 bool HttpConnections::isKept(const Connection& connection) const {
+    if (connection.isWatched) return false;
     const int port = ownPort(connection.socket);
     return std::ranges::none_of(busy_, [=](CURL* easy) { return portOf(easy) == port || isFtp(easy); });
 }

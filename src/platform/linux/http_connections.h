@@ -34,6 +34,7 @@ class HttpConnections {
 
     struct Connection {
         curl_socket_t socket;
+        bool isWatched = false;                                     // libcurl waits for something on it
         std::optional<Clock::time_point> withoutAddressSince = {};  // this machine no longer has its address
     };
 
