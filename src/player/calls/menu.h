@@ -12,8 +12,8 @@ namespace menu_calls {
 struct ScriptMenu {
     BuiltInItems builtIn;
     std::unique_ptr<CustomMenu> custom;
-    std::unique_ptr<UrlRequest> link;  // the object is a link
-    uint32_t editCommands = 0;         // that the object takes: bits as of Player::editMenuState
+    std::unique_ptr<UrlRequest> link;      // the object is a link
+    std::optional<uint32_t> editCommands;  // that the object takes: bits as of Player::editMenuState
 };
 
 // None: the object has no menu. `target`: what is under the mouse, `owner` itself or in it.

@@ -46,9 +46,9 @@ struct ContextMenu {
     BuiltInItems builtIn;
     std::unique_ptr<CustomMenu> custom;  // null: none
     std::unique_ptr<UrlRequest> link;    // of a link: opens it in a new window
-    // That a script takes: bits as of Player::editMenuState. 0: those that are possible, as always in a text
-    // that can be selected.
-    uint32_t editCommands = 0;
+    // That a script takes: bits as of Player::editMenuState. None: those that are possible, as always in a
+    // text that can be selected.
+    std::optional<uint32_t> editCommands;
     std::shared_ptr<MovieBytes> movie;  // that it was made for
 };
 

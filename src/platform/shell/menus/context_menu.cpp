@@ -96,7 +96,7 @@ class MenuBuilder {
     bool isEnabled(const Item& item) const {
         const int edit = int(item.command) - int(Command::kCut);
         const bool isEdit = edit >= 0 && edit < int(std::size(kTextItems));
-        if (isEdit && model_.editCommands) return model_.editCommands >> (edit + 1) & 1;
+        if (isEdit && model_.editCommands) return *model_.editCommands >> (edit + 1) & 1;
         return ::isEnabled(item.command, player_);
     }
     bool isChecked(const Item& item) const {

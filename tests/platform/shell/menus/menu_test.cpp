@@ -363,7 +363,10 @@ TEST_F(MenuTest, AMovieSwitchesEditItemsButNotThoseOfATextThatCanBeSelected) {
         field.x = 50;
         field.text = "text";
         for each (var type:String in ["copy", "paste"]) page.addEventListener(type, function(e:Event):void { trace(e.type); });
-        field.addEventListener("change", function(e:Event):void { trace(field.text); });
+        field.addEventListener("change", function(e:Event):void {
+          trace(field.text);
+          menu.clipboardItems.copy = menu.clipboardItems.selectAll = false;
+        });
         stage.addEventListener("mouseDown", function(e:MouseEvent):void { stage.focus = e.target as InteractiveObject; });)",
                                       odc::Language::kOd3);
     setClipboardText("other ");
@@ -379,6 +382,10 @@ TEST_F(MenuTest, AMovieSwitchesEditItemsButNotThoseOfATextThatCanBeSelected) {
     EXPECT_EQ(choose(kOnPage, kCopyItem), "copy ");
     EXPECT_EQ(choose(kOnPage, kPasteItem), "");
     EXPECT_EQ(choose(kOnField, kPasteItem), "other text ");
+    // By now all are off. It is the menu for editing all the same.
+    host::shown();
+    click(kOnPage, 5);
+    EXPECT_NE(host::shown().back().find("Paste"), std::string::npos);
 }
 
 TEST_F(MenuTest, AMovieOfTheFirstMachineKeepsItsContextMenuInOneOfTheSecond) {
