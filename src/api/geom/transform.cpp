@@ -106,7 +106,7 @@ void Natives::set_colorTransform(NativeCall& call, TransformObject* self, Script
 
 ScriptObject* Natives::get_concatenatedMatrix(NativeCall& call, TransformObject* self) {
     if (!self->displayObject()) return nullptr;
-    Matrix matrix = flatMatrixToStage(*self->displayObject());  // off the stage there is no way to the window
+    Matrix matrix = flatMatrixToStage(*self->displayObject());  // off the stage the window does not scale it
     if (self->owner->isOnStage()) self->displayObject()->concatenatedMatrix(&matrix, false);
     return newMatrix(PlayerToplevel::of(call), matrix);
 }

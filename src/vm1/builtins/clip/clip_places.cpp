@@ -139,7 +139,7 @@ bool holdsPoint(Ork1NativeCall& call) {
     HitTest test(list, point);
     test.asker = call.player.rights.securityContext;
     test.ignoreVisibility = true;
-    test.offStageToo = true;  // where guests run their first frame
+    test.offStageToo = true;  // where a guest may play
     return test.findShape(*clip);
 }
 
