@@ -220,7 +220,7 @@ TEST_F(Sandbox, LinksCallOnlyWhatTheirWriterMayCall) {
         System.security.allowDomain("*");
         function act(text) { trace("open " + text); }
         function field(name, variable) {
-            createTextField(name, depth, 0, depth * 20, 100, 20);
+            createTextField(name, depth, 0, depth * 16, 100, 16);
             ++depth;
             this[name].html = true;
             this[name].variable = variable;
@@ -229,8 +229,14 @@ TEST_F(Sandbox, LinksCallOnlyWhatTheirWriterMayCall) {
         var depth = 0;
         field("own").htmlText = "<a href='odfunction:_parent.closed.act,own'>XXXXXX</a>";
         field("f1"); field("f2"); field("f3"); field("f4", "held");)"));
+    // Nobody else can write its variable.
+    serve("b/quiet.zmv", movie(R"(
+        createTextField("field", 1, 0, 80, 100, 16);
+        field.html = true;
+        field.variable = "held";
+        held = "<a href='odfunction:_parent.closed.act,own variable'>XXXXXX</a>";)"));
     EXPECT_EQ(play(kTools + R"(
-        load("closed", "$b/closed.zmv"); load("guest", "$b/open.zmv");
+        load("closed", "$b/closed.zmv"); load("guest", "$b/open.zmv"); load("quiet", "$b/quiet.zmv");
         later(function() {
             guest.f1.htmlText = "<a href='odfunction:act,text'>XXXXXX</a>";
             guest.f2.htmlText = "<a href='odfunction:_parent.closed.act,text'>XXXXXX</a>";
@@ -243,13 +249,13 @@ TEST_F(Sandbox, LinksCallOnlyWhatTheirWriterMayCall) {
         later(function() {});)"),
               "");
     trace.clear();
-    for (int y = 10; y < 100; y += 20) {
+    for (int y = 8; y < 96; y += 16) {
         using enum host::MouseInput::Kind;
         for (const host::MouseInput::Kind kind : {kMove, kDown, kUp})
             host::sendMouse(player->window(), {.kind = kind, .x = 10, .y = y, .button = 1});
         host::step(50);
     }
-    EXPECT_EQ(trace, "closed own\nopen text\n");
+    EXPECT_EQ(trace, "closed own\nopen text\nclosed own variable\n");
 }
 
 // A movie that lets everybody in has named nobody who may speak for it.

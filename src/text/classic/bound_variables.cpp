@@ -314,6 +314,12 @@ void storeToVariable(TextField& field) {
         store(field, Variable(field, scope), *text);
 }
 
+SecurityContext* ownerOfVariable(TextField& field) {
+    const FieldScope scope(field);
+    const Variable variable(field, scope);
+    return variable.owner ? variable.owner->effectiveContext() : nullptr;
+}
+
 void updateBoundTextField(TextField& field) {
     if (!field.variableChanged) return;
     unmark(field);

@@ -7,6 +7,7 @@
 
 class DisplayObject;
 class Player;
+class SecurityContext;
 class TextField;
 class TimelineThread;
 
@@ -24,6 +25,8 @@ void setVariableName(TextField& field, const std::string& name);
 // then gets. If a seek has made it in place of the focused one, it takes over the focus.
 void updateFromVariable(TextField& field);
 void storeToVariable(TextField& field);
+
+SecurityContext* ownerOfVariable(TextField& field);  // the movie that has it; null: there is none
 
 void updateBoundTextField(TextField& field);  // if it is marked
 void updateBoundTextFields(Player& player);

@@ -5,6 +5,8 @@
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
+#include "security/context.h"
+#include "text/classic/bound_variables.h"
 #include "text/classic/field_scope.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_hit_test.h"
@@ -15,9 +17,25 @@ namespace {
 
 constexpr const char *kEvent = "event:", *kFunction = "odfunction:";
 
+// May whoever can use what belongs to `movie` also use what belongs to `other`, a movie of the same site? The
+// older a movie is, the more others may use it unasked.
+bool isAsClosedAs(const SecurityContext& movie, const SecurityContext& other) {
+    const bool isPlainMovie = !movie.isClone && !movie.dataOnly && movie.forcedAccess == AccessStatus::kNone;
+    const bool hasLetIn = !movie.allowList.empty() || !movie.exactRecord->allowList.empty() ||
+                          !movie.domainRecord()->allowList.empty();
+    return isPlainMovie && !hasLetIn && movie.exactRecord == other.exactRecord &&
+           (movie.usesExactDomain() || movie.version >= other.version);
+}
+
 // Scripts of other sites, which the field's movie lets in, can write links, too. They must not call by them
 // what they could not call themselves. Who has written what a variable holds is not known: its links call
-// functions of the field's own movie.
+// functions of the field's own movie, and those that whoever can write it could call.
+bool mayCallFromVariable(TextField& field, const Ork1Object& function) {
+    if (field.player.ork1->needsNoAccessCheck(&function)) return true;
+    const SecurityContext *owner = ownerOfVariable(field), *its = function.effectiveContext();
+    return owner && its && isAsClosedAs(*owner, *its);
+}
+
 void callLinkedFunction(TextField& field, const std::string& call) {
     const FieldScope scope(field);
     if (!scope.clip) return;
@@ -29,7 +47,7 @@ void callLinkedFunction(TextField& field, const std::string& call) {
     Ork1Atom function, owner;
     machine.getVariable(scope.clip, machine.makeName(call.substr(0, comma).c_str()), &function, &owner);
     if (!function.isObject() || !function.object()->isFunction()) return;
-    if (isOfVariable && !machine.needsNoAccessCheck(function.object())) return;
+    if (isOfVariable && !mayCallFromVariable(field, *function.object())) return;
     const bool hasArgument = comma != call.npos;
     const Ork1Atom argument = machine.text(hasArgument ? call.c_str() + comma + 1 : "");
     machine.callObject(function.object(), machine.toObject(&owner), &argument, hasArgument);
