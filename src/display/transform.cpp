@@ -4,6 +4,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/tree_walk.h"
 #include "display/window_pixels.h"
 #include "foundation/geometry/fixed_math.h"
 #include "foundation/numbers.h"
@@ -278,12 +279,6 @@ Point pendingScroll(const DisplayObject& object) {
         step = {step.x + from.x - to.x, step.y + from.y - to.y};
     }
     return step;
-}
-
-static const DisplayObject& topOf(const DisplayObject& object) {
-    const DisplayObject* top = &object;
-    while (top->parent) top = top->parent;
-    return *top;
 }
 
 bool isMaskUpdated(const DisplayObject& mask, const DisplayObject& masked) {

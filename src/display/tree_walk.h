@@ -6,8 +6,9 @@
 #include "player/core/player.h"
 
 // The stage, or what the object lies in without being on it.
-inline DisplayObject& topOf(DisplayObject& object) {
-    DisplayObject* top = &object;
+template <class Object>  // a DisplayObject, perhaps const
+Object& topOf(Object& object) {
+    Object* top = &object;
     while (top->parent) top = top->parent;
     return *top;
 }

@@ -14,6 +14,7 @@
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/tree_walk.h"
 #include "foundation/numbers.h"
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
@@ -137,8 +138,7 @@ class HiddenFrom {
 // Scripts also print what is on no stage. While this lives, it is on the player's.
 class PlacedOnStage {
   public:
-    explicit PlacedOnStage(DisplayObject& object) : list_(object.player().displayList), top_(&object) {
-        while (top_->parent) top_ = top_->parent;
+    explicit PlacedOnStage(DisplayObject& object) : list_(object.player().displayList), top_(&topOf(object)) {
         if (top_ == list_.stageRoot) top_ = nullptr;
         if (top_) list_.insertChild(list_.stageRoot, top_);
     }
