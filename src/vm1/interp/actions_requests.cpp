@@ -58,7 +58,7 @@ bool mayOnlyReadFiles(const ActionFrame& frame) {
 
 // Takes away what an address could carry it in. False: nothing is left to ask for.
 bool dropQuery(CharBuffer* url) {
-    if (matchPrefixNoCase(url->text(), "print:")) return true;
+    if (asksToPrint(url->text())) return true;
     const size_t path = std::strcspn(url->text(), "?#");
     if (path == 0 && !url->isEmpty()) return false;
     url->truncate(uint32_t(path));

@@ -776,12 +776,16 @@ setTimeout(function():void { try { job.addPage(s); } catch (e) { trace(e.errorID
 }
 
 TEST_F(Print, TheActionPrintsAllFramesOfAClip) {
-    host::answer(0, {});
-    open("#movie 6 200x200 20\n#clip c\n" + threeFrames() +
-         "#end\n#place c c 1\n%GetURL(; \"print:#bframe\", \"c\");\n");
-    const std::vector<std::string> documents = host::printed();
-    ASSERT_EQ(documents.size(), 1u);
-    EXPECT_EQ(colorsOf(documents[0]), "rgb");
+    for (const std::string action : {"print", "printAsBitmap"}) {
+        SCOPED_TRACE(action);
+        host::answer(0, {});
+        open("#movie 6 200x200 20\n#clip c\n" + threeFrames("\n#move 1 x=300") +
+             "#end\n#place c c 1\n%GetURL(; \"" + action + ":#bframe\", \"c\");\n");
+        const std::vector<std::string> documents = host::printed();
+        ASSERT_EQ(documents.size(), 1u);
+        EXPECT_EQ(colorsOf(documents[0]), "rgb") << "each page is filled by what its frame shows";
+        host::sendClose(host::window(0));
+    }
 }
 
 }  // namespace
