@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "display/bitmap_cache.h"
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/numbers.h"
@@ -48,11 +49,21 @@ bool isWholeMovie(const TimelineThread& clip) {
     return clip.movie && static_cast<const TimelineThread*>(clip.movie.get()) == &clip;
 }
 
-// In its parent's twips.
-Rect boundsOf(TimelineThread& clip) {
+// In its parent's twips, with the scroll rectangles that the page will show.
+Rect boundsOf(DisplayObject& object) {
     Rect bounds;
-    clip.displayObject->boundsInParent(&bounds, false, false);
+    if (object.has3DTransform()) {
+        object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &bounds);
+    } else {
+        Matrix toParent;
+        toParent.setIdentity(object.player().version8RulesApply());
+        object.computeBounds(toParent, &bounds, false, false, ScrollFrames::kNow);
+    }
     return bounds;
+}
+
+Rect boundsOf(TimelineThread& clip) {
+    return boundsOf(*clip.displayObject);
 }
 
 // Shows a frame for as long as it lives, without its scripts and sounds.
@@ -231,10 +242,8 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
     Rect printed;
     if (area) {
         object.matrix.transformRect(*area, &printed);
-    } else if (clip && isWholeMovie(*clip)) {
-        printed = clip->movie->frameRect;
     } else {
-        object.boundsInParent(&printed, false, false);
+        printed = clip && isWholeMovie(*clip) ? clip->movie->frameRect : boundsOf(object);
     }
     const bool isWhole =
         printShown(*job.session, object, printed, pageFor(printed, job.session->paper()), asBitmap) &&

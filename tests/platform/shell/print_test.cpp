@@ -723,6 +723,29 @@ trace(a.addPage("nothing") + " " + a.addPage(c));
     EXPECT_EQ(pages[1].at(20, 10), (std::array{255, 255, 255}));
 }
 
+TEST_F(Print, APageIsAsLargeAsTheScrollRectangleThatItsScriptHasJustSet) {
+    host::answer(0, {});
+    open(R"(#movie 10 200x200 20
+import zindo.printing.*;
+var list = new Sprite(), job = new PrintJob();
+list.graphics.beginFill(0xFF0000);
+list.graphics.drawRect(300, 300, 500, 500);
+list.scrollRect = new Rectangle(400, 400, 200, 100);
+job.start();
+job.addPage(list);
+job.addPage(list);
+job.send();
+)",
+         odc::Language::kOd3);
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u);
+    const std::vector<Picture> pages = rendered(documents[0]);
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_EQ(pages[0].at(60, 30), (std::array{255, 0, 0}));
+    EXPECT_EQ(pages[0].at(60, 40), (std::array{255, 255, 255}));
+    EXPECT_EQ(difference(pages[0], pages[1]), 0);
+}
+
 TEST_F(Print, APageShowsTheVariablesThatItsScriptHasJustSet) {
     host::answer(0, {});
     open(R"(#movie 8 200x200 20
