@@ -46,6 +46,7 @@ struct TextLine {
     std::vector<TextCell> cells;
     std::optional<LineMetrics> metrics;
     std::optional<std::vector<TextRun>> runWidths;
+    int32_t measuredInset = 0;  // of the line, which the widths of its tabs hold for
 
     int32_t cellCount() const { return static_cast<int32_t>(cells.size()); }
     bool endsWithBreak() const { return !cells.empty() && isHardBreak(cells.back().code); }

@@ -70,6 +70,18 @@ TEST_F(InlineImagesTest, TheLinesBesideADeletedOneTakeItsRoom) {
     EXPECT_EQ(lines(), u"a\n|bb cc dd |ee");
 }
 
+TEST_F(InlineImagesTest, TabsBesideThemReachTheSameStops) {
+    TextField& f = start(8);
+    append(u" a\tb");
+    EXPECT_EQ(getCharX(f, 0, 3), 640);
+    add("pic", 0);
+    loadImages(f);
+    relayoutText(f);
+    EXPECT_EQ(getCharX(f, 0, 3), 1280);
+    deleteText(f, 0, 1);
+    EXPECT_EQ(getCharX(f, 0, 2), 640);
+}
+
 TEST_F(InlineImagesTest, TheyMoveWithTheTextThatIsEditedBeforeThem) {
     for (const bool wraps : {true, false}) {
         TextField& f = start(8);

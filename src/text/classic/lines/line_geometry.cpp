@@ -42,7 +42,9 @@ double behindRun(TextField& field, const LineLayout& layout, const TextLine& lin
 }
 
 const std::vector<TextRun>& runsOf(TextField& field, const LineLayout& layout, TextLine& line) {
-    if (line.runWidths) return *line.runWidths;
+    const int32_t inset = layout.startX - field.textRect.xmin;  // images come and go beside the line
+    if (line.runWidths && line.measuredInset == inset) return *line.runWidths;
+    line.measuredInset = inset;
     std::vector<TextRun>& runs = line.runWidths.emplace();
     double x = layout.startX;
     for (int32_t from = 0, to; from < line.shownCount(); from = to) {
