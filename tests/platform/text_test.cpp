@@ -233,6 +233,21 @@ TEST(Font, LinesHaveWholePixelAdvancesAndNoKerning) {
     EXPECT_EQ(lay("Courier", 20, 0, u"iiii").width, 48);
 }
 
+// Another font stands in for the Japanese letters, with wider blanks of its own.
+TEST(Font, BlanksHaveOneWidthWhateverStandsBesideThem) {
+    const int blank = lay("Helvetica", 16, 0, u" ").width, letter = lay("Helvetica", 16, 0, u"あ").width;
+    for (const std::u16string text : {u"あ  ", u"あ  a", u"あ  あ", u"  あ", u"  あ  a"}) {
+        const host::TextLine line = lay("Helvetica", 16, 0, text);
+        const int widths[] = {blank, letter, lay("Helvetica", 16, 0, u"a").width};
+        int x = 0;
+        for (size_t i = 0; i < text.size(); ++i) {
+            EXPECT_EQ(line.glyphs.at(i).x, float(x));
+            x += widths[text[i] == u' ' ? 0 : text[i] == u'あ' ? 1 : 2];
+        }
+        EXPECT_EQ(line.width, x);
+    }
+}
+
 TEST(Font, BoldMakesNoFontLighter) {
     ASSERT_TRUE(hasHeavyFonts);
     EXPECT_EQ(lay("Cantarell Extra Bold", 100, host::kBold, u"mmmm").width,

@@ -178,7 +178,11 @@ class FontMap {
         return id;
     }
 
+    // Blanks are as wide as the font has them. Pango gives them to the font that stands in for the letters
+    // before them, and back as soon as others follow.
     PangoLayoutLine* layOut(FontId id, int size, int style, const std::string& text) {
+        const bool hasBlanks = text.size() > 1 && text.find(' ') != text.npos;
+        const int blank = hasBlanks ? widthOfBlank(id, size, style) : 0;
         PangoFontDescription* request = ask(id, size, style);
         pango_layout_set_font_description(layout_, request);
         pango_font_description_free(request);
@@ -186,7 +190,16 @@ class FontMap {
         PangoAttrList* features = featuresFor(text);
         pango_layout_set_attributes(layout_, features);
         pango_attr_list_unref(features);
-        return pango_layout_get_line_readonly(layout_, 0);
+        PangoLayoutLine* const line = pango_layout_get_line(layout_, 0);
+        for (GSList* run = hasBlanks ? line->runs : nullptr; run; run = run->next) {
+            const auto* piece = static_cast<PangoLayoutRun*>(run->data);
+            const char* const start = &text[size_t(piece->item->offset)];
+            for (int i = 0; i < piece->glyphs->num_glyphs; ++i) {
+                int& width = piece->glyphs->glyphs[i].geometry.width;
+                if (start[piece->glyphs->log_clusters[i]] == ' ' && width != 0) width = blank;
+            }
+        }
+        return line;
     }
 
     PangoFont* load(FontId id, double size, int style = 0) {
@@ -201,6 +214,15 @@ class FontMap {
         FontId id;
         int style;
     };
+
+    int widthOfBlank(FontId id, int size, int style) {
+        if (id != blank_.font || size != blank_.size || style != blank_.style) {
+            PangoRectangle extents;
+            pango_layout_line_get_extents(layOut(id, size, style, " "), nullptr, &extents);
+            blank_ = {id, size, style, extents.width};
+        }
+        return blank_.width;
+    }
 
     // Letters are as wide as they are alone, so in most alphabets none are joined or kerned. Scripts like
     // Arabic, Khmer and Kannada are wrong without.
@@ -313,6 +335,10 @@ class FontMap {
     FcFontSet* installed_;
     std::vector<Font> fonts_;
     std::unordered_map<PangoFont*, Known> byFont_;
+    struct {
+        FontId font = kNoFont;
+        int size = 0, style = 0, width = 0;
+    } blank_;  // that was asked for last
 };
 
 // Made at the first use and kept until the program ends.
