@@ -530,12 +530,14 @@ void stopLostClips(PlayerVmCore& core) {
 
 // --- What the stage reports
 
-// A constructor adds the frame scripts, and queues the one that is due itself.
+// A constructor adds the frame scripts, and queues the one that is due itself. Frames that only show for a
+// printer run none, nor does the one that the clip then goes back to.
 void frameEntered(TimelineThread& timeline) {
     DisplayObject* clip = timeline.displayObject;
     if (!clip) return;
     if (const DisplayObjectObject* object = DisplayObjectObject::of(clip)) {
-        if (object->hasFrameScriptAtCurrentFrame()) queueFrameScript(*clip);
+        const bool isForPage = timeline.player->lifetime.printing;
+        if (!isForPage && object->hasFrameScriptAtCurrentFrame()) queueFrameScript(*clip);
     } else if (&timeline == timeline.movie && !clip->hasFlag(DisplayObject::kInitialized)) {
         clip->flags |= DisplayObject::kInitialized;  // one try is enough
         queueConstruction(*clip);

@@ -442,6 +442,31 @@ TEST_F(Print, TheMenuPrintsTheFrameThatIsShownOrThoseThatAreLabelled) {
     EXPECT_EQ(player->rootMovie->currentFrame, 2);
 }
 
+TEST_F(Print, NoScriptOfAFrameRunsForAPageNorAfterwards) {
+    const std::string frames =
+        "trace(1);\n#frame #p\ntrace(2);\n#frame #p\ntrace(3);\n#frame\ntrace(4);\nstop();\n";
+    const std::string job = "var job = new PrintJob(); job.start(); job.addPage(";
+    const struct {
+        std::string source;
+        odc::Language language;
+    } movies[] = {{"_root.onMouseDown = function() { " + job + "0, null, null, 2); job.send(); };\n",
+                   odc::Language::kOd2},
+                  {"import zindo.printing.*;\nstage.addEventListener('mouseDown', function(e) { " + job +
+                       "MovieClip(root), null, null, 2); job.send(); });\n",
+                   odc::Language::kOd3}};
+    for (const auto& movie : movies) {
+        open("#movie 9 200x200 20\n" + movie.source + frames, movie.language);
+        EXPECT_EQ(traces.take(), "1 2 3 4 ");
+        EXPECT_NE(printByMenu(), "");
+        host::answer(0, {});
+        host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 50, 1});
+        EXPECT_EQ(host::printed().size(), 1u);
+        host::step(200);
+        EXPECT_EQ(traces.take(), "");
+        host::sendClose(host::window(0));
+    }
+}
+
 // When a movie traces something.
 void closeWindow(void*, const char*) {
     host::closeLater(host::window(0), 0);
