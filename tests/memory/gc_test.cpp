@@ -572,7 +572,10 @@ TEST(Exhaustion, TheReserveIsThereWhenTheSystemRefusesMemory) {
     static std::vector<GC*> stopped;
     GC large, small;
     large.onReserveUsed = [](Player*) { stopped.push_back(nullptr); };
-    Roots roots(&large);
+    constexpr uint32_t kMost = 100000;
+    auto** held = static_cast<void**>(large.calloc(kMost, sizeof(void*), GC::kRecord));
+    GCRootRegion root(&large, &held, sizeof held);
+    uint32_t count = 0;
     rlimit usual;
     getrlimit(RLIMIT_DATA, &usual);
     const auto limitData = [&](int64_t more) {
@@ -583,11 +586,7 @@ TEST(Exhaustion, TheReserveIsThereWhenTheSystemRefusesMemory) {
         ASSERT_EQ(setrlimit(RLIMIT_DATA, more ? &limit : &usual), 0);
     };
     limitData(20 << 20);
-    auto hold = [&] {
-        auto** block = static_cast<void**>(large.alloc(1000, GC::kRecord));
-        *block = roots.held[0];
-        roots.held[0] = block;
-    };
+    auto hold = [&] { held[count++ % kMost] = large.alloc(1000, 0); };
     while (stopped.empty()) hold();
     EXPECT_FALSE(small.alloc(1 << 20, 0));
     for (int i = 0; i < 1000; ++i) {  // until its scripts have ended
@@ -595,7 +594,7 @@ TEST(Exhaustion, TheReserveIsThereWhenTheSystemRefusesMemory) {
         ASSERT_TRUE(small.alloc(1000, 0));
     }
     EXPECT_EQ(stopped.size(), 1u);
-    roots.held[0] = nullptr;
+    std::fill_n(held, kMost, nullptr);
     bool hasRoom = false;
     for (int i = 0; i < 2 && !hasRoom; ++i) {  // under stress, what is freed may rest until the next sweep
         large.collect();
