@@ -118,6 +118,11 @@ bool SoundPlayback::hasRunDry() const {
     return channel_->starved && !framesWaiting() && queue_.front().timestamp - endTime() <= kLongestClosedGap;
 }
 
+std::optional<int32_t> SoundPlayback::nextTime(int32_t clock) const {
+    if (isSounding(clock)) return clock;
+    return queue_.empty() ? std::nullopt : std::optional(queue_.front().timestamp);
+}
+
 void SoundPlayback::play(const MediaMessage& message, int32_t clock) {
     AudioDecoder* const decoder = begin(message);
     if (!decoder) return;

@@ -30,6 +30,7 @@ class SoundPlayback {
 
     std::optional<int32_t> heardTime();  // nothing while no sound plays
     bool isEmpty(int32_t clock) const { return queue_.empty() && !isSounding(clock); }
+    std::optional<int32_t> nextTime(int32_t clock) const;  // when there is something to hear; maybe now
     size_t bytes() const { return queue_.bytes(); }
 
     double codecId = 0;  // of the last message; scripts may set it to any number

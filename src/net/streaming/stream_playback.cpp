@@ -143,10 +143,20 @@ void StreamPlayback::advanceClock() {
     clock_ += heard ? std::max(*heard - clock_, 0) : int32_t(std::min<uint64_t>(elapsedMs, uint64_t(lead())));
 }
 
+constexpr int32_t kToleratedMs = 200;  // that a live stream lies behind what its buffer needs
+
+// Who publishes anew may go on with a later time. Nobody waits for it once what was before has been played.
+void StreamPlayback::skipGap() {
+    if (!isLive_ || isFilling_ || isPaused_) return;
+    std::optional<int32_t> gap;
+    for (const std::optional<int32_t> next : {video.nextTime(), sound.nextTime(clock_)})
+        if (next) gap = std::min(gap.value_or(INT32_MAX), *next - clock_);
+    if (gap && *gap > std::max(bufferTarget(), lead()) + kToleratedMs) clock_ += *gap;
+}
+
 // Messages come in bursts, so only what was never needed for a while is too much.
 void StreamPlayback::catchUp() {
     constexpr uint64_t kWatchedFor = 2 * kTicksPerSecond;
-    constexpr int32_t kToleratedMs = 200;
     if (!isLive_ || isFilling_ || isPaused_ || isFlushing_) {
         leastSpan_.reset();
         return;
@@ -171,6 +181,7 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
         return;
     }
     advanceClock();
+    skipGap();
     catchUp();
     listener.fillBuffer();
     if (hasRunDry()) runDry(listener);

@@ -12,9 +12,9 @@
 //
 // A *live* stream cannot be asked for more: whenever it fills, the clock begins anew with what has come, and
 // it does not wait longer than the buffer time. What a stall of the network has held back then comes at once:
-// the clock jumps over what is more than the buffer needs. With a buffer time of 0 it has no buffer at all:
-// everything is due when it arrives, and its sound does not pass through here. Only AAC needs one. Data never
-// wait for more data: without sound and pictures a live stream has no buffer either.
+// the clock jumps over what is more than the buffer needs, and over long gaps. With a buffer time of 0 it has
+// no buffer at all: everything is due when it arrives, and its sound does not pass through here. Only AAC
+// needs one. Data never wait for more data: without sound and pictures a live stream has no buffer either.
 class StreamPlayback {
   public:
     class Listener {
@@ -68,6 +68,7 @@ class StreamPlayback {
     bool isFull() const;
     bool hasWaited() const;
     void advanceClock();
+    void skipGap();
     void catchUp();
 
     Player& player_;

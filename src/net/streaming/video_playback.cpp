@@ -67,6 +67,13 @@ void VideoPlayback::skipTo(int32_t time) {
     }
 }
 
+std::optional<int32_t> VideoPlayback::nextTime() const {
+    const std::optional<int32_t> waiting = decoder_ ? decoder_->nextPictureTime() : std::nullopt;
+    const std::optional<int32_t> kept = decoder_ ? decoder_->keptBackTime() : std::nullopt;
+    if (waiting || kept || queue_.empty()) return waiting ? waiting : kept;
+    return queue_.front().timestamp;
+}
+
 void VideoPlayback::advance(int32_t clock, bool isLast, SecurityContext* owner) {
     picturesDue_ = 0;
     while (decodeNext(clock, isLast)) continue;

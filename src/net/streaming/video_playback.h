@@ -28,6 +28,7 @@ class VideoPlayback {
     bool isEmpty() const {
         return queue_.empty() && !(decoder_ && (decoder_->nextPictureTime() || decoder_->keptBackTime()));
     }
+    std::optional<int32_t> nextTime() const;  // of the next picture, or of what it is decoded from
     bool hasFramesToStart() const { return !decoder_ || queue_.size() >= decoder_->bufferTargetFrames(); }
     bool arrivesInSeekMode() const { return arrivesInSeekMode_; }  // what arrives now is not to be played
     size_t bytes() const { return queue_.bytes(); }

@@ -127,16 +127,19 @@ TEST(Arriving, theTimeOfLiveSoundWithoutABufferGoesOn) {
 
 TEST(Arriving, aPublisherMayBeginAnewAtOnce) {
     for (const double bufferTime : {0.0, 0.1, 1.0}) {
-        Arrival camera(true, bufferTime);
-        for (int at = 0; at < 8000; at += 100) {
-            camera.sound(at, at % 4000);
-            camera.picture(at, at % 4000);
-        }
-        camera.play(5500);
-        EXPECT_NEAR(camera.playback.time(), 1500 - 1000 * bufferTime, 150) << bufferTime;
-        // Its sound ends before the new one begins: else that would be taken for a late one.
-        if (!bufferTime) {
-            EXPECT_EQ(camera.liveSounds, std::string(40, '+') + "-" + std::string(15, '+'));
+        for (const int32_t start : {0, 60000}) {
+            Arrival camera(true, bufferTime);
+            for (int at = 0; at < 8000; at += 100) {
+                const int32_t time = at < 4000 ? at : start + at - 4000;
+                camera.sound(at, time);
+                camera.picture(at, time);
+            }
+            camera.play(5500);
+            EXPECT_NEAR(camera.playback.time(), start + 1500 - 1000 * bufferTime, 250) << bufferTime;
+            // Its sound ends before the new one begins: else that would be taken for a late one.
+            if (!bufferTime && !start) {
+                EXPECT_EQ(camera.liveSounds, std::string(40, '+') + "-" + std::string(15, '+'));
+            }
         }
     }
 }
