@@ -175,7 +175,7 @@ void Graphics::drawPath(const int32_t* commands, uint32_t commandCount, const do
     coordinate = std::transform(data, data + dataCount, coordinate,
                                 [](double pixels) { return static_cast<float>(pixels * kTwipsPerPixel); });
     coordinate[0] = coordinate[1] = 0;
-    mesh_.pathBounds(path.ranges, lineWidth_, miterLimit_, &edgeBounds_, &strokeBounds_, &lineTips_);
+    mesh_.pathBounds(path.ranges, pen_, lineWidth_, miterLimit_, &edgeBounds_, &strokeBounds_, &lineTips_);
     pen_ = {};
     area_.setEmpty();
     add(DrawPath{append(&paths_, path), continues});

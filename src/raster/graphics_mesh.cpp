@@ -145,12 +145,11 @@ void GraphicsMesh::reset() {
     uvt_.clear();
 }
 
-void GraphicsMesh::pathBounds(const Path& path, int32_t lineWidth, int32_t miterLimit, Rect* edges,
+void GraphicsMesh::pathBounds(const Path& path, Point pen, int32_t lineWidth, int32_t miterLimit, Rect* edges,
                               Rect* strokes, LineTips* tips) const {
     const int32_t outset = strokeOutset(lineWidth, miterLimit);
     PathReader reader(integers_.data() + path.commands.start, path.commands.size(),
                       coordinates_.data() + path.data.start, path.data.size());
-    Point pen;
     while (reader.next() && !patience::isLost()) {
         if (reader.command == kNoOp) continue;
         const Point target = rounded(reader.target);

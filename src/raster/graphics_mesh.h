@@ -60,9 +60,9 @@ class GraphicsMesh {
     float* appendUvt(uint32_t n, Range* range) { return append(&uvt_, n, range); }
     void reset();
 
-    // Both rectangles grow by what is drawn, the second one with its strokes.
-    void pathBounds(const Path& path, int32_t lineWidth, int32_t miterLimit, Rect* edges, Rect* strokes,
-                    LineTips* tips) const;
+    // Both rectangles grow by what is drawn, the second one with its strokes. A path goes on from the pen.
+    void pathBounds(const Path& path, Point pen, int32_t lineWidth, int32_t miterLimit, Rect* edges,
+                    Rect* strokes, LineTips* tips) const;
     void triangleBounds(const Triangles& triangles, int32_t lineWidth, int32_t miterLimit, Rect* edges,
                         Rect* strokes) const;
 

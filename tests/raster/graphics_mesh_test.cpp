@@ -126,8 +126,8 @@ TEST(GraphicsMesh, BoundsGrowByTheStroke) {
     MeshCanvas m;
     Rect edges, strokes;
     LineTips tips;
-    m.mesh.pathBounds(m.path({M::kMoveTo, M::kCurveTo, M::kMoveTo}, {10, 10, 30, 50, 50, 10, 0, 0}), 100, 0,
-                      &edges, &strokes, &tips);
+    m.mesh.pathBounds(m.path({M::kMoveTo, M::kCurveTo, M::kMoveTo}, {10, 10, 30, 50, 50, 10, 0, 0}), {}, 100,
+                      0, &edges, &strokes, &tips);
     EXPECT_EQ(edges, (Rect{200, 1000, 200, 600})) << "of the curve, not of its control point";
     EXPECT_EQ(strokes, (Rect{150, 1050, 150, 650}));
     m.mesh.triangleBounds(m.triangles({0, 0, 5, 60, 10, 10}, {}, {}, 0), 100, 512, &edges, &strokes);

@@ -238,6 +238,14 @@ TEST_F(GraphicsTest, BoundsKnowLinesAndTheirJoints) {
     g.lineTo(px(40, 20));
     g.lineStyle(10, 0, 100);
     EXPECT_EQ(g.bounds(true), (Rect{-100, 900, -100, 500}));
+
+    // A path goes on from where the script was.
+    g.clear();
+    g.moveTo(px(20, 30));
+    const int32_t command = GraphicsMesh::kLineTo;
+    const double to[] = {40, 10};
+    g.drawPath(&command, 1, to, 2, false);
+    EXPECT_EQ(g.bounds(false), (Rect{400, 800, 200, 600}));
 }
 
 // Scripts add to a drawing between pictures and hit tests, which go on from what was drawn before.
