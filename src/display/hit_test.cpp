@@ -62,13 +62,13 @@ class Outlines {
         return covered;
     }
 
-    // Of a mask: all its areas are one.
-    bool enclose(Point point) const {
+    // Of a mask: all its areas are one. `joined`: also where they overlap.
+    bool enclose(Point point, bool joined) const {
         int64_t winding = 0;
         bool inside = false;
         forCrossed(point, [&](const RasterEdge& edge) {
             if (edge.fill1) return;
-            if (edge.rule == kWinding) {
+            if (joined || edge.rule == kWinding) {
                 winding += edge.direction;
             } else {
                 inside = !inside;
@@ -414,7 +414,8 @@ bool HitTest::isBehindMask(DisplayObject& object) {
     return masksPoint(*mask, way.aroundMask(), way.fromWindow(point_), false);
 }
 
-bool HitTest::masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty) {
+bool HitTest::masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty,
+                         bool joined) {
     if (mask.has3DTransform() || mask.player().stackExhausted()) return whenEmpty;
     DrawContext context = around;
     context.enter(mask);
@@ -425,10 +426,11 @@ bool HitTest::masksPoint(DisplayObject& mask, const DrawContext& around, Point p
     {
         const Outlines outlines(mask, context, nullptr, true);
         if (!mask.firstChild && !mask.fillRecords) return whenEmpty;
-        if (outlines.enclose(point)) return true;
+        joined |= mask.firstChild != nullptr;
+        if (outlines.enclose(point, joined)) return true;
     }
     for (DisplayObject* child = mask.firstChild; child; child = child->nextSibling) {
-        if (masksPoint(*child, context, point, false)) return true;
+        if (masksPoint(*child, context, point, false, true)) return true;
     }
     return false;
 }

@@ -77,7 +77,8 @@ class HitTest {
     DisplayObject* closedMovieAround(DisplayObject* object, const DisplayObject& region);
 
     bool isBehindMask(DisplayObject& object);  // or has none
-    bool masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty);
+    bool masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty,
+                    bool joined = false);  // with others, as a part of a mask
 
     void chooseTarget(DisplayObject& object, const Place& inside, Found* found);
     void chooseText(DisplayObject& text, Found* found);

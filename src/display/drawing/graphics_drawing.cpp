@@ -26,6 +26,46 @@ bool areSame(const Matrix& a, const Matrix& b) {
            a.tx == b.tx && a.ty == b.ty;
 }
 
+template <class Use>
+void forAreas(RasterEdge* edges, Use use) {
+    while (edges) {
+        RasterEdge* end = edges->next;
+        while (end && end->fill0 == edges->fill0) end = end->next;
+        use(edges, end);
+        edges = end;
+    }
+}
+
+// A mask takes all areas for one. Where they lie on each other it is open, as they are seen there, whichever
+// way each runs. Apart from each other they keep the holes that they have.
+void joinAreas(RasterEdge* edges, bool forPrinter) {
+    Rect all;
+    bool overlap = false;
+    forAreas(edges, [&](const RasterEdge* first, const RasterEdge* end) {
+        Rect area;
+        for (const RasterEdge* edge = first; edge != end; edge = edge->next) {
+            for (const Point point : {Point{edge->x0, edge->y0}, {edge->cx, edge->cy}, {edge->x1, edge->y1}})
+                area.includePoint(point);
+        }
+        overlap |= area.intersects(all) || first->rule != edges->rule;
+        all.unionWith(area, &all);
+    });
+    if (!overlap) return;
+    forAreas(edges, [&](RasterEdge* first, const RasterEdge* end) {
+        const bool turn = runBackward(first, end);
+        for (RasterEdge* edge = first; edge != end; edge = edge->next) {
+            edge->rule = kWinding;
+            if (!turn) continue;
+            if (forPrinter) {
+                std::swap(edge->x0, edge->x1);
+                std::swap(edge->y0, edge->y1);
+            } else {
+                edge->direction = static_cast<int8_t>(-edge->direction);
+            }
+        }
+    });
+}
+
 // A shorter one is drawn anew as fast as it is taken up again.
 constexpr size_t kLeastKept = 64;
 
@@ -56,6 +96,7 @@ void GraphicsDrawing::draw(DisplayObject& object, const CharacterKindOps::DrawRe
         kept->run();
     } else {
         GraphicsDrawing(object, graphics, request.context, request.grid, !request.clipOnly).run();
+        if (request.clipOnly) joinAreas(object.renderEdges, object.player().vectorOutput());
     }
 }
 

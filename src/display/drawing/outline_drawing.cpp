@@ -146,6 +146,15 @@ void OutlineDrawing::setFills(FillColorRecord* left, FillColorRecord* right, Fil
     }
 }
 
+bool runBackward(const RasterEdge* first, const RasterEdge* end) {
+    double area = 0;
+    for (const RasterEdge* edge = first; edge != end; edge = edge->next) {
+        if (!edge->fill1)
+            area += (double(edge->x0) + edge->x1) * (double(edge->y1) - edge->y0) * edge->direction;
+    }
+    return area < 0;
+}
+
 // --- Lines
 
 int32_t printedPixel(const DisplayObject& object) {

@@ -9,6 +9,7 @@
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/mask_way.h"
+#include "display/drawing/outline_drawing.h"
 #include "display/drawing/scale9_grid.h"
 #include "foundation/patience.h"
 #include "memory/edge_record_allocator.h"
@@ -255,17 +256,6 @@ FillColorRecord* RenderPass::addScriptMask(DisplayObject& masked, Point surfaceO
     return addMask(mask, context, outer);
 }
 
-// By the signed area. Scripts draw in either direction, and mirrored objects turn it round; overlapping parts
-// of a mask must not cancel each other.
-static bool runsBackward(const RasterEdge* edge) {
-    double area = 0;
-    for (; edge; edge = edge->next) {
-        if (!edge->fill1)
-            area += (double(edge->x0) + edge->x1) * (double(edge->y1) - edge->y0) * edge->direction;
-    }
-    return area < 0;
-}
-
 // Puts aside what an object has been drawn as to be seen, while it is drawn as a mask. An object can lie in
 // its own mask, and be seen with it in the picture of another mask.
 class SeenDrawing {
@@ -308,7 +298,7 @@ void RenderPass::collectOwnOutlines(DisplayObject& object, const DrawContext& co
     }
 }
 
-// `joined`: the outlines of several objects may overlap.
+// `joined`: the outlines of several objects may overlap, and must not cancel each other.
 void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& parentContext,
                                  FillColorRecord* fill, bool joined, const MaskWay* way) {
     if (object.has3DTransform() || object.player().stackExhausted()) return;
@@ -324,7 +314,7 @@ void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& paren
 void RenderPass::mapOutline(const RasterEdge* edges, FillColorRecord* fill, bool joined, const MaskWay& way) {
     EdgeBuilder builder(raster.client, &outlines_.back());
     builder.fill0 = fill;
-    const bool isBackward = joined && runsBackward(edges);
+    const bool isBackward = joined && runBackward(edges);
     for (const RasterEdge* edge = edges; edge; edge = edge->next) {
         if (edge->fill1) continue;  // inside
         QuadCurve side;
@@ -343,7 +333,7 @@ void RenderPass::mapOutline(const RasterEdge* edges, FillColorRecord* fill, bool
 // The objects keep their own, which hit tests use and later pictures.
 void RenderPass::copyOutline(const RasterEdge* edges, FillColorRecord* fill, bool joined) {
     EdgeRecordAllocator& records = raster.client->edgeRecords();
-    const int direction = joined && runsBackward(edges) ? -1 : 1;
+    const int direction = joined && runBackward(edges) ? -1 : 1;
     for (const RasterEdge* edge = edges; edge; edge = edge->next) {
         if (edge->fill1) continue;  // inside
         void* record = records.take();
