@@ -30,7 +30,9 @@ void ObjectCode::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, u
 
     startBlock(atEnd, kept);
     const Ref usedUp = toPointer(read(objectRegister)), prototype = prototypeOf(Layout::kToplevelArrayClass);
-    jumpUnlessEqual(index, count, other);  // else the loop may still have to show elements that have moved
+    // Else the loop may still have to show elements that have moved.
+    jumpUnlessEqual(read(indexRegister),
+                    b_.load(Kind::kWord, usedUp, Layout::kArrayElements + Layout::kElementsCount), other);
     jumpUnlessEqual(b_.load(Kind::kWord, usedUp, Layout::kArrayTable + Layout::kTableCount), b_.word(0),
                     other);
     jumpUnlessEqual(b_.load(Kind::kWord, usedUp, Layout::kObjectDelegate), prototype, other);

@@ -69,6 +69,7 @@ bool Registers::liesElsewhere(Ref value) const {
 
 Operand Registers::elsewhere(Ref value) {
     const Place& place = places_[value];
+    assert(liesElsewhere(value));  // a value ends with its block
     if (isConstant(mir_[value].op)) return as_.constant(static_cast<uint64_t>(mir_[value].number));
     if (place.variable < 0) return at(kRbp, place.spill);
     const AnyReg pinned = pinned_[place.variable];
