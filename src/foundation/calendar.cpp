@@ -81,7 +81,13 @@ int weekdayFromTime(double ms) {
     return day < 0 ? day + 7 : day;
 }
 
-double withoutDaylightSaving(double standardMs) {
-    const double saving = dstOffsetForTime(standardMs), moment = standardMs - saving;
-    return dstOffsetForTime(moment) == saving ? moment : std::max(standardMs, moment);
+double localTime(double utcMs) {
+    return utcMs + tzOffsetForTime(utcMs) + dstOffsetForTime(utcMs);
+}
+
+// Near a change of the zone's standard time it counts on which side the moment itself lies.
+double utcTime(double localMs) {
+    const double nearby = localMs - tzOffsetForTime(localMs), standard = localMs - tzOffsetForTime(nearby);
+    const double saving = dstOffsetForTime(standard), moment = standard - saving;
+    return dstOffsetForTime(moment) == saving ? moment : std::max(standard, moment);
 }

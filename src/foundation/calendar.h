@@ -26,6 +26,7 @@ int monthFromTime(double ms);    // 0 to 11
 int dateFromTime(double ms);     // from 1
 int weekdayFromTime(double ms);  // Sunday is 0
 
-// The moment of a local time from which only the zone's standard offset has been taken. An hour that daylight
-// saving leaves out comes after the change, else a day that begins with it would be another.
-double withoutDaylightSaving(double standardMs);
+// From UTC to the time that the user's zone had then, and back. An hour that daylight saving leaves out comes
+// after the change, else a day that begins with it would be another.
+double localTime(double utcMs);
+double utcTime(double localMs);

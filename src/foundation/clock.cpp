@@ -59,8 +59,10 @@ ZoneOffsets offsetsAtStartOf(int64_t period) {
     return entry.offsets;
 }
 
+enum class Wanted { kBoth, kStandard };
+
 // No zone changes and changes back within a fortnight, and none changes inside a minute.
-ZoneOffsets offsetsForTime(double utcMs) {
+ZoneOffsets offsetsForTime(double utcMs, Wanted wanted) {
     constexpr int64_t kMinute = 60, kFortnight = 14 * 24 * 3600;
     constexpr double kFarthest = 1e16;  // beyond every date that scripts know
     thread_local struct {  // the last fortnight without a change: dates that are read together are near
@@ -71,21 +73,23 @@ ZoneOffsets offsetsForTime(double utcMs) {
     if (!(std::fabs(utcMs) <= kFarthest)) return {};
     const auto fortnight = int64_t(std::floor(utcMs / (kFortnight * 1000)));
     const ZoneOffsets first = offsetsAtStartOf<kFortnight, 64>(fortnight);
-    if (first == offsetsAtStartOf<kFortnight, 64>(fortnight + 1)) {
+    const ZoneOffsets next = offsetsAtStartOf<kFortnight, 64>(fortnight + 1);
+    if (first == next) {
         last = {double(fortnight * kFortnight) * 1000, double((fortnight + 1) * kFortnight) * 1000, first};
         return first;
     }
+    if (wanted == Wanted::kStandard && first.standard == next.standard) return first;
     return offsetsAtStartOf<kMinute, 4>(int64_t(std::floor(utcMs / (kMinute * 1000))));
 }
 
 }  // namespace
 
 double tzOffsetForTime(double utcMs) {
-    return offsetsForTime(utcMs).standard;
+    return offsetsForTime(utcMs, Wanted::kStandard).standard;
 }
 
 double dstOffsetForTime(double utcMs) {
-    return offsetsForTime(utcMs).daylightSaving;
+    return offsetsForTime(utcMs, Wanted::kBoth).daylightSaving;
 }
 
 void sleepMilliseconds(int ms) {

@@ -86,7 +86,7 @@ TEST(Clock, HoursThatDaylightSavingLeavesOutComeAfterTheChange) {
         setenv("TZ", c.zone, 1);
         tzset();
         std::jthread([&] {
-            EXPECT_EQ(withoutDaylightSaving(c.standard) - c.standard, c.moment * hour)
+            EXPECT_EQ(utcTime(c.standard + tzOffsetForTime(c.standard)) - c.standard, c.moment * hour)
                 << c.zone << " " << c.standard;
         });
     }

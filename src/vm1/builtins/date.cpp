@@ -15,16 +15,6 @@ namespace {
 
 constexpr uint32_t kUtc = 128;  // added to a method's number: the same in UTC
 
-double localTime(double utc) {
-    return utc + tzOffsetForTime(utc) + dstOffsetForTime(utc);
-}
-
-// Near a change of the zone's standard time it counts on which side the moment itself lies.
-double utcTime(double local) {
-    const double nearby = local - tzOffsetForTime(local);
-    return withoutDaylightSaving(local - tzOffsetForTime(nearby));
-}
-
 double clipTime(double ms) {
     constexpr double kFarthest = 8.64e15;
     return std::fabs(ms) <= kFarthest ? truncateToInteger(ms) + 0.0 : makeNaN();  // -0 becomes 0

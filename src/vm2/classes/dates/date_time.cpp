@@ -13,14 +13,8 @@ namespace {
 constexpr double kMsPerSecond = 1000;
 constexpr double kFarthestTime = 8.64e15;
 
-double standardOffset() {
-    static const double offset = tzOffsetForTime(getTimeSince1970Ms());
-    return offset;
-}
-
 double toUtc(double time, DateTime::Zone zone) {
-    if (zone == DateTime::Zone::kUtc || !std::isfinite(time)) return time;
-    return withoutDaylightSaving(time - standardOffset());
+    return zone == DateTime::Zone::kUtc ? time : utcTime(time);
 }
 
 double dayOf(double time) {
@@ -90,7 +84,7 @@ double DateTime::compose(const Fields& fields, Zone zone) {
 }
 
 double DateTime::in(Zone zone) const {
-    return zone == Zone::kUtc || !isValid() ? time_ : time_ + standardOffset() + dstOffsetForTime(time_);
+    return zone == Zone::kUtc ? time_ : localTime(time_);
 }
 
 // Scripts ask for one part after the other, so those of the last date are kept.

@@ -9,8 +9,6 @@
 namespace ork2 {
 
 // The value of a Date: whole milliseconds since 1970 in UTC, at most 8.64e15 either way, or NaN.
-//
-// Local time is the zone's standard time of today plus the daylight saving of the moment in question.
 class DateTime {
   public:
     enum class Zone { kLocal, kUtc };
