@@ -80,7 +80,7 @@ void Natives::replaceSel(NativeCall& call, Self* self, String* text) {
     TextField& field = unstyledField(call, self);
     const TextRange selection = selectionOf(field);
     ::setSelection(field, selection.begin, selection.end, kNoScroll | kTakeFormat);
-    insertText(field, text->view());
+    replaceSelection(field, text->view());
     saveSelection(field, {field.selectionStart, field.selectionEnd});
     self->show();
 }

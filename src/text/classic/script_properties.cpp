@@ -51,11 +51,17 @@ void changeSmoothing(TextField& field, int32_t TextRenderSettings::*setting, int
     relayoutText(field);
 }
 
+void replaceSelection(TextField& field, std::u16string_view codes) {
+    std::u16string text(codes);
+    std::ranges::replace(text, u'\r', u'\n');
+    insertText(field, text);
+}
+
 void replaceText(TextField& field, int32_t begin, int32_t end, std::u16string_view codes) {
     if (begin < 0 || begin > end) return;
     const TextRange selected = selectedRange(field);
     setSelection(field, begin, end, kNoScroll | kTakeFormat);
-    insertText(field, codes);
+    replaceSelection(field, codes);
     setSelection(field, selected.begin, selected.end, kNoScroll);
 }
 

@@ -14,6 +14,8 @@ void showChange(TextField& field);                                   // a script
 
 void changeFlag(TextField& field, TextField::Flag flag, bool on);
 void changeSmoothing(TextField& field, int32_t TextRenderSettings::*setting, int32_t type);
+// Line breaks may be those that `text` reads.
+void replaceSelection(TextField& field, std::u16string_view codes);
 void replaceText(TextField& field, int32_t begin, int32_t end,
                  std::u16string_view codes);  // keeps the selection
 

@@ -13,7 +13,6 @@
 #include "text/classic/script_text_format.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
-#include "text/classic/text_insertion.h"
 #include "vm1/builtins/clip/clip_looks.h"
 #include "vm1/builtins/clip/movie_clip.h"
 #include "vm1/builtins/native_call.h"
@@ -125,7 +124,7 @@ void replaceSel(Ork1NativeCall& call) {
     const std::string text = field ? bytesFor(*field, call.machine(), call.argument(0)) : "";
     field = unstyledField(call, 1);  // unless a script has removed it
     if (!field) return;
-    insertBytes(*field, text);
+    replaceSelection(*field, bytesToCodes(text, field->movieVersion()));
     showChange(*field);
 }
 
