@@ -323,6 +323,33 @@ stop();
     EXPECT_EQ(isRed(30), wasOpen);
 }
 
+// They are drawn in its plane, and the parts of the window say nothing there.
+TEST_F(ScriptedRepainting, keepsTextsThatMaskWhatStandsInSpace) {
+    play(R"(
+#tag 48 $font 80 01 01 46 03 00 08 00 08 00 08 00 23 00 10 16 00 00 00 00 1F A0 00 1F C0 1F 40 80 00 00 3E 80 00 01 00 7D FE 00 00 00 00 41 42 63 00 02 00 00 00 00 58 02 58 02 58 02 00 00 00 00 00
+var spot:Shape = box(10, Shape), masked:Sprite = box(100), text:TextField = new TextField();
+addChild(spot);
+text.width = 100;
+text.text = "A";
+addChild(masked).mask = masked.addChild(text);
+masked.z = 1;
+#frame
+text.embedFonts = true;
+text.multiline = true;
+text.setNewTextFormat(new TextFormat("F", 10));
+text.text = "AAAA\nAAAA\nAAAA\nAAAA\nAAAA\nAAAA\nAAAA\nAAAA";
+masked.graphics.drawRect(0, 10, 100, 90);
+masked.rotationX = -60;
+#frame
+spot.y = 30;
+stop();
+)");
+    EXPECT_TRUE(isRed(90)) << "all of a text in a font of the device is open";
+    enter(1);
+    enter(2);
+    expectComplete("lines of letters");
+}
+
 TEST_F(Repainting, whatIsHiddenCostsNothing) {
     show(kMoving, 400, 300);
     DisplayObject& spot = *player->child(2);

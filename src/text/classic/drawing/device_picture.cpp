@@ -58,9 +58,15 @@ int32_t DevicePicture::lineWidth(DisplayObject& object, bool isTurned) {
     return std::max(printedPixel(object) / (isTurned ? 1 : object.targetRaster()->scale()), 1);
 }
 
+// Masks of what stands in space are drawn as whole curves, too.
+static bool goesOnPaper(const DisplayObject& object) {
+    const DisplayList& list = object.player().displayList;
+    return list.vectorOutput && list.printing;
+}
+
 // In sub-pixels.
 static Rect visiblePart(const DisplayObject& object) {
-    if (object.player().vectorOutput()) return object.player().displayList.raster->clipSubpixels();
+    if (goesOnPaper(object)) return object.player().displayList.raster->clipSubpixels();
     const Raster& raster = *object.targetRaster();
     const RasterTarget* const target = raster.target();
     return target ? Rect{0, target->width() * raster.scale(), 0, target->height() * raster.scale()} : Rect();
@@ -68,7 +74,7 @@ static Rect visiblePart(const DisplayObject& object) {
 
 DevicePicture::DevicePicture(DisplayObject& object, const Rect& area, const std::optional<TurnedWay>& way)
     : object_(object), way_(way) {
-    if (way || object.player().vectorOutput()) {
+    if (way || goesOnPaper(object)) {
         outlines_ = std::make_unique<DeviceOutlines>();
         Rect seen = visiblePart(object);
         Matrix back;

@@ -58,8 +58,8 @@ class OutlinePainter final : public FieldPainter {
         // Glyphs may reach beyond their line.
         Rect band{clip_.xmin, clip_.xmax, top - (bottom - top), bottom + (bottom - top)};
         toDevice_.transformRect(band, &band);
-        if (field_.player.vectorOutput())
-            return band.intersects(field_.player.displayList.raster->clipSubpixels());
+        const DisplayList& list = field_.player.displayList;
+        if (list.vectorOutput) return !list.printing || band.intersects(list.raster->clipSubpixels());
         const RasterTarget* target = raster_.target();
         return !target || (band.ymax >= 0 && band.ymin <= target->height() * raster_.scale());
     }
