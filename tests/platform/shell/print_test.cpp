@@ -216,6 +216,9 @@ E 50 50 50 50
 t.text = "On top";
 t.setTextFormat(new TextFormat("_sans", 30, 0));
 )"},
+        {"a filter of an old movie on what is as large as the paper",
+         "#box bar 260 100 0060C0\n#clip c\n#place bar - 1\n#end\n#place bar - 1 0 180\n"
+         "#place c - 2 -30 40 filter=blur:40,40,8\n"},
         {"texts that fill their fields, are cut off, or have been scrolled", R"(#text a 1 5 5 90 190
 #text b 2 105 5 50 20
 #text c 3 160 5 35 20
