@@ -47,6 +47,7 @@ bool SecurityContext::canAccessOther(SecurityContext* target) {
         (version >= 1 && version <= 5 && isOldMovie) ||
         (target->version > 7 ? own.isAllowedBy(other, {&target->allowList})
                              : own.isAllowedBy(other, {&target->allowList, &other.allowList}));
+    if (!allowed && manager) manager->reportViolation(Message::kMovieNotAllowed, own.url, other.url);
     return allowed && areKeptApart(from, to) ? refuseLocal(*target, *this) : allowed;
 }
 

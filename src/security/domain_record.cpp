@@ -57,10 +57,6 @@ bool DomainRecord::isAllowedBy(const DomainRecord& target,
             }
         }
     }
-    if (manager) {
-        manager->reportViolation(target.trusted ? Message::kInternalContent : Message::kMovieNotAllowed, url,
-                                 target.url);
-    }
     return false;
 }
 

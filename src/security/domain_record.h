@@ -50,7 +50,7 @@ class DomainRecord : public GCFinalizable {
     ~DomainRecord() override;
 
     bool matchesUrl(const Url& other) const;
-    // May its movies reach a movie of `target` that has these lists? A refusal is reported.
+    // May its movies reach a movie of `target` that has these lists?
     bool isAllowedBy(const DomainRecord& target, std::initializer_list<const AllowList*> lists) const;
 
     // The user is asked whether this domain's old movies may read data of its neighbours.

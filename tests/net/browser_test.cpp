@@ -224,6 +224,20 @@ TEST_F(Browser, OpensAPageThatHasWaitedWhileTheUserWentOn) {
     }
 }
 
+// The log tells of what was refused, not of a guest's page that the user has asked for.
+TEST_F(Browser, OpensPagesOfGuestsWithoutAWarning) {
+    serve("b/ad.zmv", movie("onMouseDown = function() { getURL('advertised', '_blank'); }; "
+                            "beginFill(255); lineTo(100, 0); lineTo(100, 100); lineTo(0, 100); next();"));
+    serve("a/main.zmv", movie("createEmptyMovieClip('ad', 1).loadMovie('$b/ad.zmv');"));
+    application.globals.config.errorReportingEnable = true;
+    EXPECT_EQ(playUrl("$a/main.zmv"), "");
+    host::browsed();
+    trace.clear();
+    click();
+    EXPECT_EQ(host::browsed(), Lines{withSites("$a/advertised")});
+    EXPECT_EQ(trace, "");
+}
+
 // In the links of an unpacked archive the way to a page could spell what a movie has read.
 TEST_F(Browser, OpensLocalPagesByTheirRealPath) {
     namespace fs = std::filesystem;
