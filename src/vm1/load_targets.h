@@ -54,6 +54,7 @@ class LoadRequester {
 class ClipTarget : public MovieTarget {
   public:
     ClipTarget(Player& player, const char* path);
+    bool endsMovie() const override { return level_ == 0; }
     bool unload() override;
 
   protected:

@@ -90,6 +90,26 @@ TEST_F(RequestTargets, AreLevelsClipsWindowsOrNothingForEachWayToAsk) {
     }
 }
 
+// A new main movie, or the end, takes all with it that the old one has not yet begun.
+TEST_F(RequestTargets, AreReachedBeforeTheMovieEndsThatHasAsked) {
+    for (const std::string ends : {"getURL('part.zmv', '_level0');", "_root.loadMovie('part.zmv');",
+                                   "unloadMovieNum(0);", "fscommand('quit');"}) {
+        SCOPED_TRACE(ends);
+        serve("a/main.zmv", movie("onMouseDown = function() { " + ends +
+                                  " saved.send('saved'); getURL('page', '_blank'); }; "
+                                  "var saved = new LoadVars(); saved.points = 5; next();"));
+        playUrl("$a/main.zmv");
+        const size_t saved = requestsFor("a/saved").size();
+        host::browsed();
+        click();
+        EXPECT_EQ(host::browsed(), std::vector{withSites("$a/page")});
+        for (int i = 0; i < 20000 && requestsFor("a/saved").size() == saved; ++i)
+            host::stepUntil([](void*) { return false; }, nullptr, 1);
+        EXPECT_EQ(requestsFor("a/saved").size(), saved + 1);
+        if (ends.starts_with("fscommand")) player = nullptr;
+    }
+}
+
 TEST_F(RequestTargets, OfTheSecondMachineAreWindows) {
     const std::pair<std::string, const char*> cases[] = {
         {"navigateToURL(new URLRequest('part.zmv'), '_level0');", "page"},

@@ -36,8 +36,9 @@ class LoadTarget : public GCRootRegion {
     virtual void onContentLength(int64_t /*length*/) {}
     virtual bool onProgress(const uint8_t* data, uint32_t count) = 0;  // false: as for onOpen()
     virtual void onEnd(bool success) = 0;
-    virtual bool isWanted() const { return true; }  // asked again and again. False: as for onOpen()
-    virtual bool hasRoom() const { return true; }   // likewise. False: a server waits with the rest
+    virtual bool isWanted() const { return true; }    // asked again and again. False: as for onOpen()
+    virtual bool hasRoom() const { return true; }     // likewise. False: a server waits with the rest
+    virtual bool endsMovie() const { return false; }  // the main one, by onOpen() or unload()
 
     const NavigationKind kind;
     const bool readsData;

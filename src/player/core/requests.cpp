@@ -2,6 +2,7 @@
 #include <cassert>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <initializer_list>
 
 #include "display/display_object.h"
@@ -74,11 +75,19 @@ bool Player::submitRequest(UrlRequest* request) {
     return true;
 }
 
+static bool endsMovie(const UrlRequest* request) {
+    if (request->loadTarget) return request->loadTarget->endsMovie();
+    const char* const command = matchPrefixNoCase(request->url.text(), kCommand);
+    return command && equalsNoCase(command, "quit");
+}
+
 void Player::processLoadRequests() {
     // Those that come in meanwhile wait for the next frame, and so do those beyond any sane number: a script
-    // may answer each load with two more. A reset drops the others.
+    // may answer each load with two more. A reset drops the others, so what ends the movie comes last.
     constexpr size_t kMostInOneFrame = 200;
-    for (size_t left = std::min(requests_.size(), kMostInOneFrame); left && !requests_.empty(); --left) {
+    size_t left = std::min(requests_.size(), kMostInOneFrame);
+    std::stable_partition(requests_.begin(), requests_.begin() + ptrdiff_t(left), std::not_fn(endsMovie));
+    for (; left && !requests_.empty(); --left) {
         std::unique_ptr<UrlRequest> request(requests_.front());
         requests_.pop_front();
         if (!lifetime.closing && !playback.badContent) startRequest(std::move(request));

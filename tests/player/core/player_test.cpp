@@ -120,14 +120,14 @@ TEST_F(PlayerTest, RequestsGoWhereTheyBelong) {
                 std::make_unique<MovieTarget>(*player, level, player->rights.currentGlobalContext());
         return player->submitRequest(request);
     };
-    EXPECT_TRUE(submit("fscommand:quit"));
+    EXPECT_TRUE(submit("fscommand:showmenu"));
     EXPECT_TRUE(submit("http://x/"));
     EXPECT_TRUE(submit("file:///y", 1));
     EXPECT_TRUE(submit("JavaScript:alert(1)"));
     EXPECT_TRUE(submit(std::string(8191, 'z'), 2));
     EXPECT_FALSE(submit(std::string(8192, 'z'), 3));
     player->processLoadRequests();
-    EXPECT_EQ(player->taken(), "fscommand:quit(a) browser http://x/ message 100 message 100 ");
+    EXPECT_EQ(player->taken(), "fscommand:showmenu(a) browser http://x/ message 100 message 100 ");
     ASSERT_TRUE(player->findLevel(1));
     EXPECT_STREQ(player->findLevel(1)->url.text.text(), "file:///y");
     EXPECT_TRUE(player->findLevel(2));
