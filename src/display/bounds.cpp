@@ -285,7 +285,7 @@ void DisplayObject::boundsInParent(Rect* out, bool onStage, bool excludeStrokes)
 void DisplayObject::pixelBounds(Rect* out) {
     Rect content;
     // Scripts of the second machine also ask this of shapes, bitmaps and texts.
-    if (ext->graphics || (ork2Object() && !hasOwnTimeline())) getCharacterBounds(true, &content);
+    if (ext->graphics || ork2Object()) getCharacterBounds(true, &content);
     Matrix identity;
     identity.setIdentity(player().version8RulesApply());
     for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
