@@ -85,8 +85,10 @@ const char* qualityText(const Player& player) {
 
 void settleSize(const TimelineThread& clip, int32_t property) {
     const DisplayObject* object = clip.displayObject;
-    const bool movesItself = object && isEditText(*object) && property == kX;  // where it grows to the left
-    if (object && (property == kWidth || property == kHeight || movesItself)) updateSelfSizingFields(*object);
+    if (!object) return;
+    const bool isPlace = property == kX || property == kY;  // a field may grow to its left
+    if (property == kWidth || property == kHeight || (isPlace && isEditText(*object)))
+        updateSelfSizingFields(*object);
 }
 
 // --- Reading
