@@ -41,7 +41,7 @@ class Sketch : public host::WindowEvents {
                  : input.down ? "down"
                               : "up",
                  input.key, input.modifiers);
-        heard.push_back(line + (input.key == kCapsLockKey ? capsLockName() : input.text));
+        heard.push_back(line + (isLock(input.key) ? lockState(input.key) : input.text));
         if (runsCommand(input)) return menuChosen(0, host::findShortcut(input) & 0xFFFF, 0);
         if (!input.down || input.text.empty()) return;
         typed += input.text;
@@ -99,8 +99,6 @@ class Sketch : public host::WindowEvents {
     std::function<void()> command;                      // and a choice from the menus
 
   private:
-    static constexpr uint8_t kCapsLockKey = 0x39;
-
     bool runsCommand(const host::KeyInput& input) {
         held_.set(input.key, input.down);
         if (!input.down) commandKeys_.release(input.key);
@@ -110,10 +108,14 @@ class Sketch : public host::WindowEvents {
         commandKeys_.noteCommand(input.key);
         return true;
     }
-    static std::string capsLockName() {
+    static bool isLock(uint8_t key) {
+        constexpr uint8_t kCapsLockKey = 0x39, kNumLockKey = 0x47;
+        return key == kCapsLockKey || key == kNumLockKey;
+    }
+    static std::string lockState(uint8_t key) {
         uint8_t keys[16];
         host::keyMap(keys);
-        return keys[kCapsLockKey >> 3] >> (kCapsLockKey & 7) & 1 ? "on" : "off";
+        return keys[key >> 3] >> (key & 7) & 1 ? "on" : "off";
     }
     void paint(host::Box box, uint32_t color, bool withText) {
         const host::Pixels picture = {pixels_.data(), width_, height_, width_ * 4, false};

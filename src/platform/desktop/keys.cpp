@@ -1,3 +1,4 @@
+#include <X11/XKBlib.h>
 #include <gdk/gdkx.h>
 
 #include <algorithm>
@@ -70,24 +71,38 @@ GdkKeymap* keymap() {
     return gdk_keymap_get_for_display(gdk_display_get_default());
 }
 
-// A key that locks changes its lock when it goes down. The toolkit hears of that only after the event.
+guint numLockBit() {
+    GdkDisplay* const display = gdk_display_get_default();
+    if (!GDK_IS_X11_DISPLAY(display)) return GDK_MOD2_MASK;
+    return XkbKeysymToModifiers(gdk_x11_display_get_xdisplay(display), GDK_KEY_Num_Lock);
+}
+
+// A key that locks changes its lock when it goes down. The toolkit hears of that after the event, or long
+// before its turn while a movie works.
 struct Lock {
     uint8_t key;
     gboolean (*isOnForToolkit)(GdkKeymap*);
-    std::optional<bool> chosen = {};  // by the last key event, if that was this key's
+    std::optional<bool> known = {};  // from the key event that is handled, or from this key's until the next
 
-    bool isOn() const { return chosen ? *chosen : isOnForToolkit(keymap()); }
+    bool isOn() const { return known ? *known : isOnForToolkit(keymap()); }
 };
 Lock locks[] = {{kCapsLockKey, gdk_keymap_get_caps_lock_state}, {kNumLockKey, gdk_keymap_get_num_lock_state}};
 
-void followLocks(const KeyInput& input) {
-    for (Lock& lock : locks) {
-        if (input.key != lock.key) {
-            lock.chosen = {};
-        } else if (input.down && !input.repeat) {
-            lock.chosen = !lock.isOn();
-        }
+// `state` has the locks as they were before the key's event.
+void followLocks(const KeyInput& input, guint state) {
+    const bool wereOn[] = {(state & GDK_LOCK_MASK) != 0, (state & numLockBit()) != 0};
+    for (size_t i = 0; i < std::size(locks); ++i) {
+        if (input.key != locks[i].key)
+            locks[i].known = wereOn[i];
+        else if (input.down && !input.repeat)
+            locks[i].known = !wereOn[i];
     }
+}
+
+// Until the next key other programs may change them.
+void forgetLocks(uint8_t key) {
+    for (Lock& lock : locks)
+        if (lock.key != key) lock.known = {};
 }
 
 // `state` has the modifiers as they were before the key's event.
@@ -192,7 +207,7 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     input.key = held.down ? held.key : keyOf(event->keyval, code);
     if (!input.repeat) held = {input.down, input.key, event->time};
     if (input.down) watchHeldKeys();
-    followLocks(input);
+    followLocks(input, event->state);
     input.modifiers = modifiersAfter(event->state, input.key);
 
     const ComposedKey composed = composeKey(window, event, typedText(event));
@@ -203,6 +218,7 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
         input.text = composed.text;
         tellPress(window, code, input);
     }
+    forgetLocks(input.key);
     return TRUE;
 }
 
@@ -234,7 +250,7 @@ void askForHeldKeys(GtkWidget* window) {
         }
     }
     if (down.any()) watchHeldKeys();
-    for (Lock& lock : locks) lock.chosen = {};
+    for (Lock& lock : locks) lock.known = {};
 }
 
 void tellMissedReleases(Window* window) {

@@ -393,6 +393,27 @@ TEST_F(Desktop, KeysComeWithTheirPlaceAndText) {
         << "whoever hears of the key sees its lock changed: " << testing::PrintToString(sketch.heard);
 }
 
+// A movie may work for longer than the user needs to switch a lock and write on.
+TEST_F(Desktop, LocksAreToldAsEachKeyHasFoundThem) {
+    const std::string keys = "xdotool key Caps_Lock a Caps_Lock Num_Lock Num_Lock b";
+    const auto hear = [&](const std::string& action) {
+        sketch.heard.clear();
+        act(action);
+        EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("up 0B 0000 b"); }));
+        std::erase_if(sketch.heard, [](const auto& line) { return line.starts_with("press"); });
+        return sketch.heard;
+    };
+    const Lines idle = hear(keys);
+    sketch.work = [&](const host::MouseInput&) {
+        sketch.work = nullptr;
+        const host::WorkingWindow working(sketch.window, true);
+        EXPECT_EQ(system((keys + "; sleep 0.3").c_str()), 0);
+        host::isCloseAsked();
+    };
+    EXPECT_EQ(hear("xdotool mousedown 1"), idle);
+    act("xdotool mouseup 1");
+}
+
 TEST_F(Desktop, HeldKeysOutlastAMomentWithoutTheKeyboard) {
     const auto isLeftHeld = [] {
         uint8_t keys[16];
