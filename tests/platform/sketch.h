@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/host/canvas.h"
+#include "platform/host/clock.h"
 #include "platform/host/loop.h"
 #include "platform/host/menu.h"
 #include "platform/host/window.h"
@@ -41,6 +42,7 @@ class Sketch : public host::WindowEvents {
                  : input.down ? "down"
                               : "up",
                  input.key, input.modifiers);
+        host::sleepMs(msForKey);
         heard.push_back(line + (isLock(input.key) ? lockState(input.key) : input.text));
         if (runsCommand(input)) return menuChosen(0, host::findShortcut(input) & 0xFFFF, 0);
         if (!input.down || input.text.empty()) return;
@@ -97,6 +99,7 @@ class Sketch : public host::WindowEvents {
     host::Box caret = {10, 30, 0, 20};
     std::function<void(const host::MouseInput&)> work;  // what a mouse event sets off
     std::function<void()> command;                      // and a choice from the menus
+    int msForKey = 0;                                   // that each key takes
 
   private:
     bool runsCommand(const host::KeyInput& input) {

@@ -12,8 +12,8 @@
 namespace host::event_queue {
 namespace {
 
-constexpr gint64 kLongestTurn = 10'000;  // microseconds of work, then moves let frames and pictures pass
-constexpr gint64 kMostBehind = 30'000;   // what a movie may need for the moves that wait
+constexpr gint64 kLongestTurn = 10'000;  // microseconds of work, then steps let frames and pictures pass
+constexpr gint64 kMostBehind = 30'000;   // what a movie may need for the steps that wait
 
 std::deque<GdkEvent*> events;
 void (*handleEvent)(GdkEvent*) = nullptr;
@@ -21,7 +21,7 @@ GSource* turns = nullptr;  // ready while events wait
 bool keepsUsersEvents = false;
 gint64 turnTime = 0;  // spent on events since others had a turn
 
-// How long a move takes, with all that has its turn until the next one that waits.
+// How long a step takes, with all that has its turn until the next one that waits.
 struct Pace {
     void add(gint64 time) { times[++count % times.size()] = time; }
     void extendLast(gint64 time) { times[count % times.size()] = time; }
@@ -34,7 +34,7 @@ struct Pace {
     std::array<gint64, 4> times = {};
     size_t count = 0;
 } pace;
-gint64 lastMove = 0;      // when it was begun
+gint64 lastStep = 0;      // when it was begun
 bool isFollowed = false;  // something waited at its end
 
 // From a move of the mouse until the next picture is drawn the toolkit reads nothing from the display. A
@@ -74,6 +74,24 @@ bool isMove(const GdkEvent* event) {
     return event->type == GDK_MOTION_NOTIFY && !gdk_window_get_event_compression(event->motion.window);
 }
 
+// A key that is held down, of which the player has heard.
+bool isRepeat(const GdkEvent* event) {
+    const auto isHeld = [event](const Window* window) {
+        return std::ranges::count(window->heardKeys, event->key.hardware_keycode - 8u, &HeardKey::code) > 0;
+    };
+    return event->type == GDK_KEY_PRESS && std::ranges::any_of(openWindows(), isHeld);
+}
+
+// Of the many of a hand that goes on with something.
+bool isStep(const GdkEvent* event) {
+    return isMove(event) || isRepeat(event);
+}
+
+bool isSameStep(const GdkEvent* event, const GdkEvent* later) {
+    if (isMove(event)) return isMove(later) && later->motion.window == event->motion.window;
+    return later->type == event->type && later->key.hardware_keycode == event->key.hardware_keycode;
+}
+
 bool isForPrograms(const GdkEvent* event) {
     switch (event->type) {
         case GDK_DAMAGE:
@@ -93,19 +111,20 @@ bool passesUsersEvents(const GdkEvent* event) {
 }
 
 void handle(GdkEvent* event) {
+    const bool isOneStep = isStep(event);
     const gint64 start = g_get_monotonic_time();
     handleEvent(event);
     const gint64 passed = g_get_monotonic_time() - start;
     turnTime += passed;
-    if (!isMove(event)) return;
+    if (!isOneStep) return;
     pace.add(passed);
-    lastMove = start;
+    lastStep = start;
     isFollowed = !waiting().empty();
 }
 
 // Until then nobody else had a turn.
 bool mustLetPass(const GdkEvent* event) {
-    return isMove(event) && turnTime > kLongestTurn;
+    return turnTime > kLongestTurn && isStep(event);
 }
 
 // With equal priority each source has its turn.
@@ -129,10 +148,8 @@ void eventCame(GdkEvent* event, gpointer) {
 }
 
 bool isTooLate(const GdkEvent* event) {
-    const auto isJoined = [&](const GdkEvent* later) {
-        return isMove(later) && later->motion.window == event->motion.window;
-    };
-    if (!isMove(event)) return false;
+    const auto isJoined = [event](const GdkEvent* later) { return isSameStep(event, later); };
+    if (keepsUsersEvents || !isStep(event)) return false;
     const auto behind = std::ranges::find_if_not(waiting(), isJoined) - events.begin();
     return behind * pace.usual() > kMostBehind;
 }
@@ -150,7 +167,7 @@ GdkEvent* takeNext() {
 
 gboolean handleNext(GSource*, GSourceFunc, gpointer) {
     if (next() == events.end()) return G_SOURCE_CONTINUE;  // a loop inside another source has been here
-    if (std::exchange(isFollowed, false)) pace.extendLast(g_get_monotonic_time() - lastMove);
+    if (std::exchange(isFollowed, false)) pace.extendLast(g_get_monotonic_time() - lastStep);
     if (mustLetPass(*next())) turnTime = 0;
     GdkEvent* event = takeNext();
     while (isTooLate(event)) {

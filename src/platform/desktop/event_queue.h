@@ -5,10 +5,10 @@
 #include <deque>
 
 // All events on their way from the toolkit to the windows. Some have to wait: what the user does while the
-// loop runs inside a call of the player's, what was looked at before its time, and the moves of a mouse that
-// is faster than its movie. None overtakes another.
+// loop runs inside a call of the player's, what was looked at before its time, and the steps of a hand that
+// is faster than its movie: moves of the mouse, and what a held key repeats. None overtakes another.
 //
-// A movie hears every move as long as it keeps up with the hand. Moves for which it would need too long are
+// A movie hears every step as long as it keeps up with the hand. Those for which it would need too long are
 // joined, and frames and pictures have their turns between the others.
 namespace host::event_queue {
 

@@ -393,6 +393,19 @@ TEST_F(Desktop, KeysComeWithTheirPlaceAndText) {
         << "whoever hears of the key sees its lock changed: " << testing::PrintToString(sketch.heard);
 }
 
+// The repeats of two seconds are there when the movie hears the first.
+TEST_F(Desktop, AHeldKeyIsUpSoonHoweverSlowItsMovieIs) {
+    sketch.work = [&](const host::MouseInput&) {
+        sketch.work = nullptr;
+        EXPECT_EQ(system("xdotool keydown Left sleep 2 keyup Left"), 0);
+        sketch.msForKey = 20;
+    };
+    act("xdotool mousedown 1");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("up 7B 0000 "); }));
+    EXPECT_LT(std::ranges::count(sketch.heard, "repeat 7B 0000 "), 15);
+    act("xdotool mouseup 1");
+}
+
 // A movie may work for longer than the user needs to switch a lock and write on.
 TEST_F(Desktop, LocksAreToldAsEachKeyHasFoundThem) {
     const std::string keys = "xdotool key Caps_Lock a Caps_Lock Num_Lock Num_Lock b";
