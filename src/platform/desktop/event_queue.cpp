@@ -110,6 +110,11 @@ bool passesUsersEvents(const GdkEvent* event) {
     return isForPrograms(event) || isAwaitedKey(event);
 }
 
+void keep(GdkEvent* event) {
+    hearWaitingKey(event);
+    events.push_back(event);
+}
+
 void handle(GdkEvent* event) {
     const bool isOneStep = isStep(event);
     const gint64 start = g_get_monotonic_time();
@@ -143,7 +148,7 @@ void eventCame(GdkEvent* event, gpointer) {
         return handleEvent(event);  // the toolkit is painting: it comes from no queue
     const bool mayPass = keepsUsersEvents ? passesUsersEvents(event) : !mustLetPass(event);
     if (mayPass && next() == events.end()) return handle(event);
-    events.push_back(gdk_event_copy(event));
+    keep(gdk_event_copy(event));
     arrange();
 }
 
@@ -202,7 +207,7 @@ void takeMovesOf(GtkWidget* view) {
 
 const std::deque<GdkEvent*>& waiting() {
     const Reading reading;
-    while (GdkEvent* event = gdk_event_get()) events.push_back(event);
+    while (GdkEvent* event = gdk_event_get()) keep(event);
     return events;
 }
 

@@ -59,6 +59,9 @@ struct ComposedKey {
     bool isTaken = false;  // the player hears nothing of it now
 };
 void noteKey(GdkEvent* event);  // before any method takes it away
+// Xlib takes the next key that it is shown for the one that an X input method has just handed back. To be
+// called at once for each event that has to wait.
+void hearWaitingKey(GdkEvent* event);
 ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ownText);
 
 // Gives the player the word that is being composed, and before that the keys that are older than `time` but

@@ -38,9 +38,23 @@ struct Asking {
     ~Asking() { isAsking = false; }
 };
 
+// How a key that has to wait remembers the method's answer: in a field that nobody else reads.
+enum EarlyAnswer : gint8 { kIsKnown = 0x20, kIsTaken = 0x40 };
+
 bool hearsKey(GtkIMContext* context, GdkEventKey* event) {
+    if (event->send_event & kIsKnown) {
+        committed = event->string;
+        return event->send_event & kIsTaken;
+    }
     const Asking asking;
     return gtk_im_context_filter_keypress(context, event);
+}
+
+// By an X input method. Only those come from no keyboard.
+bool isHandedBack(const GdkEvent* event, GtkIMContext* context) {
+    const char* const id = gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(context));
+    return id && std::string_view(id) == "xim" &&
+           gdk_device_get_device_type(gdk_event_get_source_device(event)) == GDK_DEVICE_TYPE_MASTER;
 }
 
 bool opensAccent(guint symbol) {
@@ -314,6 +328,21 @@ void noteKey(GdkEvent* event) {
         if (window->frame != gtk_get_event_widget(event)) continue;
         turnMethodToField(window);
         if (isPress && !event->key.is_modifier) goesOn(window->inputMethod);
+    }
+}
+
+void hearWaitingKey(GdkEvent* event) {
+    if (event->type != GDK_KEY_PRESS && event->type != GDK_KEY_RELEASE) return;
+    for (Window* window : openWindows()) {
+        const InputMethod& method = window->inputMethod;
+        if (window->frame != gtk_get_event_widget(event) || !method.field ||
+            !isHandedBack(event, method.context))
+            continue;
+        GdkEventKey& key = event->key;
+        const bool isTaken = hearsKey(method.context, &key);
+        g_free(key.string);
+        key.string = g_strdup(committed.c_str());
+        key.send_event |= isTaken ? kIsKnown | kIsTaken : kIsKnown;
     }
 }
 

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <clocale>
 #include <cstring>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -1096,7 +1097,7 @@ TEST_F(Desktop, NumbersKeepTheirPointAndTheUserMayCloseInAnEvent) {
 // simple one afterwards gets its letters, too, so these tests come last.
 class Method {
   public:
-    Method() { choose("viqr"); }
+    explicit Method(const char* name = "viqr") { choose(name); }
     ~Method() { choose(nullptr); }
 
   private:
@@ -1223,6 +1224,60 @@ TEST_F(Desktop, EachWordOfAMethodIsWrittenOnceHoweverItComes) {
     sketch.writes = true;
     method.handOver("e");
     EXPECT_EQ(sketch.typed, "aa") << "its field has gone";
+}
+
+// As X has them: each key comes back once more, from no keyboard, and the next one that Xlib is shown then
+// counts as that.
+class XMethod : Method {
+  public:
+    XMethod() : Method("xim") {
+        act("xdotool key Left");  // it is loaded now
+        hearKey_ = type_->filter_keypress;
+        type_->filter_keypress = [](GtkIMContext*, GdkEventKey* event) -> gboolean {
+            if (std::exchange(isHandedBack_, false)) return FALSE;
+            taken_.push_back(gdk_event_copy(reinterpret_cast<GdkEvent*>(event)));
+            return TRUE;
+        };
+    }
+    ~XMethod() {
+        type_->filter_keypress = hearKey_;
+        g_type_class_unref(type_);
+    }
+
+    static bool handBack() {
+        if (taken_.empty()) return false;
+        GdkEvent* const event = taken_.front();
+        taken_.pop_front();
+        gdk_event_set_source_device(event, gdk_event_get_device(event));
+        isHandedBack_ = true;
+        gdk_event_put(event);
+        gdk_event_free(event);
+        return true;
+    }
+
+  private:
+    GtkIMContextClass* const type_ = GTK_IM_CONTEXT_CLASS(g_type_class_ref(GTK_TYPE_IM_MULTICONTEXT));
+    decltype(GtkIMContextClass::filter_keypress) hearKey_;
+    static inline std::deque<GdkEvent*> taken_;
+    static inline bool isHandedBack_ = false;
+};
+
+TEST_F(Desktop, KeysOfAnXMethodKeepTheirOrderWhileAMovieWorks) {
+    const XMethod method;
+    sketch.heard.clear();
+    act("xdotool key a");
+    sketch.work = [&](const host::MouseInput&) {
+        sketch.work = nullptr;
+        const host::WorkingWindow working(sketch.window, true);
+        EXPECT_EQ(system("xdotool key b; sleep 0.3"), 0);
+        host::isCloseAsked();
+        method.handBack();
+        host::sleepMs(300);
+        host::isCloseAsked();
+    };
+    act("xdotool mousemove 120 120");
+    while (method.handBack()) act("true");
+    EXPECT_EQ(sketch.heard, (Lines{"down 00 0000 a", "up 00 0000 a", "down 0B 0000 b", "up 0B 0000 b"}));
 }
 
 // As the toolkit's own fields have it. The view is blue, with a red column behind the caret.
