@@ -390,8 +390,9 @@ int32_t Hashtable::nextIndexFrom(int32_t integer) {
     }
     loop.takeKeys();
     std::erase_if(loop.keys, [&](Atom key) { return key.isInt() && key.intValue() < integer; });
-    const auto names = std::ranges::stable_partition(loop.keys, [](Atom key) { return key.isInt(); });
-    std::ranges::sort(loop.keys.begin(), names.begin(), {}, [](Atom key) { return key.intValue(); });
+    const auto names =
+        std::stable_partition(loop.keys.begin(), loop.keys.end(), [](Atom key) { return key.isInt(); });
+    std::ranges::sort(loop.keys.begin(), names, {}, [](Atom key) { return key.intValue(); });
     if (!loop.keys.empty()) return index;
     Order::Loop::endLatest();
     return 0;

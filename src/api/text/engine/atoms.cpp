@@ -44,7 +44,8 @@ void TextLineObject::Atoms::add(const fonts::AtomTable& from, layout::Offset ori
 const std::vector<LineAtom>& TextLineObject::atoms() {
     if (!textBlock || !context) PlayerToplevel::of(this).throwIllegalOperationError(ErrorId::kStaticTextLine);
     if (!atoms_) {
-        atoms_ = std::make_unique<Atoms>(packedAtoms_.unpack());
+        atoms_ = std::make_unique<Atoms>();
+        atoms_->table = packedAtoms_.unpack();
         atoms_->table.top = line.baselines.top;
         atoms_->table.bottom = line.baselines.bottom;
         atoms_->add(atoms_->table, {}, lineRotation);
