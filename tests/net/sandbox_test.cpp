@@ -258,6 +258,51 @@ TEST_F(Sandbox, LinksCallOnlyWhatTheirWriterMayCall) {
     EXPECT_EQ(trace, "closed own\nopen text\nclosed own variable\n");
 }
 
+// Whoever can have written it could call the function himself.
+TEST_F(Sandbox, LinksInVariablesCallWhatIsOpenToAllWhoCanUseTheirMovie) {
+    const struct {
+        char site;  // of the movie that is called; the text is in one of b
+        std::string itLetsIn, textLetsIn;
+        bool isCalled;
+    } cases[] = {{'b', "", "*", false},    {'b', "*", "*", true},   {'b', "", "$b", true},
+                 {'b', "", "$d", false},   {'b', "$d", "$d", true}, {'b', "$d", "*", false},
+                 {'c', "", "", false},     {'c', "$b", "", true},   {'c', "$b", "$c", true},
+                 {'c', "$b", "$d", false}, {'c', "*", "$d", true}};
+    const auto letsIn = [](const std::string& who) {
+        return who.empty() ? "" : "System.security.allowDomain('" + who + "');";
+    };
+    for (const auto& [site, itLetsIn, textLetsIn, isCalled] : cases) {
+        SCOPED_TRACE(site + (": " + itLetsIn) + ", " + textLetsIn);
+        serve(site + std::string("/called.zmv"),
+              movie(letsIn(itLetsIn) + "function act() { trace('called'); }"));
+        serve("b/text.zmv", movie(letsIn(textLetsIn) + R"(
+            function field(name, link) {
+                var field = createTextField(name, depth, 0, depth * 20, 100, 20);
+                field.html = true;
+                field.variable = "of" + name;
+                this["of" + name] = "<a href='odfunction:" + link + "'>XXXXXX</a>";
+                ++depth;
+            }
+            var depth = 0;
+            field("a", "_parent.called.act"); field("b", "getURL,own"); field("c", "_parent.called.getURL,its");)"));
+        EXPECT_EQ(play(kTools + "load('called', '$" + site + "/called.zmv'); load('text', '$b/text.zmv');" +
+                       "later(function() {});"),
+                  "");
+        trace.clear();
+        host::browsed();
+        for (int y = 10; y < 70; y += 20) {
+            using enum host::MouseInput::Kind;
+            for (const host::MouseInput::Kind kind : {kMove, kDown, kUp})
+                host::sendMouse(player->window(), {.kind = kind, .x = 10, .y = y, .button = 1});
+            host::step(50);
+        }
+        EXPECT_EQ(trace, isCalled ? "called\n" : "");
+        std::vector pages = {withSites("$a/own")};
+        if (isCalled) pages.push_back(withSites("$a/its"));
+        EXPECT_EQ(host::browsed(), pages);
+    }
+}
+
 // A movie that lets everybody in has named nobody who may speak for it.
 TEST_F(Sandbox, OnlyWhomAMovieNamesSendsMessagesInItsName) {
     serve("b/ear.zmv", movie(R"(

@@ -1,5 +1,7 @@
 #include "text/classic/editing/links.h"
 
+#include <algorithm>
+
 #include "foundation/strings/byte_text.h"
 #include "player/calls/api_text.h"
 #include "player/core/player.h"
@@ -17,22 +19,36 @@ namespace {
 
 constexpr const char *kEvent = "event:", *kFunction = "odfunction:";
 
-// May whoever can use what belongs to `movie` also use what belongs to `other`, a movie of the same site? The
-// older a movie is, the more others may use it unasked.
+// May whoever can use what belongs to `movie` also use what belongs to `other`? The older a movie is, the
+// more others may use it unasked.
 bool isAsClosedAs(const SecurityContext& movie, const SecurityContext& other) {
+    const DomainRecord &own = *movie.exactRecord, &its = *other.exactRecord;
     const bool isPlainMovie = !movie.isClone && !movie.dataOnly && movie.forcedAccess == AccessStatus::kNone;
-    const bool hasLetIn = !movie.allowList.empty() || !movie.exactRecord->allowList.empty() ||
-                          !movie.domainRecord()->allowList.empty();
-    return isPlainMovie && !hasLetIn && movie.exactRecord == other.exactRecord &&
-           (movie.usesExactDomain() || movie.version >= other.version);
+    if (!isPlainMovie || own.sandboxType != its.sandboxType || own.secure != its.secure) return false;
+    AllowList open = other.allowList;
+    open.push_back({.domain = its.name});
+    if (other.version <= 7) open.insert(open.end(), its.allowList.begin(), its.allowList.end());
+    const auto letsIn = [&open](const AllowListEntry& guest) {
+        return std::ranges::any_of(open, [&guest](const AllowListEntry& each) {
+            const bool isMeant = each.wildcard || (!guest.wildcard && each.domain == guest.domain);
+            return isMeant && (each.insecure || !guest.insecure);
+        });
+    };
+    const bool isNoOlder = movie.usesExactDomain() || movie.version >= other.version;
+    return (isNoOlder || letsIn({.wildcard = true, .domain = {}})) && letsIn({.domain = own.name}) &&
+           std::ranges::all_of(movie.allowList, letsIn) && std::ranges::all_of(own.allowList, letsIn) &&
+           std::ranges::all_of(movie.domainRecord()->allowList, letsIn);
 }
 
 // Scripts of other sites, which the field's movie lets in, can write links, too. They must not call by them
 // what they could not call themselves. Who has written what a variable holds is not known: its links call
-// functions of the field's own movie, and those that whoever can write it could call.
-bool mayCallFromVariable(TextField& field, const Ork1Object& function) {
-    if (field.player.ork1->needsNoAccessCheck(&function)) return true;
-    const SecurityContext *owner = ownerOfVariable(field), *its = function.effectiveContext();
+// functions of the field's own movie, and those that whoever can write it could call. Built-in functions
+// belong to what they are called for.
+bool mayCallFromVariable(TextField& field, Ork1Object& function, Ork1Object* calledFor) {
+    const SecurityContext* const maker = function.effectiveContext();
+    const Ork1Object& used = maker && maker->isClone && calledFor ? *calledFor : function;
+    if (field.player.ork1->needsNoAccessCheck(&used)) return true;
+    const SecurityContext *owner = ownerOfVariable(field), *its = used.effectiveContext();
     return owner && its && isAsClosedAs(*owner, *its);
 }
 
@@ -47,10 +63,11 @@ void callLinkedFunction(TextField& field, const std::string& call) {
     Ork1Atom function, owner;
     machine.getVariable(scope.clip, machine.makeName(call.substr(0, comma).c_str()), &function, &owner);
     if (!function.isObject() || !function.object()->isFunction()) return;
-    if (isOfVariable && !mayCallFromVariable(field, *function.object())) return;
+    Ork1Object* const calledFor = machine.toObject(&owner);
+    if (isOfVariable && !mayCallFromVariable(field, *function.object(), calledFor)) return;
     const bool hasArgument = comma != call.npos;
     const Ork1Atom argument = machine.text(hasArgument ? call.c_str() + comma + 1 : "");
-    machine.callObject(function.object(), machine.toObject(&owner), &argument, hasArgument);
+    machine.callObject(function.object(), calledFor, &argument, hasArgument);
 }
 
 }  // namespace
