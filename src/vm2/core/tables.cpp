@@ -317,8 +317,12 @@ void Hashtable::Order::Loop::dropLeft() {
 }
 
 void Hashtable::Order::Loop::keepAll(const Hashtable& table) {
+    constexpr size_t kMany = 1 << 15;
+    static size_t seenInVain = 0;  // loops since the last search for those that were left
     const auto isDisturbed = [&](const Loop& loop) { return loop.table == &table && loop.keys.empty(); };
-    if (std::ranges::none_of(running, isDisturbed)) return;
+    const bool isQuiet = std::ranges::none_of(running, isDisturbed);
+    if (isQuiet && (seenInVain += running.size()) < kMany) return;
+    seenInVain = 0;
     dropLeft();
     for (Loop& loop : running) {
         if (isDisturbed(loop)) loop.takeKeys();
