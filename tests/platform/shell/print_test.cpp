@@ -238,7 +238,7 @@ d.scroll = 9;
 e.text = "Words that have gone to the left";
 e.hscroll = 50;
 )"},
-        {"a ring as a mask, and a filter that reckons in pixels",
+        {"a ring as a mask, spots on each other as a mask, and a filter that reckons in pixels",
          R"(function shape(color) {
   var made = addChild(new Shape()) as Shape;
   made.graphics.beginFill(color);
@@ -249,6 +249,12 @@ disc.graphics.drawRect(0, 0, 110, 110);
 ring.graphics.drawCircle(55, 55, 50);
 ring.graphics.drawCircle(55, 55, 28);
 disc.mask = ring;
+var seen = shape(0xC00000), spots = shape(0);
+seen.graphics.drawRect(120, 0, 80, 110);
+spots.graphics.drawRect(125, 5, 40, 60);
+spots.graphics.beginFill(0);
+spots.graphics.drawRect(190, 30, -50, 60);
+seen.mask = spots;
 edges.graphics.drawRect(120, 120, 60, 60);
 edges.filters = [new ConvolutionFilter(9, 1, [1, 0, 0, 0, 0, 0, 0, 0, 1], 2)];
 )",
