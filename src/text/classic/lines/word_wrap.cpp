@@ -31,6 +31,7 @@ void WordWrap::begin(int32_t line) {
     left_ = std::min(area.xmin + layout.leftMarginWidth, area.xmax);
     right_ = std::max(area.xmax - layout.rightMarginWidth, isModern_ ? left_ : area.xmin);
     measured_ = -1;
+    blanks_ = {};
     firstForeign_ = INT32_MAX;
     if (field_.hasFlag(TextField::kUseOutlines)) return;
     const TextCells seen = field_.line(line).range(0, std::min(last_ + 1, kMostInSight));
@@ -65,10 +66,18 @@ int32_t WordWrap::lastFittingBreak(int32_t guess) {
 
 // Those that need no room when the line ends with them. Where no line may end before a blank, newer movies
 // want room for one.
-int32_t WordWrap::withoutBlanks(int32_t end) const {
+int32_t WordWrap::withoutBlanks(int32_t end) {
     if (!isModern_) return end > 0 && codeAt(end) == u' ' ? end - 1 : end;
-    while (end > 0 && codeAt(end) == u' ' && mayBreak_(end - 1)) --end;
-    return end;
+    int32_t first = end;
+    while (first > 0 && codeAt(first) == u' ' && mayBreak_(first - 1)) {
+        if (first >= blanks_.first && first <= blanks_.end) {
+            first = blanks_.first;
+            break;
+        }
+        --first;
+    }
+    blanks_ = {first, end};
+    return first;
 }
 
 int32_t WordWrap::lastFittingUnit(int32_t guess) {
@@ -106,8 +115,8 @@ char16_t WordWrap::codeAt(int32_t offset) const {
 
 // --- Measuring
 
-// The device takes blanks from the font of the letters beside them, so parts of a text are not as wide alone.
-// Measuring all of it is dear, and counts only near the margin.
+// Letters of some scripts join in the device's fonts, so parts of a text are not as wide alone. Measuring all
+// of it is dear, and counts only near the margin.
 bool WordWrap::fits(int32_t last) {
     constexpr double kRounding = 1e-3;  // widths are added up in any order
     constexpr int32_t kNear = 100;      // pixels

@@ -24,7 +24,7 @@ class WordWrap {
     int32_t guessEnd() const;
     int32_t lastFittingBreak(int32_t guess);  // -1: there is none
     int32_t lastFittingUnit(int32_t guess);
-    int32_t withoutBlanks(int32_t end) const;
+    int32_t withoutBlanks(int32_t end);
     bool fits(int32_t last);  // the line up to that cell
     double drawnNearer(int32_t last) const;
 
@@ -46,4 +46,7 @@ class WordWrap {
     int32_t measured_ = -1;  // the cell that was asked for last, and the x behind it
     double x_ = 0;
     bool isRough_ = false;  // that x
+    struct {
+        int32_t first = 0, end = -1;
+    } blanks_;  // that were passed over last, with the letter before them: there may be thousands
 };

@@ -366,6 +366,15 @@ TEST_F(LayoutTest, ALongLineWithTabsIsMeasuredOnce) {
     }
 }
 
+// They need no room, and none is looked at twice.
+TEST_F(LayoutTest, AnyNumberOfBlanksStaysOnTheLine) {
+    constexpr int32_t kMany = 200'000;
+    const TextField& f = place({});
+    append(u"word" + std::u16string(kMany, u' ') + u"word");
+    EXPECT_EQ(f.lineCount(), 2);
+    EXPECT_EQ(f.lineLength(0), 4 + kMany);
+}
+
 TEST_F(LayoutTest, KerningSpacingAndSmallFonts) {
     const struct {
         int version;
