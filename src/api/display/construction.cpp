@@ -85,6 +85,33 @@ bool isMainTimeline(const DisplayObject& object) {
     return object.hasOwnTimeline() && object.timeline == object.timeline->movie;
 }
 
+// The innermost object that holds both, or null: they lie in different trees.
+DisplayObject* holderOfBoth(DisplayObject* one, DisplayObject* other) {
+    const auto depthOf = [](const DisplayObject* object) {
+        int depth = 0;
+        while ((object = object->parent)) ++depth;
+        return depth;
+    };
+    int ahead = depthOf(one) - depthOf(other);
+    for (; ahead > 0; --ahead) one = one->parent;
+    for (; ahead < 0; ++ahead) other = other->parent;
+    for (; one != other; other = other->parent) one = one->parent;
+    return one;
+}
+
+// Holds the object and whatever else of its tree is in the queue. A clip that jumps names only what is in it,
+// while thousands may stand around it.
+DisplayObject& holderInQueue(DisplayObject& object, ObjectList& queue) {
+    constexpr uint32_t kFew = 16;
+    if (queue.size() > kFew) return topOf(object);
+    DisplayObject* holder = &object;
+    for (DisplayObject* other : queue) {
+        DisplayObject* const both = other == holder ? holder : holderOfBoth(holder, other);
+        if (both) holder = both;
+    }
+    return *holder;
+}
+
 // Empties the queue into `batch`: parents before children, trees in the order in which they were first named.
 void takeInTreeOrder(ObjectList& queue, ObjectList& batch) {
     uint32_t count = 0;
@@ -94,7 +121,7 @@ void takeInTreeOrder(ObjectList& queue, ObjectList& batch) {
     }
     for (DisplayObject* object : queue) {
         if (!object->hasFlag(DisplayObject::kReorderMark)) continue;
-        DisplayObject* const top = count > 1 ? &topOf(*object) : object;
+        DisplayObject* const top = &holderInQueue(*object, queue);
         for (DisplayObject* o = top; o && batch.size() < count; o = o->nextInTree(top)) {
             if (!o->hasFlag(DisplayObject::kReorderMark)) continue;
             o->flags &= ~DisplayObject::kReorderMark;
