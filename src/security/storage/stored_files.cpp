@@ -290,8 +290,9 @@ std::optional<std::vector<uint8_t>> readStoredFile(const std::string& path) {
 std::optional<int64_t> storedFileTime(const std::string& path) {
     struct stat info;
     if (stat(path.c_str(), &info) != 0) return meansMissing(errno) ? std::optional<int64_t>(0) : std::nullopt;
+    constexpr int64_t kTick = 1'000'000;  // of files written in one, only the numbers differ
     const int64_t time = info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec;
-    return std::max<int64_t>(time, 1);  // archives may have lost it
+    return std::max<int64_t>(time / kTick * kTick + int64_t(info.st_ino % kTick), 1);
 }
 
 // --- Sites

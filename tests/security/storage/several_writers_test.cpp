@@ -20,6 +20,12 @@ const std::string kOpen3 =
 class SeveralWriters : public testing::Test {
   protected:
     SeveralWriters() { fs::remove_all(host::folder(host::Folder::kData)); }
+
+    static fs::path savedFile() {
+        fs::recursive_directory_iterator entry(host::folder(host::Folder::kData) + "/#SharedObjects");
+        while (entry->path().extension() != ".sol") ++entry;
+        return entry->path();
+    }
 };
 
 TEST_F(SeveralWriters, AnUpdateOfAGameFindsWhatItCanRead) {
@@ -95,10 +101,13 @@ TEST_F(SeveralWriters, EachWindowWritesWhatItHasChanged) {
                     "var n = 0; function work(e) { if (++n == 2) { d.mine = 1; d.both = 'mine';"
                     "so.flush(); trace([d.gone, d.theirs, d.seen]); } }" +
                     (open == kOpen1 ? "onEnterFrame = work;" : "addEventListener('enterFrame', work);"));
+                const fs::path file = savedFile();
+                const fs::file_time_type time = fs::last_write_time(file);
                 {
                     Stage(other +
                           "delete d.gone; d.theirs = 2; d.both = 'theirs'; d.list.push(5); d.seen = 2;");
                 }
+                fs::last_write_time(file, time);  // many systems count it in steps of some milliseconds
                 first.play(400);
                 EXPECT_EQ(first.trace(), open == kOpen1 ? "undefined,2,2 " : ",2,2 ") << open << other;
             }
