@@ -154,8 +154,8 @@ TEST_F(Signed, AProgramIsStartedOnlyAsItWasPublished) {
     std::string packed(compressBound(program.size()), '\0');
     uLongf packedSize = packed.size();
     compress(reinterpret_cast<Bytef*>(packed.data()), &packedSize, bytesOf(program).data(), program.size());
-    const std::string archive =
-        std::string("Troy\0\0\0", 7) + char(program.size()) + packed.substr(0, packedSize);
+    const std::string archive = std::string("Troy\0\0", 6) + char(program.size() >> 8) +
+                                char(program.size()) + packed.substr(0, packedSize);
     writeFile("signed/program", program);
     run("dgst -sha256 -binary -out digest program");
     run("base64 -in digest -out digest64");
