@@ -184,6 +184,7 @@ bool passes(const char* path, bool print) {
 
 int main(int argc, char** argv) {
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);  // dates read the same everywhere
+    tzset();
     bool good = argc > 1;
     const bool print = good && argv[1] == std::string_view("-p");  // shows the trace output
     runOnScriptThread([&] {

@@ -67,6 +67,7 @@ bool passes(const std::filesystem::path& path, std::span<const Way> ways, bool o
 
 int main(int argc, char** argv) {
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);  // dates read the same everywhere
+    tzset();
     bool onlyPrints = false;
     std::vector<Way> ways;
     std::vector<const char*> files;
