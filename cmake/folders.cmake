@@ -132,22 +132,24 @@ function(zindo_test name)
   if(ARG_DISPLAY)
     set(command xvfb-run -a -s "-screen 0 1280x1024x24" $<TARGET_FILE:${name}>)
   endif()
+  # On a busy machine the largest took 600 seconds under the thread sanitizer, and 830 under the address sanitizer
+  # with the collector under stress. A test that hangs may take its time, too.
+  set(timeout 1800)
   add_test(NAME ${name} COMMAND ${command})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "${ZINDO_TEST_ENVIRONMENT}")
+  set_tests_properties(${name} PROPERTIES TIMEOUT ${timeout} ENVIRONMENT "${ZINDO_TEST_ENVIRONMENT}")
   if(ARG_THREADS)
     set_tests_properties(${name} PROPERTIES LABELS threads)
     add_dependencies(thread_tests ${name})
   endif()
   if(ARG_CARD)
     add_test(NAME "${name} (card)" COMMAND ${name})
-    set_tests_properties("${name} (card)" PROPERTIES TIMEOUT 600
+    set_tests_properties("${name} (card)" PROPERTIES TIMEOUT ${timeout}
                          ENVIRONMENT "ZINDO_TEST_CARD=1;${ZINDO_TEST_ENVIRONMENT}")
   endif()
   if(ARG_STRESS)
-    # The largest of them took 830 seconds under the address sanitizer on a busy machine.
     foreach(mode "small,verify" "reap,poison" "every=50")
       add_test(NAME "${name} (${mode})" COMMAND ${name})
-      set_tests_properties("${name} (${mode})" PROPERTIES TIMEOUT 1800 LABELS stress
+      set_tests_properties("${name} (${mode})" PROPERTIES TIMEOUT ${timeout} LABELS stress
                            ENVIRONMENT "ZINDO_GC=${mode};${ZINDO_TEST_ENVIRONMENT}")
     endforeach()
   endif()
