@@ -21,20 +21,23 @@ TEST(TimeTask, StandsStillWhilePaused) {
         for (int ms = 0; ms < mostMs && !isUp(); ++ms) wait(1);
         return isUp();
     };
+    constexpr int kDelayMs = 500, kToleranceMs = 2;
     TimeTask task;
-    task.start(200, &flag);
+    const uint64_t started = readMicroseconds();
+    task.start(kDelayMs, &flag);
     wait(20);
     task.pause();
-    wait(250);
+    const uint64_t paused = readMicroseconds();
+    wait(kDelayMs + 50);
     EXPECT_FALSE(isUp());
     const uint64_t resumed = readMicroseconds();
     task.resume();
     EXPECT_TRUE(raised(5000));
-    EXPECT_GE(readMicroseconds() - resumed, 100'000u);
+    EXPECT_GE(paused - started + readMicroseconds() - resumed, (kDelayMs - kToleranceMs) * 1000u);
 
-    __atomic_store_n(&flag, 0, __ATOMIC_RELEASE);
     task.start(20, &flag);
     task.stop();
+    __atomic_store_n(&flag, 0, __ATOMIC_RELEASE);  // on a busy machine it may have gone off before
     task.resume();
     wait(60);
     EXPECT_FALSE(isUp());
