@@ -107,10 +107,67 @@ std::string turnTo(const std::string& title) {
            "$' windowfocus --sync; do sleep 0.1; done; ";
 }
 
-// For a thread of its own, while the dialog runs. Its user reads it first.
-void answer(const std::string& title, const std::string& actions) {
-    EXPECT_EQ(system((turnTo(title) + "sleep 1; xdotool " + actions).c_str()), 0);
+// Counts the time in which the program gets to show something: on a busy machine that may be much less than
+// has passed.
+class Shown {
+  public:
+    static void wait(int ms) {
+        constexpr int kPauseMs = 10, kMostPauses = 6000;
+        const int end = ticks_ + ms / kTickMs;
+        for (int i = 0; i < kMostPauses && ticks_ < end; ++i) usleep(kPauseMs * 1000);
+    }
+
+    Shown() = default;
+    ~Shown() { host::stopTimer(timer_); }
+    Shown(const Shown&) = delete;
+    Shown& operator=(const Shown&) = delete;
+
+  private:
+    static constexpr int kTickMs = 50;
+    static inline std::atomic<int> ticks_ = 0;
+
+    host::Timer* const timer_ = host::startTimer(
+        kTickMs, kTickMs, [](void*) { ++ticks_; }, nullptr);
+};
+
+// Those of the user's threads, while a dialog runs.
+void use(const std::string& actions) {
+    EXPECT_EQ(system(("xdotool " + actions).c_str()), 0);
 }
+void readIt() {
+    Shown::wait(1000);
+}
+void answer(const std::string& title, const std::string& actions) {
+    EXPECT_EQ(system(turnTo(title).c_str()), 0);
+    readIt();
+    use(actions);
+}
+
+// Presses keys as soon as a dialog is there. The program itself waits for that, so that they come before it
+// can have been seen, however slow the machine is.
+class HastyUser {
+  public:
+    HastyUser(const std::string& title, const std::string& keys)
+        : command_("xdotool search --onlyvisible --name '^" + title + "$' windowfocus --sync && xdotool " +
+                   keys) {}
+    ~HastyUser() { host::stopTimer(timer_); }
+    HastyUser(const HastyUser&) = delete;
+    HastyUser& operator=(const HastyUser&) = delete;
+
+    void wait() const {
+        while (!hasPressed_) usleep(1000);
+    }
+
+  private:
+    static void tryIt(void* user) {
+        auto& self = *static_cast<HastyUser*>(user);
+        if (!self.hasPressed_) self.hasPressed_ = !system(self.command_.c_str());
+    }
+
+    const std::string command_;
+    std::atomic<bool> hasPressed_ = false;
+    host::Timer* const timer_ = host::startTimer(1, 1, tryIt, this);
+};
 
 // Another program that takes the keyboard for a key of its own, as the desktop does for the volume.
 class KeyboardTaker {
@@ -212,6 +269,7 @@ class Desktop : public testing::Test {
         sketch.heard.clear();
     }
 
+    Shown shown;
     Sketch sketch{300, 200};
     int x = 0, y = 0;
     int top = 0;  // where the view begins on the screen, below the menu bar
@@ -491,7 +549,9 @@ TEST_F(Desktop, AFileThatIsMissingCannotBeChosen) {
     const std::string there = std::string(folder) + "/there";
     std::ofstream(there) << "x";
     std::thread user([&] {
-        answer("Choose", "type '/missing' && xdotool key Return sleep 1 key Return");
+        answer("Choose", "type '/missing' && xdotool key Return");
+        readIt();
+        use("key Return");
         answer("Choose", "key ctrl+a type '" + there + "' && xdotool key Return");
     });
     EXPECT_EQ(host::runFileDialog(sketch.window, {.title = "Choose", .folder = folder}), Lines{there});
@@ -534,13 +594,15 @@ TEST_F(Desktop, LinksOpenInTheUsersProgramForMailOrHisBrowserAndInFront) {
 }
 
 TEST_F(Desktop, AQuestionTakesNoAnswerBeforeItWasSeen) {
-    for (const char* hasty : {"key Return key Return", "keydown Return sleep 1.5 keyup Return"}) {
+    for (const char* hasty : {"key Return key Return", "keydown Return"}) {
         std::vector<host::Field> fields = {{host::Field::kInput, "Name", ""}};
-        std::thread user([hasty] {
-            EXPECT_EQ(
-                system(
-                    (turnTo("Form") + "xdotool " + hasty + " sleep 1 type a && xdotool key Return").c_str()),
-                0);
+        const HastyUser hastyUser("Form", hasty);
+        std::thread user([&] {
+            hastyUser.wait();
+            Shown::wait(1500);
+            use("keyup Return");
+            readIt();
+            use("type a && xdotool key Return");
         });
         EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"Cancel", "OK"}), 1);
         user.join();
@@ -563,14 +625,17 @@ TEST_F(Desktop, AQuestionTakesNoAnswerBeforeItWasSeen) {
 TEST_F(Desktop, APrintDialogWaitsForWhoeverHasNotAskedForItAndLosesNoChoice) {
     const WindowManager manager;
     EXPECT_TRUE(runUntil([&] { return !host::isActive(sketch.window); })) << "the manager takes over";
-    const std::string printAtOnce = "xdotool key Tab space ", choosePrinter = "key Tab Down ",
+    const std::string printAtOnce = "key Tab space", choosePrinter = "key Tab Down ",
                       chooseLandscape = "key shift+Tab Right Tab Tab space sleep 0.4 key Down Return ",
                       print = "key alt+p alt+p Return";
     for (const host::Asker asker : {host::Asker::kMovie, host::Asker::kUser}) {
         const bool isMovie = asker == host::Asker::kMovie;
+        const HastyUser hastyUser("Print", printAtOnce);
         std::thread user([&] {
-            const std::string later = "sleep 1 " + choosePrinter + chooseLandscape + print;
-            EXPECT_EQ(system((turnTo("Print") + printAtOnce + (isMovie ? later : "")).c_str()), 0);
+            hastyUser.wait();
+            if (!isMovie) return;
+            readIt();
+            use(choosePrinter + chooseLandscape + print);
         });
         host::PrintJob* const job = host::choosePrinter(sketch.window, 1, 1, asker);
         user.join();
