@@ -167,7 +167,8 @@ TEST_F(Sites, PicturesOfAnotherSiteAreNotReadThroughMasks) {
 }
 
 // Hit by hit a script could read the texts there: of a closed movie it learns the rectangle around all. The
-// guest is a ring; of each, the lines tell of the ring, its middle and a place beside it.
+// guest is a ring; of each, the lines tell of the ring, its middle and a place beside it. As a mask it is
+// open in the middle, too.
 TEST_F(Sites, ShapesOfAnotherSiteAreRectanglesToScripts) {
     const std::string ring = R"(
         graphics.beginFill(0xFF0000); graphics.drawRect(0, 0, 30, 30); graphics.drawRect(5, 5, 20, 20);)";
@@ -202,9 +203,9 @@ TEST_F(Sites, ShapesOfAnotherSiteAreRectanglesToScripts) {
         }
         load("own.zmv", look, new LoaderContext(false, new ApplicationDomain())); load("$b/open.zmv", look); load("$b/closed.zmv", look);)"),
               "true,true,true,false,1,[object "
-              "test_MainTimeline]\nfalse,false,false,false,0,\nfalse,false,false,false,0,\n"
+              "test_MainTimeline]\nfalse,false,true,false,0,\nfalse,false,false,false,0,\n"
               "true,true,true,false,1,[object "
-              "test_MainTimeline]\nfalse,false,false,false,0,\nfalse,false,false,false,0,\n"
+              "test_MainTimeline]\nfalse,false,true,false,0,\nfalse,false,false,false,0,\n"
               "true,true,true,true,0,\ntrue,true,true,true,0,\nfalse,false,false,false,0,\n");
     const std::string oldRing = R"(
         function square(from, to) { moveTo(from, from); lineTo(to, from); lineTo(to, to); lineTo(from, to); lineTo(from, from); }
