@@ -1,12 +1,11 @@
 #include "text/classic/editing/links.h"
 
-#include <algorithm>
-
 #include "foundation/strings/byte_text.h"
 #include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
+#include "security/as_closed.h"
 #include "security/context.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/field_scope.h"
@@ -18,27 +17,6 @@
 namespace {
 
 constexpr const char *kEvent = "event:", *kFunction = "odfunction:";
-
-// May whoever can use what belongs to `movie` also use what belongs to `other`? The older a movie is, the
-// more others may use it unasked.
-bool isAsClosedAs(const SecurityContext& movie, const SecurityContext& other) {
-    const DomainRecord &own = *movie.exactRecord, &its = *other.exactRecord;
-    const bool isPlainMovie = !movie.isClone && !movie.dataOnly && movie.forcedAccess == AccessStatus::kNone;
-    if (!isPlainMovie || own.sandboxType != its.sandboxType || own.secure != its.secure) return false;
-    AllowList open = other.allowList;
-    open.push_back({.domain = its.name});
-    if (other.version <= 7) open.insert(open.end(), its.allowList.begin(), its.allowList.end());
-    const auto letsIn = [&open](const AllowListEntry& guest) {
-        return std::ranges::any_of(open, [&guest](const AllowListEntry& each) {
-            const bool isMeant = each.wildcard || (!guest.wildcard && each.domain == guest.domain);
-            return isMeant && (each.insecure || !guest.insecure);
-        });
-    };
-    const bool isNoOlder = movie.usesExactDomain() || movie.version >= other.version;
-    return (isNoOlder || letsIn({.wildcard = true, .domain = {}})) && letsIn({.domain = own.name}) &&
-           std::ranges::all_of(movie.allowList, letsIn) && std::ranges::all_of(own.allowList, letsIn) &&
-           std::ranges::all_of(movie.domainRecord()->allowList, letsIn);
-}
 
 // Scripts of other sites, which the field's movie lets in, can write links, too. They must not call by them
 // what they could not call themselves. Who has written what a variable holds is not known: its links call
