@@ -118,6 +118,9 @@ class HtmlReader {
     };
 
     void readText() {
+        // Line breaks may be those that `text` reads. One before a line feed does not count there.
+        for (size_t i = 0; (i = token_.text.find('\r', i)) != std::string::npos; ++i)
+            if (token_.text[i + 1] != '\n') token_.text[i] = '\n';
         std::string_view text = token_.text;
         if (version_ >= 8 && field_.condenseWhite && endsWithBlank())
             text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
