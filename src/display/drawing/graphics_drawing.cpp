@@ -36,32 +36,71 @@ void forAreas(RasterEdge* edges, Use use) {
     }
 }
 
+Rect boundsOf(const RasterEdge* first, const RasterEdge* end) {
+    Rect bounds;
+    for (const RasterEdge* edge = first; edge != end; edge = edge->next) {
+        for (const Point point : {Point{edge->x0, edge->y0}, {edge->cx, edge->cy}, {edge->x1, edge->y1}})
+            bounds.includePoint(point);
+    }
+    return bounds;
+}
+
+void turnRound(RasterEdge* first, const RasterEdge* end, bool forPrinter) {
+    for (RasterEdge* edge = first; edge != end; edge = edge->next) {
+        if (forPrinter) {
+            std::swap(edge->x0, edge->x1);
+            std::swap(edge->y0, edge->y1);
+        } else {
+            edge->direction = static_cast<int8_t>(-edge->direction);
+        }
+    }
+}
+
 // A mask takes all areas for one. Where they lie on each other it is open, as they are seen there, whichever
-// way each runs. Apart from each other they keep the holes that they have.
-void joinAreas(RasterEdge* edges, bool forPrinter) {
+// way each runs, and their holes stay: the outlines of these run against those around them. `starts`: what
+// the list began with before each outline.
+void joinAreas(RasterEdge* edges, std::vector<const RasterEdge*> starts, bool forPrinter) {
     Rect all;
     bool overlap = false;
     forAreas(edges, [&](const RasterEdge* first, const RasterEdge* end) {
-        Rect area;
-        for (const RasterEdge* edge = first; edge != end; edge = edge->next) {
-            for (const Point point : {Point{edge->x0, edge->y0}, {edge->cx, edge->cy}, {edge->x1, edge->y1}})
-                area.includePoint(point);
-        }
+        const Rect area = boundsOf(first, end);
         overlap |= area.intersects(all) || first->rule != edges->rule;
         all.unionWith(area, &all);
     });
     if (!overlap) return;
+
+    struct Outline {
+        RasterEdge* first;
+        const RasterEdge* end;
+        Rect bounds;
+    };
+    std::vector<Outline> outlines;  // of one area
+    const auto isHole = [&](const Outline& outline) {
+        constexpr size_t kMostSearched = 1000;  // each is compared with all others
+        if (outlines.size() > kMostSearched) return false;
+        return std::ranges::count_if(outlines,
+                                     [&](const Outline& other) {
+                                         return other.bounds != outline.bounds &&
+                                                other.bounds.contains(outline.bounds);
+                                     }) %
+                   2 !=
+               0;
+    };
     forAreas(edges, [&](RasterEdge* first, const RasterEdge* end) {
-        const bool turn = runBackward(first, end);
-        for (RasterEdge* edge = first; edge != end; edge = edge->next) {
-            edge->rule = kWinding;
-            if (!turn) continue;
-            if (forPrinter) {
-                std::swap(edge->x0, edge->x1);
-                std::swap(edge->y0, edge->y1);
-            } else {
-                edge->direction = static_cast<int8_t>(-edge->direction);
-            }
+        outlines.clear();
+        while (first != end) {
+            while (!starts.empty() && starts.back() == first) starts.pop_back();
+            RasterEdge* next = first;
+            do {
+                next->rule = kWinding;
+                next = next->next;
+            } while (next != end && (starts.empty() || next != starts.back()));
+            outlines.push_back({first, next, boundsOf(first, next)});
+            first = next;
+        }
+        for (const Outline& outline : outlines) {
+            if (runBackward(outline.first, outline.end) != isHole(outline))
+                turnRound(outline.first, outline.end, forPrinter);
         }
     });
 }
@@ -95,8 +134,10 @@ void GraphicsDrawing::draw(DisplayObject& object, const CharacterKindOps::DrawRe
         kept.reset(new GraphicsDrawing(object, graphics, request.context, nullptr, true));
         kept->run();
     } else {
-        GraphicsDrawing(object, graphics, request.context, request.grid, !request.clipOnly).run();
-        if (request.clipOnly) joinAreas(object.renderEdges, object.player().vectorOutput());
+        GraphicsDrawing drawing(object, graphics, request.context, request.grid, !request.clipOnly);
+        drawing.run();
+        if (request.clipOnly)
+            joinAreas(object.renderEdges, std::move(drawing.starts_), object.player().vectorOutput());
     }
 }
 
@@ -199,7 +240,10 @@ void GraphicsDrawing::addSegment(const QuadCurve& segment) {
         outlines_.setFills(state_.fill, nullptr);
         state_.fillIsUsed = false;
     }
-    if (state_.fill && !state_.hasEdges) state_.areaStart = segment.start();
+    if (state_.fill && !state_.hasEdges) {
+        state_.areaStart = segment.start();
+        if (!withLines_) starts_.push_back(object_.renderEdges);
+    }
     state_.hasEdges = state_.fill;
     outlines_.addCurve(segment);
 }

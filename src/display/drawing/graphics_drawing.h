@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "display/character_kind.h"
 #include "display/drawing/outline_drawing.h"
 #include "display/graphics.h"
@@ -76,6 +78,7 @@ class GraphicsDrawing {
     };
     State state_, openState_;  // the latter before the end was drawn
     size_t commandsDone_ = 0;
+    std::vector<const RasterEdge*> starts_;  // of a mask: the object's edges before each outline of an area
 
     // While it is put aside; else the object has them
     bool isAside_ = false;
