@@ -41,6 +41,16 @@ size_t pathStart(const std::string& url) {
     return std::min(url.find_first_of("/?#", slashes + 3), url.size());
 }
 
+// Texts from files and servers often bring the blanks and line ends that stood around an address.
+std::string withoutBlanksAround(const std::string& text) {
+    constexpr const char* kBlanks = " \t\r\n";
+    const size_t begin = std::min(text.find_first_not_of(kBlanks), text.size());
+    const bool isAddress = std::ranges::any_of(kKnownSchemes, [&](const KnownScheme& known) {
+        return matchPrefixNoCase(&text[begin], known.prefix);
+    });
+    return isAddress ? text.substr(begin, text.find_last_not_of(kBlanks) + 1 - begin) : text;
+}
+
 std::string resolve(const std::string& text, const std::string& base) {
     // Those without a path mean the page around a movie. There is none, so they lead nowhere.
     if (text.empty() || text[0] == '#' || hasScheme(text)) {
@@ -77,7 +87,7 @@ const char* pathOfFileUrl(const char* text) {
 void Url::set(const char* newText, const Url* base) {
     std::string whole = newText ? newText : "";
     if (base && base->hasText()) {
-        whole = resolve(whole, base->text.text());
+        whole = resolve(withoutBlanksAround(whole), base->text.text());
     }
     reset();
     text.assign(whole.c_str());
