@@ -110,9 +110,10 @@ bool passesUsersEvents(const GdkEvent* event) {
     return isForPrograms(event) || isAwaitedKey(event);
 }
 
+// What an input method hands back is older than all that has not yet been handled.
 void keep(GdkEvent* event) {
     hearWaitingKey(event);
-    events.push_back(event);
+    events.insert(isHandedBack(event) ? std::ranges::find_if_not(events, isHandedBack) : events.end(), event);
 }
 
 void handle(GdkEvent* event) {
@@ -213,6 +214,15 @@ const std::deque<GdkEvent*>& waiting() {
 
 bool isMoveNext() {
     return !waiting().empty() && isMove(events.front());
+}
+
+void handleOlderKeys() {
+    while (!waiting().empty() && isHandedBack(events.front()) && next() == events.begin()) {
+        GdkEvent* const event = takeNext();
+        handle(event);
+        gdk_event_free(event);
+    }
+    arrange();
 }
 
 void keepUsersEvents(bool on) {

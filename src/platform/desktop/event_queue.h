@@ -21,6 +21,9 @@ const std::deque<GdkEvent*>& waiting();
 
 bool isMoveNext();  // the event that is handled now is followed by a move of the mouse
 
+// To be called for what an input method has made of keys: it may have handed back others before these.
+void handleOlderKeys();
+
 // On: only those events are handled by which programs hand over data and the screen is repaired, and keys
 // that are awaited.
 void keepUsersEvents(bool on);

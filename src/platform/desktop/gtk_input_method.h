@@ -59,6 +59,8 @@ struct ComposedKey {
     bool isTaken = false;  // the player hears nothing of it now
 };
 void noteKey(GdkEvent* event);  // before any method takes it away
+// A method that is a program of its own had the key, and has not used it.
+bool isHandedBack(const GdkEvent* event);
 // Xlib takes the next key that it is shown for the one that an X input method has just handed back. To be
 // called at once for each event that has to wait.
 void hearWaitingKey(GdkEvent* event);

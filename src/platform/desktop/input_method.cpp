@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/desktop/awaited_keys.h"
+#include "platform/desktop/event_queue.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
 
@@ -50,11 +51,9 @@ bool hearsKey(GtkIMContext* context, GdkEventKey* event) {
     return gtk_im_context_filter_keypress(context, event);
 }
 
-// By an X input method. Only those come from no keyboard.
-bool isHandedBack(const GdkEvent* event, GtkIMContext* context) {
+bool isX(GtkIMContext* context) {
     const char* const id = gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(context));
-    return id && std::string_view(id) == "xim" &&
-           gdk_device_get_device_type(gdk_event_get_source_device(event)) == GDK_DEVICE_TYPE_MASTER;
+    return id && std::string_view(id) == "xim";
 }
 
 bool opensAccent(guint symbol) {
@@ -196,8 +195,10 @@ void textCommitted(GtkIMContext*, const char* text, gpointer data) {
     }
     std::string word = text;
     dropLate(method, word);
+    if (word.empty()) return;
     Visit visit(window);
-    if (!word.empty() && visit.events()) visit.events()->key({.text = word});
+    event_queue::handleOlderKeys();
+    if (visit.events()) visit.events()->key({.text = word});
 }
 
 // Most methods hand a word over when they lose the keyboard, and the others when they are reset or not at
@@ -331,13 +332,21 @@ void noteKey(GdkEvent* event) {
     }
 }
 
+// Methods that are modules of the toolkit mark them. Through X they come from no keyboard.
+bool isHandedBack(const GdkEvent* event) {
+    constexpr guint kMark = 1u << 25;
+    if (event->type != GDK_KEY_PRESS && event->type != GDK_KEY_RELEASE) return false;
+    if (event->key.state & kMark) return true;
+    GdkDevice* const source = gdk_event_get_source_device(event);
+    return source && gdk_device_get_device_type(source) == GDK_DEVICE_TYPE_MASTER &&
+           std::ranges::any_of(openWindows(), [](Window* w) { return isX(w->inputMethod.context); });
+}
+
 void hearWaitingKey(GdkEvent* event) {
-    if (event->type != GDK_KEY_PRESS && event->type != GDK_KEY_RELEASE) return;
+    if (!isHandedBack(event)) return;
     for (Window* window : openWindows()) {
         const InputMethod& method = window->inputMethod;
-        if (window->frame != gtk_get_event_widget(event) || !method.field ||
-            !isHandedBack(event, method.context))
-            continue;
+        if (window->frame != gtk_get_event_widget(event) || !method.field || !isX(method.context)) continue;
         GdkEventKey& key = event->key;
         const bool isTaken = hearsKey(method.context, &key);
         g_free(key.string);

@@ -1298,7 +1298,8 @@ class XMethod : Method {
     XMethod() : Method("xim") {
         act("xdotool key Left");  // it is loaded now
         hearKey_ = type_->filter_keypress;
-        type_->filter_keypress = [](GtkIMContext*, GdkEventKey* event) -> gboolean {
+        type_->filter_keypress = [](GtkIMContext* context, GdkEventKey* event) -> gboolean {
+            used_ = context;
             if (std::exchange(isHandedBack_, false)) return FALSE;
             taken_.push_back(gdk_event_copy(reinterpret_cast<GdkEvent*>(event)));
             return TRUE;
@@ -1319,10 +1320,12 @@ class XMethod : Method {
         gdk_event_free(event);
         return true;
     }
+    static void handOver(const char* word) { g_signal_emit_by_name(used_, "commit", word); }
 
   private:
     GtkIMContextClass* const type_ = GTK_IM_CONTEXT_CLASS(g_type_class_ref(GTK_TYPE_IM_MULTICONTEXT));
     decltype(GtkIMContextClass::filter_keypress) hearKey_;
+    static inline GtkIMContext* used_ = nullptr;
     static inline std::deque<GdkEvent*> taken_;
     static inline bool isHandedBack_ = false;
 };
@@ -1343,6 +1346,23 @@ TEST_F(Desktop, KeysOfAnXMethodKeepTheirOrderWhileAMovieWorks) {
     act("xdotool mousemove 120 120");
     while (method.handBack()) act("true");
     EXPECT_EQ(sketch.heard, (Lines{"down 00 0000 a", "up 00 0000 a", "down 0B 0000 b", "up 0B 0000 b"}));
+}
+
+TEST_F(Desktop, NoWordOvertakesTheKeysBeforeIt) {
+    const XMethod method;
+    sketch.heard.clear();
+    act("xdotool key space");
+    sketch.work = [&](const host::MouseInput&) {
+        sketch.work = nullptr;
+        const host::WorkingWindow working(sketch.window, true);
+        EXPECT_EQ(system("xdotool key b; sleep 0.3"), 0);
+        host::isCloseAsked();
+        method.handBack();
+        method.handOver("w");
+        EXPECT_EQ(sketch.heard, (Lines{"down 31 0000  ", "down 7F 0000 w"}));
+    };
+    act("xdotool mousemove 120 120");
+    while (method.handBack()) act("true");
 }
 
 // As the toolkit's own fields have it. The view is blue, with a red column behind the caret.
