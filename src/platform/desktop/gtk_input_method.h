@@ -22,6 +22,7 @@ struct InputMethod {
     const void* field = nullptr;  // that it writes in, of a WritingPlace; null: keys do not go through it
     Box toldCaret = {};
     Timer* caretTimer = nullptr;  // tells the next one from the event loop
+    gint64 lastKey = 0;           // when the method had it, in microseconds
 
     std::string word = {};  // as it is shown; empty: none is being composed
     bool isAccent = false;  // an accent's key has begun it: it is no text yet

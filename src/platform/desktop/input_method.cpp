@@ -85,10 +85,18 @@ struct Composed {
 
 void showComposed(Window* window, const WritingPlace& place, const Composed& composed);
 
+// Xlib waits for an X method's answer to that, and turns the order of all words round that come before it.
+constexpr int kAnswerMs = 50;
+
+bool mayAnswer(const InputMethod& method) {
+    return g_get_monotonic_time() - method.lastKey < kAnswerMs * 1000 || !event_queue::waiting().empty();
+}
+
 // The method shows what it offers there, and the word moves with it.
 void tellCaret(void* data) {
     Window* const window = static_cast<Window*>(data);
     InputMethod& method = window->inputMethod;
+    if (isX(method.context) && mayAnswer(method)) return delayTimer(method.caretTimer, kAnswerMs);
     stopTimer(std::exchange(method.caretTimer, nullptr));
     const std::optional<WritingPlace> place = placeIn(window);
     if (!place || std::exchange(method.toldCaret, place->caret) == place->caret) return;
@@ -344,9 +352,12 @@ bool isHandedBack(const GdkEvent* event) {
 
 void hearWaitingKey(GdkEvent* event) {
     if (!isHandedBack(event)) return;
+    GtkWidget* const widget = gtk_get_event_widget(event);  // for a word that is the view
     for (Window* window : openWindows()) {
         const InputMethod& method = window->inputMethod;
-        if (window->frame != gtk_get_event_widget(event) || !method.field || !isX(method.context)) continue;
+        if (!widget || gtk_widget_get_toplevel(widget) != window->frame || !method.field ||
+            !isX(method.context))
+            continue;
         GdkEventKey& key = event->key;
         const bool isTaken = hearsKey(method.context, &key);
         g_free(key.string);
@@ -359,6 +370,7 @@ ComposedKey composeKey(Window* window, GdkEventKey* event, const std::string& ow
     InputMethod& method = window->inputMethod;
     if (!method.field) return composeAccent(window, event, ownText);
     const bool isTaken = hearsKey(method.context, event);
+    method.lastKey = g_get_monotonic_time();
     if (committed != ownText) dropLate(method, committed);
     if (!isTaken && event->type == GDK_KEY_PRESS) method.lateWord.clear();
     if (!isTaken) return {.before = committed, .text = ownText};

@@ -1315,6 +1315,9 @@ class XMethod : Method {
         GdkEvent* const event = taken_.front();
         taken_.pop_front();
         gdk_event_set_source_device(event, gdk_event_get_device(event));
+        GList* const inner = gdk_window_get_children(event->key.window);  // words come there
+        if (inner) g_set_object(&event->key.window, GDK_WINDOW(inner->data));
+        g_list_free(inner);
         isHandedBack_ = true;
         gdk_event_put(event);
         gdk_event_free(event);
@@ -1339,9 +1342,10 @@ TEST_F(Desktop, KeysOfAnXMethodKeepTheirOrderWhileAMovieWorks) {
         const host::WorkingWindow working(sketch.window, true);
         EXPECT_EQ(system("xdotool key b; sleep 0.3"), 0);
         host::isCloseAsked();
-        method.handBack();
-        host::sleepMs(300);
-        host::isCloseAsked();
+        while (method.handBack()) {
+            host::sleepMs(300);
+            host::isCloseAsked();
+        }
     };
     act("xdotool mousemove 120 120");
     while (method.handBack()) act("true");
