@@ -4,6 +4,7 @@
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/kept_children.h"
 #include "display/tree_walk.h"
 #include "player/calls/debug.h"
 #include "player/calls/text.h"
@@ -17,12 +18,46 @@
 //
 // No script runs before the new list is complete. Constructors and handlers may change it as they like.
 
+// --- What a printer's pages lack
+
+KeptChildren::KeptChildren(DisplayObject& clip) : clip_(clip), outer_(std::exchange(innermost_, this)) {}
+
+KeptChildren::~KeptChildren() {
+    while (first_) clip_.player().displayList.unlinkChild(&first_);
+    innermost_ = outer_;
+}
+
+KeptChildren* KeptChildren::of(const DisplayObject* clip) {
+    KeptChildren* kept = innermost_;
+    while (kept && &kept->clip_ != clip) kept = kept->outer_;
+    return kept;
+}
+
+void KeptChildren::take(Member<DisplayObject>* children) {
+    first_ = *children;
+    *children = nullptr;
+}
+
+void KeptChildren::putBack(Member<DisplayObject>* children) {
+    while (DisplayObject* const child = first_) {
+        first_ = child->nextSibling;
+        while (*children && (*children)->depth < child->depth) children = &(*children)->nextSibling;
+        child->nextSibling = *children;
+        *children = child;
+        children = &child->nextSibling;
+        child->invalidate();
+    }
+}
+
+// --- The replay
+
 void DisplayList::beginSeekRebuild(DisplayObject* clip) {
     seekTarget = clip;
     lastFound = nullptr;
     if (!clip) return;
     seekRelayoutText = false;
     seekSavedChildren = clip->firstChild;
+    if (KeptChildren* const kept = KeptChildren::of(clip)) kept->putBack(&seekSavedChildren);
     clip->firstChild = nullptr;
     clip->childCount = 0;  // the index knows only old ones
     clip->flags |= DisplayObject::kChildrenChanged;
@@ -103,9 +138,12 @@ struct Merge {
         object->nextSibling = *cursor;
         *cursor = object;
     }
-    void removeOld() {
-        (*old)->invalidateMasked();  // while they still follow it
-        DisplayObject* object = takeOld();
+    void removeOld() { remove(old); }
+    void removeNext() { remove(&(*old)->nextSibling); }
+    void remove(Member<DisplayObject>* link) {
+        (*link)->invalidateMasked();  // while they still follow it
+        DisplayObject* object = *link;
+        *link = object->nextSibling;
         object->nextSibling = nullptr;
         *lastToRemove = object;
         lastToRemove = &object->nextSibling;
@@ -125,6 +163,11 @@ void DisplayList::finishSeekRebuild() {
     Member<DisplayObject> old = seekSavedChildren, toRemove;
     seekSavedChildren = nullptr;
     Merge merge{&old, &clip->firstChild, &toRemove};
+    KeptChildren* const kept = KeptChildren::of(clip);
+    // At most one of those that were kept for a depth is that of this frame. Who waits to leave is below all.
+    const auto isFollowedBySameDepth = [kept](const DisplayObject& o) {
+        return kept && o.depth >= 0 && o.nextSibling && o.nextSibling->depth == o.depth;
+    };
     bool insertBefore = true;  // where the next object that scripts have listed goes
     while (DisplayObject* o = old) {
         DisplayObject* rebuilt = *merge.cursor;
@@ -149,10 +192,11 @@ void DisplayList::finishSeekRebuild() {
             rebuilt->nextSibling = nullptr;
             rebuilt->destroyChildren();
             rebuilt->dispose();
+            while (isFollowedBySameDepth(*o)) merge.removeNext();
             merge.keepOld();
             insertBefore = false;
         } else {
-            merge.advance();
+            if (!isFollowedBySameDepth(*o)) merge.advance();
             const bool isWaiting = o->depth < 0 && isLeaving(*o);  // its handlers still want to see it go
             isWaiting ? merge.keepOld() : merge.removeOld();
             insertBefore = false;
@@ -162,10 +206,10 @@ void DisplayList::finishSeekRebuild() {
     lastFound = nullptr;
     seekTarget = nullptr;
 
-    while (DisplayObject* o = toRemove) {
+    for (DisplayObject* o = toRemove; o; o = o->nextSibling)
         if (o->wasRenderedThroughCache()) o->ext->bitmapCache->releaseSurfaces();
-        unlinkChild(&toRemove);
-    }
+    if (kept) kept->take(&toRemove);
+    while (toRemove) unlinkChild(&toRemove);
     initNewObjects(clip);
     seekRebuilding = false;  // timelines that were moved meanwhile follow now
     if (!seekRelayoutText) return;

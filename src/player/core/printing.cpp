@@ -8,6 +8,7 @@
 
 #include "display/bitmap_cache.h"
 #include "display/display_object.h"
+#include "display/kept_children.h"
 #include "foundation/clock.h"
 #include "foundation/numbers.h"
 #include "foundation/patience.h"
@@ -123,6 +124,7 @@ Rect printedArea(TimelineThread& clip, uint32_t options, const std::vector<int32
 
 void printPages(PrintSession& session, TimelineThread& clip, uint32_t options,
                 const std::vector<int32_t>& pages, const std::vector<int32_t>& frames) {
+    const KeptChildren kept(*clip.displayObject);
     Rect area = printedArea(clip, options, pages);
     const PrintSession::Paper& paper = session.paper();
     ShownFrame shown(clip);

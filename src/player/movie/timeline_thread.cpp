@@ -5,6 +5,7 @@
 #include "display/action_queue.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/kept_children.h"
 #include "foundation/strings/byte_text.h"
 #include "memory/unwind_scope.h"
 #include "player/calls/api.h"
@@ -257,7 +258,7 @@ int TimelineThread::seekFrame(int32_t frame, bool silent) {
 
     Running running(this);
     text_calls::beforeSeek(*player);
-    if (frame > currentFrame || !displayList) {
+    if (!displayList || (frame > currentFrame && !KeptChildren::of(displayObject))) {
         if (frame < currentFrame) rewind();
         advanceTo(frame, silent);
     } else {

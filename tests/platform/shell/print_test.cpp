@@ -451,6 +451,38 @@ TEST_F(Print, TheMenuPrintsTheFrameThatIsShownOrThoseThatAreLabelled) {
     EXPECT_EQ(player->rootMovie->currentFrame, 2);
 }
 
+TEST_F(Print, WhatOtherPagesLackStaysAsTheUserHasLeftIt) {
+    for (const odc::Language language : {odc::Language::kOd2, odc::Language::kOd3}) {
+        const std::string handler =
+            language == odc::Language::kOd2 ? "#on load unload\ntrace('load or unload');\n#end\n" : "";
+        open(R"(#movie 9 200x200 20
+#clip sheet
+#text t 1 0 0 200 200
+t.background = true; t.backgroundColor = 0x0000FF;
+#end
+#box cover 200 200 00FF00
+#frame +0 #p
+#place cover - 1
+#frame #p
+#remove 1
+#place sheet s 1
+)" + handler + R"(#frame
+stop();
+s.t.backgroundColor = 0xFF0000;
+#frame #p
+#remove 1
+)",
+             language);
+        const Picture screen = ofWindow();
+        traces.take();
+        EXPECT_EQ(colorsOf(printByMenu()), "grw");
+        host::step(100);
+        EXPECT_EQ(difference(ofWindow(), screen), 0);
+        EXPECT_EQ(traces.take(), "");
+        host::sendClose(host::window(0));
+    }
+}
+
 TEST_F(Print, NoScriptOfAFrameRunsForAPageNorAfterwards) {
     const std::string frames =
         "trace(1);\n#frame #p\ntrace(2);\n#frame #p\ntrace(3);\n#frame\ntrace(4);\nstop();\n";
