@@ -236,15 +236,18 @@ TEST(Font, LinesHaveWholePixelAdvancesAndNoKerning) {
 // Another font stands in for the Japanese letters, with wider blanks of its own.
 TEST(Font, BlanksHaveOneWidthWhateverStandsBesideThem) {
     const int blank = lay("Helvetica", 16, 0, u" ").width, letter = lay("Helvetica", 16, 0, u"あ").width;
-    for (const std::u16string text : {u"あ  ", u"あ  a", u"あ  あ", u"  あ", u"  あ  a"}) {
-        const host::TextLine line = lay("Helvetica", 16, 0, text);
-        const int widths[] = {blank, letter, lay("Helvetica", 16, 0, u"a").width};
-        int x = 0;
-        for (size_t i = 0; i < text.size(); ++i) {
-            EXPECT_EQ(line.glyphs.at(i).x, float(x));
-            x += widths[text[i] == u' ' ? 0 : text[i] == u'あ' ? 1 : 2];
+    for (std::u16string text : {u"あ  ", u"あ  a", u"あ  あ", u"  あ", u"  あ  a"}) {
+        for (const char16_t kind : {u' ', u'\u00A0'}) {  // the latter allows no break
+            std::ranges::replace(text, u' ', kind);
+            const host::TextLine line = lay("Helvetica", 16, 0, text);
+            const int widths[] = {blank, letter, lay("Helvetica", 16, 0, u"a").width};
+            int x = 0;
+            for (size_t i = 0; i < text.size(); ++i) {
+                EXPECT_EQ(line.glyphs.at(i).x, float(x));
+                x += widths[text[i] == kind ? 0 : text[i] == u'あ' ? 1 : 2];
+            }
+            EXPECT_EQ(line.width, x);
         }
-        EXPECT_EQ(line.width, x);
     }
 }
 

@@ -32,6 +32,12 @@ namespace {
 // Larger text is laid out at this size: nobody can read it, and Pango counts in 1/1024 pixels of 32 bits.
 constexpr int kMaxSize = 8192;
 
+constexpr char kNoBreakBlank[] = "\u00A0";
+
+bool isBlank(const char* text) {
+    return *text == ' ' || (text[0] == kNoBreakBlank[0] && text[1] == kNoBreakBlank[1]);
+}
+
 using Families = std::array<const char*, 4>;
 
 // A name that movies use for a font this system lacks: the first installed family of `families`, or else the
@@ -181,7 +187,8 @@ class FontMap {
     // Blanks are as wide as the font has them. Pango gives them to the font that stands in for the letters
     // before them, and back as soon as others follow.
     PangoLayoutLine* layOut(FontId id, int size, int style, const std::string& text) {
-        const bool hasBlanks = text.size() > 1 && text.find(' ') != text.npos;
+        const bool hasBlanks =
+            text.size() > 1 && (text.find(' ') != text.npos || text.find(kNoBreakBlank) != text.npos);
         const int blank = hasBlanks ? widthOfBlank(id, size, style) : 0;
         PangoFontDescription* request = ask(id, size, style);
         pango_layout_set_font_description(layout_, request);
@@ -196,7 +203,7 @@ class FontMap {
             const char* const start = &text[size_t(piece->item->offset)];
             for (int i = 0; i < piece->glyphs->num_glyphs; ++i) {
                 int& width = piece->glyphs->glyphs[i].geometry.width;
-                if (start[piece->glyphs->log_clusters[i]] == ' ' && width != 0) width = blank;
+                if (isBlank(start + piece->glyphs->log_clusters[i]) && width != 0) width = blank;
             }
         }
         return line;
