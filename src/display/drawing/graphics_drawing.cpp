@@ -78,13 +78,10 @@ void joinAreas(RasterEdge* edges, std::vector<const RasterEdge*> starts, bool fo
     const auto isHole = [&](const Outline& outline) {
         constexpr size_t kMostSearched = 1000;  // each is compared with all others
         if (outlines.size() > kMostSearched) return false;
-        return std::ranges::count_if(outlines,
-                                     [&](const Outline& other) {
-                                         return other.bounds != outline.bounds &&
-                                                other.bounds.contains(outline.bounds);
-                                     }) %
-                   2 !=
-               0;
+        const auto isAround = [&](const Outline& other) {
+            return other.bounds != outline.bounds && other.bounds.contains(outline.bounds);
+        };
+        return std::ranges::count_if(outlines, isAround) % 2 != 0;
     };
     forAreas(edges, [&](RasterEdge* first, const RasterEdge* end) {
         outlines.clear();
