@@ -1292,7 +1292,7 @@ TEST_F(Desktop, EachWordOfAMethodIsWrittenOnceHoweverItComes) {
 }
 
 // As X has them: each key comes back once more, from no keyboard, and the next one that Xlib is shown then
-// counts as that.
+// counts as that. A word comes as a key without a place, to the view; Xlib keeps the words on a stack.
 class XMethod : Method {
   public:
     XMethod() : Method("xim") {
@@ -1300,7 +1300,13 @@ class XMethod : Method {
         hearKey_ = type_->filter_keypress;
         type_->filter_keypress = [](GtkIMContext* context, GdkEventKey* event) -> gboolean {
             used_ = context;
-            if (std::exchange(isHandedBack_, false)) return FALSE;
+            if (std::exchange(isHandedBack_, false)) {
+                if (event->hardware_keycode) return FALSE;
+                const std::string word = words_.back();
+                words_.pop_back();
+                handOver(word.c_str());
+                return TRUE;
+            }
             taken_.push_back(gdk_event_copy(reinterpret_cast<GdkEvent*>(event)));
             return TRUE;
         };
@@ -1315,13 +1321,23 @@ class XMethod : Method {
         GdkEvent* const event = taken_.front();
         taken_.pop_front();
         gdk_event_set_source_device(event, gdk_event_get_device(event));
-        GList* const inner = gdk_window_get_children(event->key.window);  // words come there
-        if (inner) g_set_object(&event->key.window, GDK_WINDOW(inner->data));
-        g_list_free(inner);
         isHandedBack_ = true;
         gdk_event_put(event);
         gdk_event_free(event);
         return true;
+    }
+    // While it has a key.
+    static void handBack(const char* word) {
+        GdkEvent* const event = gdk_event_copy(taken_.front());
+        gdk_event_set_source_device(event, gdk_event_get_device(event));
+        GList* const inner = gdk_window_get_children(event->key.window);
+        g_set_object(&event->key.window, GDK_WINDOW(inner->data));
+        g_list_free(inner);
+        event->key.hardware_keycode = 0;
+        words_.push_back(word);
+        isHandedBack_ = true;
+        gdk_event_put(event);
+        gdk_event_free(event);
     }
     static void handOver(const char* word) { g_signal_emit_by_name(used_, "commit", word); }
 
@@ -1329,6 +1345,7 @@ class XMethod : Method {
     GtkIMContextClass* const type_ = GTK_IM_CONTEXT_CLASS(g_type_class_ref(GTK_TYPE_IM_MULTICONTEXT));
     decltype(GtkIMContextClass::filter_keypress) hearKey_;
     static inline GtkIMContext* used_ = nullptr;
+    static inline std::vector<std::string> words_;
     static inline std::deque<GdkEvent*> taken_;
     static inline bool isHandedBack_ = false;
 };
@@ -1342,14 +1359,16 @@ TEST_F(Desktop, KeysOfAnXMethodKeepTheirOrderWhileAMovieWorks) {
         const host::WorkingWindow working(sketch.window, true);
         EXPECT_EQ(system("xdotool key b; sleep 0.3"), 0);
         host::isCloseAsked();
-        while (method.handBack()) {
+        for (const char* word : {"v", "w"}) {
+            method.handBack(word);
             host::sleepMs(300);
             host::isCloseAsked();
         }
     };
     act("xdotool mousemove 120 120");
     while (method.handBack()) act("true");
-    EXPECT_EQ(sketch.heard, (Lines{"down 00 0000 a", "up 00 0000 a", "down 0B 0000 b", "up 0B 0000 b"}));
+    EXPECT_EQ(sketch.heard, (Lines{"down 7F 0000 v", "down 7F 0000 w", "down 00 0000 a", "up 00 0000 a",
+                                   "down 0B 0000 b", "up 0B 0000 b"}));
 }
 
 TEST_F(Desktop, NoWordOvertakesTheKeysBeforeIt) {
