@@ -40,15 +40,18 @@ class Sockets : public NetworkTest {
         return hears("end\n") ? trace.substr(0, trace.size() - 4) : trace + "no end";
     }
 
+    // For what fails: everything else may take its time.
+    const std::string kSoon = "s.timeout = 400;";
+
     static std::string first(const std::string& script, int version = 8) {
         return "#movie " + std::to_string(version) +
-               " 100x100 50\nvar s = new XMLSocket(); s.timeout = 400;\n" +
+               " 100x100 50\nvar s = new XMLSocket(); s.timeout = 20000;\n" +
                "s.onConnect = function(ok) { trace('connect ' + ok); if (!ok) trace('end'); };\n"
                "s.onClose = function() { trace('close'); trace('end'); };\n" +
                script + "\nstop();";
     }
     static std::string second(const std::string& type, const std::string& script) {
-        return "#movie 10 100x100 50 od3\nvar s = new " + type + R"(; s.timeout = 400;
+        return "#movie 10 100x100 50 od3\nvar s = new " + type + R"(; s.timeout = 20000;
             function id(f) { try { f(); } catch (e) { return e.errorID; } return 0; }
             for each (var type in ["connect", "close", "ioError", "securityError"])
                 s.addEventListener(type, function(e) {
@@ -118,13 +121,14 @@ TEST_F(Sockets, BinaryExchange) {
 TEST_F(Sockets, RefusalsAreToldWhenTheTimeIsOver) {
     allow("elsewhere.test");
     EXPECT_EQ(
-        run(first("var start = %GetTime(); s.onConnect = function(ok) {"
+        run(first(kSoon +
+                  "var start = %GetTime(); s.onConnect = function(ok) {"
                   "trace([ok, %GetTime() - start >= 400]); trace('end'); }; s.connect('127.0.0.1', PORT);")),
         "false,true\n");
     EXPECT_EQ(run(second("Socket",
-                         "var start = getTimer(); s.addEventListener('securityError', function(e) {"
-                         "trace(getTimer() - start >= 400); }, false, 1);"
-                         "s.connect('127.0.0.1', PORT);")),
+                         kSoon + "var start = getTimer(); s.addEventListener('securityError', function(e) {"
+                                 "trace(getTimer() - start >= 400); }, false, 1);"
+                                 "s.connect('127.0.0.1', PORT);")),
               "true\nsecurityError 2048\n");
     EXPECT_EQ(peer.connections, 0);
 }
@@ -134,7 +138,7 @@ TEST_F(Sockets, MachinesThatDoNotAnswer) {
     const int taker = takeFreePort(refusing);
     const HangingPort hanging;
     for (const int port : {refusing, hanging.port}) {
-        const std::string script = "s.connect('127.0.0.1', " + std::to_string(port) + ");";
+        const std::string script = kSoon + "s.connect('127.0.0.1', " + std::to_string(port) + ");";
         EXPECT_EQ(run(first(script)), "connect false\n");
         EXPECT_EQ(run(second("Socket", script)), "ioError 2031\n");
     }
@@ -269,7 +273,7 @@ TEST_F(Sockets, WhoIsLetInByAMovieConnectsWithHisOwnRights) {
         System.security.allowDomain("*");
         var s = new XMLSocket();
         s.timeout = 400;
-        function connect(port) { s.connect("127.0.0.1", port); })"));
+        function connect(port) { s.timeout = 20000; s.connect("127.0.0.1", port); })"));
     EXPECT_EQ(run(withSites(R"(#movie 8 100x100 50
         createEmptyMovieClip("guest", 1).loadMovie("$b/guest.zmv");
         onEnterFrame = function() {
