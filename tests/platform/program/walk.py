@@ -225,6 +225,7 @@ def text_with_others(main):
     subprocess.run(
         ["xclip", "-i", "-selection", "clipboard"], env=environment, input=b"outside", timeout=PATIENCE,
         stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    until("text of another program", lambda: clipboard() == "outside")
     keys("ctrl+v")
     expect("copy and paste", field(4), "outside")
 
