@@ -63,6 +63,8 @@ TEST(Headless, QuitBeforeRunEndsItAtOnce) {
 }
 
 TEST(Headless, ClocksMoveOnlyWhenAsked) {
+    int argc = 0;
+    ASSERT_TRUE(host::start(argc, nullptr));
     host::setWallClock(5000);
     const uint64_t before = host::microseconds();
     std::thread([] { host::sleepMs(2); }).join();

@@ -33,7 +33,10 @@ std::string movie(const std::string& script, bool isSecondMachine = false) {
 
 class CameraTest : public testing::Test {
   protected:
-    CameraTest() { host::setCameras({"Vfw driver", "Desk", "Door"}); }
+    CameraTest() {
+        std::filesystem::remove_all(host::folder(host::Folder::kData));  // what the user has allowed
+        host::setCameras({"Vfw driver", "Desk", "Door"});
+    }
     ~CameraTest() override { host::setCameras({}); }
 
     static SettingsManager& settingsOf(Stage& stage) { return StorageState::of(*stage.player).settings; }
