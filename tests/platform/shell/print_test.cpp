@@ -252,6 +252,7 @@ disc.mask = ring;
 var seen = shape(0xC00000), spots = shape(0);
 seen.graphics.drawRect(120, 0, 80, 110);
 spots.graphics.drawRect(125, 5, 40, 60);
+spots.graphics.drawRect(130, 10, 20, 20);
 spots.graphics.beginFill(0);
 spots.graphics.drawRect(190, 30, -50, 60);
 seen.mask = spots;
