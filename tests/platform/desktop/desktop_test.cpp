@@ -651,9 +651,11 @@ TEST_F(Desktop, APrintDialogWaitsForWhoeverHasNotAskedForItAndLosesNoChoice) {
         answer("Print", choosePrinter + "Tab space");
         const std::string name = std::string("xdotool type '") + folder + "/named' && xdotool key Return";
         EXPECT_EQ(system((turnTo("Select a filename") + name).c_str()), 0);
-        while (!isDone)
-            std::ignore = system(
-                "xdotool search --onlyvisible --name '^Print$' windowfocus sleep 0.5 key shift+Tab Return");
+        // The keys on their own: for a window that goes xdotool would leave Return down.
+        const char* const print =
+            "xdotool search --onlyvisible --name '^Print$' windowfocus sleep 0.5 && "
+            "xdotool key shift+Tab Return";
+        while (!isDone) std::ignore = system(print);
     });
     host::PrintJob* const job = host::choosePrinter(sketch.window, 1, 1);
     isDone = true;
