@@ -177,7 +177,8 @@ void DisplayList::finishSeekRebuild() {
             insertBefore = false;
         } else if (!rebuilt || o->depth < rebuilt->depth) {
             if (legacy) insertBefore = false;
-            if (static_cast<uint32_t>(o->depth) >= kFirstScriptDepth) {
+            const bool showsOnAllPages = kept && o->hasFlag(DisplayObject::kPlacedByScript);
+            if (static_cast<uint32_t>(o->depth) >= kFirstScriptDepth || showsOnAllPages) {
                 merge.keepOld();
                 insertBefore = false;
             } else {

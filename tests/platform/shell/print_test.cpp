@@ -454,8 +454,12 @@ TEST_F(Print, TheMenuPrintsTheFrameThatIsShownOrThoseThatAreLabelled) {
 
 TEST_F(Print, WhatOtherPagesLackStaysAsTheUserHasLeftIt) {
     for (const odc::Language language : {odc::Language::kOd2, odc::Language::kOd3}) {
-        const std::string handler =
-            language == odc::Language::kOd2 ? "#on load unload\ntrace('load or unload');\n#end\n" : "";
+        const bool isOd2 = language == odc::Language::kOd2;
+        const std::string handler = isOd2 ? "#on load unload\ntrace('load or unload');\n#end\n" : "";
+        const std::string placed =  // among the depths of the timeline
+            isOd2 ? "createEmptyMovieClip('own', -16000);\nown.lineStyle(40, 0);\nown.lineTo(9, 0);\n"
+                    "own.onUnload = function() { trace('unload'); };\n"
+                  : "";
         open(R"(#movie 9 200x200 20
 #clip sheet
 #text t 1 0 0 200 200
@@ -470,7 +474,7 @@ t.background = true; t.backgroundColor = 0x0000FF;
 )" + handler + R"(#frame
 stop();
 s.t.backgroundColor = 0xFF0000;
-#frame #p
+)" + placed + R"(#frame #p
 #remove 1
 )",
              language);
