@@ -269,6 +269,13 @@ class Desktop : public testing::Test {
         sketch.heard.clear();
     }
 
+    // A menu that has only just opened may overhear a click.
+    void clickInMenu(const std::string& place, const std::string& answer) {
+        for (int clicks = 0; clicks < 50 && !sketch.hasHeard(answer); ++clicks)
+            act("xdotool mousemove " + place + " click 1; sleep 0.3");
+        EXPECT_TRUE(sketch.hasHeard(answer)) << testing::PrintToString(sketch.heard);
+    }
+
     Shown shown;
     Sketch sketch{300, 200};
     int x = 0, y = 0;
@@ -737,8 +744,7 @@ TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {
     act("xdotool mousemove 15 10 click 1");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
     EXPECT_TRUE(runUntil([&] { return screenPixel(60, top) != 0xFFFFFF; })) << "the menu lies over the view";
-    act("sleep 0.2; xdotool mousemove 30 " + std::to_string(top + 12) + " click 1");
-    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("chosen 1"); }));
+    clickInMenu("30 " + std::to_string(top + 12), "chosen 1");
     act("xdotool key ctrl+o");
     EXPECT_EQ(std::count(sketch.heard.begin(), sketch.heard.end(), "chosen 1"), 2);
 
@@ -784,11 +790,7 @@ TEST_F(Desktop, AKeyThatComesUpInAMenuIsUpAfterwards) {
         menu.open();
         EXPECT_TRUE(runUntil([&] { return screenPixel(menu.x, menu.y) != 0xFFFFFF; }));
         act("xdotool keyup shift");
-        // A menu that has only just opened may overhear a click.
-        const auto isUp = [&] { return sketch.hasHeard("up 38 0000 "); };
-        for (int clicks = 0; clicks < 50 && !isUp(); ++clicks)
-            act("xdotool mousemove 280 200 click 1; sleep 0.3");
-        EXPECT_TRUE(isUp()) << testing::PrintToString(sketch.heard);
+        clickInMenu("280 200", "up 38 0000 ");
     }
 }
 
