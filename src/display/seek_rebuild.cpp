@@ -18,39 +18,6 @@
 //
 // No script runs before the new list is complete. Constructors and handlers may change it as they like.
 
-// --- What a printer's pages lack
-
-KeptChildren::KeptChildren(DisplayObject& clip) : clip_(clip), outer_(std::exchange(innermost_, this)) {}
-
-KeptChildren::~KeptChildren() {
-    while (first_) clip_.player().displayList.unlinkChild(&first_);
-    innermost_ = outer_;
-}
-
-KeptChildren* KeptChildren::of(const DisplayObject* clip) {
-    KeptChildren* kept = innermost_;
-    while (kept && &kept->clip_ != clip) kept = kept->outer_;
-    return kept;
-}
-
-void KeptChildren::take(Member<DisplayObject>* children) {
-    first_ = *children;
-    *children = nullptr;
-}
-
-void KeptChildren::putBack(Member<DisplayObject>* children) {
-    while (DisplayObject* const child = first_) {
-        first_ = child->nextSibling;
-        while (*children && (*children)->depth < child->depth) children = &(*children)->nextSibling;
-        child->nextSibling = *children;
-        *children = child;
-        children = &child->nextSibling;
-        child->invalidate();
-    }
-}
-
-// --- The replay
-
 void DisplayList::beginSeekRebuild(DisplayObject* clip) {
     seekTarget = clip;
     lastFound = nullptr;
