@@ -51,7 +51,7 @@ bool hearsKey(GtkIMContext* context, GdkEventKey* event) {
     return gtk_im_context_filter_keypress(context, event);
 }
 
-bool isX(GtkIMContext* context) {
+bool isXMethod(GtkIMContext* context) {
     const char* const id = gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(context));
     return id && std::string_view(id) == "xim";
 }
@@ -96,7 +96,7 @@ bool mayAnswer(const InputMethod& method) {
 void tellCaret(void* data) {
     Window* const window = static_cast<Window*>(data);
     InputMethod& method = window->inputMethod;
-    if (isX(method.context) && mayAnswer(method)) return delayTimer(method.caretTimer, kAnswerMs);
+    if (isXMethod(method.context) && mayAnswer(method)) return delayTimer(method.caretTimer, kAnswerMs);
     stopTimer(std::exchange(method.caretTimer, nullptr));
     const std::optional<WritingPlace> place = placeIn(window);
     if (!place || std::exchange(method.toldCaret, place->caret) == place->caret) return;
@@ -347,7 +347,7 @@ bool isHandedBack(const GdkEvent* event) {
     if (event->key.state & kMark) return true;
     GdkDevice* const source = gdk_event_get_source_device(event);
     return source && gdk_device_get_device_type(source) == GDK_DEVICE_TYPE_MASTER &&
-           std::ranges::any_of(openWindows(), [](Window* w) { return isX(w->inputMethod.context); });
+           std::ranges::any_of(openWindows(), [](Window* w) { return isXMethod(w->inputMethod.context); });
 }
 
 void hearWaitingKey(GdkEvent* event) {
@@ -356,7 +356,7 @@ void hearWaitingKey(GdkEvent* event) {
     for (Window* window : openWindows()) {
         const InputMethod& method = window->inputMethod;
         if (!widget || gtk_widget_get_toplevel(widget) != window->frame || !method.field ||
-            !isX(method.context))
+            !isXMethod(method.context))
             continue;
         GdkEventKey& key = event->key;
         const bool isTaken = hearsKey(method.context, &key);

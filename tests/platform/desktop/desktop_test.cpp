@@ -245,8 +245,12 @@ const struct Programs {
 
 class WindowManager {
   public:
-    WindowManager() { act("openbox --sm-disable >/dev/null 2>&1 & echo $! >" + id_); }
-    ~WindowManager() { act("kill $(cat " + id_ + ")"); }
+    WindowManager() {
+        act("(openbox --sm-disable & echo $! >" + id_ + "; wait; rm " + id_ + ") >/dev/null 2>&1 & " +
+            "until [ -s " + id_ + " ]; do sleep 0.01; done");
+    }
+    // Until its end it gives back windows, and would take the keyboard from the next test's.
+    ~WindowManager() { act("kill $(cat " + id_ + "); while [ -e " + id_ + " ]; do sleep 0.01; done"); }
 
   private:
     const std::string id_ = host::folder(host::Folder::kTemporary) + "/manager.id";
@@ -1354,42 +1358,42 @@ class XMethod : Method {
     static inline bool isHandedBack_ = false;
 };
 
-TEST_F(Desktop, KeysOfAnXMethodKeepTheirOrderWhileAMovieWorks) {
-    const XMethod method;
+// The second key comes while the movie works, and `meanwhile` is the rest of that work.
+void typeIntoWork(Sketch& sketch, const XMethod& method, const std::string& first,
+                  const std::function<void()>& meanwhile) {
     sketch.heard.clear();
-    act("xdotool key a");
+    act("xdotool key " + first);
     sketch.work = [&](const host::MouseInput&) {
         sketch.work = nullptr;
         const host::WorkingWindow working(sketch.window, true);
         EXPECT_EQ(system("xdotool key b; sleep 0.3"), 0);
         host::isCloseAsked();
+        meanwhile();
+    };
+    act("xdotool mousemove 120 120");
+    while (method.handBack()) act("true");
+}
+
+TEST_F(Desktop, KeysOfAnXMethodKeepTheirOrderWhileAMovieWorks) {
+    const XMethod method;
+    typeIntoWork(sketch, method, "a", [&] {
         for (const char* word : {"v", "w"}) {
             method.handBack(word);
             host::sleepMs(300);
             host::isCloseAsked();
         }
-    };
-    act("xdotool mousemove 120 120");
-    while (method.handBack()) act("true");
+    });
     EXPECT_EQ(sketch.heard, (Lines{"down 7F 0000 v", "down 7F 0000 w", "down 00 0000 a", "up 00 0000 a",
                                    "down 0B 0000 b", "up 0B 0000 b"}));
 }
 
 TEST_F(Desktop, NoWordOvertakesTheKeysBeforeIt) {
     const XMethod method;
-    sketch.heard.clear();
-    act("xdotool key space");
-    sketch.work = [&](const host::MouseInput&) {
-        sketch.work = nullptr;
-        const host::WorkingWindow working(sketch.window, true);
-        EXPECT_EQ(system("xdotool key b; sleep 0.3"), 0);
-        host::isCloseAsked();
+    typeIntoWork(sketch, method, "space", [&] {
         method.handBack();
         method.handOver("w");
         EXPECT_EQ(sketch.heard, (Lines{"down 31 0000  ", "down 7F 0000 w"}));
-    };
-    act("xdotool mousemove 120 120");
-    while (method.handBack()) act("true");
+    });
 }
 
 // As the toolkit's own fields have it. The view is blue, with a red column behind the caret.
