@@ -339,7 +339,7 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Atom callAndPop(Call& call, const Ork1Atom* arguments, uint32_t count);
     void preloadRegisters(Ork1ActionContext& context, const Ork1Function& function, Ork1Atom thisValue,
                           Ork1Atom super, TimelineThread* clip);
-    Ork1Atom makeSuper(const Callee& callee);
+    Ork1Atom makeSuper(const Callee& callee, const Ork1ActionContext& context);
 
     Ork1Object* toObjectSlowly(Ork1Atom* value);
     bool isSameClip(Ork1Atom a, Ork1Atom b);

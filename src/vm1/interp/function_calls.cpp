@@ -19,6 +19,7 @@
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
+#include "vm1/interp/method_holder.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/ork1_machine.h"
 
@@ -29,6 +30,7 @@ struct Ork1Machine::Callee {
     Ork1Object* thisObject = nullptr;  // that the method was asked of; a super object in calls through one
     Ork1Object* holder = nullptr;      // the object just before the prototype that has the method, or null
     bool throughSuper = false;         // `super(...)`
+    bool isMember = true;              // it was found in the object, or has constructed it
 };
 
 namespace {
@@ -107,6 +109,7 @@ Ork1Object* innermost(Ork1Object* object) {
 bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     callee->thisObject = call.thisObject;
     if (call.function) {
+        callee->isMember = call.construct;
         callee->function = Ork1Atom::rawObject(call.function);
         callee->thisValue = call.thisObject ? objectAtom(call.thisObject) : call.thisText;
         return true;
@@ -147,7 +150,7 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     callee->function = constructor;
     callee->thisObject = super;
     callee->thisValue = Ork1Atom::rawObject(super);
-    callee->throughSuper = true;
+    callee->throughSuper = callee->isMember = true;
     return true;
 }
 
@@ -249,19 +252,22 @@ Ork1Object* Ork1ActionContext::ensureActivation() {
 
 // A method's `super` begins behind the prototype that has the method, so it is wrapped once for each step to
 // there.
-[[gnu::noinline]] Ork1Atom Ork1Machine::makeSuper(const Callee& callee) {
+[[gnu::noinline]] Ork1Atom Ork1Machine::makeSuper(const Callee& callee, const Ork1ActionContext& context) {
     Ork1Atom super = objectAtom(callee.thisObject);
     Ork1Object* at = innermost(callee.thisObject);
     for (Ork1Object* wrapped = callee.thisObject->wrappedObject(); wrapped && at;) {
         at = at->getProto();
         wrapped = wrapped->wrappedObject();
     }
+    Ork1Object* holder = callee.holder;
+    if (!callee.isMember && at && context.version > 6)
+        holder = findMethodHolder(*this, *at, *callee.function.object(), context.previous);
     for (uint32_t steps = 0; !steps || (at && steps < Ork1Object::kMaxChain); ++steps) {
         Ork1Object* wrapper = newObject();
         if (!wrapper) return Ork1Atom::undefined();
         wrapper->ownValue = super;
         super = Ork1Atom::rawObject(wrapper);
-        if (!callee.holder || !at || at == callee.holder) break;
+        if (!holder || !at || at == holder) break;
         at = at->getProto();
     }
     return super;
@@ -396,7 +402,8 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     if (callee.thisObject && callee.thisObject->wrappedObject()) {
         thisValue = objectAtom(innermost(callee.thisObject));
     }
-    if (!(flags & Flag::kSuppressSuper) && callee.thisObject && version > 5) super = makeSuper(callee);
+    if (!(flags & Flag::kSuppressSuper) && callee.thisObject && version > 5)
+        super = makeSuper(callee, *context);
     if (Ork1Object* activation = context->activation) {
         constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
         if (!(flags & (Flag::kSuppressThis | Flag::kPreloadThis)))
