@@ -131,6 +131,7 @@ void stopContent(PlayerVmCore& core, DisplayObject& root, const MovieThread& cal
         if (!object->hasOwnTimeline()) continue;
         TimelineThread& timeline = *object->timeline;
         timeline.stop();
+        timeline.state &= ~TimelineThread::kAwaitsScript;
         sound_calls::timelineGone(timeline);
         if (&timeline == timeline.movie && &timeline != &caller) stopMovie(core, *timeline.movie);
     }
@@ -158,7 +159,7 @@ LoaderObject::LoaderObject(VTable* vtable, ScriptObject* prototype)
 LoaderObject::~LoaderObject() = default;
 
 MovieThread& LoaderObject::beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking) {
-    abandonLoad();
+    makeWay();
     PlayerToplevel& top = PlayerToplevel::of(this);
     MovieThread* movie = MovieThread::create(&top.player());
     if (!movie) top.throwMemoryError();
@@ -181,36 +182,90 @@ MovieThread& LoaderObject::beginLoad(const Url& url, ApplicationDomainObject& do
     applicationDomain_ = contentLoaderInfo->applicationDomain = &domain;
     httpStatus = 0;
     transferFailed = false;
-    top.vm().service<BusyLoaders>().all.add(this);
+    updateBusy();
     return *movie;
+}
+
+void LoaderObject::updateBusy() {
+    BusyLoaders& busy = PlayerVmCore::of(core()).service<BusyLoaders>();
+    busy.remove(this);
+    if (targetMovie || overtaken) busy.all.add(this);
+}
+
+static const MovieThread* movieOf(const DisplayObject& object) {
+    return object.timeline ? object.timeline->movie.get() : object.character->movie;
+}
+
+static bool isConstructed(const MovieThread& movie) {
+    return DisplayObjectObject::of(movie.displayObject);
 }
 
 bool LoaderObject::isAboutToBegin() const {
     const MovieThread* movie = targetMovie;
     return movie && movie->hasEnded() && !movie->hasFailed() && movie->displayObject &&
-           !DisplayObjectObject::of(movie->displayObject);
+           !isConstructed(*movie);
+}
+
+// It is what asks for something, itself or by an event.
+static bool isAsking(const PlayerVmCore& core, const MovieThread& movie) {
+    const PlayerCodeContext* own = PlayerCodeContext::ifMade(movie);
+    for (const CallStackNode* node = core.callStack; node; node = node->next) {
+        const CodeContext* running = node->env ? node->env->vtable->poolEnv->codeContext.get()
+                                               : static_cast<const PseudoFrame*>(node)->context;
+        if (running && running == own) return true;
+    }
+    return false;
+}
+
+// It is the content already, and nobody has heard of it. When it asks for the next one itself, it is done.
+bool LoaderObject::showsNewContent() const {
+    const DisplayObject* shown = content ? content->nativeObject.get() : nullptr;
+    const MovieThread* movie = targetMovie;
+    if (!shown || !movie || !movie->hasEnded() || contentLoaderInfo->hasStarted()) return false;
+    return movieOf(*shown) == movie && !isAsking(PlayerVmCore::of(core()), *movie);
+}
+
+void LoaderObject::makeWay() {
+    const bool isShown = showsNewContent();
+    if (!isShown && !isAboutToBegin()) return abandonLoad();
+    contentWasOvertaken_ |= isShown;
+    endOvertaken();
+    overtaken = std::exchange(targetMovie, nullptr);
+}
+
+void LoaderObject::abandonLoad() {
+    if (!targetMovie) return;
+    MovieThread& movie = *targetMovie;
+    targetMovie = nullptr;
+    applicationDomain_ = nullptr;  // its code keeps the movie
+    updateBusy();
+    giveUp(movie);
+}
+
+void LoaderObject::endWhatHasNotBegun() {
+    if (isAboutToBegin()) abandonLoad();
+    if (overtaken && !isConstructed(*overtaken)) endOvertaken();
+}
+
+void LoaderObject::endOvertaken() {
+    if (!overtaken) return;
+    MovieThread& movie = *overtaken;
+    overtaken = nullptr;
+    updateBusy();
+    isConstructed(movie) ? contentLoaderInfo->overtakenDone(movie) : giveUp(movie);
 }
 
 // What has started plays on with the frames it has; what has not never will.
-void LoaderObject::abandonLoad() {
-    MovieThread* movie = targetMovie;
-    if (!movie) return;
-    targetMovie = nullptr;
-    applicationDomain_ = nullptr;  // its code keeps the movie
-    movie->player->displayList.loadingMovies.remove(movie);
-    PlayerVmCore::of(core()).service<BusyLoaders>().remove(this);
-    const bool isAboutToStart =
-        movie->displayObject && movie->currentFrame >= 0 && !DisplayObjectObject::of(movie->displayObject);
-    if (isAboutToStart) endUnshown(*movie);
+void LoaderObject::giveUp(MovieThread& movie) {
+    movie.player->displayList.loadingMovies.remove(&movie);
+    const bool isAboutToStart = movie.displayObject && movie.currentFrame >= 0 && !isConstructed(movie);
+    if (isAboutToStart) endUnshown(movie);
 }
 
 // Nothing shows it, so nothing else could ever stop it.
 void LoaderObject::endUnshown(MovieThread& movie) {
     DisplayObject& root = *movie.displayObject;
     root.flags &= ~DisplayObject::kAwaitsOrk2Object;
-    for (DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
-        if (o->hasOwnTimeline()) o->timeline->state &= ~TimelineThread::kAwaitsScript;
-    }
     stopContent(PlayerVmCore::of(core()), root, *movie.parentMovie);
     removeGuest(root);
 }
@@ -246,16 +301,25 @@ void LoaderObject::reportProgress() {
 
 // --- The content
 
-void LoaderObject::attachContent(DisplayObjectObject& loaded) {
-    const MovieThread* movie = targetMovie;
-    removeContent(Stop::kNo);
-    if (targetMovie != movie) return;
+void LoaderObject::attachContent(DisplayObjectObject& loaded, MovieThread& movie) {
+    if (overtaken != &movie) endOvertaken();
+    removeContentForNext();
+    if (!expects(movie)) return;
     content = &loaded;
+    contentWasOvertaken_ = overtaken == &movie;
     if (PerspectiveSettings* settings = loaded.nativeObject->ext->perspective.get()) {
-        settings->center = {float(twipsToPixels(movie->frameRect.width()) / 2),
-                            float(twipsToPixels(movie->frameRect.height()) / 2)};
+        settings->center = {float(twipsToPixels(movie.frameRect.width()) / 2),
+                            float(twipsToPixels(movie.frameRect.height()) / 2)};
     }
     if (nativeObject && !loaded.isOnStage()) addChildAt(&loaded);
+}
+
+// Two calls in a row, as by a double click, leave one section playing.
+void LoaderObject::removeContentForNext() {
+    if (showsNewContent()) return;
+    const DisplayObject* shown = content ? content->nativeObject.get() : nullptr;
+    const bool nobodyWantedIt = contentWasOvertaken_ && shown && shown->parent == nativeObject;
+    removeContent(nobodyWantedIt ? Stop::kYes : Stop::kNo);
 }
 
 void LoaderObject::removeContent(Stop stop) {
@@ -327,11 +391,6 @@ namespace {
 
 using Natives = LoaderNatives;
 
-void dropOldContent(LoaderObject& loader, LoaderObject::Stop stop = LoaderObject::Stop::kNo) {
-    loader.contentLoaderInfo->reset();
-    loader.removeContent(stop);
-}
-
 }  // namespace
 
 DisplayObjectObject* Natives::get_content(NativeCall& call, LoaderObject* self) {
@@ -360,8 +419,9 @@ void Natives::_load(NativeCall& call, LoaderObject* self, URLRequestObject* requ
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(request, "request");
     request->refuseDigest();
-    dropOldContent(*self);
-    self->abandonLoad();
+    self->contentLoaderInfo->reset();
+    self->removeContentForNext();
+    self->makeWay();
 
     SecurityContext& caller = top.currentSecurityContext();
     Unwound<std::unique_ptr<UrlRequest>> made(request->makeRequest(NavigationKind::kMovie, "Loader.load"));
@@ -388,7 +448,8 @@ void Natives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayObject* 
                          double deblocking) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(bytes, "bytes");
-    dropOldContent(*self);
+    self->contentLoaderInfo->reset();
+    self->removeContentForNext();
     if (bytes->bytes().empty()) top.throwArgumentError(ErrorId::kLoadBytesEmpty);
     if (securityDomain)
         top.throwIllegalOperationError(ErrorId::kParameterMustBeNull, "LoaderContext.securityDomain");
@@ -416,14 +477,16 @@ void Natives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayObject* 
 // too.
 void Natives::close(NativeCall& call, LoaderObject* self) {
     const bool isOpen = self->targetMovie && !self->targetMovie->hasEnded();
-    if (isOpen || self->isAboutToBegin()) self->abandonLoad();
+    if (isOpen) self->abandonLoad();
+    self->endWhatHasNotBegun();
     if (!isOpen) PlayerToplevel::of(call).throwIOError(ErrorId::kStreamNotOpen);
 }
 
 // A load that runs goes on.
 void Natives::_unload(NativeCall& call, LoaderObject* self, bool stop, bool gc) {
-    if (self->isAboutToBegin()) self->abandonLoad();
-    dropOldContent(*self, stop ? LoaderObject::Stop::kYes : LoaderObject::Stop::kNo);
+    self->endWhatHasNotBegun();
+    self->contentLoaderInfo->reset();
+    self->removeContent(stop ? LoaderObject::Stop::kYes : LoaderObject::Stop::kNo);
     if (gc) PlayerVmCore::of(call.core).player.lifetime.collectionRequested = true;
 }
 

@@ -3,6 +3,9 @@
 // What arrives goes into a movie whose root has no parent at first. That movie starts with a play step, never
 // inside the call that loads it; its root becomes the content once it is constructed. Every event may begin
 // another load, so after each the Loader asks whether `targetMovie` is still the same.
+//
+// A load may begin when the one before has come and not begun, in each frame even. That one is then
+// overtaken: it becomes the content all the same, until the next has come.
 #pragma once
 
 #include "api/display/objects.h"
@@ -19,17 +22,21 @@ class LoaderObject final : public DisplayObjectContainerObject {
     LoaderObject(VTable* vtable, ScriptObject* prototype);
     ~LoaderObject() override;
 
-    // Gives up the load that runs. The movie has the caller's rights until its header has arrived.
+    // The movie has the caller's rights until its header has arrived.
     MovieThread& beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking);
+    void makeWay();  // for the next load: the one that runs is overtaken or given up
     void abandonLoad();
-    bool isAboutToBegin() const;          // all has come, and its first frame has not run
+    void endWhatHasNotBegun();
+    void endOvertaken();
     void endUnshown(MovieThread& movie);  // it has begun, and another load has come before it was the content
-    void bindApplicationDomain();         // when the header has arrived
+    bool expects(const MovieThread& movie) const { return &movie == targetMovie || &movie == overtaken; }
+    void bindApplicationDomain();  // when the header has arrived
     void reportProgress();
 
-    void attachContent(DisplayObjectObject& loaded);
+    void attachContent(DisplayObjectObject& loaded, MovieThread& movie);
     enum class Stop { kNo, kYes };
     void removeContent(Stop stop);
+    void removeContentForNext();
 
     void contentDamaged(MovieThread& movie);  // that it has loaded
 
@@ -41,15 +48,21 @@ class LoaderObject final : public DisplayObjectContainerObject {
     Member<LoaderInfoObject> contentLoaderInfo;
     Member<DisplayObjectObject> content;
     Member<MovieThread> targetMovie;  // of the load that runs, or null
+    Member<MovieThread> overtaken;    // until its "complete", or null
     int32_t httpStatus = 0;           // 0: none
     bool transferFailed = false;
     void (*onInit)(LoaderObject&) = nullptr;  // for a text that shows the content between its words
 
   private:
+    bool isAboutToBegin() const;  // all has come, and its first frame has not run
+    bool showsNewContent() const;
+    void giveUp(MovieThread& movie);
+    void updateBusy();
     bool mustTell(const String* event) const;
     void reportError(const MovieThread& movie, ErrorId why);
 
     Member<ApplicationDomainObject> applicationDomain_;
+    bool contentWasOvertaken_ = false;
 };
 
 }  // namespace ork2

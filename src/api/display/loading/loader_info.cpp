@@ -87,7 +87,7 @@ void LoaderInfoObject::dataArrived(MovieThread& from) {
 void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
     MovieThread& from = *root.nativeObject->timeline->movie;
     if (!loader) return;
-    if (!isCurrent(from)) {  // its constructor has begun the next load
+    if (!loader->expects(from)) {  // its constructor has begun the next load
         if (!root.nativeObject->parent) loader->endUnshown(from);
         return;
     }
@@ -97,22 +97,44 @@ void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
     DisplayObjectObject* picture = from.contentKind > MovieThread::kMovie
                                        ? DisplayObjectObject::of(root.nativeObject->firstChild)
                                        : nullptr;
-    loader->attachContent(picture ? *picture : root);
+    loader->attachContent(picture ? *picture : root, from);
 }
 
 void LoaderInfoObject::rootFailed(MovieThread& from) {
-    if (loader && isCurrent(from)) loader->abandonLoad();
+    if (!loader) return;
+    if (isCurrent(from)) loader->abandonLoad();
+    if (loader->overtaken == &from) loader->endOvertaken();
 }
 
 void LoaderInfoObject::firstFrameDone(MovieThread& from) {
+    if (loader && loader->overtaken == &from) return loader->endOvertaken();
     if (!isCurrent(from)) return;
+    hasStarted_ = true;
+    tellInit(from);
+    if (isCurrent(from) && hasAllData_) endLoad();
+}
+
+void LoaderInfoObject::tellInit(MovieThread& from) {
     movie = &from;
-    ready = hasStarted_ = true;
+    ready = true;
     width = from.frameRect.xmax / kTwipsPerPixel;
     height = from.frameRect.ymax / kTwipsPerPixel;
     dispatchEventOfType(*this, PlayerVmCore::of(core()).name<"init">());
     if (loader && loader->onInit) loader->onInit(*loader);
-    if (isCurrent(from) && hasAllData_) endLoad();
+}
+
+// Its listeners find it here. Then the bytes are again those of the load that runs.
+void LoaderInfoObject::overtakenDone(MovieThread& from) {
+    if (!loader->content) return;
+    MovieThread* const next = movie;
+    ApplicationDomainObject* const nextDomain = applicationDomain;
+    if (const PlayerCodeContext* code = PlayerCodeContext::ifMade(from))
+        applicationDomain = ApplicationDomainObject::of(code->toplevel(), *code);
+    tellInit(from);
+    if (movie == &from) tellComplete();
+    if (movie != &from || !next) return;
+    movie = next;
+    applicationDomain = nextDomain;
 }
 
 void LoaderInfoObject::dataEnded(MovieThread& from) {
@@ -135,6 +157,10 @@ void LoaderInfoObject::endLoad() {
     } else {
         dataArrived(*movie);  // from the disk all has come before the first script could listen
     }
+    tellComplete();
+}
+
+void LoaderInfoObject::tellComplete() {
     PlayerVmCore& vm = PlayerVmCore::of(core());
     dispatchEventOfType(*this, vm.name<"complete">());
     broadcast(vm, Broadcast::kAllComplete, this);

@@ -36,7 +36,9 @@ class LoaderInfoObject final : public EventDispatcherObject {
     void rootFailed(MovieThread& from);  // instead: its constructor has thrown, and nothing follows
     void firstFrameDone(MovieThread& from);
     void dataEnded(MovieThread& from);
+    void overtakenDone(MovieThread& from);  // its first frame, though the next load has begun
 
+    bool hasStarted() const { return hasStarted_; }  // the load: "init" has been sent
     DisplayObjectObject* content() const;
     SecurityContext* loaderContext() const;
     SecurityContext* contentContext() const;  // null until the constructor of a Loader's content runs
@@ -52,6 +54,8 @@ class LoaderInfoObject final : public EventDispatcherObject {
     bool hidesForeignListeners() const override { return true; }
     bool isCurrent(const MovieThread& from) const;
     void endLoad();
+    void tellInit(MovieThread& from);
+    void tellComplete();
 
     bool hasStarted_ = false, hasAllData_ = false;  // of the load; unlike the others they outlast an unload
     bool completeIsDue_ = false;
