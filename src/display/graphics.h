@@ -102,7 +102,6 @@ class Graphics {
 
     // Whether its picture lacks the owner's colours: those of a blended clip are for all that is in it.
     bool isColoredAsWhole = false;
-    bool isMaskWithChildren = false;  // it is one area with them; alone it has holes where it overlaps itself
 
   private:
     friend class GraphicsDrawing;

@@ -62,19 +62,25 @@ class Outlines {
         return covered;
     }
 
-    // Of a mask: all its areas are one. `joined`: also where they overlap.
-    bool enclose(Point point, bool joined) const {
+    // Of a mask: all its areas are one.
+    bool enclose(Point point) const {
         int64_t winding = 0;
         bool inside = false;
         forCrossed(point, [&](const RasterEdge& edge) {
             if (edge.fill1) return;
-            if (joined || edge.rule == kWinding) {
+            if (edge.rule == kWinding) {
                 winding += edge.direction;
             } else {
                 inside = !inside;
             }
         });
         return inside || winding != 0;
+    }
+    // Of one of several drawings in a mask.
+    int64_t windingAround(Point point) const {
+        int64_t winding = 0;
+        forCrossed(point, [&](const RasterEdge& edge) { winding += edge.fill1 ? 0 : edge.direction; });
+        return runBackward(object_.renderEdges) ? -winding : winding;
     }
 
   private:
@@ -415,7 +421,7 @@ bool HitTest::isBehindMask(DisplayObject& object) {
 }
 
 bool HitTest::masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty,
-                         bool joined) {
+                         int64_t* joined) {
     if (mask.has3DTransform() || mask.player().stackExhausted()) return whenEmpty;
     DrawContext context = around;
     context.enter(mask);
@@ -423,14 +429,16 @@ bool HitTest::masksPoint(DisplayObject& mask, const DrawContext& around, Point p
         const Rect bounds = boundsOfAll(mask);
         return bounds.isEmpty() ? whenEmpty : isInBounds(bounds, context.matrix, point);
     }
+    int64_t winding = 0;
+    if (!joined && mask.firstChild) joined = &winding;
     {
         const Outlines outlines(mask, context, nullptr, true);
         if (!mask.firstChild && !mask.fillRecords) return whenEmpty;
-        joined |= mask.firstChild != nullptr;
-        if (outlines.enclose(point, joined)) return true;
+        if (!joined) return outlines.enclose(point);
+        *joined += outlines.windingAround(point);
     }
     for (DisplayObject* child = mask.firstChild; child; child = child->nextSibling) {
-        if (masksPoint(*child, context, point, false, true)) return true;
+        if (masksPoint(*child, context, point, false, joined)) return true;
     }
-    return false;
+    return winding != 0;
 }

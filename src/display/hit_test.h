@@ -78,7 +78,7 @@ class HitTest {
 
     bool isBehindMask(DisplayObject& object);  // or has none
     bool masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty,
-                    bool joined = false);  // with others, as a part of a mask
+                    int64_t* joined = nullptr);  // with others, as a part of a mask: what they add up to
 
     void chooseTarget(DisplayObject& object, const Place& inside, Found* found);
     void chooseText(DisplayObject& text, Found* found);

@@ -304,25 +304,6 @@ stop();
     EXPECT_TRUE(isRed(10) && !isRed(50));
 }
 
-// What overlaps itself in a drawing is open in a mask that is nothing else, and closed with others in it.
-TEST_F(ScriptedRepainting, followsAMaskThatGetsAChild) {
-    play(R"(
-var masked:Sprite = box(100), hole:Sprite = box(40);
-hole.graphics.drawRect(20, 0, 40, 10);
-addChild(masked).mask = masked.addChild(hole);
-#frame
-hole.addChild(new Sprite());
-#frame
-hole.removeChildAt(0);
-stop();
-)");
-    const bool wasOpen = isRed(30);
-    enter(1);
-    EXPECT_NE(isRed(30), wasOpen);
-    enter(2);
-    EXPECT_EQ(isRed(30), wasOpen);
-}
-
 // They are drawn in its plane, and the parts of the window say nothing there.
 TEST_F(ScriptedRepainting, keepsTextsThatMaskWhatStandsInSpace) {
     play(R"(

@@ -26,82 +26,6 @@ bool areSame(const Matrix& a, const Matrix& b) {
            a.tx == b.tx && a.ty == b.ty;
 }
 
-template <class Use>
-void forAreas(RasterEdge* edges, Use use) {
-    while (edges) {
-        RasterEdge* end = edges->next;
-        while (end && end->fill0 == edges->fill0) end = end->next;
-        use(edges, end);
-        edges = end;
-    }
-}
-
-Rect boundsOf(const RasterEdge* first, const RasterEdge* end) {
-    Rect bounds;
-    for (const RasterEdge* edge = first; edge != end; edge = edge->next) {
-        for (const Point point : {Point{edge->x0, edge->y0}, {edge->cx, edge->cy}, {edge->x1, edge->y1}})
-            bounds.includePoint(point);
-    }
-    return bounds;
-}
-
-void turnRound(RasterEdge* first, const RasterEdge* end, bool forPrinter) {
-    for (RasterEdge* edge = first; edge != end; edge = edge->next) {
-        if (forPrinter) {
-            std::swap(edge->x0, edge->x1);
-            std::swap(edge->y0, edge->y1);
-        } else {
-            edge->direction = static_cast<int8_t>(-edge->direction);
-        }
-    }
-}
-
-// A mask takes all areas for one. Where they lie on each other it is open, as they are seen there, whichever
-// way each runs, and their holes stay: the outlines of these run against those around them. `starts`: what
-// the list began with before each outline.
-void joinAreas(RasterEdge* edges, std::vector<const RasterEdge*> starts, bool forPrinter) {
-    Rect all;
-    bool overlap = false;
-    forAreas(edges, [&](const RasterEdge* first, const RasterEdge* end) {
-        const Rect area = boundsOf(first, end);
-        overlap |= area.intersects(all) || first->rule != edges->rule;
-        all.unionWith(area, &all);
-    });
-    if (!overlap) return;
-
-    struct Outline {
-        RasterEdge* first;
-        const RasterEdge* end;
-        Rect bounds;
-    };
-    std::vector<Outline> outlines;  // of one area
-    const auto isHole = [&](const Outline& outline) {
-        constexpr size_t kMostSearched = 1000;  // each is compared with all others
-        if (outlines.size() > kMostSearched) return false;
-        const auto isAround = [&](const Outline& other) {
-            return other.bounds != outline.bounds && other.bounds.contains(outline.bounds);
-        };
-        return std::ranges::count_if(outlines, isAround) % 2 != 0;
-    };
-    forAreas(edges, [&](RasterEdge* first, const RasterEdge* end) {
-        outlines.clear();
-        while (first != end) {
-            while (!starts.empty() && starts.back() == first) starts.pop_back();
-            RasterEdge* next = first;
-            do {
-                next->rule = kWinding;
-                next = next->next;
-            } while (next != end && (starts.empty() || next != starts.back()));
-            outlines.push_back({first, next, boundsOf(first, next)});
-            first = next;
-        }
-        for (const Outline& outline : outlines) {
-            if (runBackward(outline.first, outline.end) != isHole(outline))
-                turnRound(outline.first, outline.end, forPrinter);
-        }
-    });
-}
-
 // A shorter one is drawn anew as fast as it is taken up again.
 constexpr size_t kLeastKept = 64;
 
@@ -131,10 +55,10 @@ void GraphicsDrawing::draw(DisplayObject& object, const CharacterKindOps::DrawRe
         kept.reset(new GraphicsDrawing(object, graphics, request.context, nullptr, true));
         kept->run();
     } else {
-        GraphicsDrawing drawing(object, graphics, request.context, request.grid, !request.clipOnly);
-        drawing.run();
-        if (request.clipOnly)
-            joinAreas(object.renderEdges, std::move(drawing.starts_), object.player().vectorOutput());
+        GraphicsDrawing(object, graphics, request.context, request.grid, !request.clipOnly).run();
+        // A mask takes all areas for one, which has holes where outlines run against those around them.
+        for (RasterEdge* edge = request.clipOnly ? object.renderEdges : nullptr; edge; edge = edge->next)
+            edge->rule = kWinding;
     }
 }
 
@@ -237,10 +161,7 @@ void GraphicsDrawing::addSegment(const QuadCurve& segment) {
         outlines_.setFills(state_.fill, nullptr);
         state_.fillIsUsed = false;
     }
-    if (state_.fill && !state_.hasEdges) {
-        state_.areaStart = segment.start();
-        if (!withLines_) starts_.push_back(object_.renderEdges);
-    }
+    if (state_.fill && !state_.hasEdges) state_.areaStart = segment.start();
     state_.hasEdges = state_.fill;
     outlines_.addCurve(segment);
 }

@@ -78,7 +78,6 @@ class GraphicsDrawing {
     };
     State state_, openState_;  // the latter before the end was drawn
     size_t commandsDone_ = 0;
-    std::vector<const RasterEdge*> starts_;  // of a mask: the object's edges before each outline of an area
 
     // While it is put aside; else the object has them
     bool isAside_ = false;

@@ -77,10 +77,7 @@ bool looksOtherwise(const DisplayObject& object) {
     Graphics* const drawing = object.ext->graphics.get();
     if (!drawing) return false;
     const bool asWhole = DrawContext::takesColorsAsWhole(object);
-    const bool isMask = object.hasFlag(DisplayObject::kIsMask) || object.ext->clipDepth;
-    const bool inMask = isMask && object.firstChild;
-    return (std::exchange(drawing->isColoredAsWhole, asWhole) != asWhole) |
-           (std::exchange(drawing->isMaskWithChildren, inMask) != inMask);
+    return std::exchange(drawing->isColoredAsWhole, asWhole) != asWhole;
 }
 
 bool isInGrid(const DisplayObject& object) {

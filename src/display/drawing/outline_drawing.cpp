@@ -146,9 +146,9 @@ void OutlineDrawing::setFills(FillColorRecord* left, FillColorRecord* right, Fil
     }
 }
 
-bool runBackward(const RasterEdge* first, const RasterEdge* end) {
+bool runBackward(const RasterEdge* edges) {
     double area = 0;
-    for (const RasterEdge* edge = first; edge != end; edge = edge->next) {
+    for (const RasterEdge* edge = edges; edge; edge = edge->next) {
         if (!edge->fill1)
             area += (double(edge->x0) + edge->x1) * (double(edge->y1) - edge->y0) * edge->direction;
     }

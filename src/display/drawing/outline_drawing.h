@@ -92,9 +92,9 @@ class OutlineDrawing {
     std::optional<Mark> mark_;
 };
 
-// Closed outlines from one edge up to another one, by their signed area. Scripts draw in either direction,
-// and mirrored objects turn it round.
-bool runBackward(const RasterEdge* first, const RasterEdge* end = nullptr);
+// Closed outlines, by their signed area: scripts draw in either direction, and mirrored objects turn it
+// round.
+bool runBackward(const RasterEdge* edges);
 
 // In sub-pixels: a pixel as it is in a window that enlarges nothing. What must not be thinner on the screen,
 // as hairlines and frames, is so wide on paper.
