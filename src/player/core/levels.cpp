@@ -154,8 +154,24 @@ void Player::closeLevel(int32_t level) {
     if (movie->displayObject) displayList.stageRoot->removeChildAtDepth(movie->displayObject->depth);
 }
 
+namespace {
+
+// What a movie wanted to send goes out still: games save their score as they end.
+class UnheardAnswer final : public LoadTarget {
+  public:
+    UnheardAnswer(GC* gc, const LoadTarget& asked) : LoadTarget(gc, asked.kind, asked.readsData) {}
+    bool onProgress(const uint8_t*, uint32_t) override { return false; }
+    void onEnd(bool) override {}
+};
+
+}  // namespace
+
 void Player::stopMovieActivity(MovieThread* movie) {
     timers.cancelMovie(movie);
+    for (UrlRequest* request : requests_) {
+        std::unique_ptr<LoadTarget>& target = request->loadTarget;
+        if (target && target->movie == movie) target = std::make_unique<UnheardAnswer>(gc, *target);
+    }
     globals->streams.notifyMatching(movie);
     ork1_calls::movieStopped(*movie);
     api_calls::movieStopped(*movie);

@@ -29,9 +29,15 @@ namespace {
 
 constexpr uint16_t kLoadedRootId = uint16_t(-3);
 
-// A load goes on though no script names its Loader.
+// A load goes on though no script names its Loader, until the section that has asked for it is stopped.
 struct BusyLoaders : ApiService {
     explicit BusyLoaders(PlayerVmCore& core) : ApiService(core), all(core.gc) {}
+
+    void movieStopped(MovieThread& movie) override {
+        for (uint32_t i = all.size(); i-- > 0;) {
+            if (i < all.size() && all[i]->isLoadingFor(movie)) all[i]->endLoading();
+        }
+    }
 
     void remove(const LoaderObject* loader) {
         const auto found = std::ranges::find_if(all, [&](const LoaderObject* one) { return one == loader; });
@@ -123,8 +129,19 @@ ErrorId errorOf(const MovieThread& movie) {
                               : ErrorId::kUnknownFileType;
 }
 
-// Objects that it has borrowed from the movie that unloads it stand still too, but that movie goes on.
+const MovieThread* movieOf(const DisplayObject& object) {
+    return object.timeline ? object.timeline->movie.get() : object.character->movie;
+}
+
+bool isLoadedBy(const MovieThread* movie, const MovieThread* section) {
+    while (movie && movie != section) movie = movie->parentMovie;
+    return movie;
+}
+
+// Objects that it has borrowed from the movie that unloads it stand still too, but that movie goes on, unless
+// it is in there itself: sections have buttons that close them.
 void stopContent(PlayerVmCore& core, DisplayObject& root, const MovieThread& caller) {
+    const MovieThread* const lasting = isLoadedBy(&caller, movieOf(root)) ? nullptr : &caller;
     for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
         object->freeRenderCache();
         if (object->ext->bitmapCache) object->ext->bitmapCache->releaseSurfaces();
@@ -133,7 +150,7 @@ void stopContent(PlayerVmCore& core, DisplayObject& root, const MovieThread& cal
         timeline.stop();
         timeline.state &= ~TimelineThread::kAwaitsScript;
         sound_calls::timelineGone(timeline);
-        if (&timeline == timeline.movie && &timeline != &caller) stopMovie(core, *timeline.movie);
+        if (&timeline == timeline.movie && &timeline != lasting) stopMovie(core, *timeline.movie);
     }
 }
 
@@ -192,10 +209,6 @@ void LoaderObject::updateBusy() {
     if (targetMovie || overtaken) busy.all.add(this);
 }
 
-static const MovieThread* movieOf(const DisplayObject& object) {
-    return object.timeline ? object.timeline->movie.get() : object.character->movie;
-}
-
 static bool isConstructed(const MovieThread& movie) {
     return DisplayObjectObject::of(movie.displayObject);
 }
@@ -204,6 +217,23 @@ bool LoaderObject::isAboutToBegin() const {
     const MovieThread* movie = targetMovie;
     return movie && movie->hasEnded() && !movie->hasFailed() && movie->displayObject &&
            !isConstructed(*movie);
+}
+
+// Sections also ask for what takes their own place, by the Loader of whoever shows them.
+bool LoaderObject::isLoadingFor(const MovieThread& section) const {
+    const MovieThread* movie = targetMovie ? targetMovie : overtaken;
+    const bool isItsOwn =
+        creatorContext == section.securityContext ||
+        (nativeObject && section.displayObject && nativeObject->isSelfOrDescendantOf(section.displayObject));
+    return isItsOwn && movie->parentMovie == &section;
+}
+
+// It may have shown the first frames of what still arrives.
+void LoaderObject::endLoading() {
+    MovieThread* const begun = targetMovie && isConstructed(*targetMovie) ? targetMovie.get() : nullptr;
+    abandonLoad();
+    endWhatHasNotBegun();
+    if (begun) stopContent(PlayerVmCore::of(core()), *begun->displayObject, *begun->parentMovie);
 }
 
 // It is what asks for something, itself or by an event.
