@@ -3,6 +3,12 @@
 // code of a movie.
 //
 //     script_test FILE...     exit code 1 when a file fails; its first difference is printed
+//     script_test -p FILE...  prints the trace output, too
+//     script_test -s 5,10 FILE...
+//                             inside shells: another movie, of version 5 and then of version 10, loads that
+//                             of the script, as sites do. The lines must be the same. Where they honestly
+//                             differ (who is level 0, places, sizes), the script says so: "// Not in shells
+//                             5-8: WHY"
 #include <unistd.h>
 
 #include <cmath>
@@ -11,6 +17,10 @@
 #include <fstream>
 #include <iterator>
 #include <regex>
+#include <sstream>
+#include <stdexcept>
+#include <string>
+#include <vector>
 
 #include "foundation/configuration.h"
 #include "memory/script_thread.h"
@@ -24,6 +34,9 @@
 namespace {
 
 namespace fs = std::filesystem;
+
+// Versions of shells.
+constexpr int kFirstWithClosedRoots = 7, kFirstOfSecondMachine = 9;
 
 void write(const fs::path& path, const odc::Bytes& bytes) {
     std::ofstream(path, std::ios::binary)
@@ -70,9 +83,49 @@ void trust(const fs::path& movies, bool isTrusted) {
     std::ofstream(list) << (isTrusted ? movies.string() : "");
 }
 
-std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled) {
+// A movie that loads "test.zmv", with a stage and frames like those that the source asks for: up to version 6
+// into a level, then into a clip that closes off what is around it, at last into a Loader.
+odc::Bytes shellFor(const std::string& source, int version) {
+    static const std::regex stage("^#movie \\S+((?: +\\d+x\\d+)?(?: +[\\d.]+)?)");
+    std::smatch found;
+    std::regex_search(source, found, stage);
+    const std::string movie = "#movie " + std::to_string(version) + found.str(1);
+    if (version < kFirstWithClosedRoots)
+        return odc::buildMovie(movie + "\nloadMovieNum(\"test.zmv\", 7);").bytes;
+    if (version < kFirstOfSecondMachine) {
+        return odc::buildMovie(movie +
+                               "\n#clip holder\n#end\n#place holder section 1\n"
+                               "section._lockroot = true; section.loadMovie(\"test.zmv\");")
+            .bytes;
+    }
+    const char* const script =
+        "\nvar section:Loader = new Loader(); addChild(section);"
+        "section.load(new URLRequest(\"test.zmv\"));";
+    return odc::buildMovie(movie + script, ".", odc::Language::kOd3).bytes;
+}
+
+// Until its first frame has been played.
+void awaitSection(const StandalonePlayer& player) {
+    constexpr int kMost = 1000;
+    for (int now = 0; now < kMost; ++now) {
+        for (const MovieThread* movie : player.loadedMovies) {
+            if (movie != player.rootMovie && movie->displayObject && movie->currentFrame >= 0) return;
+        }
+        host::step(1);
+    }
+    throw odc::Error(0, "the shell does not load it");
+}
+
+// Names of clips tell where the shell has put them.
+std::string seenFromInside(const std::string& trace) {
+    static const std::regex slashes("_level7/|/section\\b/?"), dots("_level0\\.section\\b|_level7\\b");
+    return std::regex_replace(std::regex_replace(trace, slashes, "/"), dots, "_level0");
+}
+
+std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled, const odc::Bytes& shell) {
     trust(folder, movie.trusted);
     write(folder / "test.zmv", movie.bytes);
+    write(folder / "shell.zmv", shell);
     for (const odc::File& file : movie.files) write(folder / file.name, file.bytes);
 
     std::string trace;
@@ -84,10 +137,13 @@ std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled)
         application.globals.traceSink = [](void* lines, const char* text) {
             *static_cast<std::string*>(lines) += text;
         };
-        if (StandalonePlayer* player = application.open((folder / "test.zmv").c_str())) {
+        if (StandalonePlayer* player =
+                application.open((folder / (shell.empty() ? "test.zmv" : "shell.zmv")).c_str())) {
             auto input = movie.input.begin();
             double due = 0;
-            for (int step = 1, now = 0; step <= movie.steps; ++step) {
+            int step = 1, now = 0;
+            if (!shell.empty()) awaitSection(*player);
+            for (; step <= movie.steps; ++step) {
                 for (; input != movie.input.end() && input->step <= step; ++input) {
                     send(*player, *input);
                     script_thread::clearUnusedStack();  // the steps' frames would keep what it leaves
@@ -105,7 +161,7 @@ std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled)
             }
         }
     }
-    return trace;
+    return shell.empty() ? trace : seenFromInside(trace);
 }
 
 // The text as it reads in one version. A range in its first line, "#movie 4-9", stands for several movies;
@@ -148,34 +204,66 @@ odc::Movie movieOfBytecode(const std::string& source, const fs::path& path, cons
     return movie;
 }
 
-bool passes(const char* path, bool print) {
+// "// Not in shells 5-8: WHY" in a source: what it traces there honestly differs.
+bool fitsInto(int shell, const std::string& source) {
+    static const std::regex marks("\\n// Not in shells (\\d+)(?:-(\\d+))?: ");
+    for (std::sregex_iterator it(source.begin(), source.end(), marks), end; it != end; ++it) {
+        const int first = std::stoi((*it)[1]), last = (*it)[2].matched ? std::stoi((*it)[2]) : first;
+        if (shell >= first && shell <= last) return false;
+    }
+    return true;
+}
+
+struct Options {
+    bool prints = false;            // the trace output
+    std::vector<int> shells = {0};  // versions; 0: the movie alone
+};
+
+void check(const char* path, const Options& options, const fs::path& folder) {
+    std::ifstream in(path, std::ios::binary);
+    if (!in) throw odc::Error(0, "cannot read it");
+    const std::string source(std::istreambuf_iterator<char>(in), {});
+    int version = 0, last = 0;
+    if (std::sscanf(source.c_str(), "#movie %1d-%1d", &version, &last) != 2) version = last = 0;
+    for (; version <= last; ++version) {
+        const odc::Movie movie =
+            isBytecode(path, source)
+                ? movieOfBytecode(source, path, folder)
+                : odc::buildMovie(forVersion(source, version), fs::path(path).parent_path(),
+                                  odc::languageOf(path), fs::path(path).filename());
+        for (const int shellVersion : options.shells) {
+            if (!fitsInto(shellVersion, source)) continue;
+            fs::remove_all(host::folder(host::Folder::kData));  // what it has stored elsewhere
+            const odc::Bytes shell = shellVersion ? shellFor(source, shellVersion) : odc::Bytes();
+            for (const bool compiled : {true, false}) {
+                if (!compiled && fs::path(path).extension() != ".od3") continue;
+                const std::string trace = play(movie, folder, compiled, shell);
+                if (options.prints && compiled) std::fputs(trace.c_str(), stdout);
+                try {
+                    odc::checkTrace(movie.expected, trace);
+                } catch (const odc::Error& error) {
+                    std::string fault = error.what();
+                    if (last) fault += " (version " + std::to_string(version) + ")";
+                    if (shellVersion)
+                        fault += " (in a shell of version " + std::to_string(shellVersion) + ")";
+                    throw std::runtime_error(fault);
+                }
+            }
+        }
+    }
+}
+
+bool passes(const char* path, const Options& options) {
     const fs::path folder = fs::temp_directory_path() / ("script_test" + std::to_string(getpid()));
     fs::create_directories(folder);
     std::string fault;
-    int first = 0, last = 0;
     try {
-        std::ifstream in(path, std::ios::binary);
-        if (!in) throw odc::Error(0, "cannot read it");
-        const std::string source(std::istreambuf_iterator<char>(in), {});
-        if (std::sscanf(source.c_str(), "#movie %1d-%1d", &first, &last) != 2) first = last = 0;
-        for (; first <= last; ++first) {
-            const odc::Movie movie =
-                isBytecode(path, source)
-                    ? movieOfBytecode(source, path, folder)
-                    : odc::buildMovie(forVersion(source, first), fs::path(path).parent_path(),
-                                      odc::languageOf(path), fs::path(path).filename());
-            const std::string trace = play(movie, folder, true);
-            if (print) std::fputs(trace.c_str(), stdout);
-            odc::checkTrace(movie.expected, trace);
-            if (fs::path(path).extension() == ".od3")
-                odc::checkTrace(movie.expected, play(movie, folder, false));
-        }
-    } catch (const odc::Error& error) {
+        check(path, options, folder);
+    } catch (const std::runtime_error& error) {
         fault = error.what();
     }
     fs::remove_all(folder);
     fs::remove_all(host::folder(host::Folder::kData));  // what it has stored
-    if (!fault.empty() && last) fault += " (version " + std::to_string(first) + ")";
     if (!fault.empty()) std::fprintf(stderr, "%s:%s\n", path, fault.c_str());
     return fault.empty();
 }
@@ -185,10 +273,21 @@ bool passes(const char* path, bool print) {
 int main(int argc, char** argv) {
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);  // dates read the same everywhere
     tzset();
-    bool good = argc > 1;
-    const bool print = good && argv[1] == std::string_view("-p");  // shows the trace output
+    Options options;
+    for (int option; (option = getopt(argc, argv, "ps:")) != -1;) {
+        if (option == '?') return 1;
+        if (option == 'p') {
+            options.prints = true;
+            continue;
+        }
+        options.shells.clear();
+        std::istringstream versions(optarg);
+        for (std::string version; std::getline(versions, version, ',');)
+            options.shells.push_back(std::stoi(version));
+    }
+    bool isGood = optind < argc;
     runOnScriptThread([&] {
-        for (int i = print ? 2 : 1; i < argc; ++i) good &= passes(argv[i], print);
+        for (int i = optind; i < argc; ++i) isGood &= passes(argv[i], options);
     });
-    return good ? 0 : 1;
+    return isGood ? 0 : 1;
 }
