@@ -21,10 +21,6 @@ using Natives = TransformNatives;
 
 constexpr double kStraightAngle = 180;
 
-void setPerspective(DisplayObject& object, const PerspectiveSettings* settings) {
-    object.setPerspective(settings ? std::make_shared<PerspectiveSettings>(*settings) : nullptr);
-}
-
 // The object lies in its parent's plane from now on, unless something in it is in space, as something around
 // it is.
 void placeInPlane(DisplayObject& object, const Matrix& matrix) {
@@ -65,7 +61,7 @@ void DisplayObjectNatives::set_transform(NativeCall& call, DisplayObjectObject* 
         if (Cache3DState* place = changeInSpace(*object)) place->matrix = Cache3DState::of(*model).matrix;
     } else {
         placeInPlane(*object, model->matrix);
-        if (model->ext->perspective) setPerspective(*object, model->ext->perspective.get());
+        if (model->ext->perspective) givePerspective(*object, *model->ext->perspective);
     }
     object->setColorTransform(ColorTransform(model->ext->colorTransform));
     changedByScript(*object);
@@ -160,7 +156,7 @@ PerspectiveProjectionObject* Natives::get_perspective(NativeCall& call, Transfor
 void Natives::set_perspective(NativeCall&, TransformObject* self, PerspectiveProjectionObject* value) {
     DisplayObject* object = self->displayObject();
     if (!object) return;
-    setPerspective(*object, value ? value->settings.get() : nullptr);
+    value ? givePerspective(*object, *value->settings) : object->setPerspective(nullptr);
     changedByScript(*object);
 }
 

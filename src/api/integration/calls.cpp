@@ -10,6 +10,7 @@
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "api/text/text_field.h"
+#include "bitmap/cache/perspective_settings.h"
 #include "memory/script_thread.h"
 #include "player/calls/api_text.h"
 #include "player/calls/damage.h"
@@ -64,8 +65,11 @@ void destroy(Player& player) {
 // --- Movies
 
 void movieOpened(MovieThread& movie) {
-    // Until now its object has passed for a clip of the first machine, and was set up as one.
-    if (movie.usesOrk2() && movie.displayObject) movie.displayObject->flags &= ~DisplayObject::kInitialized;
+    if (DisplayObject* const root = movie.displayObject) {
+        // Until now it has passed for a clip of the first machine, and was set up as one.
+        if (movie.usesOrk2()) root->flags &= ~DisplayObject::kInitialized;
+        if (movie.usesOrk2() || root->ext->perspective) createRootPerspective(*root);
+    }
     if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->opened(movie);
 }
 

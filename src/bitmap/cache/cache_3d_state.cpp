@@ -109,6 +109,21 @@ Matrix compositedMatrix(DisplayObject& object, Point corner) {
     return out;
 }
 
+// In sub-pixels of the stage. The center of a movie is a place in it, however large it is shown; from any
+// other object it is so many pixels of the stage away.
+FloatPoint eyeOf(const DisplayObject& holder, const Matrix& screen) {
+    const FloatPoint center = holder.ext->perspective->center;
+    Matrix toStage = followedByInverse(flatMatrixToWindow(holder), screen);
+    const CharacterKind kind = holder.character ? holder.character->kind : kStageKind;
+    if (kind != kStageKind && kind != kLoadedMovieKind) {
+        const float pixel = float(scaleOf(holder)) / kTwipsPerPixel;
+        toStage.set(pixel, 0, 0, pixel, toStage.tx, toStage.ty, true);
+    }
+    FloatPoint eye;
+    toStage.transformPointFloat({center.x * kTwipsPerPixel, center.y * kTwipsPerPixel}, &eye);
+    return eye;
+}
+
 }  // namespace
 
 // --- Who is in space
@@ -255,11 +270,8 @@ Cache3DState::View Cache3DState::viewOf(DisplayObject& object, Point corner) {
 
     DisplayObject* const holder = findPerspectiveProjection(*top);
     const PerspectiveSettings settings = holder ? *holder->ext->perspective : PerspectiveSettings();
-    view.eye = {settings.center.x * float(scale), settings.center.y * float(scale)};
-    if (holder && holder->character && holder->character->kind != kStageKind) {
-        const Matrix origin = followedByInverse(flatMatrixToWindow(*holder), screen);
-        view.eye = {view.eye.x + float(origin.tx), view.eye.y + float(origin.ty)};
-    }
+    view.eye = holder ? eyeOf(*holder, screen)
+                      : FloatPoint{settings.center.x * float(scale), settings.center.y * float(scale)};
     screen.tx -= corner.x;
     screen.ty -= corner.y;
     view.perspective = settings.update(scale, view.eye, screen);

@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "display/display_object.h"
+#include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 
@@ -49,10 +50,16 @@ DisplayObject* findPerspectiveProjection(DisplayObject& object) {
     return nullptr;
 }
 
+void givePerspective(DisplayObject& object, PerspectiveSettings settings) {
+    const MovieThread* const main = object.player().rootMovie;
+    if (main && !main->frameRect.isEmpty())
+        settings.stageSize = {main->frameRect.width(), main->frameRect.height()};
+    object.setPerspective(std::make_shared<PerspectiveSettings>(settings));
+}
+
 void createRootPerspective(DisplayObject& root) {
     const DisplayObject* played = root.timeline || !root.parent ? &root : root.parent.get();
     const MovieThread* movie = played->timeline ? played->timeline->movie.get() : nullptr;
     const bool isKnown = movie && movie->frameRect.width() > 0;
-    root.setPerspective(isKnown ? std::make_shared<PerspectiveSettings>(movie->frameRect)
-                                : std::make_shared<PerspectiveSettings>());
+    givePerspective(root, isKnown ? PerspectiveSettings(movie->frameRect) : PerspectiveSettings());
 }

@@ -22,8 +22,11 @@ class PerspectiveSettings {
 
     double fieldOfView;  // radians
     FloatPoint center;   // pixels, from the origin of the object
-    Point stageSize;     // twips
+    Point stageSize;     // twips; 500 pixels each way until an object has the settings
 };
+
+// A copy, for the stage that the object belongs to.
+void givePerspective(DisplayObject& object, PerspectiveSettings settings);
 
 // The object, or the nearest one around it, that has settings; a root gets some. Null: it is on no stage.
 DisplayObject* findPerspectiveProjection(DisplayObject& object);

@@ -529,7 +529,7 @@ function step6() { _root._x = 10; }
     EXPECT_EQ(at(21, 11), 0xFFFFFFu);
     expectFrameAt(30, 20);
     moveBack("a", 0);  // seen through this one, and then in a picture around both
-    for (const int x : {30, 35}) {
+    for (const int x : {30, 40}) {
         step();
         expectFrameAt(x, 20);
     }
@@ -558,10 +558,10 @@ function step2() { _root.cacheAsBitmap = true; _root._x = 40; }
     step();
     EXPECT_EQ(at(35, 20), 0xFF0000u);
     EXPECT_EQ(at(35, 30), 0x0000FFu);
-    step();  // it moves half as far as the picture around it
-    EXPECT_EQ(at(38, 25), 0xFFFFFFu);
-    EXPECT_EQ(at(55, 30), 0x0000FFu);
-    EXPECT_EQ(player->displayList.objectUnderPoint({55, 30})->parent, &named("a.b"));
+    step();  // the movie, with the eye before it
+    EXPECT_EQ(at(58, 25), 0xFFFFFFu);
+    EXPECT_EQ(at(75, 30), 0x0000FFu);
+    EXPECT_EQ(player->displayList.objectUnderPoint({75, 30})->parent, &named("a.b"));
     moveBack("a", -3 * kEyeDistance);  // behind the eye
     EXPECT_EQ(picture().find_first_not_of(".\n"), std::string::npos);
 }

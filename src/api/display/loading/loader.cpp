@@ -10,7 +10,6 @@
 #include "api/system/application_domain.h"
 #include "api/system/system.h"
 #include "api/utils/byte_array.h"
-#include "bitmap/cache/perspective_settings.h"
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/placement_record.h"
@@ -337,10 +336,6 @@ void LoaderObject::attachContent(DisplayObjectObject& loaded, MovieThread& movie
     if (!expects(movie)) return;
     content = &loaded;
     contentWasOvertaken_ = overtaken == &movie;
-    if (PerspectiveSettings* settings = loaded.nativeObject->ext->perspective.get()) {
-        settings->center = {float(twipsToPixels(movie.frameRect.width()) / 2),
-                            float(twipsToPixels(movie.frameRect.height()) / 2)};
-    }
     if (nativeObject && !loaded.isOnStage()) addChildAt(&loaded);
 }
 
