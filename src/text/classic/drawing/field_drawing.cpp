@@ -28,10 +28,10 @@ struct SelectionColors {
     uint32_t ground = kBlack, letters = kWhite;
 };
 
-// They change places where the ground would look like what lies below it. In a field without a background of
-// its own that is dark where the letters are bright.
+// They change places where the ground would look like what lies below it. Without a background of the field's
+// own that can be anything but white where the letters are.
 SelectionColors selectionColors(const TextField& field, bool focused, int32_t firstSelected) {
-    constexpr double kAlike = 40, kBright = 160;
+    constexpr double kAlike = 40, kNearlyWhite = 240;
     const SelectionColors usual{focused ? kBlack : kGrey, kWhite};
     const SelectionColors swapped{usual.letters, usual.ground};
     if (field.hasFlag(TextField::kBackground)) {
@@ -39,7 +39,7 @@ SelectionColors selectionColors(const TextField& field, bool focused, int32_t fi
         return std::abs(distance) < kAlike ? swapped : usual;
     }
     const TextCell* const cell = field.cellAt(firstSelected);
-    return cell && brightnessOf(field.formats[cell->format].color) >= kBright ? swapped : usual;
+    return cell && brightnessOf(field.formats[cell->format].color) >= kNearlyWhite ? swapped : usual;
 }
 
 // The lines of a field, one after the other, through a painter.
@@ -59,8 +59,11 @@ class LineDrawing {
         }
     }
 
+    bool hasSelection() const { return selection_.begin != selection_.end; }
+    SelectionColors colors() const { return selectionColors(field_, focused_, selection_.begin); }
+
     void drawVisibleLines() {
-        colors_ = selectionColors(field_, focused_, selection_.begin);
+        colors_ = colors();
         start_ = field_.lineStart(field_.scroll);
         double above = 0;
         for (index_ = field_.scroll; index_ < field_.lineCount(); ++index_) {
@@ -219,6 +222,38 @@ class LineDrawing {
     int32_t top_ = 0, baseline_ = 0, bottom_ = 0, next_ = 0;  // `next_`: where the next one begins
 };
 
+// Draws nothing, and finds out where the grounds behind selected text will be.
+class GroundFinder final : public FieldPainter {
+  public:
+    explicit GroundFinder(const FieldPainter& painter) : painter_(painter) {}
+
+    void drawBox() override {}
+    void clip(const Rect&) override {}
+    bool shows(int32_t top, int32_t bottom) const override { return painter_.shows(top, bottom); }
+    void fillRect(const Rect& rect, uint32_t) override { grounds.push_back(rect); }
+    void drawLine(Point, Point, uint32_t) override {}
+    void drawText(const ShownRun&, double, int32_t, uint32_t) override {}
+    bool finish() override { return true; }
+
+    std::vector<Rect> grounds;
+
+  private:
+    const FieldPainter& painter_;
+};
+
+// Below a field without a background may be anything. A frame in the colour of the letters, below all text,
+// shows the ground where that is not seen.
+void frameSelection(TextField& field, FieldPainter& painter) {
+    GroundFinder finder(painter);
+    LineDrawing lines(field, finder);
+    if (field.hasFlag(TextField::kBackground) || !lines.hasSelection()) return;
+    lines.drawVisibleLines();
+    for (Rect frame : finder.grounds) {
+        frame.outset(std::max(scaleToDevice(field, kTwipsPerPixel), 1));
+        painter.fillRect(frame, lines.colors().letters);
+    }
+}
+
 }  // namespace
 
 static void findCuts(TextField& field) {
@@ -264,6 +299,7 @@ bool drawTextField(TextField& field, const DrawContext& context, bool asMask) {
     field.changed = false;
     painter->drawBox();
     painter->clip(areaOfLetters(field));
+    frameSelection(field, *painter);
     LineDrawing(field, *painter).drawVisibleLines();
     return painter->finish();
 }

@@ -145,6 +145,36 @@ TEST_F(DrawingTest, SelectedTextIsSeenOnAnyGround) {
     }
 }
 
+// Without a background of its own, whatever colour it has and whatever lies below it.
+TEST_F(DrawingTest, SelectedTextIsSeenOnAnyPage) {
+    const auto differ = [](uint32_t a, uint32_t b) {
+        constexpr int kLeast = 80;
+        int most = 0;
+        for (const int shift : {0, 8, 16})
+            most = std::max(most, std::abs(int(a >> shift & 255) - int(b >> shift & 255)));
+        return most >= kLeast;
+    };
+    for (const auto& [page, tag] :
+         {std::pair(kWhite, "FF FF FF"), {kBlack, "00 00 00"}, {kGrey, "55 55 55"}}) {
+        for (const uint32_t letters : {kWhite, kBlack, kGrey, kRed, 0xFF9900u, 0xCCCCCCu}) {
+            for (const bool hasFocus : {true, false}) {
+                TextField& f =
+                    place({.flags = TextField::kUseOutlines, .more = std::string("#tag 9 ") + tag + "\n"});
+                f.defaultFormat.color = 0xFF000000 | letters;
+                append(u"a   b");
+                f.selectionEnd = 2;
+                if (hasFocus) player->input.focus.object = f.displayObject;
+                repaint();
+                const uint32_t letter = at(5, 9), ground = at(13, 9), frame = at(18, 9);
+                EXPECT_TRUE(differ(letter, ground)) << std::hex << page << " " << letters << hasFocus;
+                EXPECT_TRUE(differ(ground, page) || differ(frame, page))
+                    << std::hex << page << " " << letters;
+                EXPECT_EQ(at(21, 9), page);
+            }
+        }
+    }
+}
+
 TEST_F(DrawingTest, TheCaretStaysInSightWhileBlanksAreTyped) {
     for (const int32_t align : {ParagraphFormat::kLeft, ParagraphFormat::kRight}) {
         for (const uint32_t flags : {0, int{TextField::kUseOutlines}, int{TextField::kWordWrap}}) {
