@@ -38,12 +38,6 @@ void executeQueued(PlayerVmCore& core, FrameEvents events);
 // While a constructor runs or another clip moves, only what is in the clip that has jumped goes on.
 void executeAfterJump(PlayerVmCore& core, DisplayObject& clip);
 
-// What has left the tree plays on when a script may bring it back. Otherwise it stops at the end of the
-// frame: it would be heard until the collector comes, and its scripts would miss their parent. Where the
-// references do not tell, the collector comes soon.
-void leftTree(DisplayObject& object);
-void stopLostClips(PlayerVmCore& core);  // once in each frame
-
 // --- What the stage reports
 
 void frameEntered(TimelineThread& timeline);

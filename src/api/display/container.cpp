@@ -1,6 +1,6 @@
 #include "api/display/container.natives.h"
 
-#include "api/display/construction.h"
+#include "api/display/lost_clips.h"
 #include "api/display/movie_clip.natives.h"
 #include "api/display/objects.h"
 #include "api/display/ork1_movie.natives.h"

@@ -4,6 +4,7 @@
 #include "api/display/loading/guests.h"
 #include "api/display/loading/loader.h"
 #include "api/display/loading/loader_info.h"
+#include "api/display/lost_clips.h"
 #include "api/display/objects.h"
 #include "api/display/simple_button.h"
 #include "api/display/simple_button.natives.h"
