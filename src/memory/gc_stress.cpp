@@ -1,7 +1,5 @@
 #include "memory/gc_stress.h"
 
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -9,8 +7,7 @@
 #include <vector>
 
 #include "memory/gc_object.h"
-#include "memory/gc_scan.h"
-#include "memory/root_region.h"
+#include "memory/pointer_trace.h"
 #include "memory/script_thread.h"
 
 namespace {
@@ -24,52 +21,6 @@ void endProgram(const char* message) {
     std::fprintf(stderr, "zindo: %s\n", message);
     std::abort();
 }
-
-// Follows pointers as marking does, with marks of its own.
-class Trace {
-  public:
-    explicit Trace(const GC* gc) : gc_(gc) {
-        void* memory =
-            mmap(nullptr, kBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        if (memory == MAP_FAILED) endProgram("no memory for a check of the collector");
-        seen_ = static_cast<uint8_t*>(memory);
-    }
-    ~Trace() { munmap(seen_, kBytes); }
-    Trace(const Trace&) = delete;
-    Trace& operator=(const Trace&) = delete;
-
-    // Calls check(container, target) for each pointer found on the way; it answers whether to go on from
-    // there.
-    template <class Check>
-    void from(const void* start, const void* end, Check check) {
-        follow(nullptr, start, end, check);
-        while (!queue_.empty()) {
-            uint32_t block = queue_.back();
-            queue_.pop_back();
-            GCPage* page = GCPage::of(fromWord(block));
-            follow(fromWord(block), fromWord(block + page->skip), fromWord(block + page->itemSize), check);
-        }
-    }
-
-  private:
-    static constexpr size_t kBytes = 0x80000000 / 64;  // a bit for each 8 bytes
-
-    template <class Check>
-    void follow(const void* container, const void* start, const void* end, Check check) {
-        gc_scan::eachTargetChecked(gc_, start, end, [&](GCPage* page, uint32_t index) {
-            const void* target = page->block(index);
-            if (!check(container, target)) return;
-            uint32_t bit = toWord(target) / 8;
-            if (seen_[bit / 8] >> bit % 8 & 1) return;
-            seen_[bit / 8] |= 1 << bit % 8;
-            if (page->flags & GC::kPointers) queue_.push_back(toWord(target));
-        });
-    }
-
-    const GC* gc_;
-    uint8_t* seen_;
-    std::vector<uint32_t> queue_;
-};
 
 // What stands above the lower half of 64 bits that name no block of ours. No block lies at such addresses.
 constexpr struct {
@@ -169,13 +120,14 @@ void GCStress::unreferenced(bool born) {
 }
 
 void GCStress::verifyMarks(GC* gc, const void* stack) {
-    Trace trace(gc);
+    PointerTrace trace(gc);
+    if (!trace) endProgram("no memory for a check of the collector");
     auto check = [](const void* container, const void* target) {
         if (GC::isMarked(target)) return true;
         if (reallyNames(container, target)) tell("missing barrier", container, target);
         return false;
     };
-    for (GCRootRegion* r = gc->roots_; r; r = r->next_) trace.from(r->first_, r->last_, check);
+    eachRoot(gc, [&](const void* start, const void* end) { trace.from(start, end, check); });
     trace.from(stack, reinterpret_cast<void*>(script_thread::stackTop()), check);
 }
 
@@ -188,6 +140,7 @@ void GCStress::findReferences(GC* gc, const uint32_t* dead, uint32_t count) {
         if (container && reallyNames(container, target)) tell("uncounted reference", container, target);
         return false;
     };
-    Trace trace(gc);
-    for (GCRootRegion* r = gc->roots_; r; r = r->next_) trace.from(r->first_, r->last_, check);
+    PointerTrace trace(gc);
+    if (!trace) endProgram("no memory for a check of the collector");
+    eachRoot(gc, [&](const void* start, const void* end) { trace.from(start, end, check); });
 }

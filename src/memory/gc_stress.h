@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "memory/gc.h"
+#include "memory/root_region.h"
 
 // The environment variable ZINDO_GC, a list with commas, makes faults in the use of collected memory show at
 // once:
@@ -28,6 +29,12 @@ struct GCStress {
     void verifyMarks(GC* gc, const void* stack);
     // `dead` objects have been finalized and are about to be freed.
     void findReferences(GC* gc, const uint32_t* dead, uint32_t count);
+
+    // For whoever follows pointers beside the collector.
+    template <class Visit>  // (start, end)
+    static void eachRoot(const GC* gc, Visit visit) {
+        for (const GCRootRegion* r = gc->roots_; r; r = r->next_) visit(r->first_, r->last_);
+    }
 
     static void (*report)(const char* message);
 

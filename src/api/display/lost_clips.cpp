@@ -1,5 +1,6 @@
 #include "api/display/lost_clips.h"
 
+#include <algorithm>
 #include <array>
 #include <unordered_map>
 #include <unordered_set>
@@ -11,14 +12,20 @@
 #include "api/display/objects.h"
 #include "api/display/simple_button.h"
 #include "api/display/simple_button.natives.h"
+#include "api/events/broadcasts.h"
 #include "api/integration/toplevel.h"
 #include "display/display_list.h"
+#include "display/tree_walk.h"
 #include "foundation/clock.h"
+#include "memory/plain_account.h"
 #include "memory/references.h"
+#include "memory/survey.h"
+#include "net/local/local_connection.h"
 #include "player/calls/sound.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "vm2/exec/call_stack.h"
 
 namespace ork2 {
 namespace {
@@ -26,22 +33,36 @@ namespace {
 struct LostClips : ApiService {
     explicit LostClips(PlayerVmCore& core) : ApiService(core), removed(core.gc) {}
 
-    // What outlives several collections is kept by a script. One may be misled: by an old word on the stack.
+    // The top of a tree that is not on the stage.
+    struct Away {
+        uint32_t askedIn = 0;  // the frame in which it was last found out
+        bool isReached = true;
+        bool isOver = false;  // its code has failed when nobody reached it
+        bool isKept = false;  // it has outlived a collection since
+        uint64_t nextSurvey = 0, rest = 0;
+    };
+
     void presweep() override {
-        for (auto& each : perhapsLost) ++each.second;
-        std::erase_if(perhapsLost, [](const auto& each) {
-            const auto [object, collections] = each;
-            return !GC::isMarked(object) || object->parent || collections == kMostCollections;
-        });
+        std::erase_if(away, [](const auto& each) { return !GC::isMarked(each.first) || each.first->parent; });
+        for (auto& [top, state] : away) state.isKept |= std::exchange(state.isOver, false);
+        if (!isSparing) pagesAfterFull = 0;
     }
 
-    static constexpr int kMostCollections = 4;
-
     CollectedList<Member<DisplayObject>> removed;  // in this frame
-    // What has left the tree and plays on, with the collections since. It must not stay for this.
-    std::unordered_map<const DisplayObject*, int> perhapsLost;
-    uint64_t nextCollection = 0;
+    // What has left the tree and plays on, or has failed elsewhere. It must not stay for this.
+    std::unordered_map<const DisplayObject*, Away> away;
+    uint32_t frame = 1;
+    bool isSparing = false;       // a collection that leaves what may come back by itself
+    uint32_t pagesAfterFull = 0;  // that is, after any other; 0: not seen yet
+    int64_t bytesAfterFull = 0;   // of plain memory
+    uint64_t lastCollection = 0, nextCollection = 0, rest = 0;  // microseconds
 };
+
+// The collector works about a microsecond on a page.
+uint64_t shortestRest(const PlayerVmCore& core) {
+    constexpr uint64_t kMicrosecondsPerPage = 100;
+    return kMicrosecondsPerPage * core.gc->pagesInUse();
+}
 
 // By its name; or null.
 DisplayObjectObject* formerParentThatKnows(const DisplayObject& lost) {
@@ -69,8 +90,7 @@ bool isInUse(const DisplayObject& root) {
 
 bool hearsFrames(const DisplayObject& object) {
     const EventDispatcherObject* listener = EventDispatcherObject::of(object);
-    return listener &&
-           listener->getListenerList(PlayerVmCore::of(object.player()).name<"enterFrame">(), false);
+    return listener && hearsFrames(*listener);
 }
 
 // Those have no parent. Null: there is none, or it shows.
@@ -106,11 +126,15 @@ bool anyPart(DisplayObject& root, Answer answer) {
     }
 }
 
+bool mayReturn(DisplayObject& root) {
+    return anyPart(root, [](const DisplayObject& o) { return hearsFrames(o); });
+}
+
 bool playsOn(DisplayObject& root) {
     return anyPart(root, [](const DisplayObject& o) {
         const bool plays = o.hasOwnTimeline() && o.timeline->frameCount > 1 &&
                            (o.timeline->state & TimelineThread::kPlaying);
-        return plays || isGuestRoot(o) || hearsFrames(o);
+        return plays || isGuestRoot(o);
     });
 }
 
@@ -128,34 +152,133 @@ void stopTimelines(DisplayObject& root) {
     }
 }
 
+// Scripts may keep it on purpose. The longer they have, the rarer it is asked about.
+void askSoon(PlayerVmCore& core, LostClips& clips) {
+    constexpr uint64_t kLongestRest = 60'000'000;
+    const uint64_t now = readMicroseconds();
+    if (now < clips.nextCollection) return;
+    const auto isUnseen = [](const auto& each) {
+        auto& top = const_cast<DisplayObject&>(*each.first);
+        return !top.parent && playsOn(top) && !mayReturn(top);
+    };
+    if (std::ranges::none_of(clips.away, isUnseen)) return;
+    core.player.lifetime.searchRequested = true;
+    clips.lastCollection = now;
+    clips.rest = std::max(clips.rest, shortestRest(core));
+    clips.nextCollection = now + clips.rest;
+    clips.rest = std::min(2 * clips.rest, kLongestRest);
+}
+
+// Code may hold what only the stack names.
+bool isCodeRunning(const PlayerVmCore& core) {
+    for (const CallStackNode* node = core.callStack; node; node = node->next) {
+        if (node->env) return true;
+    }
+    return false;
+}
+
+const DisplayObject* topOf(const EventDispatcherObject& listener) {
+    return listener.nativeObject ? &::topOf(*listener.nativeObject) : nullptr;
+}
+
+// Which of those that are away are reached by scripts, or by what hears frames and never was on the stage.
+void survey(PlayerVmCore& core, LostClips& clips) {
+    const std::vector<EventDispatcherObject*> listeners = frameListeners(core);
+    GCSurvey found(*core.gc, GCSurvey::From::kRoots);
+    for (const EventDispatcherObject* each : listeners) {
+        if (!clips.away.contains(topOf(*each))) found.reach(each);
+    }
+    for (auto& [top, state] : clips.away) {
+        state.isReached = found.isReached(top);
+        state.askedIn = clips.frame;
+    }
+}
+
+// After each collection the collector itself waits until much has been taken again. What is spared must not
+// go on for ever because of that.
+bool isMemoryDue(const PlayerVmCore& core, const LostClips& clips) {
+    constexpr int64_t kMostPlainMemory = 32 << 20;
+    const uint32_t most = clips.pagesAfterFull + std::max(clips.pagesAfterFull / 2, core.gc->startThreshold);
+    return core.gc->pagesInUse() > most ||
+           PlainAccount::of(core.gc).bytes() > clips.bytesAfterFull + kMostPlainMemory;
+}
+
+// Others may still speak to those, and they go only with what they are a part of.
+void addConnections(PlayerVmCore& core, const LostClips& clips, std::vector<uint32_t>& spared) {
+    const auto connections = LocalConnections::listening(core.player);
+    if (connections.empty()) return;
+    GCSurvey found(*core.gc, GCSurvey::From::kNothing);
+    for (const auto& [top, state] : clips.away) found.reach(top);
+    for (const LocalConnection* each : connections) {
+        if (!found.isReached(each)) spared.push_back(toWord(each));
+    }
+}
+
 }  // namespace
 
 void leftTree(DisplayObject& object) {
-    if (playsOn(object)) PlayerVmCore::of(object.player()).service<LostClips>().removed.add(&object);
+    if (playsOn(object) || mayReturn(object))
+        PlayerVmCore::of(object.player()).service<LostClips>().removed.add(&object);
 }
 
 void stopLostClips(PlayerVmCore& core) {
-    // Some movies lose clips all the time. The collector works about a microsecond on a page.
-    constexpr uint64_t kMicrosecondsOfRestPerPage = 100;
     LostClips& clips = core.service<LostClips>();
     if (core.isRunning()) return;
+    ++clips.frame;
+    if (!clips.pagesAfterFull) {
+        clips.pagesAfterFull = core.gc->pagesInUse();
+        clips.bytesAfterFull = PlainAccount::of(core.gc).bytes();
+    }
     if (!clips.removed.empty()) core.gc->reapZeroCountTable();
     for (uint32_t i = 0; i < clips.removed.size(); ++i) {  // accessors of names may remove others
         DisplayObject* const root = clips.removed[i];
         if (root->parent) continue;  // it has come back
-        if (!isInUse(*root)) stopTimelines(*root);
-        if (!playsOn(*root)) continue;
+        const bool returns = mayReturn(*root);
+        if (!returns && !isInUse(*root)) stopTimelines(*root);
+        if (!returns && !playsOn(*root)) continue;
         // Now the collector decides, which goes by all that names it.
         if (DisplayObjectObject* former = formerParentThatKnows(*root)) former->clearParentReference(*root);
         releaseStreams(*root);
-        clips.perhapsLost[root] = 0;
+        clips.away[root] = {};
+        clips.rest = 0;
+        clips.nextCollection = std::min(clips.nextCollection, clips.lastCollection + shortestRest(core));
     }
     clips.removed.clear();
+    if (!clips.away.empty()) askSoon(core, clips);
+}
 
+void collectLostClips(PlayerVmCore& core) {
+    LostClips& clips = core.service<LostClips>();
+    if (isMemoryDue(core, clips)) return core.gc->collect();
+    std::vector<uint32_t> spared;
+    for (const EventDispatcherObject* each : frameListeners(core)) {
+        const auto found = clips.away.find(topOf(*each));
+        if (found == clips.away.end() || !found->second.isOver) spared.push_back(toWord(each));
+    }
+    addConnections(core, clips, spared);
+    const GCRootRegion roots(core.gc, spared.data(), spared.size() * sizeof spared[0]);
+    clips.isSparing = true;
+    core.gc->collect();
+    clips.isSparing = false;
+}
+
+bool isOver(const DisplayObject& object) {
+    PlayerVmCore& core = PlayerVmCore::of(object.player());
+    const DisplayObject& top = ::topOf(object);
+    if (&top == core.player.displayList.stageRoot || isCodeRunning(core)) return false;
+    LostClips& clips = core.service<LostClips>();
+    LostClips::Away& state = clips.away[&top];
+    if (state.isOver) return true;
     const uint64_t now = readMicroseconds();
-    if (clips.perhapsLost.empty() || now < clips.nextCollection) return;
-    clips.nextCollection = now + kMicrosecondsOfRestPerPage * core.gc->pagesInUse();
-    core.player.lifetime.collectionRequested = true;
+    if (state.isKept || now < state.nextSurvey) return false;
+    if (state.askedIn != clips.frame) survey(core, clips);
+    state.isOver = !state.isReached;
+    core.player.lifetime.searchRequested |= state.isOver;
+    if (state.isReached) {  // it may fail in each frame
+        state.rest = std::max(2 * state.rest, shortestRest(core));
+        state.nextSurvey = now + state.rest;
+    }
+    return state.isOver;
 }
 
 }  // namespace ork2

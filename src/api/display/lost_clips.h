@@ -1,17 +1,31 @@
 // Clips that have left the tree, and that no script can reach any more.
 //
-// What has left the tree plays on when a script may bring it back. Otherwise it stops at the end of the frame:
-// it would be heard until the collector comes, and its scripts would miss their parent. Where the references do
-// not tell, the collector comes soon.
+// What has left the tree plays on, and whatever hears frames may bring itself back: it lives until the
+// collector comes for the sake of memory. Two things cannot wait that long. A timeline that plays on unseen
+// would be heard: it stops at the end of the frame when nothing refers to it, and where the references do not
+// tell, the collector is asked soon. And errors of what nobody needs any more, which has lost its parent,
+// would bother the user.
 #pragma once
+
+#include "api/integration/core.h"
+#include "vm2/exec/exception.h"
 
 class DisplayObject;
 
 namespace ork2 {
 
-class PlayerVmCore;
-
 void leftTree(DisplayObject& object);
-void stopLostClips(PlayerVmCore& core);  // once in each frame
+void stopLostClips(PlayerVmCore& core);     // once in each frame
+void collectLostClips(PlayerVmCore& core);  // all that no script reaches, but not what hears frames
+
+// An object whose code has failed when a frame made it run: has it only done so because nobody needs it?
+bool isOver(const DisplayObject& object);
+
+// Code that a frame runs for an object that is not on the stage.
+template <class Code>
+void runOffStage(const DisplayObject& object, PlayerVmCore& core, const Code& code) {
+    Exception* const error = tryScript(core, Catch::kReport, code);
+    if (error && (error->uncatchable || !isOver(object))) core.throwException(error);
+}
 
 }  // namespace ork2

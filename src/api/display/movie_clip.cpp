@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "api/display/construction.h"
+#include "api/display/lost_clips.h"
 #include "api/display/objects.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
@@ -168,9 +169,14 @@ void MovieClipObject::runFrameScript() {
     PlayerVmCore& vm = PlayerVmCore::of(core());
     const bool wasInFrameScript = std::exchange(inFrameScript_, true);
     PlayerCodeContext* const context = timeline() ? PlayerCodeContext::ifMade(*timeline()->movie) : nullptr;
-    const bool ended = enterScripts(vm, nullptr, context, [&] {
-        Atom receiver = atom();
-        script.object()->call(0, &receiver);
+    bool ended = false;
+    enterScripts(vm, nullptr, context, [&] {
+        const auto run = [&] {
+            Atom receiver = atom();
+            script.object()->call(0, &receiver);
+            ended = true;
+        };
+        isOnStage() || !nativeObject ? run() : runOffStage(*nativeObject, vm, run);
     });
     inFrameScript_ = wasInFrameScript;
     if (!ended && timeline()) timeline()->stop();

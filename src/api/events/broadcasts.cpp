@@ -25,6 +25,9 @@ constexpr struct {
     {"allComplete", "[all-complete]", false},
 };
 
+constexpr Broadcast kFrameBroadcasts[] = {Broadcast::kEnterFrame, Broadcast::kFrameConstructed,
+                                          Broadcast::kExitFrame};
+
 // Those who listen for one broadcast. Nobody takes an entry out: it lapses when its dispatcher dies, or has
 // no list with its ticket any more.
 class Audience {
@@ -84,6 +87,29 @@ class Broadcasts final : public ApiService {
     }
 
     bool anybodyListens(const String* type) const { return typesHeard_[bitOf(type)]; }
+
+    std::vector<EventDispatcherObject*> frameListeners() {
+        std::vector<EventDispatcherObject*> found;
+        for (const Broadcast kind : kFrameBroadcasts) {
+            for (const Audience::Entry& entry : audiences_[size_t(kind)]->entries) {
+                EventDispatcherObject* const dispatcher = entry.dispatcher();
+                if (dispatcher && dispatcher->getListenerList(audiences_[size_t(kind)]->type, false))
+                    found.push_back(dispatcher);
+            }
+        }
+        return found;
+    }
+
+    bool hearsFrames(const EventDispatcherObject& dispatcher) const {
+        return std::ranges::any_of(kFrameBroadcasts, [&](Broadcast kind) {
+            return dispatcher.getListenerList(audiences_[size_t(kind)]->type, false);
+        });
+    }
+
+    bool isSentInFrames(const String* type) const {
+        return std::ranges::any_of(kFrameBroadcasts,
+                                   [&](Broadcast kind) { return audiences_[size_t(kind)]->type == type; });
+    }
 
     void requestRender(SecurityContext& requester) {
         if (std::ranges::find(renderRequests_, &requester, &Member<SecurityContext>::get) ==
@@ -169,6 +195,18 @@ void broadcast(PlayerVmCore& core, Broadcast kind, ScriptObject* target) {
 
 void requestRender(PlayerVmCore& core, SecurityContext& requester) {
     core.service<Broadcasts>().requestRender(requester);
+}
+
+std::vector<EventDispatcherObject*> frameListeners(PlayerVmCore& core) {
+    return core.service<Broadcasts>().frameListeners();
+}
+
+bool hearsFrames(const EventDispatcherObject& dispatcher) {
+    return PlayerVmCore::of(dispatcher.core()).service<Broadcasts>().hearsFrames(dispatcher);
+}
+
+bool isSentInFrames(PlayerVmCore& core, const String* type) {
+    return core.service<Broadcasts>().isSentInFrames(type);
 }
 
 bool anybodyListens(PlayerVmCore& core, const String* type) {

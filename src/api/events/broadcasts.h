@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 class SecurityContext;
 
@@ -34,6 +35,11 @@ void requestRender(PlayerVmCore& core, SecurityContext& requester);
 
 // False when no dispatcher has ever had a listener for the interned type, which saves asking each one.
 bool anybodyListens(PlayerVmCore& core, const String* type);
+
+// Those who hear of each frame, wherever they are, and so may do something by themselves.
+std::vector<EventDispatcherObject*> frameListeners(PlayerVmCore& core);
+bool hearsFrames(const EventDispatcherObject& dispatcher);
+bool isSentInFrames(PlayerVmCore& core, const String* type);
 
 // For a dispatcher that gets its first listener of a type and phase. Answers the ticket for its ListenerList.
 uint32_t startListening(EventDispatcherObject& dispatcher, const String* type, bool capture);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <ranges>
 
+#include "api/display/lost_clips.h"
 #include "api/display/objects.h"
 #include "api/events/broadcasts.h"
 #include "api/events/dispatcher.natives.h"
@@ -251,10 +252,13 @@ void EventDispatcherObject::callListeners(std::span<const Listener> listeners, E
     const bool passesStage = this == vm.stage && event.eventPhase != Phase::kAtTarget;
     SecurityContext* owner =
         passesStage ? static_cast<EventDispatcherObject&>(*event.target).creatorContext.get() : nullptr;
+    const bool isOffStage = nativeObject && isSentInFrames(vm, event.type) && !isOnStage();
     for (const Listener& listener : listeners) {
         if (owner && !mayAccessQuietly(*listener.securityContext, *owner)) continue;
         Atom argv[] = {toplevel().atom(), event.atom()};
-        enterScripts(vm, nullptr, nullptr, [&] { listener.function->call(1, argv); });
+        const auto call = [&] { listener.function->call(1, argv); };
+        enterScripts(vm, nullptr, nullptr,
+                     [&] { isOffStage ? runOffStage(*nativeObject, vm, call) : call(); });
         if (event.immediatePropagationStopped) return;
     }
 }

@@ -43,6 +43,10 @@ void finishFrame(Player& player) {
     execute(player, FrameEvents::kSend);
 }
 
+void collectLost(Player& player) {
+    player.ork2 ? collectLostClips(*player.ork2) : player.gc->collect();
+}
+
 bool isRunning(const Player& player) {
     return player.ork2 && player.ork2->isRunning();
 }

@@ -432,6 +432,11 @@ void LocalConnections::service() {
     if (sender) sender->onStatus(isSent);
 }
 
+std::span<LocalConnection* const> LocalConnections::listening(const Player& player) {
+    if (!player.streaming || !player.streaming->localConnections) return {};
+    return player.streaming->localConnections->listeners_;
+}
+
 void local_connection_calls::service(Player& player) {
     if (player.streaming && player.streaming->localConnections) player.streaming->localConnections->service();
 }

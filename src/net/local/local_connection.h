@@ -86,6 +86,7 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
 class LocalConnections : public GCRootRegion {
   public:
     static LocalConnections& of(Player& player);  // made on first use
+    static std::span<LocalConnection* const> listening(const Player& player);
     explicit LocalConnections(GC* gc);
     ~LocalConnections() override;
 

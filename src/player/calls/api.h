@@ -17,6 +17,7 @@ namespace api_calls {
 // --- The player. These do nothing until a movie has needed the machine.
 void executeQueued(Player& player);  // constructors and frame scripts
 void finishFrame(Player& player);    // the same, with the events that each frame has once
+void collectLost(Player& player);    // what no script reaches, but not what may come back by itself
 void serviceSounds(Player& player);  // asks for samples, and tells of sounds that have ended
 bool isRunning(const Player& player);
 void abortScripts(Player& player);  // the content is bad

@@ -7,8 +7,10 @@ struct Lifetime {
     bool resetting = false;
     bool hasWindow = false;
     bool quitRequested = false;
-    bool collectionRequested = false;  // a full one, at the end of the play step
-    bool printing = false;             // movies stand still meanwhile
+    // At the end of the play step: a full collection; or one that leaves what may still do something by
+    // itself, though no script knows it.
+    bool collectionRequested = false, searchRequested = false;
+    bool printing = false;  // movies stand still meanwhile
     bool inPlayStep = false;
     double stepStart = 0;  // of the frame that is played; milliseconds
     double frameDue = 0;   // when the next frame is played; milliseconds

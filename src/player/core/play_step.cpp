@@ -178,7 +178,12 @@ struct PlayStep {
     }
 
     static bool collect(Player& player) {
-        if (std::exchange(player.lifetime.collectionRequested, false)) player.gc->collect();
+        const bool searches = std::exchange(player.lifetime.searchRequested, false);
+        if (std::exchange(player.lifetime.collectionRequested, false)) {
+            player.gc->collect();
+        } else if (searches) {
+            api_calls::collectLost(player);
+        }
         player.gc->reapZeroCountTable();
         player.gc->step();
         return true;

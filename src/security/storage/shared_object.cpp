@@ -409,7 +409,7 @@ void SharedObjects::service() {
         if (!object.isLost()) {
             // Saving has shown the parts. The next collection tells whether a script holds one of them.
             object.knowsParts_ = object.reach_ != SharedObject::Reach::kReached;
-            player_.lifetime.collectionRequested |= object.knowsParts_;
+            player_.lifetime.searchRequested |= object.knowsParts_;
             return;
         }
         leaveServer(object);
