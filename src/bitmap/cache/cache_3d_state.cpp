@@ -8,6 +8,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -42,12 +43,6 @@ bool hasChildInSpace(const DisplayObject& object) {
         if (child->has3DTransform()) return true;
     }
     return false;
-}
-
-DisplayObject* find3DAncestor(const DisplayObject& object) {
-    DisplayObject* above = object.parent;
-    while (above && !above->has3DTransform()) above = above->parent;
-    return above;
 }
 
 // Of an object in space and all that is in it: as seen, or without a perspective just moved by `view.toEye`.
@@ -143,7 +138,7 @@ void make3D(DisplayObject& object) {
 
 void relativeMatrix3D(DisplayObject& object) {
     for (DisplayObject* inner = &object; inner; inner = inner->nextInTree(&object)) {
-        const DisplayObject* anchor = inner->has3DTransform() ? find3DAncestor(*inner) : nullptr;
+        const DisplayObject* anchor = inner->has3DTransform() ? planeAround(*inner) : nullptr;
         for (DisplayObject* above = inner->parent; anchor && above != anchor; above = above->parent)
             make3D(*above);
     }

@@ -91,8 +91,12 @@ class CachedPicture final : public BitmapCache {
 
     void renderInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
                        FillColorRecord* clip);
-    void drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip);
-    static Point cornerInWindow(const DisplayObject& object, bool unfiltered);
+    void drawInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip);
+    void drawMaskedByAlpha(DisplayObject& object, DisplayObject& maskObject, RenderPass& pass,
+                           BlendGroupStack* groups, FillColorRecord* clip);
+    void drawSurfaceAsFill(RenderPass& pass, const Rect& area, BlendGroupStack* groups,
+                           FillColorRecord* clip);
+    static Point cornerInPlane(const DisplayObject& object, const DisplayObject* plane, bool unfiltered);
     void redrawSurface(DisplayObject& object);
     void drawContent(DisplayObject& object, const Rect& pixels, bool withMaskOutlines);
     void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);
@@ -107,6 +111,7 @@ class CachedPicture final : public BitmapCache {
     DisplayObjectFilterList filters_;
     std::unique_ptr<RasterTarget> shapeSurface_, filterSurface_;  // may be larger than their pictures
     BitmapSurface view_;                                          // of the output, for a fill
+    ProjectedQuad maskQuad_;                                      // a mask in another plane in space
     AcceleratedCopy acceleratedCopy_;                             // of the output
 
     // As of the last update

@@ -10,6 +10,7 @@
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
@@ -17,11 +18,15 @@
 
 namespace {
 
-// Pixels mask pixels only between two plain pictures; else the mask's outlines count.
-bool masksByAlpha(const DisplayObject& object) {
-    return object.isRenderedThroughCache() && !object.has3DTransform() &&
-           object.ext->bitmapCache->hasSurface() &&
+bool hasPlainPicture(const DisplayObject& object) {
+    return object.isRenderedThroughCache() && object.ext->bitmapCache->hasSurface() &&
            !(object.ext->bitmapCache->drawnState.uses & BitmapCache::kOpaqueBackground);
+}
+
+// Pixels mask pixels only between two plain pictures; else the mask's outlines count.
+bool masksByAlpha(const DisplayObject& mask, const DisplayObject& masked) {
+    return hasPlainPicture(masked) && hasPlainPicture(mask) && !mask.has3DTransform() &&
+           isMaskUpdated(mask, masked);
 }
 
 // All that a polygon without dents covers.
@@ -52,13 +57,61 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     }
     redrawSurface(object);
     const std::optional<BlendGroup> group = pass.groupOnCard(*groups, clip);
-    if (!isPlain && !(group && around.isEmpty())) return drawSurfaceAsFill(pass, groups, clip);
+    if (!isPlain && !(group && around.isEmpty())) return drawSurfaceAsFill(pass, shownArea, groups, clip);
     blitToRaster(*player, output(), acceleratedCopy_, around, inPixels(shownArea), group ? &*group : nullptr);
 }
 
 void CachedPicture::renderInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
                                   FillColorRecord* clip) {
-    if (object.ext->maskLink) clip = pass.addScriptMask(object, {}, clip);
+    DisplayObject* const mask = object.ext->maskLink;
+    const bool hasRoom = groups->groups.size() + 2 <= BlendGroupStack::kMaxGroups;
+    if (mask && hasRoom && masksByAlpha(*mask, object))
+        return drawMaskedByAlpha(object, *mask, pass, groups, clip);
+    if (mask) clip = pass.addScriptMask(object, {}, clip);
+    drawInSpace(object, pass, groups, clip);
+}
+
+// The two are put together as they are seen.
+void CachedPicture::drawMaskedByAlpha(DisplayObject& object, DisplayObject& maskObject, RenderPass& pass,
+                                      BlendGroupStack* groups, FillColorRecord* clip) {
+    CachedPicture& mask = of(maskObject);
+    mask.redrawSurface(maskObject);
+    const Point corner = surfaceCornerOf(object);
+    DisplayObject* const plane = planeAround(maskObject);
+    Rect area = rectAt(cornerInPlane(maskObject, plane, false), mask.layout_.filtered);
+    std::vector<RenderPass::Quad> open;
+    if (plane) {
+        Cache3DState::View view = Cache3DState::of(*plane).pictureView(*plane, corner);
+        const Rect pixels = mask.wholePicture(mask.layout_.filtered);
+        PictureLayout seen;
+        seen.filtered = area;
+        maskQuad_.matrix = view.toEye;
+        maskQuad_.project(&view.perspective, seen.filteredInTwips(mask.look_.units), pixels.width(),
+                          pixels.height(), &area);
+        open = quadsOf(maskQuad_.outline());
+    } else {
+        area.offset(-corner.x, -corner.y);
+        open = {RenderPass::cornersOf(area)};
+    }
+    clip = pass.addQuadMask(open, clip);
+
+    pass.raster.advanceLayer(groups);
+    BlendGroupStack both = *groups;
+    both.groups.emplace_back().mode = kBlendLayer;
+    pass.raster.advanceLayer(&both);
+    BlendGroupStack inner = both;
+    inner.groups.emplace_back();
+    drawInSpace(object, pass, &inner, clip);
+    both.groups.emplace_back().mode = kBlendAlpha;
+    if (plane) {
+        maskQuad_.draw(&pass.raster, &mask.output(), &mask.acceleratedCopy_, clip, &both);
+    } else {
+        mask.drawSurfaceAsFill(pass, area, &both, clip);
+    }
+}
+
+void CachedPicture::drawInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
+                                FillColorRecord* clip) {
     if (shownArea.intersects(pass.raster.clipSubpixels())) {
         redrawSurface(object);
         space().quad.draw(&pass.raster, &output(), &acceleratedCopy_, clip, groups);
@@ -71,15 +124,16 @@ void CachedPicture::renderInSpace(DisplayObject& object, RenderPass& pass, Blend
     pass.renderChildren(object, {matrix_, colors_, *groups}, clip, nullptr);
 }
 
-void CachedPicture::drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip) {
-    const Rect all = inPixels(shownArea);
+void CachedPicture::drawSurfaceAsFill(RenderPass& pass, const Rect& area, BlendGroupStack* groups,
+                                      FillColorRecord* clip) {
+    const Rect all = inPixels(area);
     view_.initView(&output(), all.width(), all.height());
     FillColorRecord* fill = pass.newFill(kBitmapFill);
     setBitmapFill(*fill, ColorTransform(), &view_, Matrix(), true, false);
     SampleMatrix& toPicture = fill->data<BitmapFillData>().inverse;
     toPicture.tx = -int64_t{all.xmin} << 16;
     toPicture.ty = -int64_t{all.ymin} << 16;
-    pass.addQuad(RenderPass::cornersOf(shownArea), fill, clip, groups);
+    pass.addQuad(RenderPass::cornersOf(area), fill, clip, groups);
 }
 
 FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupStack* groups,
@@ -104,7 +158,7 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
     redrawing_ = true;
     DisplayObject* const mask =
         object.hasFlag(DisplayObject::kIsMask) || isProjected() ? nullptr : object.ext->maskLink.get();
-    const bool byAlpha = mask && masksByAlpha(object) && masksByAlpha(*mask) && isMaskUpdated(*mask, object);
+    const bool byAlpha = mask && masksByAlpha(*mask, object) && !MaskWay::isNeeded(*mask, object);
     if (byAlpha && dirty.count) of(*mask).redrawSurface(*mask);
     if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) {
         scrollPixels(*surface, by.x, by.y);
@@ -162,11 +216,15 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, bool 
     raster.flush();
 }
 
-// The corner of an object's output in the window, in sub-pixels; of its surface with `unfiltered`.
-Point CachedPicture::cornerInWindow(const DisplayObject& object, bool unfiltered) {
+// The corner of an object's output in the plane of an object around it, or in the window; in sub-pixels. Of
+// its surface with `unfiltered`.
+Point CachedPicture::cornerInPlane(const DisplayObject& object, const DisplayObject* plane, bool unfiltered) {
     Point corner;
-    for (const DisplayObject* above = &object; above; above = above->parent, unfiltered = true) {
+    if (plane && plane->cacheOwner() == plane->ext->bitmapCache)
+        corner = plane->ext->bitmapCache->surfaceOffset;
+    for (const DisplayObject* above = &object; above != plane; above = above->parent, unfiltered = true) {
         if (!above->wasRenderedThroughCache() || !of(*above).hasSurface()) continue;
+        if (above != &object && above->cacheOwner() != &of(*above)) continue;
         const CachedPicture& picture = of(*above);
         const Rect& rect = unfiltered ? picture.layout_.picture : picture.layout_.filtered;
         const Point origin = picture.look_.units.cornerOf(picture.matrix_);
@@ -178,7 +236,7 @@ Point CachedPicture::cornerInWindow(const DisplayObject& object, bool unfiltered
 void CachedPicture::applyMaskAlpha(const DisplayObject& object, const Rect& pixels) {
     const DisplayObject& maskObject = *object.ext->maskLink;
     const CachedPicture& mask = of(maskObject);
-    const Point from = cornerInWindow(object, true), to = cornerInWindow(maskObject, false);
+    const Point from = cornerInPlane(object, nullptr, true), to = cornerInPlane(maskObject, nullptr, false);
     const Point place{(to.x - from.x) / look_.units.pixel, (to.y - from.y) / look_.units.pixel};
     Rect open, closed[4];
     pixels.intersect(rectAt(place, mask.wholePicture(mask.layout_.filtered)), &open);

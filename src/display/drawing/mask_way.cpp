@@ -7,14 +7,13 @@
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 
-namespace {
-
-// The nearest object in space around this one.
 DisplayObject* planeAround(const DisplayObject& object) {
     DisplayObject* above = object.parent;
     while (above && !above->has3DTransform()) above = above->parent;
     return above;
 }
+
+namespace {
 
 // What is in space itself is seen on the stage.
 DisplayObject* planeOfPicture(const DisplayObject& object) {

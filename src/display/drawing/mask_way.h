@@ -5,6 +5,9 @@
 
 class DisplayObject;
 
+// The nearest object in space around this one, in whose plane it lies. Null: it lies on the stage.
+DisplayObject* planeAround(const DisplayObject& object);
+
 // The corner of the picture that the object is drawn into: in the plane that holds the object, which for one
 // in space is the stage. Sub-pixels.
 Point pictureCorner(const DisplayObject& object);

@@ -483,6 +483,43 @@ a.attachMovie("Blue", "small", 2, {_x: 20, _xscale: 200, _yscale: 200});
     }
 }
 
+// Also when only one of the two is there, or something beside them, and whatever changes then.
+TEST_F(SpaceTest, SoftMasksStaySoft) {
+    constexpr uint32_t kHalfRed = 0xFF8080;
+    for (const char* const inSpace : {"a", "a.photo", "a.badge"}) {
+        play(R"(
+a = createEmptyMovieClip("a", 1);
+a.attachMovie("Red", "photo", 1, {_xscale: 400, _yscale: 400, cacheAsBitmap: true});
+a.createEmptyMovieClip("mask", 2).attachMovie("Blue", "b", 1, {_x: 10, _xscale: 200, _alpha: 50});
+a.mask.cacheAsBitmap = true;
+a.photo.setMask(a.mask);
+a.attachMovie("Blue", "badge", 3, {_x: 50, _y: 40});
+function step1() { a.mask._y = 20; }
+function step2() { a.mask.b._alpha = 100; }
+function step3() { a.mask._alpha = 50; }
+function step4() { a.mask.b._x = 0; }
+function step5() { a.photo._x = 10; }
+function step6() { a._x = 20; }
+)");
+        moveBack(inSpace, 0);
+        const auto isHalf = [&](int x, int y) {
+            EXPECT_NEAR(int(at(x, y) >> 8 & 255), int(kHalfRed >> 8 & 255), 3) << inSpace << x << "," << y;
+            EXPECT_EQ(at(x, y) >> 16, kHalfRed >> 16) << inSpace << x << "," << y;
+        };
+        isHalf(15, 5);
+        EXPECT_EQ(at(5, 5), 0xFFFFFFu) << inSpace;
+        EXPECT_EQ(at(35, 5), 0xFFFFFFu) << inSpace;
+        for (int i = 1; i <= 6; ++i) {
+            step();
+            const std::vector<uint32_t> inSteps = pixels();
+            forgetAllPictures();
+            paint();
+            EXPECT_TRUE(pixels() == inSteps) << inSpace << i;
+            if (i != 2) isHalf(i < 6 ? 15 : 35, 25);
+        }
+    }
+}
+
 TEST_F(SpaceTest, WhatComesAfterTheStageWasDrawnIntoABitmapIsSeen) {
     play(R"(
 m = attachMovie("Red", "m", 1);
