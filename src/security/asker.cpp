@@ -1,12 +1,15 @@
 #include "security/asker.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "foundation/strings/byte_text.h"
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/player.h"
-#include "security/context.h"
+#include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
+#include "security/security_manager.h"
 
 bool isFromNetwork(const SecurityContext* asker) {
     return asker && !asker->isTrusted() && asker->sandboxType() == DomainRecord::kRemote;
@@ -19,6 +22,32 @@ bool mayActNow(const SecurityContext* asker, const UserAction& action) {
 bool mayHearKeys(const Player& player, SecurityContext* asker) {
     SecurityContext* const typedInto = player.input.lastKeyContext;
     return !typedInto || (asker && asker->canAccess(typedInto));
+}
+
+// How deep the movies of a site lie in others: 0 in the window itself.
+static int depthOf(const Player& player, const SecurityContext& ofSite) {
+    int least = INT_MAX;  // it has none, any more
+    for (const MovieThread* movie : player.loadedMovies) {
+        const SecurityContext* const context = movie->securityContext;
+        if (!context || context->dataOnly || context->exactRecord != ofSite.exactRecord) continue;
+        int depth = 0;
+        for (; movie->parentMovie; movie = movie->parentMovie) ++depth;
+        least = std::min(least, depth + !movie->isRoot());
+    }
+    return least;
+}
+
+void askForGuest(Player& player, const SecurityContext& builtIn) {
+    const SecurityContext* const caller = player.rights.askingContext();
+    if (caller->exactRecord == builtIn.exactRecord) return;
+    SecurityContext* const movie = player.securityManager->movieOf(*builtIn.exactRecord);
+    if (movie && depthOf(player, *caller) <= depthOf(player, builtIn)) player.rights.guestContext = movie;
+}
+
+SecurityContext* askerForPage(const Player& player) {
+    SecurityContext *const caller = player.rights.currentGlobalContext(), *const guest =
+                                                                              player.rights.guestContext;
+    return guest && depthOf(player, *caller) < depthOf(player, *guest) ? guest : caller;
 }
 
 bool takePage(Player& player, const SecurityContext* asker) {

@@ -25,6 +25,10 @@ bool mayHearKeys(const Player& player, SecurityContext* asker);
 // network what a movie has read, this also holds for movies that read the user's files.
 bool takePage(Player& player, const SecurityContext* asker);
 
+// Whose page one is that the running code opens. A built-in function of a neighbour uses its caller's click,
+// and otherwise see askForGuest().
+SecurityContext* askerForPage(const Player& player);
+
 // Commands to the program around the player, as "fscommand" gives them. They are for the movie in the window
 // and whom it trusts. One from the network may only close the window or change how it shows in it.
 bool mayCommand(const Player& player, SecurityContext* asker, const char* command);

@@ -9,26 +9,34 @@
 
 // Settings of the player that hold for one operation; the old ones come back at the end of the scope.
 
+// A built-in function of one site is called by a movie of another. A guest could hand one to its host as a
+// listener, and have the answers; and a host tells a guest to load what is the guest's own. So whoever calls,
+// it asks in the name of the movie that the other has loaded. Among neighbours that is whose function it is.
+void askForGuest(Player& player, const SecurityContext& builtIn);
+
 // Makes the rights of `context` the player's, as for a call of code that belongs to it. The caller saves and
-// restores the player's two contexts.
+// restores the player's.
 //
-// Loaded media never take the place of a running movie. Built-in classes work with the caller's rights, also
-// those of another domain: what one of its movies allows does not open the others. In the caller's own domain
-// that is up to version 6 only as far as Rights::currentGlobalContext() goes.
+// Loaded media never take the place of a running movie. Built-in classes work for their caller. In his own
+// domain that is up to version 6 only as far as Rights::currentGlobalContext() goes. Those of another domain
+// reach what he may use, for what one of its movies allows does not open the others; but see askForGuest().
+// What the player's own content calls has none of its rights.
 inline void enterSecurityContext(Player& player, SecurityContext* context) {
-    SecurityContext* const current = player.rights.securityContext;
-    if (context == current || !context) return;
+    Rights& rights = player.rights;
+    SecurityContext* const current = rights.securityContext;
+    if (!context || (context == current && (context->isClone || !rights.guestContext))) return;
     SecurityContext* caller = nullptr;
     if (current) {
         if (context->isClone && !player.scriptRun.settingUpGlobals) {
-            if (current->version > 6 || context->domainRecord() != current->domainRecord()) return;
-            caller = current;
+            const bool isOwn = context->domainRecord() == current->domainRecord();
+            if (!isOwn && !current->isTrusted()) return askForGuest(player, *context);
+            if (isOwn && current->version > 6) return;
+            if (isOwn) caller = rights.currentGlobalContext();
         } else if (context->dataOnly) {
             return;
         }
     }
-    player.rights.securityContext = context;
-    player.rights.secondarySecurityContext = caller;
+    rights = {context, caller, caller ? rights.guestContext : nullptr};
 }
 
 // Runs native work with exactly these rights, whatever code asked for it. Null: with all rights; where that
@@ -36,24 +44,17 @@ inline void enterSecurityContext(Player& player, SecurityContext* context) {
 class ExactRights : private UnwindScope {
   public:
     ExactRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
-        player.rights.securityContext = context;
-        player.rights.secondarySecurityContext = nullptr;
+        player.rights = {context};
     }
-    ~ExactRights() override {
-        player_.rights.securityContext = saved_;
-        player_.rights.secondarySecurityContext = savedSecond_;
-    }
+    ~ExactRights() override { player_.rights = saved_; }
 
   protected:
     struct Unchanged {};
-    ExactRights(Player& player, Unchanged)
-        : player_(player),
-          saved_(player.rights.securityContext),
-          savedSecond_(player.rights.secondarySecurityContext) {}
+    ExactRights(Player& player, Unchanged) : player_(player), saved_(player.rights) {}
 
   private:
     Player& player_;
-    SecurityContext *saved_, *savedSecond_;
+    const Rights saved_;
 };
 
 // Runs the player's own work, which may do everything.

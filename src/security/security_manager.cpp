@@ -120,7 +120,9 @@ SecurityContext* SecurityManager::create(const Url& url, int32_t version, bool u
 // While all code is of one domain no access can be refused, and the script machine need not ask.
 void SecurityManager::noteScripts(const SecurityContext& context) {
     if (!firstScriptDomain_) firstScriptDomain_ = context.exactRecord;
-    if (context.exactRecord != firstScriptDomain_) ork1_calls::domainsDiffer(player, true);
+    if (context.exactRecord == firstScriptDomain_) return;
+    ork1_calls::domainsDiffer(player, true);
+    areSitesMixed_ |= !context.isTrusted();
 }
 
 SecurityContext* SecurityManager::builtinContext() {
@@ -207,6 +209,13 @@ void SecurityManager::unregisterRecord(DomainRecord* record) {
     std::erase(records_, record);
 }
 
+SecurityContext* SecurityManager::movieOf(const DomainRecord& site) const {
+    const auto found = std::ranges::find_if(contexts_, [&](const SecurityContext* context) {
+        return context->exactRecord == &site && !context->isClone && !context->dataOnly;
+    });
+    return found == contexts_.end() ? nullptr : *found;
+}
+
 DomainRecord* SecurityManager::domainWithGlobal(size_t index) const {
     for (DomainRecord* record : records_) {
         if (record->globalObject && index-- == 0) return record;
@@ -220,6 +229,7 @@ void SecurityManager::forgetMovies() {
     sites.clear();
     builtin_ = nullptr;
     firstScriptDomain_ = nullptr;
+    areSitesMixed_ = false;
     ork1_calls::domainsDiffer(player, false);
     for (DomainRecord* record : records_) {
         record->globalObject = nullptr;

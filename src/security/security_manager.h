@@ -37,6 +37,9 @@ class SecurityManager {
     DomainRecord* findOrCreateDomainRecord(const Url& url, DomainRecord::SandboxType type, bool exact);
     DomainRecord* domainRecordForHost(const char* hostOrUrl);  // exact and remote; null: it is no site
 
+    // Have scripts of several sites come? The player's own movies are none.
+    bool areSitesMixed() const { return areSitesMixed_; }
+    SecurityContext* movieOf(const DomainRecord& site) const;  // any; null: only images have come from there
     DomainRecord* domainWithGlobal(size_t index) const;  // of those that have one, oldest first; else null
     void forgetMovies();  // the player is reset: the next movie starts with nothing of the old ones
     void unregisterContext(SecurityContext* context);
@@ -64,6 +67,7 @@ class SecurityManager {
     std::vector<DomainRecord*> records_;
     SecurityContext* builtin_ = nullptr;
     const DomainRecord* firstScriptDomain_ = nullptr;  // only compared
+    bool areSitesMixed_ = false;
     uint32_t dynamicCounter_ = 1;
     bool localTrustSettled_ = false;
 };

@@ -9,6 +9,7 @@
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
+#include "security/asker.h"
 #include "security/load_request.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
@@ -31,7 +32,10 @@ bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, Wante
     if (!wanted.isVariables && (isCommandTarget(url) || asksToPrint(url))) return true;
     const LevelAccess access = accessToLevel(player, place, request.target);
     if (access == LevelAccess::kClosed) return false;
-    if (access == LevelAccess::kNoLevel && !wanted.toClip) return claimPage(player, request);
+    if (access == LevelAccess::kNoLevel && !wanted.toClip) {
+        if (player.rights.guestContext) request.securityContext = askerForPage(player);
+        return claimPage(player, request);
+    }
     const char* const path = request.target.text();
     if (wanted.isVariables) {
         request.loadTarget = std::make_unique<ClipVariablesTarget>(player, path);

@@ -4,7 +4,9 @@
 #include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
 #include "security/security_manager.h"
+#include "security/storage/storage_state.h"
 #include "tests/net/network_test.h"
+#include "text/classic/editing/clipboard_text.h"
 
 // Hostile movies, and the side doors that they try.
 namespace {
@@ -300,6 +302,87 @@ TEST_F(Sandbox, LinksInVariablesCallWhatIsOpenToAllWhoCanUseTheirMovie) {
         std::vector pages = {withSites("$a/own")};
         if (isCalled) pages.push_back(withSites("$a/its"));
         EXPECT_EQ(host::browsed(), pages);
+    }
+}
+
+// Whoever calls it: a listener may be one, and a page tells its sections what to load.
+TEST_F(Sandbox, ABuiltInFunctionOfAGuestAsksInTheGuestsName) {
+    for (const char* place : {"a/data", "b/data"}) serve(place, "came=data");
+    const std::string guest = R"(
+        System.security.allowDomain("a.localhost");
+        function heard(text) { trace("guest " + (text == undefined ? "nothing" : text)); }
+        var list = new LoadVars();
+        list.onData = heard;
+        var clip = createEmptyMovieClip("clip", 1);
+        clip.onPage = clip.getURL;
+        _parent.listeners = [{onPage: list.load, onData: heard}, {onPage: System.setClipboard}, clip];)";
+    for (const int version : {6, 7, 8}) {
+        for (const int guestVersion : {6, 8}) {
+            SCOPED_TRACE(std::to_string(version) + " " + std::to_string(guestVersion));
+            serve("b/guest.zmv", movie(guest, guestVersion));
+            host::browsed();
+            setClipboardText("mine");
+            EXPECT_EQ(play(kTools + R"(
+                System.security.allowDomain("*");
+                function tell(text) { for (var i in listeners) listeners[i].onPage(text); }
+                createEmptyMovieClip("guest", 1).loadMovie("$b/guest.zmv");
+                then(function() {
+                    var wait = setInterval(function() { if (listeners) { clearInterval(wait); next(); } }, 20);
+                });
+                later(function() { tell("$a/data"); });
+                later(function() { guest.list.load("$b/data"); guest.clip.loadVariables("$b/data"); });
+                later(function() { trace(guest.clip.came); guest.clip.loadVariables("$a/data"); });
+                later(function() { onMouseDown = function() { tell("$a/page"); getURL("$a/own"); }; });)",
+                           version),
+                      "guest nothing\nguest came=data\ndata\n");
+            click();
+            EXPECT_EQ(getClipboardText(), "mine");
+            EXPECT_EQ(host::browsed(), std::vector{withSites("$a/own")});
+        }
+    }
+}
+
+TEST_F(Sandbox, EachGameInAHallHasItsOwnSavedFile) {
+    for (const int version : {5, 6, 7, 8}) {
+        for (const std::string game : {"chess", "go"}) {
+            serve("a/" + game + ".zmv", movie("var so = SharedObject.getLocal('of" + std::to_string(version) +
+                                                  "'); trace(so.data.by); so.data.by = '" + game + "';",
+                                              version));
+        }
+        const std::string chess = "load(1, 'chess.zmv');", go = "load(2, 'go.zmv');",
+                          end = "later(function() {});";
+        EXPECT_EQ(play(kTools + chess + go + end), "undefined\nundefined\n") << version;
+        EXPECT_EQ(play(kTools + go + chess + end), "go\nchess\n") << version;
+    }
+}
+
+// The movie that asks the user is the player's own, and none of another site.
+TEST_F(Sandbox, LinksWorkAfterAQuestionOfThePlayerAsBefore) {
+    serve("a/old.zmv", movie(R"(
+        createTextField("field", 1, 0, 0, 100, 100);
+        field.html = true;
+        field.variable = "held";
+        held = "<font size='70'><a href='odfunction:_parent.act,heard'>XX</a></font>";)",
+                             6));
+    play(kTools + "function act(text) { trace(text); } load('old', 'old.zmv'); later(function() {});");
+    host::sendSize(player->window(), 550, 400);
+    SettingsManager& settings = StorageState::of(*player).settings;
+    for (const bool isAsked : {false, true}) {
+        if (isAsked) {
+            ASSERT_TRUE(settings.showSettings(SettingsManager::kStorage, nullptr));
+            host::step(1000);
+            ASSERT_TRUE(settings.isPanelShown());
+            constexpr uint8_t kEscape = 0x35;
+            host::sendKey(player->window(), {.key = kEscape, .down = true});
+            host::step(200);
+            ASSERT_FALSE(settings.isPanelShown());
+        }
+        trace.clear();
+        using enum host::MouseInput::Kind;
+        for (const host::MouseInput::Kind kind : {kMove, kDown, kUp})
+            host::sendMouse(player->window(), {.kind = kind, .x = 150, .y = 150, .button = 1});
+        host::step(100);
+        EXPECT_EQ(trace, "heard\n") << isAsked;
     }
 }
 

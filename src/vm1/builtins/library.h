@@ -12,4 +12,6 @@ inline bool isLibraryCode(const unsigned char* at) {
     return at >= ork1Library && at < ork1Library + ork1LibrarySize;
 }
 
+constexpr unsigned kNativeMakers = 0;  // "ODnative" and its like, among the numbers of native classes
+
 std::span<const Ork1NativeClass* const> nativeClasses();  // whose methods it binds; tests call them all

@@ -31,7 +31,7 @@ Request makeRequest(Ork1NativeCall& call) {
     if (!call.machine().isLoadableUrl(url.c_str())) return nullptr;
     auto request = std::make_unique<UrlRequest>(&call.player);
     request->url.assign(url.c_str());
-    request->securityContext = call.player.rights.currentGlobalContext();
+    request->securityContext = call.player.rights.askingContext();
     return request;
 }
 

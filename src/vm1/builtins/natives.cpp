@@ -28,8 +28,8 @@ extern const Ork1NativeClass styleSheetClass, textFieldClass, textFieldPropertie
 extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass, buttonClass,
     clipLooksClass, clipPlacesClass, clipTransformClass, colorClass, colorTransformClass, conversionClass,
     dateClass, drawingClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass,
-    objectClass, selectionClass, stageClass, stretchingClass, stringClass, textCaseClass, textFunctionsClass,
-    textSnapshotClass, timerClass, transformClass, xmlClass;
+    nativeMakerClass, objectClass, selectionClass, stageClass, stretchingClass, stringClass, textCaseClass,
+    textFunctionsClass, textSnapshotClass, timerClass, transformClass, xmlClass;
 extern const Ork1NativeClass bitmapBlocksClass, bitmapDataClass, bitmapPaintingClass;
 extern const Ork1NativeClass cameraClass, clipAudioClass, microphoneClass, soundClass;
 extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardClass, constructingClass,
@@ -58,6 +58,7 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &settingsPanelClass,
                                                       &sharedObjectClass,
                                                       &objectClass,
+                                                      &nativeMakerClass,
                                                       &bindingFlagsClass,
                                                       &bindingMethodsClass,
                                                       &numberClass,
@@ -286,10 +287,12 @@ void setFlags(Ork1NativeCall& call) {
 }
 
 constexpr Ork1NativeMethod kFlagMethods[] = {{0, setFlags}};
+constexpr Ork1NativeMethod kMakers[] = {{kFunction, makeNative}, {kConstructor, makeNative}};
 constexpr Ork1NativeMethod kBindingMethods[] = {{kMethods, setNatives}, {kAccessors, setNatives}};
 
 }  // namespace
 
+const Ork1NativeClass nativeMakerClass{kNativeMakers, kMakers};
 const Ork1NativeClass bindingFlagsClass{1, kFlagMethods};
 const Ork1NativeClass bindingMethodsClass{4, kBindingMethods};
 
@@ -299,7 +302,7 @@ void Ork1Machine::defineNativeMakers(Ork1Object* global) {
         uint32_t method;
     } makers[] = {{"ODnative", kFunction}, {"ODconstructor", kConstructor}};
     for (const auto& maker : makers) {
-        if (Ork1Object* function = makeNativeFunction(makeNative, 0, maker.method, false)) {
+        if (Ork1Object* function = createNativeFunction(kNativeMakers, maker.method)) {
             global->setMemberByName(maker.name, Ork1Atom::rawObject(function));
         }
     }

@@ -74,7 +74,7 @@ void setDisplayState(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     const OwnedText text = call.machine().toCString(call.arguments[0]);
     const bool fullScreen = equalsNoCase(text.get(), "fullScreen");
-    SecurityContext* const asker = call.player.rights.currentGlobalContext();
+    SecurityContext* const asker = call.player.rights.askingContext();
     if (fullScreen && !mayCommand(call.player, asker, "fullscreen")) return;
     if (fullScreen || equalsNoCase(text.get(), "normal")) call.player.requestFullScreen(fullScreen, asker);
 }

@@ -38,9 +38,8 @@ class ActionRun {
           frame_(machine),
           entryContext_(list_.actions.currentContext->previous),
           outerMovie_(player_.currentMovie),
-          outerRights_(player_.rights.securityContext),
-          outerCodeMovie_(player_.scriptRun.codeMovie),
-          outerSecondRights_(player_.rights.secondarySecurityContext) {}
+          outerRights_(player_.rights),
+          outerCodeMovie_(player_.scriptRun.codeMovie) {}
 
     [[gnu::flatten]] void run() {
         if (player_.scriptRun.scriptDepth > 1) frame_.outer = machine_.runningFrame;
@@ -137,16 +136,18 @@ class ActionRun {
         leaveRights();
     }
 
-    // Seen from who began the run, whatever has run since.
+    // Seen from who began the run, whatever has run since. Functions of the class library work for whoever
+    // has called them.
     void enterRights(const ActionEntry& entry) {
         leaveRights();
-        enterSecurityContext(player_, entry.securityContext);
+        if (entry.callersRights) {
+            player_.rights = {entry.securityContext, entry.callerContext, entry.guestContext};
+        } else {
+            enterSecurityContext(player_, entry.securityContext);
+        }
     }
 
-    void leaveRights() {
-        player_.rights.securityContext = outerRights_;
-        player_.rights.secondarySecurityContext = outerSecondRights_;
-    }
+    void leaveRights() { player_.rights = outerRights_; }
 
     // By the code's address: a function that named its movie would keep it, with all that is in it, for as
     // long as anything names the function.
@@ -356,9 +357,8 @@ class ActionRun {
     Ork1ActionContext* const entryContext_;  // that is current when the run has ended
     // The pairs lie apart, or the compiler reads each in one piece, which waits for both of its stores.
     MovieThread* const outerMovie_;
-    SecurityContext* const outerRights_;
+    const Rights outerRights_;
     MovieThread* const outerCodeMovie_;
-    SecurityContext* const outerSecondRights_;
     Ork1Atom localRegisters_[4];  // of code without a register file
 };
 

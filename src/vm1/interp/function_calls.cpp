@@ -16,6 +16,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/author_text.h"
+#include "vm1/builtins/library.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
@@ -80,6 +81,14 @@ bool isNamedByWith(const Ork1Machine& machine, Ork1Atom clip) {
     return node && node->length() > 2;
 }
 
+// Functions of the class library ask for their natives whenever they are called. By then a movie may have put
+// something else in the place of what makes these.
+bool isNativesOfLibrary(const Ork1Machine& machine, Ork1Atom name) {
+    const Ork1ActionContext* const context = machine.player.displayList.actions.currentContext;
+    return context && context->function && isLibraryCode(context->body.code) &&
+           std::u16string_view(name.text()->chars()) == u"ODnative";
+}
+
 // Instances get room at once for as many members as their constructor has given the last one.
 uint32_t usualMembersOf(const Ork1Object& constructor) {
     return constructor.isFunction() && !constructor.ext->native
@@ -120,6 +129,10 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
         return call.thisObject;
     }
     bool found;
+    if (!call.thisObject && isNativesOfLibrary(*this, call.name)) {
+        callee->function = Ork1Atom::rawObject(createNativeFunction(kNativeMakers, 0));
+        return true;
+    }
     if (!call.thisObject) {
         found = getVariable(call.clip, call.name, &callee->function, &callee->thisValue, call.lookupFlags);
         if (!call.clip && movesPlayhead(callee->function) && !isNamedByWith(*this, callee->thisValue))
@@ -335,6 +348,7 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
     context.targetOverridden = context.countsAsFrame = false;
     context.body.timeline = nullptr;
     context.body.codeMovie = nullptr;
+    context.body.callerContext = context.body.guestContext = nullptr;
     context.body.decoded = nullptr;
     context.body.resumeAt = nullptr;
     context.previous = spareContext;
@@ -420,8 +434,14 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
 
     ActionEntry& body = context->body;
     SecurityContext* const own = function.effectiveContext();
-    body.fromClonedContext = own && own->isClone;
-    body.securityContext = own && !own->isClone ? own : player.displayList.rightsOfCode(own, clip);
+    body.fromClonedContext = body.callersRights = own && own->isClone;
+    if (body.callersRights) {
+        body.securityContext = player.rights.securityContext;
+        body.callerContext = player.rights.secondarySecurityContext;
+        body.guestContext = player.rights.guestContext;
+    } else {
+        body.securityContext = own ? own : player.displayList.rightsOfCode(own, clip);
+    }
     body.code = body.securityContext ? function.body : nullptr;
     body.fileOffset = body.startFileOffset = function.bodyPosition;
     body.readOffset = 0;

@@ -366,6 +366,38 @@ TEST_F(Storage, TheUserAnswersForMoreRoom) {
     EXPECT_EQ(Stage(kBig).trace(), "pending ");
 }
 
+// The panel, which calls them, has more.
+TEST_F(Storage, HandlersOfAnswersHaveOnlyTheRightsOfTheirMovie) {
+    for (const char* version : {"6", "7", "8"}) {
+        for (const Point answer : {kAllow, kDeny}) {
+            fs::remove_all(kData);
+            Stage stage(std::string("#movie ") + version + R"(
+                var own = "own", other = SharedObject.getLocal("other", "/");
+                other.data.a = 1;
+                function handle(info) {
+                    var known = SharedObject.getLocal("other", "/"), found = SharedObject.getLocal("new", "/");
+                    found.data.a = 2;
+                    trace([info.level, known.data.a, found.flush(), _root.own, other == known,
+                           typeof SharedObject.getDiskUsage("http://a.test"), typeof native(2106, 207)("http://a.test")]);
+                }
+                // Not what the library's own functions call.
+                var native = _global.ODnative;
+                _global.ODnative = function(kind, method) { trace("asked for " + kind); };
+                var so = SharedObject.getLocal("x", "/");
+                _global.ODnative = native;
+                so.onStatus = handle;
+                so.data.s = "0123456789";
+                while (so.data.s.length < 200000) so.data.s += so.data.s;
+                trace(so.flush());)");
+            stage.play(kTimeToSee);
+            click(stage, answer);
+            EXPECT_EQ(stage.trace(), "pending " + std::string(answer.x == kAllow.x ? "status" : "error") +
+                                         ",1,true,own,true,undefined,undefined ")
+                << version;
+        }
+    }
+}
+
 TEST_F(Storage, WhatAKilledPlayerHasLeftCountsForNothingAndGoes) {
     { Stage(kSave + "so.data.a = 1;"); }
     const fs::path left = savedFile("x").parent_path() / "folder" / "y.sol.AbCdEf";

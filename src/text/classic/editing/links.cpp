@@ -6,7 +6,7 @@
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/as_closed.h"
-#include "security/context.h"
+#include "security/security_manager.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/field_scope.h"
 #include "text/classic/text_field.h"
@@ -25,7 +25,8 @@ constexpr const char *kEvent = "event:", *kFunction = "odfunction:";
 bool mayCallFromVariable(TextField& field, Ork1Object& function, Ork1Object* calledFor) {
     const SecurityContext* const maker = function.effectiveContext();
     const Ork1Object& used = maker && maker->isClone && calledFor ? *calledFor : function;
-    if (field.player.ork1->needsNoAccessCheck(&used)) return true;
+    if (!field.player.securityManager->areSitesMixed() || field.player.ork1->needsNoAccessCheck(&used))
+        return true;
     const SecurityContext *owner = ownerOfVariable(field), *its = used.effectiveContext();
     return owner && its && isAsClosedAs(*owner, *its);
 }

@@ -85,7 +85,7 @@ void loadSound(const SoundCall& sound) {
     *sound.state.position = 0;
     addSoundAccessors(sound.object);
 
-    SecurityContext* const caller = player.rights.currentGlobalContext();
+    SecurityContext* const caller = player.rights.askingContext();
     if (caller &&
         checkUrlNavigation(url.get(), *caller, player, NavigationKind::kMedia) != AccessStatus::kAllowed) {
         return machine.callHandler(&sound.object, "onLoad", {Ork1Atom::boolean(false)});

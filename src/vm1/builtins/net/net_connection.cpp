@@ -64,8 +64,8 @@ void connect(Ork1NativeCall& call) {
     if (call.machine().getMemberByName(call.thisValue.object(), "proxyType", &proxyType)) {
         if (const OwnedText text = call.machine().toCString(proxyType)) options.proxyType = text.get();
     }
-    const AccessStatus access = connection->connect(
-        hasUri ? uri.get() : nullptr, call.player.rights.currentGlobalContext(), std::move(options));
+    const AccessStatus access = connection->connect(hasUri ? uri.get() : nullptr,
+                                                    call.player.rights.askingContext(), std::move(options));
     showState(*call.thisValue.object(), *connection);
     call.result = Ork1Atom::boolean(access == AccessStatus::kAllowed);
 }

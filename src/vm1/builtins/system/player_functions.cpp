@@ -25,7 +25,7 @@ void showRedrawRegions(Ork1NativeCall& call) {
 }
 
 void setClipboard(Ork1NativeCall& call) {
-    if (!mayActNow(call.player.rights.securityContext, call.player.devices.actionHere())) return;
+    if (!mayActNow(call.player.rights.askingContext(), call.player.devices.actionHere())) return;
     if (call.argumentCount == 1) setClipboardText(call.machine().toString(call.arguments[0])->utf8());
 }
 

@@ -58,7 +58,7 @@ void launch(Ork1NativeCall& call) {
     const OwnedText arguments = call.machine().toCString(call.argument(1));
     const bool hasArguments = arguments && std::string_view(arguments.get()) != "null" && textOf(call, 1);
     call.result =
-        Ork1Atom::boolean(product && product->launch(call.player, call.player.rights.currentGlobalContext(),
+        Ork1Atom::boolean(product && product->launch(call.player, call.player.rights.askingContext(),
                                                      hasArguments ? arguments.get() : nullptr));
 }
 

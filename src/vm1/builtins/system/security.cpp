@@ -27,7 +27,8 @@ bool isPlayersOwn(const Ork1NativeCall& call) {
 template <bool insecure>
 void allowDomain(Ork1NativeCall& call) {
     SecurityContext* context = call.player.rights.currentGlobalContext();
-    if (!context) return;
+    if (!context || call.player.rights.askingContext() != context)
+        return;  // only its own scripts open a movie
     // Movies up to version 6 knew no difference.
     for (uint32_t i = 0; i < call.argumentCount; ++i) {
         context->allowDomain(textArgument(call, i).text(), insecure || !context->usesExactDomain());
@@ -37,7 +38,7 @@ void allowDomain(Ork1NativeCall& call) {
 
 void loadPolicyFile(Ork1NativeCall& call) {
     CharBuffer url = textArgument(call, 0);
-    SecurityContext* context = call.player.rights.currentGlobalContext();
+    SecurityContext* context = call.player.rights.askingContext();
     call.result = Ork1Atom::boolean(context && !url.isEmpty());
     if (!context || url.isEmpty()) return;
     normalizeAllowedDomain(url);
