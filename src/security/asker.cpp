@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <climits>
+#include <utility>
 
 #include "foundation/strings/byte_text.h"
 #include "player/core/devices.h"
 #include "player/core/input.h"
+#include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -50,10 +52,13 @@ SecurityContext* askerForPage(const Player& player) {
     return guest && depthOf(player, *caller) < depthOf(player, *guest) ? guest : caller;
 }
 
-bool takePage(Player& player, const SecurityContext* asker) {
+bool takePage(Player& player, const SecurityContext* asker, Page page) {
     const bool needsAction =
         isFromNetwork(asker) || (asker && asker->sandboxType() == DomainRecord::kLocalWithFile);
-    return !needsAction || takePageOfAction(player, *asker);
+    if (!needsAction) return true;
+    const bool isFirst = page == Page::kShown && asker == player.securityContextOfRoot() &&
+                         std::exchange(player.permissions.allowFirstPage, false);
+    return takePageOfAction(player, *asker) || isFirst;
 }
 
 bool mayCommand(const Player& player, SecurityContext* asker, const char* command) {

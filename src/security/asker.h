@@ -23,7 +23,11 @@ bool mayHearKeys(const Player& player, SecurityContext* asker);
 
 // Pages in the browser, too, and one for each action: true takes it. As which page is opened can tell the
 // network what a movie has read, this also holds for movies that read the user's files.
-bool takePage(Player& player, const SecurityContext* asker);
+//
+// Intros end with a page, and the user has opened the movie for that. So the first one that the movie in the
+// window opens needs no action; it is the only one of all that scripts put there after each other.
+enum class Page { kShown, kForProgram };  // the latter always needs one: a mail, a call
+bool takePage(Player& player, const SecurityContext* asker, Page page = Page::kShown);
 
 // Whose page one is that the running code opens. A built-in function of a neighbour uses its caller's click,
 // and otherwise see askForGuest().

@@ -46,11 +46,18 @@ bool hasBlockedPort(const Url& url) {
     return usesNetwork && std::ranges::binary_search(kPorts, url.port);
 }
 
+// Of links to calls, chats and the like, as pages have them. The browser asks before it starts a program.
+bool isForProgram(const char* url) {
+    constexpr const char* kSchemes[] = {
+        "mailto:", "tel:", "callto:", "skype:", "aim:", "irc:", "news:", "webcal:", "rtsp:", "mms:"};
+    return std::ranges::any_of(kSchemes, [&](const char* scheme) { return matchPrefixNoCase(url, scheme); });
+}
+
 // Pages open no others either: behind other schemes lie files, the browser's own pages and programs of the
 // user.
 bool isForPages(const Url& target) {
     return target.scheme == Url::kWeb || target.scheme == Url::kFtp || target.scheme == Url::kBareAddress ||
-           matchPrefixNoCase(target.text.text(), "mailto:");
+           isForProgram(target.text.text());
 }
 
 // Some mail programs put files of the user's into the letter that they begin. Which signs separate the
@@ -119,6 +126,10 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
     if (sandbox == kRemote) return refuse(kLocalTargetRefused, Message::kNoFilesForSites);
     if (kind == NavigationKind::kMovie || kind == NavigationKind::kMedia) return kAllowed;
     return kind == NavigationKind::kOther ? kNone : refuse(kLocalTargetRefused);
+}
+
+Page pageOf(const char* url) {
+    return isForProgram(url) ? Page::kForProgram : Page::kShown;
 }
 
 bool checkScriptAccess(Player& player, SecurityContext* context) {

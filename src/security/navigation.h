@@ -16,5 +16,9 @@ enum class NavigationKind {
 AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Player& player,
                                 NavigationKind kind);
 
+// What the browser does with an address that it may be given.
+enum class Page;
+Page pageOf(const char* url);
+
 // May the code call out to what surrounds the player?
 bool checkScriptAccess(Player& player, SecurityContext* context);

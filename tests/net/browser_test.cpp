@@ -1,5 +1,6 @@
 #include <sstream>
 
+#include "player/core/permissions.h"
 #include "tests/api/integration/od3_movies.h"
 #include "text/classic/editing/clipboard_text.h"
 
@@ -57,6 +58,7 @@ TEST_F(Browser, AndTheClipboardAreLeftAloneByMoviesFromTheWebUntilTheUserActs) {
     host::browsed();
     serve("a/main.zmv", movie(script));
     playUrl("$a/main.zmv");
+    EXPECT_EQ(host::browsed(), Lines{withSites("$a/movie")});  // the first page is free
     host::sendMouse(player->window(), {.kind = host::MouseInput::kMove, .x = 5, .y = 5});
     host::step(100);
     EXPECT_EQ(host::browsed(), Lines{});
@@ -67,10 +69,44 @@ TEST_F(Browser, AndTheClipboardAreLeftAloneByMoviesFromTheWebUntilTheUserActs) {
 
     for (const char* page : {"movie", "user"}) writeFile(page, "");
     playUrl(writeFile("own.zmv", movie(script)));
-    EXPECT_EQ(host::browsed(), Lines{});
+    EXPECT_EQ(host::browsed().size(), 1u);
     EXPECT_EQ(getClipboardText(), "movie");
     click();
     EXPECT_EQ(host::browsed().size(), 1u);
+}
+
+// Intros end so. But no site opens page after page.
+TEST_F(Browser, ShowsTheFirstPageOfTheMovieInTheWindowThoughTheUserDoesNothing) {
+    const std::string home = writeFile("home.html", "");
+    for (const int machine : {6, 8, 10}) {
+        SCOPED_TRACE(machine);
+        const auto made = [&](const std::string& second, const std::string& third) {
+            return machine == 10 ? od3(third + "setTimeout(next, 300);")
+                                 : movie(second + "setTimeout(next, 300);", machine);
+        };
+        const std::string intro = made("getURL('home.html'); getURL('other', '_blank');",
+                                       "ids(function():void { navigateToURL(new URLRequest('home.html')); },"
+                                       "function():void { navigateToURL(new URLRequest('other')); });");
+        const std::string answers = machine == 10 ? "undefined 2176\n" : "";
+        host::browsed();
+        serve("a/intro.zmv", intro);
+        EXPECT_EQ(playUrl("$a/intro.zmv"), answers);
+        EXPECT_EQ(host::browsed(), Lines{withSites("$a/home.html")});
+        EXPECT_EQ(playUrl(writeFile("intro.zmv", intro)), answers);
+        EXPECT_EQ(host::browsed(), Lines{"file://" + home});
+
+        serve("a/page.zmv", made("createEmptyMovieClip('guest', 1).loadMovie('intro.zmv');",
+                                 "load('intro.zmv', function(loader:Loader):void {}); next();"));
+        playUrl("$a/page.zmv");
+        host::step(300);
+        EXPECT_EQ(host::browsed(), Lines{});
+    }
+    serve("a/again.zmv",
+          movie("getURL('home.html'); setTimeout(function() { loadMovieNum('again.zmv', 0); }, 50);"));
+    serve("a/first.zmv", movie("loadMovieNum('again.zmv', 0); next();"));
+    playUrl("$a/first.zmv");
+    host::stepUntil([](void*) { return false; }, nullptr, 500);
+    EXPECT_EQ(host::browsed(), Lines{withSites("$a/home.html")});
 }
 
 TEST_F(Browser, OpensOnePageForEachActionOfTheUser) {
@@ -132,6 +168,7 @@ TEST_F(Browser, AndTheRestCountAClickForAMoment) {
             const std::string film = isThird ? od3(waits + third + ends) : movie(waits + second + ends);
             serve("a/main.zmv", film);
             playUrl("$a/main.zmv");
+            player->permissions.allowFirstPage = false;
             setClipboardText("copied");
             host::browsed();
             trace.clear();
@@ -144,6 +181,7 @@ TEST_F(Browser, AndTheRestCountAClickForAMoment) {
 
             const std::string page = writeFile("page", "");
             playUrl(writeFile("own.zmv", film));
+            player->permissions.allowFirstPage = false;
             click();
             host::step(wait);
             EXPECT_EQ(host::browsed(), counts ? Lines{"file://" + page} : Lines{});
@@ -258,11 +296,38 @@ TEST_F(Browser, OpensLocalPagesByTheirRealPath) {
     for (const std::string& each : movies) {
         playUrl(writeFile("archive/main.zmv", each));
         host::step(100);
-        EXPECT_EQ(host::browsed(), Lines{});
+        EXPECT_EQ(host::browsed(), Lines{"file://" + page});
         clickTimes(3);
         EXPECT_EQ(host::browsed(), (Lines{"file://" + page, "file://" + page}));
     }
     fs::remove_all(folder);
+}
+
+TEST_F(Browser, GetsLinksToCallsAndChatsWithAClick) {
+    const char* const links[] = {
+        "tel:+123",       "callto:me",   "skype:me?call",     "aim:goim?a=b",
+        "irc://b.test/c", "news:a.b",    "webcal://b.test/c", "rtsp://b.test/c",
+        "mms://b.test/c", "data:a,b",    "about:blank",       "view-source:http://b.test/",
+        "javascript:x()", "smb://b/c",   "file:///etc/hosts", "telnet://b.test",
+        "vbscript:x()",   "x-own:start", "ms-word:a"};
+    constexpr size_t kOpen = 9;
+    std::string script;
+    for (const char* link : links) script += "urls.push('" + std::string(link) + "');";
+    for (const bool isThird : {false, true}) {
+        serve("a/main.zmv", isThird ? od3("var urls:Array = [];" + script +
+                                          "function visit(e:*):void { id(function():void { navigateToURL(new "
+                                          "URLRequest(urls.shift())); }); }"
+                                          "stage.addEventListener('mouseDown', visit); "
+                                          "urls.unshift('tel:1'); visit(null); next();")
+                                    : movie("var urls = [];" + script +
+                                            "getURL('tel:1'); onMouseDown = function() { "
+                                            "getURL(urls.shift(), '_blank'); }; next();"));
+        playUrl("$a/main.zmv");
+        host::step(100);
+        EXPECT_EQ(host::browsed(), Lines{});
+        clickTimes(int(std::size(links)));
+        EXPECT_EQ(host::browsed(), Lines(links, links + kOpen));
+    }
 }
 
 TEST_F(Browser, IsMissedByTheUserToo) {

@@ -68,7 +68,7 @@ void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLReques
     checkPageAccess(top, **made);
     const SecurityContext& caller = *(*made)->securityContext;
     const bool isPage = !isCommandTarget((*made)->url.text());
-    if (isPage && !takePage(player, &caller))
+    if (isPage && !takePage(player, &caller, pageOf((*made)->url.text())))
         top.throwSecurityError(AccessStatus::kNeedsUserAction, "navigateToURL", urlOf(caller), "");
     (*made)->hasPage = isPage;
     if (!submitPageRequest(player, std::move(*made)))

@@ -11,4 +11,5 @@ struct Permissions {
     bool allowScriptAccess = true;
     bool reportSandboxViolations = true;
     bool allowTrustPrompt = true;
+    bool allowFirstPage = true;  // of the movie in the window; the user need not act for it
 };

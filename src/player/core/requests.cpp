@@ -100,7 +100,7 @@ bool claimPage(Player& player, UrlRequest& request) {
     if (request.hasPage || !context) return true;
     if (checkUrlNavigation(url, *context, player, NavigationKind::kWindow) != AccessStatus::kAllowed)
         return false;
-    request.hasPage = takePage(player, context);
+    request.hasPage = takePage(player, context, pageOf(url));
     if (!request.hasPage) player.reportSandboxViolation(url, context->urlRecord().text.text());
     return request.hasPage;
 }
