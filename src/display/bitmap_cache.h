@@ -39,7 +39,8 @@ class PlaceInSpace {
     virtual bool lookInto(DisplayObject& object, Part part, Matrix* toPlane, Point* point) const = 0;
 
     bool childrenStandApart = false;  // they draw into the surface around the object, not into its own
-    // A scale-9 grid needs the object's size in space, so its picture is drawn in that size. Else (1, 1).
+    // A scale-9 grid needs the object's size in space, so its picture is drawn in that size; one that would
+    // be too large is drawn smaller. Else (1, 1).
     FloatPoint gridScale{1, 1};
 };
 

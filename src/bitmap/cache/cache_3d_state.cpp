@@ -77,7 +77,8 @@ Cache3DState::Mode modeOf(const DisplayObject& object) {
     const bool isWhole =
         (object.ext->bitmapCache->state.uses & BitmapCache::kFilters) || object.ext->blendMode > kBlendNormal;
     if (!hasChildInSpace(object)) return Cache3DState::kFlat;
-    return isWhole ? Cache3DState::kComposited : Cache3DState::kLayers;
+    return isWhole && !Cache3DState::of(object).limits.cannotCompose ? Cache3DState::kComposited
+                                                                     : Cache3DState::kLayers;
 }
 
 // Without what scrolls on the way.
@@ -208,10 +209,13 @@ void Cache3DState::chooseMode(DisplayObject& object) {
     }
 
     gridScale = {1, 1};
-    if (mode_ == kComposited || object.ext->scale9Grid.isEmpty()) return;
-    const Pose seen = pose();
-    gridScale = {float(seen.scale[0]), float(seen.scale[1])};
-    if (Scale9Grid grid; !scale9GridInside(object, Matrix(), &grid)) gridScale = {1, 1};
+    if (mode_ == kComposited) return;
+    if (!object.ext->scale9Grid.isEmpty()) {
+        const Pose seen = pose();
+        gridScale = {float(seen.scale[0]), float(seen.scale[1])};
+        if (Scale9Grid grid; !scale9GridInside(object, Matrix(), &grid)) gridScale = {1, 1};
+    }
+    gridScale = {gridScale.x * limits.resolution.x, gridScale.y * limits.resolution.y};
 }
 
 // --- From the object to the window

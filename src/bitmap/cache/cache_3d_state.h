@@ -50,6 +50,16 @@ class Cache3DState final : public PlaceInSpace {
 
     void chooseMode(DisplayObject& object);
     Mode mode() const { return mode_; }
+    // A picture that would be too large holds only what is seen now, or has fewer pixels, or is not put
+    // together. Whoever changes these chooses the mode anew.
+    struct Limits {
+        Rect part;  // twips; empty: all
+        FloatPoint resolution{1, 1};
+        bool cannotCompose = false;
+
+        bool operator==(const Limits&) const = default;
+    };
+    Limits limits;
 
     // Both lead to a surface that has `corner` of the window at its own, in sub-pixels.
     static View viewOf(DisplayObject& object, Point corner = {});

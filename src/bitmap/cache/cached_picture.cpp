@@ -1,6 +1,8 @@
 #include "bitmap/cache/cached_picture.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <string>
 #include <utility>
 
@@ -136,8 +138,13 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     if (DrawContext::takesColorsAsWhole(object)) context.colorTransform.setIdentity();
     if (object.hasFlag(DisplayObject::kIsMask)) context.colorTransform = colorsOfMask(object);
     around_ = parentContext.matrix;
+    bool isPart = false;  // that may be another one now
     if (place) {
-        space().chooseMode(object);
+        isPart = !space().limits.part.isEmpty();
+        const bool mayHaveGrown = !hasSurface() || isPart || contentStale || !layout_.standsAlone() ||
+                                  object.hasFlag(DisplayObject::kDescendantChanged) ||
+                                  ((object.flags & kOwnChanges) && hasOwnContent(object));
+        mayHaveGrown ? fitInSpace(object, target) : space().chooseMode(object);
         around_ = context.matrix = space().contentMatrix(object, surfaceCornerOf(object));
     }
     const Look look = lookOf(object, context);
@@ -164,7 +171,8 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     if (scrollStep != Point()) ++scrolls_;
 
     const Rect oldFiltered = layout_.filtered;
-    if (stale || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) || !layout_.standsAlone())
+    if (stale || isPart || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
+        !layout_.standsAlone())
         stale = measure(object, stale);
     if (stale || layout_.filtered != oldFiltered) {
         if (isTooLarge(object) || !allocateSurfaces()) dropSurfaces();
@@ -293,23 +301,91 @@ void CachedPicture::moveBy(Point by) {
 
 // --- Surfaces
 
+// Of the picture and of what its filters make of it.
+bool CachedPicture::isSizeAllowed(const DisplayObject& object, const PictureLayout& layout) const {
+    const int32_t pixel = raster.scale();
+    return std::ranges::all_of(std::array{layout.picture, layout.filtered}, [&](const Rect& r) {
+        return player->isBitmapSizeAllowed(r.width() / pixel, r.height() / pixel, owningMovieVersion(object));
+    });
+}
+
+void CachedPicture::warnOfSize(Message message, const PictureLayout& layout) {
+    if (std::exchange(warned_, true)) return;
+    const int32_t pixel = raster.scale();
+    player->logMessage(Player::kError, message, std::to_string(layout.filtered.width() / pixel).c_str(),
+                       std::to_string(layout.filtered.height() / pixel).c_str());
+}
+
 bool CachedPicture::isTooLarge(const DisplayObject& object) {
     if (failed_ || look_.printing || !(state.uses & (kCacheAsBitmap | kFilters | kInSpace))) return true;
-    const Rect picture = wholePicture(layout_.picture), filtered = wholePicture(layout_.filtered);
-    auto isAllowed = [&](const Rect& r) {
-        return player->isBitmapSizeAllowed(r.width(), r.height(), owningMovieVersion(object));
-    };
-    if (isAllowed(picture) && isAllowed(filtered)) {
-        warned_ = false;
+    if (isSizeAllowed(object, layout_)) {
+        warned_ = warned_ && place;
         return false;
     }
-    const bool inSpace = place && !isAllowed(picture);
-    if ((inSpace || has(kFilters)) && !std::exchange(warned_, true)) {
-        player->logMessage(Player::kError, inSpace ? Message::kBitmapTooLarge : Message::kPictureTooLarge,
-                           std::to_string(filtered.width()).c_str(),
-                           std::to_string(filtered.height()).c_str());
-    }
+    if (has(kFilters)) warnOfSize(Message::kPictureTooLarge, layout_);
     return true;
+}
+
+// What is in space can be seen there only as a picture.
+void CachedPicture::fitInSpace(DisplayObject& object, const RenderContext& target) {
+    Cache3DState::Limits limits;
+    PictureLayout layout = layoutWithin(object, limits);
+    if (isSizeAllowed(object, layout)) {
+        warned_ = false;
+        return;
+    }
+    warnOfSize(Message::kBitmapTooLarge, layout);
+    if (space().mode() == Cache3DState::kComposited) {
+        limits.cannotCompose = true;
+        layout = layoutWithin(object, limits);
+        if (isSizeAllowed(object, layout)) return;
+    }
+    limits.part = partInSight(object, target);
+    layout = layoutWithin(object, limits);
+    if (isSizeAllowed(object, layout)) return;
+
+    constexpr float kStep = 7 / 8.0f;
+    constexpr int32_t kMargin = 16;  // what is smoothed at the sides does not shrink with the rest
+    const auto pixels = [&](int32_t side, float scale) {
+        return int32_t(float(side / raster.scale()) * scale) + kMargin;
+    };
+    for (FloatPoint& resolution = limits.resolution;;) {
+        const int32_t width = pixels(layout.filtered.width(), resolution.x),
+                      height = pixels(layout.filtered.height(), resolution.y);
+        if (player->isBitmapSizeAllowed(width, height, owningMovieVersion(object))) break;
+        (width > height ? resolution.x : resolution.y) *= kStep;
+    }
+    layoutWithin(object, limits);
+}
+
+PictureLayout CachedPicture::layoutWithin(DisplayObject& object, const Cache3DState::Limits& limits) {
+    if (limits != space().limits) measured_ = {};
+    space().limits = limits;
+    space().chooseMode(object);
+    const PictureLayout::Units units = PictureLayout::Units::of(object);
+    setScale(units.pixel);
+    const Matrix around = space().contentMatrix(object, surfaceCornerOf(object));
+    return PictureLayout::of(object, around, units.phaseOf(around), units);
+}
+
+// What is seen of the object's plane, in twips and with room around it: a strip that rolls by is drawn anew
+// only now and then. Empty: the plane goes on to the horizon.
+Rect CachedPicture::partInSight(DisplayObject& object, const RenderContext& target) const {
+    constexpr int32_t kFar = 1 << 24, kRoom = 256 * kTwipsPerPixel, kStep = 1024 * kTwipsPerPixel;
+    const Point corner = surfaceCornerOf(object);
+    Rect part;
+    for (int i = 0; i < 4; ++i) {
+        Point at = target.bounds.getCorner(i);
+        at = {at.x + corner.x, at.y + corner.y};
+        Matrix toPlane;
+        if (!space().lookInto(object, PlaceInSpace::kChildren, &toPlane, &at) || !toPlane.invert(&toPlane))
+            return {};
+        toPlane.transformPoint(at, &at);
+        if (std::max(std::abs(int64_t{at.x}), std::abs(int64_t{at.y})) > kFar) return {};
+        part.includePoint(at);
+    }
+    const auto down = [&](int32_t side) { return int32_t(std::floor(double(side - kRoom) / kStep)) * kStep; };
+    return {down(part.xmin), -down(-part.xmax), down(part.ymin), -down(-part.ymax)};
 }
 
 // A surface serves while the picture fits and fills three quarters of it. False: there is no memory.

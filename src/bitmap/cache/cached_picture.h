@@ -12,6 +12,8 @@
 #include "raster/bitmap_surface.h"
 #include "raster/gpu_card.h"
 
+enum class Message : int;
+
 // The bitmap cache of a display object: decides in each update what of its picture still holds, and draws the
 // rest when the picture is next seen.
 //
@@ -78,7 +80,12 @@ class CachedPicture final : public BitmapCache {
     bool scroll(DisplayObject& object, Point step);
     void moveCachedDescendants(DisplayObject& object, Point by);
     void moveBy(Point by);
+    bool isSizeAllowed(const DisplayObject& object, const PictureLayout& layout) const;
+    void warnOfSize(Message message, const PictureLayout& layout);
     bool isTooLarge(const DisplayObject& object);
+    void fitInSpace(DisplayObject& object, const RenderContext& target);
+    PictureLayout layoutWithin(DisplayObject& object, const Cache3DState::Limits& limits);
+    Rect partInSight(DisplayObject& object, const RenderContext& target) const;
     bool allocateSurfaces();
     bool fitSurface(std::unique_ptr<RasterTarget>* target, const Rect& picture, PixelFormat format);
     void dropSurfaces();

@@ -217,6 +217,11 @@ PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix m
     const bool hasBackground = state.uses & BitmapCache::kOpaqueBackground;
     if (hasBackground) content.all = content.boxes;
     if (cache.isProjected()) {  // its sides are smoothed against nothing
+        if (Rect part = Cache3DState::of(object).limits.part; !part.isEmpty()) {
+            matrix.transformRect(part, &part);
+            content.all.intersect(part, &content.all);
+            content.boxes.intersect(part, &content.boxes);
+        }
         content.all.outset(2 * units_.pixel);
         content.boxes.outset(2 * units_.pixel);
     }
@@ -261,14 +266,18 @@ PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix m
 
 }  // namespace
 
-// A plane is drawn as if the window were not scaled.
+// A plane is drawn as if the window were not scaled, if there are not too many pixels.
 PictureLayout::Units PictureLayout::Units::of(const DisplayObject& object) {
     const DisplayList& list = object.player().displayList;
     Units units{list.raster->scale(), {}};
     const DisplayObject* plane = &object;
     while (plane && !plane->has3DTransform()) plane = plane->parent;
-    if (!plane || Cache3DState::of(*plane).mode() == Cache3DState::kComposited)
+    if (!plane || Cache3DState::of(*plane).mode() == Cache3DState::kComposited) {
         list.pixelScale(&units.filterScale.x, &units.filterScale.y);
+    } else {
+        const FloatPoint resolution = Cache3DState::of(*plane).limits.resolution;
+        units.filterScale = {resolution.x, resolution.y};
+    }
     return units;
 }
 

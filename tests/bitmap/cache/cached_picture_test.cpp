@@ -520,6 +520,46 @@ function step6() { a._x = 20; }
     }
 }
 
+// Only what is seen of it is drawn, and without the filters where they need all that is in it.
+TEST_F(SpaceTest, WhatIsVeryLargeShowsWhereItIs) {
+    for (const bool hasInnerPlane : {false, true}) {
+        std::vector<std::string> seen;
+        for (const char* const width : {"2000", "9000", "1e6"}) {
+            play(std::string("width = ") + width + R"(;
+a = createEmptyMovieClip("a", 1);
+a._x = 20; a._y = 10;
+b = a.createEmptyMovieClip("b", 1);
+function draw(left, right) {
+    b.clear(); b.beginFill(0xFF0000);
+    b.moveTo(left, 0); b.lineTo(right, 0); b.lineTo(right, 30); b.lineTo(left, 30);
+}
+draw(0, width);
+a.attachMovie("Blue", "c", 2, {_x: 20, _y: 20});
+a.filters = [new F.BlurFilter(0, 0)];
+function step1() { a.c._x = 40; }
+function step2() { draw(20 - width, 20); }
+function step3() { draw(0, 20); }
+)");
+            if (hasInnerPlane) moveBack("a.b", 0);
+            moveBack("a", 10);
+            std::string all = picture();
+            for (int x = 5; x < 80; x += 10) {
+                const DisplayObject* const hit = player->displayList.objectUnderPoint({x, 15});
+                all += hit == &named("a.b") ? 'b' : '.';
+            }
+            for (int i = 0; i < 3; ++i) {
+                step();
+                all += "\n" + picture();
+            }
+            seen.push_back(all);
+        }
+        EXPECT_NE(seen[0].find("..RRRRRR\n..RRBRRR\n........\n"), std::string::npos) << seen[0];
+        EXPECT_NE(seen[0].find("..bbbbbb"), std::string::npos) << seen[0];
+        EXPECT_EQ(seen[1], seen[0]) << hasInnerPlane;
+        EXPECT_EQ(seen[2], seen[0]) << hasInnerPlane;
+    }
+}
+
 TEST_F(SpaceTest, WhatComesAfterTheStageWasDrawnIntoABitmapIsSeen) {
     play(R"(
 m = attachMovie("Red", "m", 1);
