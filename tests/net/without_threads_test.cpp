@@ -1,20 +1,24 @@
 #include <gtest/gtest.h>
 
+#include "foundation/platform_path.h"
 #include "net/io/file_job.h"
 #include "net/io/host_lookup.h"
 #include "platform/shell/file_system.h"
 #include "tests/support/no_more_threads.h"
 
-// Where the system limits the threads of a user, what needs one fails as if its server or file were missing.
+// Where the system limits the threads of a user, what needs one fails as if its server were missing.
 namespace {
 
-TEST(WithoutThreads, LookupsAndFilesFail) {
+TEST(WithoutThreads, OnlyReadingGoesOn) {
     PlatformFileSystem files;
     const NoMoreThreads none;
     const auto lookup = HostLookup::start("localhost", 80);
     EXPECT_TRUE(lookup->hasEnded());
     EXPECT_FALSE(lookup->next());
-    EXPECT_EQ(FileJob::load(files, "/proc/self/exe")->state(), FileJob::kFailed);
+    const auto program = [&files] {
+        return std::unique_ptr<PlatformFileStream>(files.openForRead(PlatformPath("/proc/self/exe")));
+    };
+    EXPECT_EQ(FileJob::load(program, 1 << 20)->state(), FileJob::kDone);  // at once
     EXPECT_EQ(FileJob::save(files, "/dev/null", {1}, "")->state(), FileJob::kFailed);
 }
 

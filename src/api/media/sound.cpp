@@ -65,7 +65,10 @@ class SoundTarget final : public LoadTarget {
     bool onProgress(const uint8_t* data, uint32_t count) override {
         SoundObject* const sound = loading();
         if (!sound || !announce(*sound) || !count) return loading();
-        append(*sound, {data, count});
+        if (!append(*sound, {data, count})) {
+            onEnd(false);
+            return false;
+        }
         const bool hasNewTag = sound->id3.take({data, count});
         sound->bytesLoaded += count;
         dispatchProgressEvent(*sound, core_.name<"progress">(), sound->bytesLoaded, sound->bytesTotal);
@@ -107,9 +110,11 @@ class SoundTarget final : public LoadTarget {
                (sound.data->hasKnownLength && sound.hasListenersFor(core_.name<"complete">()));
     }
 
-    static void append(SoundObject& sound, Bytes piece) {
+    // False: it is no sound.
+    static bool append(SoundObject& sound, Bytes piece) {
         const auto guard = lockSound(sound);
         sound.data->append(piece);
+        return !sound.data->isNoSound();
     }
 
     // "open" waits for the first sign of the file: one that is not there sends none. By then redirects have

@@ -1,92 +1,150 @@
 #include "net/io/file_job.h"
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
 #include <utility>
 
-#include "foundation/clock.h"
 #include "foundation/file_system.h"
-#include "foundation/platform_path.h"
 #include "foundation/platform_thread.h"
 #include "memory/plain_account.h"
 #include "net/io/save_file.h"
 
-namespace {
+using std::chrono::milliseconds;
 
-constexpr int64_t kPiece = 512 * 1024;
-constexpr int64_t kLargest = 0xFFFFFFFF;  // scripts count with 32 bits
+struct FileJob::Work {
+    std::atomic<State> state = kRunning;
+    std::atomic<int64_t> total = -1, done = 0;
+    std::atomic<bool> ends = false;
+    size_t mostAhead = 4 << 20;  // bytes, and one piece
+    std::mutex lock;
+    std::condition_variable taken, news;
+    std::deque<std::vector<uint8_t>> pieces;
+    size_t ahead = 0;  // bytes in them
+    const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
 
-}  // namespace
+    State read(const Open& open, uint32_t pieceSize);
+    State write(FileSystem& files, const std::string& path, const std::vector<uint8_t>& bytes,
+                const std::string& origin);
+    void end(State how) {
+        const std::lock_guard guard(lock);
+        state = how;
+        news.notify_all();
+    }
+    template <class Time>
+    bool awaitEnd(Time latest) {
+        std::unique_lock guard(lock);
+        return news.wait_until(guard, latest, [this] { return state != kRunning; });
+    }
+};
 
-std::unique_ptr<FileJob> FileJob::load(FileSystem& files, const std::string& path) {
+FileJob::FileJob(bool load) : isLoad(load), work_(std::make_shared<Work>()) {}
+
+std::unique_ptr<FileJob> FileJob::load(Open open, uint32_t pieceSize) {
     std::unique_ptr<FileJob> job(new FileJob(true));
-    job->start(PlainAccount::sharing([self = job.get(), &files, path] { self->read(files, path); }));
+    const auto run = [work = job->work_, open = std::move(open), pieceSize] {
+        work->end(work->read(open, pieceSize));
+    };
+    if (!job->start(run)) {  // the system gives no more threads
+        job->work_->mostAhead = SIZE_MAX;
+        run();
+    }
     return job;
 }
 
 std::unique_ptr<FileJob> FileJob::save(FileSystem& files, const std::string& path, std::vector<uint8_t> bytes,
                                        const std::string& origin) {
     std::unique_ptr<FileJob> job(new FileJob(false));
-    job->total_ = int64_t(bytes.size());
-    job->start([self = job.get(), &files, path, bytes = std::move(bytes), origin] {
-        self->write(files, path, bytes, origin);
+    job->work_->total = int64_t(bytes.size());
+    const bool isStarted = job->start([work = job->work_, &files, path, bytes = std::move(bytes), origin] {
+        work->end(work->write(files, path, bytes, origin));
     });
+    if (!isStarted) job->work_->state = kFailed;
     return job;
 }
 
-template <class Work>
-void FileJob::start(Work work) {
-    thread_ = tryThread(std::move(work));
-    if (!thread_.joinable()) state_ = kFailed;
+bool FileJob::start(std::function<void()> run) {
+    std::thread thread = tryThread(PlainAccount::sharing(std::move(run)));
+    if (!thread.joinable()) return false;
+    thread.detach();
+    return true;
 }
 
+// A disk at work has ended by then, also one that many files are read from: the time counts from the start.
 FileJob::~FileJob() {
+    constexpr milliseconds kForReading{200}, kForWriting{2000};
     {
-        std::lock_guard guard(lock_);
-        ends_ = true;
+        const std::lock_guard guard(work_->lock);
+        work_->ends = true;
     }
-    taken_.notify_all();
-    if (thread_.joinable()) thread_.join();
+    work_->taken.notify_all();
+    work_->awaitEnd(isLoad ? work_->start + kForReading : std::chrono::steady_clock::now() + kForWriting);
 }
 
 void FileJob::finish() {
-    constexpr int kPauseMs = 5, kLongestMs = 5000;
-    for (int waited = 0; state_ == kRunning && waited < kLongestMs; waited += kPauseMs)
-        sleepMilliseconds(kPauseMs);
+    constexpr milliseconds kLongest{5000};
+    work_->awaitEnd(std::chrono::steady_clock::now() + kLongest);
+}
+
+FileJob::State FileJob::state() const {
+    return work_->state;
+}
+int64_t FileJob::total() const {
+    return work_->total;
+}
+int64_t FileJob::done() const {
+    return work_->done;
 }
 
 std::optional<std::vector<uint8_t>> FileJob::takePiece() {
-    std::lock_guard guard(lock_);
-    taken_.notify_all();
-    return std::exchange(piece_, std::nullopt);
+    const std::lock_guard guard(work_->lock);
+    if (work_->pieces.empty()) return std::nullopt;
+    std::vector<uint8_t> piece = std::move(work_->pieces.front());
+    work_->pieces.pop_front();
+    work_->ahead -= piece.size();
+    work_->taken.notify_all();
+    return piece;
+}
+
+bool FileJob::awaitNews(int ms) {
+    std::unique_lock guard(work_->lock);
+    return work_->news.wait_for(guard, milliseconds(ms),
+                                [this] { return work_->state != kRunning || !work_->pieces.empty(); });
 }
 
 // Exactly as many bytes as there were at the start: a file that grows meanwhile would never end.
-void FileJob::read(FileSystem& files, const std::string& path) {
-    const std::unique_ptr<PlatformFileStream> file(files.openForRead(PlatformPath(path.c_str())));
+FileJob::State FileJob::Work::read(const Open& open, uint32_t pieceSize) {
+    const std::unique_ptr<PlatformFileStream> file = open();
     int64_t left;
-    if (!file || !file->getSize(left) || left > kLargest) return void(state_ = kFailed);
-    total_ = left;
-    while (left && !ends_) {
-        std::vector<uint8_t> piece(size_t(std::min(left, kPiece)));
+    if (!file || !file->getSize(left)) return kFailed;
+    total = left;
+    while (left && !ends) {
+        std::vector<uint8_t> piece(size_t(std::min<int64_t>(left, pieceSize)));
         uint32_t count;
-        if (!file->read(piece.data(), uint32_t(piece.size()), count) || !count) return void(state_ = kFailed);
+        if (!file->read(piece.data(), uint32_t(piece.size()), count) || !count) return kFailed;
         piece.resize(count);
         left -= count;
-        std::unique_lock guard(lock_);
-        taken_.wait(guard, [this] { return !piece_ || ends_; });
-        piece_ = std::move(piece);
+        std::unique_lock guard(lock);
+        taken.wait(guard, [this] { return ahead < mostAhead || ends; });
+        ahead += piece.size();
+        pieces.push_back(std::move(piece));
+        news.notify_all();
     }
-    state_ = kDone;
+    return kDone;
 }
 
-void FileJob::write(FileSystem& files, const std::string& path, const std::vector<uint8_t>& bytes,
-                    const std::string& origin) {
+FileJob::State FileJob::Work::write(FileSystem& files, const std::string& path,
+                                    const std::vector<uint8_t>& bytes, const std::string& origin) {
+    constexpr size_t kPiece = 512 * 1024;
     SaveFile file(files, path);
-    for (size_t at = 0; at < bytes.size() && !ends_;) {
-        const size_t count = std::min(bytes.size() - at, size_t(kPiece));
-        if (!file.write(&bytes[at], uint32_t(count))) return void(state_ = kFailed);
+    for (size_t at = 0; at < bytes.size() && !ends;) {
+        const size_t count = std::min(bytes.size() - at, kPiece);
+        if (!file.write(&bytes[at], uint32_t(count))) return kFailed;
         at += count;
-        done_ = int64_t(at);
+        done = int64_t(at);
     }
-    state_ = !ends_ && file.commit("", origin) ? kDone : kFailed;
+    return !ends && file.commit("", origin) ? kDone : kFailed;
 }

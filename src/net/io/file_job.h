@@ -1,24 +1,24 @@
 #pragma once
 
-#include <atomic>
-#include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
-#include <thread>
 #include <vector>
 
 class FileSystem;
+class PlatformFileStream;
 
-// Reads or writes one file on a thread of its own. The destructor ends the thread, which takes no longer than
-// one piece of the file.
+// Reads or writes one file on a thread of its own. A disk may hang, as a share whose server has gone does:
+// the destructor ends the thread, but does not wait long for it.
 class FileJob {
   public:
     enum State { kRunning, kDone, kFailed };
+    using Open = std::function<std::unique_ptr<PlatformFileStream>()>;
 
-    static std::unique_ptr<FileJob> load(FileSystem& files, const std::string& path);
+    // `open` runs on the thread. Null: there is no such file.
+    static std::unique_ptr<FileJob> load(Open open, uint32_t pieceSize);
     // What is at `path` stays until all is written.
     static std::unique_ptr<FileJob> save(FileSystem& files, const std::string& path,
                                          std::vector<uint8_t> bytes, const std::string& origin);
@@ -27,24 +27,18 @@ class FileJob {
     void finish();  // waits for its end, but not for a disk that hangs
 
     const bool isLoad;
-    State state() const { return state_; }
-    int64_t total() const { return total_; }          // -1: not known yet
-    int64_t done() const { return done_; }            // written
+    // What comes after an answer is not in it: whoever asks for the state first misses no piece.
+    State state() const;
+    int64_t total() const;                            // -1: not known yet
+    int64_t done() const;                             // written
     std::optional<std::vector<uint8_t>> takePiece();  // of a load, in order
+    bool awaitNews(int ms);  // of a load: a piece or its end. False: there are none in that time
 
   private:
-    explicit FileJob(bool load) : isLoad(load) {}
-    template <class Work>
-    void start(Work work);
-    void read(FileSystem& files, const std::string& path);
-    void write(FileSystem& files, const std::string& path, const std::vector<uint8_t>& bytes,
-               const std::string& origin);
+    struct Work;  // the thread's, too
 
-    std::atomic<State> state_ = kRunning;
-    std::atomic<int64_t> total_ = -1, done_ = 0;
-    std::atomic<bool> ends_ = false;
-    std::mutex lock_;
-    std::condition_variable taken_;
-    std::optional<std::vector<uint8_t>> piece_;
-    std::thread thread_;
+    explicit FileJob(bool load);
+    bool start(std::function<void()> run);  // false: there is no thread for it
+
+    const std::shared_ptr<Work> work_;
 };

@@ -260,7 +260,14 @@ void FileReference::forbid(SecurityContext& asking, const Url& url, bool isUploa
 // --- Reading and writing on this machine
 
 void FileReference::load() {
-    job_ = FileJob::load(player_.globals->files(), path_);
+    constexpr uint32_t kPiece = 512 * 1024;
+    constexpr int64_t kLargest = 0xFFFFFFFF;  // scripts count with 32 bits
+    const auto open = [&files = player_.globals->files(), path = path_] {
+        std::unique_ptr<PlatformFileStream> file(files.openForRead(PlatformPath(path.c_str())));
+        int64_t size;
+        return file && file->getSize(size) && size <= kLargest ? std::move(file) : nullptr;
+    };
+    job_ = FileJob::load(open, kPiece);
     ++jobNumber_;
     jobIsOpen_ = false;
     done_ = total_ = 0;

@@ -16,9 +16,11 @@
 #include "media/media_format.h"
 #include "media/sound/mp3/frame_header.h"
 #include "memory/script_thread.h"
+#include "net/io/file_job.h"
 #include "net/io/request_headers.h"
 #include "platform/host/http.h"
 #include "platform/host/http_news.h"
+#include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
@@ -72,6 +74,23 @@ class UrlStream::Working {
 
   private:
     UrlStream& stream_;
+};
+
+class UrlStream::Standstill {
+  public:
+    explicit Standstill(Lifetime& lifetime) : lifetime_(lifetime) { ++lifetime_.awaitedFiles; }
+    ~Standstill() { --lifetime_.awaitedFiles; }
+    Standstill(const Standstill&) = delete;
+    Standstill& operator=(const Standstill&) = delete;
+
+    bool isLong() const {
+        constexpr int kLongest = 5000;  // a disk that has slept turns by then
+        return millisecondsSince(start_) > kLongest;
+    }
+
+  private:
+    Lifetime& lifetime_;
+    const Moment start_ = Moment::now();
 };
 
 // The stream may be gone when the answer comes.
@@ -149,6 +168,8 @@ void UrlStream::stop() {
     Working working(*this);
     closed = true;
     transfer_.reset();
+    file_.reset();
+    standstill_.reset();
 }
 
 // A script may have sent its last words just before.
@@ -162,6 +183,8 @@ void UrlStream::abandon() {
 
 void UrlStream::shutdown() {
     transfer_.reset();
+    file_.reset();
+    standstill_.reset();
     done = true;
 }
 
@@ -193,6 +216,7 @@ std::string UrlStream::problem() const {
     if (status == 404 || status == 410) return ": the server has no such file";
     if (status == 401 || status == 403) return ": the server does not give it to everybody";
     if (status >= 400) return ": the server reports its error " + std::to_string(status);
+    if (file_ && file_->total() >= 0) return ": the disk does not give all of it";
     return transfer_ ? kFailures[size_t(host::httpFailure(transfer_.get()))] : "";
 }
 
@@ -241,34 +265,71 @@ static bool holdsContent(PlatformFileStream& file) {
            !Mp3FrameFinder().next(sound).empty();
 }
 
-std::unique_ptr<PlatformFileStream> openLocalFile(Player& player, const Url& url,
-                                                  SecurityContext* requester) {
+std::function<std::unique_ptr<PlatformFileStream>()> localFileOpener(Player& player, const Url& url,
+                                                                     SecurityContext* requester) {
     const OwnedText text = addressInUtf8(url.text.text(), requester);
     PlayerGlobals& globals = *player.globals;
     PlatformPath path;
-    if (globals.config.localFileReadDisable || pathEscapesRoot(text.get(), true) ||
-        !Url::fileUrlToPath(text.get(), path))
-        return nullptr;
-    std::unique_ptr<PlatformFileStream> file(globals.files().openForRead(path));
+    const bool mayRead = !globals.config.localFileReadDisable && !pathEscapesRoot(text.get(), true) &&
+                         Url::fileUrlToPath(text.get(), path);
     const bool isCurious = requester && requester->sandboxType() == DomainRecord::kLocalWithNetwork;
-    return file && isCurious && !holdsContent(*file) ? nullptr : std::move(file);
+    return [=, &files = globals.files()] {
+        std::unique_ptr<PlatformFileStream> file(mayRead ? files.openForRead(path) : nullptr);
+        return file && isCurious && !holdsContent(*file) ? nullptr : std::move(file);
+    };
 }
 
 void UrlStream::readFile() {
-    const std::unique_ptr<PlatformFileStream> file = openLocalFile(*owner, target().url, requester());
-    int64_t left;
-    if (!file || !file->getSize(left)) return fail();
-    target().onResponse();
-    if (left && !closed) target().onContentLength(left);
-
-    std::vector<uint8_t> block(64 * kFilePiece);
-    for (uint32_t count; left; left -= count) {
-        if (!file->read(block.data(), uint32_t(std::min<int64_t>(left, block.size())), count)) return fail();
-        for (uint32_t at = 0; at < count; at += kFilePiece) {
-            if (!deliver(&block[at], std::min(kFilePiece, count - at))) return;
-        }
+    constexpr int kAtOnce = 250;  // milliseconds, for all files of a frame
+    const Lifetime& lifetime = owner->lifetime;
+    const double spent = lifetime.inPlayStep ? readMicroseconds() / 1000.0 - lifetime.stepStart : 0;
+    const int patience = lifetime.awaitedFiles ? 0 : int(std::clamp(kAtOnce - spent, 0.0, double{kAtOnce}));
+    FileJob::Open open = localFileOpener(*owner, target().url, requester());
+    if (!request_->file.empty()) {
+        open = [&files = owner->globals->files(), path = PlatformPath(request_->file.c_str())] {
+            return std::unique_ptr<PlatformFileStream>(files.openForRead(path));
+        };
     }
-    if (deliver(block.data(), 0)) finish(true);
+    file_ = FileJob::load(std::move(open), 64 * kFilePiece);
+    standstill_ = std::make_unique<Standstill>(owner->lifetime);
+    takeFile(patience, patience);
+}
+
+// Works no longer than that, and waits no longer for the first piece.
+void UrlStream::takeFile(int longestMs, int patienceMs) {
+    constexpr int kNap = 1;  // a disk at work has the next one by then
+    const Moment end = Moment::now() + longestMs;
+    for (;;) {
+        for (; taken_ < piece_.size(); taken_ += kFilePiece) {
+            if (taken_ && Moment::now() > end) return;
+            if (!deliver(&piece_[taken_], uint32_t(std::min<size_t>(kFilePiece, piece_.size() - taken_))))
+                return;
+        }
+        const bool hasNews = file_->awaitNews(int(std::clamp<int64_t>(end - Moment::now(), 0, patienceMs)));
+        if (!responded_ && file_->total() >= 0) {
+            responded_ = true;
+            target().onResponse();
+            if (file_ && file_->total()) target().onContentLength(file_->total());
+            if (closed) return;
+        }
+        if (!hasNews) return;
+        std::optional<std::vector<uint8_t>> piece = file_->takePiece();
+        if (!piece) break;
+        piece_ = std::move(*piece);
+        patienceMs = std::max(patienceMs, kNap);
+        taken_ = 0;
+    }
+    if (file_->state() == FileJob::kFailed) return fail();
+    if (deliver(nullptr, 0)) finish(true);
+}
+
+// A main movie needs all of its file. Others go on without what does not come.
+void UrlStream::pollFile() {
+    constexpr int kWhileStill = 30, kWhilePlaying = 2;  // milliseconds
+    if (!target().isWanted()) return stop();
+    const bool isMain = target().movie && target().movie->isRoot();
+    if (standstill_ && standstill_->isLong() && !isMain) standstill_.reset();
+    takeFile(standstill_ ? kWhileStill : kWhilePlaying, 0);
 }
 
 // --- The network
@@ -357,8 +418,9 @@ void UrlStream::askWhoAnswers() {
 void UrlStream::poll() {
     constexpr uint64_t kLongestMicroseconds = 2000;
     constexpr uint32_t kLongestNap = 50;  // the target may have lost its interest
-    if (working_ || !transfer_ || (!hasNews_ && ++naps_ % kLongestNap)) return;
+    if (working_ || (!file_ && !transfer_) || (!file_ && !hasNews_ && ++naps_ % kLongestNap)) return;
     Working working(*this);
+    if (file_) return pollFile();
     hasNews_ = true;
     if (closed) return finishSending();
     const uint64_t start = readMicroseconds();

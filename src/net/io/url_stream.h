@@ -1,13 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <vector>
 
 #include "foundation/clock.h"
 #include "foundation/stream_registry.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/url_request.h"
 
+class FileJob;
 class PlatformFileStream;
 
 namespace host {
@@ -16,11 +19,13 @@ struct HttpTransfer;
 
 // One load: fetches the URL of a request from a file or the network and feeds the request's LoadTarget.
 //
-// Loaders do not use it themselves: see player/core/load_target.h. A file is read before start() returns; the
-// network is served by poll(). The server must have permitted headers and files that a script sends. Each
-// redirect is checked before it is followed, and no byte reaches the target before the movie's right to read
-// it from the final URL is settled. That right is the site's to give, so it does not hold for what answers to
-// its name in the user's own network (known_sites.h). The registry deletes the stream.
+// Loaders do not use it themselves: see player/core/load_target.h. A file is read before start() returns, or
+// at least before the movie plays on: it stands still while a slow disk gives it. Not for ever: a share whose
+// server has gone gives nothing. That and the network are served by poll(). The server must have permitted
+// headers and files that a script sends. Each redirect is checked before it is followed, and no byte reaches
+// the target before the movie's right to read it from the final URL is settled. That right is the site's to
+// give, so it does not hold for what answers to its name in the user's own network (known_sites.h). The
+// registry deletes the stream.
 class UrlStream final : public RegisteredStream {
   public:
     static void start(Player& player, std::unique_ptr<UrlRequest> request);
@@ -33,6 +38,7 @@ class UrlStream final : public RegisteredStream {
   private:
     class Working;
     class Check;
+    class Standstill;
     struct CloseHttp {
         void operator()(host::HttpTransfer* transfer) const;
     };
@@ -58,6 +64,8 @@ class UrlStream final : public RegisteredStream {
 
     void open();
     void readFile();
+    void takeFile(int longestMs, int patienceMs);
+    void pollFile();
     std::string userHere() const;
     void send();
     std::function<bool(const IpAddress&)> reachable() const;
@@ -72,6 +80,10 @@ class UrlStream final : public RegisteredStream {
     uint32_t naps_ = uint32_t(id);         // calls of poll() without news; they wake up one after the other
     std::unique_ptr<UrlRequest> request_;  // null once closed and at rest
     std::unique_ptr<host::HttpTransfer, CloseHttp> transfer_;
+    std::unique_ptr<FileJob> file_;
+    std::vector<uint8_t> piece_;  // of the file
+    size_t taken_ = 0;            // of the piece
+    std::unique_ptr<Standstill> standstill_;
     int working_ = 0;  // its calls on the stack
     int redirects_ = 0;
     Moment farewellStart_;
@@ -83,6 +95,7 @@ class UrlStream final : public RegisteredStream {
 // The address in UTF-8, as paths are: scripts before version 6 write that of a file in the system's script.
 OwnedText addressInUtf8(const char* address, const SecurityContext* requester);
 
-// For code that reads a file in its own time, and has made the checks. Null: it is missing, or files may not
-// be read.
-std::unique_ptr<PlatformFileStream> openLocalFile(Player& player, const Url& url, SecurityContext* requester);
+// For code that reads a file in its own time, and has made the checks: opens it, on any thread. Null: it is
+// missing, or files may not be read.
+std::function<std::unique_ptr<PlatformFileStream>()> localFileOpener(Player& player, const Url& url,
+                                                                     SecurityContext* requester);

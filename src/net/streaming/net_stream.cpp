@@ -114,7 +114,7 @@ void NetStream::openFile(const char* name) {
     const Url url = player.resolveMovieUrl(name);
     if (url.scheme == Url::kLocal) {
         fileContext_ = player.securityManager->contextForData(url);
-        return file_->openFile(openLocalFile(player, url, context_));
+        return file_->openFile(localFileOpener(player, url, context_)());
     }
     auto request = std::make_unique<UrlRequest>(&player);
     request->url.assign(name);

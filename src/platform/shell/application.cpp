@@ -115,16 +115,21 @@ StandalonePlayer& Application::addPlayer() {
 StandalonePlayer* Application::open(const char* text, std::string* problem) {
     std::string ignored;
     if (!problem) problem = &ignored;
-    const bool isFile = files.exists(PlatformPath(text)) || !std::strstr(text, "://");
+    const bool isFile = !std::strstr(text, "://") || files.exists(PlatformPath(text));
     // Only who starts the program waits for a pipe's end.
-    const std::string copy = isFile && !running_ ? copyOfPipe(text, files) : "";
-    if (isFile) *problem = problemOfFile(copy.empty() ? text : copy);
+    const std::string path = text;
+    const bool mayWait = isFile && !running_ && fromDisk([path] { return isPipe(path); }, false);
+    const std::string copy = mayWait ? copyOfPipe(path, files) : "", shown = copy.empty() ? path : copy;
+    // Where the disk is slow, the window tells.
+    if (isFile) *problem = fromDisk([shown] { return problemOfFile(shown); }, std::string());
     if (!problem->empty()) return nullptr;
     StandalonePlayer& player = addPlayer();
     player.address = text;
     player.createWindow();
     if (copy.empty() ? !player.openUrl(text, isFile) : !playCopy(player, copy)) {
-        *problem = isFile ? "It is damaged." : "This address cannot be loaded.";
+        *problem = !isFile                        ? "This address cannot be loaded."
+                   : player.loadProblem().empty() ? "It is damaged."
+                                                  : "It cannot be loaded" + player.loadProblem() + ".";
         close(player);
         return nullptr;
     }

@@ -26,13 +26,18 @@ std::string problemOfFile(const std::string& path) {
     if (!file) return errno == EACCES ? "You may not read it." : std::strerror(errno);
     uint8_t head[8];
     const size_t count = std::fread(head, 1, sizeof head, file.get());
+    if (std::ferror(file.get())) return "It cannot be read: " + std::string(std::strerror(errno)) + ".";
     return contentKindOf(head, uint32_t(count)) == MovieThread::kNothing ? "It is no movie." : "";
 }
 
-std::string copyOfPipe(const std::string& path, PlatformFileSystem& files) {
+bool isPipe(const std::string& path) {
     std::error_code error;
+    return std::filesystem::is_fifo(path, error);
+}
+
+std::string copyOfPipe(const std::string& path, PlatformFileSystem& files) {
     PlatformPath copy;
-    if (!std::filesystem::is_fifo(path, error) || !files.makeTempFilePath(copy, ".zmv")) return "";
+    if (!files.makeTempFilePath(copy, ".zmv")) return "";
     const File pipe(std::fopen(path.c_str(), "rb"), std::fclose);
     const File file(std::fopen(copy.native(), "wb"), std::fclose);
     std::vector<uint8_t> piece(1 << 16);

@@ -272,6 +272,8 @@ void StandalonePlayer::frameTick() {
 std::string StandalonePlayer::whyItEnds() const {
     if (!playback.badContent || host::isCloseAsked()) return {};
     const std::string damage = damageThatEnds(*rootMovie);
+    const bool isCut = breaksOff(*rootMovie) && rootMovie->hasFailed() && !loadProblem_.empty();
+    if (!damage.empty() && isCut) return "It cannot be loaded" + loadProblem_ + ".";
     if (!damage.empty()) return "It is damaged: " + damage + ".";
     return scriptRun.abortScripts ? "There is not enough memory for it." : "";  // it has ended itself
 }
@@ -300,8 +302,12 @@ void StandalonePlayer::networkTick() {
     } else if (!endReported_) {
         endReported_ = true;
         // One that another movie has asked for has not given the window its name.
+        const bool isOther = rootMovie->bytesReceived && rootMovie->contentKind == MovieThread::kNothing;
+        const std::string damage = damageThatEnds(*rootMovie);
         reportEnd(rootMovie->url.hasText() ? readableAddress(rootMovie->url) : title(),
-                  rootMovie->bytesReceived ? "It is no movie." : "It cannot be loaded" + loadProblem_ + ".");
+                  isOther           ? "It is no movie."
+                  : !damage.empty() ? "It is damaged: " + damage + "."
+                                    : "It cannot be loaded" + loadProblem_ + ".");
     }
 }
 

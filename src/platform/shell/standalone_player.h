@@ -37,6 +37,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void endDebugging();  // scripts that a debugger has stopped go on, and are not stopped again
     bool isBusy() const { return handlers_ > 0; }
     bool hasFailedUntold() const;  // its movie could not be loaded, and the user has yet to hear of it
+    const std::string& loadProblem() const { return loadProblem_; }
 
     Application& application() { return application_; }
     host::Window* window() const { return window_; }

@@ -185,17 +185,15 @@ bool Player::openUrl(const char* text, bool isFile) {
     PlatformPath path;
     if (isFile) {
         path.setNative(text);
-    } else if (!Url::fileUrlToPath(text, path)) {
-        auto request = std::make_unique<UrlRequest>(this);
-        request->url.assign(text);
-        request->loadTarget = std::make_unique<MovieTarget>(*this, 0, nullptr);
-        startRequest(std::move(request));
-        return rootMovie->url.hasText() && !rootMovie->hasFailed();
+    } else {
+        Url::fileUrlToPath(text, path);
     }
-    std::unique_ptr<PlatformFileStream> file(globals->files().openForRead(path));
-    int64_t size;
-    return file && file->getSize(size) && size <= INT32_MAX &&
-           playFile(*file, static_cast<uint32_t>(size), isFile ? fileUrl(text).text() : text);
+    auto request = std::make_unique<UrlRequest>(this);
+    request->url = isFile ? fileUrl(text) : CharBuffer::fromCString(text);
+    request->file = path.native();
+    request->loadTarget = std::make_unique<MovieTarget>(*this, 0, nullptr);
+    startRequest(std::move(request));
+    return rootMovie->url.hasText() && (rootMovie->headerRead() || !rootMovie->hasFailed());
 }
 
 bool Player::playFile(PlatformFileStream& file, uint32_t length, const char* address) {

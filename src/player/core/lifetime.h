@@ -11,6 +11,7 @@ struct Lifetime {
     // itself, though no script knows it.
     bool collectionRequested = false, searchRequested = false;
     bool printing = false;  // movies stand still meanwhile
+    int awaitedFiles = 0;   // likewise, while a slow disk gives them
     bool inPlayStep = false;
     double stepStart = 0;  // of the frame that is played; milliseconds
     double frameDue = 0;   // when the next frame is played; milliseconds

@@ -73,6 +73,9 @@ struct PlayStep {
         return player.playback.modalCount <= 0 && !player.lifetime.printing && !player.playback.paused;
     }
 
+    // What a movie has loaded from the disk is there when it plays on.
+    static bool hasFiles(Player& player) { return !player.lifetime.awaitedFiles; }
+
     // Frames follow the clock. One that comes late is made up for, but not more than two periods: what was
     // missed then is dropped, never played in a burst.
     static bool isDue(Player& player) {
@@ -214,6 +217,7 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
     PlayStep::debugger,
     PlayStep::settingsPanel,
     PlayStep::isPlaying,
+    PlayStep::hasFiles,
     PlayStep::isDue,
     PlayStep::profile<ProfileRecord::kFrameBegin>,
     PlayStep::always<print_jobs::endIdle>,  // before scripts may ask for the next

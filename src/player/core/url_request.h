@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <memory>
+#include <string>
 
 #include "foundation/strings/char_buffer.h"
 #include "memory/member.h"
@@ -25,6 +26,7 @@ class UrlRequest : public GCRootRegion {
     explicit UrlRequest(Player* player);
 
     CharBuffer url;
+    std::string file;             // its path, where the user has chosen it himself: he may read any
     CharBuffer target;            // a window's name, a target path, or the arguments of a command
     Member<TimelineThread> clip;  // that asks
     // Gets the reply. Null: a command, or a page for the browser. The player doesn't look into `target` for

@@ -117,7 +117,9 @@ void MovieThread::loadComplete(bool success) {
     if (hasWaited) start_ = debug_calls::holdsBack(*this) ? Start::kWithStep : Start::kAtOnce;
     if (success) return endData();
     failed_ = ended_ = true;
-    if (hasWaited) onDataAvailable();  // what there is of it plays
+    if (!isRoot()) return;
+    if (bytes) setKnownEnd(bytes->size());
+    onDataAvailable();  // what there is of it plays
 }
 
 // --- Bytes of the movie format

@@ -47,18 +47,20 @@ bool LoadedSound::hasRoom() const {
     return !stream_ || stream_->makeRoom();
 }
 
-void LoadedSound::take(std::span<const uint8_t> piece) {
+bool LoadedSound::take(std::span<const uint8_t> piece) {
     bytesLoaded += int64_t(piece.size());
     if (!stream_) {
         file_.insert(file_.end(), piece.begin(), piece.end());
-        return;
+        return file_.size() <= MovieBytes::kMaxSize / 2;
     }
     {
         const std::lock_guard guard(level->player->globals->soundLock);
         stream_->bufferTimeMs = level->player->playback.soundBufferTime * 1000.0;
         stream_->append(piece);
+        if (stream_->isNoSound()) return false;
     }
     playWhenBuffered();
+    return true;
 }
 
 // A stream that was cut off plays what it has.

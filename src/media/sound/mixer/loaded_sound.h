@@ -19,11 +19,11 @@ class LoadedSound final : public GCFinalizable, public EndsWithMovie {
     // `maker`: whose scripts load it.
     LoadedSound(MovieThread& level, MovieThread* maker, const SoundListener& listener, bool isStream);
 
-    void setLength(int64_t length);  // of the file
-    bool hasRoom() const;            // else its sender should wait for the listener
-    void take(std::span<const uint8_t> piece);
-    bool finish(bool complete);  // false: it is not all there, or it was no MP3 file
-    void abandon();              // it falls silent, and wants no more data
+    void setLength(int64_t length);             // of the file
+    bool hasRoom() const;                       // else its sender should wait for the listener
+    bool take(std::span<const uint8_t> piece);  // false: it is too long, or no sound
+    bool finish(bool complete);                 // false: it is not all there, or it was no MP3 file
+    void abandon();                             // it falls silent, and wants no more data
     bool isAbandoned() const { return !soundObject(); }
     Ork1Object* soundObject() const;  // null: it has been abandoned, or collected
 

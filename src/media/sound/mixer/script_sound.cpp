@@ -16,8 +16,10 @@ SoundData::SoundData(std::shared_ptr<const SoundDefinition> embedded)
       isComplete_(true) {}
 
 void SoundData::append(std::span<const uint8_t> piece) {
+    const double before = frames_;
     unframed_.insert(unframed_.end(), piece.begin(), piece.end());
     takeFrames(true);
+    withoutFrame_ = frames_ > before ? 0 : withoutFrame_ + piece.size();
 }
 
 void SoundData::finish() {

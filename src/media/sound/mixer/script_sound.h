@@ -26,6 +26,8 @@ class SoundData {
     double framePeriodMs() const { return frames_ ? finder_.header().durationMs() : 0; }  // of an MP3 file
     double durationMs() const { return frames_ * (1 << format().rateShift()) * 1000 / kMixRate; }
     bool isComplete() const { return isComplete_; }
+    // No more than a tag can hold lies before or between frames. What is empty may have no end.
+    bool isNoSound() const { return withoutFrame_ > 300 << 20; }
 
     // Channels wait from now until `bufferTimeMs` more are there.
     void startBuffering() { resumeAtMs_ = durationMs() + bufferTimeMs; }
@@ -58,6 +60,7 @@ class SoundData {
     size_t byteCount_ = 0;                                  // of the file, in the blocks that are left
     std::vector<std::weak_ptr<const size_t>> heardBlocks_;  // a count for each channel
     std::vector<uint8_t> unframed_;
+    size_t withoutFrame_ = 0;  // bytes, since the last one
     Mp3FrameFinder finder_;
     double frames_ = 0, resumeAtMs_ = 0;
     bool isComplete_ = false;

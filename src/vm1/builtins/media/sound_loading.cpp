@@ -35,11 +35,10 @@ class SoundTarget final : public LoadTarget {
 
     bool onProgress(const uint8_t* data, uint32_t count) override {
         if (sound_.isAbandoned()) return false;
-        if (!sound_.isStream() && sound_.bytesLoaded + count > MovieBytes::kMaxSize / 2) {
+        if (!sound_.take({data, count})) {
             onEnd(false);
             return false;
         }
-        sound_.take({data, count});
         if (sound_.id3.take({data, count})) tell("onID3", true);
         return true;
     }

@@ -1,0 +1,131 @@
+// Disks that need long for an answer, hang or fail, as shares of other computers and scratched discs do.
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <filesystem>
+#include <functional>
+
+#include "player/core/lifetime.h"
+#include "player/movie/movie_thread.h"
+#include "tests/net/test_server.h"
+#include "tests/platform/shell/program_test.h"
+
+namespace {
+
+enum Disk { kQuick, kHangs, kFails };
+std::atomic<Disk> disk = kQuick;
+std::atomic<off_t> goodBytes = 0;  // of each file, which come in any case
+
+bool liesThere(int file) {
+    char path[4096];
+    const ssize_t length = readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path);
+    return length > 0 && std::string_view(path, size_t(length)).find("/slow/") != std::string_view::npos;
+}
+
+}  // namespace
+
+// In place of the system's own, for the whole program.
+extern "C" ssize_t read(int file, void* buffer, size_t count) {
+    if (disk != kQuick && liesThere(file)) {
+        const off_t left = goodBytes - lseek(file, 0, SEEK_CUR);
+        if (left > 0) return syscall(SYS_read, file, buffer, std::min(count, size_t(left)));
+        while (disk == kHangs) usleep(1000);
+        if (disk == kFails) return errno = EIO, -1;
+    }
+    return syscall(SYS_read, file, buffer, count);
+}
+
+namespace {
+
+class SlowDisk : public testing::Test {
+  protected:
+    SlowDisk() { std::filesystem::create_directories(host::folder(host::Folder::kTemporary) + "/slow"); }
+    ~SlowDisk() override { disk = kQuick; }
+
+    static bool waitFor(std::function<bool()> test) {
+        return host::stepUntil([](void* asked) { return (*static_cast<std::function<bool()>*>(asked))(); },
+                               &test, 20000);
+    }
+    Application application;
+    Traces traces{application};
+};
+
+constexpr char kLarge[] =
+    "#movie 8 100x100 50\n#tag 87 $blob 00 00 00 00 @\"/proc/self/exe\"\ntrace('whole');";
+
+TEST_F(SlowDisk, AWindowIsThereBeforeItsMovieAndTheOthersPlayOn) {
+    const std::string movie = makeMovie("slow/movie.zmv", kLarge);
+    application.open(
+        makeMovie("ticks.zmv", "#movie 8 10x10 50\nonEnterFrame = function() { trace('-'); };").c_str());
+    for (const off_t there : {0, 100'000}) {
+        disk = kHangs;
+        goodBytes = there;
+        StandalonePlayer* const slow = application.open(movie.c_str());
+        ASSERT_TRUE(slow && host::window(1));
+        traces.take();
+        host::step(2000);
+        EXPECT_GE(traces.take().size(), 180u);
+        if (!there) host::sendClose(host::window(1));
+        disk = kQuick;
+        const bool plays = !there || waitFor([&] { return slow->rootMovie->currentFrame >= 0; });
+        EXPECT_TRUE(plays);
+        EXPECT_EQ(traces.take().find("whole") != std::string::npos, there > 0);
+    }
+}
+
+// What a movie has loaded is there in its next frame, unless it never comes.
+TEST_F(SlowDisk, AMovieWaitsForItsFilesButNotForEver) {
+    makeMovie("slow/part.zmv", "#movie 8 10x10\nvar x = 'part';");
+    const std::string movie = makeMovie("main.zmv", R"(#movie 8 100x100 50
+        var frame = 0;
+        onEnterFrame = function() {
+            if (++frame == 2) loadMovieNum("slow/part.zmv", 1);
+            if (frame > 2 && frame < 5) trace(frame + " " + _level1.x);
+        };)");
+    for (const bool comes : {true, false}) {
+        disk = kHangs;
+        goodBytes = 0;
+        StandalonePlayer* const player = application.open(movie.c_str());
+        host::step(2000);
+        EXPECT_EQ(traces.take(), "");
+        if (comes) disk = kQuick;
+        if (comes) waitFor([&] { return !player->lifetime.awaitedFiles; });
+        host::step(comes ? 100 : 4000);
+        EXPECT_EQ(traces.take(), comes ? "3 undefined 4 part " : "3 undefined 4 undefined ");
+        application.close(*player);
+    }
+}
+
+TEST_F(SlowDisk, TheUserReadsWhyNothingPlays) {
+    const std::string path = makeMovie("slow/movie.zmv", kLarge);
+    disk = kFails;
+    goodBytes = 0;
+    std::string problem;
+    EXPECT_FALSE(application.open(path.c_str(), &problem));
+    EXPECT_EQ(problem, "It cannot be loaded: the disk does not give all of it.");
+
+    disk = kQuick;
+    std::string movie(100'000, 0);
+    std::ifstream(path, std::ios::binary).read(movie.data(), std::streamsize(movie.size()));
+    TestServer server;
+    const std::string site = "http://a.localhost:" + std::to_string(server.port);
+    for (const size_t length : {12, 100'000})  // with a part of its header, and with all of it
+        server.set("a.localhost/" + std::to_string(length),
+                   "HTTP/1.1 200 OK\r\nContent-Length: 2000000\r\n\r\n" + movie.substr(0, length));
+    disk = kFails;
+    goodBytes = 100'000;
+    const std::pair<std::string, std::string> cases[] = {{path, "the disk does not give all of it"},
+                                                         {site + "/12", "the connection has broken off"},
+                                                         {site + "/100000", "the connection has broken off"}};
+    for (const auto& [address, reason] : cases) {
+        testing::internal::CaptureStderr();
+        application.open(address.c_str());
+        for (int i = 0; i < 100; ++i) host::stepUntil([](void*) { return false; }, nullptr, 2);
+        EXPECT_EQ(testing::internal::GetCapturedStderr(),
+                  "zindo-player: cannot play " + address + ": It cannot be loaded: " + reason + ".\n");
+    }
+}
+
+}  // namespace
