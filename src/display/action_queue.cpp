@@ -116,11 +116,12 @@ void Ork1Actions::makeQueues(GC* gc) {
 
 SecurityContext* DisplayList::rightsOfCode(SecurityContext* own, const TimelineThread* timeline) const {
     if (!own && timeline && timeline->scriptObject) own = timeline->scriptObject->securityContext;
-    // Code that belongs to a context cloned for the built-in classes runs with the rights of who uses it.
-    SecurityContext* current = player->rights.securityContext;
-    const bool borrows = own && own->isClone && !player->scriptRun.settingUpGlobals && current &&
-                         (current->version >= 7 || current->domainRecord() != own->domainRecord());
-    return borrows ? current : own;
+    // Code that belongs to a context cloned for the built-in classes runs with the rights of who uses it, as
+    // enterSecurityContext() has it.
+    SecurityContext* const current = player->rights.securityContext;
+    if (!own || !own->isClone || player->scriptRun.settingUpGlobals || !current) return own;
+    const bool isOwn = current->domainRecord() == own->domainRecord();
+    return (isOwn ? current->version >= 7 : !current->isTrusted()) ? current : own;
 }
 
 void DisplayList::queueActions(ActionQueue* queue, const uint8_t* code, uint32_t fileOffset,

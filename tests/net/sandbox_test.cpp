@@ -356,6 +356,31 @@ TEST_F(Sandbox, EachGameInAHallHasItsOwnSavedFile) {
     }
 }
 
+// Also while a movie of that site plays beside it. And whoever may use a clip puts his next movie there.
+TEST_F(Sandbox, APictureOfAnotherSiteServesThePageAsItsOwnClipsDo) {
+    serve("a/data", "came=data");
+    serve("b/guest.zmv", movie("System.security.allowDomain('*');"));
+    serve("a/crossdomain.xml", policy("<allow-access-from domain='*'/>"));
+    const std::string usesNetwork = "#tag 69 01 00 00 00\n";
+    writeFile("next.zmv", movie("trace('next');", 8, usesNetwork));
+    const std::string page = kTools + R"(
+        load("guest", "$b/guest.zmv"); load("image", "$b/image.gif");
+        later(function() { image.loadVariables("$a/data"); });
+        later(function() { trace(image.came); });
+        later(function() { onMouseDown = function() { image.getURL("$a/page"); }; });)";
+    const std::string replaces = "later(function() { guest.loadMovie('next.zmv'); }); later(function() {});";
+    serve("a/main.zmv", movie(page + "next();"));
+    const std::pair<std::string, const char*> pages[] = {
+        {"$a/main.zmv", "data\n"},
+        {writeFile("main.zmv", movie(page + replaces + "next();", 8, usesNetwork)), "data\nnext\n"}};
+    for (const auto& [address, expected] : pages) {
+        EXPECT_EQ(playUrl(address), expected);
+        host::browsed();
+        click();
+        EXPECT_EQ(host::browsed(), std::vector{withSites("$a/page")}) << address;
+    }
+}
+
 // The movie that asks the user is the player's own, and none of another site.
 TEST_F(Sandbox, LinksWorkAfterAQuestionOfThePlayerAsBefore) {
     serve("a/old.zmv", movie(R"(

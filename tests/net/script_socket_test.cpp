@@ -290,6 +290,26 @@ TEST_F(Sockets, WhoIsLetInByAMovieConnectsWithHisOwnRights) {
               "lent false\nown true\n");
 }
 
+// What its server says would go to the guest.
+TEST_F(Sockets, AMovieThatCallsAGuestsSocketDoesNotLendItItsServer) {
+    allow("127.0.0.1");
+    serve("b/guest.zmv", movie(R"(
+        System.security.allowDomain("*");
+        var s = new XMLSocket();
+        s.timeout = 400;
+        s.onPlace = s.connect;
+        s.onConnect = function(ok) { trace("guest " + ok); trace("end"); };)"));
+    EXPECT_EQ(run(withSites(R"(#movie 8 100x100 50
+        createEmptyMovieClip("guest", 1).loadMovie("$b/guest.zmv");
+        onEnterFrame = function() {
+            if (!guest.s) return;
+            delete onEnterFrame;
+            guest.s.onPlace("127.0.0.1", PORT);
+        };
+        stop();)")),
+              "guest false\n");
+}
+
 // In each state, and by the script that runs.
 TEST_F(Sockets, TheMovieGoes) {
     const std::string scripts[] = {

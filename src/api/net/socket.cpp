@@ -50,7 +50,7 @@ void SocketObject::connectTo(SecurityContext& context, const std::string& host, 
     unread_ = {};
     requester_ = &context;
     target_ = host + ':' + std::to_string(port);
-    connect(context, host, port, usableTimeout(uint32_t(timeout)));
+    connect(context, context, host, port, usableTimeout(uint32_t(timeout)));
 }
 
 void SocketObject::disconnect() {

@@ -31,7 +31,10 @@ class ScriptSocket::Permission final : public LoadRequest {
 
     void onResolved(bool allowed) override {
         ScriptSocket* const socket = *handle_;
-        if (socket && allowed) socket->open(*this);
+        if (!socket || !allowed) return;
+        if (socket->context_ == socket->listener_) return socket->open(*this);
+        socket->context_ = socket->listener_;
+        socket->ask(looksUpAgain);
     }
 
   private:
@@ -100,9 +103,11 @@ void ScriptSocket::begin() {
     NetworkState::of(player_).sockets.push_back(handle_);
 }
 
-void ScriptSocket::connect(SecurityContext& context, const std::string& host, int32_t port, int32_t timeout) {
+void ScriptSocket::connect(SecurityContext& asker, SecurityContext& listener, const std::string& host,
+                           int32_t port, int32_t timeout) {
     begin();
-    context_ = &context;
+    context_ = &asker;
+    listener_ = &listener;
     IpAddress address;
     host_ = address.parse(host, host.starts_with('[')) ? address.toString() : host;
     port_ = port;

@@ -30,8 +30,10 @@ class ScriptSocket : public EndsWithMovie {
     static int32_t usableTimeout(uint32_t asked);
     static std::string hostOfMovie(const SecurityContext& context);  // empty: it came from no host
 
-    // An earlier connection ends without a word. `host` is a name or an address.
-    void connect(SecurityContext& context, const std::string& host, int32_t port, int32_t timeout);
+    // An earlier connection ends without a word. `host` is a name or an address. The server must let in both
+    // who asks and who hears the answers.
+    void connect(SecurityContext& asker, SecurityContext& listener, const std::string& host, int32_t port,
+                 int32_t timeout);
     void send(std::span<const uint8_t> bytes);  // dropped when there is no connection, and none is being made
     void close();                               // without a word
     void giveUp();  // on a connection that is on the way: it has failed, which is told as ever
@@ -74,7 +76,8 @@ class ScriptSocket : public EndsWithMovie {
     Handle handle_;
     std::shared_ptr<const HeldObject> hold_;  // while it is open
     State state_ = kFailed;
-    Member<SecurityContext> context_;
+    Member<SecurityContext> context_;   // for which it is asked
+    Member<SecurityContext> listener_;  // and then for this
     std::string host_;
     int32_t port_ = 0, connectionId_ = 0;
     uint32_t attempt_ = 0;

@@ -27,11 +27,12 @@ class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeIn
     }
 
     // A connection that is asked for while another is on the way has only the time that is left of that.
-    void connect(SecurityContext& context, const std::string& host, int32_t port, uint32_t timeout) {
+    void connect(SecurityContext& asker, SecurityContext& listener, const std::string& host, int32_t port,
+                 uint32_t timeout) {
         const int32_t left = std::max(timeLeft(), 0);
         const bool waits = isOpen() && !isConnected();
         received_.clear();
-        ScriptSocket::connect(context, host, port, waits ? left : usableTimeout(timeout));
+        ScriptSocket::connect(asker, listener, host, port, waits ? left : usableTimeout(timeout));
     }
 
   private:
@@ -124,7 +125,7 @@ void connect(Ork1NativeCall& call) {
     XmlSocket* const known = socketOf(object);
     XmlSocket* const socket = known ? known : makeSocket(*object, movieOfCall(call));
     if (!socket) return;
-    socket->connect(*context, host, port, timeout);
+    socket->connect(*context, *object->effectiveContext(), host, port, timeout);
     call.result = Ork1Atom::boolean(true);
 }
 
