@@ -8,6 +8,7 @@
 #include "api/display/objects.h"
 #include "api/display/simple_button.h"
 #include "api/display/simple_button.natives.h"
+#include "api/integration/early_code.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "api/text/text_field.h"
@@ -89,6 +90,10 @@ void dataArrived(MovieThread& movie) {
         if (PlayerCodeContext* context = PlayerCodeContext::of(movie)) context->decodeArrivedCode();
     }
     if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->dataArrived(movie);
+}
+
+void frameReached(MovieThread& movie, int32_t frame) {
+    ork2::frameReached(movie, frame);
 }
 
 // A movie of the first machine tells of no frames, so its Loader hears of it here.

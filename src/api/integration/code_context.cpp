@@ -1,8 +1,12 @@
 #include "api/integration/code_context.h"
 
+#include <algorithm>
+#include <string>
+
 #include "api/display/construction.h"
 #include "api/display/sprite.natives.h"
 #include "api/errors/errors.natives.h"
+#include "api/integration/early_code.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "debug/profiler/profiler_output.h"
@@ -29,8 +33,78 @@ struct LinkingMovies : ApiService {
     std::vector<PlayerCodeContext*> all;
 };
 
+struct EarlyCode : ApiService {
+    using ApiService::ApiService;
+
+    struct Link {
+        uint32_t position;  // in the movie's bytes
+        Character* character;
+        std::string className;
+    };
+    struct OfMovie {
+        int32_t reachedFrame = 0;
+        std::vector<MovieThread::CodeTag> code;
+        std::vector<Link> links;
+    };
+    std::unordered_map<PlayerCodeContext*, OfMovie> all;
+};
+
+EarlyCode::OfMovie& earlyCodeOf(PlayerCodeContext& context) {
+    return PlayerVmCore::of(*context.movie->player).service<EarlyCode>().all[&context];
+}
+
+// The first byte of the frames that the timeline has not reached.
+uint32_t endOfReachedFrames(MovieThread& movie, const EarlyCode::OfMovie& early) {
+    TagReader next;
+    return movie.findTags(std::max(early.reachedFrame, movie.currentFrame) + 1, &next) ? next.position
+                                                                                       : UINT32_MAX;
+}
+
+std::string dotted(std::string className) {
+    if (const size_t at = className.rfind("::"); at != className.npos) className.replace(at, 2, ".");
+    return className;
+}
+
+// Its code may still wait.
+std::vector<EarlyCode::Link>::iterator linkOf(EarlyCode::OfMovie& early, const Character* key) {
+    return early.code.empty() ? std::ranges::find(early.links, key, &EarlyCode::Link::character)
+                              : early.links.end();
+}
+
+const EarlyCode::Link* linkTo(PlayerCodeContext& movie, Traits& type) {
+    const std::vector<EarlyCode::Link>& links = earlyCodeOf(movie).links;
+    if (links.empty() || movie.domainEnv->domain->getNamedTraits(type.name, type.ns) != &type) return nullptr;
+    const auto found =
+        std::ranges::find(links, dotted(type.getQualifiedName()->toUTF8()), &EarlyCode::Link::className);
+    return found == links.end() ? nullptr : &*found;
+}
+
 std::vector<PlayerCodeContext*>& linkingMovies(const PlayerCodeContext& any) {
     return PlayerVmCore::ifAlive(&any)->service<LinkingMovies>().all;
+}
+
+void listAsLinking(PlayerCodeContext& movie) {
+    std::vector<PlayerCodeContext*>& all = linkingMovies(movie);
+    if (std::ranges::find(all, &movie) == all.end()) all.push_back(&movie);
+}
+
+// Its class may do anything, also want others.
+template <class Bind>
+void makeLink(PlayerCodeContext& movie, EarlyCode::OfMovie& early,
+              std::vector<EarlyCode::Link>::iterator place, Bind bind) {
+    const EarlyCode::Link link = std::move(*place);
+    early.links.erase(place);
+    enterScripts(movie.toplevel().vm(), "[kob-decode]", &movie, [&] { bind(link); });
+}
+
+// A library may have brought what applications lack.
+void readWhatHasWaited(const PlayerCodeContext& library) {
+    PlayerVmCore& core = library.toplevel().vm();
+    CollectedList<Member<PlayerCodeContext>> waiting(core.gc);
+    for (const auto& [movie, early] : core.service<EarlyCode>().all) {
+        if (!early.code.empty()) waiting.add(movie);
+    }
+    for (PlayerCodeContext* movie : waiting) movie->decodeArrivedCode();
 }
 
 bool canBeLinked(CharacterKind kind) {
@@ -79,7 +153,10 @@ PlayerCodeContext::PlayerCodeContext(MovieThread& movie, DomainEnv* domainEnv)
       linkedClasses_(GC::of(this)) {}
 
 PlayerCodeContext::~PlayerCodeContext() {
-    if (!linkedClasses_.empty() && PlayerVmCore::ifAlive(this)) std::erase(linkingMovies(*this), this);
+    PlayerVmCore* const core = PlayerVmCore::ifAlive(this);
+    if (!core) return;
+    std::erase(core->service<LinkingMovies>().all, this);
+    core->service<EarlyCode>().all.erase(this);
 }
 
 PlayerToplevel& PlayerCodeContext::toplevel() const {
@@ -92,32 +169,64 @@ PlayerToplevel& PlayerCodeContext::toplevel() const {
 void PlayerCodeContext::decodeArrivedCode() {
     PlayerVmCore& core = toplevel().vm();
     const std::shared_ptr<MovieBytes> keep = movie->bytes;
-    const std::vector<MovieThread::CodeTag> tags = std::exchange(movie->arrivedCode, {});
+    EarlyCode::OfMovie& early = earlyCodeOf(*this);
+    const uint32_t reachedEnd = endOfReachedFrames(*movie, early);
+    std::vector<MovieThread::CodeTag> tags = std::exchange(early.code, {});
+    std::ranges::move(std::exchange(movie->arrivedCode, {}), std::back_inserter(tags));
     CollectedList<Member<ScriptEnv>> pending(core.gc);
     if (ProfilerOutput* output = core.player.profilerOutput) output->writeCodeUrl(urlOf(*securityContext));
 
-    for (auto [code, body] : tags) {
+    bool hasNewClasses = false;
+    for (const MovieThread::CodeTag& tag : tags) {
+        auto [code, body] = tag;
         if (code == kTagSymbolClasses) continue;
+        const bool mayWait = body.position >= reachedEnd;
         const bool runNow = code == kTagBytecode1 || !(body.readU32() & kLazyInitialization);
         if (code == kTagBytecode2) body.readString();
         const std::span kob(body.here(), body.remaining());
-        enterScripts(core, "[kob-decode]", this, [&] {
-            ScriptEnv* entry = loadKobTag(kob);
-            if (runNow) pending.add(entry);
-        });
+        ScriptEnv* entry = nullptr;
+        const auto load = [&] { entry = loadKobTag(kob); };
+        enterScripts(core, "[kob-decode]", this,
+                     [&] { mayWait ? void(tryScript(core, Catch::kSwallow, load)) : load(); });
+        hasNewClasses |= entry != nullptr;
+        if (entry && runNow) pending.add(entry);
+        if (!entry && mayWait) early.code.push_back(tag);
     }
     for (auto [code, body] : tags) {
         if (code != kTagSymbolClasses) continue;
+        const uint32_t position = body.position;
         for (uint16_t count = body.readU16(); count > 0; --count) {
             const uint16_t id = body.readU16();
             const char* className = body.readString();
             if (!className) break;
             Character* const character = movie->dictionary.find(id);
             if (id && !character) continue;  // of a library that is missing: the class stays without a symbol
-            enterScripts(core, "[kob-decode]", this, [&] { bindSymbolClass(character, className); });
+            const DisplayObject* const root = movie->displayObject;
+            if (Character* const linked = character || !root ? character : root->character)
+                linked->boundToClass = true;  // or it will be, when somebody asks
+            early.links.push_back({position, character, dotted(className)});
+            listAsLinking(*this);
         }
     }
+    while (true) {
+        const auto due = std::ranges::find_if(
+            early.links, [&](const EarlyCode::Link& link) { return link.position < reachedEnd; });
+        if (due == early.links.end()) break;
+        makeLink(*this, early, due, [&](const EarlyCode::Link& link) {
+            bindSymbolClass(link.character, link.className.c_str());
+        });
+    }
     for (ScriptEnv* script : pending) enterScripts(core, "[kob-decode]", this, [&] { script->global(); });
+    if (hasNewClasses) readWhatHasWaited(*this);
+}
+
+void frameReached(MovieThread& movie, int32_t frame) {
+    PlayerCodeContext* const context = PlayerCodeContext::ifMade(movie);
+    if (!context) return;
+    EarlyCode::OfMovie& early = earlyCodeOf(*context);
+    if (frame <= early.reachedFrame) return;
+    early.reachedFrame = frame;
+    if (!early.code.empty() || !early.links.empty()) context->decodeArrivedCode();
 }
 
 ScriptEnv* PlayerCodeContext::loadKobTag(std::span<const uint8_t> kob) {
@@ -149,7 +258,7 @@ void PlayerCodeContext::bindSymbolClass(Character* character, const char* classN
 
 // In both directions the first link stays.
 void PlayerCodeContext::bind(Character& character, ClassClosure* linked) {
-    if (linkedClasses_.empty()) linkingMovies(*this).push_back(this);
+    listAsLinking(*this);
     linkedClasses_.add(linked);
     // That of a main timeline goes with its display object, and the next movie's may lie at its address.
     Character* const key = character.ownedByObject ? nullptr : &character;
@@ -163,16 +272,26 @@ void PlayerCodeContext::unbindCharacters() {
     classOfCharacter_.clear();
     characterOfClass_.clear();
     linkedClasses_.clear();
+    earlyCodeOf(*this).links.clear();
 }
 
 ClassClosure* PlayerCodeContext::classForCharacter(const Character& character) const {
     if (!character.boundToClass) return nullptr;
     const bool isMain = character.ownedByObject;
-    for (const PlayerCodeContext* other : linkingMovies(*this)) {
-        if (isMain && other->movie != character.movie) continue;
-        const auto found = other->classOfCharacter_.find(isMain ? nullptr : &character);
-        if (found != other->classOfCharacter_.end() && &other->toplevel() == &toplevel())
-            return found->second;
+    const Character* const key = isMain ? nullptr : &character;
+    const std::vector<PlayerCodeContext*>& movies = linkingMovies(*this);
+    for (size_t i = 0; i < movies.size(); ++i) {
+        PlayerCodeContext& other = *movies[i];
+        if ((isMain && other.movie != character.movie) || &other.toplevel() != &toplevel()) continue;
+        EarlyCode::OfMovie& early = earlyCodeOf(other);
+        const auto link = linkOf(early, key);
+        if (!other.classOfCharacter_.contains(key) && link != early.links.end()) {
+            makeLink(other, early, link, [&](const EarlyCode::Link& due) {
+                other.bindSymbolClass(due.character, due.className.c_str());
+            });
+        }
+        const auto found = other.classOfCharacter_.find(key);
+        if (found != other.classOfCharacter_.end()) return found->second;
     }
     return nullptr;
 }
@@ -181,11 +300,13 @@ Character* PlayerCodeContext::findCharacterForClass(const Traits* instances,
                                                     std::optional<CharacterKind> kind) const {
     // A character may be linked to a class of the library; that does not make it the content of all its
     // instances.
-    for (const Traits* type = instances; type && !type->pool->isBuiltin; type = type->base) {
-        for (const PlayerCodeContext* other : linkingMovies(*this)) {
+    for (Traits* type = const_cast<Traits*>(instances); type && !type->pool->isBuiltin; type = type->base) {
+        for (PlayerCodeContext* other : linkingMovies(*this)) {
             const auto found = other->characterOfClass_.find(type);
-            if (found == other->characterOfClass_.end()) continue;
-            Character* character = found->second;
+            const bool isMade = found != other->characterOfClass_.end();
+            const EarlyCode::Link* const link = isMade ? nullptr : linkTo(*other, *type);
+            if (!isMade && !link) continue;
+            Character* character = isMade ? found->second : link->character;
             if (!character && other->movie->displayObject) character = other->movie->displayObject->character;
             if (!character) continue;
             if (!kind || *kind == (character->kind == kLoadedMovieKind ? kSpriteKind : character->kind))

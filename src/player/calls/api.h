@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <optional>
 
 struct Character;
@@ -26,11 +27,12 @@ void reset(Player& player);
 void destroy(Player& player);
 
 // --- Movies of both machines
-void movieOpened(MovieThread& movie);   // it has its header and its own rights
-void movieRefused(MovieThread& movie);  // its own rights do not go with those of its loader
-void dataArrived(MovieThread& movie);   // before the frames in it run
-void movieStarted(MovieThread& movie);  // one that a script has loaded has run its first frame
-void movieLoaded(MovieThread& movie);   // nothing more will arrive
+void movieOpened(MovieThread& movie);                  // it has its header and its own rights
+void movieRefused(MovieThread& movie);                 // its own rights do not go with those of its loader
+void dataArrived(MovieThread& movie);                  // before the frames in it run
+void frameReached(MovieThread& movie, int32_t frame);  // of its main timeline, before the frame runs
+void movieStarted(MovieThread& movie);                 // one that a script has loaded has run its first frame
+void movieLoaded(MovieThread& movie);                  // nothing more will arrive
 void movieStopped(MovieThread& movie);
 
 // --- Its own movies and their objects

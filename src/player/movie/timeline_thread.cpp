@@ -167,6 +167,12 @@ static bool awaitsConstruction(const TimelineThread& timeline) {
     return false;
 }
 
+// The classes of a main timeline's frame are made before its clips. Their code may do anything.
+static void readCodeOf(const TimelineThread& timeline, int32_t frame) {
+    MovieThread& movie = *timeline.movie;
+    if (&timeline == &movie && movie.usesOrk2()) api_calls::frameReached(movie, frame);
+}
+
 void TimelineThread::step() {
     // Whoever shows a timeline runs its first frame.
     const bool isDue = (state & kPlaying) || awaitedFrame_ >= 0;
@@ -176,8 +182,13 @@ void TimelineThread::step() {
         if (awaitedFrame_ < framesLoaded() || !movie->isImporting()) seekFrame(awaitedFrame_);
         return;
     }
+    const int32_t next = currentFrame + 1;
+    if (next < std::min(frameCount, framesLoaded())) {
+        const uint32_t move = moves_;
+        readCodeOf(*this, next);
+        if (moves_ != move || !(state & kPlaying)) return;
+    }
     Running running(this);
-    int32_t next = currentFrame + 1;
     if (next < frameCount) {
         if (next >= framesLoaded()) return frameMissing(*movie);
         if (inFrame_ && runRestOfFrame(true) != kDone) return;
@@ -256,6 +267,8 @@ int TimelineThread::seekFrame(int32_t frame, bool silent) {
         return 0;
     }
 
+    readCodeOf(*this, frame);
+    if (status || !bytes) return status;
     Running running(this);
     text_calls::beforeSeek(*player);
     if (!displayList || (frame > currentFrame && !KeptChildren::of(displayObject))) {
