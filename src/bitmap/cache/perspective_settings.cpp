@@ -59,7 +59,8 @@ void givePerspective(DisplayObject& object, PerspectiveSettings settings) {
 
 void createRootPerspective(DisplayObject& root) {
     const DisplayObject* played = root.timeline || !root.parent ? &root : root.parent.get();
-    const MovieThread* movie = played->timeline ? played->timeline->movie.get() : nullptr;
+    const MovieThread* movie =
+        played->timeline ? played->timeline->movie.get() : root.player().rootMovie.get();  // of the stage
     const bool isKnown = movie && movie->frameRect.width() > 0;
     givePerspective(root, isKnown ? PerspectiveSettings(movie->frameRect) : PerspectiveSettings());
 }
