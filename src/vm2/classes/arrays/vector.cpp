@@ -2,6 +2,7 @@
 
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/number_text.h"
+#include "vm2/core/unkept_key.h"
 #include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/toplevel.h"
 
@@ -191,7 +192,7 @@ ScriptObject* ObjectVectorClass::createInstance(VTable* ivtable, ScriptObject* p
 }
 
 VectorClass::VectorClass(VTable* vtable)
-    : ClassClosure(vtable), instantiations_(gcNew<HeapHashtable>(gc(), 0)) {}
+    : ClassClosure(vtable), instantiations_(gcNew<WeakValueHashtable>(gc(), 0)) {}
 
 ScriptObject* VectorClass::createInstance(VTable*, ScriptObject*) {
     toplevel().throwTypeError(ErrorId::kNotConstructible);
@@ -211,9 +212,11 @@ ClassClosure* VectorClass::of(ClassClosure* type) {
     if (type->instanceTraits() == builtin.intType) return toplevel().builtinClass(CoreClass::kIntVector);
     if (type->instanceTraits() == builtin.uintType) return toplevel().builtinClass(CoreClass::kUintVector);
     if (type->instanceTraits() == builtin.number) return toplevel().builtinClass(CoreClass::kDoubleVector);
-    if (!instantiations_->contains(type->atom()))
-        instantiations_->add(type->atom(), instantiate(type)->atom());
-    return static_cast<ClassClosure*>(instantiations_->get(type->atom()).object());
+    const Atom key = unkeptKey(type), known = instantiations_->get(key);
+    if (known.isObject()) return static_cast<ClassClosure*>(known.object());
+    ObjectVectorClass* made = instantiate(type);
+    instantiations_->add(key, made->atom());
+    return made;
 }
 
 ObjectVectorClass* VectorClass::instantiate(ClassClosure* type) {

@@ -126,8 +126,9 @@ class VectorClass final : public ClassClosure {
   private:
     ObjectVectorClass* instantiate(ClassClosure* type);
 
-    // By the class object, not its name: two movies may both have a class Foo.
-    Member<HeapHashtable> instantiations_;
+    // By the class object, not its name: two movies may both have a class Foo. A movie that has gone takes
+    // both along: the table keeps neither, and each that lives keeps the class of its elements.
+    Member<WeakValueHashtable> instantiations_;
 };
 
 }  // namespace ork2
