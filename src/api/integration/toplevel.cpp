@@ -10,6 +10,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/pool.h"
+#include "vm2/core/unkept_key.h"
 #include "vm2/core/xml_escaping.h"
 #include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/scripts.h"
@@ -50,10 +51,16 @@ bool isOpenToCaller(const ScriptObject& object) {
 
 struct ClassAliases : GCFinalizable {
     Member<WeakValueHashtable> classes = gcNew<WeakValueHashtable>(GC::of(this), 0);
-    Member<HeapHashtable> aliases = gcNew<HeapHashtable>(GC::of(this), 0);  // by keyOf a type
+    // By the type, which lives as long as its class: that tells whether an alias still counts.
+    Member<WeakValueHashtable> owners = gcNew<WeakValueHashtable>(GC::of(this), 0);
+    Member<HeapHashtable> aliases = gcNew<HeapHashtable>(GC::of(this), 0);
 
-    // Looks like a boxed number to the table, which therefore keeps the type alive and counts nothing.
-    static Atom keyOf(const Traits* type) { return Atom::fromWord(toWord(type) | Atom::kDouble); }
+    bool isOwned(Atom type) const { return owners->get(type).isObject(); }
+    void dropOrphans() const {
+        for (int32_t at = 0; (at = aliases->nextIndex(at));) {
+            if (!isOwned(aliases->keyAt(at))) aliases->remove(aliases->keyAt(at));
+        }
+    }
 };
 
 }  // namespace
@@ -108,8 +115,11 @@ void PlayerToplevel::requireInternalConstruction(const Traits* instances) const 
 void PlayerToplevel::registerClassAlias(String* alias, ClassClosure* type) {
     const ClassAliases& known = state<ClassAliases>();
     const Atom name = core().internString(alias)->atom();
+    const Atom key = unkeptKey(type->instanceTraits());
     known.classes->add(name, type->atom());
-    known.aliases->add(ClassAliases::keyOf(type->instanceTraits()), name);
+    known.owners->add(key, type->atom());
+    if (known.aliases->isFull()) known.dropOrphans();
+    known.aliases->add(key, name);
 }
 
 ClassClosure* PlayerToplevel::findClassForAlias(String* alias) {
@@ -123,8 +133,9 @@ ClassClosure* PlayerToplevel::getClassForAlias(String* alias) {
 }
 
 String* PlayerToplevel::getAliasForTraits(const Traits* instances) {
-    const Atom found = state<ClassAliases>().aliases->get(ClassAliases::keyOf(instances));
-    return found.isString() ? found.string() : core().names.empty;
+    const ClassAliases& known = state<ClassAliases>();
+    const Atom key = unkeptKey(instances), found = known.aliases->get(key);
+    return found.isString() && known.isOwned(key) ? found.string() : core().names.empty;
 }
 
 String* PlayerToplevel::stringOf(Atom value) const {

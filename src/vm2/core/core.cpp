@@ -12,6 +12,7 @@
 #include "vm2/core/unicode_utils.h"
 #include "vm2/exec/dynamic_profiler.h"
 #include "vm2/exec/env.h"
+#include "vm2/exec/late/site.h"
 #include "vm2/exec/sampler.h"
 #include "vm2/kob/native_library.h"
 #include "vm2/kob/parser.h"
@@ -97,6 +98,7 @@ OrkCore::OrkCore(GC* gc)
 OrkCore::~OrkCore() {
     assert(script_thread::isCurrent());
     sampler->stopSampling();
+    PropertySite::forgetGuests(*gc);
     if (gc->workHook == dynamicProfiler.get()) gc->workHook = nullptr;
     gc->core = nullptr;
 }
@@ -131,6 +133,7 @@ void OrkCore::initBuiltinPool() {
 }
 
 void OrkCore::presweep() {
+    PropertySite::forgetGuests(*gc);
     strings_.prune();
     namespaces_.prune();
 }

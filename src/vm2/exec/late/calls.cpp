@@ -90,7 +90,10 @@ void noteFunction(CallSite& site, Value function) {
     MethodInfo *const called = callee->method, *const leader = votes.leader;
     if (leader == called) {
         votes.count += votes.count < kMaxVotes;
-    } else if (votes.count) {
+        return;
+    }
+    site.meet(called->pool.get());
+    if (votes.count) {
         --votes.count;
         noteAlternate(votes, called);
     } else {
@@ -261,6 +264,7 @@ ScriptObject* functionInList(MethodEnv* env, const Value* operands, CallSite& si
         const bool isPlain = name.hasRuntimeName() && !name.hasRuntimeNamespace() && !name.isAttribute() &&
                              name.containsNamespace(env->core->publicNamespace);
         if (!isPlain || !keepsElements(list)) return nullptr;
+        site.meet(list.traits());
         site.type = list.traits();
     }
     const int64_t index = operands[1].asInteger();

@@ -75,6 +75,7 @@ Hashtable::Pair* findPair(const ScriptObject& object, PropertySite& site) {
 
 // In place of what the site has known of such an object.
 Place& notePlace(PropertySite& site, const ScriptObject& object, uint32_t index) {
+    site.meet(object.traits());
     if (!site.places) site.places = gcNew<std::array<Place, 4>>(object.gc(), 0);
     std::array<Place, 4>& places = *site.places.get();
     const auto old = std::ranges::find_if(places, [&](const Place& place) {
@@ -107,6 +108,7 @@ void noteInherited(const MethodEnv* env, PropertySite& site, const ScriptObject&
         const bool isOwn = at->vtable->toplevel == env->vtable->toplevel;
         if (!isOwn || !at->shape() || count == above.shapes.size()) return;
         at = at->delegate;
+        site.meet(at->traits());
         above.shapes[count] = at->shape();
         above.hidden[count++] = ~toWord(at);
     } while (at != &holder);
@@ -222,6 +224,7 @@ void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value valu
 
 void noteNamed(const ScriptObject& object, PropertySite& site) {
     if (object.traits() == site.type) return;
+    site.meet(object.traits());
     site.type = object.traits();
     site.access = isPlainAndDynamic(object) ? Shortcut::Access::kTable : Shortcut::Access::kGeneral;
 }
@@ -269,6 +272,7 @@ void bindSite(MethodEnv* env, const ScriptObject& object, PropertySite& site, Us
         }
     }
     const Shortcut found = findShortcut(env, object, site, use);
+    site.meet(object.traits());
     if (current.type) {
         if (!site.earlier) site.earlier = gcNew<std::array<Shortcut, 4>>(env->core->gc, 0);
         std::shift_right(site.earlier->begin(), site.earlier->end(), 1);
@@ -438,6 +442,7 @@ void noteIndexed(const OrkCore& core, const ScriptObject& object, PropertySite& 
     }
     const bool isNews = type != site.type && type->flags & (Traits::kHoldsRow | Traits::kHoldsBytes);
     if (!isNews) return;
+    site.meet(type);
     site.type = type;
     site.access = Shortcut::Access::kElement;
 }

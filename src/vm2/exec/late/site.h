@@ -2,7 +2,8 @@
 // time. Each kind of instruction has a record of its own; one that needs no more than a name has a Site.
 //
 // Sites belong to a method's code, which all toplevels share: they hold types, offsets and bindings, and keep
-// no object alive. The method keeps its sites alive, so code may hold their addresses.
+// no object alive. The method keeps its sites alive, so code may hold their addresses. What a site has met in
+// a movie that may end before the code does, a guest, it forgets at each collection.
 #pragma once
 
 #include <array>
@@ -15,6 +16,11 @@
 #include "vm2/core/object.h"
 
 namespace ork2 {
+
+// Does what the other file has defined live for as long as the code? So it is in its domain and those above,
+// and in the libraries.
+bool keeps(const ConstantPool& code, const ConstantPool* other);
+bool keeps(const ConstantPool& code, const Traits* type);
 
 struct Site {
     enum class Kind : uint8_t {
@@ -34,6 +40,7 @@ struct Site {
     static T* make(MethodInfo& owner) {
         auto* site = gcNew<T>(GC::of(&owner), 0);
         site->kind = T::kKind;
+        if constexpr (requires { site->home; }) site->home.set(owner.pool);
         site->next = owner.sites;
         GC::writeBarrier(&owner.sites, static_cast<Site*>(site));
         return site;
@@ -180,12 +187,24 @@ struct PropertySite : Site, Shortcut {
     static constexpr Kind kKind = Kind::kProperty;
 
     void takeOver(const PropertySite& older);
+    // Before it remembers a type, or a function of that file.
+    template <class Met>
+    void meet(const Met* met) {
+        if (!hasGuests && !keeps(*home.get(), met)) noteGuests();
+    }
+    static void forgetGuests(const GC& gc);      // before it sweeps, and when its machine ends
     std::vector<const Shortcut*> known() const;  // all that it has met, the newest first
 
     Member<std::array<Place, 4>> places;      // once it has met a Shape, the newest first
     Member<std::array<Shortcut, 4>> earlier;  // once it has met a second type
     bool indexesVector = false;  // by the static types: a negative key is out of range, and no name
     bool findsByText = false;    // a Shape had the place `pairIndex` for a text from the stack
+    bool hasGuests = false;
+    HiddenRef<ConstantPool> home;  // whose code it belongs to
+
+  private:
+    void noteGuests();
+    void forgetOwnGuests();
 };
 
 // The functions that a call has met: each takes a vote from the one that leads.

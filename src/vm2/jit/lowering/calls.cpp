@@ -303,7 +303,7 @@ std::vector<Ref> CallCode::convertArguments(const MethodInfo& function, Ref call
 // Are calls of it alike, and does the code keep it alive? The receiver of a bound method is an object then,
 // or a text.
 bool CallCode::isKnown(const MethodInfo& function) const {
-    if (!function.is(MethodInfo::kBound)) return true;
+    if (!function.is(MethodInfo::kBound)) return known_.staysWithCode(function);
     const bool staysAlive =
         function.is(MethodInfo::kNative) ? known_.outlivesCode(function.pool) : function.pool == method_.pool;
     return staysAlive && function.is(MethodInfo::kResolved) &&

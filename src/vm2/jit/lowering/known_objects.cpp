@@ -2,6 +2,7 @@
 
 #include "vm2/core/pool.h"
 #include "vm2/exec/late/operators.h"
+#include "vm2/exec/late/site.h"
 
 namespace ork2::jit {
 
@@ -84,6 +85,10 @@ std::optional<Value> KnownObjects::constantIn(const ScriptObject& holder, const 
 bool KnownObjects::outlivesCode(const ConstantPool* pool) const {
     return pool == method_.pool || pool == method_.pool->core->builtinPool ||
            (pool && pool->isBuiltin && !method_.pool->isBuiltin);
+}
+
+bool KnownObjects::staysWithCode(const MethodInfo& function) const {
+    return keeps(*code_, function.pool.get());
 }
 
 // That of a Vector goes with its elements' type.

@@ -15,7 +15,7 @@ namespace ork2::jit {
 
 class KnownObjects {
   public:
-    explicit KnownObjects(const MethodInfo& method) : method_(method) {}
+    explicit KnownObjects(const MethodInfo& method) : method_(method), code_(method.pool) {}
 
     // What has run before in this environment tells what will run.
     void learnFrom(const MethodEnv& env) {
@@ -23,7 +23,10 @@ class KnownObjects {
         ownEnv_ = &env;
     }
     // For a method that is taken into the other's code. It has an environment of its own.
-    void learnFrom(const KnownObjects& outer) { poolEnv_ = outer.poolEnv_; }
+    void learnFrom(const KnownObjects& outer) {
+        poolEnv_ = outer.poolEnv_;
+        code_ = outer.code_;
+    }
 
     bool hasOneEnvironment() const;
     // Null when there may be several, as of function values.
@@ -38,11 +41,14 @@ class KnownObjects {
 
     bool outlivesCode(const ConstantPool* pool) const;
     bool outlivesCode(const Traits* type) const;
+    // Functions of another movie may be met here, and go.
+    bool staysWithCode(const MethodInfo& function) const;
 
   private:
     bool isOnlyClassObject(const Traits* type) const;
 
     const MethodInfo& method_;
+    const ConstantPool* code_;  // of the method whose code it becomes
     PoolEnv* poolEnv_ = nullptr;
     const MethodEnv* ownEnv_ = nullptr;
 };

@@ -151,6 +151,8 @@ void CallCode::takeOverSites(BytecodeMethod& method, Site* older) {
     Site* last = nullptr;
     for (Site* site = method.sites; site != older; site = site->next) {
         site->codeOffset = UINT32_MAX;
+        if (site->kind == Site::Kind::kProperty || site->kind == Site::Kind::kCall)
+            site->as<PropertySite>()->home.set(method_.pool);
         last = site;
     }
     if (!last || &method == &method_) return;
