@@ -1,5 +1,6 @@
 // The instructions on properties and types that need more than Toplevel has.
 
+#include "vm2/core/pool.h"
 #include "vm2/exec/env.h"
 #include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/toplevel.h"
@@ -95,6 +96,8 @@ bool MethodEnv::hasnext2(Atom& object, int32_t& index) const {
     if (index < 0) return false;
     index = hasnext(object, index);
     if (index) return true;
+    // The loops of the libraries are about what an object has itself: movies put anything on the prototypes.
+    if (method->pool->isBuiltin) return object = Atom::null(), false;
 
     ScriptObject* next = nullptr;
     if (object.isNamespace()) {
