@@ -127,7 +127,8 @@ class QuickCodeWriter final : public CodeSink {
     BytecodeMethod& method_;
     const FrameState* state_ = nullptr;
     const bool traced_;
-    const uint32_t patience_;
+    uint32_t patience_;
+    bool readsReals_ = false, writesReals_ = false;  // in domain memory
 
     std::vector<Written> code_;
     std::vector<Note> notes_;

@@ -1,4 +1,5 @@
 // The writer's choice of instructions for constants, conversions and operators.
+#include <algorithm>
 #include <cmath>
 
 #include "vm2/core/core.h"
@@ -251,7 +252,12 @@ void QuickCodeWriter::emit(Op op, uint32_t slot) {
     }
 }
 
+// Values have room for one NaN only, and whoever copies memory by these may come by any: compiled code keeps
+// their bits, so it takes over at the first call.
 void QuickCodeWriter::accessMemory(Op op, uint32_t slot) {
+    readsReals_ |= op == Op::kLf32 || op == Op::kLf64;
+    writesReals_ |= op == Op::kSf32 || op == Op::kSf64;
+    if (readsReals_ && writesReals_) patience_ = std::min(patience_, 1u);
     if (op <= Op::kLf64) {
         produce(QuickOp::kLoadMemory, slot, registerOf(slot, Need::kLowHalf)).x = static_cast<uint32_t>(op);
         return;
