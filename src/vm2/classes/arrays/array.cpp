@@ -93,8 +93,6 @@ Value ArrayObject::getBeyondDense(uint32_t index) {
 }
 
 void ArrayObject::setBeyondDense(uint32_t index, Value value) {
-    if (!isDynamic())
-        return ScriptObject::setAtomProperty(core().internUint(index)->atom(), value.toAtom(core()));
     if (index != dense_.size()) {
         addSparse(index, value);
         if (index >= length_ && index != UINT32_MAX) length_ = index + 1;
@@ -143,7 +141,7 @@ void ArrayObject::setLength(uint32_t length) {
 // --- At the ends
 
 void ArrayObject::push(std::span<const Atom> values) {
-    if (values.size() > 1 && isDense() && isDynamic()) return spliceDense(length_, 0, values);
+    if (values.size() > 1 && isDense()) return spliceDense(length_, 0, values);
     for (const Atom value : values) push(value);
 }
 
@@ -176,8 +174,13 @@ void ArrayObject::appendDense(const ArrayObject& other, uint32_t start, uint32_t
 
 // --- By index
 
+void ArrayObject::setUintProperty(uint32_t index, Atom value) {
+    if (!isDynamic()) return ScriptObject::setAtomProperty(core().internUint(index)->atom(), value);
+    _setUintProperty(index, value);
+}
+
 bool ArrayObject::delUintProperty(uint32_t index) {
-    if (index >= dense_.size()) return ScriptObject::delUintProperty(index);
+    if (index >= dense_.size() || !isDynamic()) return ScriptObject::delUintProperty(index);
     for (uint32_t later = index + 1; later < dense_.size(); ++later) addSparse(later, dense_[later]);
     dense_.resize(index);
     return true;
@@ -200,7 +203,7 @@ Atom ArrayObject::getAtomProperty(Atom name) {
 }
 
 void ArrayObject::setAtomProperty(Atom name, Atom value) {
-    if (const std::optional<uint32_t> index = indexOfName(name)) return _setUintProperty(*index, value);
+    if (const std::optional<uint32_t> index = indexOfName(name)) return setUintProperty(*index, value);
     if (name == core().names.length->atom() && isDynamic()) return setLength(core().toUint32(value));
     ScriptObject::setAtomProperty(name, value);
 }

@@ -13,7 +13,8 @@ namespace ork2 {
 // properties. An append takes over those that follow it, and deleting inside the dense part spills the rest.
 // Scripts make most arrays small, so one of the class itself has room for a few elements in the object.
 //
-// An instance of a subclass that is not dynamic has no elements: its length stays 0, and storing one fails.
+// An instance of a subclass that is not dynamic has the dense part only. The methods of Array change it;
+// scripts read it by index, but can neither store elements so nor set the length.
 class ArrayObject : public ScriptObject {
   public:
     ArrayObject(VTable* vtable, ScriptObject* delegate) : ScriptObject(vtable, delegate, 0) {}
@@ -38,7 +39,8 @@ class ArrayObject : public ScriptObject {
     uint32_t denseSize() const { return dense_.size(); }
     std::span<const Value> dense() const { return dense_.view(); }  // the dense part, until the array changes
 
-    // What the virtual operations do, for callers that know the type. A negative index is an ordinary name.
+    // What the virtual operations do, for callers that know the type, and may. A negative index is an
+    // ordinary name.
     Atom _getUintProperty(uint32_t index) {
         return index < dense_.size() ? dense_[index].toAtom(core()) : ScriptObject::getUintProperty(index);
     }
@@ -62,7 +64,7 @@ class ArrayObject : public ScriptObject {
     void push(std::span<const Atom> values);
     Value pop();
 
-    // These three are for an array that is dense and dynamic. `values` do not lie in it.
+    // These three are for an array that is dense. `values` do not lie in it.
     Value shiftDense();
     void spliceDense(uint32_t at, uint32_t deleteCount, std::span<const Atom> values);
     void appendDense(const ArrayObject& other, uint32_t start, uint32_t count);  // from another's dense part
@@ -77,7 +79,7 @@ class ArrayObject : public ScriptObject {
     bool getAtomPropertyIsEnumerable(Atom name) override;
 
     Atom getUintProperty(uint32_t index) final { return _getUintProperty(index); }
-    void setUintProperty(uint32_t index, Atom value) final { _setUintProperty(index, value); }
+    void setUintProperty(uint32_t index, Atom value) final;
     bool delUintProperty(uint32_t index) final;
     bool hasUintProperty(uint32_t index) final;
 

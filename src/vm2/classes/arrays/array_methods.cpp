@@ -12,7 +12,7 @@ namespace {
 // An Array that has all its elements in the dense part, or null.
 ArrayObject* asDense(ScriptObject* object) {
     ArrayObject* array = ArrayObject::from(object->core(), object->atom());
-    return array && array->isDense() && array->isDynamic() ? array : nullptr;
+    return array && array->isDense() ? array : nullptr;
 }
 
 uint32_t checkedLength(OrkCore& core, uint64_t length) {

@@ -219,8 +219,12 @@ class IndexSorter {
     }
 
     Atom writeBack() const {
-        for (uint32_t place = 0; place < presentCount_; ++place)
-            target_->setUintProperty(place, elements_[indices_[place]]);
+        ArrayObject* array = ArrayObject::from(core_, target_->atom());
+        for (uint32_t place = 0; place < presentCount_; ++place) {
+            const Atom element = elements_[indices_[place]];
+            array&& place < array->denseSize() ? array->_setUintProperty(place, element)
+                                               : target_->setUintProperty(place, element);
+        }
         for (uint32_t place = length_; place > presentCount_; --place) target_->delUintProperty(place - 1);
         return target_->atom();
     }

@@ -208,7 +208,8 @@ void ObjectCode::emitSetElement(PropertySite* site, uint32_t object) {
             return fitsElements(typeOf(object), object + 2) ? setOfType(*storage, site, object, value)
                                                             : setByRoutine(site, object, value);
         case Storage::kArray:
-            return setOfType(*storage, site, object, value);
+            return typeOf(object)->isDynamic() ? setOfType(*storage, site, object, value)
+                                               : setByRoutine(site, object, value);
         default:
             return setOfAny(site, object, value);
     }
