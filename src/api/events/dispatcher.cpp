@@ -63,8 +63,10 @@ AncestorChain::AncestorChain(EventDispatcherObject& start, Path former) {
     for (EventDispatcherObject* object : former) {
         if (!reaches(object)) return;
     }
+    // Clips of the first machine may stand between, which have no objects here.
     const DisplayObject* step = former.empty() ? first->nativeObject.get() : nullptr;
-    while (step && reaches(EventDispatcherObject::of(*step))) step = DisplayObjectObject::parentOf(*step);
+    while (step && (!step->ork2Object() || reaches(EventDispatcherObject::of(*step))))
+        step = DisplayObjectObject::parentOf(*step);
 }
 
 void AncestorChain::append(EventDispatcherObject* object) {

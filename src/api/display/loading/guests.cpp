@@ -60,13 +60,13 @@ void collectSoon(Player& player, Guests& guests) {
     guests.nextCollection = now + guests.rest;
 }
 
-void end(DisplayObject& root) {
+}  // namespace
+
+void endGuest(DisplayObject& root) {
     if (root.parent) root.parent->removeChild(&root, false);
     Member<DisplayObject> alone = &root;
     root.player().displayList.removeNow(&alone);
 }
-
-}  // namespace
 
 bool isGuestRoot(const DisplayObject& object) {
     if (!object.hasOwnTimeline() || object.timeline != object.timeline->movie) return false;
@@ -88,7 +88,7 @@ void endLostGuests(PlayerVmCore& core) {
         // entries.
         const bool isLost = std::exchange(all[i]->isLost, false) && root.timeline;
         if (isLost && !isOnStage(root)) {
-            end(root);
+            endGuest(root);
             core.player.lifetime.collectionRequested = true;  // before what is around it brings the next one
         }
         const bool isReplaced = root.timeline && root.timeline != all[i]->movie;

@@ -12,6 +12,7 @@ class PlayerVmCore;
 
 bool isGuestRoot(const DisplayObject& object);
 void guestArrived(DisplayObject& root);  // and has its script object
+void endGuest(DisplayObject& root);      // where it stands
 void endLostGuests(PlayerVmCore& core);  // that the collector has found; once in each frame
 
 }  // namespace ork2

@@ -1,5 +1,6 @@
 #include "api/display/loading/loader.h"
 
+#include "api/display/loading/guests.h"
 #include "api/display/loading/loader.natives.h"
 #include "api/display/loading/loader_info.h"
 #include "api/display/loading/loader_info.natives.h"
@@ -139,7 +140,9 @@ bool isLoadedBy(const MovieThread* movie, const MovieThread* section) {
 
 // Objects that it has borrowed from the movie that unloads it stand still too, but that movie goes on, unless
 // it is in there itself: sections have buttons that close them.
+// The first machine's clips would go on by their handlers, so such movies in there end.
 void stopContent(PlayerVmCore& core, DisplayObject& root, const MovieThread& caller) {
+    CollectedList<Member<DisplayObject>> guests(core.gc);
     const MovieThread* const lasting = isLoadedBy(&caller, movieOf(root)) ? nullptr : &caller;
     for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
         object->freeRenderCache();
@@ -150,6 +153,11 @@ void stopContent(PlayerVmCore& core, DisplayObject& root, const MovieThread& cal
         timeline.state &= ~TimelineThread::kAwaitsScript;
         sound_calls::timelineGone(timeline);
         if (&timeline == timeline.movie && &timeline != lasting) stopMovie(core, *timeline.movie);
+        const bool isWithin = object != &root && isLoadedBy(timeline.movie, movieOf(root));
+        if (isWithin && isGuestRoot(*object)) guests.add(object);
+    }
+    for (DisplayObject* guest : guests) {
+        if (guest->timeline) endGuest(*guest);
     }
 }
 
@@ -326,6 +334,7 @@ void LoaderObject::reportProgress() {
     const PseudoFrame frame(vm, "[progressEvent]");
     dispatchProgressEvent(*contentLoaderInfo, vm.name<"progress">(), targetMovie->bytesReceived,
                           targetMovie->totalBytes);
+    contentLoaderInfo->progressTold();
 }
 
 // --- The content

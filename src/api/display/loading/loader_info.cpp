@@ -5,6 +5,7 @@
 #include "api/display/loading/loader_info.natives.h"
 #include "api/events/broadcasts.h"
 #include "api/events/dispatcher.natives.h"
+#include "api/events/listeners.h"
 #include "api/events/raise.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
@@ -148,11 +149,49 @@ void LoaderInfoObject::dataEnded(MovieThread& from) {
     }
 }
 
+// The list stays as it is from now on: its dispatcher changes a copy.
+void LoaderInfoObject::progressTold() {
+    ListenerList* const all = getListenerList(PlayerVmCore::of(core()).name<"progress">(), false);
+    if (all && all != informed_) ++all->readers;
+    informed_ = all;
+}
+
+// A section with a preloader of its own begins when its last byte has long come. It hears of that, as a main
+// movie does. Who has heard it does not hear it again: shells ask for the next file then.
+void LoaderInfoObject::tellSectionOfProgress(const MovieThread& from) {
+    onlyNewHear_ = true;
+    dispatchProgressEvent(*this, PlayerVmCore::of(core()).name<"progress">(), from.bytesReceived,
+                          from.totalBytes);
+    onlyNewHear_ = false;
+    informed_ = nullptr;
+}
+
+void LoaderInfoObject::invokeListeners(EventObject& event) {
+    if (!std::exchange(onlyNewHear_, false)) return EventDispatcherObject::invokeListeners(event);
+    ListenerList* const before = informed_;
+    ListenerList* const now = getListenerList(event.type, false);
+    if (!now || now == before) return;
+    const auto hasHeard = [&](const Listener& listener) {
+        return before && std::ranges::find(before->all(), listener.function, &Listener::function) !=
+                             before->all().end();
+    };
+    ++now->readers;
+    for (const Listener& listener : now->all()) {
+        if (hasHeard(listener) || event.immediatePropagationStopped) continue;
+        Atom argv[] = {toplevel().atom(), event.atom()};
+        enterScripts(PlayerVmCore::of(core()), nullptr, nullptr, [&] { listener.function->call(1, argv); });
+    }
+    --now->readers;
+}
+
 // A load that has been unloaded between its first frame and its last byte ends in silence.
 void LoaderInfoObject::endLoad() {
     if (loader && !(ready && completeIsDue_)) return loader->abandonLoad();
     completeIsDue_ = false;
     if (loader) {
+        const MovieThread& from = *movie;
+        tellSectionOfProgress(from);
+        if (!isCurrent(from)) return;
         loader->finish();
     } else {
         dataArrived(*movie);  // from the disk all has come before the first script could listen

@@ -38,6 +38,7 @@ class LoaderInfoObject final : public EventDispatcherObject {
     void dataEnded(MovieThread& from);
     void overtakenDone(MovieThread& from);  // its first frame, though the next load has begun
 
+    void progressTold();                             // to all who listen now
     bool hasStarted() const { return hasStarted_; }  // the load: "init" has been sent
     DisplayObjectObject* content() const;
     SecurityContext* loaderContext() const;
@@ -52,14 +53,18 @@ class LoaderInfoObject final : public EventDispatcherObject {
 
   private:
     bool hidesForeignListeners() const override { return true; }
+    void invokeListeners(EventObject& event) override;
     bool isCurrent(const MovieThread& from) const;
     void endLoad();
     void tellInit(MovieThread& from);
     void tellComplete();
+    void tellSectionOfProgress(const MovieThread& from);
 
     bool hasStarted_ = false, hasAllData_ = false;  // of the load; unlike the others they outlast an unload
     bool completeIsDue_ = false;
     std::pair<uint32_t, int32_t> reported_;  // of the bytes, and how many there are
+    Member<ListenerList> informed_;          // of them, by a Loader
+    bool onlyNewHear_ = false;               // the event that is on its way
 };
 
 }  // namespace ork2
