@@ -2,6 +2,7 @@
 #include "display/display_list.h"
 #include "foundation/numbers.h"
 #include "player/calls/debug.h"
+#include "player/core/current_movie.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
@@ -25,20 +26,16 @@ namespace {
 class LibraryRun {
   public:
     LibraryRun(Player& player, SecurityContext* context, MovieThread* movie)
-        : player_(player), rights_(player, context), movie_(player.currentMovie) {
+        : player_(player), rights_(player, context), movie_(player, movie) {
         player.rights.secondarySecurityContext = context;  // see isBuiltIn()
         player.scriptRun.settingUpGlobals = player.scriptRun.installingClassLibrary = true;
-        player.currentMovie = movie;
     }
-    ~LibraryRun() {
-        player_.scriptRun.settingUpGlobals = player_.scriptRun.installingClassLibrary = false;
-        player_.currentMovie = movie_;
-    }
+    ~LibraryRun() { player_.scriptRun.settingUpGlobals = player_.scriptRun.installingClassLibrary = false; }
 
   private:
     Player& player_;
-    ExactRights rights_;
-    MovieThread* movie_;
+    const ExactRights rights_;
+    const ScopedMovie movie_;
 };
 
 }  // namespace

@@ -6,10 +6,8 @@
 
 #include "display/action_queue.h"
 #include "display/display_list.h"
-#include "player/core/script_run.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
-#include "vm1/builtins/native_call.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
@@ -155,35 +153,4 @@ void GuestListeners::forgetUnlisted() {
         if (!listed.contains(entries_[i].listener.get().word())) entries_.removeAt(i);
     }
     tidyAt_ = std::max(kFewEntries, 2 * entries_.size());
-}
-
-// --- Connections
-
-MovieThread* movieOfCall(const Ork1NativeCall& call) {
-    MovieThread* const own = call.clip ? call.clip->movie.get() : call.player.currentMovie.get();
-    MovieThread* const guest = call.machine().guestListeners->runningGuest();
-    return guest && guest != guestMovieAround(own) ? guest : own;
-}
-
-MadeInGuest::MadeInGuest(Player& player) {
-    if (MovieThread* const guest = player.ork1->guestListeners->runningGuest())
-        guestRef_ = GC::getWeakRef(guest);
-}
-
-MovieThread* MadeInGuest::guest() const {
-    auto* const movie = guestRef_ ? static_cast<MovieThread*>(guestRef_->get()) : nullptr;
-    return movie && movie->displayObject ? movie : nullptr;
-}
-
-ScopedGuestOf::ScopedGuestOf(const Ork1Object& object)
-    : ScopedGuestOf(object.player(), dynamic_cast<const MadeInGuest*>(object.ext->nativeObject.get())) {}
-
-ScopedGuestOf::ScopedGuestOf(Player& player, const MadeInGuest* made)
-    : player_(player), outerMovie_(player.currentMovie) {
-    MovieThread* const guest = made && !player_.scriptRun.scriptDepth ? made->guest() : nullptr;
-    if (guest) player_.currentMovie = guest;
-}
-
-ScopedGuestOf::~ScopedGuestOf() {
-    player_.currentMovie = outerMovie_;
 }

@@ -10,7 +10,6 @@
 class MovieThread;
 class Ork1Object;
 class Player;
-struct Ork1NativeCall;
 
 // Who has added which listener to "Key", "Mouse", "Selection" and "Stage". Guests of one domain share these
 // objects, which outlive them, so what a guest has added must go with it.
@@ -50,34 +49,4 @@ class GuestListeners final : public GCRootRegion {
     CollectedList<Entry> entries_;
     uint32_t tidyAt_;  // so many entries
     bool reviewIsDue_ = false;
-};
-
-// With which ends what scripts make in this call and what then goes on by itself. A class that guests share
-// may be another one's than the one that uses it.
-MovieThread* movieOfCall(const Ork1NativeCall& call);
-
-// A base of connections and the like, which script objects hold. What they hear of is told in the guest that
-// has made them: the code may be another one's, which has gone.
-class MadeInGuest {
-  public:
-    explicit MadeInGuest(Player& player);
-    MovieThread* guest() const;  // null: none, or it has gone
-
-  private:
-    Member<GCWeakRef> guestRef_;
-};
-
-// Around what the player tells: scripts run for the guest that has made the connection, of an object or
-// itself.
-class ScopedGuestOf {
-  public:
-    explicit ScopedGuestOf(const Ork1Object& object);
-    ScopedGuestOf(Player& player, const MadeInGuest* made);  // null: nobody knows
-    ~ScopedGuestOf();
-    ScopedGuestOf(const ScopedGuestOf&) = delete;
-    ScopedGuestOf& operator=(const ScopedGuestOf&) = delete;
-
-  private:
-    Player& player_;
-    MovieThread* const outerMovie_;
 };

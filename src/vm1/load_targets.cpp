@@ -11,7 +11,6 @@
 #include "player/movie/movie_thread.h"
 #include "security/asker.h"
 #include "security/load_request.h"
-#include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
@@ -45,35 +44,10 @@ bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, Wante
     return true;
 }
 
-LoadRequester::LoadRequester(Player& player)
-    : player(player),
-      context(player.rights.currentGlobalContext()),
-      movie(player.currentMovie),
-      guest_(player.ork1->guestListeners->runningGuest()) {}
-
-LoadRequester::Scope::Scope(const LoadRequester& requester)
-    : player_(requester.player), rights_(player_, requester.context), outerMovie_(player_.currentMovie) {
-    const bool hasGone = requester.movie && !requester.movie->displayObject;
-    player_.currentMovie = hasGone && requester.guest_ ? requester.guest_ : requester.movie;
-}
-
-LoadRequester::Scope::~Scope() {
-    player_.currentMovie = outerMovie_;
-}
-
-TimelineThread* LoadRequester::findClip(const std::string& path) const {
-    Scope scope(*this);
-    DisplayObject* const guest = movie ? guestAround(movie->displayObject) : nullptr;
-    return player.ork1->findTargetOutward(guest ? guest->timeline : player.rootMovie, path.c_str());
-}
-
-void LoadRequester::callOnData(Ork1Object& object, const char* text) const {
-    {
-        Scope scope(*this);
-        const Ork1Atom value = text ? player.ork1->text(text, getMovieVersion(movie)) : Ork1Atom::undefined();
-        player.ork1->callIfPresent(&object, player.ork1->makeName("onData"), &value, 1);
-    }
-    if (!player.scriptRun.scriptDepth) player.runQueuedScripts();
+TimelineThread* findClip(const Requester& asker, const std::string& path) {
+    const Requester::Scope scope(asker);
+    MovieThread* const guest = guestMovieAround(asker.place());
+    return asker.player.ork1->findTargetOutward(guest ? guest : asker.player.rootMovie.get(), path.c_str());
 }
 
 // --- Movies
@@ -85,7 +59,7 @@ ClipTarget::ClipTarget(Player& player, const char* path)
 
 MovieThread* ClipTarget::openMovie() {
     if (level_ >= 0) return MovieTarget::openMovie();
-    TimelineThread* clip = asker_.findClip(path_);
+    TimelineThread* clip = findClip(asker_, path_);
     if (!clip || !clip->displayObject) return nullptr;
     if (isGuest(*clip->displayObject)) player_.timers.cancelMovie(clip->movie);  // as of any main movie
     return player_.openClip(*clip->displayObject, requester_);
@@ -106,7 +80,7 @@ bool TextTarget::onProgress(const uint8_t* data, uint32_t count) {
 }
 
 std::string TextTarget::decodedText(bool isVariables) const {
-    if (getMovieVersion(asker_.movie) < 6) return bytes_;
+    if (asker_.version < 6) return bytes_;
     return decodeLoadedText(
         bytes_, asker_.player.scriptRun.useCodepage || (isVariables && asksForCodePage(bytes_.c_str())));
 }
@@ -116,10 +90,10 @@ ClipVariablesTarget::ClipVariablesTarget(Player& player, const char* path)
 
 bool ClipVariablesTarget::onOpen() {
     Player& player = asker_.player;
-    if (level_ < 0) return (clip_ = asker_.findClip(path_));
+    if (level_ < 0) return (clip_ = findClip(asker_, path_));
     clip_ = player.findLevel(level_);
     if (clip_) return true;
-    MovieThread* empty = player.openLevel(level_, asker_.context);
+    MovieThread* empty = player.openLevel(level_, asker_.rights);
     if (empty) empty->loadComplete(false);
     return (clip_ = empty);
 }
@@ -127,9 +101,8 @@ bool ClipVariablesTarget::onOpen() {
 void ClipVariablesTarget::onEnd(bool success) {
     if (!success || !clip_->displayObject || !clip_->scriptObject) return;
     {
-        LoadRequester::Scope scope(asker_);
-        asker_.player.ork1->decodeVariables(clip_->scriptObject, decodedText(true).c_str(),
-                                            getMovieVersion(asker_.movie));
+        const Requester::Scope scope(asker_);
+        asker_.player.ork1->decodeVariables(clip_->scriptObject, decodedText(true).c_str(), asker_.version);
     }
     clip_->dispatchClipEvent(kDataEvent);
     asker_.player.runQueuedScripts();
@@ -144,13 +117,23 @@ ObjectTextTarget::ObjectTextTarget(Player& player, Ork1Object* object) : TextTar
 
 void ObjectTextTarget::setCount(const char* name, Ork1Atom value) {
     if (!object_) return;
-    LoadRequester::Scope scope(asker_);
+    const Requester::Scope scope(asker_);
     object_->setMemberByName(name, value, kDontEnumerate | kDontDelete);
 }
 
+void ObjectTextTarget::callOnData(const char* text) {
+    Player& player = asker_.player;
+    {
+        const Requester::Scope scope(asker_);
+        const Ork1Atom value = text ? player.ork1->text(text, asker_.version) : Ork1Atom::undefined();
+        player.ork1->callIfPresent(object_, player.ork1->makeName("onData"), &value, 1);
+    }
+    if (!player.scriptRun.scriptDepth) player.runQueuedScripts();
+}
+
 void ObjectTextTarget::onRefused(Refusal refusal) {
-    const bool isTold = refusal != kBySandbox || (asker_.context && asker_.context->version >= 7);
-    if (object_ && isTold) asker_.callOnData(*object_, nullptr);
+    const bool isTold = refusal != kBySandbox || (asker_.rights && asker_.rights->version >= 7);
+    if (object_ && isTold) callOnData(nullptr);
 }
 
 void ObjectTextTarget::onContentLength(int64_t length) {
@@ -168,13 +151,13 @@ void ObjectTextTarget::onEnd(bool success) {
     if (success) onContentLength(int64_t(bytes_.size()));  // which not every server tells before
     Ork1Machine& machine = *asker_.player.ork1;
     const bool hearsStatus = object_->kind == kXmlObject || object_->kind == kLoadVarsObject;
-    if (hearsStatus && getMovieVersion(asker_.movie) >= 8 && url.scheme != Url::kLocal) {
-        LoadRequester::Scope scope(asker_);
+    if (hearsStatus && asker_.version >= 8 && url.scheme != Url::kLocal) {
+        const Requester::Scope scope(asker_);
         const Ork1Atom status = machine.integer(statusCode);
         Ork1Atom handler;
         if (machine.getMemberByName(object_, "onHTTPStatus", &handler)) {
             machine.callMethod(object_, "onHTTPStatus", &status, 1);
         }
     }
-    asker_.callOnData(*object_, success ? decodedText(object_->kind != kXmlObject).c_str() : nullptr);
+    callOnData(success ? decodedText(object_->kind != kXmlObject).c_str() : nullptr);
 }

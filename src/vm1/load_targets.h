@@ -4,8 +4,8 @@
 #include <string>
 
 #include "player/core/movie_targets.h"
-#include "security/scoped_context.h"
 #include "vm1/object/ork1_object.h"
+#include "vm1/requester.h"
 
 // Where the loads of the first machine's scripts go. Clips are named by their full path with "/" or by the
 // name of their level, and found when the load begins.
@@ -23,32 +23,8 @@ struct WantedReply {
 };
 bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, WantedReply wanted = {});
 
-// Who asked for a load. Its handlers are called as if that code went on.
-class LoadRequester {
-  public:
-    explicit LoadRequester(Player& player);
-
-    class Scope {
-      public:
-        explicit Scope(const LoadRequester& requester);
-        ~Scope();
-
-      private:
-        Player& player_;
-        ExactRights rights_;
-        MovieThread* outerMovie_;
-    };
-
-    TimelineThread* findClip(const std::string& path) const;  // null: there is none, or it may not be reached
-    void callOnData(Ork1Object& object, const char* text) const;  // null: the load has failed
-
-    Player& player;
-    SecurityContext* const context;
-    MovieThread* const movie;
-
-  private:
-    MovieThread* const guest_;  // that the code ran for, which may be another one's; or null
-};
+// By its full path. Null: there is none, or it may not be reached.
+TimelineThread* findClip(const Requester& asker, const std::string& path);
 
 // A movie or an image for a clip or a level.
 class ClipTarget : public MovieTarget {
@@ -60,7 +36,7 @@ class ClipTarget : public MovieTarget {
   protected:
     MovieThread* openMovie() override;
 
-    const LoadRequester asker_;
+    const Requester asker_;
     const std::string path_;
 };
 
@@ -75,7 +51,7 @@ class TextTarget : public LoadTarget {
     // In the encoding of the requester's texts. Variables may name their own.
     std::string decodedText(bool isVariables) const;
 
-    const LoadRequester asker_;
+    const Requester asker_;
     std::string bytes_;
 };
 
@@ -103,6 +79,7 @@ class ObjectTextTarget final : public TextTarget {
 
   private:
     void setCount(const char* name, Ork1Atom value);
+    void callOnData(const char* text);  // null: the load has failed
 
     Member<Ork1Object> object_;
 };

@@ -17,21 +17,30 @@ SecurityContext* rightsOfField(const TextField& field) {
     return inImage ? own->scriptObject->securityContext.get() : ofMovie;
 }
 
+// Null: it has no scripts of the first machine.
+static TimelineThread* clipAround(const TextField& field) {
+    TimelineThread* const clip = field.movie() ? field.displayObject->scopeTimeline() : nullptr;
+    const bool isScripted = clip && field.player.ork1 && !field.player.lifetime.closing;
+    return isScripted && !clip->movie->usesOrk2() ? clip : nullptr;
+}
+
 FieldScope::FieldScope(TextField& field)
-    : player_(field.player), rights_(player_, rightsOfField(field)), movieBefore_(player_.currentMovie) {
-    TimelineThread* around = field.movie() ? field.displayObject->scopeTimeline() : nullptr;
-    if (!around || !player_.ork1 || player_.lifetime.closing || around->movie->usesOrk2()) return;
+    : clip(clipAround(field)),
+      player_(field.player),
+      rights_(player_, rightsOfField(field)),
+      movie_(player_, clip ? field.movie() : nullptr) {
+    if (!clip) return;
     context_ = gcNew<Ork1ActionContext>(player_.gc, 0, &player_);
-    if (!context_) return;
+    if (!context_) {
+        clip = nullptr;
+        return;
+    }
     context_->version = static_cast<uint8_t>(field.movieVersion());
     context_->legacyRules = field.movieVersion() < 5;
     player_.displayList.actions.pushActionContext(context_);
-    player_.currentMovie = field.movie();
-    clip = around;
 }
 
 FieldScope::~FieldScope() {
-    if (!context_) return;
-    if (player_.displayList.actions.currentContext == context_) player_.displayList.popActionContext();
-    player_.currentMovie = movieBefore_;
+    if (context_ && player_.displayList.actions.currentContext == context_)
+        player_.displayList.popActionContext();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "player/core/current_movie.h"
 #include "security/scoped_context.h"
 
 class MovieThread;
@@ -19,11 +20,11 @@ class FieldScope {
     FieldScope(const FieldScope&) = delete;
     FieldScope& operator=(const FieldScope&) = delete;
 
-    TimelineThread* clip = nullptr;  // whose variables the field means; null: it has no such scripts
+    TimelineThread* clip;  // whose variables the field means; null: it has no such scripts
 
   private:
     Player& player_;
     ExactRights rights_;
-    MovieThread* const movieBefore_;
+    const ScopedMovie movie_;
     Ork1ActionContext* context_ = nullptr;
 };

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "player/core/current_movie.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "vm1/builtins/native_call.h"
@@ -146,13 +147,10 @@ void broadcastMessage(Ork1NativeCall& call, Ork1Object* broadcaster) {
         const Ork1Atom own = listener.plain();
         Ork1Object* object = machine.toObject(&listener);
         if (!object) return;
-        MovieThread* const outerMovie = call.player.currentMovie;
-        MovieThread* const guest =
-            call.player.scriptRun.scriptDepth ? nullptr : machine.guestListeners->guestOf(own);
-        if (guest) call.player.currentMovie = guest;
+        const ScopedMovie movie(
+            call.player, call.player.scriptRun.scriptDepth ? nullptr : machine.guestListeners->guestOf(own));
         machine.callIfPresent(object, message, call.arguments + 1,
                               call.argumentCount ? call.argumentCount - 1 : 0);
-        if (guest) call.player.currentMovie = outerMovie;
         call.result = Ork1Atom::boolean(true);
     };
     auto element = [list](int32_t i) {

@@ -13,8 +13,8 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
-#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // setInterval, setTimeout, and the function that ends both.
 namespace {
@@ -33,14 +33,13 @@ class TimerCompletion final : public DeferredJob {
 class ScriptTimer final : public GCRootRegion, public TimerCallback {
   public:
     // Without a name the target is the function.
-    ScriptTimer(const Ork1NativeCall& call, MovieThread* movie, Ork1Atom target, Ork1Atom methodName,
+    ScriptTimer(const Ork1NativeCall& call, const Requester& asker, Ork1Atom target, Ork1Atom methodName,
                 uint32_t firstArgument)
         : GCRootRegion(call.player.gc),
           player_(call.player),
           target_(target),
           methodName_(methodName),
-          movie_(movie),
-          rights_(call.player.rights.securityContext) {
+          asker_(asker) {
         if (call.argumentCount <= firstArgument) return;
         const uint32_t count = call.argumentCount - firstArgument;
         arguments_ = static_cast<Ork1Atom*>(player_.gc->calloc(count, sizeof *arguments_, GC::kRecord));
@@ -51,9 +50,7 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
     ~ScriptTimer() override { GC::free(arguments_); }
 
     Result call(int32_t timerId) override {
-        const ExactRights rights(player_, rights_);
-        MovieThread* const outerMovie = player_.currentMovie;
-        player_.currentMovie = movie_;
+        const Requester::Scope scope(asker_);
         Ork1Machine& machine = *player_.ork1;
         const bool isDeferred = machine.defersCalls();
         const size_t jobs = player_.debugging.deferredJobs.size();
@@ -66,7 +63,6 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
                 machine.callMethod(object, methodName_, arguments_, argumentCount_);
             }
         }
-        player_.currentMovie = outerMovie;
         if (!isDeferred || player_.debugging.deferredJobs.size() == jobs) return Result::kDone;
         player_.debugging.deferredJobs.push_back(std::make_unique<TimerCompletion>(timerId));
         return Result::kDeferred;
@@ -79,16 +75,16 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
     }
 
     bool mayCancel(const SecurityContext* caller) const override {
-        return !caller || !rights_ || caller->exactRecord == rights_->exactRecord ||
-               caller->domainRecord() == rights_->domainRecord();
+        const SecurityContext* const own = owner();
+        return !caller || !own || caller->exactRecord == own->exactRecord ||
+               caller->domainRecord() == own->domainRecord();
     }
-    const SecurityContext* owner() const override { return rights_; }
+    const SecurityContext* owner() const override { return asker_.rights; }
 
   private:
     Player& player_;
     AtomMember1 target_, methodName_;
-    Member<MovieThread> movie_;
-    Member<SecurityContext> rights_;
+    const Requester asker_;
     Ork1Atom* arguments_ = nullptr;  // collected
     uint32_t argumentCount_ = 0;
 };
@@ -106,9 +102,9 @@ void setTimer(Ork1NativeCall& call) {
     if (call.player.timers.isFull()) return;
     const double interval = machine.toNumber(call.arguments[intervalAt]);
     const Ork1Atom name = namesMethod ? machine.toName(second) : Ork1Atom::undefined();
-    MovieThread* const movie = movieOfCall(call);
-    auto timer = std::make_unique<ScriptTimer>(call, movie, target, name, intervalAt + 1);
-    call.result = machine.integer(call.player.timers.add(std::move(timer), interval, repeats, movie));
+    const Requester asker(call.player, call.clip);
+    auto timer = std::make_unique<ScriptTimer>(call, asker, target, name, intervalAt + 1);
+    call.result = machine.integer(call.player.timers.add(std::move(timer), interval, repeats, asker.movie()));
 }
 
 void clearTimer(Ork1NativeCall& call) {

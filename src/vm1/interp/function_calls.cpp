@@ -23,6 +23,7 @@
 #include "vm1/interp/method_holder.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // What a call has found out about its function.
 struct Ork1Machine::Callee {
@@ -517,8 +518,7 @@ Ork1Atom Ork1Machine::callIfPresent(Ork1Object* object, Ork1Atom name, const Ork
 
 void Ork1Machine::callHandler(Ork1Object* object, const char* name,
                               std::initializer_list<Ork1Atom> arguments) {
-    const CalleeRights rights(player, object->effectiveContext());
-    const ScopedGuestOf guest(*object);
+    const HandlerScope scope(*object);
     callIfPresent(object, makeName(name), arguments.begin(), uint32_t(arguments.size()));
 }
 

@@ -23,7 +23,7 @@ class ClipLoadRecord final : public ClipTarget {
     ClipLoadRecord(Player& player, const char* path, Ork1Object* loader)
         : ClipTarget(player, path), loader_(loader) {}
 
-    void onRefused(Refusal) override { tellError(asker_.findClip(path_)); }
+    void onRefused(Refusal) override { tellError(findClip(asker_, path_)); }
     void onContentLength(int64_t length) override {
         ClipTarget::onContentLength(length);
         start();
@@ -53,7 +53,7 @@ class ClipLoadRecord final : public ClipTarget {
         // A load into level 0 has ended the movie that the listeners belong to.
         if (!clip || !clip->displayObject || (movie && movie->isRoot())) return;
         {
-            LoadRequester::Scope scope(asker_);
+            const Requester::Scope scope(asker_);
             Ork1Atom arguments[3] = {machine().clipAtom(clip)};
             std::copy(more.begin(), more.end(), arguments + 1);
             machine().broadcastMessage(loader_, machine().makeName(event), arguments,
@@ -136,7 +136,7 @@ void getProgress(Ork1NativeCall& call, Ork1Object&) {
     call.result = Ork1Atom::rawObject(progress);
     CharBuffer path;
     TimelineThread* clip = machine.clipOf(target);
-    if (!clip && findPath(call, target, &path)) clip = LoadRequester(call.player).findClip(path.text());
+    if (!clip && findPath(call, target, &path)) clip = findClip(Requester(call.player), path.text());
     if (!clip || !clip->displayObject) return;
     const ByteCounts counts = byteCountsOf(*clip);
     progress->setNumberMemberByName("bytesLoaded", double(counts.loaded));

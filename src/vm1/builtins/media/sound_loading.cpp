@@ -9,9 +9,8 @@
 #include "player/movie/movie_thread.h"
 #include "security/security_manager.h"
 #include "vm1/builtins/media/sound.h"
-#include "vm1/guest_listeners.h"
-#include "vm1/load_targets.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // Sound.loadSound
 namespace {
@@ -54,13 +53,13 @@ class SoundTarget final : public LoadTarget {
     void tell(const char* handler, bool argument) {
         if (sound_.isAbandoned()) return;
         {
-            const LoadRequester::Scope scope(asker_);
+            const Requester::Scope scope(asker_);
             asker_.player.ork1->callHandler(sound_.soundObject(), handler, {Ork1Atom::boolean(argument)});
         }
         asker_.player.runQueuedScripts();
     }
 
-    const LoadRequester asker_;
+    const Requester asker_;
     LoadedSound& sound_;
 };
 
@@ -75,7 +74,8 @@ void loadSound(const SoundCall& sound) {
     MovieThread* const level = url ? MovieThread::create(&player) : nullptr;
     const SoundListener listener{&sound.object, sound.state.position};
     LoadedSound* const loaded =
-        level ? gcNew<LoadedSound>(player.gc, 0, *level, movieOfCall(sound.call), listener, isStream)
+        level ? gcNew<LoadedSound>(player.gc, 0, *level, Requester(player, sound.call.clip).movie(), listener,
+                                   isStream)
               : nullptr;
     if (!loaded) return;
     if (sound.state.loaded) sound.state.loaded->abandon();

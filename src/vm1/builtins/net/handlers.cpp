@@ -5,8 +5,8 @@
 #include "net/amf/ork1_writer.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/net/streams.h"
-#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 Ork1Object* findSystemObject(Ork1Machine& machine) {
     Ork1Object* const global = machine.getGlobalObject(true);
@@ -48,15 +48,14 @@ Ork1Atom readAnswer(Ork1Machine& machine, std::span<const uint8_t> values) {
     return reader.stream.remaining() ? reader.readValue() : Ork1Atom::undefined();
 }
 
-class Ork1Responder final : public CallResponder, public MadeInGuest {
+class Ork1Responder final : public CallResponder, public MadeOnRequest {
   public:
-    explicit Ork1Responder(Ork1Object& object) : MadeInGuest(object.player()) { object_ = &object; }
+    explicit Ork1Responder(Ork1Object& object) : MadeOnRequest(object.player()) { object_ = &object; }
 
     void onAnswer(bool isError, std::span<const uint8_t> values) override {
         Player& player = object_->player();
         {
-            const CalleeRights rights(player, object_->effectiveContext());
-            const ScopedGuestOf guest(player, this);
+            const HandlerScope scope(*object_, &requester);
             const Ork1Atom answer = readAnswer(*player.ork1, values);
             player.ork1->callHandler(object_, isError ? "onStatus" : "onResult", {answer});
         }
@@ -105,8 +104,7 @@ std::optional<std::vector<uint8_t>> callMethodFromOutside(Ork1Object& object, co
     Ork1Machine& machine = *player.ork1;
     std::optional<std::vector<uint8_t>> result;
     {
-        const CalleeRights rights(player, object.effectiveContext());
-        const ScopedGuestOf guest(object);
+        const HandlerScope scope(object);
         Ork1Atom handler;
         const Ork1Atom name = machine.makeName(std::string(call.name).c_str());
         if (machine.getMemberOrVariable(&object, name, &handler) && handler.isObject()) {
@@ -131,8 +129,7 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
     Ork1Machine& machine = *player.ork1;
     NetConnection::Taken taken;
     {
-        const CalleeRights rights(player, client.effectiveContext());
-        const ScopedGuestOf guest(client);
+        const HandlerScope scope(client);
         Ork1AmfReader reader(machine, call.values);
         const Ork1Atom value = reader.readValue();
         if (reader.stream.failed()) return taken;

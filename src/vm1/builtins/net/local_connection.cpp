@@ -7,16 +7,16 @@
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/net/rights_of_work.h"
-#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // LocalConnection: calls between the movies of all players on this machine.
 namespace {
 
-class Ork1LocalConnection final : public LocalConnection, public MadeInGuest {
+class Ork1LocalConnection final : public LocalConnection, public MadeOnRequest {
   public:
     Ork1LocalConnection(Ork1Object& object, MovieThread* maker)
-        : LocalConnection(object.player(), maker, kWithSandbox), MadeInGuest(object.player()) {
+        : LocalConnection(object.player(), maker, kWithSandbox), MadeOnRequest(object.player()) {
         object_ = &object;
     }
 
@@ -40,7 +40,7 @@ class Ork1LocalConnection final : public LocalConnection, public MadeInGuest {
         Ork1Atom method;
         if (!machine().getMemberByName(object_, hook, &method) || !method.isObject()) return std::nullopt;
         const Ork1Atom argument = machine().text(domain.c_str());
-        const ScopedGuestOf guest(*object_);
+        const HandlerScope scope(*object_);
         return machine().toBoolean(machine().callMethod(object_, hook, &argument, 1));
     }
 
@@ -53,7 +53,7 @@ class Ork1LocalConnection final : public LocalConnection, public MadeInGuest {
         std::vector<Ork1Atom> inOrder(arguments.begin(), arguments.end());
         std::ranges::reverse(inOrder);
         {
-            const ScopedGuestOf guest(*object_);
+            const HandlerScope scope(*object_);
             machine().callMethod(object_, method.c_str(), inOrder.data(), uint32_t(inOrder.size()));
         }
         player.runQueuedScripts();
@@ -74,7 +74,7 @@ LocalConnection* connectionOf(Ork1NativeCall& call) {
     if (rightsOfWork(call, *object) != object->effectiveContext()) return nullptr;
     if (!object->ext->nativeObject && object->kind == kPlainObject)
         object->ensureExtension().nativeObject =
-            gcNew<Ork1LocalConnection>(call.player.gc, 0, *object, movieOfCall(call));
+            gcNew<Ork1LocalConnection>(call.player.gc, 0, *object, Requester(call.player, call.clip).movie());
     return dynamic_cast<LocalConnection*>(object->ext->nativeObject.get());
 }
 

@@ -3,8 +3,8 @@
 #include "peer/glue/peer_connection.h"
 #include "player/core/rights.h"
 #include "vm1/builtins/net/streams.h"
-#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // NetConnection: where streams get their media from.
 namespace {
@@ -13,10 +13,10 @@ void showState(Ork1Object& object, const NetConnection& connection) {
     object.setBooleanMemberByName("isConnected", connection.isConnected());
 }
 
-class Ork1NetConnection final : public NetConnection, public MadeInGuest {
+class Ork1NetConnection final : public NetConnection, public MadeOnRequest {
   public:
     Ork1NetConnection(Ork1Object& object, MovieThread* maker)
-        : NetConnection(object.player(), maker), MadeInGuest(object.player()) {
+        : NetConnection(object.player(), maker), MadeOnRequest(object.player()) {
         object_ = &object;
     }
 
@@ -46,7 +46,7 @@ void bind(Ork1NativeCall& call) {
     Ork1Object* const object = call.argument(0).isObject() ? call.arguments[0].object() : nullptr;
     if (!object || object->kind != kPlainObject || object->ext->nativeObject) return;
     object->ensureExtension().nativeObject =
-        gcNew<Ork1NetConnection>(call.player.gc, 0, *object, movieOfCall(call));
+        gcNew<Ork1NetConnection>(call.player.gc, 0, *object, Requester(call.player, call.clip).movie());
     object->kind = kNetConnectionObject;
     if (const NetConnection* connection = netConnectionOf(call.arguments[0])) showState(*object, *connection);
 }

@@ -5,18 +5,18 @@
 #include "vm1/builtins/media/camera.h"
 #include "vm1/builtins/media/devices.h"
 #include "vm1/builtins/net/streams.h"
-#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // NetStream: plays video and sound, or publishes them. Video objects and clips attach to it.
 namespace {
 
-class Ork1NetStream final : public NetStream, public MadeInGuest {
+class Ork1NetStream final : public NetStream, public MadeOnRequest {
   public:
     Ork1NetStream(Ork1Object& object, MovieThread* maker, NetConnection& connection, std::string peer)
         : NetStream(connection, maker, object.player().rights.currentGlobalContext(),
                     {.waitsAtTheEnd = object.player().ork1->version() <= 7}, std::move(peer)),
-          MadeInGuest(object.player()) {
+          MadeOnRequest(object.player()) {
         object_ = &object;
     }
     Ork1Object* object() const { return object_; }
@@ -42,8 +42,8 @@ void bind(Ork1NativeCall& call) {
     if (!object || !connection || object->kind != kPlainObject || object->ext->nativeObject) return;
     const Ork1Atom peer = call.argument(2);
     object->ensureExtension().nativeObject =
-        gcNew<Ork1NetStream>(call.player.gc, 0, *object, movieOfCall(call), *connection,
-                             std::string(peer.isText() ? peer.text()->utf8() : ""));
+        gcNew<Ork1NetStream>(call.player.gc, 0, *object, Requester(call.player, call.clip).movie(),
+                             *connection, std::string(peer.isText() ? peer.text()->utf8() : ""));
     object->kind = kNetStreamObject;
 }
 

@@ -13,8 +13,8 @@
 #include "security/storage/stored_members.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/net/streams.h"
-#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // SharedObject: data that outlive their movie.
 
@@ -330,7 +330,7 @@ void connect(Ork1NativeCall& call) {
     Ork1SharedObject* const object = sharedObjectOf(call.thisValue);
     if (!object || !call.argumentCount) return;
     NetConnection* const connection = netConnectionOf(call.argument(0));
-    SharedObjectLink& link = SharedObjectLink::of(*object, movieOfCall(call));
+    SharedObjectLink& link = SharedObjectLink::of(*object, Requester(call.player, call.clip).movie());
     const bool hasParameter = !call.argument(1).isUndefined() && !call.argument(1).isNull();
     std::optional<std::string> parameter;
     if (hasParameter) parameter = textArgument(call, 1);
@@ -348,7 +348,8 @@ void send(Ork1NativeCall& call) {
 void setFps(Ork1NativeCall& call) {
     Ork1SharedObject* const object = sharedObjectOf(call.thisValue);
     if (object && call.argumentCount) {
-        SharedObjectLink::of(*object, movieOfCall(call)).setFps(call.machine().toNumber(call.arguments[0]));
+        SharedObjectLink::of(*object, Requester(call.player, call.clip).movie())
+            .setFps(call.machine().toNumber(call.arguments[0]));
     }
 }
 

@@ -10,8 +10,8 @@
 #include "security/navigation.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/net/rights_of_work.h"
-#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // XMLSocket: texts to and from a server, each ended by a zero byte.
 namespace {
@@ -19,10 +19,10 @@ namespace {
 constexpr int32_t kLastPort = 65535;
 
 // Goes with its script object.
-class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeInGuest {
+class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeOnRequest {
   public:
     XmlSocket(Ork1Object& object, MovieThread* maker)
-        : ScriptSocket(object.player(), maker), MadeInGuest(object.player()) {
+        : ScriptSocket(object.player(), maker), MadeOnRequest(object.player()) {
         object_ = object.weakClipHandle();
     }
 
@@ -123,7 +123,7 @@ void connect(Ork1NativeCall& call) {
     }
     const uint32_t timeout = timeoutOf(machine, *object);
     XmlSocket* const known = socketOf(object);
-    XmlSocket* const socket = known ? known : makeSocket(*object, movieOfCall(call));
+    XmlSocket* const socket = known ? known : makeSocket(*object, Requester(call.player, call.clip).movie());
     if (!socket) return;
     socket->connect(*context, *object->effectiveContext(), host, port, timeout);
     call.result = Ork1Atom::boolean(true);

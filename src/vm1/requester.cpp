@@ -1,0 +1,58 @@
+#include "vm1/requester.h"
+
+#include "display/display_object.h"
+#include "player/core/rights.h"
+#include "player/core/script_run.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/guest_listeners.h"
+#include "vm1/guest_movies.h"
+#include "vm1/ork1_machine.h"
+
+namespace {
+
+MovieThread* movieBehind(GCWeakRef* reference) {
+    return reference ? static_cast<MovieThread*>(reference->get()) : nullptr;
+}
+
+GCWeakRef* referenceTo(MovieThread* movie) {
+    return movie ? GC::getWeakRef(movie) : nullptr;
+}
+
+const Requester* requesterOf(const Ork1Object& object) {
+    const auto* const made = dynamic_cast<const MadeOnRequest*>(object.ext->nativeObject.get());
+    return made ? &made->requester : nullptr;
+}
+
+}  // namespace
+
+Requester::Requester(Player& player, const TimelineThread* clip)
+    : player(player),
+      rights(player.rights.currentGlobalContext()),
+      version(getMovieVersion(player.currentMovie)),
+      codeMovie_(referenceTo(clip ? clip->movie : player.currentMovie)),
+      guest_(referenceTo(player.ork1->guestListeners->runningGuest())) {}
+
+MovieThread* Requester::guest() const {
+    MovieThread* const movie = movieBehind(guest_);
+    return movie && movie->displayObject ? movie : nullptr;
+}
+
+MovieThread* Requester::place() const {
+    MovieThread* const own = movieBehind(codeMovie_);
+    return own && own->displayObject ? own : guest();
+}
+
+MovieThread* Requester::movie() const {
+    MovieThread *const own = movieBehind(codeMovie_), *const guest = this->guest();
+    return guest && guest != guestMovieAround(own) ? guest : own;
+}
+
+Requester::Scope::Scope(const Requester& requester)
+    : rights_(requester.player, requester.rights), movie_(requester.player, requester.movie()) {}
+
+HandlerScope::HandlerScope(const Ork1Object& object) : HandlerScope(object, requesterOf(object)) {}
+
+HandlerScope::HandlerScope(const Ork1Object& object, const Requester* requester)
+    : rights_(object.player(), object.effectiveContext()),
+      movie_(object.player(),
+             requester && !object.player().scriptRun.scriptDepth ? requester->guest() : nullptr) {}

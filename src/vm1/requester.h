@@ -1,0 +1,63 @@
+#pragma once
+
+#include "player/core/current_movie.h"
+#include "security/scoped_context.h"
+
+class Ork1Object;
+class TimelineThread;
+
+// For whom the player calls scripts of the first machine. Whatever goes on by itself (timers, loads, sounds,
+// connections) notes who has asked for it, and its scripts are called as if that code went on:
+//
+// | called by the player       | rights                | movie                     |
+// |----------------------------|-----------------------|---------------------------|
+// | timers, loads, sounds      | who has asked         | that it was asked for     |
+// | handlers of connections    | who has made the      | the guest that has made   |
+// |                            | object                | the connection            |
+// | listeners (GuestListeners) | who has made the      | the guest that has added  |
+// |                            | listener              | it                        |
+//
+// Guests share their classes, so the code may be of another movie than the one that it runs for: what it
+// begins is that one's.
+class Requester {
+  public:
+    // The code that runs. `clip`: for which it acts; null: for its movie.
+    explicit Requester(Player& player, const TimelineThread* clip = nullptr);
+
+    MovieThread* movie() const;  // with which ends what was asked for; null: it has gone, and left no trace
+    MovieThread* guest() const;  // null: there was none, or it has gone
+    MovieThread* place() const;  // where the code's paths begin: in its own movie, until that has gone
+
+    class Scope {
+      public:
+        explicit Scope(const Requester& requester);
+
+      private:
+        const ExactRights rights_;
+        const ScopedMovie movie_;
+    };
+
+    Player& player;
+    const Member<SecurityContext> rights;
+    const int32_t version;  // of the movie of the code
+
+  private:
+    const Member<GCWeakRef> codeMovie_, guest_;
+};
+
+// A base of connections and the like, which script objects hold.
+struct MadeOnRequest {
+    explicit MadeOnRequest(Player& player) : requester(player) {}
+    const Requester requester;
+};
+
+// Around what the player tells an object from outside: see above. Inside a script that one's movie goes on.
+class HandlerScope {
+  public:
+    explicit HandlerScope(const Ork1Object& object);                     // perhaps a connection's
+    HandlerScope(const Ork1Object& object, const Requester* requester);  // null: nobody knows
+
+  private:
+    const CalleeRights rights_;
+    const ScopedMovie movie_;
+};
