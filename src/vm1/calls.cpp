@@ -132,12 +132,30 @@ Ork1Atom makeName(Player& player, const char* text, int movieVersion) {
     return player.ork1->makeName(text, movieVersion);
 }
 
+// The clip around an object that closes off what is around itself. Null: paths begin at the main clip.
+static const DisplayObject* closedClipAround(const DisplayObject& object) {
+    const DisplayObject* around = object.parent;
+    while (around && !around->hasFlag(DisplayObject::kLevelRoot) && !isGuest(*around))
+        around = around->parent;
+    const bool isMain =
+        !around || isGuest(*around) || around->parent == object.player().displayList.stageRoot;
+    return isMain ? nullptr : around;
+}
+
+// The scripts of a closed clip look for both in there. What lies elsewhere keeps its whole path, which they
+// do not take for something of their own.
 OwnedText dropTargetPath(DisplayObject& dragged, TimelineThread& clip) {
     DisplayObject* const guest = guestAround(&dragged);
     if (guest == clip.displayObject || guest != guestAround(clip.displayObject)) return {};
-    CharBuffer path;
-    clip.player->ork1->getTargetPath(&clip, '/', &path);
-    return copyString(path.text());
+    Ork1Machine& machine = *clip.player->ork1;
+    CharBuffer path, start;
+    machine.getTargetPath(&clip, '/', &path);
+    const DisplayObject* const closed = closedClipAround(dragged);
+    if (closed && closed->timeline && machine.staysInside(closed->timeline) &&
+        closed == closedClipAround(*clip.displayObject)) {
+        machine.getTargetPath(closed->timeline, '/', &start);
+    }
+    return copyString(path.text() + start.length());
 }
 
 // --- Clips and their script objects
