@@ -1,5 +1,7 @@
 #include "vm1/requester.h"
 
+#include <algorithm>
+
 #include "display/display_object.h"
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
@@ -18,9 +20,20 @@ GCWeakRef* referenceTo(MovieThread* movie) {
     return movie ? GC::getWeakRef(movie) : nullptr;
 }
 
-const Requester* requesterOf(const Ork1Object& object) {
+MovieThread* guestBehind(const Ork1Object& object) {
     const auto* const made = dynamic_cast<const MadeOnRequest*>(object.ext->nativeObject.get());
-    return made ? &made->requester : nullptr;
+    return made ? made->requester.guest() : nullptr;
+}
+
+// Null: it has gone.
+MovieThread* makerOf(const Ork1Object& object) {
+    const SecurityContext* const rights = object.effectiveContext();
+    const auto& movies = object.player().loadedMovies;
+    const auto isIt = [&](const MovieThread* movie) {
+        return movie->displayObject && movie->securityContext == rights;
+    };
+    const auto found = std::find_if(movies.rbegin(), movies.rend(), isIt);
+    return rights && found != movies.rend() ? *found : nullptr;
 }
 
 }  // namespace
@@ -50,9 +63,10 @@ MovieThread* Requester::movie() const {
 Requester::Scope::Scope(const Requester& requester)
     : rights_(requester.player, requester.rights), movie_(requester.player, requester.movie()) {}
 
-HandlerScope::HandlerScope(const Ork1Object& object) : HandlerScope(object, requesterOf(object)) {}
+HandlerScope::HandlerScope(const Ork1Object& object) : HandlerScope(object, guestBehind(object)) {}
 
-HandlerScope::HandlerScope(const Ork1Object& object, const Requester* requester)
+HandlerScope::HandlerScope(const Ork1Object& object, MovieThread* guest)
     : rights_(object.player(), object.effectiveContext()),
-      movie_(object.player(),
-             requester && !object.player().scriptRun.scriptDepth ? requester->guest() : nullptr) {}
+      movie_(object.player(), object.player().scriptRun.scriptDepth ? nullptr
+                              : guest                               ? guest
+                                                                    : makerOf(object)) {}

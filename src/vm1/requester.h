@@ -9,16 +9,19 @@ class TimelineThread;
 // For whom the player calls scripts of the first machine. Whatever goes on by itself (timers, loads, sounds,
 // connections) notes who has asked for it, and its scripts are called as if that code went on:
 //
-// | called by the player       | rights                | movie                     |
-// |----------------------------|-----------------------|---------------------------|
-// | timers, loads, sounds      | who has asked         | that it was asked for     |
-// | handlers of connections    | who has made the      | the guest that has made   |
-// |                            | object                | the connection            |
-// | listeners (GuestListeners) | who has made the      | the guest that has added  |
-// |                            | listener              | it                        |
+// | called by the player       | rights                | movie                             |
+// |----------------------------|-----------------------|-----------------------------------|
+// | timers, loads, sounds      | who has asked         | that it was asked for             |
+// | handlers of objects        | who has made the      | the guest that has made the       |
+// |                            | object                | connection, or the object's maker |
+// | listeners (GuestListeners) | who has made the      | the guest that has added it, or   |
+// |                            | listener              | the listener's maker              |
 //
 // Guests share their classes, so the code may be of another movie than the one that it runs for: what it
 // begins is that one's.
+//
+// The version by which the player calls and converts follows: that of the rights for texts and functions,
+// that of the movie for names.
 class Requester {
   public:
     // The code that runs. `clip`: for which it acts; null: for its movie.
@@ -51,11 +54,12 @@ struct MadeOnRequest {
     const Requester requester;
 };
 
-// Around what the player tells an object from outside: see above. Inside a script that one's movie goes on.
+// Around what the player tells an object from outside, the making of texts and the search for the handler
+// included: see above. Inside a script that one's movie goes on.
 class HandlerScope {
   public:
-    explicit HandlerScope(const Ork1Object& object);                     // perhaps a connection's
-    HandlerScope(const Ork1Object& object, const Requester* requester);  // null: nobody knows
+    explicit HandlerScope(const Ork1Object& object);             // perhaps a connection's
+    HandlerScope(const Ork1Object& object, MovieThread* guest);  // null: none is known
 
   private:
     const CalleeRights rights_;

@@ -7,9 +7,11 @@
 #include "player/calls/debug.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
+#include "security/context.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
 
@@ -98,8 +100,11 @@ void Player::trace(const char* text) {
     debug_calls::trace(*this, text);
 }
 
+// That of the code that runs. Where the player itself calls scripts of the first machine, or makes texts for
+// them, the rights that it has taken on tell for whom. The second machine goes by the main movie.
 int Player::movieVersion() const {
     const Ork1ActionContext* const context = displayList.actions.currentContext;
-    const bool runs = context && context != scriptRun.waiting;
-    return runs && context->version ? context->version : getMovieVersion(rootMovie);
+    if (context && context != scriptRun.waiting && context->version) return context->version;
+    const SecurityContext* const own = context ? nullptr : rights.currentGlobalContext();
+    return own && !own->usesOrk2 ? own->version : getMovieVersion(rootMovie);
 }

@@ -14,12 +14,14 @@
 #include "text/classic/text_insertion.h"
 
 // The fields that scripts make share one definition. Before version 7 it is the root movie's, whose version
-// and fonts they then have; but never its rights, when those are others.
+// and fonts they then have; but never its rights, when those are others, nor its version when that knows no
+// such fields: scripts could not name them.
 Character* emptyFieldCharacter(MovieThread& own) {
     MovieThread& root = *own.player->rootMovie;
     const bool sameDomain = own.securityContext && root.securityContext &&
                             own.securityContext->domainRecord() == root.securityContext->domainRecord();
-    MovieThread& movie = getMovieVersion(&own) < 7 && sameDomain && !root.usesOrk2() ? root : own;
+    const bool knowsFields = !root.usesOrk2() && getMovieVersion(&root) >= 6;
+    MovieThread& movie = getMovieVersion(&own) < 7 && sameDomain && knowsFields ? root : own;
     return movie.dictionary.own<EditTextCharacter>(&movie, CharacterDictionary::kEmptyFieldId);
 }
 

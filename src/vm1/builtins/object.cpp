@@ -1,12 +1,13 @@
 #include <algorithm>
 #include <memory>
+#include <optional>
 
-#include "player/core/current_movie.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // Object, Function, and the sending of messages to listeners.
 namespace {
@@ -147,8 +148,8 @@ void broadcastMessage(Ork1NativeCall& call, Ork1Object* broadcaster) {
         const Ork1Atom own = listener.plain();
         Ork1Object* object = machine.toObject(&listener);
         if (!object) return;
-        const ScopedMovie movie(
-            call.player, call.player.scriptRun.scriptDepth ? nullptr : machine.guestListeners->guestOf(own));
+        std::optional<HandlerScope> scope;  // without one the running script goes on
+        if (!call.player.scriptRun.scriptDepth) scope.emplace(*object, machine.guestListeners->guestOf(own));
         machine.callIfPresent(object, message, call.arguments + 1,
                               call.argumentCount ? call.argumentCount - 1 : 0);
         call.result = Ork1Atom::boolean(true);

@@ -120,7 +120,7 @@ class ActionRun {
         frame_.entry = &entry;
         frame_.contextPushed = frame_.listAborted = false;
         frame_.version = movie ? getMovieVersion(movie) : player_.movieVersion();
-        if (!movie) movie = player_.rootMovie;
+        if (!movie) movie = outerMovie_;  // a built-in class's code: for whom the player has called it
         context.version = uint8_t(frame_.version);
         context.legacyRules = frame_.version <= 4 && context.kind == Ork1ActionContext::kFrame;
         player_.currentMovie = movie;

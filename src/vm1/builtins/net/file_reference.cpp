@@ -12,6 +12,7 @@
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/net/rights_of_work.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // FileReference and FileReferenceList: files that the user chooses. What happens is told to their listeners,
 // each time with the object first.
@@ -23,7 +24,7 @@ void tellListeners(Ork1Object* object, const char* message, std::initializer_lis
     if (!object) return;
     Player& player = object->player();
     {
-        const CalleeRights rights(player, object->effectiveContext());
+        const HandlerScope scope(*object);
         Ork1Atom arguments[3] = {Ork1Atom::rawObject(object)};
         std::ranges::copy(more, arguments + 1);
         player.ork1->broadcastMessage(object, player.ork1->makeName(message), arguments,

@@ -55,7 +55,7 @@ class Ork1Responder final : public CallResponder, public MadeOnRequest {
     void onAnswer(bool isError, std::span<const uint8_t> values) override {
         Player& player = object_->player();
         {
-            const HandlerScope scope(*object_, &requester);
+            const HandlerScope scope(*object_, requester.guest());
             const Ork1Atom answer = readAnswer(*player.ork1, values);
             player.ork1->callHandler(object_, isError ? "onStatus" : "onResult", {answer});
         }
@@ -73,7 +73,7 @@ class Ork1Responder final : public CallResponder, public MadeOnRequest {
 void sendStatusEvent(Ork1Object& object, const NetStatus& status, Ork1Object* stream) {
     Player& player = object.player();
     {
-        const CalleeRights rights(player, object.effectiveContext());
+        const HandlerScope scope(object);
         Ork1Object* const info = player.ork1->newPlainObject();
         if (!info) return;
         auto add = [&](const char* name, const std::string& text) {
@@ -92,7 +92,7 @@ void sendStatusEvent(Ork1Object& object, const NetStatus& status, Ork1Object* st
 void sendServerStatus(Ork1Object& object, std::span<const uint8_t> values) {
     Player& player = object.player();
     {
-        const CalleeRights rights(player, object.effectiveContext());
+        const HandlerScope scope(object);
         const Ork1Atom info = readAnswer(*player.ork1, values);
         tellStatus(object, info, isErrorStatus(info));
     }

@@ -25,35 +25,34 @@ class Ork1LocalConnection final : public LocalConnection, public MadeOnRequest {
     SecurityContext& context() const override { return *object_->effectiveContext(); }
 
     void onStatus(bool isSent) override {
-        Ork1Object* info = nullptr;
         {
-            const CalleeRights rights(player, &context());
-            info = machine().newPlainObject();
+            const HandlerScope scope(*object_);
+            Ork1Object* const info = machine().newPlainObject();
             if (!info) return;
             info->setStringMemberByName("level", isSent ? "status" : "error");
+            machine().callHandler(object_, "onStatus", {Ork1Atom::rawObject(info)});
         }
-        machine().callHandler(object_, "onStatus", {Ork1Atom::rawObject(info)});
         player.runQueuedScripts();
     }
 
     std::optional<bool> askScript(const char* hook, const std::string& domain) override {
+        const HandlerScope scope(*object_);
         Ork1Atom method;
         if (!machine().getMemberByName(object_, hook, &method) || !method.isObject()) return std::nullopt;
         const Ork1Atom argument = machine().text(domain.c_str());
-        const HandlerScope scope(*object_);
         return machine().toBoolean(machine().callMethod(object_, hook, &argument, 1));
     }
 
     void call(const std::string& method, std::span<const uint8_t> bytes, AmfDates dates) override {
-        Ork1AmfReader reader(machine(), bytes);
-        reader.areDatesCounted = dates == AmfDates::kNumbered;
-        CollectedList<AtomMember1> arguments(player.gc);  // as they come: the last first
-        while (reader.stream.remaining() && arguments.add(reader.readValue())) {
-        }
-        std::vector<Ork1Atom> inOrder(arguments.begin(), arguments.end());
-        std::ranges::reverse(inOrder);
         {
             const HandlerScope scope(*object_);
+            Ork1AmfReader reader(machine(), bytes);
+            reader.areDatesCounted = dates == AmfDates::kNumbered;
+            CollectedList<AtomMember1> arguments(player.gc);  // as they come: the last first
+            while (reader.stream.remaining() && arguments.add(reader.readValue())) {
+            }
+            std::vector<Ork1Atom> inOrder(arguments.begin(), arguments.end());
+            std::ranges::reverse(inOrder);
             machine().callMethod(object_, method.c_str(), inOrder.data(), uint32_t(inOrder.size()));
         }
         player.runQueuedScripts();

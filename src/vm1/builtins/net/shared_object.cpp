@@ -69,6 +69,7 @@ void Ork1SharedObject::createData() {
 
 std::optional<SharedObject::Image> Ork1SharedObject::encode() {
     if (!data_) return std::nullopt;
+    const CalleeRights rights(player, owner);
     Ork1Machine& machine = *player.ork1;
     Ork1AmfWriter writer(machine);
     const bool hasData = writer.writeSharedObjectData(*data_, serverVersion, [&](Ork1Atom name) {
@@ -101,6 +102,7 @@ std::vector<uint8_t> Ork1SharedObject::asStored(const Ork1AmfWriter& writer) {
 std::optional<uint32_t> Ork1SharedObject::readData(std::span<const uint8_t> data,
                                                    std::optional<uint32_t> missingFrom) {
     if (missingFrom) return missingFrom;  // only the other machine leaves such data
+    const CalleeRights rights(player, owner);
     std::unique_ptr<StoredOriginal> original;
     std::optional<uint32_t> unreadAfter;
     if (isLocal() && formOfData(data) >= AmfDataForm::kAmf3) {
@@ -185,7 +187,7 @@ static void tell(Ork1Object& object, Ork1Object* listener, const SharedObject::S
     Player& player = object.player();
     Ork1Machine& machine = *player.ork1;
     {
-        const CalleeRights rights(player, object.effectiveContext());
+        const HandlerScope scope(object);
         Ork1Object* const info = machine.newPlainObject();
         if (!info) return;
         info->setStringMemberByName("code", status.code);
@@ -201,6 +203,7 @@ static void tell(Ork1Object& object, Ork1Object* listener, const SharedObject::S
 void Ork1SharedObject::sendStatus(const Status& status) {
     Ork1Object* const object = object_.get();
     if (!object) return;
+    const HandlerScope scope(*object);
     Ork1Atom handler;
     const bool isHeard = player.ork1->getMemberByName(object, "onStatus", &handler) && handler.isObject();
     NetConnection* const connection = link ? link->connection() : nullptr;

@@ -19,6 +19,7 @@
 #include "vm1/builtins/text/text_field_class.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/requester.h"
 
 // Selection: which object has the keyboard, and what is selected in it.
 namespace {
@@ -138,7 +139,7 @@ Ork1Object* scriptObjectOf(const DisplayObject* object) {
 
 void callHandler(Ork1Machine& machine, Ork1Object* object, const char* name, Ork1Atom other) {
     if (!object) return;
-    ExactRights rights(machine.player, object->effectiveContext());
+    const HandlerScope scope(*object);
     Ork1Atom handler;
     if (machine.getMemberByName(object, name, &handler) && handler.isObject())
         machine.callObject(handler.object(), object, &other, 1);

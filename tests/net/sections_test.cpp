@@ -1,0 +1,79 @@
+#include "tests/net/network_test.h"
+
+// Sections of a site hear, read and save the same below a shell of any version as alone.
+namespace {
+
+class Sections : public NetworkTest {
+  protected:
+    Sections() {
+        serve("a/news.xml", "<?xml version=\"1.0\" encoding=\"utf-8\"?><news title=\"Größe\">привет</news>");
+        serve("a/plain.xml", "<news>Grüße</news>");
+        serve("a/guests.txt", "name=K%C3%B6ln&city=Zürich");
+        serve("a/looks.css", "p { color: #ff0000; }");
+    }
+
+    // In an empty window, or loaded by a shell of that version.
+    std::string playSection(int version, const std::string& script, int shell) {
+        serve("a/section.zmv", movie(script + "\nnext();", version));
+        if (!shell) return playUrl("$a/section.zmv");
+        const std::string loads =
+            "#movie " + std::to_string(shell) + " 100x100 50\nloadMovieNum('section.zmv', 1);\nstop();\n";
+        const odc::Bytes bytes = odc::buildMovie(loads).bytes;
+        serve("a/shell.zmv", {bytes.begin(), bytes.end()});
+        return playUrl("$a/shell.zmv");
+    }
+};
+
+TEST_F(Sections, ReadTheirTextsAndWhatTheyHaveSaved) {
+    const std::string script = R"(
+        function letters(text) {
+            for (var i = 0, codes = []; i < text.length; i++) codes.push(text.charCodeAt(i));
+            return codes.join(".");
+        }
+        function read(name) {
+            then(function() {
+                var tree = new XML();
+                tree.ignoreWhite = true;
+                tree.onLoad = function(isThere) {
+                    trace([name, isThere, letters(this.firstChild.firstChild.nodeValue), letters(this.firstChild.attributes.title)]);
+                    next();
+                };
+                tree.load(name);
+            });
+        }
+        read("news.xml");
+        read("plain.xml");
+        then(function() {
+            var vars = new LoadVars();
+            vars.onLoad = function(isThere) { trace([isThere, letters(this.name), letters(this.city)]); next(); };
+            vars.load("guests.txt");
+        });
+        then(function() {
+            if (!TextField.StyleSheet) return next();
+            var styles = new TextField.StyleSheet();
+            styles.onLoad = function(isThere) { trace([isThere, this.getStyle("p").color]); next(); };
+            styles.load("looks.css");
+        });
+        then(function() {
+            var saved = SharedObject.getLocal("words", "/");
+            trace(letters(saved.data.word));
+            saved.data.word = "Größe привет";
+            next();
+        });
+    )";
+    for (int version = 6; version <= 8; ++version) {
+        // The second visit reads what was saved when the first window closed.
+        playSection(version, script, 0);
+        const std::string alone = playSection(version, script, 0);
+        const std::string large = "71.114.246.223.101", hello = "1087.1088.1080.1074.1077.1090";
+        EXPECT_TRUE(alone.starts_with("news.xml,true," + hello + "," + large)) << alone;
+        EXPECT_TRUE(alone.ends_with(large + ".32." + hello + "\n")) << alone;
+        for (int shell = 5; shell <= 8; ++shell) {
+            std::filesystem::remove_all(host::folder(host::Folder::kData));
+            playSection(version, script, shell);
+            EXPECT_EQ(playSection(version, script, shell), alone) << version << " below " << shell;
+        }
+    }
+}
+
+}  // namespace
