@@ -1,5 +1,7 @@
 // The instructions on properties and types that need more than Toplevel has.
 
+#include <algorithm>
+
 #include "vm2/core/pool.h"
 #include "vm2/exec/env.h"
 #include "vm2/exec/foreign_objects.h"
@@ -86,6 +88,17 @@ bool MethodEnv::in(Atom name, Atom object) const {
 
 // --- Enumeration
 
+// Movies put what they like there, functions mostly. The loops of the libraries are not about that.
+static bool isOfAll(const Toplevel& toplevel, const ScriptObject& prototype) {
+    constexpr CoreClass kClasses[] = {CoreClass::kObject,       CoreClass::kArray,
+                                      CoreClass::kObjectVector, CoreClass::kIntVector,
+                                      CoreClass::kUintVector,   CoreClass::kDoubleVector};
+    return std::ranges::any_of(kClasses, [&](CoreClass id) {
+        const ClassClosure* type = toplevel.builtinClass(id);
+        return type && type->prototype == &prototype;
+    });
+}
+
 int32_t MethodEnv::hasnext(Atom object, int32_t index) const {
     if (index < 0 || object.isNullOrUndefined()) return 0;
     if (object.isNamespace()) return object.ns()->nextNameIndex(index);
@@ -96,8 +109,6 @@ bool MethodEnv::hasnext2(Atom& object, int32_t& index) const {
     if (index < 0) return false;
     index = hasnext(object, index);
     if (index) return true;
-    // The loops of the libraries are about what an object has itself: movies put anything on the prototypes.
-    if (method->pool->isBuiltin) return object = Atom::null(), false;
 
     ScriptObject* next = nullptr;
     if (object.isNamespace()) {
@@ -105,7 +116,9 @@ bool MethodEnv::hasnext2(Atom& object, int32_t& index) const {
     } else if (!object.isNullOrUndefined()) {
         next = delegateFor(*firstHolder(toplevel(), object), toplevel());
     }
-    while (next && !(index = next->nextNameIndex(0))) next = delegateFor(*next, toplevel());
+    const auto isPassedOver = [&] { return method->pool->isBuiltin && isOfAll(toplevel(), *next); };
+    while (next && (isPassedOver() || !(index = next->nextNameIndex(0))))
+        next = delegateFor(*next, toplevel());
     object = Atom::fromObject(next);
     return index;
 }
