@@ -71,11 +71,17 @@ std::vector<EarlyCode::Link>::iterator linkOf(EarlyCode::OfMovie& early, const C
                               : early.links.end();
 }
 
-const EarlyCode::Link* linkTo(PlayerCodeContext& movie, Traits& type) {
+bool anyLinkWaits(PlayerVmCore& core) {
+    return std::ranges::any_of(core.service<EarlyCode>().all,
+                               [](const auto& entry) { return !entry.second.links.empty(); });
+}
+
+const EarlyCode::Link* linkTo(PlayerCodeContext& movie, const Traits& type) {
     const std::vector<EarlyCode::Link>& links = earlyCodeOf(movie).links;
     if (links.empty() || movie.domainEnv->domain->getNamedTraits(type.name, type.ns) != &type) return nullptr;
-    const auto found =
-        std::ranges::find(links, dotted(type.getQualifiedName()->toUTF8()), &EarlyCode::Link::className);
+    const std::string package = type.ns->uri()->toUTF8();
+    const std::string name = (package.empty() ? "" : package + ".") + type.name->toUTF8();
+    const auto found = std::ranges::find(links, name, &EarlyCode::Link::className);
     return found == links.end() ? nullptr : &*found;
 }
 
@@ -298,13 +304,14 @@ ClassClosure* PlayerCodeContext::classForCharacter(const Character& character) c
 
 Character* PlayerCodeContext::findCharacterForClass(const Traits* instances,
                                                     std::optional<CharacterKind> kind) const {
+    const bool mayWait = anyLinkWaits(toplevel().vm());
     // A character may be linked to a class of the library; that does not make it the content of all its
     // instances.
-    for (Traits* type = const_cast<Traits*>(instances); type && !type->pool->isBuiltin; type = type->base) {
+    for (const Traits* type = instances; type && !type->pool->isBuiltin; type = type->base) {
         for (PlayerCodeContext* other : linkingMovies(*this)) {
             const auto found = other->characterOfClass_.find(type);
             const bool isMade = found != other->characterOfClass_.end();
-            const EarlyCode::Link* const link = isMade ? nullptr : linkTo(*other, *type);
+            const EarlyCode::Link* const link = mayWait && !isMade ? linkTo(*other, *type) : nullptr;
             if (!isMade && !link) continue;
             Character* character = isMade ? found->second : link->character;
             if (!character && other->movie->displayObject) character = other->movie->displayObject->character;
