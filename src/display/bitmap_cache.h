@@ -5,6 +5,7 @@
 #include "display/drawing/render_context.h"
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/point.h"
+#include "raster/matrix4.h"
 
 struct BlendGroupStack;
 class DisplayObject;
@@ -38,6 +39,7 @@ class PlaceInSpace {
     enum Part { kDrawing, kChildren };
     virtual bool lookInto(DisplayObject& object, Part part, Matrix* toPlane, Point* point) const = 0;
 
+    Matrix4 matrix;  // into the parent's space, in twips. Whoever changes it invalidates the object
     bool childrenStandApart = false;  // they draw into the surface around the object, not into its own
     // A scale-9 grid needs the object's size in space, so its picture is drawn in that size; one that would
     // be too large is drawn smaller. Else (1, 1).
@@ -74,7 +76,7 @@ class BitmapCache : public RenderContext {
 
     using RenderContext::RenderContext;
 
-    // Null: none. Answers whether that changed anything; the picture is then filtered anew.
+    // Null: none. Answers whether they are others now.
     virtual bool setFilters(const DisplayObjectFilterList* filters) = 0;
     virtual const DisplayObjectFilterList* filters() const = 0;
     virtual void releaseSurfaces() = 0;
@@ -110,9 +112,10 @@ class BitmapCache : public RenderContext {
 
     State state, drawnState;  // now, and when the object was last drawn
     // All three in sub-pixels of the surface around the object.
-    Rect shownArea;       // of the picture; empty: none
-    Point surfaceOffset;  // what the own surface has at its corner; (0, 0) without one
-    Point scrollOffset;   // how far the scroll rectangle has moved over the content
+    Rect shownArea;              // of the picture; empty: none
+    Point surfaceOffset;         // what the own surface has at its corner; (0, 0) without one
+    Point scrollOffset;          // how far the scroll rectangle has moved over the content
+    uint32_t filterChanges = 0;  // how often filters were set that the picture does not have yet
     bool maskChanged = false;
     std::unique_ptr<PlaceInSpace> place;  // null: in the plane
 };

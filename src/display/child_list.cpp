@@ -151,11 +151,12 @@ static void setDepth(DisplayObject& object, int32_t depth) {
 
 void DisplayList::swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObject* parentB, int32_t depthB) {
     if (!parentA || !parentB || depthA == depthB) return;
+    const uint32_t change = parentA == parentB ? DisplayObject::kMoved : DisplayObject::kChanged;
     auto take = [&](DisplayObject* parent, int32_t depth) -> DisplayObject* {
         Member<DisplayObject>* link = findDepth(parent, depth);
         DisplayObject* child = *link;
         if (!child || child->depth != depth) return nullptr;
-        child->invalidate();
+        child->invalidate(change);
         child->invalidateMasked();
         invalidateBehind(*child);
         child->flags |= DisplayObject::kScriptControlled | DisplayObject::kRepaintCacheArea;
@@ -209,8 +210,6 @@ bool DisplayObject::unlinkByIndex(DisplayObject* child) {
     if (!index) return false;
     DisplayList& list = player().displayList;
     if (list.lastFound == child) list.lastFound = nullptr;
-    child->invalidate();  // also for the pictures that it leaves
-    child->invalidateDrawnTree();
     invalidateBehind(*child);
     removeFromChildNames(*child);
     (*index ? childIndex[*index - 1]->nextSibling : firstChild) = child->nextSibling;
@@ -218,6 +217,12 @@ bool DisplayObject::unlinkByIndex(DisplayObject* child) {
     std::memmove(childIndex + *index, childIndex + *index + 1, (--childCount - *index) * sizeof child);
     childIndex[childCount] = nullptr;
     return true;
+}
+
+// Also for the pictures that it leaves.
+static void markLeaving(DisplayObject& child) {
+    child.invalidate();
+    child.invalidateDrawnTree();
 }
 
 void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
@@ -230,6 +235,7 @@ void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
     if (child->parent != this) return;
     DisplayList& list = player().displayList;
     const bool hadFocus = list.hideFocusIn(*child);
+    markLeaving(*child);
     if (!unlinkByIndex(child)) return;
     child->freeRenderCacheTree();  // drawn for this place
     child->flags |= kScriptControlled;
@@ -244,11 +250,17 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
         api_calls::removedFromParent(*child);
         if (isSelfOrDescendantOf(child)) return;  // the listeners may have changed everything
     }
+    // Those who sort by depth put each child where it stands, or among the same neighbours: what is in it
+    // stays as it is.
+    const bool stays = child->parent == this;
+    if (stays && child->depth == kScriptListDepth && indexOfChild(child) == index) return;
+
     player().resetFocusIfInside(child);  // the frame leaves one picture and comes into another
     if (!child->parent) {
         child->invalidateDrawnTree();  // masks in it may cover something on the stage
-    } else if (!child->parent->unlinkByIndex(child)) {
-        return;
+    } else {
+        stays ? child->invalidate(kMoved) : markLeaving(*child);
+        if (!child->parent->unlinkByIndex(child)) return;
     }
 
     if (hasFlag(kChildrenChanged)) rebuildChildIndex();
@@ -266,7 +278,7 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
 
     child->setRenderContext(cacheOwner());
     if (child->has3DTransform()) bitmap_calls::movedInSpace(*child);
-    child->invalidate();
+    child->invalidate(stays ? kMoved : kChanged);
     child->invalidateMasked();
     flags |= kDescendantChanged;
     player().resetFocusIfInside(child);

@@ -155,6 +155,8 @@ static void unlinkMask(DisplayObject& object) {
 // A mask is not drawn itself: the stage cannot be one.
 bool DisplayObject::setMask(DisplayObject* mask) {
     if (mask == this || (mask && mask == player().displayList.stageRoot)) return false;
+    const bool isSame = ext->maskLink == mask && !hasFlag(kIsMask);
+    if (isSame && !ext->clipDepth && !(mask && mask->ext->clipDepth)) return true;
     unlinkMask(*this);
     if (mask) {
         unlinkMask(*mask);

@@ -8,6 +8,7 @@
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/looks.h"
 #include "player/calls/api.h"
 #include "player/calls/bitmap.h"
 #include "player/calls/debug.h"
@@ -405,9 +406,9 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
     if (!object || object->depth != record.depth || object->hasFlag(DisplayObject::kScriptControlled)) {
         return nullptr;
     }
-    object->invalidate();
     if ((record.flags & PlacementRecord::kCharacter) && record.character &&
         mayBecome(*object, *record.character)) {
+        object->invalidate();
         if (object->ork2Object() && object->character->kind != record.character->kind)
             return placeInstead(*this, *object, record);
         const bool wasField = object->ext->textField;
@@ -430,6 +431,7 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
         if (object->character && object->ork2Object()) api_calls::contentReplaced(*object);
         if (!object->character) return nullptr;  // what it shows now has run a script
     }
+    const Looks before(*object);
     if (record.flags & PlacementRecord::kMatrix) {
         if (object->has3DTransform()) {
             object->ext->bitmapCache->place->setPlace(*object, record.matrix);
@@ -443,5 +445,6 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
     if (record.flags & PlacementRecord::kBlendMode) object->setBlendMode(record.blendMode);
     if (record.flags & PlacementRecord::kCacheAsBitmap) setCacheAsBitmap(*object, record.cacheAsBitmap);
     if (record.flags & PlacementRecord::kFilters) setFilters(*object, record.filters);
+    before.markChanges(*object);
     return object;
 }

@@ -7,6 +7,7 @@
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/looks.h"
 #include "display/stage_space.h"
 #include "foundation/geometry/fixed_math.h"
 #include "foundation/numbers.h"
@@ -256,21 +257,25 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
             moveTo(*object, value, index == kY);
             break;
         case kWidth:
-        case kHeight:
+        case kHeight: {
             if (value < 0) return;
+            const Looks before(*object);
             object->setTransformProperty(DisplayObject::TransformProperty(index), value);
-            object->invalidate();
+            before.markChanges(*object);
             break;
+        }
         case kXScale:
         case kYScale:
-        case kRotation:
+        case kRotation: {
+            const Looks before(*object);
             if (usesLegacyNumbers(player)) {
                 setLegacyTransform(*object, DisplayObject::TransformProperty(index), value);
             } else {
                 object->setTransformProperty(DisplayObject::TransformProperty(index), value);
             }
-            object->invalidate();
+            before.markChanges(*object);
             break;
+        }
         case kAlpha:
             setAlpha(*object, value);
             object->flags |= DisplayObject::kScriptControlled;
@@ -282,6 +287,7 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
             player.rendering.bestQuality = value > 1.5;
             return player.recalcLayout();
         case kFocusRect:
+            if (player.displayList.focusRectEnabled == (value != 0)) return;
             player.displayList.focusRectEnabled = value != 0;
             player.invalidateFocusRect();
             return player.displayList.invalidateAll();
@@ -305,11 +311,14 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
     switch (property) {
         case kName:
             return renameClip(clip, toName(value));
-        case kFocusRect:
+        case kFocusRect: {
             if (getMovieVersion(clip->movie) < 6 || isMainClip(*object)) break;
-            object->setFocusRect(value.isUndefined() || value.isNull() ? -1 : toBoolean(value));
+            const int8_t own = value.isUndefined() || value.isNull() ? -1 : toBoolean(value);
+            if (own == object->ext->focusRect) return;
+            object->setFocusRect(own);
             player.invalidateFocusRect();
             return player.displayList.invalidateAll();
+        }
         case kQuality: {
             OwnedText name = toCString(value);
             return player.setQuality(name.get());

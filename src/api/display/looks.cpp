@@ -26,12 +26,6 @@ const BitmapCache::State* stateWith(const DisplayObject* object, uint32_t uses) 
     return cache && (cache->state.uses & uses) ? &cache->state : nullptr;
 }
 
-BitmapCache* cacheToChange(DisplayObject* object) {
-    BitmapCache* cache = object ? BitmapCache::ensure(*object) : nullptr;
-    if (cache) cache->contentStale = true;
-    return cache;
-}
-
 }  // namespace
 
 bool Natives::get_visible(NativeCall&, DisplayObjectObject* self) {
@@ -98,7 +92,7 @@ bool Natives::get_cacheAsBitmap(NativeCall&, DisplayObjectObject* self) {
 
 void Natives::set_cacheAsBitmap(NativeCall&, DisplayObjectObject* self, bool value) {
     if (value == bool(stateWith(self->nativeObject, BitmapCache::kCacheAsBitmap))) return;
-    BitmapCache* cache = cacheToChange(self->nativeObject);
+    BitmapCache* cache = self->nativeObject ? BitmapCache::ensure(*self->nativeObject) : nullptr;
     if (!cache) return;
     cache->state.setUse(BitmapCache::kCacheAsBitmap, value);
     self->nativeObject->invalidate();
@@ -111,11 +105,13 @@ Atom Natives::get_opaqueBackground(NativeCall& call, DisplayObjectObject* self) 
 
 void Natives::set_opaqueBackground(NativeCall& call, DisplayObjectObject* self, Atom value) {
     const uint32_t color = call.core.toUint32(value);
-    BitmapCache* cache = cacheToChange(self->nativeObject);
+    DisplayObject* const object = self->nativeObject;
+    BitmapCache* cache = object ? BitmapCache::ensure(*object) : nullptr;
     if (!cache) return;
+    const Looks before(*object);
     cache->state.setUse(BitmapCache::kOpaqueBackground, !value.isNullOrUndefined());
     cache->state.background = kOpaque | color;
-    changedByScript(*self->nativeObject);
+    changedByScript(*object, before);
 }
 
 ScriptObject* Natives::get_scrollRect(NativeCall& call, DisplayObjectObject* self) {
@@ -127,8 +123,10 @@ ScriptObject* Natives::get_scrollRect(NativeCall& call, DisplayObjectObject* sel
 }
 
 void Natives::set_scrollRect(NativeCall&, DisplayObjectObject* self, ScriptObject* value) {
-    BitmapCache* cache = cacheToChange(self->nativeObject);
+    DisplayObject* const object = self->nativeObject;
+    BitmapCache* cache = object ? BitmapCache::ensure(*object) : nullptr;
     if (!cache) return;
+    const Looks before(*object);
     cache->state.setUse(BitmapCache::kScrollRect, value);
     if (value) {
         const Rect pixels = toIntRect(value);
@@ -137,7 +135,7 @@ void Natives::set_scrollRect(NativeCall&, DisplayObjectObject* self, ScriptObjec
         cache->state.scrollWidth = pixelsToTwips(double(pixels.xmax) - pixels.xmin);
         cache->state.scrollHeight = pixelsToTwips(double(pixels.ymax) - pixels.ymin);
     }
-    changedByScript(*self->nativeObject);
+    changedByScript(*object, before);
 }
 
 ScriptObject* Natives::get_scale9Grid(NativeCall& call, DisplayObjectObject* self) {
@@ -160,8 +158,9 @@ void Natives::set_scale9Grid(NativeCall& call, DisplayObjectObject* self, Script
         grid = {twips(pixels.x), twips(pixels.x + pixels.width), twips(pixels.y),
                 twips(pixels.y + pixels.height)};
     }
+    const Looks before(*object);
     object->setScale9Grid(grid);
-    changedByScript(*object);
+    changedByScript(*object, before);
     Matrix inverse;
     if (value && (grid.xmax <= grid.xmin || grid.ymax <= grid.ymin || !object->matrix.invert(&inverse))) {
         call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);

@@ -18,6 +18,7 @@
 #include "api/events/dispatcher.h"
 #include "api/integration/abstract_class.h"
 #include "display/display_object.h"
+#include "display/looks.h"
 #include "display/mouse_rules.h"
 #include "player/movie/character.h"
 #include "security/context.h"
@@ -67,11 +68,20 @@ class DisplayObjectObject : public EventDispatcherObject {
 
 Ork1Atom toInstanceName(Player& player, const String* name);  // as the stage keeps and compares them
 
-// It is drawn again, and its timeline moves it no more.
+// It is drawn again, and its timeline moves it no more. With `before`: only if it looks otherwise now.
 void changedByScript(DisplayObject& object);
-// Marks an object as changed, and puts it into space for the caller to change its place there. Null when no
-// picture can be had.
-Cache3DState* changeInSpace(DisplayObject& object);
+void changedByScript(DisplayObject& object, const Looks& before);
+// Puts an object into space, where its timeline moves it no more. Null when no picture can be had.
+Cache3DState* putIntoSpace(DisplayObject& object);
+// The same for `change` to change its place there.
+template <class Change>
+void changeInSpace(DisplayObject& object, Change change) {
+    Cache3DState* const place = putIntoSpace(object);
+    if (!place) return;
+    const Looks before(object);
+    change(*place);
+    before.markChanges(object);
+}
 
 // A property that is as the object's nature says until a script sets it.
 using Preference = std::optional<bool>;

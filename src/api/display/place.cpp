@@ -42,9 +42,9 @@ double position(DisplayObject* object, Axis axis) {
 void setPosition(DisplayObject* object, Axis axis, double value) {
     if (!object) return;
     if (axis != kZAxis && !object->has3DTransform()) return setFlat(*object, axis == kXAxis ? kX : kY, value);
-    if (Cache3DState* place = changeInSpace(*object)) {
-        place->matrix.m[kTranslation + axis] = float(orZero(value) * kTwipsPerPixel);
-    }
+    changeInSpace(*object, [=](Cache3DState& place) {
+        place.matrix.m[kTranslation + axis] = float(orZero(value) * kTwipsPerPixel);
+    });
 }
 
 double scale(DisplayObject* object, Axis axis) {
@@ -58,11 +58,11 @@ void setScale(DisplayObject* object, Axis axis, double value) {
     if (axis != kZAxis && !object->has3DTransform()) {
         return setFlat(*object, axis == kXAxis ? kXScale : kYScale, value * kPercent);
     }
-    Cache3DState* place = changeInSpace(*object);
-    if (!place) return;
-    Cache3DState::Pose pose = place->pose();
-    pose.scale[axis] = std::abs(value) >= kLeastScale ? value : kLeastScale;
-    place->setRotationAndScale(pose);
+    changeInSpace(*object, [=](Cache3DState& place) {
+        Cache3DState::Pose pose = place.pose();
+        pose.scale[axis] = std::abs(value) >= kLeastScale ? value : kLeastScale;
+        place.setRotationAndScale(pose);
+    });
 }
 
 double rotationInSpace(const DisplayObject* object, Axis axis) {
@@ -70,11 +70,12 @@ double rotationInSpace(const DisplayObject* object, Axis axis) {
 }
 
 void setRotationInSpace(DisplayObject* object, Axis axis, double value) {
-    Cache3DState* place = object ? changeInSpace(*object) : nullptr;
-    if (!place) return;
-    Cache3DState::Pose pose = place->pose();
-    pose.degrees[axis] = orZero(value);
-    place->setRotationAndScale(pose);
+    if (!object) return;
+    changeInSpace(*object, [=](Cache3DState& place) {
+        Cache3DState::Pose pose = place.pose();
+        pose.degrees[axis] = orZero(value);
+        place.setRotationAndScale(pose);
+    });
 }
 
 double extent(DisplayObject* object, Axis axis) {
@@ -90,12 +91,13 @@ void setExtent(DisplayObject* object, Axis axis, double value) {
     if (!object->has3DTransform()) return setFlat(*object, property, value);
     if (object->character->kind == kEditTextKind) return setFlat(*object, property, orZero(value));
 
-    Cache3DState& place = *changeInSpace(*object);
-    Cache3DState::Pose pose = place.pose();
-    place.setRotationAndScale({pose.degrees, {1, 1, 1}});
-    const double unscaled = extent(object, axis);
-    pose.scale[axis] = unscaled ? orZero(value) / unscaled : 0;
-    place.setRotationAndScale(pose);
+    changeInSpace(*object, [=](Cache3DState& place) {
+        Cache3DState::Pose pose = place.pose();
+        place.setRotationAndScale({pose.degrees, {1, 1, 1}});
+        const double unscaled = extent(object, axis);
+        pose.scale[axis] = unscaled ? orZero(value) / unscaled : 0;
+        place.setRotationAndScale(pose);
+    });
     object->player().resetFocusIfInside(object);
 }
 
@@ -106,13 +108,18 @@ void changedByScript(DisplayObject& object) {
     object.invalidate();
 }
 
-Cache3DState* changeInSpace(DisplayObject& object) {
+void changedByScript(DisplayObject& object, const Looks& before) {
+    object.flags |= DisplayObject::kScriptControlled;
+    before.markChanges(object);
+}
+
+Cache3DState* putIntoSpace(DisplayObject& object) {
     if (!object.has3DTransform()) {
         make3D(object);
         relativeMatrix3D(object);
         if (object.has3DTransform()) Cache3DState::of(object).byScript = true;
     }
-    changedByScript(object);
+    object.flags |= DisplayObject::kScriptControlled;
     return object.has3DTransform() ? &Cache3DState::of(object) : nullptr;
 }
 

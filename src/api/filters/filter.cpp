@@ -93,8 +93,9 @@ void DisplayObjectNatives::set_filters(NativeCall& call, DisplayObjectObject* se
     DisplayObject* object = self->nativeObject;
     BitmapCache* cache = object ? BitmapCache::ensure(*object) : nullptr;
     if (!cache) return;
+    const Looks before(*object);
     cache->setFilters(&*filters);
-    changedByScript(*object);
+    changedByScript(*object, before);
 }
 
 }  // namespace ork2

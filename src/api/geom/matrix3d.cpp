@@ -27,7 +27,7 @@ Matrix4 translationToTwips(Matrix4 m) {
 }
 
 void placeInSpace(DisplayObject& object, const Matrix4& pixels) {
-    if (Cache3DState* place = changeInSpace(object)) place->matrix = translationToTwips(pixels);
+    changeInSpace(object, [&](Cache3DState& place) { place.matrix = translationToTwips(pixels); });
 }
 
 Orientation orientationOf(PlayerToplevel& top, String* name) {

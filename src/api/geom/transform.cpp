@@ -57,14 +57,18 @@ void DisplayObjectNatives::set_transform(NativeCall& call, DisplayObjectObject* 
     DisplayObject* object = self->nativeObject;
     const DisplayObject* model = value->displayObject();
     if (!object || !model) return;
+    const Looks before(*object);
     if (model->has3DTransform()) {
-        if (Cache3DState* place = changeInSpace(*object)) place->matrix = Cache3DState::of(*model).matrix;
+        changeInSpace(*object, [&](Cache3DState& place) { place.matrix = Cache3DState::of(*model).matrix; });
     } else {
         placeInPlane(*object, model->matrix);
-        if (model->ext->perspective) givePerspective(*object, *model->ext->perspective);
+        if (model->ext->perspective) {
+            givePerspective(*object, *model->ext->perspective);
+            object->invalidate();
+        }
     }
     object->setColorTransform(ColorTransform(model->ext->colorTransform));
-    changedByScript(*object);
+    changedByScript(*object, before);
 }
 
 // --- Transform
@@ -83,8 +87,9 @@ void Natives::set_matrix(NativeCall& call, TransformObject* self, ScriptObject* 
     PlayerToplevel::of(call).checkNullArgument(value, "matrix");
     DisplayObject* object = changedBy(call, *self);
     if (!object) return;
+    const Looks before(*object);
     placeInPlane(*object, readMatrix(value));
-    changedByScript(*object);
+    changedByScript(*object, before);
 }
 
 ScriptObject* Natives::get_colorTransform(NativeCall& call, TransformObject* self) {
@@ -96,8 +101,9 @@ void Natives::set_colorTransform(NativeCall& call, TransformObject* self, Script
     PlayerToplevel::of(call).checkNullArgument(value, "colorTransform");
     DisplayObject* object = changedBy(call, *self);
     if (!object) return;
+    const Looks before(*object);
     object->setColorTransform(readColorTransform(value));
-    changedByScript(*object);
+    changedByScript(*object, before);
 }
 
 ScriptObject* Natives::get_concatenatedMatrix(NativeCall& call, TransformObject* self) {

@@ -39,8 +39,7 @@ constexpr Choice<int32_t> kGridFitTypes[] = {
 void setAllText(NativeCall& call, Self* self, const String* text, bool html) {
     PlayerToplevel::of(call).checkNullArgument(text, html ? "htmlText" : "text");
     if (html) self->field().setFlag(TextField::kHtml, true);
-    setText(self->field(), text->toUTF8(), html);
-    self->show();
+    if (setText(self->field(), text->toUTF8(), html)) self->show();
 }
 
 Settings* settingsOf(const Self* self) {

@@ -66,7 +66,6 @@ class Cache3DState final : public PlaceInSpace {
     View pictureView(DisplayObject& object, Point corner = {}) const;  // from the picture in the plane
     Matrix contentMatrix(DisplayObject& object, Point corner) const;   // in a plane the corner does not count
 
-    Matrix4 matrix;         // into the parent's space, in twips. Whoever changes it invalidates the object
     ProjectedQuad quad;     // as of the last update
     bool byScript = false;  // a script has put the object here, not just what is around it or in it
 

@@ -10,6 +10,7 @@
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/mask_way.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
 
@@ -80,6 +81,7 @@ bool CachedPicture::setFilters(const DisplayObjectFilterList* filters) {
     if (differ || filters_.readsBitmaps()) {
         filters_.assign(*filters);
         filtersStale_ = contentStale = true;
+        ++filterChanges;
     }
     state.setUse(kFilters, !filters_.empty());
     return differ;
@@ -149,9 +151,10 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     }
     const Look look = lookOf(object, context);
     const bool hadSurface = hasSurface();
-    const Rect oldArea = shownArea;
-    bool stale = std::exchange(maskChanged, false) || look != look_ ||
-                 (hadSurface ? (object.flags & kOwnChanges) && hasOwnContent(object) : changed);
+    const Rect oldArea = shownArea, oldSeenArea = seenArea_;
+    const bool looksOtherwise =
+        look != look_ || (hadSurface ? (object.flags & kOwnChanges) && hasOwnContent(object) : changed);
+    bool stale = (std::exchange(maskChanged, false) && !isWhole_) || looksOtherwise;
     // The walk must come to what does not just move with the picture.
     if (changed && (layout_.masksOutside || look.mode == Cache3DState::kLayers)) stale = true;
     if (context.colorTransform != colors_) {
@@ -174,6 +177,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     if (stale || isPart || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
         !layout_.standsAlone())
         stale = measure(object, stale);
+    if (object.ext->maskLink || isWhole_) stale = chooseWhole(object, looksOtherwise, stale);
     if (stale || layout_.filtered != oldFiltered) {
         if (isTooLarge(object) || !allocateSurfaces()) dropSurfaces();
         stale |= hasSurface() != hadSurface;
@@ -186,11 +190,13 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     }
 
     placePicture(object);
+    seenArea_ =
+        isWhole_ ? PictureLayout::seenThroughMask(object, around_, shownArea, look_.units) : shownArea;
     // Without a surface and a background the children mark what they cover.
     const bool showsItself = hadSurface || hasSurface() || has(kOpaqueBackground);
-    if (changed || (showsItself && (stale || shownArea != oldArea))) {
-        if (shown_) object.renderContext->addDirty(oldArea, true);
-        if (shown) target.addDirty(shownArea, true);
+    if (changed || shown != shown_ || (showsItself && (stale || shownArea != oldArea))) {
+        if (shown_) object.renderContext->addDirty(oldSeenArea, true);
+        if (shown) target.addDirty(seenArea_, true);
     }
     shown_ = shown;
     return hasSurface() ? stale : hadSurface;
@@ -228,6 +234,38 @@ bool CachedPicture::measure(DisplayObject& object, bool stale) {
     return stale;
 }
 
+// --- Below a mask
+
+// Filters and a background follow the outline that the mask leaves, and soft masks cut pixels.
+bool CachedPicture::canBeWhole(const DisplayObject& object) const {
+    const DisplayObject* const mask =
+        object.hasFlag(DisplayObject::kIsMask) ? nullptr : object.ext->maskLink.get();
+    return mask && state.uses == kCacheAsBitmap && !mask->isRenderedThroughCache() &&
+           !mask->isSelfOrDescendantOf(&object) && !MaskWay::isNeeded(*mask, object);
+}
+
+void CachedPicture::measureAs(DisplayObject& object, bool whole) {
+    isWhole_ = whole;
+    maskMoves_ = 0;
+    measured_ = {};
+    measure(object, true);
+}
+
+// Answers whether the picture is stale now.
+bool CachedPicture::chooseWhole(DisplayObject& object, bool looksOtherwise, bool stale) {
+    constexpr int32_t kMoves = 2;  // what is just about to change otherwise stays small
+    if (isWhole_ && (stale || !canBeWhole(object))) {
+        measureAs(object, false);
+        return true;
+    }
+    if (!stale) return false;
+    maskMoves_ = looksOtherwise || !hasSurface() ? 0 : maskMoves_ + 1;
+    if (maskMoves_ < kMoves || !canBeWhole(object)) return true;
+    measureAs(object, true);
+    if (layout_.masks || !isSizeAllowed(object, layout_)) measureAs(object, false);
+    return true;
+}
+
 DrawContext CachedPicture::contextInside() const {
     DrawContext context{matrix_, look_.shapeColors, {}};
     moveContent(&context.matrix);
@@ -245,6 +283,7 @@ void CachedPicture::endUpdate(DisplayObject& object) {
         if (part.isEmpty()) continue;
         raster.scaleRectToSubpixels(&part);
         part.offset(shownArea.xmin, shownArea.ymin);
+        if (!part.intersects(seenArea_)) continue;
         object.renderContext->addDirty(part, false);
     }
 }
@@ -296,6 +335,7 @@ void CachedPicture::moveBy(Point by) {
         matrix->ty += by.y;
     }
     shownArea.offset(by.x, by.y);
+    seenArea_.offset(by.x, by.y);
     if (hasSurface()) surfaceOffset = {surfaceOffset.x + by.x, surfaceOffset.y + by.y};
 }
 

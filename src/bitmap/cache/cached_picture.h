@@ -20,6 +20,10 @@ enum class Message : int;
 // A picture lies on whole pixels. It is drawn with the object where it is at that time, to the sub-pixel, and
 // keeps that phase while the object only moves. Changes in it are drawn, and filtered, part by part, with the
 // same result as all at once. Colour transforms work on the shapes, with filters on their result instead.
+//
+// A picture below a mask is cut by that when it is drawn, and so no larger than what is seen. One that goes
+// on looking the same while the mask moves over it, or it below the mask, is kept whole and cut when it is
+// shown.
 class CachedPicture final : public BitmapCache {
   public:
     using BitmapCache::BitmapCache;
@@ -44,7 +48,8 @@ class CachedPicture final : public BitmapCache {
     // around it.
     const PictureLayout* measuredLayout(const Matrix& matrix, Point phase) const;
     void keepMeasured(const Matrix& matrix, const PictureLayout& layout);
-    void setScale(int32_t pixel);  // of its raster, which objects in it ask
+    void setScale(int32_t pixel);              // of its raster, which objects in it ask
+    bool isWhole() const { return isWhole_; }  // though the object has a mask
     bool isProjected() const { return place && space().mode() != Cache3DState::kComposited; }
 
     // --- picture_drawing.cpp
@@ -76,6 +81,9 @@ class CachedPicture final : public BitmapCache {
 
     Look lookOf(const DisplayObject& object, const DrawContext& context) const;
     bool measure(DisplayObject& object, bool stale);
+    bool canBeWhole(const DisplayObject& object) const;
+    bool chooseWhole(DisplayObject& object, bool looksOtherwise, bool stale);
+    void measureAs(DisplayObject& object, bool whole);
     void placePicture(DisplayObject& object);
     bool scroll(DisplayObject& object, Point step);
     void moveCachedDescendants(DisplayObject& object, Point by);
@@ -127,7 +135,10 @@ class CachedPicture final : public BitmapCache {
     std::array<Measured, 2> measured_;  // at the old phase and the new one
     Matrix around_, matrix_;            // from the parent and from the object to the surface around it
     ColorTransform colors_;
+    Rect seenArea_;  // of what is shown, as far as the mask leaves it open
     bool shown_ = false;
+    bool isWhole_ = false;
+    int32_t maskMoves_ = 0;  // in a row, while nothing else has changed
 
     // Still to be done, beside what is dirty
     Point scrollDelta_;  // pixels

@@ -50,6 +50,7 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     if (isProjected()) return renderInSpace(object, pass, groups, clip);
     Raster& around = pass.raster;
     if (redrawing_ || shownArea.isEmpty()) return;
+    if (isWhole_) clip = pass.addScriptMask(object, {}, clip);
     const bool isPlain = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
     if (!shownArea.intersects(around.clipSubpixels())) {
         if (isPlain) partShapes(around, inPixels(shownArea));
@@ -156,8 +157,9 @@ FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupS
 void CachedPicture::redrawSurface(DisplayObject& object) {
     if (redrawing_) return;
     redrawing_ = true;
-    DisplayObject* const mask =
-        object.hasFlag(DisplayObject::kIsMask) || isProjected() ? nullptr : object.ext->maskLink.get();
+    DisplayObject* const mask = object.hasFlag(DisplayObject::kIsMask) || isProjected() || isWhole_
+                                    ? nullptr
+                                    : object.ext->maskLink.get();
     const bool byAlpha = mask && masksByAlpha(*mask, object) && !MaskWay::isNeeded(*mask, object);
     if (byAlpha && dirty.count) of(*mask).redrawSurface(*mask);
     if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) {

@@ -50,12 +50,23 @@ std::array<Point, 4> cornersSeenFrom(const DisplayObject& masked, const DisplayO
     return {way.map({0, 0}), way.map({kSide, 0}), way.map({0, kSide}), way.map({kSide, kSide})};
 }
 
+// Its mask does not count for what is in the picture.
+bool isCutWhenShown(const DisplayObject& object) {
+    return object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) &&
+           object.isRenderedThroughCache() && CachedPicture::of(object).isWhole();
+}
+
 // Measures one picture, with those in it.
 class BoundsPass {
   public:
     explicit BoundsPass(const PictureLayout::Units& units) : units_(units) {}
 
     PictureLayout computeCacheRects(DisplayObject& object, const Matrix& around, Point phase);
+    Rect seenThroughMask(DisplayObject& object, const Matrix& around, const Rect& area) {
+        Covered seen{area, area};
+        clipToMask(object, around, &seen);
+        return seen.all;
+    }
 
   private:
     // A picture that is being measured. They lie in each other.
@@ -116,6 +127,7 @@ BoundsPass::Covered BoundsPass::computeCacheBounds(DisplayObject& object, const 
         area = {layout.filtered, layout.boxes};
     }
     area.offset(units_.cornerOf(matrix));
+    if (isCutWhenShown(object)) clipToMask(object, around, &area);
     return area;
 }
 
@@ -158,7 +170,8 @@ BoundsPass::Covered BoundsPass::contentBounds(DisplayObject& object, const Matri
     if (object.has3DTransform() && Cache3DState::of(object).childrenStandApart) return bounds;
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
         bounds.add(computeCacheBounds(*child, matrix));
-    if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) && !object.has3DTransform())
+    if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) && !object.has3DTransform() &&
+        !isCutWhenShown(object))
         clipToMask(object, around, &bounds);
     return bounds;
 }
@@ -290,6 +303,11 @@ Rect PictureLayout::Units::snapOutward(const Rect& r) const {
 PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, Point phase,
                                 const Units& units) {
     return BoundsPass(units).computeCacheRects(object, around, phase);
+}
+
+Rect PictureLayout::seenThroughMask(DisplayObject& object, const Matrix& around, const Rect& area,
+                                    const Units& units) {
+    return BoundsPass(units).seenThroughMask(object, around, area);
 }
 
 Rect PictureLayout::filteredInTwips(const Units& units) const {

@@ -31,6 +31,10 @@ struct PictureLayout {
     // `around` maps from the object's parent to sub-pixels.
     static PictureLayout of(DisplayObject& object, const Matrix& around, Point phase, const Units& units);
 
+    // What the object's mask leaves open of an area around it; both in the units of `around`.
+    static Rect seenThroughMask(DisplayObject& object, const Matrix& around, const Rect& area,
+                                const Units& units);
+
     bool operator==(const PictureLayout&) const = default;
 
     Point phase;

@@ -5,6 +5,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/drawing/fading.h"
 #include "display/drawing/graphics_drawing.h"
 #include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
@@ -130,8 +131,8 @@ void DisplayObject::markAncestorsChanged() {
         DisplayObject* masked = object->hasFlag(kIsMask) ? object->ext->maskLink.get() : nullptr;
         if (!masked || !isInOtherPicture(*masked, *object)) continue;
         if (masked->isRenderedThroughCache()) masked->ext->bitmapCache->maskChanged = true;
-        if (masked->hasFlag(kChanged)) continue;
-        masked->flags |= kChanged;
+        if (masked->flags & (kChanged | kMoved)) continue;
+        masked->flags |= kMoved;
         masked->markAncestorsChanged();
     }
     const bool isTold = top == this && (!firstChild || hasFlag(kDescendantChanged));
@@ -193,7 +194,9 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
         if (hasFlag(kDrawn) && !inPicture) renderContext->addDirty(drawnBounds, true);
         if (target != renderContext) setRenderContext(target);
         boundsThroughMatrix(context.matrix, &drawnBounds);
-        if (!inPicture && !(walkFlags & kWalkHidden)) renderContext->addDirty(drawnBounds, true);
+        const bool isHidden = (walkFlags & kWalkHidden) ||
+                              (!(walkFlags & kWalkInMask) && hasFadedAway(*this, context.colorTransform));
+        if (!inPicture && !isHidden) renderContext->addDirty(drawnBounds, true);
         walkFlags |= flags & kParentChanges;
         flags &= ~(kChanges | kDrawn);
     }
@@ -219,7 +222,9 @@ bool DisplayObject::updatePicture(const DrawContext& parentContext, RenderContex
             if (mask->ext->clipDepth) mask->invalidateMasked();
         }
     }
-    const bool stale = cache.update(*this, parentContext, target, changed, !(*walkFlags & kWalkHidden));
+    const bool isHidden = (*walkFlags & kWalkHidden) || (!(*walkFlags & kWalkInMask) &&
+                                                         hasPictureFadedAway(*this, context->colorTransform));
+    const bool stale = cache.update(*this, parentContext, target, changed, !isHidden);
     cache.moveContent(&context->matrix);
     if (cache.hasSurface()) {
         *context = cache.contextInside();

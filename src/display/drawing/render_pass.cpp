@@ -8,6 +8,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/drawing/fading.h"
 #include "display/drawing/mask_way.h"
 #include "display/drawing/outline_drawing.h"
 #include "display/drawing/scale9_grid.h"
@@ -156,7 +157,7 @@ void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillCo
             if (!pass.fillRectFast(*this, context.groups, clip))
                 pass.raster.addEdges(renderEdges, fillRecords, clip, groups);
         }
-        flags |= kDrawn;
+        if (!hasFadedAway(*this, context.colorTransform)) flags |= kDrawn;
     } else if (groups) {
         pass.raster.advanceLayer(groups);  // the children form a group of their own
     } else if (content.render && !printed && !pass.raster.isEmpty()) {

@@ -3,6 +3,7 @@
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/looks.h"
 #include "display/stage_space.h"
 #include "display/window_pixels.h"
 #include "foundation/geometry/matrix.h"
@@ -47,13 +48,14 @@ static void dragInSpace(Player& player, DisplayObject& object, Point mouse, bool
         mouse = inWindow({pointer.x + position.x - wanted.x, pointer.y + position.y - wanted.y});
     player.input.drag.lastMouse = mouse;
     if (position == old) return;
+    const Looks before(object);
     if (place) {
         place->moveTo(position);
     } else {
         object.matrix.tx = position.x;
         object.matrix.ty = position.y;
     }
-    object.invalidate();
+    before.markChanges(object);
 }
 
 void Player::startDrag(TimelineThread* clip, bool lockCentre, bool constrain, int32_t left, int32_t top,
@@ -117,8 +119,9 @@ void Player::updateDrag(Point mouse) {
         Matrix matrix = object->matrix;
         matrix.tx = position.x;
         matrix.ty = position.y;
+        const Looks before(*object);
         object->setMatrix(matrix);
-        object->invalidate();
+        before.markChanges(*object);
     }
     input.drag.lastMouse = mouse;
     updateDropTarget();

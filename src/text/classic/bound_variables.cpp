@@ -110,9 +110,9 @@ void unmark(TextField& field) {
 
 void show(TextField& field, Ork1Atom value) {
     const OwnedText text = field.player.ork1->toCString(value);
-    setText(field, text ? text.get() : "", true);
+    const bool isNew = setText(field, text ? text.get() : "", true);
     field.linkWriter = nullptr;
-    if (field.displayObject) field.displayObject->invalidate();
+    if (isNew && field.displayObject) field.displayObject->invalidate();
 }
 
 void store(TextField& field, const Variable& variable, const std::string& text) {

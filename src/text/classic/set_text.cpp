@@ -28,19 +28,19 @@ void clear(TextField& field) {
     field.selectionStart = field.selectionEnd = field.savedSelectionStart = field.savedSelectionEnd = 0;
 }
 
-void setPlainText(TextField& field, const std::string& text) {
+bool setPlainText(TextField& field, const std::string& text) {
     std::u16string codes = bytesToCodes(text, field.movieVersion());
     std::ranges::replace(codes, u'\r', u'\n');
     if (field.images) clear(field);
-    replaceAllText(field, codes);
+    return replaceAllText(field, codes);
 }
 
 }  // namespace
 
-void setText(TextField& field, const std::string& text, bool html) {
+bool setText(TextField& field, const std::string& text, bool html) {
     if (html) {
         field.defaultFormat.setUrl("", true);
-        if (getHtmlTextProperty(field) == text) return;
+        if (getHtmlTextProperty(field) == text) return false;
         resetTypingFormat(field);
     }
     forgetLinkStyle(field);
@@ -52,12 +52,13 @@ void setText(TextField& field, const std::string& text, bool html) {
         clear(field);
         readHtml(field, text.c_str());
     } else {
-        setPlainText(field, text);
+        if (!setPlainText(field, text)) return false;
     }
     field.selectionStart = std::min(start, field.textLength());
     field.selectionEnd = std::min(end, field.textLength());
     keepTextInView(field);
     field.changed = true;
+    return true;
 }
 
 void setStyleSheet(TextField& field, TextStyleSheetRef* sheet) {

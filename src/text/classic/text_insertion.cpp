@@ -135,6 +135,7 @@ int32_t insertLines(TextField& field, TextPosition* at, TextCells cells, TextSou
 struct KeptText {
     int32_t lines = 0;
     size_t length = 0;
+    bool isAll = false;
 };
 
 // The whole paragraphs that setting the text would make anew just as they are.
@@ -152,6 +153,7 @@ KeptText textToKeep(TextField& field, std::u16string_view codes) {
         });
         if (!same) break;
         if (line.endsWithBreak()) kept = {i + 1, at};
+        kept.isAll = at == codes.size() && i + 1 == field.lineCount();
     }
     return kept;
 }
@@ -199,8 +201,9 @@ bool insertText(TextField& field, std::u16string_view codes, TextSource source) 
     return true;
 }
 
-void replaceAllText(TextField& field, std::u16string_view codes) {
+bool replaceAllText(TextField& field, std::u16string_view codes) {
     const KeptText kept = textToKeep(field, codes);
+    if (kept.isAll || (codes.empty() && field.isAsSet && field.textLength() == 0)) return false;
     const std::vector<TextCell> cells = makeCells(field, codes.substr(kept.length), TextSource::kScript);
     if (field.textLength() > 0)
         field.selectionStart = field.selectionEnd = field.savedSelectionStart = field.savedSelectionEnd = 0;
@@ -212,6 +215,7 @@ void replaceAllText(TextField& field, std::u16string_view codes) {
     relayoutLines(field, kept.lines, at.line);
     field.isAsSet = true;
     field.changed = true;
+    return true;
 }
 
 bool insertBytes(TextField& field, std::string_view bytes, TextSource source) {

@@ -18,7 +18,7 @@ bool insertText(TextField& field, std::u16string_view codes, TextSource source =
 bool insertBytes(TextField& field, std::string_view bytes, TextSource source = TextSource::kScript);
 
 // In place of all text, with the selection at its start. Paragraphs that the new text begins with, too, are
-// not laid out again: a text that grows costs what is new.
-void replaceAllText(TextField& field, std::u16string_view codes);
+// not laid out again: a text that grows costs what is new. False: the text was there already.
+bool replaceAllText(TextField& field, std::u16string_view codes);
 
 bool deleteRange(TextField& field, int32_t from, int32_t to);  // in either order; the caret goes there

@@ -75,8 +75,9 @@ void setBlendMode(Ork1NativeCall& call) {
     DisplayObject* const clip = call.thisClip();
     uint8_t mode;
     if (!clip || !call.argumentCount || !parseBlendMode(call.machine(), call.arguments[0], &mode)) return;
+    const Looks before(*clip);
     clip->setBlendMode(mode);
-    scriptChanged(*clip);
+    scriptChanged(*clip, before);
 }
 
 void getForceSmoothing(Ork1NativeCall& call) {
@@ -112,8 +113,9 @@ void setScale9Grid(Ork1NativeCall& call) {
     }
     DisplayObject* const clip = call.thisClip();
     if (!clip) return;
+    const Looks before(*clip);
     clip->setScale9Grid(grid);
-    scriptChanged(*clip);
+    scriptChanged(*clip, before);
 }
 
 // --- The bitmap cache
@@ -131,8 +133,9 @@ void changeCache(Ork1NativeCall& call, Change change) {
     DisplayObject* const clip = call.thisClip();
     BitmapCache* const cache = clip ? BitmapCache::ensure(*clip) : nullptr;
     if (!cache) return;
+    const Looks before(*clip);
     change(*cache);
-    scriptChanged(*clip);
+    scriptChanged(*clip, before);
 }
 
 void getOpaqueBackground(Ork1NativeCall& call) {
@@ -226,9 +229,9 @@ constexpr Ork1NativeMethod kButtonMethods[] = {
 
 }  // namespace
 
-void scriptChanged(DisplayObject& clip) {
+void scriptChanged(DisplayObject& clip, const Looks& before) {
     if (clip.movieVersion() >= 9) clip.flags |= DisplayObject::kScriptControlled;
-    clip.invalidate();
+    before.markChanges(clip);
 }
 
 bool parseBlendMode(Ork1Machine& machine, Ork1Atom value, uint8_t* mode) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "display/looks.h"
 #include "vm1/builtins/native_call.h"
 
 // Accessors that clips, buttons and text fields share. They work on the display object of `this`.
@@ -8,5 +9,6 @@ void setFilters(Ork1NativeCall& call);
 void getCacheAsBitmap(Ork1NativeCall& call);
 void setCacheAsBitmap(Ork1NativeCall& call);
 
-// Redraws the clip. From version 9 on, placement tags leave it alone from now on.
-void scriptChanged(DisplayObject& clip);
+// Draws the clip anew if it looks otherwise than before. From version 9 on, placement tags leave it alone
+// from now on.
+void scriptChanged(DisplayObject& clip, const Looks& before);

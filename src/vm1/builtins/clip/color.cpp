@@ -1,4 +1,5 @@
 #include "display/display_object.h"
+#include "display/looks.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
@@ -27,9 +28,10 @@ DisplayObject* target(Ork1NativeCall& call) {
 
 void change(DisplayObject& clip, ColorTransform transform) {
     transform.updateFlags();
+    const Looks before(clip);
     clip.setColorTransform(transform);
     clip.flags |= DisplayObject::kScriptControlled;
-    clip.invalidate();
+    before.markChanges(clip);
 }
 
 void setRGB(Ork1NativeCall& call) {

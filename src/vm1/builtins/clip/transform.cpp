@@ -49,8 +49,9 @@ void setMatrix(Ork1NativeCall& call) {
     if (!call.argumentCount || !readMatrixObject(call.machine(), call.arguments[0], &matrix)) return;
     DisplayObject* const clip = clipBehind(call.thisValue);
     if (!clip) return;
+    const Looks before(*clip);
     place(*clip, matrix);
-    scriptChanged(*clip);
+    scriptChanged(*clip, before);
 }
 
 void getConcatenatedMatrix(Ork1NativeCall& call) {
@@ -70,8 +71,9 @@ void setColorTransform(Ork1NativeCall& call) {
     DisplayObject* const clip = clipBehind(call.thisValue);
     ColorTransform transform;
     if (!clip || !readColorTransform(call.argument(0), &transform)) return;
+    const Looks before(*clip);
     clip->setColorTransform(transform);
-    scriptChanged(*clip);
+    scriptChanged(*clip, before);
 }
 
 void getConcatenatedColorTransform(Ork1NativeCall& call) {
@@ -105,9 +107,10 @@ void setTransform(Ork1NativeCall& call) {
     const DisplayObject* from = clipBehind(call.argument(0));
     DisplayObject* const clip = call.thisClip();
     if (!from || !clip) return;
+    const Looks before(*clip);
     place(*clip, from->matrix);
     clip->setColorTransform(from->ext->colorTransform);
-    scriptChanged(*clip);
+    scriptChanged(*clip, before);
 }
 
 constexpr Ork1NativeMethod kMethods[] = {

@@ -39,7 +39,7 @@ Ork1Atom getHtml(Machine& m, TextField& field) {
 }
 template <bool html>
 void setAllText(Machine& m, TextField& field, Ork1Atom value) {
-    setText(field, bytesFor(field, m, value), html);
+    if (setText(field, bytesFor(field, m, value), html)) showChange(field);
     field.linkWriter = m.player.rights.currentGlobalContext();
     storeToVariable(field);
 }
@@ -253,7 +253,10 @@ constexpr Property kSmoothingProperties[] = {
 template <auto& properties, uint32_t first>
 void access(Ork1NativeCall& call) {
     TextField* field = thisField(call);
-    if (field && accessProperty<TextField>(call, properties, first, *field)) showChange(*field);
+    const auto set = properties[(call.method - first) / 2].set;
+    const bool showsItself = set == setAllText<false> || set == setAllText<true>;
+    if (field && accessProperty<TextField>(call, properties, first, *field) && !showsItself)
+        showChange(*field);
 }
 
 constexpr uint32_t kClass = 104, kFirstAccessor = 1, kFirstSmoothingAccessor = 300;

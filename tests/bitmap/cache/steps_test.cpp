@@ -1,0 +1,260 @@
+// What is painted step by step must be what is painted from nothing, whatever scripts of the second machine
+// set: much of it is what it was, and nothing that did change may be missed.
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "display/bitmap_cache.h"
+#include "display/display_list.h"
+#include "player/core/lifetime.h"
+#include "tests/display/drawing/picture_test.h"
+
+namespace {
+
+const std::string kScript = R"(
+function pick(n:int):int { seed = (seed * 16807) % 2147483647; return seed % n; }
+var map:BitmapData = new BitmapData(16, 16, false, 0x8080), picture:BitmapData = new BitmapData(12, 12, true, 0xFF00FF00);
+var all:Array = [], moving:DisplayObject;
+function draw(g:Graphics):void {
+    if (pick(2)) g.clear();
+    g.beginFill([0xFF0000, 0xFF, 0xFF00, 0xC0C000][pick(4)]);
+    g.drawRect(pick(9), pick(9), 4 + pick(20), 4 + pick(20));
+}
+function make():DisplayObject {
+    switch (pick(4)) {
+    case 0: var shape:Shape = new Shape(); draw(shape.graphics); return shape;
+    case 1: return new Bitmap(picture);
+    default: var sprite:Sprite = new Sprite(); if (pick(3)) draw(sprite.graphics); return sprite;
+    }
+}
+function any():DisplayObject { return all[pick(all.length)]; }
+function container():DisplayObjectContainer {
+    var o:DisplayObject = any();
+    return o is Sprite && stage.contains(o) && pick(4) ? Sprite(o) : home;
+}
+function filter():Object {
+    switch (pick(6)) {
+    case 0: return new BlurFilter(6, 3, 3);
+    case 1: return new DropShadowFilter(5, 70, 0, 0.8, 5, 5, 1, 2);
+    case 2: return new GlowFilter(255, 1, 4, 4, 2, 1, true);
+    case 3: return new DisplacementMapFilter(map, new Point(pick(4), 0), 1, 2, 20, 20, "color", 0, 0.5);
+    case 4: return new ColorMatrixFilter([0, 1, 0, 0, 0, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 1, 0]);
+    default: return new DropShadowFilter(3, 45, 0, 1, 0, 0);
+    }
+}
+// Sets what is there already, in the way of a script that does so in each frame.
+function again(o:DisplayObject):void {
+    o.x = o.x; o.y = o.y; o.scaleX = o.scaleX; o.scaleY = o.scaleY; o.rotation = o.rotation;
+    o.alpha = o.alpha; o.visible = o.visible; o.blendMode = o.blendMode; o.cacheAsBitmap = o.cacheAsBitmap;
+    o.opaqueBackground = o.opaqueBackground; o.scrollRect = o.scrollRect; o.scale9Grid = o.scale9Grid;
+    o.transform.colorTransform = o.transform.colorTransform; o.filters = o.filters; o.mask = o.mask;
+    if (o.transform.matrix3D) { o.z = o.z; o.rotationY = o.rotationY; } else if (pick(3)) o.transform.matrix = o.transform.matrix;
+    if (o.parent == home && pick(2)) home.setChildIndex(o, home.getChildIndex(o));
+}
+function change(o:DisplayObject):void {
+    var here:DisplayObjectContainer = o.parent, m:Matrix, c:ColorTransform;
+    switch (pick(35)) {
+    case 0: case 1: o.x = pick(40); break;
+    case 2: o.y += pick(5) - 2; break;
+    case 3: o.visible = pick(4) > 0; break;
+    case 4: o.alpha = [0, 0, 0.5, 1][pick(4)]; break;
+    case 5: case 6: o.cacheAsBitmap = pick(3) > 0; break;
+    case 7: case 8: o.filters = [[], [filter()], [filter()], [filter(), filter()]][pick(4)]; break;
+    case 9: case 10: o.scrollRect = pick(4) ? new Rectangle(pick(9) - 4, pick(9) - 4, 30, 20) : null; break;
+    case 11: o.opaqueBackground = pick(3) ? null : 0xFFFF00; break;
+    case 12: case 13: o.mask = pick(3) ? any() : null; break;
+    case 14: case 15: case 16: if (here == home) home.setChildIndex(o, pick(home.numChildren)); break;
+    case 17: if (here == home) home.addChild(o); break;
+    case 18: if (here && here.numChildren > 1) here.swapChildrenAt(pick(here.numChildren), pick(here.numChildren)); break;
+    case 19: if (here && !pick(2)) { here.removeChild(o); if (pick(2)) here.addChild(o); } break;
+    case 20: var to:DisplayObjectContainer = container(); if (to != o && !(o is Sprite && Sprite(o).contains(to))) to.addChild(o); break;
+    case 21: o.scaleX = [1, 2, -1][pick(3)]; break;
+    case 22: o.width = 10 + 5 * pick(3); break;
+    case 23: m = o.transform.matrix; if (m) { m.tx = pick(30); if (!pick(3)) m.a = 2; o.transform.matrix = m; } break;
+    case 24: c = new ColorTransform(); c.alphaMultiplier = pick(2); c.redOffset = 100 * pick(2); c.alphaOffset = 90 * pick(2); o.transform.colorTransform = c; break;
+    case 25: o.blendMode = ["normal", "layer", "multiply", "erase", "alpha", "invert"][pick(6)]; break;
+    case 26: if (o is Sprite) draw(Sprite(o).graphics); else if (o is Shape) draw(Shape(o).graphics); break;
+    case 27: map.fillRect(new Rectangle(pick(8), pick(8), 8, 8), pick(0xFFFFFF)); for each (o in all) o.filters = o.filters; break;
+    case 28: picture.fillRect(new Rectangle(pick(9), pick(9), 4, 4), 0xFF000000 | pick(0xFFFFFF)); break;
+    case 29: if (o is Sprite) o.scale9Grid = pick(2) ? new Rectangle(5, 5, 4, 4) : null; break;
+    case 30: case 31:
+        if (!space) break;
+        switch (pick(5)) {
+        case 0: o.z = 100 * pick(4); break;
+        case 1: o.rotationY = 30 * pick(4); break;
+        case 2: o.rotationX = 30 * pick(4); break;
+        case 3: o.transform.matrix = new Matrix(1, 0, 0, 1, pick(30), pick(20)); break;
+        case 4: if (o.transform.matrix3D) o.transform.matrix3D.appendTranslation(1, 0, 10 * pick(3)); break;
+        }
+        break;
+    case 32: moving = any(); if (pick(3)) { moving.cacheAsBitmap = true; moving.filters = []; moving.mask = any(); } break;
+    default: var made:DisplayObject = make(); all.push(made); container().addChild(made);
+    }
+}
+var home:Sprite = new Sprite();
+addChild(home);
+for (var i:int = 0; i < 7; i++) { var first:DisplayObject = make(); all.push(first); first.x = pick(40); first.y = pick(30); container().addChild(first); }
+addEventListener("enterFrame", function(e:Event):void {
+    if (moving) moving.x = (moving.x + 1) % 40;
+    for (var n:int = pick(3); n >= 0; n--) {
+        try { change(any()); } catch (error:Error) {}
+        if (pick(2)) try { again(any()); } catch (error:Error) {}
+    }
+});
+)";
+
+class StepsTest : public PictureTest {
+  protected:
+    void play(int seed, bool space) {
+        player.reset(new PicturePlayer(&globals));
+        player->resize(80, 60);
+        player->show(
+            "#movie 10 80x60 12 od3\nstage.quality = 'low';\nstage.scaleMode = 'noScale';\nvar seed:Number "
+            "= " +
+            std::to_string(seed * 7919) + ", space:Boolean = " + (space ? "true" : "false") + ";\n" +
+            kScript);
+        player->recalcLayout();
+        next();
+    }
+    void next() {
+        player->shown.clear();
+        player->lifetime.frameDue = 0;
+        player->playFrame();  // which ends with the picture
+    }
+    std::vector<uint32_t> pixels() const {
+        std::vector<uint32_t> all;
+        for (int i = 0; i < 80 * 60; ++i) all.push_back(at(i % 80, i / 80));
+        return all;
+    }
+    void forgetAllPictures() {
+        DisplayObject* root = player->displayList.stageRoot;
+        for (DisplayObject* object = root; object; object = object->nextInTree(root)) {
+            if (object->ext->bitmapCache) object->ext->bitmapCache->releaseSurfaces();
+        }
+        player->displayList.resetSurfaceBounds();
+    }
+};
+
+// What a script sets in each frame though it is there already.
+TEST_F(StepsTest, WhatIsSetToTheValueThatItHasIsNotPaintedAnew) {
+    const std::string objects3 = R"(
+var s:Sprite = new Sprite(), other:Shape = new Shape(), flat:Sprite = new Sprite(), t:TextField = new TextField();
+s.graphics.beginFill(0xFF0000); s.graphics.drawRect(0, 0, 20, 20); s.filters = [new DropShadowFilter()];
+other.graphics.beginFill(0xFF); other.graphics.drawRect(0, 0, 10, 20);
+flat.graphics.beginFill(0xFF00); flat.graphics.drawRect(0, 0, 10, 20); flat.x = 40; flat.z = 50;
+flat.scaleX = 1.3; flat.rotationY = 33;
+t.text = "abc"; t.y = 30; t.textColor = 0xFF;
+for each (var o:DisplayObject in [s, other, flat, t]) addChild(o);
+var grid:Rectangle = new Rectangle(5, 5, 5, 5), frame:Rectangle = new Rectangle(2, 2, 15, 15);
+var m:Matrix = new Matrix(0.9, 0.1, 0.2, 1.1, 100, 50), c:ColorTransform = new ColorTransform(0.5, 1, 1, 1, 30);
+addEventListener("enterFrame", function(e:Event):void { )";
+    const std::string objects2 = R"(
+F = zindo.filters; R = zindo.geom.Rectangle; M = zindo.geom.Matrix; C = zindo.geom.ColorTransform;
+function make(name, depth) {
+    var c = createEmptyMovieClip(name, depth);
+    c.beginFill(0xFF0000); c.lineTo(20, 0); c.lineTo(20, 20); c.lineTo(0, 20); c.endFill();
+    return c;
+}
+s = make("s", 1); other = make("other", 2);
+s.filters = [new F.DropShadowFilter()];
+color = new Color(s);
+createTextField("t", 3, 0, 30, 50, 20);
+t.text = "abc";
+onEnterFrame = function() { )";
+    const std::vector<std::string> both{
+        "s.opaqueBackground = 0xFFFF00",
+        "s.opaqueBackground = null",
+        "s.scrollRect = null",
+        "s.scale9Grid = null",
+        "s.cacheAsBitmap = true",
+        "s.blendMode = 'multiply'",
+        "s.filters = s.filters",
+        "s.filters = []",
+        "t.text = 'abc'",
+    };
+    std::vector<std::string> forOd3{
+        "s.x = 1; s.y = 2",
+        "s.scaleX = 0.7; s.scaleY = 1.1",
+        "s.rotation = 33",
+        "s.width = 33",
+        "s.height = 17",
+        "s.alpha = 0.3",
+        "s.visible = true",
+        "s.transform.matrix = m",
+        "s.transform.colorTransform = c",
+        "s.scrollRect = frame",
+        "s.scale9Grid = grid",
+        "s.mask = other",
+        "s.mask = null",
+        "setChildIndex(s, 0)",
+        "addChild(t)",
+        "swapChildren(s, s)",
+        "flat.x = 40; flat.z = 50; flat.scaleX = 1.3; flat.rotationY = 33",
+        "flat.transform.matrix3D = flat.transform.matrix3D",
+        "stage.quality = 'low'",
+        "stage.scaleMode = 'noScale'",
+        "stage.align = 'TL'",
+        "stage.stageFocusRect = false",
+    };
+    std::vector<std::string> forOd2{
+        "s._x = 1; s._y = 2",
+        "s._xscale = 70; s._yscale = 110",
+        "s._rotation = 33",
+        "s._width = 33",
+        "s._height = 17",
+        "s._alpha = 30",
+        "s._visible = true",
+        "s.transform.matrix = new M(0.9, 0.1, 0.2, 1.1, 100, 50)",
+        "s.transform.colorTransform = new C(0.5, 1, 1, 1, 30)",
+        "s.scrollRect = new R(2, 2, 15, 15)",
+        "s.scale9Grid = new R(5, 5, 5, 5)",
+        "color.setRGB(0x123456)",
+        "color.setTransform({ra: 50, rb: 12})",
+        "s.setMask(other)",
+        "s.setMask(null)",
+        "s.swapDepths(1)",
+        "s._focusrect = false",
+        "_focusrect = false",
+        "_quality = 'LOW'",
+        "_highquality = 0",
+        "Stage.scaleMode = 'noScale'",
+        "Stage.align = 'TL'",
+    };
+    for (auto* list : {&forOd2, &forOd3}) {
+        list->insert(list->end(), both.begin(), both.end());
+        for (const std::string& setter : *list) {
+            player.reset(new PicturePlayer(&globals));
+            player->resize(80, 60);
+            player->show(list == &forOd3 ? "#movie 10 80x60 12 od3\n" + objects3 + setter + "; });\n"
+                                         : "#movie 9 80x60 12\n" + objects2 + setter + "; };\n");
+            player->recalcLayout();
+            for (int frame = 0; frame < 4; ++frame) next();
+            EXPECT_TRUE(player->shown.empty())
+                << (list == &forOd3 ? "second" : "first") << " machine: " << setter;
+        }
+    }
+}
+
+// In the plane, and with parts in space. No edge is smoothed: how two such edges mix depends on whether a
+// picture was copied between them.
+TEST_F(StepsTest, GiveTheWholePicture) {
+    const int seeds = getenv("ZINDO_GC") ? 2 : 60, frames = 60;
+    for (int seed = 1; seed <= seeds; ++seed) {
+        std::vector<std::vector<uint32_t>> wanted;
+        for (const bool fromNothing : {true, false}) {
+            play(seed, seed % 2);
+            for (int frame = 0; frame < frames; ++frame) {
+                if (fromNothing) forgetAllPictures();
+                next();
+                const std::vector<uint32_t> got = pixels();
+                if (fromNothing) wanted.push_back(got);
+                const size_t i = std::ranges::mismatch(got, wanted[frame]).in1 - got.begin();
+                ASSERT_EQ(i, got.size())
+                    << "seed " << seed << ", frame " << frame << ", at " << i % 80 << "," << i / 80 << ": "
+                    << std::hex << got[i] << " for " << wanted[frame][i];
+            }
+        }
+    }
+}
+
+}  // namespace
