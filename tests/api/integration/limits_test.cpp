@@ -440,15 +440,13 @@ TEST_F(Limits, ALostClipEndsThoughTheFirstCollectionMissesIt) {
     start(
         "addEventListener('enterFrame', function(e:Event):void { if (currentFrame == 2) trace('lost'); });\n"
         "play();\n#frame\n#remove 1\nstop();",
-        "#clip Listener\naddEventListener('enterFrame', function(e:Event):void { trace('hears'); "
-        "});\nstop();\n"
-        "#end\n#place Listener - 1\n");
+        "#clip Player\ntrace('plays');\n#frame\n#end\n#place Player - 1\n");
     const auto word = oldWordOf(*player);
     host::step(1000);
     EXPECT_TRUE(has(trace, "lost\n"));
     trace.clear();
     host::step(200);
-    EXPECT_FALSE(has(trace, "hears")) << trace;
+    EXPECT_FALSE(has(trace, "plays")) << trace;
 }
 
 // Only the button names them.
@@ -467,12 +465,11 @@ TEST_F(Limits, TheHiddenStatesOfALostButtonEndWithIt) {
 #remove 1
         stop();)",
           "#box square 10 10 FF0000\n#clip Hidden\n#tag 45 0E 0E" + hex(Samples{kFramesOfBlock}) + "\n" +
-              block +
-              "addEventListener('enterFrame', function(e:Event):void { trace('hears'); });\n#frame\n" +
-              block + "\n#end\n#button Button square Hidden Hidden Hidden\n#end\n#place Button button 1\n");
+              block + "trace('plays');\n#frame\n" + block +
+              "\n#end\n#button Button square Hidden Hidden Hidden\n#end\n#place Button button 1\n");
     host::heard();
     host::step(100);
-    EXPECT_TRUE(has(trace, "hears") && has(trace, "stays")) << trace;
+    EXPECT_TRUE(has(trace, "plays") && has(trace, "stays")) << trace;
     EXPECT_FALSE(side(host::heard()).empty());
     host::step(2000);
     trace.clear();

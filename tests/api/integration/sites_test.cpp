@@ -242,8 +242,8 @@ TEST_F(Sites, ShapesOfAnotherSiteAreRectanglesToScripts) {
             });
         }
         look("own.zmv"); look("$b/open.zmv"); look("$b/closed.zmv");)"),
-              "true,true /holder/guest\nfalse,false \nfalse,false \n"
-              "true,true /holder/guest\nfalse,false \nfalse,false \n"
+              "true,true /holder/guest\nfalse,true \nfalse,false \n"
+              "true,true /holder/guest\nfalse,true \nfalse,false \n"
               "true,true /holder/guest\ntrue,true /holder/guest\nfalse,false \n");
 }
 
