@@ -5,6 +5,7 @@
 #include "display/button_records.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "foundation/patience.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/core/input.h"
@@ -191,6 +192,7 @@ void DisplayList::changeButtonRecords(DisplayObject& button, const ButtonCharact
     for (const bool placing : {false, true}) {
         ButtonRecordReader records(definition);
         while (records.next() && button.character && !player->playback.badContent) {
+            if (patience::isLost() && takesTooLong(*definition.movie)) return;
             const bool was = records.uses & oldUses, is = records.uses & newUses;
             if (was == is || is != placing) continue;
             PlacementRecord& record = records.placement;

@@ -7,12 +7,16 @@
 
 #include "bitmap/codecs/jpeg_deblocking.h"
 #include "bitmap/data/pixel.h"
+#include "foundation/patience.h"
+#include "memory/script_thread.h"
 #include "raster/bitmap_surface.h"
 
 namespace {
 
 constexpr int kDeblockingMarker = JPEG_APP0 + 14;
-constexpr int kMostScans = 500;  // each costs a pass over the picture, however few bytes it has
+// Each scan costs a pass over the picture, however few bytes it has.
+constexpr int kMostScans = 500;
+constexpr int64_t kMostPixelsOfScans = int64_t{4} << 30;  // 170 scans of a large photo, which has ten
 
 // After the data comes "end of image" for ever, so a picture that is cut off is finished as well as can be.
 boolean endOfData(j_decompress_ptr jpeg) {
@@ -30,7 +34,10 @@ void skipData(j_decompress_ptr jpeg, long count) {
 
 void limitScans(j_common_ptr common) {
     auto* jpeg = reinterpret_cast<j_decompress_ptr>(common);
-    if (jpeg->input_scan_number > kMostScans) jpeg->src->bytes_in_buffer = 0;
+    const int scans = jpeg->input_scan_number;
+    const int64_t pixels = int64_t{jpeg->image_width} * jpeg->image_height;
+    const bool isLost = script_thread::isCurrent() ? patience::isLost() : patience::isOver();
+    if (scans > kMostScans || scans * pixels > kMostPixelsOfScans || isLost) jpeg->src->bytes_in_buffer = 0;
 }
 
 // The library leaves inks as the file has them, inverted.

@@ -43,7 +43,11 @@ void itemChosen(GtkMenuItem* widget, gpointer data) {
 
 GtkWidget* makeItem(Window* window, int menu, const MenuItem& item) {
     if (item.text == "-") return gtk_separator_menu_item_new();
-    const std::string text = validText(item.text);
+    // No screen has room for more, and the toolkit would set letters with thousands of accents for hours.
+    constexpr glong kLongest = 500;
+    std::string text = validText(item.text);
+    if (g_utf8_strlen(text.c_str(), -1) > kLongest)
+        text.resize(size_t(g_utf8_offset_to_pointer(text.c_str(), kLongest) - text.c_str()));
     GtkWidget* widget = item.checked ? gtk_check_menu_item_new_with_label(text.c_str())
                                      : gtk_menu_item_new_with_label(text.c_str());
     if (item.checked) gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(widget), TRUE);

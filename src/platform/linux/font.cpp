@@ -19,6 +19,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "foundation/patience.h"
 #include "memory/script_thread.h"
 #include "platform/host/font_file.h"
 #include "platform/linux/font_map.h"
@@ -440,12 +441,15 @@ FontId findStandIn(const char* name) {
 }
 
 // UTF-8 for Pango and, for each of its bytes, the index of the UTF-16 unit it came from. Control characters,
-// which must not break the line, become zero-width spaces; halves of a pair become U+FFFD.
+// which must not break the line, become zero-width spaces; halves of a pair become U+FFFD. Of the marks on
+// one letter so many are left that the library, which compares all with each other, soon comes to an end.
 struct Utf8Text {
     std::string bytes;
     std::vector<int> origin;
 
     Utf8Text(const char16_t* text, int count) {
+        constexpr int kMostMarks = 200;
+        int marks = 0;
         for (int i = 0; i < count; ++i) {
             char32_t c = text[i];
             const int at = i;
@@ -455,6 +459,8 @@ struct Utf8Text {
                 c = 0xFFFD;
             else if ((c < 0x20 && c != '\t') || c == 0x2028 || c == 0x2029)
                 c = 0x200B;
+            marks = g_unichar_ismark(c) ? marks + 1 : 0;
+            if (marks > kMostMarks) continue;
             char encoded[6];
             bytes.append(encoded, size_t(g_unichar_to_utf8(c, encoded)));
             origin.resize(bytes.size(), at);
@@ -612,10 +618,8 @@ std::vector<uint8_t> fontTable(FontId id, uint32_t tag) {
     return bytes;
 }
 
-TextLine layoutText(FontId id, int size, int style, const char16_t* text, int count) {
-    assert(script_thread::isCurrent());
+static TextLine layOutPart(FontId id, int size, int style, const char16_t* text, int count) {
     TextLine result;
-    if (!fontMap().get(id) || size <= 0) return result;
     const Utf8Text utf8(text, count);
     PangoLayoutLine* line = fontMap().layOut(id, std::min(size, kMaxSize), style, utf8.bytes);
     PangoRectangle extents;
@@ -642,6 +646,42 @@ TextLine layoutText(FontId id, int size, int style, const char16_t* text, int co
     result.width = int(std::min<int64_t>(x / PANGO_SCALE, INT32_MAX));
     if (isReordered) result.letters = placeLetters(*line, utf8);
     return result;
+}
+
+// The library needs four times as long for twice as many changes of the script. Whoever writes a line with
+// thousands of them gets it in parts, from left to right.
+static int partOf(const char16_t* text, int count) {
+    constexpr int kMostChanges = 1000;
+    int changes = 0;
+    GUnicodeScript last = G_UNICODE_SCRIPT_COMMON;
+    for (int i = 0; i < count; ++i) {
+        const GUnicodeScript script = g_unichar_get_script(text[i]);
+        const bool isOfAny = script == G_UNICODE_SCRIPT_COMMON || script == G_UNICODE_SCRIPT_INHERITED ||
+                             script == G_UNICODE_SCRIPT_UNKNOWN;
+        if (isOfAny || script == std::exchange(last, script)) continue;
+        if (++changes > kMostChanges) return i;
+    }
+    return count;
+}
+
+TextLine layoutText(FontId id, int size, int style, const char16_t* text, int count) {
+    assert(script_thread::isCurrent());
+    if (!fontMap().get(id) || size <= 0) return {};
+    int at = partOf(text, count);
+    TextLine line = layOutPart(id, size, style, text, at);
+    while (at < count && !patience::look()) {
+        const int next = at + partOf(text + at, count - at);
+        const TextLine part = layOutPart(id, size, style, text + at, next - at);
+        for (PlacedGlyph glyph : part.glyphs) {
+            glyph.x += float(line.width);
+            glyph.at += at;
+            line.glyphs.push_back(glyph);
+        }
+        line.letters.clear();
+        line.width += part.width;
+        at = next;
+    }
+    return line;
 }
 
 std::vector<bool> findLineBreaks(const char16_t* text, int count) {

@@ -9,6 +9,7 @@
 #include "display/placement_record.h"
 #include "foundation/file_system.h"
 #include "foundation/interval_timers.h"
+#include "foundation/patience.h"
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
@@ -182,6 +183,7 @@ void Player::stopMovieActivity(MovieThread* movie) {
 bool Player::openUrl(const char* text, bool isFile) {
     assert(script_thread::isCurrent());
     const PlainAccount::Scope work(gc);
+    patience::renew();  // its first frame may run at once
     PlatformPath path;
     if (isFile) {
         path.setNative(text);

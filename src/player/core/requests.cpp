@@ -6,6 +6,7 @@
 #include <initializer_list>
 
 #include "display/display_object.h"
+#include "foundation/patience.h"
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
@@ -158,6 +159,7 @@ void Player::pollStreams() {
         lifetime.inPlayStep || isHeld())
         return;
     const WorkScope work(gc, "[io]");
+    patience::renew();  // first frames run as they arrive
     host::moveHttp();
     globals->streams.forEach([this](RegisteredStream& stream) {
         if (stream.owner == this && !stream.isFinished()) stream.poll();

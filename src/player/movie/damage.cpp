@@ -5,10 +5,14 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "foundation/patience.h"
+#include "platform/host/closing.h"
+#include "player/calls/api.h"
 #include "player/calls/damage.h"
 #include "player/core/messages.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "raster/scan/raster_edge.h"
@@ -157,6 +161,15 @@ void reportTooSlow(Player& player) {
         findGuest(player, [all](const DisplayObject& content) { return weightOf(content) > all / 2; });
     reportDamage(guest ? *guest : *player.rootMovie, "it takes too long to draw");
     if (guest) player.displayList.invalidateAll();  // what has not been painted, once it is gone
+}
+
+bool takesTooLong(MovieThread& movie) {
+    Player& player = *movie.player;
+    const bool isInScript = player.scriptRun.scriptDepth || api_calls::isRunning(player);
+    const bool ends = !isInScript || host::isCloseAsked();
+    patience::renew();  // others have done nothing
+    if (ends) reportDamage(movie, "its frames take too long");
+    return ends;
 }
 
 void reportNoRoom(MovieThread& movie) {

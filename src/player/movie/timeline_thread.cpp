@@ -6,6 +6,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/kept_children.h"
+#include "foundation/patience.h"
 #include "foundation/strings/byte_text.h"
 #include "memory/unwind_scope.h"
 #include "player/calls/api.h"
@@ -150,6 +151,10 @@ TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
         if (code == kTagShowFrame) {
             inFrame_ = false;
             return kDone;
+        }
+        if (patience::isLost() && takesTooLong(*movie)) {
+            status = -1;
+            return kDamaged;
         }
         runControlTag(*this, code, body, silent);
         if (moves_ != move) return kMoved;

@@ -5,6 +5,7 @@
 #include <cstddef>
 
 #include "foundation/geometry/fixed_math.h"
+#include "foundation/patience.h"
 
 namespace {
 
@@ -73,6 +74,9 @@ void ActiveEdges::clear() {
 }
 
 void ActiveEdges::add(const FiledEdge& edge, uint32_t fill0, uint32_t fill1, int32_t row, bool exact) {
+    // Each thread keeps its own, and together they would fill the machine's memory.
+    constexpr size_t kMostInARow = 1 << 19;
+    if (size() >= kMostInARow) return void(patience::lost = true);
     ActiveEdge& e = incoming_.emplace_back();
     e.x = int64_t(edge.x0) << 16;
     e.dx = 0;

@@ -53,6 +53,7 @@ void BandPainter::paintBand(int32_t fromRow, int32_t toRow) {
 // Small pictures would spend a tenth of their time on asking for every row.
 bool BandPainter::isTooSlow() {
     constexpr uint32_t kRowsBetweenLooks = 16;
+    if (patience::lost.load(std::memory_order_relaxed)) return true;
     if (++rows_ % kRowsBetweenLooks) return false;
     return this == raster.painters_.front().get() ? patience::look() : patience::isOver();
 }

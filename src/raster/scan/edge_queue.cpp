@@ -4,6 +4,8 @@
 #include <numeric>
 #include <utility>
 
+#include "foundation/patience.h"
+
 namespace {
 
 constexpr int32_t kColumns = 1024, kColumnWidth = 8;
@@ -40,8 +42,11 @@ void EdgeQueue::begin(int32_t fromRow, int32_t toRow) {
 
 void EdgeQueue::gather(const EdgeTable::Block& block) {
     if (block.endRow <= fromRow_) return;
+    // Each thread has its own list of what crosses its rows, and together they would fill the memory.
+    constexpr size_t kMost = 1 << 20;
     for (const FiledEdge& edge : block.edges) {
         if (edge.y1 <= fromRow_) continue;
+        if (entries_.size() >= kMost) return void(patience::lost = true);
         const int32_t x = edge.y0 < fromRow_ ? (edge.x0 + edge.x1) / 2 : edge.x0;
         entries_.emplace_back() = {&edge, std::max(edge.y0, fromRow_),
                                    std::clamp(x / kColumnWidth, 0, kColumns - 1)};

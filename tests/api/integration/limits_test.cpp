@@ -175,10 +175,34 @@ TEST_F(Limits, APictureThatTakesTooLongEndsTheMovie) {
     host::shown();
 }
 
+TEST_F(Limits, FramesAndButtonsThatTakeTooLongEndTheMovie) {
+    std::string parts, tags;
+    for (int i = 1; i < 200; ++i) {
+        parts +=
+            " 01 $b " + std::string(1, "0123456789ABCDEF"[i / 16]) + "0123456789ABCDEF"[i % 16] + " 00 00 00";
+        tags += "#place b - 1\n#remove 1\n";
+    }
+    for (const std::string& content : {tags, "#tag 34 $many 00 00 00" + parts + " 00\n#place many - 1\n"}) {
+        const uint64_t usual = std::exchange(patience::limit, 0);
+        host::useRealClock(true);
+        testing::internal::CaptureStderr();
+        const odc::Bytes bytes =
+            odc::buildMovie("#movie 8 100x100 50\n#box b 9 9 000000\n#frame +2\n" + content).bytes;
+        player = application.open(writeFile("old.zmv", {bytes.begin(), bytes.end()}).c_str());
+        host::step(300);
+        host::useRealClock(false);
+        patience::limit = usual;
+        EXPECT_TRUE(has(testing::internal::GetCapturedStderr(), "It is damaged: its frames take too long"));
+        application.close(*std::exchange(player, nullptr));
+    }
+    host::shown();
+}
+
 // Each of them would work for much longer than its script may.
 TEST_F(Limits, ASingleCallEndsWithItsScript) {
     const std::string bitmap = "var b:BitmapData = new BitmapData(4000, 4000), corner:Point = new Point();";
     const std::string text = "var text:String = 'letters '; while (text.length < 1000000) text += text;";
+    const std::string letters = "var text:String = 'a'; while (text.length < 4000000) text += text;";
     const std::pair<std::string, const char*> kCalls[] = {
         {bitmap + "var matrix:Array = []; while (matrix.length < 225) matrix.push(matrix.length / 7);",
          "b.applyFilter(b, b.rect, corner, new ConvolutionFilter(15, 15, matrix));"},
@@ -200,6 +224,9 @@ TEST_F(Limits, ASingleCallEndsWithItsScript) {
          "graphics.drawPath(lines, ends);"},
         {text + "while (text.length < 8000000) text += text; var bytes:ByteArray = new ByteArray();",
          "bytes.writeMultiByte(text, 'windows-1251');"},
+        {letters, "/^(?:a(?!a*b))*+$/.test(text);"},
+        {letters, "/^(a*)\\1b/.test(text);"},
+        {letters, "/(?:a*)*?[cd]/.test(text);"},
         {"var bytes:ByteArray = new ByteArray(); bytes.length = 100000000;", "bytes.compress();"}};
     for (const auto& [before, call] : kCalls) {
         // Not soon, or it would share the time of what comes before.

@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "foundation/clock.h"
+#include "foundation/patience.h"
 #include "vm2/core/core.h"
 #include "vm2/core/number_text.h"
 #include "vm2/core/unicode_utils.h"
@@ -53,6 +55,10 @@ class Workspace {
         pcre2_set_newline(compiling, PCRE2_NEWLINE_LF);
         pcre2_set_heap_limit(matching, kHeapLimitKiB);
         pcre2_jit_stack_assign(matching, nullptr, stack_);
+        const auto ask = [](pcre2_callout_block*, void*) {
+            return patience::isLost() ? PCRE2_ERROR_CALLOUT : 0;
+        };
+        pcre2_set_callout(matching, ask, nullptr);
     }
     ~Workspace() {
         dropResults();
@@ -64,6 +70,10 @@ class Workspace {
     pcre2_jit_stack* const stack_ = pcre2_jit_stack_create(kStackStart, kStackLimit, nullptr);
     uint32_t room_ = 0;
 };
+
+// Each step of the library may read the whole text, so this many alone take a moment.
+constexpr size_t kReadsInAMoment = 1 << 28;
+constexpr uint32_t kMostSteps = 10'000'000;
 
 constexpr char16_t kReplacement = 0xFFFD;  // for half a pair
 
@@ -242,7 +252,8 @@ Pattern::Pattern(String* text, uint8_t optionBits) : source(text), options(optio
     // The library looks for a last required character behind the first one, even where that first one was
     // only looked ahead at: (?=a)b?a would not match "a".
     const uint32_t startOptions = contains(u"(?=") ? PCRE2_NO_START_OPTIMIZE : 0;
-    code_ = compileLeniently(withLibraryEscapes(units), libraryOptions(options) | startOptions);
+    libraryOptions_ = libraryOptions(options) | startOptions;
+    code_ = compileLeniently(withLibraryEscapes(units), libraryOptions_);
     if (!code_) return;
 
     groupCount_ = 1 + patternInfo<uint32_t>(code_, PCRE2_INFO_CAPTURECOUNT);
@@ -255,6 +266,7 @@ Pattern::Pattern(String* text, uint8_t optionBits) : source(text), options(optio
 
 Pattern::~Pattern() {
     pcre2_code_free(code_);
+    pcre2_code_free(askingCode_);
 }
 
 Pattern::NamedGroup Pattern::namedGroup(uint32_t index) const {
@@ -277,33 +289,57 @@ int Pattern::search(Text units, size_t from, size_t lastStart) {
     Workspace& workspace = Workspace::get();
     if (!workspace.makeRoomFor(groupCount_)) throwOutOfMemory(GC::of(this));
     pcre2_set_offset_limit(workspace.matching, lastStart);
-    const auto run = [&](auto match, uint32_t flags) {
-        return match(code_, PCRE2_SPTR(units.data()), units.size(), from, flags, workspace.results,
-                     workspace.matching);
+    const auto run = [&](const pcre2_code* code, size_t steps) {
+        pcre2_set_match_limit(workspace.matching, uint32_t(std::min<size_t>(steps, kMostSteps)));
+        const auto with = [&](auto match, uint32_t flags) {
+            return match(code, PCRE2_SPTR(units.data()), units.size(), from, flags, workspace.results,
+                         workspace.matching);
+        };
+        const int found = hasMachineCode_ ? with(pcre2_jit_match, 0) : PCRE2_ERROR_JIT_STACKLIMIT;
+        return found != PCRE2_ERROR_JIT_STACKLIMIT ? found
+                                                   : with(pcre2_match, PCRE2_NO_UTF_CHECK | PCRE2_NO_JIT);
     };
-    const int found = hasMachineCode_ ? run(pcre2_jit_match, 0) : PCRE2_ERROR_JIT_STACKLIMIT;
-    return found != PCRE2_ERROR_JIT_STACKLIMIT ? found : run(pcre2_match, PCRE2_NO_UTF_CHECK | PCRE2_NO_JIT);
+    const size_t steps = kReadsInAMoment / (units.size() + 1);
+    const int found = run(code_, steps);
+    if (found != PCRE2_ERROR_MATCHLIMIT || steps >= kMostSteps) return found;
+    // It takes longer. Code that asks after each step is many times slower.
+    if (!askingCode_) {
+        askingCode_ = compileLeniently(withLibraryEscapes(wellFormed(source)->view()),
+                                       libraryOptions_ | PCRE2_AUTO_CALLOUT);
+        if (hasMachineCode_) pcre2_jit_compile(askingCode_, PCRE2_JIT_COMPLETE);
+    }
+    return askingCode_ ? run(askingCode_, kMostSteps) : found;
 }
 
 // The library's limit of steps counts anew for each starting position, so a hopeless pattern over a long text
-// would run for hours. The positions are tried in blocks that double.
+// would run for hours. The positions are tried in blocks that double while they take no longer than a moment.
 Match Pattern::find(OrkCore& core, const Subject& subject, uint32_t from) {
     constexpr size_t kFirstBlock = 256;
+    constexpr uint64_t kMoment = 100'000;  // microseconds
     const Text units = subject.units;
     if (!code_ || from > units.size() || splitsPair(units, from)) return {};
     considerMachineCode(units.size());
 
-    for (size_t first = from, block = dependsOnStart_ ? units.size() : kFirstBlock;; block *= 2) {
+    size_t block = std::clamp<size_t>(kReadsInAMoment / (units.size() + 1), 1, kFirstBlock);
+    if (dependsOnStart_) block = units.size();
+    for (size_t first = from;;) {
         core.checkInterrupt();
         size_t lastStart = std::min(units.size(), first + block);
         lastStart += splitsPair(units, lastStart + 1);
+        const uint64_t start = readMicroseconds();
         const int groups = search(units, first, lastStart);
         if (groups > 0) {
             const size_t* offsets = pcre2_get_ovector_pointer(Workspace::get().results);
             return ifInOrder(Match({offsets, size_t(groups) * 2}), from);
         }
         if (groups == PCRE2_ERROR_HEAPLIMIT) Workspace::get().dropResults();  // they hold that heap
+        if (groups == PCRE2_ERROR_CALLOUT) {
+            core.attention |= OrkCore::kInterruptDue;
+            core.checkInterrupt();
+        }
         if (groups != PCRE2_ERROR_NOMATCH || lastStart == units.size()) return {};
+        const uint64_t time = readMicroseconds() - start;
+        block = time < kMoment ? block * 2 : std::max<size_t>(block * kMoment / time, 1);
         first = lastStart + 1;
     }
 }

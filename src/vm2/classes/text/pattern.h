@@ -73,6 +73,8 @@ class Pattern final : public GCRefCounted {
     int search(Text units, size_t from, size_t lastStart);
 
     pcre2_real_code_16* code_ = nullptr;
+    pcre2_real_code_16* askingCode_ = nullptr;  // the same, for searches that take long; or null
+    uint32_t libraryOptions_ = 0;
     uint32_t groupCount_ = 0, namedGroupCount_ = 0;
     uint32_t searchesUntilMachineCode_ = 0;  // 0: it has it, or never will
     bool hasMachineCode_ = false;
