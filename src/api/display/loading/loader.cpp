@@ -35,7 +35,8 @@ struct BusyLoaders : ApiService {
 
     void movieStopped(MovieThread& movie) override {
         for (uint32_t i = all.size(); i-- > 0;) {
-            if (i < all.size() && all[i]->isLoadingFor(movie)) all[i]->endLoading();
+            if (i >= all.size() || !all[i]->isLoadingFor(movie) || all[i]->isHandedOverBy(movie)) continue;
+            all[i]->endLoading();
         }
     }
 
@@ -252,6 +253,12 @@ static bool isAsking(const PlayerVmCore& core, const MovieThread& movie) {
         if (running && running == own) return true;
     }
     return false;
+}
+
+// A section that closes itself, as intros and menus do, has put what follows it beside itself.
+bool LoaderObject::isHandedOverBy(const MovieThread& section) {
+    const bool isBeside = isOnStage() && !nativeObject->isSelfOrDescendantOf(section.displayObject);
+    return isBeside && isAsking(PlayerVmCore::of(core()), section);
 }
 
 // It is the content already, and nobody has heard of it. When it asks for the next one itself, it is done.

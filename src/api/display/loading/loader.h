@@ -28,7 +28,8 @@ class LoaderObject final : public DisplayObjectContainerObject {
     void abandonLoad();
     void endWhatHasNotBegun();
     bool isLoadingFor(const MovieThread& section) const;  // by its wish
-    void endLoading();                                    // for good: nobody will see what comes
+    bool isHandedOverBy(const MovieThread& section);
+    void endLoading();  // for good: nobody will see what comes
     void endOvertaken();
     void endUnshown(MovieThread& movie);  // it has begun, and another load has come before it was the content
     bool expects(const MovieThread& movie) const { return &movie == targetMovie || &movie == overtaken; }
