@@ -237,9 +237,12 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
         job.clip = clip;
         job.shownFrame = clip->currentFrame;
     }
-    std::optional<ShownFrame> other;  // the first clip goes back when the job ends
-    if (clip && clip != job.clip) other.emplace(*clip);
-    if (clip && frame >= 0) clip->seekFrame(frame, true);
+    std::optional<KeptChildren> kept;
+    std::optional<ShownFrame> shown;
+    if (clip && clip->displayObject && frame >= 0) {
+        kept.emplace(*clip->displayObject);
+        shown.emplace(*clip).show(frame);
+    }
 
     Rect printed;
     if (area) {

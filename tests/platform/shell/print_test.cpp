@@ -489,6 +489,75 @@ s.t.backgroundColor = 0xFF0000;
     }
 }
 
+TEST_F(Print, AFormThatPrintsItsPagesKeepsWhatIsWrittenInIt) {
+    const std::string form = R"(#movie 9 200x200 20
+#clip part
+#text inner 1 0 0 90 20
+#end
+#clip form
+stop();
+#text who 1 0 0 90 20
+#place part p 2
+#frame
+#remove 1
+#remove 2
+#text who 1 0 50 90 20
+#place part p 3
+#frame
+#remove 1
+#end
+#place form form 1
+)";
+    const struct {
+        std::string source;
+        odc::Language language;
+    } movies[] = {{form + "function page(n) { return job.addPage(form, null, null, n); }\n"
+                          "function frame() { return form._currentframe; }\n"
+                          "_root.onMouseDown = printAll;\n",
+                   odc::Language::kOd2},
+                  {form + "import zindo.printing.*;\nvar job;\n"
+                          "function page(n) { job.addPage(form, null, null, n); return true; }\n"
+                          "function frame() { return form.currentFrame; }\n"
+                          "stage.addEventListener('mouseDown', function(e) { printAll(); });\n",
+                   odc::Language::kOd3}};
+    for (const auto& movie : movies) {
+        open(movie.source + R"(
+var field = form.who;
+form.who.text = "Anna";
+form.p.inner.text = "Berlin";
+var byItself = true;
+function printAll() {
+    job = new PrintJob();
+    job.start();
+    if (byItself) {
+        trace(page(2) && page(1) && page(3) && page(2));
+        told();
+    } else {
+        form.gotoAndStop(2);
+        job.addPage(form);
+        form.gotoAndStop(3);
+        job.addPage(form);
+    }
+    job.send();
+    byItself ? told() : trace(frame());
+    byItself = false;
+}
+function told() { trace([frame(), form.who == field, form.who.text, form.p.inner.text]); }
+)",
+             movie.language);
+        for (const char* told :
+             {"true 1,true,Anna,Berlin 1,true,Anna,Berlin ", "2 " /* the script has turned the pages */}) {
+            host::answer(0, {});
+            host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 150, 1});
+            host::sendMouse(host::window(0), {host::MouseInput::kUp, 50, 150, 1});
+            host::step(200);
+            EXPECT_EQ(traces.take(), told);
+            EXPECT_EQ(host::printed().size(), 1u);
+        }
+        host::sendClose(host::window(0));
+    }
+}
+
 TEST_F(Print, NoScriptOfAFrameRunsForAPageNorAfterwards) {
     const std::string frames =
         "trace(1);\n#frame #p\ntrace(2);\n#frame #p\ntrace(3);\n#frame\ntrace(4);\nstop();\n";
