@@ -575,7 +575,7 @@ class Builder {
         place.readOptions(line);
         place.flags |= changes({}, place.look) | (what.kind == kBitmap ? kImage : 0);
         if (source_.nextIs("#on")) {
-            if (what.kind != kindOf(tag::Sprite))
+            if (what.kind != kindOf(tag::Sprite) && what.kind != kindOf(tag::ImportAssets1))
                 throw Error(source_.number() + 1, what.kind == kindOf(tag::Button2)
                                                       ? "a button's script stands in its #button block"
                                                       : "only clips have events: put this into a #clip");
