@@ -172,7 +172,7 @@ void removeGuest(DisplayObject& root) {
 }  // namespace
 
 LoaderObject::LoaderObject(VTable* vtable, ScriptObject* prototype)
-    : DisplayObjectContainerObject(vtable, prototype) {
+    : DisplayObjectContainerObject(vtable, prototype), overtaken_(GC::of(this)) {
     createNativeObject(nullptr);
     captureCreationStack();
     contentLoaderInfo =
@@ -214,7 +214,7 @@ MovieThread& LoaderObject::beginLoad(const Url& url, ApplicationDomainObject& do
 void LoaderObject::updateBusy() {
     BusyLoaders& busy = PlayerVmCore::of(core()).service<BusyLoaders>();
     busy.remove(this);
-    if (targetMovie || overtaken) busy.all.add(this);
+    if (targetMovie || !overtaken_.empty()) busy.all.add(this);
 }
 
 static bool isConstructed(const MovieThread& movie) {
@@ -229,7 +229,7 @@ bool LoaderObject::isAboutToBegin() const {
 
 // Sections also ask for what takes their own place, by the Loader of whoever shows them.
 bool LoaderObject::isLoadingFor(const MovieThread& section) const {
-    const MovieThread* movie = targetMovie ? targetMovie : overtaken;
+    const MovieThread* movie = targetMovie ? targetMovie : overtaken_[0];
     const bool isItsOwn =
         creatorContext == section.securityContext ||
         (nativeObject && section.displayObject && nativeObject->isSelfOrDescendantOf(section.displayObject));
@@ -273,8 +273,22 @@ void LoaderObject::makeWay() {
     const bool isShown = showsNewContent();
     if (!isShown && !isAboutToBegin()) return abandonLoad();
     contentWasOvertaken_ |= isShown;
-    endOvertaken();
-    overtaken = std::exchange(targetMovie, nullptr);
+    // Those that the same script has asked for come one after the other. What had its time is done.
+    const auto isNew = [](const MovieThread& movie) {
+        return movie.currentFrame < 0 && !movie.isImporting();
+    };
+    while (!overtaken_.empty() && !isNew(*overtaken_[0])) endOvertaken(*overtaken_[0]);
+    if (targetMovie) overtaken_.add(std::exchange(targetMovie, nullptr).get());
+}
+
+bool LoaderObject::isOvertaken(const MovieThread& movie) const {
+    return indexOfOvertaken(movie) < overtaken_.size();
+}
+
+uint32_t LoaderObject::indexOfOvertaken(const MovieThread& movie) const {
+    uint32_t i = 0;
+    while (i < overtaken_.size() && overtaken_[i] != &movie) ++i;
+    return i;
 }
 
 void LoaderObject::abandonLoad() {
@@ -288,13 +302,13 @@ void LoaderObject::abandonLoad() {
 
 void LoaderObject::endWhatHasNotBegun() {
     if (isAboutToBegin()) abandonLoad();
-    if (overtaken && !isConstructed(*overtaken)) endOvertaken();
+    for (uint32_t i = overtaken_.size(); i-- > 0;) {
+        if (i < overtaken_.size() && !isConstructed(*overtaken_[i])) endOvertaken(*overtaken_[i]);
+    }
 }
 
-void LoaderObject::endOvertaken() {
-    if (!overtaken) return;
-    MovieThread& movie = *overtaken;
-    overtaken = nullptr;
+void LoaderObject::endOvertaken(MovieThread& movie) {
+    overtaken_.removeAt(indexOfOvertaken(movie));
     updateBusy();
     isConstructed(movie) ? contentLoaderInfo->overtakenDone(movie) : giveUp(movie);
 }
@@ -347,11 +361,11 @@ void LoaderObject::reportProgress() {
 // --- The content
 
 void LoaderObject::attachContent(DisplayObjectObject& loaded, MovieThread& movie) {
-    if (overtaken != &movie) endOvertaken();
+    while (!overtaken_.empty() && overtaken_[0] != &movie) endOvertaken(*overtaken_[0]);
     removeContentForNext();
     if (!expects(movie)) return;
     content = &loaded;
-    contentWasOvertaken_ = overtaken == &movie;
+    contentWasOvertaken_ = isOvertaken(movie);
     if (nativeObject && !loaded.isOnStage()) addChildAt(&loaded);
 }
 

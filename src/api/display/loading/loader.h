@@ -4,11 +4,12 @@
 // inside the call that loads it; its root becomes the content once it is constructed. Every event may begin
 // another load, so after each the Loader asks whether `targetMovie` is still the same.
 //
-// A load may begin when the one before has come and not begun, in each frame even. That one is then
-// overtaken: it becomes the content all the same, until the next has come.
+// A load may begin when the one before has come and not begun, in each frame even, or several times in one.
+// That one is then overtaken: it becomes the content all the same, until the next has come.
 #pragma once
 
 #include "api/display/objects.h"
+#include "memory/collected_list.h"
 
 class MovieThread;
 
@@ -30,9 +31,10 @@ class LoaderObject final : public DisplayObjectContainerObject {
     bool isLoadingFor(const MovieThread& section) const;  // by its wish
     bool isHandedOverBy(const MovieThread& section);
     void endLoading();  // for good: nobody will see what comes
-    void endOvertaken();
+    bool isOvertaken(const MovieThread& movie) const;
+    void endOvertaken(MovieThread& movie);
     void endUnshown(MovieThread& movie);  // it has begun, and another load has come before it was the content
-    bool expects(const MovieThread& movie) const { return &movie == targetMovie || &movie == overtaken; }
+    bool expects(const MovieThread& movie) const { return &movie == targetMovie || isOvertaken(movie); }
     void bindApplicationDomain();  // when the header has arrived
     void reportProgress();
 
@@ -51,12 +53,12 @@ class LoaderObject final : public DisplayObjectContainerObject {
     Member<LoaderInfoObject> contentLoaderInfo;
     Member<DisplayObjectObject> content;
     Member<MovieThread> targetMovie;  // of the load that runs, or null
-    Member<MovieThread> overtaken;    // until its "complete", or null
     int32_t httpStatus = 0;           // 0: none
     bool transferFailed = false;
     void (*onInit)(LoaderObject&) = nullptr;  // for a text that shows the content between its words
 
   private:
+    uint32_t indexOfOvertaken(const MovieThread& movie) const;
     bool isAboutToBegin() const;  // all has come, and its first frame has not run
     bool showsNewContent() const;
     void giveUp(MovieThread& movie);
@@ -65,6 +67,7 @@ class LoaderObject final : public DisplayObjectContainerObject {
     void reportError(const MovieThread& movie, ErrorId why);
 
     Member<ApplicationDomainObject> applicationDomain_;
+    CollectedList<Member<MovieThread>> overtaken_;  // the oldest first, each until its "complete"
     bool contentWasOvertaken_ = false;
 };
 

@@ -104,11 +104,11 @@ void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
 void LoaderInfoObject::rootFailed(MovieThread& from) {
     if (!loader) return;
     if (isCurrent(from)) loader->abandonLoad();
-    if (loader->overtaken == &from) loader->endOvertaken();
+    if (loader->isOvertaken(from)) loader->endOvertaken(from);
 }
 
 void LoaderInfoObject::firstFrameDone(MovieThread& from) {
-    if (loader && loader->overtaken == &from) return loader->endOvertaken();
+    if (loader && loader->isOvertaken(from)) return loader->endOvertaken(from);
     if (!isCurrent(from)) return;
     hasStarted_ = true;
     tellInit(from);
