@@ -19,6 +19,7 @@
 namespace {
 
 constexpr uint32_t kFileReference = 2204, kFileReferenceList = 2205;
+constexpr int32_t kFirstVersion = 8;  // of movies that know them
 
 void tellListeners(Ork1Object* object, const char* message, std::initializer_list<Ork1Atom> more = {}) {
     if (!object) return;
@@ -53,7 +54,7 @@ class Ork1FileReference final : public GCFinalizable, public FileReference {
     }
     void onComplete() override { tell("onComplete"); }
     void onReply(const std::string& text) override {
-        tell("onUploadCompleteData", {player_.ork1->text(text.c_str())});
+        tell("onUploadCompleteData", {player_.ork1->text(text.c_str(), kFirstVersion)});
     }
     void onHttpError(int32_t status) override { tell("onHTTPError", {player_.ork1->number(status)}); }
     void onIOError(const char*) override { tell("onIOError"); }

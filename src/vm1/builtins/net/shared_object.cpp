@@ -199,13 +199,17 @@ static void tell(Ork1Object& object, Ork1Object* listener, const SharedObject::S
     player.runQueuedScripts();
 }
 
+static bool hearsStatus(Ork1Object& object) {
+    const HandlerScope scope(object);
+    Ork1Atom handler;
+    return object.player().ork1->getMemberByName(&object, "onStatus", &handler) && handler.isObject();
+}
+
 // An error that it does not hear goes to its connection.
 void Ork1SharedObject::sendStatus(const Status& status) {
     Ork1Object* const object = object_.get();
     if (!object) return;
-    const HandlerScope scope(*object);
-    Ork1Atom handler;
-    const bool isHeard = player.ork1->getMemberByName(object, "onStatus", &handler) && handler.isObject();
+    const bool isHeard = hearsStatus(*object);
     NetConnection* const connection = link ? link->connection() : nullptr;
     if (isHeard || !status.isError || !connection) return tell(*object, object, status);
     connection->report({.code = status.code, .rule = NetStatus::Level::kError});
