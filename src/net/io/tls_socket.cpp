@@ -1,15 +1,25 @@
 #include "net/io/tls_socket.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <utility>
 
 #include "net/io/connection_attempt.h"
 #include "platform/host/net.h"
+
+static constexpr int kMostWaiting = 8 << 10;  // bytes that the line has not taken yet
+
+// 0: as much as the system likes.
+static void limitWaiting(int descriptor, int bytes) {
+    setsockopt(descriptor, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &bytes, sizeof bytes);
+}
 
 TlsSocket::TlsSocket() : closing_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
@@ -22,6 +32,10 @@ TlsSocket::~TlsSocket() {
 void TlsSocket::close() {
     closed_ = true;
     eventfd_write(closing_, 1);
+}
+
+void TlsSocket::handOver() {
+    limitWaiting(descriptor_, 0);
 }
 
 void TlsSocket::endSending() {
@@ -54,6 +68,7 @@ bool TlsSocket::connect(const std::string& host, int32_t port) {
         poll(&wait, 1, kStep);
     }
     descriptor_ = attempt.takeSocket();
+    limitWaiting(descriptor_, kMostWaiting);
     return descriptor_ >= 0 && !closed_;
 }
 
@@ -131,9 +146,10 @@ int32_t TlsSocket::receive(std::span<uint8_t> buffer) {
     return -1;
 }
 
+// The system keeps to its limit only where it is asked before each piece.
 bool TlsSocket::send(std::span<const uint8_t> bytes) {
-    while (!bytes.empty() && !closed_) {
-        const int count = writeNow(bytes);
+    while (!bytes.empty() && !closed_ && waitFor(POLLOUT)) {
+        const int count = writeNow(bytes.first(std::min(bytes.size(), size_t(kMostWaiting))));
         if (count > 0) {
             bytes = bytes.subspan(size_t(count));
         } else if (!waitAfter(count)) {

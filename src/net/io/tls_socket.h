@@ -13,6 +13,9 @@
 //
 // One thread connects and secures; then one may receive while another sends. Any thread may close it, which
 // ends the calls that wait. It connects once.
+//
+// The system takes little more than what the line carries: what waits there can no longer be left out, and
+// whoever speaks over a slow line would be heard ever later.
 class TlsSocket {
   public:
     enum Result {  // the first refusal of a certificate tells
@@ -36,6 +39,7 @@ class TlsSocket {
 
     int32_t receive(std::span<uint8_t> buffer);  // waits for some bytes; -1: it has ended
     bool send(std::span<const uint8_t> bytes);   // waits until the system has them all; false: it has ended
+    void handOver();    // on any thread, once connected: now the system takes all, and delivers it by itself
     void endSending();  // no more will be sent; what was, arrives if the rest is received until its end
     void close();
 

@@ -17,6 +17,7 @@ class SocketRoad final : public Transport {
   public:
     bool send(std::span<const uint8_t> bytes) override { return socket.send(bytes); }
     size_t receive(std::span<uint8_t> buffer) override { return size_t(std::max(socket.receive(buffer), 0)); }
+    void handOver() override { socket.handOver(); }
     void endSending() override { socket.endSending(); }
     void close() override { socket.close(); }
 

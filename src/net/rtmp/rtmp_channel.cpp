@@ -67,6 +67,7 @@ void RtmpChannel::close() {
     isOpen_ = false;
     received_.clear();
     closesAt_ = Clock::now() + kLongestFarewell;
+    if (isAnswered_ && road_) road_->handOver();  // a slow line takes longer than the farewell
     guard.unlock();
     mayRead_.notify_all();
     isAnswered_ ? wakeWriter() : end();
@@ -254,7 +255,7 @@ bool RtmpChannel::Unsent::isStale() const {
 
 // Waits for something to send. False: there will be nothing more.
 bool RtmpChannel::waitForBatch(std::vector<MediaMessage>& batch) {
-    constexpr size_t kBatchWeight = 64 << 10;
+    constexpr size_t kBatchWeight = 8 << 10;  // little: what is taken can no longer be left out
     batch.clear();
     std::unique_lock guard(lock_);
     auto hasMore = [this] {

@@ -98,9 +98,14 @@ TEST_F(PublishedCameraTest, framesAreDroppedWhileTheServerDoesNotRead) {
     for (int i = 0; i < 5; ++i) showNoise();
     EXPECT_EQ(droppedFrames(), 0);
 
+    // The system keeps little of what nobody will see in time.
+    constexpr size_t kMostAtServer = 128 << 10, kMostWaiting = 4, kMostUnderWay = 2;
     rtmp.isDeaf = true;
-    for (int i = 0; i < 200 && droppedFrames() < 3; ++i) showNoise();
+    size_t shown = 0;
+    for (; shown < 200 && droppedFrames() < 3; ++shown) showNoise();
     EXPECT_EQ(droppedFrames(), 3);
+    EXPECT_LE(shown - 3, kMostAtServer / videos().back().payload.size() + kMostWaiting + kMostUnderWay)
+        << videos().back().payload.size();
 
     rtmp.isDeaf = false;
     const size_t arrived = videos().size();

@@ -81,6 +81,33 @@ TEST_F(EndingsTest, whatWasCalledBeforeTheEndArrives) {
     }
 }
 
+// The system goes on with it.
+TEST_F(EndingsTest, whatWasCalledArrivesThoughTheLineTakesLongerThanTheFarewell) {
+    constexpr int kFarewellMs = 2500;
+    rtmp.on["block"] = [this](const auto&, double number) {
+        rtmp.isDeaf = true;
+        rtmp.sendCommand(Values("_result", number, nullptr, 1));
+    };
+    playMovie(R"(
+        var text = "x";
+        while (text.length < 4096) text += text;
+        function connected() {
+            nc.call("block", {onResult: function() {
+                for (var i = 0; i < 100; i++) nc.call("save", null, text);
+                nc.close();
+                next();
+            }});
+        })");
+    host::step(100);
+    std::this_thread::sleep_for(std::chrono::milliseconds(kFarewellMs));
+    host::step(100);
+    rtmp.isDeaf = false;
+    const auto haveArrived = [](void* server) {
+        return std::ranges::count(static_cast<RtmpServer*>(server)->commands(), 'v') == 100;
+    };
+    EXPECT_TRUE(host::stepUntil(haveArrived, &rtmp, 10000)) << rtmp.commands();
+}
+
 TEST_F(EndingsTest, thePlayerMayGoWhileItConnects) {
     certificate("good");  // other tests need its authority to be there from the first use of TLS on
     TestServer silent;
