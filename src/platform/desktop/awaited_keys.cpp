@@ -12,24 +12,24 @@ namespace {
 bool isQuestionOut = false;
 guint32 awaitedUntil = 0;
 
-GdkEvent* makeQuestion(Window* window) {
-    GdkEvent* const question = gdk_event_new(GDK_KEY_RELEASE);
-    question->key.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(window->frame)));
-    question->key.time = awaitedUntil;
-    question->key.keyval = GDK_KEY_VoidSymbol;
-    GdkSeat* const seat = gdk_display_get_default_seat(gtk_widget_get_display(window->frame));
-    gdk_event_set_device(question, gdk_seat_get_keyboard(seat));
-    return question;
-}
-
 }  // namespace
+
+GdkEvent* makeKeyOfNoKeyboard(Window* window, GdkEventType type) {
+    GdkEvent* const event = gdk_event_new(type);
+    event->key.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(window->frame)));
+    event->key.keyval = GDK_KEY_VoidSymbol;
+    GdkSeat* const seat = gdk_display_get_default_seat(gtk_widget_get_display(window->frame));
+    gdk_event_set_device(event, gdk_seat_get_keyboard(seat));
+    return event;
+}
 
 void awaitKeys(Window* window, guint32 until) {
     constexpr gint64 kPatience = 300'000;  // microseconds; one that hangs is no reason to lose the click
     if (isQuestionOut || gtk_grab_get_current() || !hasInputMethod()) return;
     isQuestionOut = true;
     awaitedUntil = until;
-    GdkEvent* const question = makeQuestion(window);
+    GdkEvent* const question = makeKeyOfNoKeyboard(window, GDK_KEY_RELEASE);
+    question->key.time = awaitedUntil;
     gtk_main_do_event(question);
     gdk_event_free(question);
     if (!isQuestionOut) return;

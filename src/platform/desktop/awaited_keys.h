@@ -8,6 +8,8 @@ namespace host {
 
 struct Window;
 
+GdkEvent* makeKeyOfNoKeyboard(Window* window, GdkEventType type);
+
 // Lets the player hear of all that are older than `until`, the display's time. GDK_CURRENT_TIME: of all that
 // come.
 void awaitKeys(Window* window, guint32 until);

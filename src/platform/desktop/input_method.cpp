@@ -51,9 +51,13 @@ bool hearsKey(GtkIMContext* context, GdkEventKey* event) {
     return gtk_im_context_filter_keypress(context, event);
 }
 
-bool isXMethod(GtkIMContext* context) {
+std::string_view methodName(GtkIMContext* context) {
     const char* const id = gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(context));
-    return id && std::string_view(id) == "xim";
+    return id ? id : "";
+}
+
+bool isXMethod(GtkIMContext* context) {
+    return methodName(context) == "xim";
 }
 
 bool opensAccent(guint symbol) {
@@ -193,7 +197,16 @@ void goesOn(InputMethod& method) {
     method.droppedWord.clear();
 }
 
-void textCommitted(GtkIMContext*, const char* text, gpointer data) {
+// Behind all that has come before it.
+void queueWord(Window* window, const std::string& word) {
+    GdkEvent* const event = makeKeyOfNoKeyboard(window, GDK_KEY_PRESS);
+    event->key.send_event = kIsKnown | kIsTaken;
+    event->key.string = g_strdup(word.c_str());
+    gdk_event_put(event);
+    gdk_event_free(event);
+}
+
+void textCommitted(GtkIMContext* context, const char* text, gpointer data) {
     Window* const window = static_cast<Window*>(data);
     InputMethod& method = window->inputMethod;
     goesOn(method);
@@ -204,6 +217,9 @@ void textCommitted(GtkIMContext*, const char* text, gpointer data) {
     std::string word = text;
     dropLate(method, word);
     if (word.empty()) return;
+    // The toolkit forgets a Wayland method's word only after this call. Whoever reads the display meanwhile,
+    // as a busy script does or a dialog, would get it once more.
+    if (methodName(context).starts_with("wayland")) return queueWord(window, word);
     Visit visit(window);
     event_queue::handleOlderKeys();
     if (visit.events()) visit.events()->key({.text = word});
