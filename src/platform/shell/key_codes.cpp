@@ -137,7 +137,7 @@ KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers, int 
         // Signs have the numbers of arrows and other keys.
         const bool isSign = character < 0x80 && !std::isalnum(int(character));
         event.knownScriptKeyCode = isSign ? 0 : -1;
-    } else if (movieVersion >= kFirstWithKeyPlaces || character > kLastWithCode || isUnlocked) {
+    } else if (movieVersion >= kFirstWithKeyPlaces || character > kLastWithCode || event.keypad) {
         event.knownScriptKeyCode = kScriptCodes[key];
     }
     if (character && character != event.key) {

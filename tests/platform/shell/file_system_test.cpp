@@ -197,6 +197,8 @@ TEST(KeyCodes, KeysHaveTheNumbersThatScriptsKnow) {
         {0x7B, 0, 9, KeyEvent::kLeft, true, false, -1, 37},
         {0x12, '1', 8, '1', false, false, 49, 49},
         {0x57, '5', 10, '5', false, true, 0x65, 0x65},
+        {0x5B, '8', 8, '8', false, true, 0x68, 0x68},
+        {0x4E, '-', 9, '-', false, true, 0x6D, 0x6D},
         {0x57, 0, 8, 0, false, true, 0x65, 0x65},  // without Num Lock
         {0x7F, 0x444, 10, 0x444, false, false, -1, 0x444},
         {0x24, 0, 8, KeyEvent::kEnter, true, false, -1, 13},

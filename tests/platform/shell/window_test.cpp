@@ -945,7 +945,7 @@ Key.addListener({onKeyDown: function() { trace(Key.getCode()); },
         const char *text, *heard;
     } cases[] = {
         {kSpace, " ", "32   "},           {kSpace, "'", "32 ' "},
-        {kSpace, "\u00A0", "32 \u00A0 "}, {kKeypadPoint, ",", "46 , "},
+        {kSpace, "\u00A0", "32 \u00A0 "}, {kKeypadPoint, ",", "110 , "},
         {kReturn, "\u263A", "0 \u263A "}, {kReturn, "\u597D\u3044", "0 \u597D\u3044 "},
         {0x0D, "\u0446", "87 \u0446 "},   {host::kNoKey, "%", "0 % "},
     };
