@@ -90,8 +90,12 @@ StandalonePlayer::~StandalonePlayer() {
 void StandalonePlayer::createWindow() {
     if (window_) return;
     const Rect& frame = rootMovie->frameRect;
-    width_ = frame.isEmpty() ? kDefaultWidth : std::clamp(frame.width() / kTwipsPerPixel, 1, kLargest);
-    height_ = frame.isEmpty() ? kDefaultHeight : std::clamp(frame.height() / kTwipsPerPixel, 1, kLargest);
+    if (frame.isEmpty()) {
+        width_ = kDefaultWidth;
+        height_ = kDefaultHeight;
+    } else {
+        fitView(frame.width() / kTwipsPerPixel, frame.height() / kTwipsPerPixel, kLargest, kLargest);
+    }
     window_ = host::openWindow(this, title().c_str(), width_, height_);
     rendering.window = window_;
     if (!window_) return;
@@ -124,16 +128,22 @@ std::string StandalonePlayer::title() const {
     return url.hasText() ? readableAddress(url) : !address.empty() ? address : "Zindo Player";
 }
 
+// What is too large keeps its shape.
+void StandalonePlayer::fitView(int32_t width, int32_t height, int32_t maxWidth, int32_t maxHeight) {
+    if (width > maxWidth || height > maxHeight) {
+        const host::Box fitted =
+            fitPicture(std::max(width, 1), std::max(height, 1), maxWidth, maxHeight).place;
+        width = fitted.w;
+        height = fitted.h;
+    }
+    width_ = std::max(width, 1);
+    height_ = std::max(height, 1);
+}
+
 void StandalonePlayer::setWindowTitleAndSize(int32_t width, int32_t height) {
     if (!window_ || fullScreen_) return;
     const host::ViewRange range = host::viewRange(window_);
-    width_ = std::clamp(width, 1, kLargest);
-    height_ = std::clamp(height, 1, kLargest);
-    if (width_ > range.maxWidth || height_ > range.maxHeight) {
-        const host::Box fitted = fitPicture(width_, height_, range.maxWidth, range.maxHeight).place;
-        width_ = fitted.w;
-        height_ = fitted.h;
-    }
+    fitView(width, height, std::min(range.maxWidth, kLargest), std::min(range.maxHeight, kLargest));
     width_ = std::max(width_, range.minWidth);
     height_ = std::max(height_, range.minHeight);
     host::setViewSize(window_, width_, height_);

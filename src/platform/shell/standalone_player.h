@@ -120,6 +120,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
         const host::WorkingWindow work_;
     };
 
+    void fitView(int32_t width, int32_t height, int32_t maxWidth, int32_t maxHeight);
+
     void key(const host::KeyInput& input) override;
     std::optional<host::WritingPlace> writingPlace() const override;
     host::CommandKeys commandKeys() const override;

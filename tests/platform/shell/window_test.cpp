@@ -86,18 +86,22 @@ TEST_F(WindowTest, AMovieMayComeThroughAPipe) {
 }
 
 TEST_F(WindowTest, ALargeMovieIsScaledIntoTheScreen) {
-    Application application;
-    ASSERT_TRUE(application.open(makeMovie("large.zmv",
-                                           "#movie 8 3840x1000\n#box b 1920 1000 0000FF\n"
-                                           "#place b - 1\n")
-                                     .c_str()));
-    host::step(100);
-    const host::Pixels& shown = host::frame(host::window(0));
-    const host::Box screen = host::screenBox(nullptr);
-    ASSERT_EQ(shown.width, screen.w);
-    EXPECT_EQ(shown.height, screen.w * 1000 / 3840);
-    EXPECT_EQ(shown.data[screen.w / 2 - 5] & 0xFFFFFF, 0x0000FFu);
-    EXPECT_EQ(shown.data[screen.w / 2 + 5] & 0xFFFFFF, 0xFFFFFFu);
+    for (const auto& [width, height] : {std::pair(3840, 1000), {6000, 1500}, {1000, 5000}}) {
+        Application application;
+        const std::string whole = std::to_string(width) + "x" + std::to_string(height),
+                          half = std::to_string(width / 2) + " 1000";
+        ASSERT_TRUE(application.open(
+            makeMovie("large.zmv", "#movie 8 " + whole + "\n#box b " + half + " 0000FF\n#place b - 1\n")
+                .c_str()));
+        host::step(100);
+        const host::Pixels& shown = host::frame(host::window(0));
+        const host::Box screen = host::screenBox(nullptr);
+        const bool isWide = width > height;
+        ASSERT_EQ(shown.width, isWide ? screen.w : screen.h * width / height + 1) << whole;
+        EXPECT_EQ(shown.height, isWide ? screen.w * height / width : screen.h) << whole;
+        EXPECT_EQ(shown.data[shown.width / 2 - 5] & 0xFFFFFF, 0x0000FFu) << whole;
+        EXPECT_EQ(shown.data[shown.width / 2 + 5] & 0xFFFFFF, 0xFFFFFFu) << whole;
+    }
 }
 
 TEST_F(WindowTest, TheDesktopMayFillTheScreenAndEndThat) {
