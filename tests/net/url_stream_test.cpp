@@ -24,15 +24,17 @@ TEST_F(Loading, RepliesErrorsAndCutBodies) {
     server.set("a.localhost/cut", "HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf");
     server.set("a.localhost/endless", "HTTP/1.1 200 OK\r\nContent-Length: 99999999999999999999\r\n\r\nhalf");
     server.set("a.localhost/open", "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.0 200 OK\r\n\r\nuntil closed");
+    server.set("a.localhost/radio", "ICY 200 OK\r\nicy-name: One\r\n\r\nsound");
     server.set("a.localhost/nothing", "");
     EXPECT_EQ(
         play(
             R"(ask("plain"); ask("/marked"); ask("$a/wide"); ask("old"); ask("with blank"); ask("empty"); ask("missing");
-                      ask("cut"); ask("endless"); ask("open"); ask("nothing"); ask("http://a.localhost:2/closed");)"),
+                      ask("cut"); ask("endless"); ask("open"); ask("radio"); ask("nothing"); ask("http://a.localhost:2/closed");)"),
         "plain: x=1 200\nmarked: \xC3\xA4 200\nwide: hi 200\nold: Gr\u00FC\u00DFe \u2013 5 \u20AC \u00E4 "
         "200\nwith blank: found 200\nempty:  200\nmissing: "
         "failed 404\n"
-        "cut: failed 200\nendless: failed 0\nopen: until closed 200\nnothing: failed 0\nclosed: failed "
+        "cut: failed 200\nendless: failed 0\nopen: until closed 200\nradio: sound 200\nnothing: failed "
+        "0\nclosed: failed "
         "0\n");
     EXPECT_EQ(play(R"(ask("plain"); ask("missing");)", 7), "plain: x=1\nmissing: failed\n");
     EXPECT_EQ(play(R"(ask("missing");)", 10), "missing: failed 404\n");

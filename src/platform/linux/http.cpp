@@ -377,6 +377,8 @@ HttpTransfer* startHttp(const HttpRequest& request) {
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https,ftp");
     curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     curl_easy_setopt(easy, CURLOPT_HTTPHEADER, transfer->fields);
+    static curl_slist* const radioAnswers = curl_slist_append(nullptr, "ICY 200 OK");  // of many stations
+    curl_easy_setopt(easy, CURLOPT_HTTP200ALIASES, radioAnswers);
     curl_easy_setopt(easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
     // Without a limit, a reply of a length that is no number would be complete wherever it ends.
