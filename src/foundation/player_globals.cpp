@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <iterator>
 #include <utility>
 
 #include "foundation/clock.h"
@@ -93,6 +94,17 @@ std::vector<std::string> readTrustFiles(FileSystem& files, const PlatformPath& f
     return paths;
 }
 
+// Beside both places of the user's file, wherever it is now: no folder that he trusts is forgotten when he
+// makes one.
+std::vector<std::string> readUsersTrustFiles(FileSystem& files) {
+    PlatformPath home, data;
+    std::vector<std::string> paths;
+    if (files.getHomeFolder(home)) paths = readTrustFiles(files, inFolder(home, kTrustFolder));
+    if (files.getUserDataFolder(data))
+        std::ranges::move(readTrustFiles(files, inFolder(data, kTrustFolder)), std::back_inserter(paths));
+    return paths;
+}
+
 bool liesUnder(const std::string& path, const std::vector<std::string>& folders) {
     return std::any_of(folders.begin(), folders.end(), [&](const std::string& folder) {
         return path.compare(0, folder.size(), folder) == 0 &&
@@ -169,7 +181,7 @@ const PlayerGlobals::TrustedPaths& PlayerGlobals::trustedPaths() {
         trusted_ = std::make_unique<TrustedPaths>();
         if (fileSystem_) {
             trusted_->administrator = readTrustFiles(*fileSystem_, administratorTrustFolder(*fileSystem_));
-            trusted_->user = readTrustFiles(*fileSystem_, userTrustFolder(*fileSystem_));
+            trusted_->user = readUsersTrustFiles(*fileSystem_);
         }
     }
     return *trusted_;

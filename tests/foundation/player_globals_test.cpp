@@ -144,34 +144,34 @@ TEST_F(Globals, BothConfigurationFiles) {
 TEST_F(Globals, TrustFiles) {
     disk.files["/etc/VovadIdevidTrust/a"] = "/admin/movies/\n\nrelative\r\n";
     disk.files["/data/VovadIdevidTrust/b"] = "\xEF\xBB\xBF/user/x/../one.zmv\n  /user/dir  \r\n";
+    disk.files["/home/VovadIdevidTrust/c"] = "/home/dir";
     disk.files["/data/VovadIdevidTrust/folder"] = "/never";
     disk.files["/data/VovadIdevidTrust/secret"] = "/never";
     disk.unreadable = {"/data/VovadIdevidTrust/secret"};
-    globals.init(disk);
-    EXPECT_TRUE(globals.hasTrustEntries());
     struct Case {
         const char* url;
         int32_t level, levelWithoutUser;
     };
     const Case cases[] = {
-        {"file:///admin/movies", 3, 3},
-        {"file:///admin/movies/a/b.zmv?x", 3, 3},
-        {"file:///admin/movies2/a", 0, 0},
-        {"file:///admin/movies/%2e%2e/a", 0, 0},
-        {"file:///admin", 0, 0},
-        {"file:///user/one.zmv", 3, 0},
-        {"file:///user/one.zmv2", 0, 0},
-        {"file:///user/dir/m.zmv", 3, 0},
-        {"file:///never/m.zmv", 0, 0},
-        {"file:///relative", 0, 0},
-        {"http://h.test/admin/movies/a", 0, 0},
+        {"file:///admin/movies", 3, 3},    {"file:///admin/movies/a/b.zmv?x", 3, 3},
+        {"file:///admin/movies2/a", 0, 0}, {"file:///admin/movies/%2e%2e/a", 0, 0},
+        {"file:///admin", 0, 0},           {"file:///user/one.zmv", 3, 0},
+        {"file:///user/one.zmv2", 0, 0},   {"file:///user/dir/m.zmv", 3, 0},
+        {"file:///home/dir/m.zmv", 3, 0},  {"file:///never/m.zmv", 0, 0},
+        {"file:///relative", 0, 0},        {"http://h.test/admin/movies/a", 0, 0},
         {"/admin/movies/a", 0, 0},
     };
-    for (const Case& c : cases) {
-        globals.config.allowUserLocalTrust = true;
-        EXPECT_EQ(globals.trustLevelOfUrl(c.url), c.level) << c.url;
-        globals.config.allowUserLocalTrust = false;
-        EXPECT_EQ(globals.trustLevelOfUrl(c.url), c.levelWithoutUser) << c.url;
+    for (const char* userFile : {"/data/bv.cfg", "/home/bv.cfg"}) {
+        disk.files[userFile] = "";
+        globals.release();
+        globals.init(disk);
+        EXPECT_TRUE(globals.hasTrustEntries());
+        for (const Case& c : cases) {
+            globals.config.allowUserLocalTrust = true;
+            EXPECT_EQ(globals.trustLevelOfUrl(c.url), c.level) << c.url;
+            globals.config.allowUserLocalTrust = false;
+            EXPECT_EQ(globals.trustLevelOfUrl(c.url), c.levelWithoutUser) << c.url;
+        }
     }
 }
 
