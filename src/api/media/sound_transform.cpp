@@ -15,9 +15,12 @@ namespace {
 
 using Natives = SoundTransformNatives;
 
+// Cut off, so that a fade by a factor ends; but a share of whole percents is that many, though 0.29 * 100 is
+// a little less.
 int32_t toPercent(double share) {
-    return std::isnan(share) ? 0
-                             : int32_t(std::clamp<double>(std::round(share * 100), -INT32_MAX, INT32_MAX));
+    constexpr double kHair = 1e-6;
+    const double percent = std::trunc(share * 100 + std::copysign(kHair, share));
+    return std::isnan(share) ? 0 : int32_t(std::clamp<double>(percent, -INT32_MAX, INT32_MAX));
 }
 
 }  // namespace

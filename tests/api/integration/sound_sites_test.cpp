@@ -23,13 +23,15 @@ TEST_F(SoundSites, AFileOfAnotherSitePlaysButIsReadOnlyUnderAPolicyFile) {
                     removeEventListener("enterFrame", arguments.callee);
                     ids(function() { return sound.id3.songname; }, function() { return sound.extract(new ByteArray(), 3); },
                         function() { SoundMixer.getSpectrum(new ByteArray()); return "seen"; }, SoundMixer.areSoundsInaccessible);
-                    channel.stop();
+                    channel.stop();  // what is still in the buffer keeps its owner
+                    ids(function() { SoundMixer.getSpectrum(new ByteArray()); return "seen"; });
                     next();
                 });
             });
         }
         listen("s.mp3", false); listen("away.mp3", false); listen("$b/s.mp3", true); listen("$c/s.mp3", true);)"),
-              "Song 3 seen false\n2122 2122 2122 false\n2123 2123 2123 false\nSong 3 seen false\n");
+              "Song 3 seen false\nseen\n2122 2122 2122 false\n2122\n2123 2123 2123 false\n2123\n"
+              "Song 3 seen false\nseen\n");
 }
 
 }  // namespace

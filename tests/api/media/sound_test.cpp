@@ -92,6 +92,47 @@ TEST(Od3Sounds, AClipsTransformAppliesToItsTimelinesSounds) {
     EXPECT_EQ(side(stage.play(400)).back(), 4000);
 }
 
+TEST(Od3Sounds, FadesEndAndWholePercentsStay) {
+    Stage stage(movie(R"(
+        var t:SoundTransform, changed:Array = [], frames:int = 0;
+        for (var i:int = -100; i <= 200; i++) {
+            soundTransform = transformOf(i / 100, 0);
+            if (soundTransform.volume != i / 100) changed.push(i);
+        }
+        soundTransform = transformOf(1, 0);
+        for (; soundTransform.volume > 0 && frames < 99; frames++) {
+            t = soundTransform;
+            t.volume *= 0.9;
+            soundTransform = t;
+        }
+        trace(changed.length, frames < 99);)"));
+    stage.play(50);
+    EXPECT_EQ(stage.trace(), "0 true ");
+}
+
+// As the bars of a music player do, while the user's clicks sound.
+TEST(Od3Sounds, TheSpectrumStaysWhenAnotherSoundEnds) {
+    Stage stage(movie(tone(Samples(2, 8000)) + R"(
+        channel = new Tone().start(0, 99999);
+        var silent:int = 0, frames:int = 0;
+        addEventListener("enterFrame", function(e:Event):void {
+            if (++frames > 5) {
+                SoundMixer.getSpectrum(bytes);
+                if (!bytes.readFloat()) silent++;
+            }
+            new Tone().start(0, 100);
+            if (frames % 3 == 0) new Tone().start(0, 99999).stop();
+            if (frames == 40) {
+                trace(silent);
+                SoundMixer.stopAll();
+                removeEventListener("enterFrame", arguments.callee);
+                after(4, function():void { SoundMixer.getSpectrum(bytes); trace(bytes.readFloat()); });
+            }
+        });)"));
+    stage.play(1200);
+    EXPECT_EQ(stage.trace(), "0 0 ");
+}
+
 TEST(Od3Sounds, PeaksAndSpectrumShowWhatIsMixed) {
     Stage stage(movie(tone({16384, -16384}) + R"(
         channel = new Tone().start(0, 99999, transformOf(1, -0.5));

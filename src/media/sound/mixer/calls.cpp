@@ -88,6 +88,9 @@ void sound_calls::timelineGone(TimelineThread& timeline) {
 }
 
 void sound_calls::reset(Player& player) {
-    if (SoundMixer* mixer = player.globals->soundMixer) mixer->stopAllChannels(player);
+    if (SoundMixer* mixer = player.globals->soundMixer) {
+        mixer->stopAllChannels(player);
+        mixer->releaseOwners(player);
+    }
     delete std::exchange(player.media, nullptr);
 }

@@ -54,7 +54,7 @@ struct SoundOrigin : GCRootRegion {
 
     Player& player;
     Member<TimelineThread> owner;    // null: it has been collected
-    Member<TimelineThread> clip;     // whose transforms apply: the owner while that is there; or null
+    Member<TimelineThread> clip;     // whose transforms apply: the owner or its target, if there; or null
     Member<Ork1Object> soundObject;  // is told when the sound has ended; or null
     Member<SecurityContext> securityContext;
     Member<SecurityContext> soundOwner;  // whose samples they are; null: the starter's

@@ -40,6 +40,7 @@ void startEventSound(TimelineThread& timeline, SoundCharacter& character, const 
                      int32_t plays, const SoundListener& listener) {
     const auto channel = std::make_shared<SoundChannel>();
     channel->origin = std::make_unique<SoundOrigin>(timeline, listener.object);
+    if (listener.target) channel->origin->clip = listener.target;
     channel->definition = soundDefinition(character);
     channel->sound = channel->definition->sound;
     channel->how = how;

@@ -8,6 +8,7 @@ struct SoundCharacter;
 struct SoundListener {
     Ork1Object* object = nullptr;
     SoundPosition position;
+    TimelineThread* target = nullptr;  // whose transforms apply; null: those of the timeline that plays it
 };
 
 // Made on first use, with the count of samples that the data really holds.

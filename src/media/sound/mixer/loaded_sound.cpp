@@ -8,6 +8,7 @@
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/mixer.h"
 #include "media/sound/mixer/mp3_movie.h"
+#include "media/sound/mixer/timeline_sound.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -22,6 +23,7 @@ LoadedSound::LoadedSound(MovieThread& movie, MovieThread* maker, const SoundList
     soundObject_ = GC::getWeakRef(listener.object);
     keptObject_ = listener.object;
     movie.contentKind = MovieThread::kMp3;
+    if (listener.target) follow(*listener.target);
 }
 
 Ork1Object* LoadedSound::soundObject() const {
@@ -88,6 +90,12 @@ void LoadedSound::defineEventSound() {
 
 // --- Playing a stream
 
+void LoadedSound::follow(TimelineThread& target) {
+    target_ = GC::getWeakRef(&target);
+    TimelineSound::of(*level).transform = transformOfClips(target);  // for when that has gone
+    SoundMixer::of(*level->player->globals).followClip(*level, target);
+}
+
 void LoadedSound::cancelPlay() {
     startMs_.reset();
     if (isStream()) keptObject_ = nullptr;
@@ -114,6 +122,8 @@ void LoadedSound::playWhenBuffered() {
     const auto start44 = int64_t(*std::exchange(startMs_, std::nullopt) * kMixRate / 1000);
     const auto channel = std::make_shared<SoundChannel>();
     channel->origin = std::make_unique<SoundOrigin>(*level, soundObject());
+    auto* const target = target_ ? static_cast<TimelineThread*>(target_->get()) : nullptr;
+    if (target && target->displayObject) channel->origin->clip = target;
     {
         const std::lock_guard guard(player.globals->soundLock);
         channel->source = SoundDataSource::make(stream_, start44, 1, SoundDataSource::kBuffered);

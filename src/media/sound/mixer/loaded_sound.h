@@ -27,6 +27,7 @@ class LoadedSound final : public GCFinalizable, public EndsWithMovie {
     bool isAbandoned() const { return !soundObject(); }
     Ork1Object* soundObject() const;  // null: it has been abandoned, or collected
 
+    void follow(TimelineThread& target);  // which gives it volume and balance from now on
     bool isStream() const { return stream_ != nullptr; }
     void playStreamFrom(double seconds);
     void cancelPlay();  // of a stream, also one that waits for data
@@ -43,6 +44,7 @@ class LoadedSound final : public GCFinalizable, public EndsWithMovie {
 
     Member<GCWeakRef> soundObject_;
     Member<Ork1Object> keptObject_;  // the same, or null
+    Member<GCWeakRef> target_;       // a timeline, or null: the movie has the transform
     const SoundPosition position_;
     const int movieVersion_;
     const std::shared_ptr<SoundData> stream_;  // null: an event sound

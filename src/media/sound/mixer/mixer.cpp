@@ -23,6 +23,16 @@ static bool mayAccess(SecurityContext* caller, const SoundChannel& channel) {
     return !caller || !target || caller->canAccessRelaxed(target);
 }
 
+static SecurityContext* ownerOf(const SoundOrigin& origin) {
+    return origin.soundOwner ? origin.soundOwner : origin.securityContext;
+}
+
+// A loaded song has the volume of a clip. Its own movie remembers that, for when the clip has gone.
+static bool followsTarget(const SoundOrigin& origin) {
+    return origin.clip && origin.owner && origin.clip != origin.owner &&
+           origin.owner->movie->contentKind == MovieThread::kMp3;
+}
+
 // Timelines follow their sound, so it waits for the user's answers with them. Pages for a printer are drawn
 // in a modal section, too, but nobody is asked there: it plays on as it does under a busy script.
 static bool soundStands(const Player& player) {
@@ -87,12 +97,26 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
 
 // --- Stopping
 
+SoundMixer::PastOwner::PastOwner(const SoundOrigin& origin)
+    : GCRootRegion(origin.player.gc), player(origin.player) {
+    context = ownerOf(origin);
+}
+
+void SoundMixer::releaseOwners(const Player& player) {
+    assert(script_thread::isCurrent());
+    const std::lock_guard guard(lock_);
+    const auto released =
+        std::erase_if(pastOwners_, [&](const auto& owner) { return &owner->player == &player; });
+    if (released && isPastOwnersBuffer_) ownersAreKnown_ = false;
+}
+
 void SoundMixer::purgeStoppedChannels() {
     assert(script_thread::isCurrent());
     const std::lock_guard guard(lock_);
+    if (!std::exchange(isPastOwnersBuffer_, true)) pastOwners_.clear();
     std::erase_if(channels_, [this](const std::shared_ptr<SoundChannel>& channel) {
         if (!channel->stopped) return false;
-        ownersAreKnown_ &= !channel->isInLastBuffer;
+        if (channel->isInLastBuffer) pastOwners_.push_back(std::make_unique<PastOwner>(*channel->origin));
         std::unique_ptr<SoundOrigin> origin = std::move(channel->origin);
         if (channel->completed && origin->soundObject) {
             MediaState& media = MediaState::of(origin->player);
@@ -147,7 +171,16 @@ void SoundMixer::detachOwner(const TimelineThread& timeline) {
     assert(script_thread::isCurrent());
     MovieThread* const root = timeline.player->rootMovie;
     for (const auto& channel : channels_) {
-        if (channel->origin->clip == &timeline) channel->origin->clip = root == &timeline ? nullptr : root;
+        SoundOrigin& origin = *channel->origin;
+        if (origin.clip != &timeline) continue;
+        origin.clip = followsTarget(origin) ? origin.owner.get() : root == &timeline ? nullptr : root;
+    }
+}
+
+void SoundMixer::followClip(const TimelineThread& owner, TimelineThread& clip) {
+    assert(script_thread::isCurrent());
+    for (const auto& channel : channels_) {
+        if (channel->origin->owner == &owner) channel->origin->clip = &clip;
     }
 }
 
@@ -174,8 +207,10 @@ void SoundMixer::updateTransforms(const Player& player) {
     const std::lock_guard guard(lock_);
     for (const auto& channel : channels_) {
         const SoundOrigin& origin = *channel->origin;
-        if (&origin.player == &player && origin.followsClips)
-            channel->transform = heardTransform(origin.player, origin.clip);
+        if (&origin.player != &player || !origin.followsClips) continue;
+        channel->transform = heardTransform(origin.player, origin.clip);
+        if (followsTarget(origin))
+            TimelineSound::of(*origin.owner).transform = transformOfClips(*origin.clip);
     }
 }
 
@@ -196,10 +231,10 @@ SoundMixer::Snapshot SoundMixer::snapshot() {
     if (!ownersAreKnown_) return result;
     std::copy_n(buffer_.begin(), result.samples.size(), result.samples.begin());
     for (const auto& channel : channels_) {
-        const SoundOrigin& origin = *channel->origin;
-        if (channel->isInLastBuffer)
-            result.owners.push_back(origin.soundOwner ? origin.soundOwner : origin.securityContext);
+        if (channel->isInLastBuffer) result.owners.push_back(ownerOf(*channel->origin));
     }
+    if (!isPastOwnersBuffer_) return result;
+    for (const auto& owner : pastOwners_) result.owners.push_back(owner->context);
     return result;
 }
 
@@ -212,6 +247,7 @@ bool SoundMixer::pull(int16_t* samples, int frames, double latencyMs) {
             onBufferPlayed(latencyMs + done * 1000.0 / kMixRate);
             mixChannels(channels_, buffer_);
             ownersAreKnown_ = true;
+            isPastOwnersBuffer_ = false;
             framesPlayed_ = 0;
         }
         const int count = std::min(frames - done, kFramesPerBuffer - framesPlayed_);

@@ -40,10 +40,13 @@ class SoundMixer {
     void stopAll(SecurityContext* caller, const Player& player);  // that the caller may access; null may all
     bool areSoundsInaccessible(SecurityContext* caller, const Player& player);
 
-    void detachOwner(const TimelineThread& timeline);  // its sounds play on under the root movie's transform
+    // Its sounds play on under the root movie's transform; loaded songs keep the clip's.
+    void detachOwner(const TimelineThread& timeline);
+    void followClip(const TimelineThread& owner, TimelineThread& clip);
     // Stream sounds of a timeline that scripts may have lost: they end when it is collected.
     void releaseStreams(const TimelineThread& owner);
     void ownerCollected(const TimelineThread& owner);  // by its finalizer
+    void releaseOwners(const Player& player);          // of its sounds that have stopped, before it goes
     void updateTransforms(const Player& player);
     void updatePause(const Player& player);
 
@@ -57,6 +60,14 @@ class SoundMixer {
     bool isOutputRunning() const { return output_ != nullptr; }  // any thread
 
   private:
+    // Whose sound is still in the buffer, though the channel has left.
+    struct PastOwner : GCRootRegion {
+        explicit PastOwner(const SoundOrigin& origin);
+
+        const Player& player;
+        Member<SecurityContext> context;
+    };
+
     bool hasRoomFor(const SoundChannel& channel) const;
     bool isPlaying(const SoundDefinition* definition) const;
     bool pull(int16_t* samples, int frames, double latencyMs);
@@ -65,7 +76,9 @@ class SoundMixer {
     RecursiveMutex& lock_;
     std::vector<std::shared_ptr<SoundChannel>> channels_;  // only the script thread changes the list
     std::atomic<host::AudioOutput*> output_ = nullptr;
-    MixBuffer buffer_ = {};       // the first is silent
-    int framesPlayed_ = 0;        // of it
-    bool ownersAreKnown_ = true;  // no channel that is in it has left
+    MixBuffer buffer_ = {};                               // the first is silent
+    int framesPlayed_ = 0;                                // of it
+    bool ownersAreKnown_ = true;                          // no player whose sound is in it has gone
+    std::vector<std::unique_ptr<PastOwner>> pastOwners_;  // script thread only
+    bool isPastOwnersBuffer_ = true;                      // else the buffer holds nothing of theirs any more
 };

@@ -36,17 +36,22 @@ void TimelineSound::updateLiveTransform() {
     if (live_) live_->setTransforms(heardTransform(player, &timeline_), heardTransform(player, nullptr));
 }
 
-SoundTransformRecord heardTransform(Player& player, const TimelineThread* clip) {
+SoundTransformRecord transformOfClips(const TimelineThread& clip) {
     SoundTransformRecord result;
     auto add = [&](const TimelineThread& timeline) {
         if (const TimelineSound* sound = TimelineSound::find(timeline)) {
             result = composeSoundTransforms(result, sound->transform);
         }
     };
-    if (clip) add(*clip);
-    const DisplayObject* object = clip ? clip->displayObject.get() : nullptr;
+    add(clip);
+    const DisplayObject* object = clip.displayObject;
     while (object && (object = object->parent)) {
         if (object->hasOwnTimeline()) add(*object->timeline);
     }
+    return result;
+}
+
+SoundTransformRecord heardTransform(Player& player, const TimelineThread* clip) {
+    const SoundTransformRecord result = clip ? transformOfClips(*clip) : SoundTransformRecord();
     return player.media ? composeSoundTransforms(result, player.media->transform) : result;
 }

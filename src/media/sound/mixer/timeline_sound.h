@@ -28,5 +28,7 @@ class TimelineSound final : public TimelineAttachment {
     std::unique_ptr<StreamAudio> live_;
 };
 
-// Of the clip, which may be null, then of each clip around it, then of the player.
+// Of the clip, then of each clip around it.
+SoundTransformRecord transformOfClips(const TimelineThread& clip);
+// The same, but the clip may be null, then of the player.
 SoundTransformRecord heardTransform(Player& player, const TimelineThread* clip);

@@ -57,16 +57,17 @@ void ofSound(Ork1NativeCall& call) {
     TimelineThread* target = nullptr;
     if (!state.target.empty() && !(target = call.machine().findTarget(call.clip, state.target.c_str())))
         return;
-    method({call, *object, state, state.loaded ? state.loaded->level.get() : target});
+    method({call, *object, state, target, state.loaded ? state.loaded->level.get() : target});
 }
 
 TimelineThread& timelineOf(const SoundCall& sound) {
     return sound.scope ? *sound.scope : mainMovieSeenFrom(sound.call.clip, sound.call.player);
 }
 
-bool mayControl(const SoundCall& sound) {
+// What it has loaded itself may be controlled in any case: that movie has no object.
+bool mayControl(const SoundCall& sound, const TimelineThread& timeline) {
     SecurityContext* const caller = sound.call.player.rights.securityContext;
-    const Ork1Object* const owner = sound.state.loaded ? nullptr : timelineOf(sound).scriptObject.get();
+    const Ork1Object* const owner = timeline.scriptObject;
     return !caller || !owner || !owner->securityContext || caller->canAccessRelaxed(owner->securityContext);
 }
 
@@ -80,15 +81,17 @@ void answer(const SoundCall& sound, int64_t value) {
 
 // --- The transform
 
+// Volume and balance belong to the target, whatever plays there.
 // Conversions may run scripts that remove the clip: none may come between this and its use.
 SoundTransformRecord& transformOf(const SoundCall& sound) {
-    return sound.scope ? TimelineSound::of(*sound.scope).transform
-                       : MediaState::of(sound.call.player).transform;
+    TimelineThread* const owner = sound.target ? sound.target : sound.scope;
+    return owner ? TimelineSound::of(*owner).transform : MediaState::of(sound.call.player).transform;
 }
 
 void setTransformOf(const SoundCall& sound, const SoundTransformRecord& transform) {
-    if (!mayControl(sound)) return;
+    if (!mayControl(sound, sound.target ? *sound.target : timelineOf(sound))) return;
     transformOf(sound) = transform;
+    if (sound.target && sound.state.loaded) sound.state.loaded->follow(*sound.target);
     updateSoundTransforms(sound.call.player);
 }
 
@@ -169,14 +172,15 @@ void start(const SoundCall& sound) {
     if (!character) return;
     SoundInformation how;
     if (seconds > 0) how.inPoint44 = uint32_t(std::min<double>(seconds * kMixRate, UINT32_MAX));
-    startEventSound(timelineOf(sound), *character, how, loops, {&sound.object, sound.state.position});
+    startEventSound(timelineOf(sound), *character, how, loops,
+                    {&sound.object, sound.state.position, sound.target});
 }
 
 void stop(const SoundCall& sound) {
     Player& player = sound.call.player;
     OwnedText name;
     if (sound.call.argumentCount) name = sound.call.machine().toCString(sound.call.arguments[0]);
-    if (!mayControl(sound)) return;
+    if (!mayControl(sound, timelineOf(sound))) return;
     if (sound.state.loaded) sound.state.loaded->cancelPlay();
     SoundMixer& mixer = SoundMixer::of(*player.globals);
     if (!sound.scope && !name) return mixer.stopAllChannels(player);

@@ -27,7 +27,8 @@ struct SoundCall {
     Ork1NativeCall& call;
     Ork1Object& object;
     Ork1SoundState& state;
-    TimelineThread* scope;  // the loaded sound's movie, else the target; null: the whole player
+    TimelineThread* target;  // null: the whole player, or the loaded sound alone
+    TimelineThread* scope;   // what plays: the loaded sound's movie, else the target; null: the whole player
 };
 
 // --- sound.cpp: "id3", "duration" and "position" appear with the first sound. False: they were there.

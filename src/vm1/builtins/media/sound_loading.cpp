@@ -72,7 +72,7 @@ void loadSound(const SoundCall& sound) {
     const OwnedText url = machine.toCString(sound.call.arguments[0]);
     const bool isStream = sound.call.argumentCount == 2 && machine.toBoolean(sound.call.arguments[1]);
     MovieThread* const level = url ? MovieThread::create(&player) : nullptr;
-    const SoundListener listener{&sound.object, sound.state.position};
+    const SoundListener listener{&sound.object, sound.state.position, sound.target};
     LoadedSound* const loaded =
         level ? gcNew<LoadedSound>(player.gc, 0, *level, Requester(player, sound.call.clip).movie(), listener,
                                    isStream)

@@ -88,4 +88,43 @@ TEST(LoadedSounds, FailuresAndSecondLoads) {
     }
 }
 
+// Whenever and by whatever Sound object they are set, they hold for each song there, and for the clips in it.
+TEST(LoadedSounds, HaveTheVolumeAndBalanceOfTheirTarget) {
+    const Bytes file = encodeMp3(music(44100), 44100, "-b 320");
+    const auto loudest = [](const Samples& samples) {
+        return samples.empty() ? 0 : std::ranges::max(samples);
+    };
+    const Samples all = decoded(file);
+    const struct {
+        const char* script;
+        int left, right;
+    } cases[] = {
+        {"s.loadSound('a.mp3', true);", 100, 100},
+        {"s.setVolume(40); s.loadSound('a.mp3', true);", 40, 40},
+        {"s.setVolume(40); s.loadSound('a.mp3', true); s.loadSound('a.mp3', true);", 40, 40},
+        {"s.setVolume(40); s.onLoad = function() { this.start(); }; s.loadSound('a.mp3');", 40, 40},
+        {"s.setPan(-100); s.loadSound('a.mp3', true); new Sound(c).setVolume(20);", 20, 0},
+        {"s.loadSound('a.mp3', true); s.setVolume(40); new Sound(this).setVolume(50);", 20, 20},
+        {"s.loadSound('a.mp3', true); s.setVolume(40); new Sound().setVolume(50);", 20, 20},
+        {"s = new Sound(); s.loadSound('a.mp3', true); s.setVolume(40); new Sound(c).setVolume(0);", 40, 40},
+        // The song outlives its clip, and does not become loud again by that.
+        {"s.setVolume(40); s.loadSound('a.mp3', true); onEnterFrame = function() { c.removeMovieClip(); };",
+         40, 40},
+        {"c.attachMovie('c', 'd', 1); s = new Sound(c.d); new Sound(c).setVolume(40); s.loadSound('a.mp3', "
+         "true);"
+         "onEnterFrame = function() { if (s.position) c.removeMovieClip(); };",
+         40, 40},
+    };
+    for (const auto& c : cases) {
+        Stage stage(
+            "#movie 8 100x100 50\n#clip c\n#end\n#tag 56 01 00 $c \"c\" 00\n"
+            "attachMovie('c', 'c', 1); var s = new Sound(c);\n" +
+                std::string(c.script) + "\nstop();\n",
+            {{"a.mp3", file}});
+        const Samples heard = stage.play(1500);
+        EXPECT_EQ(loudest(side(heard, 0)), loudest(side(all, 0)) * c.left / 100) << c.script;
+        EXPECT_EQ(loudest(side(heard, 1)), loudest(side(all, 1)) * c.right / 100) << c.script;
+    }
+}
+
 }  // namespace
