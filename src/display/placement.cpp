@@ -1,6 +1,7 @@
 #include "display/placement_record.h"
 
 #include <cstdio>
+#include <memory>
 
 #include "display/action_queue.h"
 #include "display/bitmap_cache.h"
@@ -9,6 +10,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/looks.h"
+#include "display/same_character.h"
 #include "player/calls/api.h"
 #include "player/calls/bitmap.h"
 #include "player/calls/debug.h"
@@ -363,7 +365,7 @@ void DisplayList::initPlacedObject(DisplayObject* object) {
 
 static bool mayBecome(const DisplayObject& object, const Character& character) {
     const Character* old = object.character;
-    if (!old || old == &character || object.hasFlag(DisplayObject::kOwnsCharacter)) return false;
+    if (!old || isSameCharacter(old, &character)) return false;
     if (old->kind == character.kind) return true;
     auto hasContent = [](const Character& c) {
         return c.kind == kSpriteKind || c.kind == kButtonKind || c.kind == kLoadedMovieKind;
@@ -376,6 +378,9 @@ static void replaceCharacter(DisplayList& list, DisplayObject& object, Character
     const bool showsRecords = character->kind == kButtonKind && !object.isOrk2Content();
     const ButtonState state = shownButtonState(object);
     if (showsRecords) list.showButtonState(&object, kButtonUnset);
+    const std::unique_ptr<Character> own(object.hasFlag(DisplayObject::kOwnsCharacter) ? object.character
+                                                                                       : nullptr);
+    object.flags &= ~DisplayObject::kOwnsCharacter;
     object.character = character;
     object.freeRenderCache();  // it may name the picture of a video
     object.setVideo(nullptr);

@@ -5,6 +5,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/kept_children.h"
+#include "display/same_character.h"
 #include "display/tree_walk.h"
 #include "player/calls/debug.h"
 #include "player/calls/text.h"
@@ -62,7 +63,7 @@ bool DisplayList::staysInPlaceOf(DisplayObject& old, DisplayObject& rebuilt) {
     if ((old.flags ^ rebuilt.flags) & DisplayObject::kPlacedByScript) return false;
     const bool moved = !sameMatrix(old.matrix, rebuilt.matrix) ||
                        !old.ext->colorTransform.equals(rebuilt.ext->colorTransform);
-    if (old.character == rebuilt.character && old.ext->clipDepth == rebuilt.ext->clipDepth) {
+    if (isSameCharacter(old.character, rebuilt.character) && old.ext->clipDepth == rebuilt.ext->clipDepth) {
         if (moved && !old.hasOwnTimeline()) return false;
     } else {
         // A movie that was loaded into the clip stays in it.

@@ -4,6 +4,7 @@
 #include <span>
 #include <utility>
 
+#include "api/display/bitmaps/bitmap.h"
 #include "api/display/default_classes.h"
 #include "api/display/display_object.natives.h"
 #include "api/display/loading/loader_info.h"
@@ -150,7 +151,12 @@ void nameIn(DisplayObjectObject* parent, const DisplayObject& child) {
 
 void constructTimelineObject(DisplayObject& object, Queues& queues) {
     const bool isRoot = isMainTimeline(object);
-    if (object.ork2Object() || (!isRoot && !object.parent)) return;
+    if (!isRoot && !object.parent) return;
+    if (BitmapObject* const bitmap = BitmapObject::of(object)) {  // its timeline shows another picture there
+        enterScripts(PlayerToplevel::of(bitmap).vm(), nullptr, contextFor(object),
+                     [&] { bitmap->adoptPlacedPicture(); });
+    }
+    if (object.ork2Object()) return;
     DisplayObjectObject* parent = DisplayObjectObject::of(object.parent);  // the constructor may move it
     DisplayObjectObject* made =
         createScriptObjectFor(object, object.parent ? AddedEvents::kSend : AddedEvents::kLeaveOut);

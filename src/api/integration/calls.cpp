@@ -177,6 +177,8 @@ void contentReplaced(DisplayObject& object) {
         if (TextFieldObject* const text = TextFieldObject::of(object)) text->takeField();
     } else if (object.character->kind == kButtonKind) {
         if (SimpleButtonObject* const button = simpleButtonOf(object)) button->rebuild();
+    } else if (object.character->kind == kPlacedBitmapKind) {
+        queueConstruction(object);  // a timeline on its way to another frame may still replace it
     }
 }
 

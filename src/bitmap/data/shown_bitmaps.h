@@ -13,7 +13,9 @@
 class AttachedBitmap final : public CharacterAttachment {
   public:
     // For the object that is to show the bitmap, and to own the character; attach() follows the placement.
-    static std::unique_ptr<Character> makeCharacter(MovieThread* movie);
+    // `id`: of the movie's picture that it stands for.
+    static constexpr uint16_t kNoId = 0xFFFF;
+    static std::unique_ptr<Character> makeCharacter(MovieThread* movie, uint16_t id = kNoId);
     // In place of what it has shown; null: nothing. The caller invalidates an object that has been drawn.
     static void attach(DisplayObject& object, std::shared_ptr<BitmapData> bitmap,
                        ShownBitmap::Snapping snapping, bool smooth);

@@ -46,7 +46,7 @@ void addedToParent(DisplayObject& object);
 void removedFromParent(DisplayObject& object);  // before it leaves
 void releaseObject(DisplayObject& object);      // it goes away, and the script object stays without it
 void showButtonState(DisplayObject& button);    // the one that it has just taken
-void contentReplaced(DisplayObject& object);    // a text or button shows another character of its kind
+void contentReplaced(DisplayObject& object);  // a text, button or picture shows another character of its kind
 void mouseRules(const DisplayObject& object, MouseRules* out);
 std::array<DisplayObject*, 3> buttonStates(const DisplayObject& button);  // up, over and down; null: none
 std::optional<bool> preference(const DisplayObject& object,

@@ -27,6 +27,12 @@ BitmapObject::BitmapObject(VTable* vtable, ScriptObject* prototype) : DisplayObj
     if (linked) show(pixelsOf(*linked->as<BitmapCharacter>()));
 }
 
+BitmapObject* BitmapObject::of(const DisplayObject& object) {
+    DisplayObjectObject* const script = DisplayObjectObject::of(&object);
+    return script ? PlayerToplevel::of(script).as<BitmapObject>(script->atom(), BitmapNatives::kClass)
+                  : nullptr;
+}
+
 // Null for a picture that cannot be decoded.
 BitmapDataObject* BitmapObject::pixelsOf(BitmapCharacter& picture) const {
     PlayerToplevel& top = PlayerToplevel::of(this);
@@ -50,9 +56,9 @@ void BitmapObject::adoptPlacedPicture() {
         makesItsOwnPixels ? top.make<BitmapDataObject>(linked, 1, 1) : pixelsOf(picture);
     if (!nativeObject || nativeObject->character != placed)
         return;  // that constructor may have done anything
-    nativeObject->character = AttachedBitmap::makeCharacter(picture.movie).release();
+    nativeObject->character = AttachedBitmap::makeCharacter(picture.movie, placed->id).release();
     nativeObject->flags |= DisplayObject::kOwnsCharacter;
-    show(pixels);
+    show(pixels, snapping_, smooth_);
 }
 
 // A movie may have linked the class to a character that cannot show any.

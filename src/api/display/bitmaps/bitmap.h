@@ -12,6 +12,10 @@ class BitmapObject final : public DisplayObjectObject {
     // One that a timeline has placed, or whose class is linked to a picture, starts with that picture.
     BitmapObject(VTable* vtable, ScriptObject* prototype);
 
+    static BitmapObject* of(const DisplayObject& object);  // null for any other
+
+    // The picture of the movie that the native object shows, if it does, becomes the BitmapData.
+    void adoptPlacedPicture();
     BitmapDataObject* bitmapData() const { return bitmapData_; }
     ShownBitmap::Snapping snapping() const { return snapping_; }
     bool isSmooth() const { return smooth_; }
@@ -21,7 +25,6 @@ class BitmapObject final : public DisplayObjectObject {
 
   private:
     BitmapDataObject* pixelsOf(BitmapCharacter& picture) const;
-    void adoptPlacedPicture();
 
     Member<BitmapDataObject> bitmapData_;
     ShownBitmap::Snapping snapping_ = ShownBitmap::kWhenUnscaled;
