@@ -61,6 +61,18 @@ TEST(DeviceFont, RememberedMeasuresAreThePlatformsOwn) {
     }
 }
 
+// Most fonts lack it; that of another one would stand out.
+TEST(DeviceFont, AHyphenThatBreaksNoLineIsOneOfTheFont) {
+    const DeviceFont font{findDeviceFont("Liberation Sans"), 20};
+    const auto glyphs = font.layOut(u"e\u2011mail"), same = font.layOut(u"e\u2010mail");
+    ASSERT_EQ(glyphs.size(), same.size());
+    for (size_t i = 0; i < glyphs.size(); ++i) {
+        EXPECT_EQ(glyphs[i].font, same[0].font);
+        EXPECT_EQ(glyphs[i].glyph, same[i].glyph);
+        EXPECT_EQ(glyphs[i].at, same[i].at);
+    }
+}
+
 // They are as high as the fonts that authors measured, whatever is installed for them.
 TEST(DeviceFont, GenericFontsHaveHeightsOfTheirOwn) {
     const struct {

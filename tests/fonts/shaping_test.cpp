@@ -72,9 +72,10 @@ TEST(Shaping, AgreesWithHarfBuzz) {
 TEST(Shaping, TextsThatLookAlike) {
     constexpr char16_t kHalfPairs[] = {0xDE00, 'a', 0xD83D, 0};
     const std::tuple<const char*, const char16_t*, const char16_t*> cases[] = {
-        {kSans, u"a\tb\r\n", u"a b "},   {kSans, u"a\u00AD\u0001b\uFE00", u"ab"},
-        {kSans, u"\u202E(\u202C", u")"}, {kSans, kHalfPairs, u"\uFFFDa\uFFFD"},
-        {kSans, u"ب\u200D", u"\uFE91"},  {kThai, u"ก่ำ", u"กํ่า"}};
+        {kSans, u"a\tb\r\n", u"a b "},         {kSans, u"a\u00AD\u0001b\uFE00", u"ab"},
+        {kSans, u"\u202E(\u202C", u")"},       {kSans, kHalfPairs, u"\uFFFDa\uFFFD"},
+        {kSans, u"ب\u200D", u"\uFE91"},        {kThai, u"ก่ำ", u"กํ่า"},
+        {kJapanese, u"a\u2011b", u"a\u2010b"}, {kHindi, u"क\u2011क", u"क-क"}};
     for (const auto& [path, text, same] : cases)
         EXPECT_EQ(picture(text, path), picture(same, path)) << picture(same, path);
 }

@@ -62,6 +62,15 @@ bool makeUpSpace(FontError& error, GlyphRecord& record, const SfntFont& font) {
     return true;
 }
 
+// A hyphen that breaks no line looks like any other, which more fonts have.
+Glyph glyphFor(FontError& error, const SfntFont& font, char32_t code) {
+    constexpr char32_t kNoBreakHyphen = 0x2011, kHyphen = 0x2010;
+    Glyph glyph = font.glyphFor(error, code);
+    if (code != kNoBreakHyphen) return glyph;
+    if (!glyph) glyph = font.glyphFor(error, kHyphen);
+    return glyph ? glyph : font.glyphFor(error, '-');
+}
+
 // Whether a letter with its accents is better shown by the font's one glyph for them: not every font knows
 // where its accents go. The other scripts' engines want each sign for itself.
 bool prefersComposites(Script script) {
@@ -71,7 +80,7 @@ bool prefersComposites(Script script) {
 // Changes nothing unless the font can show the whole atom.
 bool mapCluster(GlyphRun& run, int start, int end, const SfntFont& font) {
     if (end - start == 1) {
-        const Glyph glyph = font.glyphFor(run.error, run[start].code);
+        const Glyph glyph = glyphFor(run.error, font, run[start].code);
         if (glyph) setGlyph(run[start], font, glyph);
         return glyph || makeUpSpace(run.error, run[start], font);
     }
@@ -87,7 +96,7 @@ bool mapCluster(GlyphRun& run, int start, int end, const SfntFont& font) {
             glyphs.push_back({});
             continue;
         }
-        const Glyph glyph = font.glyphFor(run.error, code);
+        const Glyph glyph = glyphFor(run.error, font, code);
         const bool vanishes = !glyph && i > start && Unicode::isDefaultIgnorable(code);
         glyphs.push_back(vanishes ? std::nullopt : std::optional(glyph));
     }
@@ -121,7 +130,7 @@ void giveWordsOneFont(GlyphRun& run, int start, int end, const FallbackFontTable
         for (next = start + 1; next < end && !run.boundary(next).word && run[next].font == &own;) ++next;
         const auto hasAll = [&](const SfntFont& font) {
             for (int i = start; i < next; ++i)
-                if (!font.glyphFor(run.error, run[i].code)) return false;
+                if (!glyphFor(run.error, font, run[i].code)) return false;
             return true;
         };
         if (hasAll(own)) continue;

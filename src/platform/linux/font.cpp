@@ -34,6 +34,7 @@ namespace {
 constexpr int kMaxSize = 8192;
 
 constexpr char kNoBreakBlank[] = "\u00A0";
+constexpr char32_t kNoBreakHyphen = 0x2011;
 
 bool isBlank(const char* text) {
     return *text == ' ' || (text[0] == kNoBreakBlank[0] && text[1] == kNoBreakBlank[1]);
@@ -440,6 +441,17 @@ FontId findStandIn(const char* name) {
     return kNoFont;
 }
 
+// What shows a hyphen that breaks no line. It looks like any other, which more fonts have.
+char32_t hyphenOf(FontId id, int size, int style) {
+    PangoFont* const font = fontMap().load(id, size, style);
+    if (!font) return kNoBreakHyphen;
+    const char32_t hyphens[] = {kNoBreakHyphen, 0x2010, '-'};
+    const auto* const shown =
+        std::ranges::find_if(hyphens, [font](char32_t c) { return pango_font_has_char(font, c); });
+    g_object_unref(font);
+    return shown == std::end(hyphens) ? kNoBreakHyphen : *shown;
+}
+
 // UTF-8 for Pango and, for each of its bytes, the index of the UTF-16 unit it came from. Control characters,
 // which must not break the line, become zero-width spaces; halves of a pair become U+FFFD. Of the marks on
 // one letter so many are left that the library, which compares all with each other, soon comes to an end.
@@ -447,7 +459,7 @@ struct Utf8Text {
     std::string bytes;
     std::vector<int> origin;
 
-    Utf8Text(const char16_t* text, int count) {
+    Utf8Text(const char16_t* text, int count, char32_t noBreakHyphen) {
         constexpr int kMostMarks = 200;
         int marks = 0;
         for (int i = 0; i < count; ++i) {
@@ -459,6 +471,8 @@ struct Utf8Text {
                 c = 0xFFFD;
             else if ((c < 0x20 && c != '\t') || c == 0x2028 || c == 0x2029)
                 c = 0x200B;
+            else if (c == kNoBreakHyphen)
+                c = noBreakHyphen;
             marks = g_unichar_ismark(c) ? marks + 1 : 0;
             if (marks > kMostMarks) continue;
             char encoded[6];
@@ -620,8 +634,11 @@ std::vector<uint8_t> fontTable(FontId id, uint32_t tag) {
 
 static TextLine layOutPart(FontId id, int size, int style, const char16_t* text, int count) {
     TextLine result;
-    const Utf8Text utf8(text, count);
-    PangoLayoutLine* line = fontMap().layOut(id, std::min(size, kMaxSize), style, utf8.bytes);
+    size = std::min(size, kMaxSize);
+    const bool hasHyphen =
+        std::u16string_view(text, size_t(count)).find(char16_t(kNoBreakHyphen)) != std::u16string_view::npos;
+    const Utf8Text utf8(text, count, hasHyphen ? hyphenOf(id, size, style) : kNoBreakHyphen);
+    PangoLayoutLine* line = fontMap().layOut(id, size, style, utf8.bytes);
     PangoRectangle extents;
     pango_layout_line_get_extents(line, nullptr, &extents);
     result.ascent = PANGO_PIXELS(PANGO_ASCENT(extents));
