@@ -28,7 +28,8 @@ Rect areaOfLetters(DisplayObject& field, const Matrix& toDevice, const Rect& box
 void forgetInlineObject(DisplayObject& field, DisplayObject& child);  // of an HTML text
 // What a field gives to the snapshot of its clip's texts. False: nothing.
 bool snapshot(DisplayObject& field, std::u16string* out);
-void updateBoundFields(Player& player);  // to the values of their variables
+void updateBoundFields(Player& player);  // to the values of their variables, where these tell of changes
+void updateAllFields(Player& player);    // to the others, too, which may run scripts
 
 // --- Static texts
 // Draws one in fonts of the device. False: it is drawn with the movie's own glyphs.

@@ -145,7 +145,7 @@ struct PlayStep {
 
     static bool actions(Player& player) {
         player.runActions(false);
-        text_calls::updateBoundFields(player);
+        text_calls::updateAllFields(player);
         return true;
     }
 

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <deque>
+#include <iterator>
 #include <memory>
 #include <optional>
 #include <unordered_map>
+#include <vector>
 
 #include "display/tree_walk.h"
 #include "foundation/strings/byte_text.h"
@@ -32,6 +34,8 @@ struct BoundText {
     // working out a path.
     std::unordered_multimap<std::string, TextField*> byName;
     std::deque<TextField*> marked;
+    std::vector<TextField*> quiet;  // size themselves, and their variables may tell of no changes
+    std::deque<TextField*> toRead;  // while variables are read anew
     bool updating = false;
 
     struct SavedTextFocus {
@@ -120,7 +124,10 @@ void store(TextField& field, const Variable& variable, const std::string& text) 
     const Ork1Atom value = field.player.ork1->text(text.c_str());
     const ChooserRights rights(field);
     variable.owner->putMember(variable.name, value);
-    if (field.variableValue.get() == value) unmark(field);  // unless a watcher has changed it
+    if (field.variableValue.get() == value) return unmark(field);  // unless a watcher has changed it
+    // An accessor may have refused it: whoever reads the variable anew compares it with what is shown.
+    if (field.autoSize != TextField::kFixedSize && !field.variableChanged)
+        field.variableValue = Ork1Atom::undefined();
 }
 
 // --- "scroll" and "maxscroll" of a variable are those of its field
@@ -263,6 +270,7 @@ void bindVariable(TextField& field) {
     field.boundVariablePath = fullPath(field.player, scope.clip, field.variableName.c_str());
     if (field.boundVariablePath.empty()) return;
     boundTextOf(field.player).byName.emplace(keyOf(field.boundVariablePath), &field);
+    boundTextOf(field.player).quiet.push_back(&field);
     listen(*field.player.ork1, true);
 }
 
@@ -272,6 +280,8 @@ void unbindVariable(TextField& field) {
     const auto [first, end] = byName.equal_range(keyOf(field.boundVariablePath));
     byName.erase(std::find_if(first, end, [&](const auto& entry) { return entry.second == &field; }));
     unmark(field);
+    std::erase(field.player.boundText->quiet, &field);
+    std::erase(field.player.boundText->toRead, &field);
     field.boundVariablePath.clear();
     field.variableValue = Ork1Atom::undefined();
     if (byName.empty() && field.player.ork1) listen(*field.player.ork1, false);
@@ -320,7 +330,50 @@ SecurityContext* ownerOfVariable(TextField& field) {
     return variable.owner ? variable.owner->effectiveContext() : nullptr;
 }
 
+static bool tellsOfStores(Ork1Object& owner, Ork1Atom name) {
+    const Ork1Property* record = owner.getDisplayObject() ? owner.findProperty(name) : nullptr;
+    return record && !(record->attributes() & kHasHooks);
+}
+
+// False: it tells of its changes, and need not be read.
+static bool readVariableAnew(TextField& field) {
+    const FieldScope scope(field);
+    const Variable variable(field, scope);
+    if (!variable.owner) return true;
+    if (tellsOfStores(*variable.owner, variable.name)) return false;
+    Ork1Machine& machine = *field.player.ork1;
+    Ork1Atom value;
+    {
+        const ChooserRights rights(field);
+        machine.getMemberOrVariable(variable.owner, variable.name, &value);
+    }
+    if (value.isUndefined() || machine.strictEquals(value, field.variableValue)) return true;
+    const OwnedText text = machine.toCString(value);
+    if (field.boundVariablePath.empty() || !text) return true;  // a script has taken the field away
+    keepValue(field, *variable.owner, variable.name, value);
+    if (getHtmlTextProperty(field) != text.get()) show(field, value);  // else the user has typed it
+    return true;
+}
+
+// Fields in `toRead`. `quiet`, or null, gets those that will have to be read again.
+static void readVariables(BoundText& bound, std::vector<TextField*>* quiet) {
+    bound.updating = true;
+    while (!bound.toRead.empty()) {
+        TextField& field = *bound.toRead.front();
+        bound.toRead.pop_front();
+        const bool isQuiet = readVariableAnew(field) && !field.boundVariablePath.empty();
+        if (isQuiet && quiet) quiet->push_back(&field);
+    }
+    bound.updating = false;
+}
+
 void updateBoundTextField(TextField& field) {
+    BoundText* const bound = field.player.boundText.get();
+    if (bound && !bound->updating && field.autoSize != TextField::kFixedSize &&
+        std::ranges::count(bound->quiet, &field) > 0) {
+        bound->toRead.push_back(&field);
+        readVariables(*bound, nullptr);
+    }
     if (!field.variableChanged) return;
     unmark(field);
     const FieldScope scope(field);
@@ -345,11 +398,27 @@ void updateBoundTextFields(Player& player) {
     updateMarkedFields(player, [](const TextField*) { return true; });
 }
 
+// A variable may have got an accessor since, and a field another way to size itself.
+void readVariablesAnew(Player& player) {
+    BoundText* const bound = player.boundText.get();
+    if (!bound || bound->updating) return;
+    bound->quiet.clear();
+    for (const auto& [name, field] : bound->byName) {
+        if (field->autoSize != TextField::kFixedSize) bound->toRead.push_back(field);
+    }
+    readVariables(*bound, &bound->quiet);
+}
+
 void updateSelfSizingFields(const DisplayObject& around) {
-    updateMarkedFields(around.player(), [&around](const TextField* field) {
+    const auto isMeant = [&around](const TextField* field) {
         return field->autoSize != TextField::kFixedSize && field->displayObject &&
                field->displayObject->isSelfOrDescendantOf(&around);
-    });
+    };
+    BoundText* const bound = around.player().boundText.get();
+    if (!bound || bound->updating) return;
+    std::ranges::copy_if(bound->quiet, std::back_inserter(bound->toRead), isMeant);
+    readVariables(*bound, nullptr);
+    updateMarkedFields(around.player(), isMeant);
 }
 
 TextField* findBoundField(Player& player, TimelineThread* base, const char* variable) {

@@ -16,6 +16,10 @@ class TimelineThread;
 // A field is bound to the variable's full path, "_level0/menu:title", so the clip need not exist yet. A store
 // into the variable only marks its fields; they take the last value when the running scripts have ended, or
 // when a script asks them something before.
+//
+// Only clips tell of such stores. What has an accessor, or belongs to another object, is read anew for fields
+// that size themselves: once a frame, and before somebody asks for their size or picture. Never in a hit
+// test, since it may run scripts.
 
 void bindVariable(TextField& field);  // by its `variableName`
 void unbindVariable(TextField& field);
@@ -28,8 +32,9 @@ void storeToVariable(TextField& field);
 
 SecurityContext* ownerOfVariable(TextField& field);  // the movie that has it; null: there is none
 
-void updateBoundTextField(TextField& field);  // if it is marked
+void updateBoundTextField(TextField& field);  // if it is marked, or may have to be read anew
 void updateBoundTextFields(Player& player);
+void readVariablesAnew(Player& player);                    // all those that tell nothing
 void updateSelfSizingFields(const DisplayObject& around);  // before a script is told how large that is
 
 TextField* findBoundField(Player& player, TimelineThread* base, const char* variable);  // null: none

@@ -106,6 +106,11 @@ void text_calls::updateBoundFields(Player& player) {
     updateBoundTextFields(player);
 }
 
+void text_calls::updateAllFields(Player& player) {
+    readVariablesAnew(player);
+    updateBoundTextFields(player);
+}
+
 bool text_calls::drawWithDeviceFonts(DisplayObject& text, const DrawContext& context) {
     return ::drawWithDeviceFonts(text, context);
 }

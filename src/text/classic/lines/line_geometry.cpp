@@ -45,6 +45,7 @@ const std::vector<TextRun>& runsOf(TextField& field, const LineLayout& layout, T
     const int32_t inset = layout.startX - field.textRect.xmin;  // images come and go beside the line
     if (line.runWidths && line.measuredInset == inset) return *line.runWidths;
     line.measuredInset = inset;
+    line.narrowing.reset();
     std::vector<TextRun>& runs = line.runWidths.emplace();
     double x = layout.startX;
     for (int32_t from = 0, to; from < line.shownCount(); from = to) {
@@ -113,18 +114,25 @@ double evenWidth(TextField& field, const LineLayout& layout, const TextLine& lin
 
 // Only lines that are seen whole where nothing is enlarged move together; they reach as far into the gutter
 // as they do there.
-double narrowingOf(TextField& field, const LineLayout& layout, TextLine& line) {
-    const std::vector<TextRun>& runs = runsOf(field, layout, line);
-    const double room = field.textRect.xmax - layout.rightMarginWidth - layout.startX;
-    if (runs.empty() || runs.back().endX <= room || !isRescaled(field)) return 1;
+double measureNarrowing(TextField& field, const LineLayout& layout, const TextLine& line, double room,
+                        double most) {
     const TrailingBlanks blanks = trailingBlanks(field, line);
-    const double width = runs.back().endX - blanks.width;
+    const double width = line.runWidths->back().endX - blanks.width;
     if (width <= room) return 1;
     // For the device's fonts the edges of the area are cut to whole pixels, here and there.
     const double rounding = field.hasFlag(TextField::kUseOutlines) ? 0 : std::max(unscaledPixel(field), 1.0);
     const double wanted = evenWidth(field, layout, line, line.shownCount() - blanks.count) - rounding;
-    const double most = field.textRect.xmax + scaleToDevice(field, TextField::kGutter) - layout.startX;
     return wanted <= most && width > 0 ? std::min(std::max(wanted, room) / width, 1.0) : 1;
+}
+
+double narrowingOf(TextField& field, const LineLayout& layout, TextLine& line) {
+    const std::vector<TextRun>& runs = runsOf(field, layout, line);
+    const double room = field.textRect.xmax - layout.rightMarginWidth - layout.startX;
+    if (runs.empty() || runs.back().endX <= room || !isRescaled(field)) return 1;
+    const double most = field.textRect.xmax + scaleToDevice(field, TextField::kGutter) - layout.startX;
+    if (!line.narrowing || line.narrowing->room != room || line.narrowing->most != most)
+        line.narrowing = {room, most, measureNarrowing(field, layout, line, room, most)};
+    return line.narrowing->factor;
 }
 
 // To whole layout units, with so many for each twip.

@@ -87,7 +87,7 @@ void draw(BitmapCall& c) {
     readRectangleObject(c.machine, c[4], &clip);
     const bool smoothing = c.boolean(5);
     scaleToSubpixels(c.call.player, &context.matrix);
-    text_calls::updateBoundFields(c.call.player);  // may run scripts
+    text_calls::updateAllFields(c.call.player);  // may run scripts
 
     BitmapData* const self = c.self();
     if (!self) return;

@@ -96,7 +96,7 @@ void addPage(Ork1NativeCall& call) {
     const bool asBitmap = machine.toBoolean(wanted);
     int32_t frame = -1;
     if (number.isNumber()) frame = std::max(machine.toInt32(number) - 1, 0);
-    text_calls::updateBoundFields(call.player);  // may run scripts
+    text_calls::updateAllFields(call.player);  // may run scripts
 
     DisplayObject* clip = nullptr;
     if (target.isNumber()) {
