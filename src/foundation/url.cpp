@@ -48,7 +48,8 @@ std::string withoutBlanksAround(const std::string& text) {
     const bool isAddress = std::ranges::any_of(kKnownSchemes, [&](const KnownScheme& known) {
         return matchPrefixNoCase(&text[begin], known.prefix);
     });
-    return isAddress ? text.substr(begin, text.find_last_not_of(kBlanks) + 1 - begin) : text;
+    return isAddress ? text.substr(begin, text.find_last_not_of(kBlanks) + 1 - begin)
+                     : std::string(withoutLineEnd(text));
 }
 
 std::string resolve(const std::string& text, const std::string& base) {

@@ -15,6 +15,7 @@
 #include "vm1/builtins/text/selection.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
+#include "vm1/load_targets.h"
 #include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/print_requests.h"
@@ -34,6 +35,7 @@ void destroy(Ork1Machine* machine) {
 void runActions(Player& player, bool nested) {
     assert(!player.gc->sweeping() && "finalizers run no script");
     assert(script_thread::isCurrent());
+    if (!nested) tellOfBrokenLoads(player);
     player.ork1->runActions(nested);
 }
 
@@ -119,6 +121,7 @@ void loadBroken(MovieThread& place, Ork1Object& loader) {
 }
 
 void movieStopped(const MovieThread& movie) {
+    if (movie.isRoot()) forgetBrokenLoads(*movie.player);
     if (Ork1Machine* machine = movie.player->ork1) machine->guestListeners->movieStopped(movie);
 }
 

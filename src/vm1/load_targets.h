@@ -40,6 +40,11 @@ class ClipTarget : public MovieTarget {
     const std::string path_;
 };
 
+// The listeners of a MovieClipLoader hear of the end of a load whose clip something else has taken, before
+// further scripts run.
+void tellOfBrokenLoads(Player& player);
+void forgetBrokenLoads(const Player& player);
+
 // A text that is handed over when all of it is there.
 class TextTarget : public LoadTarget {
   public:

@@ -66,6 +66,8 @@ TEST(Url, ResolvesAgainstABase) {
         {web, "a?u=http://x/", "http://u@h.test:81/a/b/a?u=http://x/"},
         {web, " \thttp://other.test/n \r\n", "http://other.test/n"},
         {web, " n.zmv ", "http://u@h.test:81/a/b/ n.zmv "},
+        {web, " n.zmv?x=1 \r\n", "http://u@h.test:81/a/b/ n.zmv?x=1"},
+        {web, "mailto:a@b\n\n", "mailto:a@b"},
         {web, " javascript:x", "http://u@h.test:81/a/b/ javascript:x"},
         {"http://h.test", "n.zmv", "http://h.test/n.zmv"},
         {"http://h.test?a/b", "n.zmv", "http://h.test/n.zmv"},

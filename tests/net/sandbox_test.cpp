@@ -552,7 +552,8 @@ TEST_F(Sandbox, ALoaderRunsNoCommands) {
 
 TEST_F(Sandbox, LoadsOutliveNeitherTheirTargetsNorThePlayer) {
     server.set("a.localhost/slow", TestServer::kSilence);
-    server.set("c.localhost/crossdomain.xml", TestServer::kSilence);
+    for (const char* place : {"c.localhost/crossdomain.xml", "c.localhost/x"})
+        server.set(place, TestServer::kSilence);
     serve("a/importer.zmv",
           movie("trace('ran');", 8, "#tag 71 \"$c/x\" 00 01 00 01 00 09 00 \"thing\" 00\n"));
     const std::string script = kTools + R"(

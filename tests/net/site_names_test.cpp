@@ -114,6 +114,29 @@ TEST_F(SiteNames, AKeptMovieReadsTheUsersNetworkOnlyWhereItCameFromThere) {
     }
 }
 
+// What it imports it could read.
+TEST_F(SiteNames, OnlyASiteOutsideNeedsLeaveToImportFromTheUsersNetwork) {
+    leadName("game.test");
+    serve("b/library.zmv", movie("\n#clip thing\n#end"));
+    const std::string film =
+        movie("trace(typeof attachMovie('thing', 't', 1)); next();", 8,
+              withSites("#tag 71 \"$b/library.zmv\" 00 01 00 01 00 09 00 \"thing\" 00\n"));
+    const std::string path = writeFile("kept.app", film);
+    const auto open = [&](const std::string& place) {
+        trace.clear();
+        StandalonePlayer* const kept = application.openProjector(
+            path, {0, uint32_t(film.size()), place + " " + at("game.test", server.port) + "film.zmv"});
+        host::stepUntil([](void* lines) { return static_cast<std::string*>(lines)->ends_with("end\n"); },
+                        &trace, 20000);
+        application.close(*kept);
+        return trace;
+    };
+    EXPECT_EQ(open("127.0.0.1"), "movieclip\nend\n");
+    EXPECT_EQ(open(kFarOrigin), "undefined\nend\n");
+    serve("b/crossdomain.xml", policy("<allow-access-from domain='game.test'/>"));
+    EXPECT_EQ(open(kFarOrigin), "movieclip\nend\n");
+}
+
 TEST_F(SiteNames, PublicSitesMayChangeTheirAddresses) {
     const auto address = [](const char* text) {
         IpAddress parsed;

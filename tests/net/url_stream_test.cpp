@@ -12,6 +12,44 @@ bool has(const std::string& text, const std::string& part) {
     return text.find(part) != text.npos;
 }
 
+// Of a line in a text file.
+TEST_F(Loading, LineEndsBehindAnAddressAreNoPartOfIt) {
+    for (const char* place : {"a/get.txt", "a/form"}) serve(place, "x=1");
+    EXPECT_EQ(play(R"(
+        var line = "get.txt\r\n";
+        ask(line);
+        then(function() { var v = new LoadVars(); v.n = 5; v.sendAndLoad(line, reader("GET"), "GET"); });
+        then(function() { var v = new LoadVars(); v.n = 6; v.sendAndLoad("$a/" + line, reader("POST"), "POST"); });
+        then(function() {
+            var clip = createEmptyMovieClip("clip", 1);
+            clip.n = 7;
+            clip.loadVariables("form \n", "GET");
+            setTimeout(next, 200);
+        });)"),
+              "get.txt\r\n: x=1 200\nGET: x=1 200\nPOST: x=1 200\n");
+    const odc::Bytes second = odc::buildMovie(R"(#movie 9 100x100 50 od3
+        var queries:Array = ["", "n=8"];
+        function next(e:Event = null):void {
+            if (!queries.length) return trace("end");
+            var request:URLRequest = new URLRequest("get.txt\r\n"), loader:URLLoader = new URLLoader();
+            request.data = queries.shift();
+            loader.addEventListener("complete", next);
+            loader.load(request);
+        }
+        next();)")
+                                  .bytes;
+    serve("a/second.zmv", {second.begin(), second.end()});
+    EXPECT_EQ(playUrl("$a/second.zmv"), "");
+    std::string asked;
+    for (const char* place : {"a/get.txt", "a/form"}) {
+        for (const std::string& request : requestsFor(place))
+            asked += request.substr(0, request.find(" HTTP")) + "\n";
+    }
+    EXPECT_EQ(
+        asked,
+        "GET /get.txt\nGET /get.txt?n=5\nPOST /get.txt\nGET /get.txt\nGET /get.txt?n=8\nGET /form?n=7\n");
+}
+
 TEST_F(Loading, RepliesErrorsAndCutBodies) {
     serve("a/plain", "x=1");
     serve("a/marked", "\xEF\xBB\xBF\xC3\xA4");
@@ -241,6 +279,35 @@ TEST_F(Loading, MoviesArriveOrFail) {
     serve("b/in/main.zmv", movie("ask('data'); next();"));
     serve("b/in/data", "of b");
     EXPECT_EQ(playUrl("$a/start"), "data: of b 200\n");
+}
+
+// After the script that has asked for what takes its place, and before that one's own news.
+TEST_F(Loading, WhoListensHearsWhenSomethingElseTakesTheClip) {
+    const std::string child = movie("");
+    serve("a/child.zmv", child);
+    server.set("a.localhost/never.zmv", TestServer::kSilence);
+    server.set("a.localhost/half.zmv", TestServer::response(child).substr(0, 150) + TestServer::kSilence);
+    EXPECT_EQ(play(R"(
+        var loader = new MovieClipLoader();
+        loader.onLoadStart = function(clip) { trace("start " + clip); };
+        loader.onLoadInit = function(clip) { trace("init " + clip); };
+        loader.onLoadError = function(clip, error, status) { trace([clip, error, status]); };
+        function later(step) { then(function() { setTimeout(function() { step(); trace("-"); next(); }, 100); }); }
+        function load(url, target) { later(function() { loader.loadClip(url, target); }); }
+        createEmptyMovieClip("a", 1);
+        load("half.zmv", a); load("never.zmv", a); load("child.zmv", a);
+        load("half.zmv", 5); later(function() { loadMovieNum("child.zmv", 5); });
+        load("half.zmv", a); later(function() { loader.unloadClip(a); });
+        load("half.zmv", a); later(function() { a.removeMovieClip(); createEmptyMovieClip("a", 1); });
+        load("half.zmv", a); later(function() { loader.loadClip("never.zmv", a); loader.loadClip("half.zmv", a); });
+        later(function() {});)"),
+              "-\nstart _level0.a\n-\n_level0.a,LoadNeverCompleted,200\n-\n_level0.a,URLNotFound,0\n"
+              "start _level0.a\ninit _level0.a\n-\n"
+              "start _level5\n-\n_level5,LoadNeverCompleted,200\n-\n"
+              "start _level0.a\n-\n_level0.a,LoadNeverCompleted,200\n-\n"
+              "start _level0.a\n-\n-\n"
+              "start _level0.a\n-\n_level0.a,LoadNeverCompleted,200\n_level0.a,URLNotFound,0\n"
+              "start _level0.a\n-\n");
 }
 
 // It breaks off behind an import whose library is slow, or comes at once.
@@ -572,7 +639,7 @@ TEST_F(Loading, ImportsHoldTheTimelineUntilTheyHaveEnded) {
                                                          {"middle.zmv", "movieclip\nthing runs\n"},
                                                          {"circle.zmv", "undefined\n"},
                                                          {"missing.zmv", "undefined\n"},
-                                                         {"$b/library.zmv", "undefined\n"}};
+                                                         {"$b/library.zmv", "movieclip\nthing runs\n"}};
     for (const auto& [url, expected] : cases) {
         serve("a/main.zmv",
               importing(url, "trace(typeof attachMovie('thing', 't', 1)); setTimeout(next, 50);"));

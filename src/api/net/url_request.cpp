@@ -3,6 +3,7 @@
 #include "api/integration/toplevel.h"
 #include "api/net/url_request.natives.h"
 #include "api/utils/byte_array.h"
+#include "foundation/strings/url_text.h"
 #include "net/io/request_headers.h"
 #include "player/core/player.h"
 #include "vm2/exec/exception.h"
@@ -34,9 +35,11 @@ void collectHeaders(PlayerToplevel& top, ArrayObject& list, std::vector<CustomHe
     }
 }
 
-std::string withQuery(std::string url, const std::string& query) {
+std::string withQuery(const std::string& address, const std::string& query) {
+    if (query.empty()) return address;
+    std::string url(withoutLineEnd(address));
     const size_t end = std::min(url.find('#'), url.size());
-    return query.empty() || end == 0 ? url : url.insert(end, (url.find('?') < end ? "&" : "?") + query);
+    return end == 0 ? url : url.insert(end, (url.find('?') < end ? "&" : "?") + query);
 }
 
 }  // namespace

@@ -46,6 +46,11 @@ std::string decodeEscapes(const std::string& text) {
     return result;
 }
 
+std::string_view withoutLineEnd(std::string_view address) {
+    const size_t end = address.find_last_not_of(" \t\r\n") + 1;
+    return address.find_first_of("\r\n", end) == address.npos ? address : address.substr(0, end);
+}
+
 bool pathEscapesRoot(const char* path, bool stopAtQuery) {
     int depth = 0, dots = 0, others = 0;  // characters of the current segment
     for (bool ends = !path; !ends;) {

@@ -12,6 +12,10 @@
 
 std::string decodeEscapes(const std::string& text);  // "%2F" becomes "/", and so on
 
+// Lines of a text file bring their ends, with the blanks that nobody sees in front of them. Other blanks
+// stay.
+std::string_view withoutLineEnd(std::string_view address);
+
 // True when ".." leads above the start of the path, also when written with escapes.
 bool pathEscapesRoot(const char* path, bool stopAtQuery);
 

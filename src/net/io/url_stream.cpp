@@ -175,6 +175,7 @@ void UrlStream::stop() {
 // A script may have sent its last words just before.
 void UrlStream::abandon() {
     if (closed) return;
+    if (target().movie) target().onMovieGone();
     if (!transfer_ || responded_ || !tellsServer()) return stop();
     Working working(*this);
     closed = hasNews_ = true;
@@ -375,11 +376,18 @@ void UrlStream::send() {
     host::watchHttp(transfer_.get(), &hasNews_);
 }
 
+// For a site outside of the user's network.
+bool UrlStream::importsFromAfar() const {
+    const KnownSites& sites = owner->securityManager->sites;
+    return target().isImport() &&
+           sites.nearbyAddressOf(requester()->url().host.text()).kind == IpAddress::kNone;
+}
+
 std::function<bool(const IpAddress&)> UrlStream::reachable() const {
     const Url& url = target().url;
     const bool maySeeAll =
         !requester() || requester()->isTrusted() || requester()->sandboxType() == DomainRecord::kLocalTrusted;
-    const bool needsLeave = !maySeeAll && (target().readsData || sendsMoreThanForms()) &&
+    const bool needsLeave = !maySeeAll && (target().readsData || sendsMoreThanForms() || importsFromAfar()) &&
                             !sameDomain(requester()->url().text.text(), url.text.text(), true);
     return [=, permitted = permitted_,
             site = owner->securityManager->sites.placeOf(url.host.text())](const IpAddress& address) {

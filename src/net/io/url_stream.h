@@ -68,6 +68,7 @@ class UrlStream final : public RegisteredStream {
     void pollFile();
     std::string userHere() const;
     void send();
+    bool importsFromAfar() const;
     std::function<bool(const IpAddress&)> reachable() const;
     std::function<bool(const std::string&)> addressCheck();
     void askWhoAnswers();

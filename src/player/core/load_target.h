@@ -18,8 +18,8 @@ class MovieThread;
 //
 //     onRefused()   or   onOpen()  [onResponse()  [onContentLength()]  onProgress()...]  onEnd()
 //
-// and then destroys the target. When the player is reset or `movie` goes away, it is destroyed without a
-// further call. Make it with `new`: what its fields name stays alive.
+// and then destroys the target. When the player is reset or `movie` goes away, it is destroyed with no
+// further call but onMovieGone(). Make it with `new`: what its fields name stays alive.
 class LoadTarget : public GCRootRegion {
   public:
     // `readsData`: scripts get to see the bytes, so another site must allow it by a policy file.
@@ -36,7 +36,9 @@ class LoadTarget : public GCRootRegion {
     virtual void onContentLength(int64_t /*length*/) {}
     virtual bool onProgress(const uint8_t* data, uint32_t count) = 0;  // false: as for onOpen()
     virtual void onEnd(bool success) = 0;
+    virtual void onMovieGone() {}                     // scripts may be running; it runs none
     virtual bool isWanted() const { return true; }    // asked again and again. False: as for onOpen()
+    virtual bool isImport() const { return false; }   // another movie takes it for a part of its own
     virtual bool hasRoom() const { return true; }     // likewise. False: a server waits with the rest
     virtual bool endsMovie() const { return false; }  // the main one, by onOpen() or unload()
 

@@ -23,9 +23,10 @@ Url withQueryOf(const Url& url, const Url& initial) {
 class ImportTarget final : public MovieTarget {
   public:
     explicit ImportTarget(MovieThread& importer)
-        : MovieTarget(*importer.player, 0, importer.securityContext, true), importer_(importer) {}
+        : MovieTarget(*importer.player, 0, importer.securityContext), importer_(importer) {}
 
     bool unload() override { return importer_.finishImport(nullptr), true; }
+    bool isImport() const override { return true; }
     void onRefused(Refusal) override { importer_.finishImport(nullptr); }
     void onEnd(bool success) override {
         MovieTarget::onEnd(success);

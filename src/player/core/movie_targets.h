@@ -28,6 +28,7 @@ class MovieTarget : public LoadTarget {
     SecurityContext* const requester_;  // null: the user
 };
 
-// Loads the movie that `importer` takes characters from; it is not shown. What is imported becomes the
-// importer's own, so another site must allow it.
+// Loads the movie that `importer` takes characters from; it is not shown. Any site may be asked, as for a
+// movie that is shown. But what is imported becomes the importer's own, and what lies in the user's network
+// must not get out: there somebody must allow it.
 bool loadImport(MovieThread& importer, const char* url);

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "foundation/strings/byte_text.h"
+#include "foundation/strings/url_text.h"
 #include "foundation/strings/utf.h"
 #include "net/io/content_request.h"
 #include "net/io/request_headers.h"
@@ -65,6 +66,7 @@ bool addContent(Ork1NativeCall& call, UrlRequest& request) {
         if (converted) content = converted.get();
     }
     if (byGet) {
+        request.url.truncate(uint32_t(withoutLineEnd(request.url.text()).size()));
         if (!request.url.isEmpty()) request.url.appendFormat("?%s", content.c_str());
         return true;
     }

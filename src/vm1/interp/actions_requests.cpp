@@ -4,6 +4,7 @@
 #include "display/display_object.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
+#include "foundation/strings/url_text.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
@@ -81,6 +82,7 @@ void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
     if (!clip || !clip->scriptObject || mayOnlyReadFiles(frame) || request.url.isEmpty()) return;
     const int32_t version = getMovieVersion(clip->movie);
     if (method == kGet) {
+        request.url.truncate(uint32_t(withoutLineEnd(request.url.text()).size()));
         const char* host = std::strstr(request.url.text(), "://");
         if (host && !host[3 + std::strcspn(host + 3, "/?#")]) request.url.append("/");
         frame.machine.appendUrlVariables(clip->scriptObject, version, true, &request.url);

@@ -2,10 +2,14 @@
 #include <initializer_list>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "display/display_object.h"
 #include "net/io/content_request.h"
+#include "player/core/lifetime.h"
+#include "player/core/player.h"
 #include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/builtins/native_call.h"
@@ -18,12 +22,58 @@ namespace {
 using Request = std::unique_ptr<UrlRequest>;
 constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
 
+// What the listeners of one load hear.
+class LoadNews final : public GCRootRegion {
+  public:
+    LoadNews(Player& player, Ork1Object* loader) : GCRootRegion(player.gc), asker(player), loader(loader) {}
+
+    void start(TimelineThread* clip) {
+        if (statusCode < 300 && !std::exchange(started_, true)) tell(clip, "onLoadStart");
+    }
+    void tell(TimelineThread* clip, const char* event, std::initializer_list<Ork1Atom> more = {}) {
+        if (!clip || !clip->displayObject) return;
+        {
+            const Requester::Scope scope(asker);
+            Ork1Atom arguments[3] = {machine().clipAtom(clip)};
+            std::copy(more.begin(), more.end(), arguments + 1);
+            machine().broadcastMessage(loader, machine().makeName(event), arguments,
+                                       1 + uint32_t(more.size()));
+        }
+        asker.player.runQueuedScripts();
+    }
+    void tellError(TimelineThread* clip) {
+        const Ork1Atom error = machine().text(started_ ? "LoadNeverCompleted" : "URLNotFound", 7);
+        tell(clip, "onLoadError", {error, machine().integer(statusCode)});
+    }
+    // The movie that was to come will not. Whatever has its place now stands there for it.
+    void tellBroken() { tellError(level ? asker.player.findLevel(level) : place->timeline.get()); }
+
+    const Requester asker;
+    const Member<Ork1Object> loader;
+    Member<DisplayObject> place;  // of the movie
+    int32_t level = 0;            // 0: it is in a clip
+    int32_t statusCode = 0;
+
+  private:
+    Ork1Machine& machine() const { return *asker.player.ork1; }
+
+    bool started_ = false;
+};
+
+std::vector<std::shared_ptr<LoadNews>> brokenLoads;  // of all players, until their listeners know
+
 class ClipLoadRecord final : public ClipTarget {
   public:
     ClipLoadRecord(Player& player, const char* path, Ork1Object* loader)
-        : ClipTarget(player, path), loader_(loader) {}
+        : ClipTarget(player, path), news_(new LoadNews(player, loader)) {}
 
-    void onRefused(Refusal) override { tellError(findClip(asker_, path_)); }
+    void onRefused(Refusal) override { news_->tellError(findClip(asker_, path_)); }
+    bool onOpen() override {
+        if (!ClipTarget::onOpen()) return false;
+        news_->place = movie->displayObject;
+        news_->level = movie->levelNumber;
+        return true;
+    }
     void onContentLength(int64_t length) override {
         ClipTarget::onContentLength(length);
         start();
@@ -33,41 +83,36 @@ class ClipLoadRecord final : public ClipTarget {
         if (count) start();  // many servers name no length
         if (movie->hasFailed()) return true;
         const ByteCounts counts = byteCountsOf(*movie);
-        tell(movie, "onLoadProgress", {machine().integer(counts.loaded), machine().integer(counts.total)});
+        Ork1Machine& machine = *player_.ork1;
+        news_->tell(place(), "onLoadProgress",
+                    {machine.integer(counts.loaded), machine.integer(counts.total)});
         return true;
     }
     void onEnd(bool success) override {
         ClipTarget::onEnd(success);
-        if (movie->hasFailed()) return tellError(movie);
-        if (!movie->isRoot()) movie->clipLoader = loader_;
-        tell(movie, "onLoadComplete", {machine().integer(statusCode)});
+        tellOfBrokenLoads(player_);
+        news_->statusCode = statusCode;
+        if (movie->hasFailed()) return news_->tellError(place());
+        if (!movie->isRoot()) movie->clipLoader = news_->loader;
+        news_->tell(place(), "onLoadComplete", {player_.ork1->integer(statusCode)});
+    }
+    void onMovieGone() override {
+        if (player_.lifetime.resetting) return;
+        news_->statusCode = statusCode;
+        brokenLoads.push_back(news_);
     }
 
   private:
-    Ork1Machine& machine() const { return *player_.ork1; }
+    // Null: a load into level 0 has ended the movie that the listeners belong to.
+    TimelineThread* place() const { return movie->isRoot() ? nullptr : movie; }
 
     void start() {
-        if (statusCode < 300 && !std::exchange(started_, true)) tell(movie, "onLoadStart");
-    }
-    void tell(TimelineThread* clip, const char* event, std::initializer_list<Ork1Atom> more = {}) {
-        // A load into level 0 has ended the movie that the listeners belong to.
-        if (!clip || !clip->displayObject || (movie && movie->isRoot())) return;
-        {
-            const Requester::Scope scope(asker_);
-            Ork1Atom arguments[3] = {machine().clipAtom(clip)};
-            std::copy(more.begin(), more.end(), arguments + 1);
-            machine().broadcastMessage(loader_, machine().makeName(event), arguments,
-                                       1 + uint32_t(more.size()));
-        }
-        player_.runQueuedScripts();
-    }
-    void tellError(TimelineThread* clip) {
-        const Ork1Atom error = machine().text(started_ ? "LoadNeverCompleted" : "URLNotFound", 7);
-        tell(clip, "onLoadError", {error, machine().integer(statusCode)});
+        tellOfBrokenLoads(player_);  // first the end of what was here before
+        news_->statusCode = statusCode;
+        news_->start(place());
     }
 
-    Member<Ork1Object> loader_;
-    bool started_ = false;
+    const std::shared_ptr<LoadNews> news_;
 };
 
 // The full path of the clip or the name of the level that the value stands for. False: it stands for none.
@@ -161,6 +206,21 @@ constexpr Ork1NativeMethod kMethods[] = {
     {0, construct}, {100, onLoader<loadClip>}, {101, onLoader<getProgress>}, {102, onLoader<unloadClip>}};
 
 }  // namespace
+
+void tellOfBrokenLoads(Player& player) {
+    if (player.scriptRun.scriptDepth) return;
+    const auto isNext = [&player](const auto& load) { return &load->asker.player == &player; };
+    for (auto found = brokenLoads.begin();
+         (found = std::ranges::find_if(brokenLoads, isNext)) != brokenLoads.end();) {
+        const std::shared_ptr<LoadNews> load = std::move(*found);
+        brokenLoads.erase(found);
+        load->tellBroken();
+    }
+}
+
+void forgetBrokenLoads(const Player& player) {
+    std::erase_if(brokenLoads, [&player](const auto& load) { return &load->asker.player == &player; });
+}
 
 extern const Ork1NativeClass movieClipLoaderClass;
 const Ork1NativeClass movieClipLoaderClass{112, kMethods};
