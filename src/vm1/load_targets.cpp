@@ -100,6 +100,9 @@ bool ClipVariablesTarget::onOpen() {
 
 void ClipVariablesTarget::onEnd(bool success) {
     if (!success || !clip_->displayObject || !clip_->scriptObject) return;
+    // A main movie that was asked for beside them may have come from another site.
+    SecurityContext* const owner = level_ == 0 ? asker_.player.securityContextOfRoot() : nullptr;
+    if (owner && asker_.rights && !asker_.rights->canAccessRelaxed(owner)) return;
     {
         const Requester::Scope scope(asker_);
         asker_.player.ork1->decodeVariables(clip_->scriptObject, decodedText(true).c_str(), asker_.version);

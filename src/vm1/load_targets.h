@@ -30,7 +30,7 @@ TimelineThread* findClip(const Requester& asker, const std::string& path);
 class ClipTarget : public MovieTarget {
   public:
     ClipTarget(Player& player, const char* path);
-    bool endsMovie() const override { return level_ == 0; }
+    Place place() const override { return level_ ? MovieTarget::place() : Place::kMainMovie; }
     bool unload() override;
 
   protected:
@@ -64,6 +64,7 @@ class TextTarget : public LoadTarget {
 class ClipVariablesTarget final : public TextTarget {
   public:
     ClipVariablesTarget(Player& player, const char* path);
+    Place place() const override { return level_ < 0 ? Place::kInMovie : Place::kLevel; }
     bool onOpen() override;
     void onEnd(bool success) override;
 

@@ -36,11 +36,14 @@ class LoadTarget : public GCRootRegion {
     virtual void onContentLength(int64_t /*length*/) {}
     virtual bool onProgress(const uint8_t* data, uint32_t count) = 0;  // false: as for onOpen()
     virtual void onEnd(bool success) = 0;
-    virtual void onMovieGone() {}                     // scripts may be running; it runs none
-    virtual bool isWanted() const { return true; }    // asked again and again. False: as for onOpen()
-    virtual bool isImport() const { return false; }   // another movie takes it for a part of its own
-    virtual bool hasRoom() const { return true; }     // likewise. False: a server waits with the rest
-    virtual bool endsMovie() const { return false; }  // the main one, by onOpen() or unload()
+    virtual void onMovieGone() {}                    // scripts may be running; it runs none
+    virtual bool isWanted() const { return true; }   // asked again and again. False: as for onOpen()
+    virtual bool isImport() const { return false; }  // another movie takes it for a part of its own
+    virtual bool hasRoom() const { return true; }    // likewise. False: a server waits with the rest
+    // Which movie the reply belongs to. The main one takes the place of all that is there, and the levels
+    // beside it are for its successor.
+    enum class Place { kInMovie, kMainMovie, kLevel };
+    virtual Place place() const { return Place::kInMovie; }
 
     const NavigationKind kind;
     const bool readsData;

@@ -11,6 +11,7 @@ class MovieTarget : public LoadTarget {
   public:
     MovieTarget(Player& player, int32_t level, SecurityContext* requester);
 
+    Place place() const override { return level_ > 0 ? Place::kLevel : Place::kInMovie; }
     bool unload() override;
     void onRefused(Refusal) override {}
     bool onOpen() override;

@@ -2,8 +2,8 @@
 #include <cassert>
 #include <cstring>
 #include <filesystem>
-#include <functional>
 #include <initializer_list>
+#include <vector>
 
 #include "display/display_object.h"
 #include "foundation/patience.h"
@@ -76,22 +76,54 @@ bool Player::submitRequest(UrlRequest* request) {
     return true;
 }
 
-static bool endsMovie(const UrlRequest* request) {
-    if (request->loadTarget) return request->loadTarget->endsMovie();
-    const char* const command = matchPrefixNoCase(request->url.text(), kCommand);
-    return command && equalsNoCase(command, "quit");
+namespace {
+
+// When the requests of one frame are carried out. Another main movie, or none, ends all that the old one has
+// under way, but nothing that was asked for beside it.
+enum class Turn { kInMovie, kUnload, kMainMovie, kLevel, kQuit };
+
+Turn turnOf(const UrlRequest& request) {
+    const char* const url = request.url.text();
+    if (!request.loadTarget) {
+        const char* const command = matchPrefixNoCase(url, kCommand);
+        return command && equalsNoCase(command, "quit") ? Turn::kQuit : Turn::kInMovie;
+    }
+    switch (request.loadTarget->place()) {
+        case LoadTarget::Place::kInMovie:
+            return Turn::kInMovie;
+        case LoadTarget::Place::kMainMovie:
+            return *url ? Turn::kMainMovie : Turn::kUnload;
+        case LoadTarget::Place::kLevel:
+            return Turn::kLevel;
+    }
+    return Turn::kInMovie;
 }
+
+}  // namespace
 
 void Player::processLoadRequests() {
     // Those that come in meanwhile wait for the next frame, and so do those beyond any sane number: a script
-    // may answer each load with two more. A reset drops the others, so what ends the movie comes last.
+    // may answer each load with two more.
     constexpr size_t kMostInOneFrame = 200;
-    size_t left = std::min(requests_.size(), kMostInOneFrame);
-    std::stable_partition(requests_.begin(), requests_.begin() + ptrdiff_t(left), std::not_fn(endsMovie));
-    for (; left && !requests_.empty(); --left) {
+    std::vector<std::unique_ptr<UrlRequest>> turns[size_t(Turn::kQuit) + 1];
+    for (size_t left = kMostInOneFrame; left && !requests_.empty(); --left) {
         std::unique_ptr<UrlRequest> request(requests_.front());
         requests_.pop_front();
-        if (!lifetime.closing && !playback.badContent) startRequest(std::move(request));
+        turns[size_t(turnOf(*request))].push_back(std::move(request));
+    }
+    // Of several main movies the last one stays.
+    auto& mainMovies = turns[size_t(Turn::kMainMovie)];
+    if (mainMovies.size() > 1) mainMovies.erase(mainMovies.begin(), mainMovies.end() - 1);
+    // An address counts from the movie that asks.
+    for (const Turn turn : {Turn::kMainMovie, Turn::kLevel}) {
+        for (const auto& request : turns[size_t(turn)]) {
+            if (request->url.length()) request->url = resolveMovieUrl(request->url.text()).text;
+        }
+    }
+    for (auto& requests : turns) {
+        for (auto& request : requests) {
+            if (!lifetime.closing && !playback.badContent) startRequest(std::move(request));
+        }
     }
 }
 
