@@ -625,8 +625,9 @@ class Builder {
         record.depth = readDepth(line);
         Timeline::Slot& slot = filledSlot(record.depth, *line);
         if (const auto name = line->option("character")) {
-            record.character = visible(unquoted(*name), *line).id;
-            record.flags |= kCharacter;
+            const auto& what = visible(unquoted(*name), *line);
+            record.character = what.id;
+            record.flags |= kCharacter | (what.kind == kBitmap ? kImage : 0);
         }
         record.readOptions(line);
         const int count = line->wholeOption("over", 1, 65535).value_or(1);

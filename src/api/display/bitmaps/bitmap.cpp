@@ -45,8 +45,9 @@ BitmapDataObject* BitmapObject::pixelsOf(BitmapCharacter& picture) const {
 // The character is the movie's, and other objects show it too.
 void BitmapObject::adoptPlacedPicture() {
     PlayerToplevel& top = PlayerToplevel::of(this);
-    const auto* placed =
-        nativeObject->character ? nativeObject->character->as<PlacedBitmapCharacter>() : nullptr;
+    const auto* placed = nativeObject && nativeObject->character
+                             ? nativeObject->character->as<PlacedBitmapCharacter>()
+                             : nullptr;
     if (!placed || !placed->bitmap) return;
     BitmapCharacter& picture = *placed->bitmap;
     ClassClosure* linked = top.codeContext().classForCharacter(picture);
@@ -81,12 +82,18 @@ void BitmapNatives::constructor(NativeCall& call, BitmapObject* self, BitmapData
                PlayerToplevel::of(call).enumValue(kSnappings, "pixelSnapping", snapping), smoothing);
 }
 
+// Scripts may ask before those of the frame that brings another picture have their turn.
+static BitmapObject* withItsPicture(BitmapObject* bitmap) {
+    bitmap->adoptPlacedPicture();
+    return bitmap;
+}
+
 BitmapDataObject* BitmapNatives::get_bitmapData(NativeCall&, BitmapObject* self) {
-    return self->bitmapData();
+    return withItsPicture(self)->bitmapData();
 }
 
 void BitmapNatives::set_bitmapData(NativeCall&, BitmapObject* self, BitmapDataObject* value) {
-    self->show(value);
+    withItsPicture(self)->show(value);
 }
 
 String* BitmapNatives::get_pixelSnapping(NativeCall& call, BitmapObject* self) {
@@ -96,7 +103,8 @@ String* BitmapNatives::get_pixelSnapping(NativeCall& call, BitmapObject* self) {
 void BitmapNatives::set_pixelSnapping(NativeCall& call, BitmapObject* self, String* value) {
     const ShownBitmap::Snapping snapping =
         PlayerToplevel::of(call).enumValue(kSnappings, "pixelSnapping", value);
-    if (snapping != self->snapping()) self->show(self->bitmapData(), snapping, self->isSmooth());
+    if (snapping != self->snapping())
+        self->show(withItsPicture(self)->bitmapData(), snapping, self->isSmooth());
 }
 
 bool BitmapNatives::get_smoothing(NativeCall&, BitmapObject* self) {
@@ -104,7 +112,7 @@ bool BitmapNatives::get_smoothing(NativeCall&, BitmapObject* self) {
 }
 
 void BitmapNatives::set_smoothing(NativeCall&, BitmapObject* self, bool value) {
-    if (value != self->isSmooth()) self->show(self->bitmapData(), self->snapping(), value);
+    if (value != self->isSmooth()) self->show(withItsPicture(self)->bitmapData(), self->snapping(), value);
 }
 
 }  // namespace ork2
