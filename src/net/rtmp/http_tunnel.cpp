@@ -25,7 +25,9 @@ bool HttpTunnel::request(const std::string& path, const std::vector<uint8_t>& bo
                          .post = true,
                          .body = {body.begin(), body.end()}}),
         host::closeHttp);
-    auto closedSince = std::chrono::steady_clock::time_point::max();
+    auto closedSince = Clock::time_point::max();
+    const Clock::time_point start = Clock::now();
+    bool isDelivered = false;
     for (auto state = host::HttpState::kRunning; transfer && state == host::HttpState::kRunning;) {
         state = host::pollHttp(transfer.get());
         uint8_t piece[16384];
@@ -35,7 +37,9 @@ bool HttpTunnel::request(const std::string& path, const std::vector<uint8_t>& bo
             hasMoved = true;
         }
         if (state == host::HttpState::kFailed || reply_.size() > kLongestReply) return false;
-        const auto now = std::chrono::steady_clock::now();
+        const Clock::time_point now = Clock::now();
+        if (!isDelivered) deliveryTime_ = now - start;
+        isDelivered = isDelivered || host::httpBytesDelivered(transfer.get()) >= int64_t(body.size());
         std::unique_lock guard(lock_);
         if (isClosed_) closedSince = std::min(closedSince, now);
         if (isClosed_ && now - closedSince > longestFarewell) return false;
@@ -60,9 +64,8 @@ bool HttpTunnel::open() {
 }
 
 bool HttpTunnel::send(std::span<const uint8_t> bytes) {
-    constexpr size_t kMostUnsent = 64 << 10;
     std::unique_lock guard(lock_);
-    changed_.wait(guard, [this] { return isClosed_ || unsent_.size() < kMostUnsent; });
+    changed_.wait(guard, [this] { return isClosed_ || unsent_.size() < room_; });
     unsent_.insert(unsent_.end(), bytes.begin(), bytes.end());
     changed_.notify_all();
     return !isClosed_;
@@ -76,6 +79,10 @@ bool HttpTunnel::exchange() {
     changed_.notify_all();
     const bool isDone = request(numbered(body.empty() ? "idle" : "send"), body.empty() ? kNothing : body);
     taken_ = 1;
+    constexpr auto kQuick = 1000ms, kSlow = 2000ms;  // distant lines take some time for little, too
+    guard.lock();
+    if (deliveryTime_ > kSlow) room_ = std::clamp(body.size() / 2, kLeastRoom, kMostRoom);
+    if (deliveryTime_ < kQuick && body.size() >= room_) room_ = std::min(room_ * 2, kMostRoom);
     return isDone;
 }
 
