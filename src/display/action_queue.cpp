@@ -171,5 +171,4 @@ void DisplayList::forgetTimeline(TimelineThread* timeline) {
     timelines.remove(timeline);
     loadingMovies.remove(static_cast<MovieThread*>(timeline));
     soundStreamTimelines.remove(timeline);
-    deferredSeeks.remove(timeline);
 }

@@ -41,7 +41,7 @@ Member<DisplayObject>* DisplayList::findDepth(DisplayObject* parent, int32_t dep
     // So many steps along the list cost as much as a search in its index, and as building it.
     constexpr int kNear = 8, kFar = 32;
     // Timelines place, move and remove in the order of depths.
-    DisplayObject* before = standsBefore(lastFound, parent, depth) ? lastFound.get() : nullptr;
+    DisplayObject* before = standsBefore(lastFound.get(), parent, depth) ? lastFound.get() : nullptr;
     Member<DisplayObject>* link = before ? &before->nextSibling : &parent->firstChild;
     for (int steps = 0; *link && (*link)->depth < depth; link = &before->nextSibling) {
         before = *link;
@@ -54,7 +54,7 @@ Member<DisplayObject>* DisplayList::findDepth(DisplayObject* parent, int32_t dep
         DisplayObject* nearer = indexedBefore(parent, depth);
         if (nearer && nearer->depth > before->depth) before = nearer;
     }
-    lastFound = before;
+    lastFound.set(before);
     return link;
 }
 
@@ -209,7 +209,7 @@ bool DisplayObject::unlinkByIndex(DisplayObject* child) {
     const std::optional<uint32_t> index = indexOfChild(child);
     if (!index) return false;
     DisplayList& list = player().displayList;
-    if (list.lastFound == child) list.lastFound = nullptr;
+    if (list.lastFound.get() == child) list.lastFound = {};
     invalidateBehind(*child);
     removeFromChildNames(*child);
     (*index ? childIndex[*index - 1]->nextSibling : firstChild) = child->nextSibling;

@@ -41,7 +41,6 @@ void DisplayList::reset(GC* gc) {
     timelines.clear();
     soundStreamTimelines.clear();
     loadingMovies.clear();
-    deferredSeeks.clear();
     mouseButton.clear();
     keyButton.clear();
     focusRect.setEmpty();
@@ -57,7 +56,7 @@ void DisplayList::reset(GC* gc) {
 }
 
 void DisplayList::createStageRoot(GC* gc) {
-    lastFound = nullptr;
+    lastFound = {};
     stageRoot = gcNew<DisplayObject>(gc, 0);
     stageRoot->xScale = stageRoot->yScale = 100;
     stageRoot->flags |= DisplayObject::kVisible;

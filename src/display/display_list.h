@@ -104,8 +104,9 @@ class DisplayList : public GCRootRegion {
 
     // --- removal.cpp
     // False: it waits for its handlers, and for processDeferredRemovals().
-    bool unlinkChild(Member<DisplayObject>* link);
-    void removeNow(Member<DisplayObject>* link);
+    enum class Leaving { kForward, kInJumpBack };
+    bool unlinkChild(Member<DisplayObject>* link, Leaving how = Leaving::kForward);
+    void removeNow(Member<DisplayObject>* link, Leaving how = Leaving::kForward);
     bool queueUnload(DisplayObject* clip);
     void processDeferredRemovals();  // when the first script machine has finished a run
 
@@ -119,7 +120,8 @@ class DisplayList : public GCRootRegion {
 
     // --- seek_rebuild.cpp: a timeline goes back; the objects that stay keep their state
     void beginSeekRebuild(DisplayObject* clip);
-    void finishSeekRebuild();
+    DisplayObject* finishSeekRebuild();  // the first of those that go; no script has run
+    void leaveAfterSeek(DisplayObject& clip, DisplayObject* first);  // tells them, and begins what is new
 
     // --- buttons.cpp
     // The mouse, or the focus, is on that object now, or on none; the mouse button is down or not. True: a
@@ -165,9 +167,7 @@ class DisplayList : public GCRootRegion {
 
     SafeList<TimelineThread> timelines;  // playing: the play step steps them
     SafeList<TimelineThread> soundStreamTimelines;
-    SafeList<MovieThread> loadingMovies;     // in the order in which they were asked for
-    SafeList<TimelineThread> deferredSeeks;  // asked for while a seek rebuild merged
-    bool runningDeferredSeeks = false;
+    SafeList<MovieThread> loadingMovies;  // in the order in which they were asked for
 
     TrackedButton mouseButton, keyButton;
     bool keysHaveMouseButton = false;  // up to version 8, until the mouse does something
@@ -175,11 +175,10 @@ class DisplayList : public GCRootRegion {
     bool focusRectEnabled = true;
     int32_t instanceCounter = 0;
 
-    Member<DisplayObject> lastFound;          // by findDepth(): its search goes on from there
+    HiddenRef<DisplayObject> lastFound;       // by findDepth(): its search goes on from there
     Member<DisplayObject> seekTarget;         // the clip that is being rebuilt, or null
     Member<DisplayObject> seekSavedChildren;  // its old child list during the replay
     bool seekRelayoutText = false;
-    bool seekRebuilding = false;  // old and new children are being merged
     bool removalsPending = false;
     bool inRemovalPass = false;
     Member<TimelineThread> destroyedTimeline;  // its object is being destroyed: nothing may be placed in it

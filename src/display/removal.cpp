@@ -32,20 +32,21 @@ static void notifyRemoved(DisplayObject& object) {
 }
 
 // Takes the child out of the list for good.
-void DisplayList::removeNow(Member<DisplayObject>* link) {
+void DisplayList::removeNow(Member<DisplayObject>* link, Leaving how) {
     DisplayObject* child = *link;
     DisplayObject* container = child->parent;
     // What scripts of the first machine have loaded ends with its place: they cannot bring it back.
     const bool isMovie =
         child->hasFlag(DisplayObject::kLoadedMovieRoot) || child->hasFlag(DisplayObject::kLevelRoot);
-    const bool isGuestOfFirstMachine = isMovie && container && !container->isOrk2Content();
+    const bool isGuestOfFirstMachine =
+        isMovie && container && (container == stageRoot || !container->isOrk2Content());
     notifyRemoved(*child);
     if (container) invalidateBehind(*child);
     child->invalidateDrawnArea();
     child->markAncestorsChanged();
     if (child->renderContext) child->renderContext->contentStale = true;
     treeChanged = true;
-    if (lastFound == child) lastFound = nullptr;
+    if (lastFound.get() == child) lastFound = {};
     *link = child->nextSibling;
     child->nextSibling = nullptr;
     if (container) {
@@ -63,7 +64,7 @@ void DisplayList::removeNow(Member<DisplayObject>* link) {
     const bool hadFocus = hideFocusIn(*child);
     forgetTrackedObject(child);
     child->freeRenderCacheTree();
-    api_calls::removedByTimeline(*child);
+    api_calls::removedByTimeline(*child, how == Leaving::kInJumpBack);
     child->parent = nullptr;
     if (hadFocus) dropKeyButton();
 }
@@ -84,14 +85,14 @@ bool DisplayList::queueUnload(DisplayObject* clip) {
     return true;
 }
 
-bool DisplayList::unlinkChild(Member<DisplayObject>* link) {
+bool DisplayList::unlinkChild(Member<DisplayObject>* link, Leaving how) {
     DisplayObject* child = *link;
     const bool wasForPage = KeptChildren::of(child->parent);  // what scripts know is kept
     if (!inRemovalPass && !wasForPage && hasUnloadHandlers(*child)) {
         // One whose parent goes waits at its own depth, which that parent's timeline may still want.
         if (child->depth < 0 && (child->timeline->state & TimelineThread::kUnloadSent)) return false;
         if (queueUnload(child)) {
-            if (lastFound == child) lastFound = nullptr;
+            if (lastFound.get() == child) lastFound = {};
             *link = child->nextSibling;
             removeFromChildIndex(*child);
             child->depth = ~child->depth;
@@ -99,7 +100,7 @@ bool DisplayList::unlinkChild(Member<DisplayObject>* link) {
             return false;
         }
     }
-    removeNow(link);
+    removeNow(link, how);
     return true;
 }
 
@@ -164,7 +165,7 @@ bool DisplayObject::removeAllChildren() {
             if (child->hasOwnTimeline()) child->timeline->state |= TimelineThread::kUnloadSent;
             link = &child->nextSibling;
         } else {
-            if (list.lastFound == child) list.lastFound = nullptr;
+            if (list.lastFound.get() == child) list.lastFound = {};
             *link = child->nextSibling;
             flags |= kChildrenChanged;
             notifyRemoved(*child);

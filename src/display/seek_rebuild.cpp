@@ -1,4 +1,5 @@
 #include <string_view>
+#include <utility>
 
 #include "display/bitmap_cache.h"
 #include "display/clip_names.h"
@@ -17,11 +18,12 @@
 // into an empty child list, and that list is then merged with the old one: old objects that the new frame has
 // as well keep what scripts did to them.
 //
-// No script runs before the new list is complete. Constructors and handlers may change it as they like.
+// No script runs before the new list is complete. Constructors and handlers may change it as they like, and
+// move the timeline again.
 
 void DisplayList::beginSeekRebuild(DisplayObject* clip) {
     seekTarget = clip;
-    lastFound = nullptr;
+    lastFound = {};
     if (!clip) return;
     seekRelayoutText = false;
     seekSavedChildren = clip->firstChild;
@@ -121,13 +123,12 @@ struct Merge {
 
 }  // namespace
 
-void DisplayList::finishSeekRebuild() {
+DisplayObject* DisplayList::finishSeekRebuild() {
     DisplayObject* clip = seekTarget;
-    if (!clip) return;
+    if (!clip) return nullptr;
     constexpr uint32_t kFirstScriptDepth = 16384;  // negative depths count as high ones, too
     const bool legacy = player->movieVersion() <= 9;
 
-    seekRebuilding = true;
     Member<DisplayObject> old = seekSavedChildren, toRemove;
     seekSavedChildren = nullptr;
     Merge merge{&old, &clip->firstChild, &toRemove};
@@ -172,20 +173,27 @@ void DisplayList::finishSeekRebuild() {
         }
     }
     clip->flags |= DisplayObject::kChildrenChanged;
-    lastFound = nullptr;
+    lastFound = {};
     seekTarget = nullptr;
 
     for (DisplayObject* o = toRemove; o; o = o->nextSibling)
         if (o->wasRenderedThroughCache()) o->ext->bitmapCache->releaseSurfaces();
     if (kept) kept->take(&toRemove);
-    while (toRemove) unlinkChild(&toRemove);
-    initNewObjects(clip);
-    seekRebuilding = false;  // timelines that were moved meanwhile follow now
-    if (!seekRelayoutText) return;
+    return toRemove;
+}
+
+void DisplayList::leaveAfterSeek(DisplayObject& clip, DisplayObject* first) {
+    const bool relayouts = std::exchange(seekRelayoutText, false);
+    // Handlers of the second machine run at once, and may need what is new.
+    const bool newOnesFirst = clip.isOrk2Content();
+    if (newOnesFirst) initNewObjects(&clip);
+    for (Member<DisplayObject> left = first; left;) unlinkChild(&left, Leaving::kInJumpBack);
+    if (!newOnesFirst) initNewObjects(&clip);
+    if (!relayouts) return;
     const auto isField = [](const DisplayObject& o) {
         return o.character && o.character->kind == kEditTextKind;
     };
-    forEachThatStays(*clip, isField, text_calls::layOut);
+    forEachThatStays(clip, isField, text_calls::layOut);
 }
 
 static bool awaitsInit(const DisplayObject& object) {

@@ -244,7 +244,6 @@ _global.Button = function() {
     player->rootMovie->gotoFrame(0);
     EXPECT_EQ(traces.taken(), "undefined ");
     EXPECT_EQ(looks(), "2:2@0 ");
-    EXPECT_TRUE(list().deferredSeeks.isEmpty());
 }
 
 TEST_F(ChildListTest, AClipThatWaitsForItsUnloadHandlerMayStillSeek) {

@@ -30,11 +30,56 @@ namespace {
 
 using ObjectList = CollectedList<Member<DisplayObject>>;
 
+// All that have a mark because they wait, whichever queue or batch they stand in. Who loses it stays for a
+// while.
+class Marked {
+  public:
+    using Test = bool (*)(const DisplayObject&);
+
+    Marked(GC* gc, Test waits) : waits_(waits), objects_(gc) {}
+
+    void add(DisplayObject& object) {
+        if (objects_.size() >= 2 * sizeAfterTidying_ + kFew) tidy();
+        objects_.add(&object);
+    }
+
+    void tidy() {
+        const auto end = std::remove_if(objects_.begin(), objects_.end(),
+                                        [&](const auto& object) { return !waits_(*object); });
+        while (objects_.end() != end) objects_.removeAt(objects_.size() - 1);
+        sizeAfterTidying_ = objects_.size();
+    }
+
+    // Adds those in the clip to `list`, in the order of the tree. Either the clip is small, or few wait.
+    void findIn(DisplayObject& clip, ObjectList& list);
+
+  private:
+    static constexpr uint32_t kFew = 16;
+
+    const Test waits_;
+    ObjectList objects_;
+    uint32_t sizeAfterTidying_ = 0;
+};
+
+bool awaitsConstruction(const DisplayObject& object) {
+    return object.hasFlag(DisplayObject::kAwaitsOrk2Object);
+}
+
+bool awaitsScript(const DisplayObject& object) {
+    return object.hasOwnTimeline() && object.timeline->state & TimelineThread::kAwaitsScript;
+}
+
 // An object may stand in a queue twice; its flag says whether it still waits.
 struct Queues : ApiService {
     explicit Queues(PlayerVmCore& core)
-        : ApiService(core), construction(core.gc), frameScripts(core.gc), newRoots(core.gc) {}
+        : ApiService(core),
+          unmade(core.gc, awaitsConstruction),
+          withScript(core.gc, awaitsScript),
+          construction(core.gc),
+          frameScripts(core.gc),
+          newRoots(core.gc) {}
 
+    Marked unmade, withScript;
     ObjectList construction, frameScripts;
     ObjectList newRoots;  // of movies whose scripts have yet to hear that it has begun
     DisplayObject* pendingDisplayObject = nullptr;
@@ -105,19 +150,22 @@ void takeInTreeOrder(ObjectList& queue, ObjectList& batch) {
     queue.clear();
 }
 
-// Adds what waits in the clip to `list`, whichever queue or batch it stands in.
-void findWaiting(DisplayObject& clip, bool (*waits)(const DisplayObject&), ObjectList& list) {
-    for (DisplayObject* o = &clip; o; o = o->nextInTree(&clip)) {
-        if (waits(*o)) list.add(o);
+void Marked::findIn(DisplayObject& clip, ObjectList& list) {
+    ObjectList found(GC::of(&clip)), sorted(GC::of(&clip));
+    uint32_t steps = 0;
+    DisplayObject* o = &clip;
+    for (; o && steps <= objects_.size(); o = o->nextInTree(&clip), ++steps) {
+        if (waits_(*o)) found.add(o);
     }
-}
-
-bool awaitsConstruction(const DisplayObject& object) {
-    return object.hasFlag(DisplayObject::kAwaitsOrk2Object);
-}
-
-bool awaitsScript(const DisplayObject& object) {
-    return object.hasOwnTimeline() && object.timeline->state & TimelineThread::kAwaitsScript;
+    if (steps > kFew) tidy();  // costs no more than the steps, and saves the next ones
+    if (o) {
+        found.clear();
+        for (DisplayObject* object : objects_) {
+            if (waits_(*object) && object->isSelfOrDescendantOf(&clip)) found.add(object);
+        }
+        takeInTreeOrder(found, sorted);
+    }
+    for (DisplayObject* object : o ? sorted : found) list.add(object);
 }
 
 DisplayObjectObject* constructFor(DisplayObject& object, ClassClosure* type) {
@@ -206,7 +254,7 @@ void constructQueued(Queues& queues, GC* gc) {
 void constructWithin(DisplayObject& clip, Queues& queues, GC* gc) {
     while (true) {
         ObjectList batch(gc);
-        findWaiting(clip, awaitsConstruction, batch);
+        queues.unmade.findIn(clip, batch);
         if (batch.empty()) return;
         construct(batch, queues);
     }
@@ -281,7 +329,7 @@ void executeWithin(DisplayObject& clip, PlayerVmCore& core, Queues& queues) {
     constructWithin(clip, queues, core.gc);
     while (true) {
         ObjectList batch(core.gc);
-        findWaiting(clip, awaitsScript, batch);
+        queues.withScript.findIn(clip, batch);
         if (batch.empty()) return;
         // Its scripts may name what stands beside it.
         if (othersMayCome && std::ranges::any_of(batch, hasScript))
@@ -299,7 +347,7 @@ void executeWithin(DisplayObject& clip, PlayerVmCore& core, Queues& queues) {
 // sets up what is in its own clip, those wait until it has ended.
 void queueAgain(DisplayObject& jumping, Queues& queues) {
     const bool leaves = !isInOwnClip(jumping, queues) && mayLeaveClip(queues);
-    findWaiting(leaves ? topOf(jumping) : jumping, awaitsScript, queues.frameScripts);
+    queues.withScript.findIn(leaves ? topOf(jumping) : jumping, queues.frameScripts);
 }
 
 void tellNewRoots(Queues& queues, uint32_t first, GC* gc) {
@@ -317,7 +365,11 @@ void execute(PlayerVmCore& core, Queues& queues, FrameEvents events) {
     enterScripts(core, "[execute-queued]", nullptr, [&] {
         const uint32_t firstRoot = queues.runs ? queues.newRoots.size() : 0;
         ++queues.runs;
-        const Finally end([&] { --queues.runs; });
+        const Finally end([&] {
+            if (--queues.runs) return;
+            queues.unmade.tidy();
+            queues.withScript.tidy();
+        });
         constructQueued(queues, core.gc);
         if (events == FrameEvents::kSend) broadcast(core, Broadcast::kFrameConstructed);
         constructQueued(queues, core.gc);  // after a listener's jump; the new script names them
@@ -377,8 +429,10 @@ bool hasLeftAgain(const DisplayObject& object) {
 }
 
 void queueConstruction(DisplayObject& object) {
+    Queues& queues = queuesOf(object);
+    if (!awaitsConstruction(object)) queues.unmade.add(object);
     object.flags |= DisplayObject::kAwaitsOrk2Object;
-    queuesOf(object).construction.add(&object);
+    queues.construction.add(&object);
 }
 
 void constructGuest(DisplayObject& root) {
@@ -388,8 +442,10 @@ void constructGuest(DisplayObject& root) {
 }
 
 void queueFrameScript(DisplayObject& clip) {
+    Queues& queues = queuesOf(clip);
+    if (!awaitsScript(clip)) queues.withScript.add(clip);
     clip.timeline->state |= TimelineThread::kAwaitsScript;
-    queuesOf(clip).frameScripts.add(&clip);
+    queues.frameScripts.add(&clip);
 }
 
 static bool mustWait(const PlayerVmCore& core) {
@@ -469,17 +525,15 @@ void announceRemoved(DisplayObject& object) {
     if (removed->isOnStage()) dispatchEventToSubtree(*removed, core.name<"removedFromStage">());
 }
 
-void removedByTimeline(DisplayObject& object) {
+void removedByTimeline(DisplayObject& object, bool inJumpBack) {
     if (object.ork2Object()) {
         announceRemoved(object);
         // Up to version 9 its scripts still find what was around it. After a jump back that still knows it by
         // name, too: the scripts of the new frame may have to tidy up after it.
-        const Player& player = object.player();
-        const bool staysKnown = player.movieVersion() <= 9;
+        const bool staysKnown = object.player().movieVersion() <= 9;
         if (staysKnown) DisplayObjectObject::of(&object)->formerParent = object.parent;
         DisplayObjectObject* parent = DisplayObjectObject::of(object.parent);
-        if (parent && !(staysKnown && player.displayList.seekRebuilding))
-            parent->clearParentReference(object);
+        if (parent && !(staysKnown && inJumpBack)) parent->clearParentReference(object);
     }
     leftTree(object);
 }

@@ -44,6 +44,6 @@ void frameEntered(TimelineThread& timeline);
 void objectPlaced(DisplayObject& object);
 void announceAdded(DisplayObject& object);    // "added", and "addedToStage" for all that is in it
 void announceRemoved(DisplayObject& object);  // while it still has its parent
-void removedByTimeline(DisplayObject& object);
+void removedByTimeline(DisplayObject& object, bool inJumpBack);
 
 }  // namespace ork2

@@ -127,9 +127,7 @@ bool DisplayObjectObject::knowsByName(const DisplayObject& child) const {
 }
 
 void DisplayObjectObject::clearParentReference(const DisplayObject& child) {
-    withNameOf(child, core(), [&](String* name) {
-        if (!toplevel().getPublicProperty(atom(), name).isNullOrUndefined()) nameChild(child, Atom::null());
-    });
+    if (knowsByName(child)) nameChild(child, Atom::null());  // a newer one may have taken the name over
 }
 
 uint64_t DisplayObjectObject::size() const {

@@ -31,7 +31,7 @@ void MouseTracker::handle(Mouse event, int32_t wheelDelta) {
         case Mouse::kMove:
             return dispatchMouseEvent(*target, core_.name<"mouseMove">(), Flow::kBubbles);
         case Mouse::kDown:
-            pressed_ = target;
+            pressed_ = GC::getWeakRef(target);
             pressedAt_ = core_.player.devices.mousePixels;
             return dispatchMouseEvent(*target, core_.name<"mouseDown">(), Flow::kBubbles);
         case Mouse::kUp:
@@ -93,7 +93,7 @@ void MouseTracker::moveOnto(InteractiveObjectObject* target) {
 }
 
 void MouseTracker::release(InteractiveObjectObject& target) {
-    const bool isClick = pressed_ == &target;
+    const bool isClick = pressed_ && pressed_->get() == &target;
     pressed_ = nullptr;
     dispatchMouseEvent(target, core_.name<"mouseUp">(), Flow::kBubbles);
     if (!isClick) return;

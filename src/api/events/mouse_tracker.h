@@ -29,9 +29,9 @@ class MouseTracker final : public ApiService {
     // The object under the mouse and those around it, from the inside out, as they were when it came there:
     // one that loses its child under the mouse still hears that the mouse leaves it.
     Path hovered_;
-    Member<InteractiveObjectObject> pressed_;
+    Member<GCWeakRef> pressed_;
     Point pressedAt_, clickedAt_;  // window pixels
-    Member<GCWeakRef> clicked_;    // it may go, though nothing else is clicked
+    Member<GCWeakRef> clicked_;    // both may go, though nothing else is clicked
     Moment clickTime_;
 };
 

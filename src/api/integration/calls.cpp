@@ -138,8 +138,8 @@ void objectPlaced(DisplayObject& object) {
     ork2::objectPlaced(object);
 }
 
-void removedByTimeline(DisplayObject& object) {
-    ork2::removedByTimeline(object);
+void removedByTimeline(DisplayObject& object, bool inJumpBack) {
+    ork2::removedByTimeline(object, inJumpBack);
 }
 
 void addedToParent(DisplayObject& object) {

@@ -39,7 +39,8 @@ void movieStopped(MovieThread& movie);
 Character* characterOfClass(MovieThread& movie, const char* className);  // null: none
 void frameEntered(TimelineThread& timeline);
 void objectPlaced(DisplayObject& object);
-void removedByTimeline(DisplayObject& object);  // out of the list, but it still has its parent
+// Out of the list, but it still has its parent.
+void removedByTimeline(DisplayObject& object, bool inJumpBack);
 
 // --- Objects that have a script object
 void addedToParent(DisplayObject& object);

@@ -9,6 +9,21 @@
 class DisplayObject;
 class SecurityContext;
 
+// An object that the user has to do with. It does not live because of that; Player::forgetObject clears this.
+class InputTarget {
+  public:
+    InputTarget& operator=(DisplayObject* object) {
+        object_.set(object);
+        return *this;
+    }
+    DisplayObject* get() const { return object_.get(); }
+    operator DisplayObject*() const { return get(); }
+    DisplayObject* operator->() const { return get(); }
+
+  private:
+    HiddenRef<DisplayObject> object_;
+};
+
 // What the user's input means to the movie that is played. Made anew for each; where the mouse itself is
 // stands in Devices.
 struct Input {
@@ -19,18 +34,18 @@ struct Input {
     HiddenRef<DisplayObject> mouseTarget;  // the object under the pointer
     HiddenRef<DisplayObject> pressedText;  // until the button is up, whatever is under the pointer then
     struct Drag {
-        Member<DisplayObject> object;
+        InputTarget object;
         Point lastMouse;  // as Devices::mousePosition
         Rect constraint;  // twips of the object's parent; empty: none
         bool suspended = false;
     } drag;
     struct Focus {
-        Member<DisplayObject> object;  // has the keyboard
-        bool rectShown = false;        // it got it by a key or a script, so a rectangle marks it
+        InputTarget object;      // has the keyboard
+        bool rectShown = false;  // it got it by a key or a script, so a rectangle marks it
         bool inKeyEvent = false;
         bool changedInKeyEvent = false;  // by a script: Tab then moves nothing
         bool savedForPanel = false, savedRectShown = false;
-        Member<DisplayObject> saved;
+        InputTarget saved;
     } focus;
     Member<SecurityContext> lastKeyContext;  // of the object that had the focus
     MoviesActedOn moviesWithKeyboard;        // since the latest click; none: the one in the window

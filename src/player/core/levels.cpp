@@ -75,6 +75,7 @@ void Player::showLevel(MovieThread* movie) {
         delete character;
         return;
     }
+    clip->flags |= DisplayObject::kLoadedMovieRoot;
     clip->timeline = movie;
     movie->displayObject = clip;
     movie->depth = movie->levelNumber;

@@ -231,6 +231,7 @@ void Player::endModal() {
 }
 
 void Player::forgetObject(DisplayObject* object) {
+    if (!lifetime.onlyFinalizersLeft && displayList.lastFound.get() == object) displayList.lastFound = {};
     if (lifetime.closing) return;
     if (input.drag.object == object) input.drag = Input::Drag();
     if (input.focus.saved == object) input.focus.saved = nullptr;

@@ -193,8 +193,8 @@ void TimelineThread::step() {
         readCodeOf(*this, next);
         if (moves_ != move || !(state & kPlaying)) return;
     }
-    Running running(this);
     if (next < frameCount) {
+        const Running running(this);
         if (next >= framesLoaded()) return frameMissing(*movie);
         if (inFrame_ && runRestOfFrame(true) != kDone) return;
         if (runFrame(next, false) != kNoFrame) return;
@@ -236,23 +236,6 @@ void TimelineThread::advanceTo(int32_t frame, bool silent) {
     }
 }
 
-// What was asked for while a seek merged. Constructors that move their parents to and fro would go on for
-// ever.
-void TimelineThread::runDeferredSeeks(DisplayList& list) {
-    constexpr int kMost = 256;
-    if (list.runningDeferredSeeks) return;
-    list.runningDeferredSeeks = true;
-    for (int i = 0; TimelineThread* timeline = list.deferredSeeks.pop(); ++i) {
-        if (i == kMost) {
-            list.deferredSeeks.clear();
-            list.player->abortOnRecursionLimit();
-            break;
-        }
-        timeline->seekFrame(timeline->deferredFrame_);
-    }
-    list.runningDeferredSeeks = false;
-}
-
 int TimelineThread::seekFrame(int32_t frame, bool silent) {
     int32_t last = std::min(framesLoaded(), frameCount) - 1;
     if (status || last < 0) return status;
@@ -263,32 +246,30 @@ int TimelineThread::seekFrame(int32_t frame, bool silent) {
     }
     frame = std::clamp(frame, 0, last);
     if (frame == currentFrame) return 0;
-    if (displayList && displayList->seekRebuilding && currentFrame >= 0) {
-        // A constructor that runs while old and new children are being merged: their lists must not change
-        // now.
-        deferredFrame_ = frame;
-        displayList->deferredSeeks.remove(this);  // it may have been asked before
-        displayList->deferredSeeks.push(this);
-        return 0;
-    }
-
     readCodeOf(*this, frame);
     if (status || !bytes) return status;
-    Running running(this);
     text_calls::beforeSeek(*player);
     if (!displayList || (frame > currentFrame && !KeptChildren::of(displayObject))) {
+        const Running running(this);
         if (frame < currentFrame) rewind();
         advanceTo(frame, silent);
     } else {
-        DisplayList* list = displayList;
-        rewind();
-        list->beginSeekRebuild(displayObject);
-        advanceTo(frame, silent);
-        list->finishSeekRebuild();
-        runDeferredSeeks(*list);
+        seekBack(frame, silent);
     }
     text_calls::afterSeek(*player);
     return status;
+}
+
+// It has arrived when what is not there any more hears that it goes: its handlers may move it again.
+void TimelineThread::seekBack(int32_t frame, bool silent) {
+    const Running running(this);
+    DisplayList& list = *displayList;
+    const Member<DisplayObject> clip = displayObject;
+    rewind();
+    list.beginSeekRebuild(clip);
+    advanceTo(frame, silent);
+    DisplayObject* const leaving = list.finishSeekRebuild();
+    if (clip) list.leaveAfterSeek(*clip, leaving);
 }
 
 // --- Labels

@@ -104,20 +104,19 @@ class TimelineThread : public GCFinalizable {
 
   private:
     class Running;
-    static void runDeferredSeeks(DisplayList& list);
 
     enum Outcome { kDone, kNoFrame, kMoved, kDamaged };
     Outcome runFrame(int32_t frame, bool silent);
     Outcome runRestOfFrame(bool silent);
     void advanceTo(int32_t frame, bool silent);
     void rewind();
+    void seekBack(int32_t frame, bool silent);
     void reportDamage();
 
     TagReader frames_;  // at the first tag that has not run
     uint32_t firstTag_ = 0;
     uint32_t moves_ = 0;   // counts moves of the playhead: a frame that runs sees that it is no longer wanted
     int32_t running_ = 0;  // frames of this timeline that are on the stack
-    bool inFrame_ = false;        // frames_ is not at a frame's start
-    int32_t deferredFrame_ = -1;  // to go to when the seek around this one has ended
-    int32_t awaitedFrame_ = -1;   // to go to when it has been loaded; until then the playhead rests
+    bool inFrame_ = false;       // frames_ is not at a frame's start
+    int32_t awaitedFrame_ = -1;  // to go to when it has been loaded; until then the playhead rests
 };

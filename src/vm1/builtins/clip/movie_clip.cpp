@@ -127,7 +127,7 @@ void getNextHighestDepth(Ork1NativeCall& call) {
     if (!clip) return;
     DisplayList& list = call.player.displayList;
     list.findDepth(clip, kLastDepth + 1);
-    const DisplayObject* const last = list.lastFound;  // the one before that depth
+    const DisplayObject* const last = list.lastFound.get();  // the one before that depth
     call.result = call.machine().integer(last ? std::max(last->depth - kFirstDepth + 1, 0) : 0);
 }
 
