@@ -84,7 +84,7 @@ class ClipLoadRecord final : public ClipTarget {
         if (movie->hasFailed()) return true;
         const ByteCounts counts = byteCountsOf(*movie);
         Ork1Machine& machine = *player_.ork1;
-        news_->tell(place(), "onLoadProgress",
+        news_->tell(target(), "onLoadProgress",
                     {machine.integer(counts.loaded), machine.integer(counts.total)});
         return true;
     }
@@ -92,9 +92,9 @@ class ClipLoadRecord final : public ClipTarget {
         ClipTarget::onEnd(success);
         tellOfBrokenLoads(player_);
         news_->statusCode = statusCode;
-        if (movie->hasFailed()) return news_->tellError(place());
+        if (movie->hasFailed()) return news_->tellError(target());
         if (!movie->isRoot()) movie->clipLoader = news_->loader;
-        news_->tell(place(), "onLoadComplete", {player_.ork1->integer(statusCode)});
+        news_->tell(target(), "onLoadComplete", {player_.ork1->integer(statusCode)});
     }
     void onMovieGone() override {
         if (player_.lifetime.resetting) return;
@@ -104,12 +104,12 @@ class ClipLoadRecord final : public ClipTarget {
 
   private:
     // Null: a load into level 0 has ended the movie that the listeners belong to.
-    TimelineThread* place() const { return movie->isRoot() ? nullptr : movie; }
+    TimelineThread* target() const { return movie->isRoot() ? nullptr : movie; }
 
     void start() {
         tellOfBrokenLoads(player_);  // first the end of what was here before
         news_->statusCode = statusCode;
-        news_->start(place());
+        news_->start(target());
     }
 
     const std::shared_ptr<LoadNews> news_;
