@@ -27,6 +27,7 @@ struct PixelSamples {
 // Where an edge crosses the rows of samples in a row of pixels.
 struct EdgeCrossing {
     int32_t columns[4];  // where it does not, one that lies near
+    int32_t places[4];   // tells the order of edges in one column
     int64_t falls;       // -1: it lowers the winding, 0: it raises it
     uint32_t rows;       // a bit for each that it crosses
     uint32_t toggles;    // or it switches the fill on or off, as do all edges of the fill
@@ -79,6 +80,11 @@ struct SpanKernels {
     // 16 pixels under several layers. Opaque ones together cover all samples, and the lowest is one of them.
     void (*paintLayers)(const PixelLayer* layers, const PixelSamples* samples, uint32_t lowest,
                         uint32_t* pixels);
+    // The same for any layers over what the target shows; pixels without samples stay as they are. In a pixel
+    // that is cut the layers are put together first: those in `cut` (the first of its four bits), and all
+    // that some layer covers in part.
+    void (*paintLayersOver)(const PixelLayer* layers, const PixelSamples* samples, uint32_t lowest,
+                            uint64_t cut, const ColorQuad* below, uint32_t* pixels);
 };
 
 extern const SpanKernels plainKernels, sse2Kernels, avx2Kernels;

@@ -158,10 +158,16 @@ inline int64_t ActiveEdges::findColumns(const ActiveEdge& edge, EdgeCrossing* cr
         nextX = first + 4 * edge.dx;
     }
     const __m128i half = _mm_set1_epi64x(0x8000);
-    upper = _mm_srli_epi64(_mm_add_epi64(upper, half), 16);
-    lower = _mm_srli_epi64(_mm_add_epi64(lower, half), 16);
-    const __m128 columns = _mm_shuffle_ps(_mm_castsi128_ps(upper), _mm_castsi128_ps(lower), 0x88);
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(crossing->columns), _mm_castps_si128(columns));
+    upper = _mm_add_epi64(upper, half);
+    lower = _mm_add_epi64(lower, half);
+    auto storeLow = [&](int32_t* to) {
+        const __m128 low = _mm_shuffle_ps(_mm_castsi128_ps(upper), _mm_castsi128_ps(lower), 0x88);
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_castps_si128(low));
+    };
+    storeLow(crossing->places);
+    upper = _mm_srli_epi64(upper, 16);
+    lower = _mm_srli_epi64(lower, 16);
+    storeLow(crossing->columns);
     return nextX;
 }
 

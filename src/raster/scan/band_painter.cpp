@@ -32,7 +32,7 @@ void BandPainter::begin(bool alone, GCWorkHook* workHook) {
     if (raster.table_.simplestKind() != RowKind::kAny) {
         samples_.beginPaint(raster.clipSub_);
         opaqueRow_.beginPaint(samples_);
-        layeredRow_.beginPaint(samples_);
+        layeredRow_.beginPaint(samples_, raster.table_.hasBackground());
     }
 }
 
@@ -95,7 +95,7 @@ bool BandPainter::paintByFills(int32_t row, RowKind kind) {
         return opaqueRow_.finish();
     }
     layeredRow_.begin(pixelRow);
-    bool isCopyable = true;
+    bool isCopyable = raster.table_.hasBackground();
     edges_.walkFills(endRow, addCrossing, [&](uint32_t number) {
         const ListedFill& fill = fills()[number];
         const uint32_t mask = fill.clip < ListedFill::kChainEnd ? fill.clip : LayeredRow::kNone;

@@ -131,7 +131,7 @@ void EdgeTable::findKinds() {
         if (outline.isOpen()) continue;
         if (traits_[place] & kPlain) {
             kinds_[place] = RowKind::kOpaque;
-        } else if (isLayer && hasBackground_) {
+        } else if (isLayer) {
             kinds_[place] = RowKind::kLayered;
         }
     }

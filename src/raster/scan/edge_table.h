@@ -55,7 +55,7 @@ enum FillTrait : uint8_t {
 // What lies between the edges of a pixel row; each kind may hold those before it.
 enum class RowKind : uint8_t {
     kOpaque,   // closed areas of one opaque colour
-    kLayered,  // some are translucent, or have another colour in the next row; over an opaque background
+    kLayered,  // some are translucent, or have another colour in the next row
     kAny,
 };
 
@@ -73,9 +73,10 @@ class EdgeTable {
 
     void addEdge(const RasterEdge& edge);            // between the top row and the last one
     void setBackground() { hasBackground_ = true; }  // the first fill covers all, in one opaque colour
-    void addFill(FillColorRecord& fill);             // again after each change of the record
-    bool hasOpenOutlines() const;                    // or some that may be
-    void removeEdges();                              // the fills stay
+    bool hasBackground() const { return hasBackground_; }
+    void addFill(FillColorRecord& fill);  // again after each change of the record
+    bool hasOpenOutlines() const;         // or some that may be
+    void removeEdges();                   // the fills stay
     // Before painting. Kinds of rows below the simplest are not told apart.
     void prepare(RowKind simplestKind);
 

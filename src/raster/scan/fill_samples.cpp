@@ -9,6 +9,7 @@ void FillSamples::beginPaint(const Rect& clip) {
     changes_.assign(words, Word{});
     changed_.assign(words / 64 + 1, 0);
     windings_.assign(words, Winding{});
+    crossed_.assign(words, Word{});
 }
 
 FillSamples::Word FillSamples::inside(int word) const {
@@ -16,6 +17,73 @@ FillSamples::Word FillSamples::inside(int word) const {
     if (word == left_ >> 6) samples &= kAll << (left_ & 63);
     if (word == right_ >> 6) samples &= ~(kAll << (right_ & 63));
     return {{samples, samples, samples, samples}};
+}
+
+// Calls visit(row, column) where two of a few edges cross a row in one column.
+template <class Visit>
+static void forSharedColumns(std::span<const EdgeCrossing> crossings, Visit visit) {
+    auto columns = [&](size_t i) {
+        return _mm_loadu_si128(reinterpret_cast<const __m128i*>(crossings[i].columns));
+    };
+    for (size_t i = 1; i < crossings.size(); ++i) {
+        const __m128i own = columns(i);
+        for (size_t k = 0; k < i; ++k) {
+            const int same = _mm_movemask_ps(_mm_castsi128_ps(_mm_cmpeq_epi32(own, columns(k))));
+            for (uint32_t rows = uint32_t(same) & crossings[i].rows & crossings[k].rows; rows;
+                 rows &= rows - 1) {
+                const int row = std::countr_zero(rows);
+                visit(row, crossings[i].columns[row]);
+            }
+        }
+    }
+}
+
+void FillSamples::markMeetings(std::vector<uint64_t>* pixels) {
+    const std::span<const EdgeCrossing> crossings(crossings_.data(), count_);
+    auto mark = [&](int row, int32_t column) {
+        if (column % kScale != 0 && column > left_ && column < right_ && isMeeting(row, column))
+            (*pixels)[column >> 6] |= uint64_t{1} << (column & 63 & -kScale);
+    };
+    if (count_ <= SpanKernels::kMostCrossings) {
+        forSharedColumns(crossings, mark);
+        return;
+    }
+    auto forInside = [&](auto visit) {
+        for (const EdgeCrossing& crossing : crossings) {
+            for (int row = 0; row < kScale; ++row) {
+                const int32_t column = crossing.columns[row];
+                if (column > left_ && column < right_ && (crossing.rows >> row & 1))
+                    visit(row, column, crossed_[column >> 6].rows[row]);
+            }
+        }
+    };
+    forInside([&](int row, int32_t column, uint64_t& crossed) {
+        const uint64_t sample = uint64_t{1} << (column & 63);
+        if (crossed & sample) mark(row, column);
+        crossed |= sample;
+    });
+    forInside([](int, int32_t, uint64_t& crossed) { crossed = 0; });
+}
+
+// Of several edges there. An outline that winds goes on where the next one begins before the last one ends.
+bool FillSamples::isMeeting(int row, int32_t column) {
+    if (crossings_.front().toggles) return true;
+    int winding = 0;
+    turns_.clear();  // by their places in the column
+    for (size_t i = count_; i-- > 0;) {
+        const EdgeCrossing& crossing = crossings_[i];
+        if (!(crossing.rows >> row & 1) || crossing.columns[row] > column) continue;
+        const int direction = crossing.falls ? -1 : 1;
+        if (crossing.columns[row] < column) {
+            winding += direction;
+        } else {
+            turns_.push_back({int32_t(uint32_t(crossing.places[row]) & 0xFFFF), direction});
+        }
+    }
+    std::stable_sort(turns_.begin(), turns_.end(),
+                     [](const Turn& a, const Turn& b) { return a.column < b.column; });
+    return winding == 0 ||
+           std::ranges::any_of(turns_, [&](const Turn& turn) { return (winding += turn.direction) == 0; });
 }
 
 inline void FillSamples::toggle(const EdgeCrossing& crossing) {
@@ -104,7 +172,7 @@ void FillSamples::findBorders(std::span<const EdgeCrossing> crossings) {
             const bool wasOff = sum == 0;
             sum += turn.direction;
             if (!wasOff && sum != 0) continue;
-            toggle({{turn.column, turn.column, turn.column, turn.column}, 0, 1u << row, 1});
+            toggle({{turn.column, turn.column, turn.column, turn.column}, {}, 0, 1u << row, 1});
         }
     }
 }

@@ -33,6 +33,10 @@ class FillSamples {
         return crossings_[count_++];
     }
 
+    // Marks the pixels inside which that fill ends and begins again, or the other way round, in one place: no
+    // sample tells. A word of `pixels` has the bits of their first samples.
+    void markMeetings(std::vector<uint64_t>* pixels);
+
     // Calls take(begin, end, samples) for words that are covered alike, from left to right, and forgets them.
     template <class Take>
     void take(Take take);
@@ -47,6 +51,7 @@ class FillSamples {
         __m128i digits[kDigits][2];
     };
 
+    bool isMeeting(int row, int32_t column);
     void toggle(const EdgeCrossing& crossing);
     template <class Change>
     void splitByWord(const EdgeCrossing& crossing, Change change);
@@ -63,6 +68,7 @@ class FillSamples {
     int32_t left_ = 0, right_ = 0;         // of the clip
     std::vector<EdgeCrossing> crossings_;  // the first count_, of one fill
     size_t count_ = 0;
+    std::vector<Word> crossed_;  // samples that an edge has crossed, while meetings are looked for
 
     // Of one with many edges:
 

@@ -18,7 +18,8 @@ FillSamples::Word both(const FillSamples::Word& a, const FillSamples::Word& b) {
 
 }  // namespace
 
-void LayeredRow::beginPaint(const FillSamples& samples) {
+void LayeredRow::beginPaint(const FillSamples& samples, bool hasBackground) {
+    hasBackground_ = hasBackground;
     const auto words = size_t(samples.endWord());
     freeAtFirst_.resize(words);
     for (int word = 0; word < samples.endWord(); ++word) freeAtFirst_[word] = samples.inside(word);
@@ -30,6 +31,7 @@ void LayeredRow::begin(int32_t row) {
     painter_.beginPixelRow(row);
     free_ = freeAtFirst_;
     words_.assign(free_.size(), Layers{});
+    if (!hasBackground_) cut_.assign(free_.size(), 0);
     layers_.clear();
     samples_.clear();
     masked_.clear();
@@ -41,8 +43,12 @@ void LayeredRow::begin(int32_t row) {
 }
 
 void LayeredRow::addFill(FillSamples* samples, uint32_t fill, ColorQuad color, uint32_t mask) {
+    if (!hasBackground_) samples->markMeetings(&cut_);
     samples->take([&](int begin, int end, const Word& covered) {
-        if (mask != kNone) return masked_.push_back({begin, end, covered, color, fill, mask});
+        if (mask != kNone) {
+            cutPixels(begin, end, covered);
+            return masked_.push_back({begin, end, covered, color, fill, mask});
+        }
         if (end - begin > 1 && covered.all() == FillSamples::kAll) return showWhole(begin, end, color);
         for (int word = begin; word < end; ++word) show(word, covered, color);
     });
@@ -51,8 +57,10 @@ void LayeredRow::addFill(FillSamples* samples, uint32_t fill, ColorQuad color, u
 // What lies in this mask has the numbers behind its own. What still waits there for another mask is not seen:
 // that one covers nothing in this row.
 void LayeredRow::addMask(FillSamples* samples, uint32_t fill, uint32_t endOfMasked, uint32_t mask) {
+    if (!hasBackground_) samples->markMeetings(&cut_);
     mask_.assign(free_.size(), Word{});
     samples->take([&](int begin, int end, const Word& covered) {
+        cutPixels(begin, end, covered);
         std::fill(mask_.begin() + begin, mask_.begin() + end, covered);
     });
     size_t first = masked_.size();
@@ -75,57 +83,97 @@ void LayeredRow::addMask(FillSamples* samples, uint32_t fill, uint32_t endOfMask
     masked_.insert(masked_.end(), stillMasked_.begin(), stillMasked_.end());
 }
 
+// Those in which some row of samples is covered in part, by what may turn out not to be seen there.
+void LayeredRow::cutPixels(int begin, int end, const Word& covered) {
+    if (hasBackground_ || covered.all() == FillSamples::kAll) return;
+    constexpr uint64_t kFirstOfPixel = 0x1111111111111111, kNotLastOfPixel = 7 * kFirstOfPixel;
+    uint64_t changes = 0;  // between neighbours
+    for (const uint64_t row : covered.rows) changes |= (row ^ row >> 1) & kNotLastOfPixel;
+    changes = (changes | changes >> 1 | changes >> 2) & kFirstOfPixel;
+    for (int word = begin; word < end; ++word) cut_[word] |= changes;
+}
+
 // Nearly all words of wide shapes are free, and few layers lie in them.
 void LayeredRow::showWhole(int begin, int end, ColorQuad color) {
     for (int word = begin; word < end; ++word) {
         Layers& layers = words_[word];
-        if (free_[word].all() != FillSamples::kAll || layers.translucentCount + 1 >= depth_) {
+        if (free_[word].all() != FillSamples::kAll || layers.count >= depth_) {
             show(word, kWhole, color);
             continue;
         }
         if (color.alpha == kOpaque) free_[word] = {};
-        layers.translucentCount += color.alpha != kOpaque;
+        ++layers.count;
         addLayer(&layers, color, PixelLayer::kAll);
     }
 }
 
 void LayeredRow::show(int word, const Word& covered, ColorQuad color) {
     Word& free = free_[word];
-    Word seen = both(covered, free);
+    const Word seen = both(covered, free);
     if (!seen.any()) return;
-    Layers& layers = words_[word];
     if (color.alpha == kOpaque) {
         for (int row = 0; row < FillSamples::kScale; ++row) free.rows[row] ^= seen.rows[row];
-    } else if (++layers.translucentCount >= depth_) {
-        leaveOutDeepest(word, &seen);
-        if (!seen.any()) return;
     }
+    Layers& layers = words_[word];
+    if (++layers.count > depth_) makeRoom(word, seen);
     if (seen.all() == FillSamples::kAll) return addLayer(&layers, color, PixelLayer::kAll);
     samples_.push_back(seen);
     addLayer(&layers, color, uint32_t(samples_.size() - 1));
 }
 
-// Takes out the samples that show as many translucent layers as are kept, and counts the others.
-void LayeredRow::leaveOutDeepest(int word, Word* samples) {
-    const uint32_t most = depth_ - 1;
-    if (words_[word].translucentCount == depth_) {  // the first one that may be too deep
+// For a layer with these samples. Where there are as many as are kept, the lowest one gives way.
+void LayeredRow::makeRoom(int word, const Word& samples) {
+    if (words_[word].count == depth_ + 1) {  // the first one that may be too deep
         depths_[word] = {};
         for (uint32_t i = words_[word].lowest; i != PixelLayer::kNone; i = layers_[i].above) {
             const PixelLayer& layer = layers_[i];
-            if (layer.color.alpha == kOpaque) continue;
-            countLayer(word, layer.samples == PixelLayer::kAll ? kWhole : samples_[layer.samples]);
+            const Word& covered = layer.samples == PixelLayer::kAll ? kWhole : samples_[layer.samples];
+            cutPixels(word, word + 1, covered);
+            countLayer(word, covered);
         }
     }
+    cutPixels(word, word + 1, samples);
+    const Word full = fullSamples(word, samples);
+    Word others;
+    for (int row = 0; row < FillSamples::kScale; ++row) others.rows[row] = samples.rows[row] ^ full.rows[row];
+    countLayer(word, others);
+    takeFromLowest(word, full);
+}
+
+LayeredRow::Word LayeredRow::fullSamples(int word, const Word& samples) const {
+    Word full;
     for (int half = 0; half < 2; ++half) {
-        auto* const seen = reinterpret_cast<__m128i*>(samples->rows + 2 * half);
         __m128i differs = _mm_setzero_si128();
         for (int i = 0; i < kDigits; ++i) {
-            const __m128i digit = _mm_set1_epi64x(-int64_t(most >> i & 1));
+            const __m128i digit = _mm_set1_epi64x(-int64_t(depth_ >> i & 1));
             differs = _mm_or_si128(differs, _mm_xor_si128(depths_[word].digits[i][half], digit));
         }
-        _mm_storeu_si128(seen, _mm_and_si128(_mm_loadu_si128(seen), differs));
+        const __m128i all = _mm_loadu_si128(reinterpret_cast<const __m128i*>(samples.rows + 2 * half));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(full.rows + 2 * half), _mm_andnot_si128(differs, all));
     }
-    countLayer(word, *samples);
+    return full;
+}
+
+void LayeredRow::takeFromLowest(int word, Word samples) {
+    uint32_t* place = &words_[word].lowest;  // where the next layer is named
+    while (samples.any()) {
+        PixelLayer& layer = layers_[*place];
+        if (layer.samples == PixelLayer::kAll) {
+            layer.samples = uint32_t(samples_.size());
+            samples_.push_back(kWhole);
+        }
+        Word& kept = samples_[layer.samples];
+        const Word taken = both(kept, samples);
+        for (int row = 0; row < FillSamples::kScale; ++row) {
+            kept.rows[row] ^= taken.rows[row];
+            samples.rows[row] ^= taken.rows[row];
+        }
+        if (kept.any()) {
+            place = &layer.above;
+        } else {
+            *place = layer.above;
+        }
+    }
 }
 
 void LayeredRow::countLayer(int word, const Word& samples) {
@@ -145,7 +193,9 @@ void LayeredRow::paint() {
     for (int begin = clip.xmin, end; begin < clip.xmax; begin = end) {
         const int word = begin / kWordPixels, first = word * kWordPixels;
         end = std::min(first + kWordPixels, clip.xmax);
-        if (end - begin == kWordPixels) {
+        if (!hasBackground_) {
+            paintOverTarget(word, begin, end);
+        } else if (end - begin == kWordPixels) {
             kernels_.paintLayers(layers_.data(), samples_.data(), words_[word].lowest, row + begin);
         } else {
             uint32_t pixels[kWordPixels];
@@ -153,4 +203,20 @@ void LayeredRow::paint() {
             std::copy(pixels + begin - first, pixels + end - first, row + begin);
         }
     }
+}
+
+void LayeredRow::paintOverTarget(int word, int begin, int end) {
+    const uint32_t lowest = words_[word].lowest;
+    if (lowest == PixelLayer::kNone) return;
+    const int first = word * kWordPixels;
+    auto* const row = reinterpret_cast<uint32_t*>(painter_.destRow);
+    alignas(32) ColorQuad below[kWordPixels];
+    painter_.fetchBackground(begin, end, below + begin - first);
+    if (end - begin == kWordPixels)
+        return kernels_.paintLayersOver(layers_.data(), samples_.data(), lowest, cut_[word], below,
+                                        row + begin);
+    uint32_t pixels[kWordPixels];
+    std::copy(row + begin, row + end, pixels + begin - first);
+    kernels_.paintLayersOver(layers_.data(), samples_.data(), lowest, cut_[word], below, pixels);
+    std::copy(pixels + begin - first, pixels + end - first, row + begin);
 }

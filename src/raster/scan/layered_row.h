@@ -8,8 +8,8 @@
 
 class BandPainter;
 
-// A pixel row of single colours, some of them translucent, over an opaque one that lies below them
-// everywhere.
+// A pixel row of single colours, some of them translucent, over an opaque one that lies below them everywhere
+// or over what the target shows.
 //
 // From the nearest fill to the furthest it is noted where each can be seen; what lies in a mask waits until
 // that comes. Then, word by word, the colours are put onto each other from below.
@@ -17,7 +17,7 @@ class LayeredRow {
   public:
     explicit LayeredRow(BandPainter& painter) : painter_(painter) {}
 
-    void beginPaint(const FillSamples& samples);
+    void beginPaint(const FillSamples& samples, bool hasBackground);
     void begin(int32_t row);
     // `mask`: the number of the one that the fill lies in, or kNone.
     static constexpr uint32_t kNone = ~uint32_t{0};
@@ -38,18 +38,22 @@ class LayeredRow {
     // What can be seen in a word.
     struct Layers {
         uint32_t lowest = PixelLayer::kNone;  // in layers_
-        uint32_t translucentCount = 0;
+        uint32_t count = 0;                   // that came; in no sample are there more
     };
-    // How many translucent layers show in each sample, in binary digits, of which each stands in a word.
+    // How many layers show in each sample, in binary digits, of which each stands in a word.
     static constexpr int kDigits = 5;
     struct Depths {
         __m128i digits[kDigits][2];
     };
 
+    void cutPixels(int begin, int end, const Word& covered);
     void showWhole(int begin, int end, ColorQuad color);
     void show(int word, const Word& covered, ColorQuad color);
     void addLayer(Layers* layers, ColorQuad color, uint32_t samples);
-    void leaveOutDeepest(int word, Word* samples);
+    void makeRoom(int word, const Word& samples);
+    Word fullSamples(int word, const Word& samples) const;
+    void takeFromLowest(int word, Word samples);
+    void paintOverTarget(int word, int begin, int end);
     void countLayer(int word, const Word& samples);
 
     BandPainter& painter_;
@@ -58,8 +62,11 @@ class LayeredRow {
     std::vector<PixelLayer> layers_;
     std::vector<PixelSamples> samples_;  // that they cover
     std::vector<Layers> words_;
-    uint32_t depth_ = 0;          // the layers that are kept, with the opaque one below them
-    std::vector<Depths> depths_;  // only of words with more
+    bool hasBackground_ = false;  // the opaque colour below all
+    // Over what the target shows: pixels that edges cross although no layer tells, by their first samples.
+    std::vector<uint64_t> cut_;
+    uint32_t depth_ = 0;                             // the most layers that a sample shows
+    std::vector<Depths> depths_;                     // only of words with more
     std::vector<MaskedLayer> masked_, stillMasked_;  // whose masks have not come yet
     std::vector<Word> mask_;
 };

@@ -153,7 +153,7 @@ TEST(Compositing, CoveredWordsInAllForms) {
         for (int pairs = 1 + int(random() % 7); pairs > 0; --pairs) {
             const uint32_t rows = random() % 2 ? 15 : random() % 16;
             for (const int64_t falls : {0, -1}) {
-                crossings.push_back({{}, falls, rows, toggles});
+                crossings.push_back({{}, {}, falls, rows, toggles});
                 const int x = int(random() % unsigned(width)) - 300;
                 for (int& column : crossings.back().columns) column = x + int(random() % 90);
             }

@@ -356,8 +356,21 @@ TEST(Paint, RowsOfAllKindsLookAlike) {
     constexpr int kWidth = 150, kHeight = 40;
     auto paint = [](int round, bool withGradient) {
         std::mt19937 random(round);
-        Canvas c(kWidth, kHeight, 4, kPixels32, round % 2 ? 10 : 7);
-        if (round % 4) c.raster.setBackground(uint8_t(random()), 80, 90);
+        Canvas c(kWidth, kHeight, 4, round % 2 ? kPixels32 : kPixels32Alpha, round % 3 ? 10 : 7);
+        const bool hasBackground = round % 4 < 2;
+        if (hasBackground) {
+            c.raster.setBackground(uint8_t(random()), 80, 90);
+        } else {
+            // Over what the picture shows. Outlines that wind could differ by one there, where edges that
+            // meet exactly have no order.
+            c.raster.destinationPainted = true;
+            for (int i = 0; i < kWidth * kHeight; ++i) {
+                const uint32_t alpha = round % 4 == 2 ? i % 256 : 255;
+                reinterpret_cast<uint32_t*>(c.surface.pixels() +
+                                            i / kWidth * c.surface.rowBytes())[i % kWidth] =
+                    alpha << 24 | (random() % (alpha + 1)) * 0x010001 | (random() % (alpha + 1)) << 8;
+            }
+        }
         // The last of these kinds has more layers than are kept.
         const unsigned count = std::array{40, 40, 120}[round % 3],
                        opaquePercent = std::array{100, 66, 4}[round % 3];
@@ -373,7 +386,8 @@ TEST(Paint, RowsOfAllKindsLookAlike) {
                 const double across = random() % 1000 / 1000.0, down = random() % 1000 / 1000.0;
                 points.insert(points.end(), {std::min(x + size * across, kWidth - 3.0), y + size * down});
             }
-            RasterEdge* edges = c.outline(points, fill, random() % 2 ? kWinding : kToggleFirst);
+            RasterEdge* edges =
+                c.outline(points, fill, hasBackground && random() % 2 ? kWinding : kToggleFirst);
             if (edges && random() % 50 == 0) edges = edges->next;  // an outline with a gap
             c.addEdges(edges, fill);
         }
