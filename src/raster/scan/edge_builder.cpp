@@ -25,9 +25,9 @@ bool fits(int32_t v) {
     return v >= -kLimit && v < kLimit;
 }
 
-bool isNear(const QuadCurve& c) {  // well inside the limits
-    auto moved = [](int32_t v) { return uint32_t(v + kLimit / 2); };
-    return (moved(c.x0) | moved(c.y0) | moved(c.cx) | moved(c.cy) | moved(c.x1) | moved(c.y1)) < kLimit;
+bool isInside(const QuadCurve& c) {
+    auto moved = [](int32_t v) { return uint32_t(v) + kLimit; };
+    return (moved(c.x0) | moved(c.y0) | moved(c.cx) | moved(c.cy) | moved(c.x1) | moved(c.y1)) < 2 * kLimit;
 }
 
 bool isTall(const QuadCurve& c) {
@@ -57,8 +57,9 @@ EdgeBuilder::EdgeBuilder(RasterClient* client, RasterEdge** edgeList)
 // foreseen, so nothing branches on that.
 void EdgeBuilder::addCurve(const QuadCurve& c) {
     const int32_t top = std::min(c.y0, c.y1), bottom = std::max(c.y0, c.y1);
-    const bool isOrdinary = isNear(c) && (c.isLine || (c.cy >= top - 2 && c.cy <= bottom + 2 && !isWide(c) &&
-                                                       bottom - top <= RasterEdge::kMaxCurveRows));
+    const bool isOrdinary =
+        isInside(c) && (c.isLine || (c.cy >= top - 2 && c.cy <= bottom + 2 && !isWide(c) &&
+                                     bottom - top <= RasterEdge::kMaxCurveRows));
     if (!isOrdinary || vectorOutput_ || boundsFlags) return addDirected(c, 1);
     if (top == bottom) return;
     const int32_t upward = -int32_t(c.y0 > c.y1), swap = (c.x0 ^ c.x1) & upward;
