@@ -332,12 +332,18 @@ TEST_F(Sandbox, ABuiltInFunctionOfAGuestAsksInTheGuestsName) {
                 later(function() { tell("$a/data"); });
                 later(function() { guest.list.load("$b/data"); guest.clip.loadVariables("$b/data"); });
                 later(function() { trace(guest.clip.came); guest.clip.loadVariables("$a/data"); });
-                later(function() { onMouseDown = function() { tell("$a/page"); getURL("$a/own"); }; });)",
+                var clicks = 0;
+                later(function() { onMouseDown = function() {
+                    if (clicks++) return guest.clip.getURL("$a/" + clicks, "_blank");
+                    tell("$a/page"); getURL("$a/own");
+                }; });)",
                            version),
                       "guest nothing\nguest came=data\ndata\n");
             click();
             EXPECT_EQ(getClipboardText(), "mine");
             EXPECT_EQ(host::browsed(), std::vector{withSites("$a/own")});
+            click();  // and then the page itself says that one is to be opened
+            EXPECT_EQ(host::browsed(), std::vector{withSites("$a/2")});
         }
     }
 }

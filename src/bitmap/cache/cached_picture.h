@@ -48,8 +48,9 @@ class CachedPicture final : public BitmapCache {
     // around it.
     const PictureLayout* measuredLayout(const Matrix& matrix, Point phase) const;
     void keepMeasured(const Matrix& matrix, const PictureLayout& layout);
-    void setScale(int32_t pixel);              // of its raster, which objects in it ask
-    bool isWhole() const { return isWhole_; }  // though the object has a mask
+    void setScale(int32_t pixel);  // of its raster, which objects in it ask
+    // Though the object has a mask. What is around it may ask before its own update has seen a new filter.
+    bool isWhole(const DisplayObject& object) const { return isWhole_ && canBeWhole(object); }
     bool isProjected() const { return place && space().mode() != Cache3DState::kComposited; }
 
     // --- picture_drawing.cpp

@@ -53,7 +53,7 @@ std::array<Point, 4> cornersSeenFrom(const DisplayObject& masked, const DisplayO
 // Its mask does not count for what is in the picture.
 bool isCutWhenShown(const DisplayObject& object) {
     return object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) &&
-           object.isRenderedThroughCache() && CachedPicture::of(object).isWhole();
+           object.isRenderedThroughCache() && CachedPicture::of(object).isWhole(object);
 }
 
 // Measures one picture, with those in it.

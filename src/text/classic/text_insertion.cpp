@@ -203,10 +203,10 @@ bool insertText(TextField& field, std::u16string_view codes, TextSource source) 
 
 bool replaceAllText(TextField& field, std::u16string_view codes) {
     const KeptText kept = textToKeep(field, codes);
+    if (field.textLength() > 0) field.savedSelectionStart = field.savedSelectionEnd = 0;
     if (kept.isAll || (codes.empty() && field.isAsSet && field.textLength() == 0)) return false;
     const std::vector<TextCell> cells = makeCells(field, codes.substr(kept.length), TextSource::kScript);
-    if (field.textLength() > 0)
-        field.selectionStart = field.selectionEnd = field.savedSelectionStart = field.savedSelectionEnd = 0;
+    if (field.textLength() > 0) field.selectionStart = field.selectionEnd = 0;
 
     field.removeLines(kept.lines, field.lineCount() - 1);
     field.insertLine(kept.lines);

@@ -102,6 +102,25 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
     if (instance.isObject()) constructor.instanceMembers = uint8_t(std::min(instance.object()->count, kMost));
 }
 
+// A page may have a clip of another site open one of the page's own addresses, as any clip does: it says so
+// by the name that the function has, and means its own click. What a guest has handed it under another name
+// is the guest's wish.
+[[gnu::cold, gnu::noinline]] bool isOwnWishForPage(Ork1Machine& machine, Ork1Atom name, Ork1Atom function) {
+    const Ork1ActionContext* const caller = machine.player.displayList.actions.currentContext;
+    const TimelineThread* const clip = caller ? caller->body.timeline.get() : nullptr;
+    if (!clip || !name.isNonEmptyName() || !function.object()->isFunction()) return false;
+    const uint8_t* const body = static_cast<const Ork1Function*>(function.object())->body;
+    Ork1Atom named, opensPage;
+    const auto isSame = [&](Ork1Atom own) {
+        own = own.plain();
+        return own.isObject() && own.object()->isFunction() &&
+               static_cast<const Ork1Function*>(own.object())->body == body;
+    };
+    return isLibraryCode(body) && machine.getMemberOrVariable(clip->scriptObject, name, &named) &&
+           isSame(named) && machine.getMemberByName(clip->scriptObject, "getURL", &opensPage) &&
+           isSame(opensPage);
+}
+
 // What a chain of super objects stands for.
 Ork1Object* innermost(Ork1Object* object) {
     for (uint32_t steps = 0; object && steps < Ork1Object::kMaxChain; ++steps) {
@@ -206,7 +225,10 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     }
     callee.function = callee.function.plain();
     if (possible && callee.function.isObject()) {
+        const bool servedGuest = player.rights.guestContext;
         CalleeRights rights(player, callee.function.object()->effectiveContext());
+        if (player.rights.guestContext && !servedGuest && isOwnWishForPage(*this, call.name, callee.function))
+            player.rights.guestContext = nullptr;
         const bool isSuper = callee.function.object()->ownValue.get() != Ork1Atom::undefined();
         if ((!isSuper || followSuper(&callee)) && (!call.construct || prepareConstruct(call, &callee))) {
             Ork1Object* function = callee.function.object();

@@ -235,6 +235,27 @@ onEnterFrame = function() { )";
     }
 }
 
+// What scrolls below its mask is kept whole until it gets a filter, which follows the mask's outline.
+TEST_F(StepsTest, AShadowOnWhatHasScrolledShowsInThePictureAroundIt) {
+    player.reset(new PicturePlayer(&globals));
+    player->resize(80, 60);
+    player->show(R"(#movie 10 80x60 12 od3
+var group:Sprite = new Sprite(), pane:Sprite = new Sprite(), frame:Shape = new Shape(), steps:int = 0;
+pane.graphics.beginFill(0xFF); pane.graphics.drawRect(0, 0, 60, 50);
+frame.graphics.beginFill(0); frame.graphics.drawRect(0, 0, 20, 20);
+addChild(group); group.addChild(pane); addChild(frame);
+group.cacheAsBitmap = pane.cacheAsBitmap = true; pane.mask = frame;
+addEventListener("enterFrame", function(e:Event):void {
+    if (++steps < 6) pane.y--;
+    if (steps == 8) pane.filters = [new DropShadowFilter(10, 0, 0xFF0000, 1, 0, 0)];
+});
+)");
+    player->recalcLayout();
+    for (int frame = 0; frame < 10; ++frame) next();
+    EXPECT_EQ(at(10, 10), 0xFFu);
+    EXPECT_EQ(at(25, 10), 0xFF0000u);
+}
+
 // In the plane, and with parts in space. No edge is smoothed: how two such edges mix depends on whether a
 // picture was copied between them.
 TEST_F(StepsTest, GiveTheWholePicture) {
