@@ -180,7 +180,10 @@ uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRe
     };
     if (std::adjacent_find(shapeFills_.begin(), shapeFills_.end(), isNotHigher) == shapeFills_.end())
         std::reverse(shapeFills_.begin(), shapeFills_.end());
-    for (FillColorRecord* f : shapeFills_) table_.addFill(*f);
+    // A single one without masks is listed with its first edge inside the clip, if there is any.
+    for (FillColorRecord* f : shapeFills_) {
+        if (clip || shapeFills_.size() > 1 || table_.hasFill(*f)) table_.addFill(*f);
+    }
     // Last: fills that were painted before still name the masks of that time.
     table_.countShape(pixelsIn(addEdgeList(edges)), shapeFills_);
     shapeFills_.clear();

@@ -75,8 +75,9 @@ class EdgeTable {
     void setBackground() { hasBackground_ = true; }  // the first fill covers all, in one opaque colour
     bool hasBackground() const { return hasBackground_; }
     void addFill(FillColorRecord& fill);  // again after each change of the record
-    bool hasOpenOutlines() const;         // or some that may be
-    void removeEdges();                   // the fills stay
+    bool hasFill(const FillColorRecord& fill) const { return fill.pass_ == pass_; }
+    bool hasOpenOutlines() const;  // or some that may be
+    void removeEdges();            // the fills stay
     // Before painting. Kinds of rows below the simplest are not told apart.
     void prepare(RowKind simplestKind);
 
