@@ -2,8 +2,8 @@
 // scenes_bench [--low] [--threads] [--profile] [--save FOLDER] [NAME...]
 //
 // Both draw 1280 x 720 pixels from scratch, geometry to pixels, on one thread; the figure is the median of 9
-// runs. Then this renderer on eight threads and on one, in elapsed time, for painting only: building the
-// edges is the drawing thread's work.
+// runs. Translucent scenes also into a bitmap. Then this renderer on eight threads and on one, in elapsed
+// time, for painting only: building the edges is the drawing thread's work.
 // --low: without antialiasing. --profile: this renderer alone, 100 times, for a profiler; with --threads on
 // eight.
 
@@ -535,6 +535,15 @@ void paintHere(const Scene& scene, Canvas& c, int antialiasScale) {
     paintOnWhite(c, antialiasScale, [&] { scene.drawHere(scene, c); });
 }
 
+// As a script draws into a bitmap: over what that shows.
+void paintOverPicture(const Scene& scene, Canvas& c, int antialiasScale) {
+    c.releaseShapes();
+    c.begin(antialiasScale);
+    c.raster.destinationPainted = true;
+    scene.drawHere(scene, c);
+    c.raster.flush();
+}
+
 struct PaintingTimes {
     double shared, alone;
 };
@@ -606,6 +615,10 @@ int main(int argc, char** argv) {
         const double here = median(cpuMilliseconds, [&] { paintHere(scene, alone, scale); }),
                      there = median(cpuMilliseconds, [&] { paintCairo(scene, cr); });
         printRatio(scene.name + ", cairo", here, there, low ? 1 : scene.goal);
+        if (scene.name.ends_with("_translucent")) {
+            const double over = median(cpuMilliseconds, [&] { paintOverPicture(scene, alone, scale); });
+            printRatio(scene.name + " into a bitmap, on the stage", over, here, 1.5);
+        }
         paintHere(scene, helped, scale);
         constexpr double kLarge = 10;  // milliseconds; smaller scenes are only not to become slower
         const PaintingTimes painting = paintingTimes(helped, alone, scale);
