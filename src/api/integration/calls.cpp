@@ -116,6 +116,10 @@ void movieStopped(MovieThread& movie) {
     if (movie.player->ork2) movie.player->ork2->movieStopped(movie);
 }
 
+void movieLeft(MovieThread& movie) {
+    if (movie.player->ork2 && movie.usesOrk2()) endHiddenLoads(movie);
+}
+
 // --- Objects
 
 Character* characterOfClass(MovieThread& movie, const char* className) {

@@ -34,6 +34,7 @@ void frameReached(MovieThread& movie, int32_t frame);  // of its main timeline, 
 void movieStarted(MovieThread& movie);                 // one that a script has loaded has run its first frame
 void movieLoaded(MovieThread& movie);                  // nothing more will arrive
 void movieStopped(MovieThread& movie);
+void movieLeft(MovieThread& movie);  // its place for good: no script brings it back
 
 // --- Its own movies and their objects
 Character* characterOfClass(MovieThread& movie, const char* className);  // null: none

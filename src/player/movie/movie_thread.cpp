@@ -102,6 +102,7 @@ void MovieThread::leaveStage() {
     stop();
     sound_calls::timelineGone(*this);
     player->stopMovieActivity(this);
+    api_calls::movieLeft(*this);
     if (displayList) displayList->forgetTimeline(this);
     if (!scriptObject || isRoot()) return;
     // Scripts that hold it find what has taken its place. Its variables go with its object, which functions

@@ -1,5 +1,7 @@
 #include "api/display/loading/loader.h"
 
+#include <vector>
+
 #include "api/display/loading/guests.h"
 #include "api/display/loading/loader.natives.h"
 #include "api/display/loading/loader_info.h"
@@ -14,6 +16,7 @@
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/placement_record.h"
+#include "display/tree_walk.h"
 #include "foundation/strings/byte_text.h"
 #include "net/io/content_request.h"
 #include "player/calls/sound.h"
@@ -170,6 +173,23 @@ void removeGuest(DisplayObject& root) {
 }
 
 }  // namespace
+
+void endHiddenLoads(const MovieThread& section) {
+    Player& player = *section.player;
+    std::vector<uint32_t> hidden;
+    for (MovieThread* movie : player.loadedMovies) {
+        const DisplayObject* const root = movie->displayObject;
+        const bool isHidden = root && &topOf(*root) != player.displayList.stageRoot;
+        if (isHidden && movie != &section && isLoadedBy(movie, &section)) hidden.push_back(toWord(movie));
+    }
+    const GCRootRegion roots(player.gc, hidden.data(), hidden.size() * sizeof hidden[0]);
+    for (const uint32_t word : hidden) {
+        DisplayObject* const root = fromWord<MovieThread>(word)->displayObject;
+        if (!root) continue;  // it was in another one
+        stopContent(PlayerVmCore::of(player), *root, section);
+        if (isGuestRoot(*root)) endGuest(*root);
+    }
+}
 
 LoaderObject::LoaderObject(VTable* vtable, ScriptObject* prototype)
     : DisplayObjectContainerObject(vtable, prototype), overtaken_(GC::of(this)) {

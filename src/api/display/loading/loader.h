@@ -71,4 +71,7 @@ class LoaderObject final : public DisplayObjectContainerObject {
     bool contentWasOvertaken_ = false;
 };
 
+// What the section has loaded, and others in it, and what shows nowhere: none of its scripts can show it now.
+void endHiddenLoads(const MovieThread& section);
+
 }  // namespace ork2
