@@ -3,7 +3,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"
-#include "display/kept_children.h"
+#include "display/page_view.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/text.h"
@@ -87,7 +87,7 @@ bool DisplayList::queueUnload(DisplayObject* clip) {
 
 bool DisplayList::unlinkChild(Member<DisplayObject>* link, Leaving how) {
     DisplayObject* child = *link;
-    const bool wasForPage = KeptChildren::of(child->parent);  // what scripts know is kept
+    const bool wasForPage = PageView::of(child->parent);  // what scripts know is kept
     if (!inRemovalPass && !wasForPage && hasUnloadHandlers(*child)) {
         // One whose parent goes waits at its own depth, which that parent's timeline may still want.
         if (child->depth < 0 && (child->timeline->state & TimelineThread::kUnloadSent)) return false;

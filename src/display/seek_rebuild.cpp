@@ -5,7 +5,7 @@
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "display/kept_children.h"
+#include "display/page_view.h"
 #include "display/same_character.h"
 #include "display/tree_walk.h"
 #include "player/calls/debug.h"
@@ -27,7 +27,7 @@ void DisplayList::beginSeekRebuild(DisplayObject* clip) {
     if (!clip) return;
     seekRelayoutText = false;
     seekSavedChildren = clip->firstChild;
-    if (KeptChildren* const kept = KeptChildren::of(clip)) kept->putBack(&seekSavedChildren);
+    if (PageView* const kept = PageView::of(clip)) kept->putBack(&seekSavedChildren);
     clip->firstChild = nullptr;
     clip->childCount = 0;  // the index knows only old ones
     clip->flags |= DisplayObject::kChildrenChanged;
@@ -132,7 +132,7 @@ DisplayObject* DisplayList::finishSeekRebuild() {
     Member<DisplayObject> old = seekSavedChildren, toRemove;
     seekSavedChildren = nullptr;
     Merge merge{&old, &clip->firstChild, &toRemove};
-    KeptChildren* const kept = KeptChildren::of(clip);
+    PageView* const kept = PageView::of(clip);
     // At most one of those that were kept for a depth is that of this frame. Who waits to leave is below all.
     const auto isFollowedBySameDepth = [kept](const DisplayObject& o) {
         return kept && o.depth >= 0 && o.nextSibling && o.nextSibling->depth == o.depth;

@@ -17,8 +17,8 @@
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "display/display_list.h"
+#include "display/page_view.h"
 #include "display/tree_walk.h"
-#include "player/core/lifetime.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
@@ -484,8 +484,7 @@ void frameEntered(TimelineThread& timeline) {
     DisplayObject* clip = timeline.displayObject;
     if (!clip) return;
     if (const DisplayObjectObject* object = DisplayObjectObject::of(clip)) {
-        const bool isForPage = timeline.player->lifetime.printing;
-        if (!isForPage && object->hasFrameScriptAtCurrentFrame()) queueFrameScript(*clip);
+        if (!PageView::isAnyShown() && object->hasFrameScriptAtCurrentFrame()) queueFrameScript(*clip);
     } else if (&timeline == timeline.movie && !clip->hasFlag(DisplayObject::kInitialized)) {
         clip->flags |= DisplayObject::kInitialized;  // one try is enough
         queueConstruction(*clip);

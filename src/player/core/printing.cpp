@@ -8,7 +8,7 @@
 
 #include "display/bitmap_cache.h"
 #include "display/display_object.h"
-#include "display/kept_children.h"
+#include "display/page_view.h"
 #include "foundation/clock.h"
 #include "foundation/numbers.h"
 #include "foundation/patience.h"
@@ -67,25 +67,6 @@ Rect boundsOf(TimelineThread& clip) {
     return boundsOf(*clip.displayObject);
 }
 
-// Shows a frame for as long as it lives, without its scripts and sounds.
-class ShownFrame {
-  public:
-    explicit ShownFrame(TimelineThread& clip)
-        : clip_(clip), frame_(clip.currentFrame), played_(clip.state & TimelineThread::kPlaying) {}
-    ~ShownFrame() {
-        show(frame_);
-        if (played_) clip_.play();
-    }
-    void show(int32_t frame) {
-        if (frame != clip_.currentFrame) clip_.seekFrame(frame, true);
-    }
-
-  private:
-    TimelineThread& clip_;
-    const int32_t frame_;
-    const bool played_;
-};
-
 // Prints an object even when the movie hides it.
 bool printShown(PrintSession& session, DisplayObject& object, const Rect& area, Point size, bool asBitmap) {
     const uint32_t hidden = ~object.flags & DisplayObject::kVisible;
@@ -105,18 +86,17 @@ std::vector<int32_t> pageFrames(TimelineThread& clip) {
 }
 
 // For all pages together.
-Rect printedArea(TimelineThread& clip, uint32_t options, const std::vector<int32_t>& pages) {
-    ShownFrame shown(clip);
+Rect printedArea(PageView& view, TimelineThread& clip, uint32_t options, const std::vector<int32_t>& pages) {
     if (options & kFitAllFrames) {
         Rect all = boundsOf(clip);
         for (const int32_t frame : pages) {
-            shown.show(frame);
+            view.show(frame);
             all.unionWith(boundsOf(clip), &all);
         }
         return all;
     }
     if (const int32_t frame = clip.findFrameLabel("#b", 0, false); frame >= 0) {
-        shown.show(frame);
+        view.show(frame);
         return boundsOf(clip);
     }
     return isWholeMovie(clip) ? clip.movie->frameRect : boundsOf(clip);
@@ -124,13 +104,12 @@ Rect printedArea(TimelineThread& clip, uint32_t options, const std::vector<int32
 
 void printPages(PrintSession& session, TimelineThread& clip, uint32_t options,
                 const std::vector<int32_t>& pages, const std::vector<int32_t>& frames) {
-    const KeptChildren kept(*clip.displayObject);
-    Rect area = printedArea(clip, options, pages);
+    PageView view(clip);
+    Rect area = printedArea(view, clip, options, pages);
     const PrintSession::Paper& paper = session.paper();
-    ShownFrame shown(clip);
     for (const int32_t frame : frames) {
         patience::renew();
-        shown.show(frame);
+        view.show(frame);
         if (options & kFitEachFrame) area = boundsOf(clip);
         if (!printShown(session, *clip.displayObject, area, {paper.width, paper.height},
                         options & kPrintAsBitmap))
@@ -237,12 +216,8 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
         job.clip = clip;
         job.shownFrame = clip->currentFrame;
     }
-    std::optional<KeptChildren> kept;
-    std::optional<ShownFrame> shown;
-    if (clip && clip->displayObject && frame >= 0) {
-        kept.emplace(*clip->displayObject);
-        shown.emplace(*clip).show(frame);
-    }
+    std::optional<PageView> view;
+    if (clip && clip->displayObject && frame >= 0) view.emplace(*clip).show(frame);
 
     Rect printed;
     if (area) {
@@ -266,11 +241,8 @@ void print_jobs::end(Player& player) {
         if (job->session) job->session->send();
         if (player.lifetime.closing || player.lifetime.resetting) return;
         if (TimelineThread* clip = job->clip;
-            clip && clip->displayObject && clip->currentFrame != job->shownFrame) {
-            const bool played = clip->state & TimelineThread::kPlaying;
-            clip->seekFrame(job->shownFrame, true);
-            if (played) clip->play();
-        }
+            clip && clip->displayObject && clip->currentFrame != job->shownFrame)
+            PageView(*clip).endAt(job->shownFrame);
     }
     player.paint(false);
 }

@@ -5,7 +5,7 @@
 #include "display/action_queue.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "display/kept_children.h"
+#include "display/page_view.h"
 #include "foundation/patience.h"
 #include "foundation/strings/byte_text.h"
 #include "memory/unwind_scope.h"
@@ -249,7 +249,7 @@ int TimelineThread::seekFrame(int32_t frame, bool silent) {
     readCodeOf(*this, frame);
     if (status || !bytes) return status;
     text_calls::beforeSeek(*player);
-    if (!displayList || (frame > currentFrame && !KeptChildren::of(displayObject))) {
+    if (!displayList || (frame > currentFrame && !PageView::of(displayObject))) {
         const Running running(this);
         if (frame < currentFrame) rewind();
         advanceTo(frame, silent);

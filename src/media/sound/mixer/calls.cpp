@@ -1,36 +1,33 @@
 #include <utility>
 
 #include "display/display_list.h"
+#include "display/page_view.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/event_sound.h"
 #include "media/sound/mixer/media_state.h"
 #include "media/sound/mixer/mixer.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "player/calls/sound.h"
-#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_machine.h"
 
-// Its frames are shown for a printer, and it then goes back: what is heard stays as it is.
-static bool onlyShowsPages(const TimelineThread& timeline) {
-    return timeline.player->lifetime.printing;
-}
+// What is heard stays as it is while a timeline shows pages for a printer: it then goes back.
 
 void sound_calls::start(TimelineThread& timeline, SoundCharacter& sound, const SoundInformation& how) {
-    if (onlyShowsPages(timeline)) return;
+    if (PageView::isAnyShown()) return;
     startEventSound(timeline, sound, how, how.plays);
 }
 
 void sound_calls::streamHead(TimelineThread& timeline, const SoundStreamHead& head) {
-    if (!onlyShowsPages(timeline) || !TimelineSound::find(timeline))
+    if (!PageView::isAnyShown() || !TimelineSound::find(timeline))
         TimelineSound::of(timeline).stream.takeHead(head);
 }
 
 void sound_calls::streamBlock(TimelineThread& timeline, std::span<const uint8_t> block) {
     TimelineSound* const sound = TimelineSound::find(timeline);
-    if (sound && !onlyShowsPages(timeline)) sound->stream.takeBlock(block);
+    if (sound && !PageView::isAnyShown()) sound->stream.takeBlock(block);
 }
 
 void sound_calls::stopStream(TimelineThread& timeline) {
