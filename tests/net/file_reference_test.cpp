@@ -25,10 +25,22 @@ class Files : public NetworkTest {
             &wait, 10000);
     }
 
+    void click() {
+        host::sendMouse(player->window(), {.kind = host::MouseInput::kMove, .x = 5, .y = 5});
+        host::sendMouse(player->window(), {.kind = host::MouseInput::kDown, .x = 5, .y = 5, .button = 1});
+    }
+
     // The user's answers to the dialogs, in turn; an empty one cancels.
     std::string run(const std::string& source, std::vector<std::vector<std::string>> answers) {
         open(source, answers.empty() ? std::vector<std::string>() : answers[0]);
-        for (size_t i = 1; i < answers.size() && hears("elect\n"); ++i) answerWith(answers[i]);
+        if (source.ends_with(kWaits) && hears("waits\n")) {
+            trace.clear();
+            click();
+        }
+        for (size_t i = 1; i < answers.size() && hears("elect\n"); ++i) {
+            answerWith(answers[i]);
+            if (source.ends_with(kWaits) && hears("again\n")) click();
+        }
         return hears("end\n") ? trace : trace + "no end";
     }
 
@@ -60,6 +72,15 @@ class Files : public NetworkTest {
             stop();
         )" + script;
     }
+    // Files are read and written from version 10 on, where each dialog needs a click or a key. What another
+    // one is for stands in `on.again`.
+    static std::string afterClick(const std::string& script) {
+        return second(
+            "stage.addEventListener('mouseDown', function(e) { if (on.again) { on.again(); return; }" +
+                script + "\n" + kWaits,
+            10);
+    }
+    static constexpr const char* kWaits = "}); trace('waits');";
 };
 
 std::string readFile(const std::string& path) {
@@ -220,32 +241,33 @@ TEST_F(Files, ReadAndWrittenHere) {
             trace(f.loadedData.length, f.loadedData.position);
             on.saved = true;
             sizes = [];
-            f.save(f.loadedData, "copy");
-           
+            on.again = function() { f.save(f.loadedData, "copy"); };
+            trace("again");
         };
         f.browse();
        )";
-    EXPECT_EQ(run(second(script), {{path}, {saved}}),
-              "select\nopen\ncomplete\n1048577,1048577\n1048577 0\nselect\nopen\ncomplete\n"
+    EXPECT_EQ(run(afterClick(script), {{path}, {saved}}),
+              "select\nopen\ncomplete\n1048577,1048577\n1048577 0\nagain\nselect\nopen\ncomplete\n"
               "1048577,1048577\nend\n");
     EXPECT_TRUE(readFile(saved) == content);
-    EXPECT_EQ(run(second("on.complete = function() { trace('end'); }; f.save('', 'x');"), {{saved}}),
+    EXPECT_EQ(run(afterClick("on.complete = function() { trace('end'); }; f.save('', 'x');"), {{saved}}),
               "select\ncomplete\nend\n");
     EXPECT_EQ(readFile(saved), "");
 
     // Half a file is none.
-    EXPECT_EQ(run(second(R"(
+    EXPECT_EQ(run(afterClick(R"(
                   on.select = function() { if (!on.saves) f.load(); };
                   on.open = function() {
                       if (on.saves) return;
                       on.saves = true;
                       f.cancel();
-                      setTimeout(f.save, 50, "x", "y");  // the user is to have an answer by then
+                      on.again = function() { f.save("x", "y"); };
+                      trace("again");
                   };
                   on.complete = function() { trace(f.loadedData); trace("end"); };
                   f.browse();)"),
                   {{path}, {saved}}),
-              "select\nopen\nselect\nopen\ncomplete\nnull\nend\n");
+              "select\nopen\nagain\nselect\nopen\ncomplete\nnull\nend\n");
 }
 
 // Whoever has packed a game may have laid links beside it, and files of other names.
@@ -262,7 +284,7 @@ TEST_F(Files, SavingReplacesExactlyWhatHasTheChosenName) {
     fs::permissions(shared, fs::perms::all);
     serve("a/file", "new");
     for (const std::string& script :
-         {second("on.complete = function() { trace('end'); }; f.save('new', 'x');"),
+         {afterClick("on.complete = function() { trace('end'); }; f.save('new', 'x');"),
           first("f.onComplete = function() { trace('end'); }; f.download('$a/file', 'x');")}) {
         for (const char* const name : {"link", "lost", "new", "scores.txt", "own", "shared"}) {
             EXPECT_TRUE(run(script, {{folder + name}}).ends_with("end\n")) << name;
@@ -281,8 +303,8 @@ TEST_F(Files, SavingReplacesExactlyWhatHasTheChosenName) {
 
 TEST_F(Files, AFileIsWrittenThoughThePlayerEnds) {
     const std::string saved = writeFile("drawing", "older");
-    const std::string lines = run(second("var text = 'x'; while (text.length < 1 << 25) text += text;"
-                                         "on.select = function() { trace('end'); }; f.save(text, 'x');"),
+    const std::string lines = run(afterClick("var text = 'x'; while (text.length < 1 << 25) text += text;"
+                                             "on.select = function() { trace('end'); }; f.save(text, 'x');"),
                                   {{saved}});
     EXPECT_TRUE(lines.starts_with("select\nend\n")) << lines;  // it may have begun to write
     application.close(*std::exchange(player, nullptr));
@@ -302,12 +324,14 @@ TEST_F(Files, TheMovieGoes) {
         second("on.select = function() { f.upload(new URLRequest('/silent')); }; on.open = function() { "
                "trace('works'); };" +
                start),
-        second("on.select = function() { f.load(); }; on.open = function() { trace('works'); };" + start)};
+        afterClick("on.select = function() { f.load(); }; on.open = function() { trace('works'); };" +
+                   start)};
     for (const std::string& script : scripts) {
         for (const char* state : {"asks\n", "elect\n", "works\n"}) {
             for (const bool inside : {false, true}) {
                 if (inside) resetsAt = state;
                 open(script, {large});
+                if (script.ends_with(kWaits) && hears("waits\n")) click();
                 EXPECT_TRUE(hears(state)) << script << trace;
                 if (!inside) player->reset();
                 host::step(100);
@@ -321,7 +345,7 @@ TEST_F(Files, TheMovieGoes) {
 TEST_F(Files, ASuggestedNameHidesNothing) {
     for (const char* name : {".bashrc", "a\\u202Egnp.desktop", "a\\u0085b", "a/b"}) {
         const std::string given = std::string("'") + name + "'";
-        EXPECT_EQ(run(second("trace(id(function() { f.save('x', " + given + "); })); trace('end');"), {}),
+        EXPECT_EQ(run(afterClick("trace(id(function() { f.save('x', " + given + "); })); trace('end');"), {}),
                   "2087\nend\n")
             << name;
         EXPECT_EQ(run(first("trace(f.download('/a/main.zmv', " + given + ")); trace('end');"), {}),
@@ -344,8 +368,7 @@ TEST_F(Files, DialogsOpenOnlyForTheUser) {
             10),
         {});
     trace.clear();
-    host::sendMouse(player->window(), {.kind = host::MouseInput::kMove, .x = 5, .y = 5});
-    host::sendMouse(player->window(), {.kind = host::MouseInput::kDown, .x = 5, .y = 5, .button = 1});
+    click();
     host::step(100);
     EXPECT_EQ(trace, "end\ncancel\n");
     const std::vector<std::string> shown = host::shown();
