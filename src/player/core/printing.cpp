@@ -260,8 +260,9 @@ static bool isReferenced(const GCFinalizable* object) {
 
 void print_jobs::endIdle(Player& player) {
     constexpr int32_t kLongestPause = 15000;
-    const PrintState* const job = player.print;
+    PrintState* const job = player.print;
     if (!job) return;
     const bool isIdle = job->session && millisecondsSince(job->lastActivity) >= kLongestPause;
+    if (isIdle) job->clip = nullptr;  // its user has long gone on, and may be writing in another frame
     if (isIdle || (!job->owner && !isReferenced(job->known->get()))) end(player);
 }

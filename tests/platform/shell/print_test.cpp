@@ -939,6 +939,30 @@ setTimeout(function():void { try { job.addPage(s); } catch (e) { trace(e.errorID
     EXPECT_EQ(pages[0].at(20, 10), (std::array{255, 255, 255}));
 }
 
+TEST_F(Print, AJobThatIsLeftOpenDoesNotTurnBackTheFormOfItsUser) {
+    host::answer(0, {});
+    open(R"(#movie 9 200x200 20
+#clip form
+stop();
+#frame
+#text who 1 0 0 90 20
+#end
+#place form form 1
+import zindo.printing.*;
+import zindo.utils.setTimeout;
+var job = new PrintJob();
+job.start();
+job.addPage(form);
+form.gotoAndStop(2);
+setTimeout(function() { form.who.text = "Anna"; }, 1000);
+setTimeout(function() { trace(form.currentFrame, form.who.text); }, 16000);
+)",
+         odc::Language::kOd3);
+    host::step(17000);
+    EXPECT_EQ(host::printed().size(), 1u);
+    EXPECT_EQ(traces.take(), "2 Anna ");
+}
+
 TEST_F(Print, TheActionPrintsAllFramesOfAClip) {
     for (const std::string action : {"print", "printAsBitmap"}) {
         SCOPED_TRACE(action);
