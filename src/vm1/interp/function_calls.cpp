@@ -108,7 +108,8 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
 [[gnu::cold, gnu::noinline]] bool isOwnWishForPage(Ork1Machine& machine, Ork1Atom name, Ork1Atom function) {
     const Ork1ActionContext* const caller = machine.player.displayList.actions.currentContext;
     const TimelineThread* const clip = caller ? caller->body.timeline.get() : nullptr;
-    if (!clip || !name.isNonEmptyName() || !function.object()->isFunction()) return false;
+    Ork1Object* const page = clip && clip->movie ? clip->movie->scriptObject.get() : nullptr;  // clips may go
+    if (!page || !name.isNonEmptyName() || !function.object()->isFunction()) return false;
     const uint8_t* const body = static_cast<const Ork1Function*>(function.object())->body;
     Ork1Atom named, opensPage;
     const auto isSame = [&](Ork1Atom own) {
@@ -116,9 +117,8 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
         return own.isObject() && own.object()->isFunction() &&
                static_cast<const Ork1Function*>(own.object())->body == body;
     };
-    return isLibraryCode(body) && machine.getMemberOrVariable(clip->scriptObject, name, &named) &&
-           isSame(named) && machine.getMemberByName(clip->scriptObject, "getURL", &opensPage) &&
-           isSame(opensPage);
+    return isLibraryCode(body) && machine.getMemberOrVariable(page, name, &named) && isSame(named) &&
+           machine.getMemberByName(page, "getURL", &opensPage) && isSame(opensPage);
 }
 
 // What a chain of super objects stands for.
