@@ -17,7 +17,7 @@
 // depths so that the timeline can use its own again, until they have run. Objects of the second machine only
 // leave their parent: scripts may still use them.
 
-static bool isEditText(const DisplayObject& object) {
+static bool isTextField(const DisplayObject& object) {
     return object.character && object.character->kind == kEditTextKind;
 }
 
@@ -27,7 +27,7 @@ static bool hasUnloadHandlers(const DisplayObject& object) {  // or may have
 
 static void notifyRemoved(DisplayObject& object) {
     const bool told =
-        object.isClip() || isEditText(object) || (object.character && object.character->kind == kStageKind);
+        object.isClip() || isTextField(object) || (object.character && object.character->kind == kStageKind);
     if (told) debug_calls::clipRemoved(object);
 }
 
@@ -161,7 +161,7 @@ bool DisplayObject::removeAllChildren() {
         const bool clip = hasUnloadHandlers(*child);
         const bool waits = clip ? list.queueUnload(child) : child->removeAllChildren();
         anyWaits |= waits;
-        if (waits && (clip || isEditText(*child))) {
+        if (waits && (clip || isTextField(*child))) {
             if (child->hasOwnTimeline()) child->timeline->state |= TimelineThread::kUnloadSent;
             link = &child->nextSibling;
         } else {

@@ -20,10 +20,6 @@ bool isDigit(char c) {
     return c >= '0' && c <= '9';
 }
 
-bool isLetter(char c) {
-    return lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z';
-}
-
 // Four decimal numbers up to 255, each with any number of leading zeros.
 bool parseDotted(std::string_view text, uint8_t* bytes) {
     size_t at = 0;
@@ -138,8 +134,8 @@ struct Pieces {
 
 bool findPieces(std::string_view text, Pieces& pieces) {
     size_t colon = 0;
-    while (colon < text.size() &&
-           (isLetter(text[colon]) || (colon > 0 && (isDigit(text[colon]) || strchr("+-.", text[colon]))))) {
+    while (colon < text.size() && (isAsciiLetter(text[colon]) ||
+                                   (colon > 0 && (isDigit(text[colon]) || strchr("+-.", text[colon]))))) {
         colon++;
     }
     if (colon == 0 || text.substr(colon, 3) != "://") {

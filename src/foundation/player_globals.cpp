@@ -46,7 +46,7 @@ PlatformPath folderOfUser(FileSystem& files) {
 }
 
 // Empty when the file is missing or cannot be read.
-std::string readText(FileSystem& files, const PlatformPath& path) {
+std::string textOfFile(FileSystem& files, const PlatformPath& path) {
     constexpr int64_t kLongest = 1 << 20;
     const std::unique_ptr<PlatformFileStream> file(files.openForRead(path));
     int64_t size = 0;
@@ -82,7 +82,7 @@ std::vector<std::string> readTrustFiles(FileSystem& files, const PlatformPath& f
         if (entry.isFolder) {
             continue;
         }
-        for (const std::string& line : textLines(readText(files, inFolder(folder, entry.name.utf8())))) {
+        for (const std::string& line : textLines(textOfFile(files, inFolder(folder, entry.name.utf8())))) {
             if (line[0] == '/') {
                 PlatformPath path(normalPath(line.c_str()).c_str());
                 if (!path.isEmpty()) files.resolve(path);
@@ -136,8 +136,8 @@ void PlayerGlobals::init(FileSystem& files) {
     assert(script_thread::isCurrent());
     fileSystem_ = &files;
     config = Configuration();
-    config.read(readText(files, inFolder(folderOfUser(files), kUserFile)), false);
-    config.read(readText(files, inFolder(administratorFolder(files), kAdministratorFile)), true);
+    config.read(textOfFile(files, inFolder(folderOfUser(files), kUserFile)), false);
+    config.read(textOfFile(files, inFolder(administratorFolder(files), kAdministratorFile)), true);
     settingsSiteUrl = settingsSite(config.settingsSubdomain);
     processors = getCpuCount();
     if (!optionFlags_.isSet) {

@@ -23,13 +23,9 @@ constexpr KnownScheme kKnownSchemes[] = {
     {"rtmpe:", Url::kStreaming, 80}, {"rtmpte:", Url::kStreaming, 80}, {"rtmfp:", Url::kStreaming, 80},
 };
 
-bool isLetter(char c) {
-    return lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z';
-}
-
 bool hasScheme(const std::string& text) {
     size_t end = text.find_first_of(":/?#");
-    return end != text.npos && text[end] == ':' && isLetter(text[0]);
+    return end != text.npos && text[end] == ':' && isAsciiLetter(text[0]);
 }
 
 // Where the path begins: behind the host, or at the start of a text without one.
@@ -122,7 +118,7 @@ bool Url::isLoadable() const {
     }
     const char* t = text.text();
     return matchPrefixNoCase(t, "file://") || matchPrefixNoCase(t, "\\\\") ||
-           (isLetter(t[0]) && (t[1] == ':' || t[1] == '|'));
+           (isAsciiLetter(t[0]) && (t[1] == ':' || t[1] == '|'));
 }
 
 void Url::getDomain(CharBuffer& out, bool exact) const {

@@ -37,7 +37,7 @@ uint32_t stack;  // lowest address; the first page has no access
 uintptr_t top;   // 0 while no body runs
 thread_local bool onScriptThread;
 
-[[noreturn]] void fail(const char* what) {
+[[noreturn]] void failToStart(const char* what) {
     std::fprintf(stderr, "zindo: cannot start the script thread: %s\n", what);
     std::exit(1);
 }
@@ -48,7 +48,7 @@ void makeStack() {
     stack = region::takeAddresses(kStackSize / region::kPageSize);
     if (!stack || mprotect(reinterpret_cast<void*>(uintptr_t{stack} + region::kPageSize),
                            kStackSize - region::kPageSize, PROT_READ | PROT_WRITE)) {
-        fail("no room for its stack");
+        failToStart("no room for its stack");
     }
 }
 
@@ -133,7 +133,7 @@ void runOnScriptThread(const std::function<void()>& body) {
                           kStackSize - region::kPageSize);
     pthread_t thread;
     if (pthread_create(&thread, &attributes, enter, const_cast<std::function<void()>*>(&body))) {
-        fail("no thread");
+        failToStart("no thread");
     }
     pthread_attr_destroy(&attributes);
     pthread_join(thread, nullptr);

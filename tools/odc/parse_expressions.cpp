@@ -13,7 +13,7 @@ struct Operator {
     int level;  // a higher one binds closer
     bool onlyOd3 = false;
 };
-constexpr Operator kBinary[] = {
+constexpr Operator kLevels[] = {
     {"||", 1},         {"&&", 2},       {"|", 3},        {"^", 4},  {"&", 5},  {"==", 6},  {"!=", 6},
     {"===", 6},        {"!==", 6},      {"<", 7},        {">", 7},  {"<=", 7}, {">=", 7},  {"in", 7, true},
     {"instanceof", 7}, {"is", 7, true}, {"as", 7, true}, {"<<", 8}, {">>", 8}, {">>>", 8}, {"+", 9},
@@ -54,7 +54,7 @@ NodePtr Parser::conditional() {
 // Of the operator that stands here; 0 for none.
 int Parser::binaryLevel() const {
     if (inForHead_ && token_->isWord("in")) return 0;
-    for (const Operator& op : kBinary)
+    for (const Operator& op : kLevels)
         if ((token_->is(op.text) || token_->isWord(op.text)) && (od3_ || !op.onlyOd3)) return op.level;
     return 0;
 }

@@ -20,8 +20,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = ClipboardDataNatives;
-
 // One for the program's life: what scripts copy outlasts their movie.
 class CopiedData final : public host::ClipboardSource {
   public:
@@ -107,7 +105,7 @@ void ClipboardAccess::render(const std::string& type) {
 
 // --- Natives
 
-ArrayObject* Natives::get_types(NativeCall& call, AbstractClass*) {
+ArrayObject* ClipboardDataNatives::get_types(NativeCall& call, AbstractClass*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     Unwound<std::vector<std::string>> types(host::clipboardTypes());
     ArrayObject* const result = ArrayObject::make(top);
@@ -115,7 +113,7 @@ ArrayObject* Natives::get_types(NativeCall& call, AbstractClass*) {
     return result;
 }
 
-ByteArrayObject* Natives::read(NativeCall& call, AbstractClass* self, String* type) {
+ByteArrayObject* ClipboardDataNatives::read(NativeCall& call, AbstractClass* self, String* type) {
     if (!get_isReadable(call, self)) call.toplevel().throwSecurityError(ErrorId::kClipboardReadOutsidePaste);
     Unwound<std::string> data{std::string()};
     const std::string name = type->toUTF8();
@@ -124,29 +122,29 @@ ByteArrayObject* Natives::read(NativeCall& call, AbstractClass* self, String* ty
                                  {reinterpret_cast<const uint8_t*>(data->data()), data->size()});
 }
 
-void Natives::write(NativeCall&, AbstractClass*, String* type, ByteArrayObject* data) {
+void ClipboardDataNatives::write(NativeCall&, AbstractClass*, String* type, ByteArrayObject* data) {
     const std::span<const uint8_t> bytes = std::as_const(*data).bytes();
     CopiedData::get().put(type->toUTF8(), std::string(bytes.begin(), bytes.end()));
 }
 
-void Natives::writeLater(NativeCall& call, AbstractClass*, String* type, ClassClosure* render) {
+void ClipboardDataNatives::writeLater(NativeCall& call, AbstractClass*, String* type, ClassClosure* render) {
     PlayerVmCore::of(call.core).service<ClipboardAccess>().renderLater(type->toUTF8(), render);
 }
 
-void Natives::clear(NativeCall&, AbstractClass*) {
+void ClipboardDataNatives::clear(NativeCall&, AbstractClass*) {
     CopiedData::get().clear();
 }
 
-bool Natives::get_isReadable(NativeCall& call, AbstractClass*) {
+bool ClipboardDataNatives::get_isReadable(NativeCall& call, AbstractClass*) {
     return PlayerVmCore::of(call.core).service<ClipboardAccess>().mayRead;
 }
 
-bool Natives::get_isWritable(NativeCall& call, AbstractClass*) {
+bool ClipboardDataNatives::get_isWritable(NativeCall& call, AbstractClass*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     return top.player().devices.actionHere().isFor(&top.currentSecurityContext());
 }
 
-ByteArrayObject* Natives::makeReference(NativeCall& call, AbstractClass*) {
+ByteArrayObject* ClipboardDataNatives::makeReference(NativeCall& call, AbstractClass*) {
     static uint32_t last = 0;
     const uint32_t words[] = {htonl(uint32_t(getpid())), ++last};
     uint8_t bytes[sizeof words];
@@ -154,7 +152,7 @@ ByteArrayObject* Natives::makeReference(NativeCall& call, AbstractClass*) {
     return ByteArrayObject::make(PlayerToplevel::of(call), bytes);
 }
 
-uint32_t Natives::referredThing(NativeCall&, AbstractClass*, ByteArrayObject* reference) {
+uint32_t ClipboardDataNatives::referredThing(NativeCall&, AbstractClass*, ByteArrayObject* reference) {
     const std::span<const uint8_t> bytes = std::as_const(*reference).bytes();
     uint32_t words[2];
     if (bytes.size() != sizeof words) return 0;

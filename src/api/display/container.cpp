@@ -18,7 +18,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = DisplayObjectContainerNatives;
 using Container = DisplayObjectContainerObject;
 
 // Drawing, bounds and events recurse through the tree.
@@ -97,7 +96,8 @@ void forObjectsUnderPoint(NativeCall& call, const Container& container, ScriptOb
 
 Container* Container::of(const DisplayObject* object) {
     DisplayObjectObject* any = DisplayObjectObject::of(object);
-    return any ? PlayerToplevel::of(any).as<Container>(any->atom(), Natives::kClass) : nullptr;
+    return any ? PlayerToplevel::of(any).as<Container>(any->atom(), DisplayObjectContainerNatives::kClass)
+               : nullptr;
 }
 
 uint32_t Container::numChildren() const {
@@ -161,29 +161,32 @@ void Container::describeMouse(MouseRules* rules) const {
 
 // --- Natives
 
-int32_t Natives::get_numChildren(NativeCall&, Container* self) {
+int32_t DisplayObjectContainerNatives::get_numChildren(NativeCall&, Container* self) {
     return int32_t(self->numChildren());
 }
 
-DisplayObjectObject* Natives::addChild(NativeCall&, Container* self, DisplayObjectObject* child) {
+DisplayObjectObject* DisplayObjectContainerNatives::addChild(NativeCall&, Container* self,
+                                                             DisplayObjectObject* child) {
     self->addChildAt(child);
     return child;
 }
 
-DisplayObjectObject* Natives::addChildAt(NativeCall&, Container* self, DisplayObjectObject* child,
-                                         int32_t index) {
+DisplayObjectObject* DisplayObjectContainerNatives::addChildAt(NativeCall&, Container* self,
+                                                               DisplayObjectObject* child, int32_t index) {
     self->addChildAt(child, index);
     return child;
 }
 
-DisplayObjectObject* Natives::removeChild(NativeCall&, Container* self, DisplayObjectObject* child) {
+DisplayObjectObject* DisplayObjectContainerNatives::removeChild(NativeCall&, Container* self,
+                                                                DisplayObjectObject* child) {
     self->removeChild(child);
     return child;
 }
 
 // What the timeline has just placed has no script object yet, but it counts: loops that empty a container
 // expect it to go. It then never gets one.
-DisplayObjectObject* Natives::removeChildAt(NativeCall& call, Container* self, int32_t index) {
+DisplayObjectObject* DisplayObjectContainerNatives::removeChildAt(NativeCall& call, Container* self,
+                                                                  int32_t index) {
     constexpr const char* kOperation = "removeChildAt";
     DisplayObject& child = childAt(*self, index);
     DisplayObjectObject* const object = accessible(call, &child, kOperation);
@@ -197,11 +200,13 @@ DisplayObjectObject* Natives::removeChildAt(NativeCall& call, Container* self, i
     return object;
 }
 
-DisplayObjectObject* Natives::getChildAt(NativeCall& call, Container* self, int32_t index) {
+DisplayObjectObject* DisplayObjectContainerNatives::getChildAt(NativeCall& call, Container* self,
+                                                               int32_t index) {
     return accessible(call, &childAt(*self, index), "getChildAt");
 }
 
-DisplayObjectObject* Natives::getChildByName(NativeCall& call, Container* self, String* name) {
+DisplayObjectObject* DisplayObjectContainerNatives::getChildByName(NativeCall& call, Container* self,
+                                                                   String* name) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(name, "name");
     if (!self->nativeObject) return nullptr;
@@ -209,36 +214,40 @@ DisplayObjectObject* Natives::getChildByName(NativeCall& call, Container* self, 
                       "getChildByName");
 }
 
-int32_t Natives::getChildIndex(NativeCall&, Container* self, DisplayObjectObject* child) {
+int32_t DisplayObjectContainerNatives::getChildIndex(NativeCall&, Container* self,
+                                                     DisplayObjectObject* child) {
     return indexOf(*self, child);
 }
 
-void Natives::setChildIndex(NativeCall& call, Container* self, DisplayObjectObject* child, int32_t index) {
+void DisplayObjectContainerNatives::setChildIndex(NativeCall& call, Container* self,
+                                                  DisplayObjectObject* child, int32_t index) {
     PlayerToplevel::of(call).checkNullArgument(child, "child");
     childAt(*self, index);
     indexOf(*self, child);
     self->nativeObject->addChildAt(child->nativeObject, uint32_t(index));
 }
 
-void Natives::swapChildren(NativeCall&, Container* self, DisplayObjectObject* child1,
-                           DisplayObjectObject* child2) {
+void DisplayObjectContainerNatives::swapChildren(NativeCall&, Container* self, DisplayObjectObject* child1,
+                                                 DisplayObjectObject* child2) {
     const int32_t index1 = indexOf(*self, child1);
     const int32_t index2 = indexOf(*self, child2);
     swap(*self->nativeObject, index1, index2);
 }
 
-void Natives::swapChildrenAt(NativeCall&, Container* self, int32_t index1, int32_t index2) {
+void DisplayObjectContainerNatives::swapChildrenAt(NativeCall&, Container* self, int32_t index1,
+                                                   int32_t index2) {
     for (const int32_t index : {index1, index2}) childAt(*self, index);
     swap(*self->nativeObject, index1, index2);
 }
 
-bool Natives::contains(NativeCall& call, Container* self, DisplayObjectObject* child) {
+bool DisplayObjectContainerNatives::contains(NativeCall& call, Container* self, DisplayObjectObject* child) {
     PlayerToplevel::of(call).checkNullArgument(child, "child");
     return self->nativeObject && child->nativeObject &&
            child->nativeObject->isSelfOrDescendantOf(self->nativeObject);
 }
 
-ArrayObject* Natives::getObjectsUnderPoint(NativeCall& call, Container* self, ScriptObject* point) {
+ArrayObject* DisplayObjectContainerNatives::getObjectsUnderPoint(NativeCall& call, Container* self,
+                                                                 ScriptObject* point) {
     ArrayObject* found = ArrayObject::make(call.toplevel());
     forObjectsUnderPoint(call, *self, point, [&](const DisplayObjectObject& object, bool allowed) {
         if (allowed) found->push(object.atom());
@@ -246,29 +255,30 @@ ArrayObject* Natives::getObjectsUnderPoint(NativeCall& call, Container* self, Sc
     return found;
 }
 
-bool Natives::areInaccessibleObjectsUnderPoint(NativeCall& call, Container* self, ScriptObject* point) {
+bool DisplayObjectContainerNatives::areInaccessibleObjectsUnderPoint(NativeCall& call, Container* self,
+                                                                     ScriptObject* point) {
     bool any = false;
     forObjectsUnderPoint(call, *self, point,
                          [&](const DisplayObjectObject&, bool allowed) { any |= !allowed; });
     return any;
 }
 
-bool Natives::get_tabChildren(NativeCall&, Container* self) {
+bool DisplayObjectContainerNatives::get_tabChildren(NativeCall&, Container* self) {
     return self->tabChildren.value_or(true);
 }
 
-void Natives::set_tabChildren(NativeCall& call, Container* self, bool value) {
+void DisplayObjectContainerNatives::set_tabChildren(NativeCall& call, Container* self, bool value) {
     const bool changes = value != self->tabChildren.value_or(true);
     self->tabChildren = value;
     if (changes)
         dispatchEventOfType(*self, PlayerVmCore::of(call.core).name<"tabChildrenChange">(), Flow::kBubbles);
 }
 
-bool Natives::get_mouseChildren(NativeCall&, Container* self) {
+bool DisplayObjectContainerNatives::get_mouseChildren(NativeCall&, Container* self) {
     return self->mouseChildren;
 }
 
-void Natives::set_mouseChildren(NativeCall&, Container* self, bool value) {
+void DisplayObjectContainerNatives::set_mouseChildren(NativeCall&, Container* self, bool value) {
     self->mouseChildren = value;
 }
 

@@ -142,20 +142,18 @@ Ork1Atom toInstanceName(Player& player, const String* name) {
 
 // --- Natives
 
-using Natives = DisplayObjectNatives;
-
-String* Natives::get_name(NativeCall&, DisplayObjectObject* self) {
+String* DisplayObjectNatives::get_name(NativeCall&, DisplayObjectObject* self) {
     return self->name();
 }
 
-void Natives::set_name(NativeCall& call, DisplayObjectObject* self, String* value) {
+void DisplayObjectNatives::set_name(NativeCall& call, DisplayObjectObject* self, String* value) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(value, "name");
     if (self->placedByPlayer) top.throwIllegalOperationError(ErrorId::kTimelineObjectName);
     if (self->nativeObject) setClipName(*self->nativeObject, toInstanceName(top.player(), value));
 }
 
-DisplayObjectContainerObject* Natives::get_parent(NativeCall& call, DisplayObjectObject* self) {
+DisplayObjectContainerObject* DisplayObjectNatives::get_parent(NativeCall& call, DisplayObjectObject* self) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     auto* parent = DisplayObjectContainerObject::of(
         self->nativeObject ? DisplayObjectObject::parentOf(*self->nativeObject) : nullptr);
@@ -166,7 +164,7 @@ DisplayObjectContainerObject* Natives::get_parent(NativeCall& call, DisplayObjec
 }
 
 // An object that has been handed to another site must not lead it to the movie around.
-DisplayObjectObject* Natives::get_root(NativeCall& call, DisplayObjectObject* self) {
+DisplayObjectObject* DisplayObjectNatives::get_root(NativeCall& call, DisplayObjectObject* self) {
     DisplayObjectObject* root = self->root();
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (!root || root == self || root == top.vm().stage) return root;
@@ -175,25 +173,25 @@ DisplayObjectObject* Natives::get_root(NativeCall& call, DisplayObjectObject* se
     top.throwSecurityError(ErrorId::kSandboxAccess, "root", urlOf(caller), urlOf(*root->creatorContext));
 }
 
-StageObject* Natives::get_stage(NativeCall& call, DisplayObjectObject* self) {
+StageObject* DisplayObjectNatives::get_stage(NativeCall& call, DisplayObjectObject* self) {
     const DisplayObject* top = self->nativeObject;
     while (const DisplayObject* above = top ? DisplayObjectObject::parentOf(*top) : nullptr) top = above;
     PlayerVmCore& core = PlayerVmCore::of(call.core);
     return top && top == core.player.displayList.stageRoot ? static_cast<StageObject*>(core.stage) : nullptr;
 }
 
-LoaderInfoObject* Natives::get_loaderInfo(NativeCall& call, DisplayObjectObject* self) {
+LoaderInfoObject* DisplayObjectNatives::get_loaderInfo(NativeCall& call, DisplayObjectObject* self) {
     const DisplayObjectObject* root = self->root();
     if (!root) return nullptr;
     MovieThread* const movie = root->nativeObject->character->movie;
     return LoaderInfoObject::of(movie ? *movie : *PlayerToplevel::of(call).player().rootMovie);
 }
 
-Atom Natives::get_accessibilityProperties(NativeCall&, DisplayObjectObject* self) {
+Atom DisplayObjectNatives::get_accessibilityProperties(NativeCall&, DisplayObjectObject* self) {
     return self->accessibilityProperties;
 }
 
-void Natives::set_accessibilityProperties(NativeCall&, DisplayObjectObject* self, Atom value) {
+void DisplayObjectNatives::set_accessibilityProperties(NativeCall&, DisplayObjectObject* self, Atom value) {
     self->accessibilityProperties = value;
 }
 

@@ -8,11 +8,11 @@
 
 namespace ork2 {
 
-using Natives = InteractiveObjectNatives;
-
 InteractiveObjectObject* InteractiveObjectObject::of(const DisplayObject* object) {
     DisplayObjectObject* any = DisplayObjectObject::of(object);
-    return any ? PlayerToplevel::of(any).as<InteractiveObjectObject>(any->atom(), Natives::kClass) : nullptr;
+    return any ? PlayerToplevel::of(any).as<InteractiveObjectObject>(any->atom(),
+                                                                     InteractiveObjectNatives::kClass)
+               : nullptr;
 }
 
 Preference InteractiveObjectObject::preference(std::string_view name) const {
@@ -28,22 +28,22 @@ Preference InteractiveObjectObject::preference(std::string_view name) const {
     return {};
 }
 
-bool Natives::get_tabEnabled(NativeCall&, InteractiveObjectObject* self) {
+bool InteractiveObjectNatives::get_tabEnabled(NativeCall&, InteractiveObjectObject* self) {
     return self->nativeObject && self->nativeObject->player().isTabStop(*self->nativeObject);
 }
 
-void Natives::set_tabEnabled(NativeCall& call, InteractiveObjectObject* self, bool value) {
+void InteractiveObjectNatives::set_tabEnabled(NativeCall& call, InteractiveObjectObject* self, bool value) {
     const bool changes = value != get_tabEnabled(call, self);
     self->tabEnabled = value;
     if (changes)
         dispatchEventOfType(*self, PlayerVmCore::of(call.core).name<"tabEnabledChange">(), Flow::kBubbles);
 }
 
-int32_t Natives::get_tabIndex(NativeCall&, InteractiveObjectObject* self) {
+int32_t InteractiveObjectNatives::get_tabIndex(NativeCall&, InteractiveObjectObject* self) {
     return self->nativeObject ? self->nativeObject->ext->tabIndex : 0;
 }
 
-void Natives::set_tabIndex(NativeCall& call, InteractiveObjectObject* self, int32_t value) {
+void InteractiveObjectNatives::set_tabIndex(NativeCall& call, InteractiveObjectObject* self, int32_t value) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (value != -1) top.checkNonNegative(value, "tabIndex");
     if (!self->nativeObject || value == self->nativeObject->ext->tabIndex) return;
@@ -51,46 +51,49 @@ void Natives::set_tabIndex(NativeCall& call, InteractiveObjectObject* self, int3
     dispatchEventOfType(*self, top.vm().name<"tabIndexChange">(), Flow::kBubbles);
 }
 
-Atom Natives::get_focusRect(NativeCall&, InteractiveObjectObject* self) {
+Atom InteractiveObjectNatives::get_focusRect(NativeCall&, InteractiveObjectObject* self) {
     const int8_t own = self->nativeObject ? self->nativeObject->ext->focusRect : -1;
     return own < 0 ? Atom::null() : Atom::fromBool(own);
 }
 
-void Natives::set_focusRect(NativeCall&, InteractiveObjectObject* self, Atom value) {
+void InteractiveObjectNatives::set_focusRect(NativeCall&, InteractiveObjectObject* self, Atom value) {
     if (self->nativeObject)
         self->nativeObject->setFocusRect(value.isNullOrUndefined() ? -1 : value == Atom::fromBool(true));
 }
 
-bool Natives::get_mouseEnabled(NativeCall&, InteractiveObjectObject* self) {
+bool InteractiveObjectNatives::get_mouseEnabled(NativeCall&, InteractiveObjectObject* self) {
     return self->mouseEnabled;
 }
 
-void Natives::set_mouseEnabled(NativeCall&, InteractiveObjectObject* self, bool value) {
+void InteractiveObjectNatives::set_mouseEnabled(NativeCall&, InteractiveObjectObject* self, bool value) {
     self->mouseEnabled = value;
 }
 
-bool Natives::get_doubleClickEnabled(NativeCall&, InteractiveObjectObject* self) {
+bool InteractiveObjectNatives::get_doubleClickEnabled(NativeCall&, InteractiveObjectObject* self) {
     return self->doubleClickEnabled;
 }
 
-void Natives::set_doubleClickEnabled(NativeCall&, InteractiveObjectObject* self, bool value) {
+void InteractiveObjectNatives::set_doubleClickEnabled(NativeCall&, InteractiveObjectObject* self,
+                                                      bool value) {
     self->doubleClickEnabled = value;
 }
 
-ContextMenuObject* Natives::get_contextMenu(NativeCall&, InteractiveObjectObject* self) {
+ContextMenuObject* InteractiveObjectNatives::get_contextMenu(NativeCall&, InteractiveObjectObject* self) {
     return static_cast<ContextMenuObject*>(self->contextMenu.get());
 }
 
-void Natives::set_contextMenu(NativeCall&, InteractiveObjectObject* self, ContextMenuObject* value) {
+void InteractiveObjectNatives::set_contextMenu(NativeCall&, InteractiveObjectObject* self,
+                                               ContextMenuObject* value) {
     self->contextMenu = value;
 }
 
-ScriptObject* Natives::get_accessibilityImplementation(NativeCall&, InteractiveObjectObject* self) {
+ScriptObject* InteractiveObjectNatives::get_accessibilityImplementation(NativeCall&,
+                                                                        InteractiveObjectObject* self) {
     return self->accessibilityImplementation;
 }
 
-void Natives::set_accessibilityImplementation(NativeCall&, InteractiveObjectObject* self,
-                                              ScriptObject* value) {
+void InteractiveObjectNatives::set_accessibilityImplementation(NativeCall&, InteractiveObjectObject* self,
+                                                               ScriptObject* value) {
     self->accessibilityImplementation = value;
 }
 

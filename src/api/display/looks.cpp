@@ -16,8 +16,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = DisplayObjectNatives;
-
 constexpr uint32_t kOpaque = 0xFF000000;
 
 // Null unless the object has a cache with that use.
@@ -28,38 +26,38 @@ const BitmapCache::State* stateWith(const DisplayObject* object, uint32_t uses) 
 
 }  // namespace
 
-bool Natives::get_visible(NativeCall&, DisplayObjectObject* self) {
+bool DisplayObjectNatives::get_visible(NativeCall&, DisplayObjectObject* self) {
     return self->nativeObject && self->nativeObject->hasFlag(DisplayObject::kVisible);
 }
 
-void Natives::set_visible(NativeCall& call, DisplayObjectObject* self, bool value) {
+void DisplayObjectNatives::set_visible(NativeCall& call, DisplayObjectObject* self, bool value) {
     PlayerVmCore::of(call.core).player.ork1->setClipProperty(self->nativeObject, kVisible, value);
 }
 
-double Natives::get_alpha(NativeCall& call, DisplayObjectObject* self) {
+double DisplayObjectNatives::get_alpha(NativeCall& call, DisplayObjectObject* self) {
     return PlayerVmCore::of(call.core).player.ork1->getClipPropertyNumber(self->nativeObject, kAlpha) / 100;
 }
 
-void Natives::set_alpha(NativeCall& call, DisplayObjectObject* self, double value) {
+void DisplayObjectNatives::set_alpha(NativeCall& call, DisplayObjectObject* self, double value) {
     PlayerVmCore::of(call.core).player.ork1->setClipProperty(self->nativeObject, kAlpha, value * 100);
 }
 
-DisplayObjectObject* Natives::get_mask(NativeCall&, DisplayObjectObject* self) {
+DisplayObjectObject* DisplayObjectNatives::get_mask(NativeCall&, DisplayObjectObject* self) {
     const DisplayObject* object = self->nativeObject;
     return object && !object->hasFlag(DisplayObject::kIsMask) ? DisplayObjectObject::of(object->ext->maskLink)
                                                               : nullptr;
 }
 
-void Natives::set_mask(NativeCall&, DisplayObjectObject* self, DisplayObjectObject* value) {
+void DisplayObjectNatives::set_mask(NativeCall&, DisplayObjectObject* self, DisplayObjectObject* value) {
     if (self->nativeObject) self->nativeObject->setMask(value ? value->nativeObject.get() : nullptr);
 }
 
-String* Natives::get_blendMode(NativeCall& call, DisplayObjectObject* self) {
+String* DisplayObjectNatives::get_blendMode(NativeCall& call, DisplayObjectObject* self) {
     return self->nativeObject ? PlayerToplevel::of(call).blendModeName(self->nativeObject->ext->blendMode)
                               : nullptr;
 }
 
-void Natives::set_blendMode(NativeCall& call, DisplayObjectObject* self, String* value) {
+void DisplayObjectNatives::set_blendMode(NativeCall& call, DisplayObjectObject* self, String* value) {
     const uint8_t mode = PlayerToplevel::of(call).blendModeIndex(value);
     DisplayObject* object = self->nativeObject;
     if (!object) return;
@@ -69,7 +67,7 @@ void Natives::set_blendMode(NativeCall& call, DisplayObjectObject* self, String*
     object->invalidate();
 }
 
-void Natives::set_blendShader(NativeCall& call, DisplayObjectObject* self, ShaderObject* value) {
+void DisplayObjectNatives::set_blendShader(NativeCall& call, DisplayObjectObject* self, ShaderObject* value) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(value, "blendShader");
     top.checkNullArgument(value->data, "data");
@@ -86,11 +84,11 @@ void Natives::set_blendShader(NativeCall& call, DisplayObjectObject* self, Shade
     changedByScript(*object);
 }
 
-bool Natives::get_cacheAsBitmap(NativeCall&, DisplayObjectObject* self) {
+bool DisplayObjectNatives::get_cacheAsBitmap(NativeCall&, DisplayObjectObject* self) {
     return stateWith(self->nativeObject, BitmapCache::kCacheAsBitmap | BitmapCache::kFilters);
 }
 
-void Natives::set_cacheAsBitmap(NativeCall&, DisplayObjectObject* self, bool value) {
+void DisplayObjectNatives::set_cacheAsBitmap(NativeCall&, DisplayObjectObject* self, bool value) {
     if (value == bool(stateWith(self->nativeObject, BitmapCache::kCacheAsBitmap))) return;
     BitmapCache* cache = self->nativeObject ? BitmapCache::ensure(*self->nativeObject) : nullptr;
     if (!cache) return;
@@ -98,12 +96,12 @@ void Natives::set_cacheAsBitmap(NativeCall&, DisplayObjectObject* self, bool val
     self->nativeObject->invalidate();
 }
 
-Atom Natives::get_opaqueBackground(NativeCall& call, DisplayObjectObject* self) {
+Atom DisplayObjectNatives::get_opaqueBackground(NativeCall& call, DisplayObjectObject* self) {
     const BitmapCache::State* state = stateWith(self->nativeObject, BitmapCache::kOpaqueBackground);
     return state ? call.core.uintToAtom(state->background & ~kOpaque) : Atom::null();
 }
 
-void Natives::set_opaqueBackground(NativeCall& call, DisplayObjectObject* self, Atom value) {
+void DisplayObjectNatives::set_opaqueBackground(NativeCall& call, DisplayObjectObject* self, Atom value) {
     const uint32_t color = call.core.toUint32(value);
     DisplayObject* const object = self->nativeObject;
     BitmapCache* cache = object ? BitmapCache::ensure(*object) : nullptr;
@@ -114,7 +112,7 @@ void Natives::set_opaqueBackground(NativeCall& call, DisplayObjectObject* self, 
     changedByScript(*object, before);
 }
 
-ScriptObject* Natives::get_scrollRect(NativeCall& call, DisplayObjectObject* self) {
+ScriptObject* DisplayObjectNatives::get_scrollRect(NativeCall& call, DisplayObjectObject* self) {
     const BitmapCache::State* state = stateWith(self->nativeObject, BitmapCache::kScrollRect);
     if (!state) return nullptr;
     return newRectangle(PlayerToplevel::of(call), state->scrollX / kTwipsPerPixel,
@@ -122,7 +120,7 @@ ScriptObject* Natives::get_scrollRect(NativeCall& call, DisplayObjectObject* sel
                         state->scrollHeight / kTwipsPerPixel);
 }
 
-void Natives::set_scrollRect(NativeCall&, DisplayObjectObject* self, ScriptObject* value) {
+void DisplayObjectNatives::set_scrollRect(NativeCall&, DisplayObjectObject* self, ScriptObject* value) {
     DisplayObject* const object = self->nativeObject;
     BitmapCache* cache = object ? BitmapCache::ensure(*object) : nullptr;
     if (!cache) return;
@@ -138,7 +136,7 @@ void Natives::set_scrollRect(NativeCall&, DisplayObjectObject* self, ScriptObjec
     changedByScript(*object, before);
 }
 
-ScriptObject* Natives::get_scale9Grid(NativeCall& call, DisplayObjectObject* self) {
+ScriptObject* DisplayObjectNatives::get_scale9Grid(NativeCall& call, DisplayObjectObject* self) {
     if (!self->nativeObject || self->nativeObject->ext->scale9Grid.isEmpty()) return nullptr;
     const Rect grid = self->nativeObject->ext->scale9Grid;
     return newRectangle(PlayerToplevel::of(call), grid.xmin / kTwipsPerPixel, grid.ymin / kTwipsPerPixel,
@@ -146,7 +144,7 @@ ScriptObject* Natives::get_scale9Grid(NativeCall& call, DisplayObjectObject* sel
 }
 
 // A grid that cannot be laid out is stored all the same.
-void Natives::set_scale9Grid(NativeCall& call, DisplayObjectObject* self, ScriptObject* value) {
+void DisplayObjectNatives::set_scale9Grid(NativeCall& call, DisplayObjectObject* self, ScriptObject* value) {
     DisplayObject* object = self->nativeObject;
     if (!object) return;
     Rect grid;

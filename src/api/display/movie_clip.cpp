@@ -17,7 +17,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = MovieClipNatives;
 using NamedFrame = MovieThread::NamedFrame;
 
 // The scenes and labels of a timeline. Only a main timeline can have a table of them; any other is one scene
@@ -185,39 +184,39 @@ void MovieClipObject::runFrameScript() {
 
 // --- Moving
 
-void Natives::play(NativeCall&, MovieClipObject* self) {
+void MovieClipNatives::play(NativeCall&, MovieClipObject* self) {
     if (self->timeline()) self->timeline()->play();
 }
 
-void Natives::stop(NativeCall&, MovieClipObject* self) {
+void MovieClipNatives::stop(NativeCall&, MovieClipObject* self) {
     if (self->timeline()) self->timeline()->stop();
 }
 
-void Natives::gotoAndPlay(NativeCall& call, MovieClipObject* self, Atom frame, String* scene) {
+void MovieClipNatives::gotoAndPlay(NativeCall& call, MovieClipObject* self, Atom frame, String* scene) {
     goToFrameOrLabel(call, *self, frame, scene, true);
 }
 
-void Natives::gotoAndStop(NativeCall& call, MovieClipObject* self, Atom frame, String* scene) {
+void MovieClipNatives::gotoAndStop(NativeCall& call, MovieClipObject* self, Atom frame, String* scene) {
     goToFrameOrLabel(call, *self, frame, scene, false);
 }
 
-void Natives::nextFrame(NativeCall&, MovieClipObject* self) {
+void MovieClipNatives::nextFrame(NativeCall&, MovieClipObject* self) {
     goToNeighbourFrame(*self, 1);
 }
 
-void Natives::prevFrame(NativeCall&, MovieClipObject* self) {
+void MovieClipNatives::prevFrame(NativeCall&, MovieClipObject* self) {
     goToNeighbourFrame(*self, -1);
 }
 
-void Natives::nextScene(NativeCall&, MovieClipObject* self) {
+void MovieClipNatives::nextScene(NativeCall&, MovieClipObject* self) {
     goToNeighbourScene(*self, 1);
 }
 
-void Natives::prevScene(NativeCall&, MovieClipObject* self) {
+void MovieClipNatives::prevScene(NativeCall&, MovieClipObject* self) {
     goToNeighbourScene(*self, -1);
 }
 
-void Natives::addFrameScript(NativeCall& call, MovieClipObject* self, Rest pairs) {
+void MovieClipNatives::addFrameScript(NativeCall& call, MovieClipObject* self, Rest pairs) {
     const auto count = int32_t(pairs.size());
     if (count < 2 || count % 2)
         call.toplevel().throwArgumentError(ErrorId::kTooFewArguments, count, count + 1);
@@ -228,22 +227,22 @@ void Natives::addFrameScript(NativeCall& call, MovieClipObject* self, Rest pairs
 
 // --- Where it is
 
-int32_t Natives::get_currentFrame(NativeCall&, MovieClipObject* self) {
+int32_t MovieClipNatives::get_currentFrame(NativeCall&, MovieClipObject* self) {
     if (!self->timeline()) return 0;
     const Scenes scenes(*self->timeline());
     return self->timeline()->currentFrame - scenes.start(scenes.current()) + 1;
 }
 
-int32_t Natives::get_totalFrames(NativeCall&, MovieClipObject* self) {
+int32_t MovieClipNatives::get_totalFrames(NativeCall&, MovieClipObject* self) {
     return self->timeline() ? self->timeline()->frameCount : 0;
 }
 
-int32_t Natives::get_framesLoaded(NativeCall&, MovieClipObject* self) {
+int32_t MovieClipNatives::get_framesLoaded(NativeCall&, MovieClipObject* self) {
     const TimelineThread* timeline = self->timeline();
     return timeline ? std::min(timeline->frameCount, timeline->framesLoaded()) : 0;
 }
 
-String* Natives::get_currentLabel(NativeCall& call, MovieClipObject* self) {
+String* MovieClipNatives::get_currentLabel(NativeCall& call, MovieClipObject* self) {
     const TimelineThread* timeline = self->timeline();
     if (!timeline) return nullptr;
     const char* last = nullptr;
@@ -253,19 +252,19 @@ String* Natives::get_currentLabel(NativeCall& call, MovieClipObject* self) {
     return last ? call.core.newString(last) : nullptr;
 }
 
-String* Natives::get_currentFrameLabel(NativeCall& call, MovieClipObject* self) {
+String* MovieClipNatives::get_currentFrameLabel(NativeCall& call, MovieClipObject* self) {
     TimelineThread* timeline = self->timeline();
     const char* label = timeline ? timeline->currentFrameLabel(timeline->currentFrame) : nullptr;
     return label ? call.core.newString(label) : nullptr;
 }
 
-ScriptObject* Natives::get_currentScene(NativeCall& call, MovieClipObject* self) {
+ScriptObject* MovieClipNatives::get_currentScene(NativeCall& call, MovieClipObject* self) {
     if (!self->timeline()) return nullptr;
     const Scenes scenes(*self->timeline());
     return makeScene(PlayerToplevel::of(call), scenes, scenes.current());
 }
 
-ArrayObject* Natives::get_scenes(NativeCall& call, MovieClipObject* self) {
+ArrayObject* MovieClipNatives::get_scenes(NativeCall& call, MovieClipObject* self) {
     if (!self->timeline()) return nullptr;
     const Scenes scenes(*self->timeline());
     ArrayObject* all = ArrayObject::make(call.toplevel());
@@ -277,19 +276,19 @@ ArrayObject* Natives::get_scenes(NativeCall& call, MovieClipObject* self) {
 
 // --- As a button
 
-bool Natives::get_enabled(NativeCall&, MovieClipObject* self) {
+bool MovieClipNatives::get_enabled(NativeCall&, MovieClipObject* self) {
     return self->enabled.value_or(true);
 }
 
-void Natives::set_enabled(NativeCall&, MovieClipObject* self, bool value) {
+void MovieClipNatives::set_enabled(NativeCall&, MovieClipObject* self, bool value) {
     self->enabled = value;
 }
 
-bool Natives::get_trackAsMenu(NativeCall&, MovieClipObject* self) {
+bool MovieClipNatives::get_trackAsMenu(NativeCall&, MovieClipObject* self) {
     return self->trackAsMenu.value_or(false);
 }
 
-void Natives::set_trackAsMenu(NativeCall&, MovieClipObject* self, bool value) {
+void MovieClipNatives::set_trackAsMenu(NativeCall&, MovieClipObject* self, bool value) {
     self->trackAsMenu = value;
 }
 

@@ -16,8 +16,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = SimpleButtonNatives;
-
 // A file can define two buttons in terms of each other.
 bool isWithin(const DisplayObject* object, const Character* character) {
     while (object && object->character != character) object = object->parent;
@@ -141,64 +139,65 @@ void SimpleButtonObject::describeMouse(MouseRules* rules) const {
     rules->hitArea = hitTestState ? hitTestState->nativeObject.get() : nullptr;
 }
 
-void Natives::_updateButton(NativeCall&, SimpleButtonObject* self) {
+void SimpleButtonNatives::_updateButton(NativeCall&, SimpleButtonObject* self) {
     if (self->nativeObject)
         self->nativeObject->player().displayList.showButtonState(self->nativeObject, kButtonUp);
 }
 
-DisplayObjectObject* Natives::get_upState(NativeCall&, SimpleButtonObject* self) {
+DisplayObjectObject* SimpleButtonNatives::get_upState(NativeCall&, SimpleButtonObject* self) {
     return self->upState;
 }
 
-void Natives::set_upState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
+void SimpleButtonNatives::set_upState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
     self->setState(&SimpleButtonObject::upState, value);
 }
 
-DisplayObjectObject* Natives::get_overState(NativeCall&, SimpleButtonObject* self) {
+DisplayObjectObject* SimpleButtonNatives::get_overState(NativeCall&, SimpleButtonObject* self) {
     return self->overState;
 }
 
-void Natives::set_overState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
+void SimpleButtonNatives::set_overState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
     self->setState(&SimpleButtonObject::overState, value);
 }
 
-DisplayObjectObject* Natives::get_downState(NativeCall&, SimpleButtonObject* self) {
+DisplayObjectObject* SimpleButtonNatives::get_downState(NativeCall&, SimpleButtonObject* self) {
     return self->downState;
 }
 
-void Natives::set_downState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
+void SimpleButtonNatives::set_downState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
     self->setState(&SimpleButtonObject::downState, value);
 }
 
-DisplayObjectObject* Natives::get_hitTestState(NativeCall&, SimpleButtonObject* self) {
+DisplayObjectObject* SimpleButtonNatives::get_hitTestState(NativeCall&, SimpleButtonObject* self) {
     return self->hitTestState;
 }
 
-void Natives::set_hitTestState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
+void SimpleButtonNatives::set_hitTestState(NativeCall&, SimpleButtonObject* self,
+                                           DisplayObjectObject* value) {
     self->setState(&SimpleButtonObject::hitTestState, value);
 }
 
-bool Natives::get_useHandCursor(NativeCall&, SimpleButtonObject* self) {
+bool SimpleButtonNatives::get_useHandCursor(NativeCall&, SimpleButtonObject* self) {
     return self->useHandCursor.value_or(true);
 }
 
-void Natives::set_useHandCursor(NativeCall&, SimpleButtonObject* self, bool value) {
+void SimpleButtonNatives::set_useHandCursor(NativeCall&, SimpleButtonObject* self, bool value) {
     self->useHandCursor = value;
 }
 
-bool Natives::get_enabled(NativeCall&, SimpleButtonObject* self) {
+bool SimpleButtonNatives::get_enabled(NativeCall&, SimpleButtonObject* self) {
     return self->enabled.value_or(true);
 }
 
-void Natives::set_enabled(NativeCall&, SimpleButtonObject* self, bool value) {
+void SimpleButtonNatives::set_enabled(NativeCall&, SimpleButtonObject* self, bool value) {
     self->enabled = value;
 }
 
-bool Natives::get_trackAsMenu(NativeCall&, SimpleButtonObject* self) {
+bool SimpleButtonNatives::get_trackAsMenu(NativeCall&, SimpleButtonObject* self) {
     return self->nativeObject && self->nativeObject->trackAsMenu();
 }
 
-void Natives::set_trackAsMenu(NativeCall&, SimpleButtonObject* self, bool value) {
+void SimpleButtonNatives::set_trackAsMenu(NativeCall&, SimpleButtonObject* self, bool value) {
     self->trackAsMenu = value;
 }
 

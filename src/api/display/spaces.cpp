@@ -16,8 +16,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = DisplayObjectNatives;
-
 Point twipsOf(PlayerToplevel& top, ScriptObject* point) {
     top.checkNullArgument(point, "point");
     const PointValue pixels = readPoint(point);
@@ -44,15 +42,16 @@ ScriptObject* boundsIn(PlayerToplevel& top, DisplayObject* object, const Display
 
 }  // namespace
 
-double Natives::get_mouseX(NativeCall&, DisplayObjectObject* self) {
+double DisplayObjectNatives::get_mouseX(NativeCall&, DisplayObjectObject* self) {
     return self->nativeObject ? twipsToPixels(mouseIn(*self->nativeObject).x) : 0;
 }
 
-double Natives::get_mouseY(NativeCall&, DisplayObjectObject* self) {
+double DisplayObjectNatives::get_mouseY(NativeCall&, DisplayObjectObject* self) {
     return self->nativeObject ? twipsToPixels(mouseIn(*self->nativeObject).y) : 0;
 }
 
-ScriptObject* Natives::localToGlobal(NativeCall& call, DisplayObjectObject* self, ScriptObject* point) {
+ScriptObject* DisplayObjectNatives::localToGlobal(NativeCall& call, DisplayObjectObject* self,
+                                                  ScriptObject* point) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     Point twips = twipsOf(top, point);
     if (!self->nativeObject) return nullptr;
@@ -60,7 +59,8 @@ ScriptObject* Natives::localToGlobal(NativeCall& call, DisplayObjectObject* self
     return pointInPixels(top, twips);
 }
 
-ScriptObject* Natives::globalToLocal(NativeCall& call, DisplayObjectObject* self, ScriptObject* point) {
+ScriptObject* DisplayObjectNatives::globalToLocal(NativeCall& call, DisplayObjectObject* self,
+                                                  ScriptObject* point) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     Point twips = twipsOf(top, point);
     if (!self->nativeObject) return nullptr;
@@ -68,7 +68,8 @@ ScriptObject* Natives::globalToLocal(NativeCall& call, DisplayObjectObject* self
     return pointInPixels(top, twips);
 }
 
-ScriptObject* Natives::local3DToGlobal(NativeCall& call, DisplayObjectObject* self, ScriptObject* position) {
+ScriptObject* DisplayObjectNatives::local3DToGlobal(NativeCall& call, DisplayObjectObject* self,
+                                                    ScriptObject* position) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(position, "position");
     DisplayObject* object = self->nativeObject;
@@ -81,7 +82,8 @@ ScriptObject* Natives::local3DToGlobal(NativeCall& call, DisplayObjectObject* se
     return newPoint(top, twips.x / kTwipsPerPixel, twips.y / kTwipsPerPixel);
 }
 
-ScriptObject* Natives::globalToLocal3D(NativeCall& call, DisplayObjectObject* self, ScriptObject* point) {
+ScriptObject* DisplayObjectNatives::globalToLocal3D(NativeCall& call, DisplayObjectObject* self,
+                                                    ScriptObject* point) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     Point twips = twipsOf(top, point);
     if (!self->nativeObject) return nullptr;
@@ -90,22 +92,26 @@ ScriptObject* Natives::globalToLocal3D(NativeCall& call, DisplayObjectObject* se
     return newVector3D(top, {float(twipsToPixels(twips.x)), float(twipsToPixels(twips.y)), 0, 1});
 }
 
-ScriptObject* Natives::getBounds(NativeCall& call, DisplayObjectObject* self, DisplayObjectObject* target) {
+ScriptObject* DisplayObjectNatives::getBounds(NativeCall& call, DisplayObjectObject* self,
+                                              DisplayObjectObject* target) {
     return boundsIn(PlayerToplevel::of(call), self->nativeObject, target, false);
 }
 
-ScriptObject* Natives::getRect(NativeCall& call, DisplayObjectObject* self, DisplayObjectObject* target) {
+ScriptObject* DisplayObjectNatives::getRect(NativeCall& call, DisplayObjectObject* self,
+                                            DisplayObjectObject* target) {
     return boundsIn(PlayerToplevel::of(call), self->nativeObject, target, true);
 }
 
-bool Natives::hitTestObject(NativeCall& call, DisplayObjectObject* self, DisplayObjectObject* other) {
+bool DisplayObjectNatives::hitTestObject(NativeCall& call, DisplayObjectObject* self,
+                                         DisplayObjectObject* other) {
     PlayerToplevel::of(call).checkNullArgument(other, "hitTestObject");
     if (!self->nativeObject || !other->nativeObject) return false;
     return boundsOnStage(*self->nativeObject).intersects(boundsOnStage(*other->nativeObject));
 }
 
 // The point is one of the first movie's main timeline.
-bool Natives::hitTestPoint(NativeCall& call, DisplayObjectObject* self, double x, double y, bool shapeFlag) {
+bool DisplayObjectNatives::hitTestPoint(NativeCall& call, DisplayObjectObject* self, double x, double y,
+                                        bool shapeFlag) {
     DisplayObject* object = self->nativeObject;
     if (!object) return false;
     Point point{pixelsToTwips(x), pixelsToTwips(y)};

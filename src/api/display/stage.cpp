@@ -21,8 +21,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = StageNatives;
-
 constexpr Choice<StageMode::Scale> kScaleModes[] = {{"showAll", StageMode::kShowAll},
                                                     {"noBorder", StageMode::kNoBorder},
                                                     {"exactFit", StageMode::kExactFit},
@@ -67,7 +65,7 @@ bool requireAccessToChild(NativeCall& call, const StageObject& stage, int32_t in
 
 }  // namespace
 
-void Natives::requireOwnerPermissions(NativeCall& call, StageObject*) {
+void StageNatives::requireOwnerPermissions(NativeCall& call, StageObject*) {
     ownedPlayer(call);
 }
 
@@ -77,17 +75,17 @@ void StageObject::describeMouse(MouseRules* rules) const {
     rules->children |= storage_calls::panel(PlayerToplevel::of(this).player()) != nullptr;
 }
 
-void Natives::refuse(NativeCall& call, StageObject*) {
+void StageNatives::refuse(NativeCall& call, StageObject*) {
     PlayerToplevel::of(call).throwIllegalOperationError(ErrorId::kStageLacksMember);
 }
 
 // --- Frames
 
-double Natives::get_frameRate(NativeCall& call, StageObject*) {
+double StageNatives::get_frameRate(NativeCall& call, StageObject*) {
     return PlayerToplevel::of(call).player().rootMovie->frameRate;
 }
 
-void Natives::set_frameRate(NativeCall& call, StageObject*, double value) {
+void StageNatives::set_frameRate(NativeCall& call, StageObject*, double value) {
     constexpr double kSlowest = 0.01, kFastest = 1000;
     Player& player = ownedPlayer(call);
     const double rate = value <= 0 ? kSlowest : std::min(value, kFastest);
@@ -97,25 +95,25 @@ void Natives::set_frameRate(NativeCall& call, StageObject*, double value) {
     player.setFrameRate();
 }
 
-void Natives::invalidate(NativeCall& call, StageObject*) {
+void StageNatives::invalidate(NativeCall& call, StageObject*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     requestRender(top.vm(), top.currentSecurityContext());
 }
 
 // --- The movie in its window
 
-String* Natives::get_scaleMode(NativeCall& call, StageObject*) {
+String* StageNatives::get_scaleMode(NativeCall& call, StageObject*) {
     return PlayerToplevel::of(call).enumName(kScaleModes, "scaleMode",
                                              ownedPlayer(call).stageView.stageMode.scale);
 }
 
-void Natives::set_scaleMode(NativeCall& call, StageObject*, String* value) {
+void StageNatives::set_scaleMode(NativeCall& call, StageObject*, String* value) {
     Player& player = ownedPlayer(call);
     player.setStageMode({PlayerToplevel::of(call).enumValue(kScaleModes, "scaleMode", value),
                          player.stageView.stageMode.alignment});
 }
 
-String* Natives::get_align(NativeCall& call, StageObject*) {
+String* StageNatives::get_align(NativeCall& call, StageObject*) {
     const uint8_t alignment = ownedPlayer(call).stageView.stageMode.alignment;
     StringBuilder letters(call.gc());
     for (const char16_t letter : Text(u"TBLR")) {
@@ -124,7 +122,7 @@ String* Natives::get_align(NativeCall& call, StageObject*) {
     return letters.finish();
 }
 
-void Natives::set_align(NativeCall& call, StageObject*, String* value) {
+void StageNatives::set_align(NativeCall& call, StageObject*, String* value) {
     Player& player = ownedPlayer(call);
     PlayerToplevel::of(call).checkNullArgument(value, "align");
     uint8_t alignment = 0;
@@ -132,65 +130,65 @@ void Natives::set_align(NativeCall& call, StageObject*, String* value) {
     player.setStageMode({player.stageView.stageMode.scale, alignment});
 }
 
-int32_t Natives::get_stageWidth(NativeCall& call, StageObject*) {
+int32_t StageNatives::get_stageWidth(NativeCall& call, StageObject*) {
     return stageSize(ownedPlayer(call)).x;
 }
 
-void Natives::set_stageWidth(NativeCall& call, StageObject*, int32_t) {
+void StageNatives::set_stageWidth(NativeCall& call, StageObject*, int32_t) {
     ownedPlayer(call);
 }
 
-int32_t Natives::get_stageHeight(NativeCall& call, StageObject*) {
+int32_t StageNatives::get_stageHeight(NativeCall& call, StageObject*) {
     return stageSize(ownedPlayer(call)).y;
 }
 
-void Natives::set_stageHeight(NativeCall& call, StageObject*, int32_t) {
+void StageNatives::set_stageHeight(NativeCall& call, StageObject*, int32_t) {
     ownedPlayer(call);
 }
 
-String* Natives::get_quality(NativeCall& call, StageObject*) {
+String* StageNatives::get_quality(NativeCall& call, StageObject*) {
     return call.core.internStringUTF8(ownedPlayer(call).qualityName());
 }
 
-void Natives::set_quality(NativeCall& call, StageObject*, String* value) {
+void StageNatives::set_quality(NativeCall& call, StageObject*, String* value) {
     Player& player = ownedPlayer(call);
     PlayerToplevel::of(call).checkNullArgument(value, "quality");
     player.setQuality(value->toUTF8().c_str());
 }
 
-bool Natives::get_showDefaultContextMenu(NativeCall& call, StageObject*) {
+bool StageNatives::get_showDefaultContextMenu(NativeCall& call, StageObject*) {
     return ownedPlayer(call).stageView.showMenu;
 }
 
-void Natives::set_showDefaultContextMenu(NativeCall& call, StageObject*, bool value) {
+void StageNatives::set_showDefaultContextMenu(NativeCall& call, StageObject*, bool value) {
     ownedPlayer(call).setShowMenu(value);
 }
 
-String* Natives::get_colorCorrection(NativeCall& call, StageObject*) {
+String* StageNatives::get_colorCorrection(NativeCall& call, StageObject*) {
     return PlayerToplevel::of(call).enumName(kColorCorrections, "colorCorrection",
                                              ownedPlayer(call).stageView.colorCorrection);
 }
 
-void Natives::set_colorCorrection(NativeCall& call, StageObject*, String* value) {
+void StageNatives::set_colorCorrection(NativeCall& call, StageObject*, String* value) {
     Player& player = ownedPlayer(call);
     player.stageView.colorCorrection =
         PlayerToplevel::of(call).enumValue(kColorCorrections, "colorCorrection", value);
     player.displayList.invalidateAll();
 }
 
-String* Natives::get_colorCorrectionSupport(NativeCall& call, StageObject*) {
+String* StageNatives::get_colorCorrectionSupport(NativeCall& call, StageObject*) {
     PlayerVmCore& core = PlayerVmCore::of(call.core);
     return host::displayProfile(nullptr).empty() ? core.name<"unsupported">() : core.name<"defaultOff">();
 }
 
 // --- Full screen
 
-String* Natives::get_displayState(NativeCall& call, StageObject*) {
+String* StageNatives::get_displayState(NativeCall& call, StageObject*) {
     return PlayerToplevel::of(call).enumName(kDisplayStates, "displayState",
                                              ownedPlayer(call).isFullScreen());
 }
 
-void Natives::set_displayState(NativeCall& call, StageObject*, String* value) {
+void StageNatives::set_displayState(NativeCall& call, StageObject*, String* value) {
     Player& player = ownedPlayer(call);
     PlayerToplevel& top = PlayerToplevel::of(call);
     const bool fullScreen = top.enumValue(kDisplayStates, "displayState", value);
@@ -200,38 +198,38 @@ void Natives::set_displayState(NativeCall& call, StageObject*, String* value) {
         top.throwSecurityError(ErrorId::kFullScreenNotAllowed);
 }
 
-ScriptObject* Natives::get_fullScreenSourceRect(NativeCall& call, StageObject*) {
+ScriptObject* StageNatives::get_fullScreenSourceRect(NativeCall& call, StageObject*) {
     const Rect& pixels = ownedPlayer(call).stageView.fullScreenSourceRect;
     return pixels.isEmpty() ? nullptr : newRectangle(PlayerToplevel::of(call), pixels);
 }
 
-void Natives::set_fullScreenSourceRect(NativeCall& call, StageObject*, ScriptObject* value) {
+void StageNatives::set_fullScreenSourceRect(NativeCall& call, StageObject*, ScriptObject* value) {
     Player& player = ownedPlayer(call);
     Rect pixels = value ? toIntRect(value) : Rect();
     pixels.normalize();
     if (!player.isFullScreen()) player.stageView.fullScreenSourceRect = pixels;
 }
 
-uint32_t Natives::get_fullScreenWidth(NativeCall& call, StageObject*) {
+uint32_t StageNatives::get_fullScreenWidth(NativeCall& call, StageObject*) {
     return uint32_t(ownedPlayer(call).screenRect().width());
 }
 
-uint32_t Natives::get_fullScreenHeight(NativeCall& call, StageObject*) {
+uint32_t StageNatives::get_fullScreenHeight(NativeCall& call, StageObject*) {
     return uint32_t(ownedPlayer(call).screenRect().height());
 }
 
 // --- Focus
 
-InteractiveObjectObject* Natives::get_focus(NativeCall& call, StageObject* self) {
+InteractiveObjectObject* StageNatives::get_focus(NativeCall& call, StageObject* self) {
     return isFocusInaccessible(call, self) ? nullptr : focusedObject(call);
 }
 
-void Natives::set_focus(NativeCall& call, StageObject*, InteractiveObjectObject* value) {
+void StageNatives::set_focus(NativeCall& call, StageObject*, InteractiveObjectObject* value) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     moveFocusFor(top.player(), &top.currentSecurityContext(), value ? value->nativeObject.get() : nullptr);
 }
 
-bool Natives::isFocusInaccessible(NativeCall& call, StageObject*) {
+bool StageNatives::isFocusInaccessible(NativeCall& call, StageObject*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     SecurityContext& caller = top.currentSecurityContext();
     const InteractiveObjectObject* focus = focusedObject(call);
@@ -239,11 +237,11 @@ bool Natives::isFocusInaccessible(NativeCall& call, StageObject*) {
     return focus && !caller.canAccess(focus->creatorContext);
 }
 
-bool Natives::get_stageFocusRect(NativeCall& call, StageObject*) {
+bool StageNatives::get_stageFocusRect(NativeCall& call, StageObject*) {
     return ownedPlayer(call).displayList.focusRectEnabled;
 }
 
-void Natives::set_stageFocusRect(NativeCall& call, StageObject*, bool value) {
+void StageNatives::set_stageFocusRect(NativeCall& call, StageObject*, bool value) {
     Player& player = ownedPlayer(call);
     player.displayList.focusRectEnabled = value;
     player.invalidateFocusRect();
@@ -251,12 +249,12 @@ void Natives::set_stageFocusRect(NativeCall& call, StageObject*, bool value) {
 
 // --- Children
 
-DisplayObjectObject* Natives::removeChildAt(NativeCall& call, StageObject* self, int32_t index) {
+DisplayObjectObject* StageNatives::removeChildAt(NativeCall& call, StageObject* self, int32_t index) {
     if (!requireAccessToChild(call, *self, index, "Stage.removeChildAt")) return nullptr;
     return DisplayObjectContainerNatives::removeChildAt(call, self, index);
 }
 
-void Natives::swapChildrenAt(NativeCall& call, StageObject* self, int32_t index1, int32_t index2) {
+void StageNatives::swapChildrenAt(NativeCall& call, StageObject* self, int32_t index1, int32_t index2) {
     for (const int32_t index : {index1, index2})
         requireAccessToChild(call, *self, index, "Stage.swapChildrenAt");
     DisplayObjectContainerNatives::swapChildrenAt(call, self, index1, index2);

@@ -13,8 +13,6 @@ namespace ork2 {
 
 namespace {
 
-using Natives = Matrix3DNatives;
-
 constexpr int kTranslation = 12, kAxes = 3;
 constexpr int kWholeRotation = 0;  // the order for Matrix4::pointAt
 
@@ -110,7 +108,7 @@ Matrix4 translationToPixels(Matrix4 m) {
 // --- The link
 
 Matrix3DObject* Matrix3DObject::make(PlayerToplevel& top, const Matrix4& value) {
-    auto* made = static_cast<Matrix3DObject*>(top.playerClass(Natives::kClass)->newInstance());
+    auto* made = static_cast<Matrix3DObject*>(top.playerClass(Matrix3DNatives::kClass)->newInstance());
     made->value_ = value;
     return made;
 }
@@ -165,14 +163,14 @@ void Matrix3DObject::unlink(DisplayObject& object) {
 
 // --- Matrix3D
 
-DoubleVectorObject* Natives::get_rawMatrix(NativeCall& call, Matrix3DObject* self) {
+DoubleVectorObject* Matrix3DNatives::get_rawMatrix(NativeCall& call, Matrix3DObject* self) {
     const Matrix4 m = self->value();
     DoubleVectorObject* values = DoubleVectorObject::make(call.toplevel(), std::size(m.m));
     std::ranges::copy(m.m, values->elements.numbers().begin());
     return values;
 }
 
-void Natives::setRawMatrix(NativeCall& call, Matrix3DObject* self, DoubleVectorObject* values) {
+void Matrix3DNatives::setRawMatrix(NativeCall& call, Matrix3DObject* self, DoubleVectorObject* values) {
     PlayerToplevel::of(call).checkNullArgument(values, "rawMatrix");
     Matrix4 m;
     if (values->length() != std::size(m.m)) call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);
@@ -181,79 +179,82 @@ void Natives::setRawMatrix(NativeCall& call, Matrix3DObject* self, DoubleVectorO
     self->assign(m);
 }
 
-double Natives::get_determinant(NativeCall&, Matrix3DObject* self) {
+double Matrix3DNatives::get_determinant(NativeCall&, Matrix3DObject* self) {
     return self->value().determinant();
 }
 
-void Natives::identity(NativeCall&, Matrix3DObject* self) {
+void Matrix3DNatives::identity(NativeCall&, Matrix3DObject* self) {
     self->assign({});
 }
 
-Matrix3DObject* Natives::clone(NativeCall& call, Matrix3DObject* self) {
+Matrix3DObject* Matrix3DNatives::clone(NativeCall& call, Matrix3DObject* self) {
     return Matrix3DObject::make(PlayerToplevel::of(call), self->value());
 }
 
-void Natives::append(NativeCall& call, Matrix3DObject* self, Matrix3DObject* other) {
+void Matrix3DNatives::append(NativeCall& call, Matrix3DObject* self, Matrix3DObject* other) {
     change(self, [&](Matrix4& m) { m.append(matrixArgument(call, other, "m")); });
 }
 
-void Natives::prepend(NativeCall& call, Matrix3DObject* self, Matrix3DObject* other) {
+void Matrix3DNatives::prepend(NativeCall& call, Matrix3DObject* self, Matrix3DObject* other) {
     change(self, [&](Matrix4& m) { m.prepend(matrixArgument(call, other, "m")); });
 }
 
-void Natives::transpose(NativeCall&, Matrix3DObject* self) {
+void Matrix3DNatives::transpose(NativeCall&, Matrix3DObject* self) {
     change(self, [](Matrix4& m) { m.transpose(); });
 }
 
-bool Natives::invert(NativeCall&, Matrix3DObject* self) {
+bool Matrix3DNatives::invert(NativeCall&, Matrix3DObject* self) {
     bool inverted = false;
     change(self, [&](Matrix4& m) { inverted = m.invert(); });
     return inverted;
 }
 
-void Natives::appendTranslation(NativeCall&, Matrix3DObject* self, double x, double y, double z) {
+void Matrix3DNatives::appendTranslation(NativeCall&, Matrix3DObject* self, double x, double y, double z) {
     change(self, [=](Matrix4& m) { m.appendTranslation(float(x), float(y), float(z)); });
 }
 
-void Natives::appendScale(NativeCall& call, Matrix3DObject* self, double x, double y, double z) {
+void Matrix3DNatives::appendScale(NativeCall& call, Matrix3DObject* self, double x, double y, double z) {
     checkScale(call, self->value(), x, y, z);
     change(self, [=](Matrix4& m) { m.appendScale(float(x), float(y), float(z)); });
 }
 
-void Natives::prependScale(NativeCall& call, Matrix3DObject* self, double x, double y, double z) {
+void Matrix3DNatives::prependScale(NativeCall& call, Matrix3DObject* self, double x, double y, double z) {
     checkScale(call, self->value(), x, y, z);
     change(self, [=](Matrix4& m) { m.prependScale(float(x), float(y), float(z)); });
 }
 
-void Natives::axisAngleRotation(NativeCall& call, Matrix3DObject* self, double degrees, ScriptObject* axis) {
+void Matrix3DNatives::axisAngleRotation(NativeCall& call, Matrix3DObject* self, double degrees,
+                                        ScriptObject* axis) {
     change(self, [&](Matrix4& m) {
         appendAxisAngle(m, degrees * std::numbers::pi / 180, vectorArgument(call, axis, "axis"));
     });
 }
 
-void Natives::interpolate(NativeCall& call, Matrix3DObject* self, Matrix3DObject* other, double t) {
+void Matrix3DNatives::interpolate(NativeCall& call, Matrix3DObject* self, Matrix3DObject* other, double t) {
     change(self, [&](Matrix4& m) { m.interpolate(matrixArgument(call, other, "other"), float(t)); });
 }
 
-bool Natives::pointAt(NativeCall& call, Matrix3DObject* self, ScriptObject* target, ScriptObject* up) {
+bool Matrix3DNatives::pointAt(NativeCall& call, Matrix3DObject* self, ScriptObject* target,
+                              ScriptObject* up) {
     const Vector4 place = vectorArgument(call, target, "target"), upward = vectorArgument(call, up, "up");
     bool turned = false;
     change(self, [&](Matrix4& m) { turned = m.pointAt(place, upward, kWholeRotation); });
     return turned;
 }
 
-ScriptObject* Natives::transformPoint(NativeCall& call, Matrix3DObject* self, ScriptObject* v) {
+ScriptObject* Matrix3DNatives::transformPoint(NativeCall& call, Matrix3DObject* self, ScriptObject* v) {
     const Vector4 point = vectorArgument(call, v, "v");
     return newVector3D(PlayerToplevel::of(call), self->value().transformPoint(point.x, point.y, point.z));
 }
 
-void Natives::transformVectors(NativeCall& call, Matrix3DObject* self, DoubleVectorObject* from,
-                               DoubleVectorObject* to) {
+void Matrix3DNatives::transformVectors(NativeCall& call, Matrix3DObject* self, DoubleVectorObject* from,
+                                       DoubleVectorObject* to) {
     mapPoints(call, from, to, kAxes,
               [m = self->value()](float x, float y, float z) { return m.transformPoint(x, y, z); });
 }
 
-ObjectVectorObject* Natives::decompose(NativeCall& call, Matrix3DObject* self, String* orientationName) {
+ObjectVectorObject* Matrix3DNatives::decompose(NativeCall& call, Matrix3DObject* self,
+                                               String* orientationName) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const Orientation orientation = orientationOf(top, orientationName);
     Vector4 parts[kPartCount];
@@ -266,8 +267,8 @@ ObjectVectorObject* Natives::decompose(NativeCall& call, Matrix3DObject* self, S
     return result;
 }
 
-void Natives::recompose(NativeCall& call, Matrix3DObject* self, ObjectVectorObject* parts,
-                        String* orientationName) {
+void Matrix3DNatives::recompose(NativeCall& call, Matrix3DObject* self, ObjectVectorObject* parts,
+                                String* orientationName) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(parts, "parts");
     const Orientation orientation = orientationOf(top, orientationName);

@@ -17,8 +17,6 @@ namespace ork2 {
 
 namespace {
 
-using Natives = TransformNatives;
-
 constexpr double kStraightAngle = 180;
 
 // The object lies in its parent's plane from now on, unless something in it is in space, as something around
@@ -45,8 +43,8 @@ DisplayObject* changedBy(NativeCall& call, const TransformObject& transform) {
 // --- DisplayObject
 
 TransformObject* DisplayObjectNatives::get_transform(NativeCall& call, DisplayObjectObject* self) {
-    auto* transform =
-        static_cast<TransformObject*>(PlayerToplevel::of(call).playerClass(Natives::kClass)->newInstance());
+    auto* transform = static_cast<TransformObject*>(
+        PlayerToplevel::of(call).playerClass(TransformNatives::kClass)->newInstance());
     transform->owner = self;
     return transform;
 }
@@ -73,17 +71,17 @@ void DisplayObjectNatives::set_transform(NativeCall& call, DisplayObjectObject* 
 
 // --- Transform
 
-void Natives::constructor(NativeCall& call, TransformObject* self, DisplayObjectObject* object) {
+void TransformNatives::constructor(NativeCall& call, TransformObject* self, DisplayObjectObject* object) {
     PlayerToplevel::of(call).checkNullArgument(object, "object");
     self->owner = object;
 }
 
-ScriptObject* Natives::get_matrix(NativeCall& call, TransformObject* self) {
+ScriptObject* TransformNatives::get_matrix(NativeCall& call, TransformObject* self) {
     const DisplayObject* object = self->displayObject();
     return object ? newMatrix(PlayerToplevel::of(call), object->matrix) : nullptr;
 }
 
-void Natives::set_matrix(NativeCall& call, TransformObject* self, ScriptObject* value) {
+void TransformNatives::set_matrix(NativeCall& call, TransformObject* self, ScriptObject* value) {
     PlayerToplevel::of(call).checkNullArgument(value, "matrix");
     DisplayObject* object = changedBy(call, *self);
     if (!object) return;
@@ -92,12 +90,12 @@ void Natives::set_matrix(NativeCall& call, TransformObject* self, ScriptObject* 
     changedByScript(*object, before);
 }
 
-ScriptObject* Natives::get_colorTransform(NativeCall& call, TransformObject* self) {
+ScriptObject* TransformNatives::get_colorTransform(NativeCall& call, TransformObject* self) {
     const DisplayObject* object = self->displayObject();
     return object ? newColorTransform(PlayerToplevel::of(call), object->ext->colorTransform) : nullptr;
 }
 
-void Natives::set_colorTransform(NativeCall& call, TransformObject* self, ScriptObject* value) {
+void TransformNatives::set_colorTransform(NativeCall& call, TransformObject* self, ScriptObject* value) {
     PlayerToplevel::of(call).checkNullArgument(value, "colorTransform");
     DisplayObject* object = changedBy(call, *self);
     if (!object) return;
@@ -106,21 +104,21 @@ void Natives::set_colorTransform(NativeCall& call, TransformObject* self, Script
     changedByScript(*object, before);
 }
 
-ScriptObject* Natives::get_concatenatedMatrix(NativeCall& call, TransformObject* self) {
+ScriptObject* TransformNatives::get_concatenatedMatrix(NativeCall& call, TransformObject* self) {
     if (!self->displayObject()) return nullptr;
     Matrix matrix = flatMatrixToStage(*self->displayObject());  // off the stage the window does not scale it
     if (self->owner->isOnStage()) self->displayObject()->concatenatedMatrix(&matrix, false);
     return newMatrix(PlayerToplevel::of(call), matrix);
 }
 
-ScriptObject* Natives::get_concatenatedColorTransform(NativeCall& call, TransformObject* self) {
+ScriptObject* TransformNatives::get_concatenatedColorTransform(NativeCall& call, TransformObject* self) {
     if (!self->displayObject()) return nullptr;
     ColorTransform transform;
     self->displayObject()->concatenatedColorTransform(&transform);
     return newColorTransform(PlayerToplevel::of(call), transform);
 }
 
-ScriptObject* Natives::get_pixelBounds(NativeCall& call, TransformObject* self) {
+ScriptObject* TransformNatives::get_pixelBounds(NativeCall& call, TransformObject* self) {
     if (!self->displayObject()) return nullptr;
     Rect bounds;
     if (self->owner->isOnStage()) {
@@ -132,24 +130,24 @@ ScriptObject* Natives::get_pixelBounds(NativeCall& call, TransformObject* self) 
     return newRectangle(PlayerToplevel::of(call), bounds);
 }
 
-Matrix3DObject* Natives::get_matrix3D(NativeCall&, TransformObject* self) {
+Matrix3DObject* TransformNatives::get_matrix3D(NativeCall&, TransformObject* self) {
     return self->owner ? Matrix3DObject::linkedTo(*self->owner) : nullptr;
 }
 
-void Natives::set_matrix3D(NativeCall& call, TransformObject* self, Matrix3DObject* value) {
+void TransformNatives::set_matrix3D(NativeCall& call, TransformObject* self, Matrix3DObject* value) {
     DisplayObject* const object = changedBy(call, *self);
     if (!object) return;
     if (!value) return Matrix3DObject::unlink(*object);
     value->link(*self->owner);
 }
 
-Matrix3DObject* Natives::get_concatenatedMatrix3D(NativeCall& call, TransformObject* self) {
+Matrix3DObject* TransformNatives::get_concatenatedMatrix3D(NativeCall& call, TransformObject* self) {
     const DisplayObject* object = self->displayObject();
     if (!object) return nullptr;
     return Matrix3DObject::make(PlayerToplevel::of(call), translationToPixels(concatenatedMatrix3D(*object)));
 }
 
-PerspectiveProjectionObject* Natives::get_perspective(NativeCall& call, TransformObject* self) {
+PerspectiveProjectionObject* TransformNatives::get_perspective(NativeCall& call, TransformObject* self) {
     DisplayObject* object = self->displayObject();
     if (!object || findPerspectiveProjection(*object) != object) return nullptr;
     auto* view =
@@ -159,7 +157,8 @@ PerspectiveProjectionObject* Natives::get_perspective(NativeCall& call, Transfor
     return view;
 }
 
-void Natives::set_perspective(NativeCall&, TransformObject* self, PerspectiveProjectionObject* value) {
+void TransformNatives::set_perspective(NativeCall&, TransformObject* self,
+                                       PerspectiveProjectionObject* value) {
     DisplayObject* object = self->displayObject();
     if (!object) return;
     value ? givePerspective(*object, *value->settings) : object->setPerspective(nullptr);

@@ -11,13 +11,11 @@
 namespace ork2 {
 namespace {
 
-using Natives = CameraNatives;
-
-CameraList& listOf(NativeCall& call) {
+CameraList& camerasOf(NativeCall& call) {
     return MediaState::of(PlayerToplevel::of(call).player()).cameras;
 }
 
-CameraDevice& deviceOf(const CameraObject* self) {
+CameraDevice& cameraDeviceOf(const CameraObject* self) {
     return self->camera->device();
 }
 
@@ -40,11 +38,11 @@ void CameraObject::privacyChanged(bool isMuted) {
     dispatchStatusEvent(*this, isMuted ? "Camera.Muted" : "Camera.Unmuted", "status");
 }
 
-CameraObject* Natives::get(NativeCall& call, ClassClosure*, String* name) {
+CameraObject* CameraNatives::get(NativeCall& call, ClassClosure*, String* name) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const ExactRights rights(top.player(), &top.currentSecurityContext());
     Camera* const camera =
-        listOf(call).get(name ? std::optional(name->toUTF8()) : std::nullopt, ScriptMachine::kSecond);
+        camerasOf(call).get(name ? std::optional(name->toUTF8()) : std::nullopt, ScriptMachine::kSecond);
     if (!camera) return nullptr;
     if (!camera->listener) {
         auto* const made = top.constructInternal<CameraObject>(kClass);
@@ -54,89 +52,89 @@ CameraObject* Natives::get(NativeCall& call, ClassClosure*, String* name) {
     return static_cast<CameraObject*>(camera->listener);
 }
 
-ArrayObject* Natives::get_names(NativeCall& call, ClassClosure*) {
+ArrayObject* CameraNatives::get_names(NativeCall& call, ClassClosure*) {
     ArrayObject* names = ArrayObject::make(call.toplevel());
-    for (const std::string& name : listOf(call).names()) names->push(call.core.newString(name)->atom());
+    for (const std::string& name : camerasOf(call).names()) names->push(call.core.newString(name)->atom());
     return names;
 }
 
-int32_t Natives::get_index(NativeCall&, CameraObject* self) {
-    return deviceOf(self).index;
+int32_t CameraNatives::get_index(NativeCall&, CameraObject* self) {
+    return cameraDeviceOf(self).index;
 }
 
-String* Natives::get_name(NativeCall& call, CameraObject* self) {
-    return call.core.newString(listOf(call).names()[size_t(deviceOf(self).index)]);
+String* CameraNatives::get_name(NativeCall& call, CameraObject* self) {
+    return call.core.newString(camerasOf(call).names()[size_t(cameraDeviceOf(self).index)]);
 }
 
-bool Natives::get_muted(NativeCall&, CameraObject* self) {
+bool CameraNatives::get_muted(NativeCall&, CameraObject* self) {
     return self->camera->isMuted();
 }
 
-double Natives::get_activityLevel(NativeCall&, CameraObject* self) {
+double CameraNatives::get_activityLevel(NativeCall&, CameraObject* self) {
     return self->camera->activityLevel();
 }
 
-double Natives::get_currentFps(NativeCall&, CameraObject* self) {
+double CameraNatives::get_currentFps(NativeCall&, CameraObject* self) {
     return self->camera->currentFps();
 }
 
 // --- Settings
 
-int32_t Natives::get_width(NativeCall&, CameraObject* self) {
-    return deviceOf(self).size().width;
+int32_t CameraNatives::get_width(NativeCall&, CameraObject* self) {
+    return cameraDeviceOf(self).size().width;
 }
 
-int32_t Natives::get_height(NativeCall&, CameraObject* self) {
-    return deviceOf(self).size().height;
+int32_t CameraNatives::get_height(NativeCall&, CameraObject* self) {
+    return cameraDeviceOf(self).size().height;
 }
 
-double Natives::get_fps(NativeCall&, CameraObject* self) {
-    return deviceOf(self).framesPerSecond();
+double CameraNatives::get_fps(NativeCall&, CameraObject* self) {
+    return cameraDeviceOf(self).framesPerSecond();
 }
 
-void Natives::setMode(NativeCall&, CameraObject* self, int32_t width, int32_t height, double fps,
-                      bool favorArea) {
-    deviceOf(self).setMode({width, height, std::isfinite(fps) ? fps : 0, favorArea});
+void CameraNatives::setMode(NativeCall&, CameraObject* self, int32_t width, int32_t height, double fps,
+                            bool favorArea) {
+    cameraDeviceOf(self).setMode({width, height, std::isfinite(fps) ? fps : 0, favorArea});
 }
 
-int32_t Natives::get_bandwidth(NativeCall&, CameraObject* self) {
-    return deviceOf(self).settings().bandwidth;
+int32_t CameraNatives::get_bandwidth(NativeCall&, CameraObject* self) {
+    return cameraDeviceOf(self).settings().bandwidth;
 }
 
-int32_t Natives::get_quality(NativeCall&, CameraObject* self) {
-    return deviceOf(self).settings().quality;
+int32_t CameraNatives::get_quality(NativeCall&, CameraObject* self) {
+    return cameraDeviceOf(self).settings().quality;
 }
 
-void Natives::setQuality(NativeCall&, CameraObject* self, int32_t bandwidth, int32_t quality) {
-    deviceOf(self).setQuality(bandwidth, quality);
+void CameraNatives::setQuality(NativeCall&, CameraObject* self, int32_t bandwidth, int32_t quality) {
+    cameraDeviceOf(self).setQuality(bandwidth, quality);
 }
 
-int32_t Natives::get_keyFrameInterval(NativeCall&, CameraObject* self) {
-    return deviceOf(self).settings().keyFrameInterval;
+int32_t CameraNatives::get_keyFrameInterval(NativeCall&, CameraObject* self) {
+    return cameraDeviceOf(self).settings().keyFrameInterval;
 }
 
-void Natives::setKeyFrameInterval(NativeCall&, CameraObject* self, int32_t frames) {
-    deviceOf(self).setKeyFrameInterval(frames);
+void CameraNatives::setKeyFrameInterval(NativeCall&, CameraObject* self, int32_t frames) {
+    cameraDeviceOf(self).setKeyFrameInterval(frames);
 }
 
-int32_t Natives::get_motionLevel(NativeCall&, CameraObject* self) {
-    return deviceOf(self).settings().motionLevel;
+int32_t CameraNatives::get_motionLevel(NativeCall&, CameraObject* self) {
+    return cameraDeviceOf(self).settings().motionLevel;
 }
 
-int32_t Natives::get_motionTimeout(NativeCall&, CameraObject* self) {
-    return deviceOf(self).settings().motionTimeout;
+int32_t CameraNatives::get_motionTimeout(NativeCall&, CameraObject* self) {
+    return cameraDeviceOf(self).settings().motionTimeout;
 }
 
-void Natives::setMotionLevel(NativeCall&, CameraObject* self, int32_t level, int32_t timeout) {
-    deviceOf(self).setMotionLevel(level, timeout);
+void CameraNatives::setMotionLevel(NativeCall&, CameraObject* self, int32_t level, int32_t timeout) {
+    cameraDeviceOf(self).setMotionLevel(level, timeout);
 }
 
-bool Natives::get_loopback(NativeCall&, CameraObject* self) {
-    return deviceOf(self).settings().loopback;
+bool CameraNatives::get_loopback(NativeCall&, CameraObject* self) {
+    return cameraDeviceOf(self).settings().loopback;
 }
 
-void Natives::setLoopback(NativeCall&, CameraObject* self, bool flag) {
-    deviceOf(self).setLoopback(flag);
+void CameraNatives::setLoopback(NativeCall&, CameraObject* self, bool flag) {
+    cameraDeviceOf(self).setLoopback(flag);
 }
 
 }  // namespace ork2

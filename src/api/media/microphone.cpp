@@ -14,13 +14,11 @@
 namespace ork2 {
 namespace {
 
-using Natives = MicrophoneNatives;
-
-MicrophoneList& listOf(NativeCall& call) {
+MicrophoneList& microphonesOf(NativeCall& call) {
     return MediaState::of(PlayerToplevel::of(call).player()).microphones;
 }
 
-MicrophoneDevice& deviceOf(const MicrophoneObject* self) {
+MicrophoneDevice& microphoneDeviceOf(const MicrophoneObject* self) {
     return self->microphone->device();
 }
 
@@ -43,10 +41,10 @@ void MicrophoneObject::privacyChanged(bool isMuted) {
     dispatchStatusEvent(*this, isMuted ? "Microphone.Muted" : "Microphone.Unmuted", "status");
 }
 
-MicrophoneObject* Natives::get(NativeCall& call, ClassClosure*, int32_t index) {
+MicrophoneObject* MicrophoneNatives::get(NativeCall& call, ClassClosure*, int32_t index) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const ExactRights rights(top.player(), &top.currentSecurityContext());
-    Microphone* microphone = listOf(call).get(index);
+    Microphone* microphone = microphonesOf(call).get(index);
     if (!microphone) return nullptr;
     if (!microphone->listener()) {
         auto* made = top.constructInternal<MicrophoneObject>(kClass);
@@ -56,104 +54,106 @@ MicrophoneObject* Natives::get(NativeCall& call, ClassClosure*, int32_t index) {
     return static_cast<MicrophoneObject*>(microphone->listener());
 }
 
-ArrayObject* Natives::get_names(NativeCall& call, ClassClosure*) {
+ArrayObject* MicrophoneNatives::get_names(NativeCall& call, ClassClosure*) {
     ArrayObject* names = ArrayObject::make(call.toplevel());
-    for (const std::string& name : listOf(call).names()) names->push(call.core.newString(name)->atom());
+    for (const std::string& name : microphonesOf(call).names())
+        names->push(call.core.newString(name)->atom());
     return names;
 }
 
-int32_t Natives::get_index(NativeCall&, MicrophoneObject* self) {
-    return deviceOf(self).index;
+int32_t MicrophoneNatives::get_index(NativeCall&, MicrophoneObject* self) {
+    return microphoneDeviceOf(self).index;
 }
 
-String* Natives::get_name(NativeCall& call, MicrophoneObject* self) {
-    return call.core.newString(listOf(call).names()[size_t(deviceOf(self).index)]);
+String* MicrophoneNatives::get_name(NativeCall& call, MicrophoneObject* self) {
+    return call.core.newString(microphonesOf(call).names()[size_t(microphoneDeviceOf(self).index)]);
 }
 
-bool Natives::get_muted(NativeCall&, MicrophoneObject* self) {
+bool MicrophoneNatives::get_muted(NativeCall&, MicrophoneObject* self) {
     return self->microphone->isMuted();
 }
 
-double Natives::get_activityLevel(NativeCall&, MicrophoneObject* self) {
-    return self->microphone->isMuted() ? -1 : deviceOf(self).activityLevel();
+double MicrophoneNatives::get_activityLevel(NativeCall&, MicrophoneObject* self) {
+    return self->microphone->isMuted() ? -1 : microphoneDeviceOf(self).activityLevel();
 }
 
 // --- Settings
 
-double Natives::get_silenceLevel(NativeCall&, MicrophoneObject* self) {
-    return deviceOf(self).settings().silenceLevel;
+double MicrophoneNatives::get_silenceLevel(NativeCall&, MicrophoneObject* self) {
+    return microphoneDeviceOf(self).settings().silenceLevel;
 }
 
-int32_t Natives::get_silenceTimeout(NativeCall&, MicrophoneObject* self) {
-    return deviceOf(self).settings().silenceTimeout;
+int32_t MicrophoneNatives::get_silenceTimeout(NativeCall&, MicrophoneObject* self) {
+    return microphoneDeviceOf(self).settings().silenceTimeout;
 }
 
-void Natives::setSilenceLevel(NativeCall&, MicrophoneObject* self, double level, int32_t timeout) {
-    deviceOf(self).setSilenceLevel(finiteOrZero(level), timeout);
+void MicrophoneNatives::setSilenceLevel(NativeCall&, MicrophoneObject* self, double level, int32_t timeout) {
+    microphoneDeviceOf(self).setSilenceLevel(finiteOrZero(level), timeout);
 }
 
-int32_t Natives::get_rate(NativeCall&, MicrophoneObject* self) {
-    return deviceOf(self).settings().rateKHz();
+int32_t MicrophoneNatives::get_rate(NativeCall&, MicrophoneObject* self) {
+    return microphoneDeviceOf(self).settings().rateKHz();
 }
 
-void Natives::setRate(NativeCall&, MicrophoneObject* self, int32_t rate) {
-    deviceOf(self).setRate(rate);
+void MicrophoneNatives::setRate(NativeCall&, MicrophoneObject* self, int32_t rate) {
+    microphoneDeviceOf(self).setRate(rate);
 }
 
-double Natives::get_gain(NativeCall&, MicrophoneObject* self) {
-    return deviceOf(self).settings().gain;
+double MicrophoneNatives::get_gain(NativeCall&, MicrophoneObject* self) {
+    return microphoneDeviceOf(self).settings().gain;
 }
 
-void Natives::setGain(NativeCall&, MicrophoneObject* self, double gain) {
-    deviceOf(self).setGain(finiteOrZero(gain));
+void MicrophoneNatives::setGain(NativeCall&, MicrophoneObject* self, double gain) {
+    microphoneDeviceOf(self).setGain(finiteOrZero(gain));
 }
 
-bool Natives::get_useEchoSuppression(NativeCall&, MicrophoneObject* self) {
-    return deviceOf(self).settings().useEchoSuppression;
+bool MicrophoneNatives::get_useEchoSuppression(NativeCall&, MicrophoneObject* self) {
+    return microphoneDeviceOf(self).settings().useEchoSuppression;
 }
 
-void Natives::setUseEchoSuppression(NativeCall&, MicrophoneObject* self, bool flag) {
-    deviceOf(self).setUseEchoSuppression(flag);
+void MicrophoneNatives::setUseEchoSuppression(NativeCall&, MicrophoneObject* self, bool flag) {
+    microphoneDeviceOf(self).setUseEchoSuppression(flag);
 }
 
-String* Natives::get_codec(NativeCall& call, MicrophoneObject* self) {
-    return call.core.internStringUTF8(deviceOf(self).settings().isSpeex() ? "Speex" : "NellyMoser");
+String* MicrophoneNatives::get_codec(NativeCall& call, MicrophoneObject* self) {
+    return call.core.internStringUTF8(microphoneDeviceOf(self).settings().isSpeex() ? "Speex" : "NellyMoser");
 }
 
-void Natives::setCodec(NativeCall& call, MicrophoneObject* self, String* name) {
+void MicrophoneNatives::setCodec(NativeCall& call, MicrophoneObject* self, String* name) {
     PlayerToplevel::of(call).checkNullArgument(name, "name");
-    const bool known = deviceOf(self).setCodec(name->toUTF8().c_str());
+    const bool known = microphoneDeviceOf(self).setCodec(name->toUTF8().c_str());
     if (!known) dispatchErrorEvent(*self, call.core.newString("The codec string was unknown."));
 }
 
-int32_t Natives::get_framesPerPacket(NativeCall&, MicrophoneObject* self) {
-    return deviceOf(self).settings().framesPerPacket;
+int32_t MicrophoneNatives::get_framesPerPacket(NativeCall&, MicrophoneObject* self) {
+    return microphoneDeviceOf(self).settings().framesPerPacket;
 }
 
-void Natives::setFramesPerPacket(NativeCall&, MicrophoneObject* self, int32_t count) {
-    deviceOf(self).setFramesPerPacket(count);
+void MicrophoneNatives::setFramesPerPacket(NativeCall&, MicrophoneObject* self, int32_t count) {
+    microphoneDeviceOf(self).setFramesPerPacket(count);
 }
 
-int32_t Natives::get_encodeQuality(NativeCall&, MicrophoneObject* self) {
-    return deviceOf(self).settings().encodeQuality;
+int32_t MicrophoneNatives::get_encodeQuality(NativeCall&, MicrophoneObject* self) {
+    return microphoneDeviceOf(self).settings().encodeQuality;
 }
 
-void Natives::setEncodeQuality(NativeCall&, MicrophoneObject* self, int32_t quality) {
-    deviceOf(self).setEncodeQuality(quality);
+void MicrophoneNatives::setEncodeQuality(NativeCall&, MicrophoneObject* self, int32_t quality) {
+    microphoneDeviceOf(self).setEncodeQuality(quality);
 }
 
 // --- Hearing it
 
-SoundTransformObject* Natives::get_soundTransform(NativeCall& call, MicrophoneObject* self) {
+SoundTransformObject* MicrophoneNatives::get_soundTransform(NativeCall& call, MicrophoneObject* self) {
     return SoundTransformObject::make(PlayerToplevel::of(call), self->microphone->transform());
 }
 
-void Natives::set_soundTransform(NativeCall& call, MicrophoneObject* self, SoundTransformObject* value) {
+void MicrophoneNatives::set_soundTransform(NativeCall& call, MicrophoneObject* self,
+                                           SoundTransformObject* value) {
     PlayerToplevel::of(call).checkNullArgument(value, "soundTransform");
     self->microphone->setTransform(value->record());
 }
 
-void Natives::setLoopback(NativeCall& call, MicrophoneObject* self, bool flag) {
+void MicrophoneNatives::setLoopback(NativeCall& call, MicrophoneObject* self, bool flag) {
     TimelineSound::of(*PlayerToplevel::of(call).player().rootMovie)
         .attachAudio(flag ? self->microphone : nullptr, true);
 }

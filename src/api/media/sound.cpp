@@ -22,7 +22,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = SoundNatives;
 using Bytes = std::span<const uint8_t>;
 
 Player& playerOf(const SoundObject& sound) {
@@ -176,7 +175,7 @@ bool SoundObject::checkReadable(const char* operation) const {
 
 // --- Loading
 
-void Natives::loadSound(NativeCall& call, SoundObject* self, URLRequestObject* request) {
+void SoundNatives::loadSound(NativeCall& call, SoundObject* self, URLRequestObject* request) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(request, "request");
     request->refuseDigest();
@@ -192,46 +191,46 @@ void Natives::loadSound(NativeCall& call, SoundObject* self, URLRequestObject* r
     submitContentRequest(top.player(), std::move(*made), self->checksPolicyFile);
 }
 
-void Natives::close(NativeCall& call, SoundObject* self) {
+void SoundNatives::close(NativeCall& call, SoundObject* self) {
     if (!self->isLoading) PlayerToplevel::of(call).throwIOError(ErrorId::kStreamNotOpen);
     self->endLoad();
 }
 
-bool Natives::get_checkPolicyFile(NativeCall&, SoundObject* self) {
+bool SoundNatives::get_checkPolicyFile(NativeCall&, SoundObject* self) {
     return self->checksPolicyFile;
 }
 
-void Natives::set_checkPolicyFile(NativeCall&, SoundObject* self, bool value) {
+void SoundNatives::set_checkPolicyFile(NativeCall&, SoundObject* self, bool value) {
     self->checksPolicyFile = value;
 }
 
-double Natives::get_bufferTime(NativeCall&, SoundObject* self) {
+double SoundNatives::get_bufferTime(NativeCall&, SoundObject* self) {
     return self->bufferTime;
 }
 
-void Natives::set_bufferTime(NativeCall&, SoundObject* self, double value) {
+void SoundNatives::set_bufferTime(NativeCall&, SoundObject* self, double value) {
     self->bufferTime = value;
     const auto guard = lockSound(*self);
     if (self->data) self->data->bufferTimeMs = value;
 }
 
-uint32_t Natives::get_bytesLoaded(NativeCall&, SoundObject* self) {
+uint32_t SoundNatives::get_bytesLoaded(NativeCall&, SoundObject* self) {
     return uint32_t(self->bytesLoaded);
 }
 
-uint32_t Natives::get_bytesTotal(NativeCall&, SoundObject* self) {
+uint32_t SoundNatives::get_bytesTotal(NativeCall&, SoundObject* self) {
     return uint32_t(self->bytesTotal);
 }
 
-bool Natives::get_buffering(NativeCall&, SoundObject* self) {
+bool SoundNatives::get_buffering(NativeCall&, SoundObject* self) {
     const auto guard = lockSound(*self);
     return self->data && self->data->isBuffering();
 }
 
 // --- Playing and reading
 
-SoundChannelObject* Natives::start(NativeCall& call, SoundObject* self, double secondOffset, int32_t loops,
-                                   SoundTransformObject* soundTransform) {
+SoundChannelObject* SoundNatives::start(NativeCall& call, SoundObject* self, double secondOffset,
+                                        int32_t loops, SoundTransformObject* soundTransform) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const SoundTransformRecord transform = soundTransform ? soundTransform->record() : SoundTransformRecord();
     if (self->data) {
@@ -243,11 +242,11 @@ SoundChannelObject* Natives::start(NativeCall& call, SoundObject* self, double s
     return SoundChannelObject::playDynamic(*self, transform);
 }
 
-double Natives::get_duration(NativeCall&, SoundObject* self) {
+double SoundNatives::get_duration(NativeCall&, SoundObject* self) {
     return self->data ? self->data->durationMs() : 0;
 }
 
-Atom Natives::get_id3(NativeCall& call, SoundObject* self) {
+Atom SoundNatives::get_id3(NativeCall& call, SoundObject* self) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (!self->data || (!self->movie && !self->bytesLoaded) || !self->checkReadable("Sound.id3"))
         return Atom::null();
@@ -280,8 +279,8 @@ Atom Natives::get_id3(NativeCall& call, SoundObject* self) {
 }
 
 // Only this thread changes the data, so reading them takes no lock.
-int32_t Natives::extract(NativeCall& call, SoundObject* self, ByteArrayObject* target, int32_t frames,
-                         int32_t start) {
+int32_t SoundNatives::extract(NativeCall& call, SoundObject* self, ByteArrayObject* target, int32_t frames,
+                              int32_t start) {
     PlayerToplevel::of(call).checkNullArgument(target, "target");
     if (!self->data || !self->data->frames() || !self->checkReadable("Sound.extract")) return 0;
     if (start >= 0 || !self->extractor)

@@ -20,8 +20,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = SoundChannelNatives;
-
 struct PlayingChannels final : ApiService {
     explicit PlayingChannels(PlayerVmCore& core) : ApiService(core), all(core.gc) {}
 
@@ -49,7 +47,8 @@ SoundChannelObject::~SoundChannelObject() = default;
 // --- Starting
 
 SoundChannelObject* SoundChannelObject::make(SoundObject& sound, const SoundTransformRecord& transform) {
-    auto* const made = PlayerToplevel::of(&sound).constructInternal<SoundChannelObject>(Natives::kClass);
+    auto* const made =
+        PlayerToplevel::of(&sound).constructInternal<SoundChannelObject>(SoundChannelNatives::kClass);
     made->sound_ = &sound;
     made->transform_ = transform;
     made->channel_ = std::make_shared<SoundChannel>();
@@ -194,28 +193,29 @@ double SoundChannelObject::peak(int side) const {
 
 // --- SoundChannel
 
-void Natives::stop(NativeCall&, SoundChannelObject* self) {
+void SoundChannelNatives::stop(NativeCall&, SoundChannelObject* self) {
     self->stop();
 }
 
-SoundTransformObject* Natives::get_soundTransform(NativeCall& call, SoundChannelObject* self) {
+SoundTransformObject* SoundChannelNatives::get_soundTransform(NativeCall& call, SoundChannelObject* self) {
     return SoundTransformObject::make(PlayerToplevel::of(call), self->transform());
 }
 
-void Natives::set_soundTransform(NativeCall& call, SoundChannelObject* self, SoundTransformObject* value) {
+void SoundChannelNatives::set_soundTransform(NativeCall& call, SoundChannelObject* self,
+                                             SoundTransformObject* value) {
     PlayerToplevel::of(call).checkNullArgument(value, "soundTransform");
     self->setTransform(value->record());
 }
 
-double Natives::get_position(NativeCall&, SoundChannelObject* self) {
+double SoundChannelNatives::get_position(NativeCall&, SoundChannelObject* self) {
     return self->positionMs();
 }
 
-double Natives::get_leftPeak(NativeCall&, SoundChannelObject* self) {
+double SoundChannelNatives::get_leftPeak(NativeCall&, SoundChannelObject* self) {
     return self->peak(0);
 }
 
-double Natives::get_rightPeak(NativeCall&, SoundChannelObject* self) {
+double SoundChannelNatives::get_rightPeak(NativeCall&, SoundChannelObject* self) {
     return self->peak(1);
 }
 

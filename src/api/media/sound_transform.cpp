@@ -13,8 +13,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = SoundTransformNatives;
-
 // Cut off, so that a fade by a factor ends; but a share of whole percents is that many, though 0.29 * 100 is
 // a little less.
 int32_t toPercent(double share) {
@@ -26,7 +24,7 @@ int32_t toPercent(double share) {
 }  // namespace
 
 SoundTransformObject* SoundTransformObject::make(PlayerToplevel& top, const SoundTransformRecord& record) {
-    auto* const made = top.make<SoundTransformObject>(Natives::kClass);
+    auto* const made = top.make<SoundTransformObject>(SoundTransformNatives::kClass);
     made->volume = record.volume / 100.0;
     made->setShares(record);
     return made;
@@ -47,12 +45,12 @@ void SoundTransformObject::setShares(const SoundTransformRecord& record) {
     rightToRight = record.rightToRight / 100.0;
 }
 
-#define FIELD_NATIVES(field)                                                           \
-    double Natives::get_##field(NativeCall&, SoundTransformObject* self) {             \
-        return self->field;                                                            \
-    }                                                                                  \
-    void Natives::set_##field(NativeCall&, SoundTransformObject* self, double value) { \
-        self->field = value;                                                           \
+#define FIELD_NATIVES(field)                                                                         \
+    double SoundTransformNatives::get_##field(NativeCall&, SoundTransformObject* self) {             \
+        return self->field;                                                                          \
+    }                                                                                                \
+    void SoundTransformNatives::set_##field(NativeCall&, SoundTransformObject* self, double value) { \
+        self->field = value;                                                                         \
     }
 FIELD_NATIVES(volume)
 FIELD_NATIVES(leftToLeft)
@@ -61,11 +59,11 @@ FIELD_NATIVES(rightToLeft)
 FIELD_NATIVES(rightToRight)
 #undef FIELD_NATIVES
 
-double Natives::get_pan(NativeCall&, SoundTransformObject* self) {
+double SoundTransformNatives::get_pan(NativeCall&, SoundTransformObject* self) {
     return double(self->record().pan()) / 100;
 }
 
-void Natives::set_pan(NativeCall&, SoundTransformObject* self, double value) {
+void SoundTransformNatives::set_pan(NativeCall&, SoundTransformObject* self, double value) {
     self->setShares(self->record().withPan(toPercent(value)));
 }
 

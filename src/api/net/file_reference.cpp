@@ -15,8 +15,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = FileReferenceNatives;
-
 PlayerVmCore& vmOf(const ScriptObject& object) {
     return PlayerVmCore::of(object.core());
 }
@@ -153,7 +151,7 @@ bool FileReferenceObject::onLoaded(std::span<const uint8_t> piece) {
 
 // --- FileReference
 
-bool Natives::browse(NativeCall& call, FileReferenceObject* self, ArrayObject* filters) {
+bool FileReferenceNatives::browse(NativeCall& call, FileReferenceObject* self, ArrayObject* filters) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     requirePermission(top, FileReference::mayUpload);
     requireDialogRights(top, "FileReference.browse");
@@ -164,8 +162,8 @@ bool Natives::browse(NativeCall& call, FileReferenceObject* self, ArrayObject* f
     return true;
 }
 
-void Natives::upload(NativeCall& call, FileReferenceObject* self, URLRequestObject* request, String* field,
-                     bool) {
+void FileReferenceNatives::upload(NativeCall& call, FileReferenceObject* self, URLRequestObject* request,
+                                  String* field, bool) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     requirePermission(top, FileReference::mayUpload);
     top.checkNullArgument(field, "uploadDataFieldName");
@@ -177,8 +175,8 @@ void Natives::upload(NativeCall& call, FileReferenceObject* self, URLRequestObje
     self->upload(top.currentSecurityContext(), *url, field->toUTF8());
 }
 
-void Natives::download(NativeCall& call, FileReferenceObject* self, URLRequestObject* request,
-                       String* given) {
+void FileReferenceNatives::download(NativeCall& call, FileReferenceObject* self, URLRequestObject* request,
+                                    String* given) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     requirePermission(top, FileReference::mayDownload);
     requireDialogRights(top, "FileReference.download");
@@ -192,12 +190,12 @@ void Natives::download(NativeCall& call, FileReferenceObject* self, URLRequestOb
     requireDialog(top, self->download(top.currentSecurityContext(), *url, *name));
 }
 
-void Natives::cancel(NativeCall&, FileReferenceObject* self) {
+void FileReferenceNatives::cancel(NativeCall&, FileReferenceObject* self) {
     self->cancel();
     self->dropPart();
 }
 
-void Natives::load(NativeCall& call, FileReferenceObject* self) {
+void FileReferenceNatives::load(NativeCall& call, FileReferenceObject* self) {
     requirePermission(PlayerToplevel::of(call), FileReference::mayUpload);
     self->chosenPath();
     if (!self->isToBeRead()) PlayerToplevel::of(call).throwIllegalOperationError(ErrorId::kWrongCallSequence);
@@ -205,7 +203,7 @@ void Natives::load(NativeCall& call, FileReferenceObject* self) {
     self->startLoad();
 }
 
-void Natives::save(NativeCall& call, FileReferenceObject* self, Atom data, String* given) {
+void FileReferenceNatives::save(NativeCall& call, FileReferenceObject* self, Atom data, String* given) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     requirePermission(top, FileReference::mayDownload);
     requireDialogRights(top, "FileReference.save");
@@ -223,26 +221,26 @@ void Natives::save(NativeCall& call, FileReferenceObject* self, Atom data, Strin
     requireDialog(top, self->save(top.currentSecurityContext(), std::move(*bytes), *name));
 }
 
-ByteArrayObject* Natives::get_loadedData(NativeCall&, FileReferenceObject* self) {
+ByteArrayObject* FileReferenceNatives::get_loadedData(NativeCall&, FileReferenceObject* self) {
     return self->isLoaded ? self->loaded : nullptr;
 }
 
-String* Natives::get_name(NativeCall& call, FileReferenceObject* self) {
+String* FileReferenceNatives::get_name(NativeCall& call, FileReferenceObject* self) {
     self->chosenPath();
     return call.core.newString(self->name());
 }
 
 // Files have neither types nor creators here.
-String* Natives::get_type(NativeCall&, FileReferenceObject* self) {
+String* FileReferenceNatives::get_type(NativeCall&, FileReferenceObject* self) {
     self->chosenPath();
     return nullptr;
 }
-String* Natives::get_creator(NativeCall&, FileReferenceObject* self) {
+String* FileReferenceNatives::get_creator(NativeCall&, FileReferenceObject* self) {
     self->chosenPath();
     return nullptr;
 }
 
-uint32_t Natives::get_size(NativeCall& call, FileReferenceObject* self) {
+uint32_t FileReferenceNatives::get_size(NativeCall& call, FileReferenceObject* self) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     int64_t size = 0;
     const char* const path = self->chosenPath().c_str();
@@ -260,10 +258,10 @@ static DateObject* dateOf(NativeCall& call, FileReferenceObject& file, bool isCr
     return DateObject::make(top, DateTime(isCreation ? created : modified));
 }
 
-DateObject* Natives::get_creationDate(NativeCall& call, FileReferenceObject* self) {
+DateObject* FileReferenceNatives::get_creationDate(NativeCall& call, FileReferenceObject* self) {
     return dateOf(call, *self, true);
 }
-DateObject* Natives::get_modificationDate(NativeCall& call, FileReferenceObject* self) {
+DateObject* FileReferenceNatives::get_modificationDate(NativeCall& call, FileReferenceObject* self) {
     return dateOf(call, *self, false);
 }
 

@@ -13,8 +13,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = LocalConnectionNatives;
-
 class Ork2LocalConnection final : public LocalConnection {
   public:
     explicit Ork2LocalConnection(LocalConnectionObject& object)
@@ -88,7 +86,7 @@ LocalConnectionObject::LocalConnectionObject(VTable* vtable, ScriptObject* proto
     if (!record) PlayerToplevel::of(this).throwMemoryError();
 }
 
-void Natives::connect(NativeCall& call, LocalConnectionObject* self, String* name) {
+void LocalConnectionNatives::connect(NativeCall& call, LocalConnectionObject* self, String* name) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     checkNetworking(top, "LocalConnection.connect");
     Unwound<std::string> text(nameOf(top, name, "connectionName"));
@@ -96,8 +94,8 @@ void Natives::connect(NativeCall& call, LocalConnectionObject* self, String* nam
     if (!self->record->connect(*text)) top.throwArgumentError(ErrorId::kAlreadyConnected);
 }
 
-void Natives::send(NativeCall& call, LocalConnectionObject* self, String* name, String* method,
-                   Rest arguments) {
+void LocalConnectionNatives::send(NativeCall& call, LocalConnectionObject* self, String* name, String* method,
+                                  Rest arguments) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     checkNetworking(top, "LocalConnection.send");
     Unwound<std::string> target(nameOf(top, name, "connectionName"));
@@ -111,20 +109,20 @@ void Natives::send(NativeCall& call, LocalConnectionObject* self, String* name, 
         top.throwArgumentError(ErrorId::kArgumentsTooLarge);
 }
 
-void Natives::close(NativeCall& call, LocalConnectionObject* self) {
+void LocalConnectionNatives::close(NativeCall& call, LocalConnectionObject* self) {
     if (!self->record->close()) call.toplevel().throwArgumentError(ErrorId::kCloseNotConnected);
 }
 
-String* Natives::domain(NativeCall& call, LocalConnectionObject* self) {
+String* LocalConnectionNatives::domain(NativeCall& call, LocalConnectionObject* self) {
     Unwound<std::string> text(self->record->domain(true));
     return call.core.newString(*text);
 }
 
-Atom Natives::get_client(NativeCall&, LocalConnectionObject* self) {
+Atom LocalConnectionNatives::get_client(NativeCall&, LocalConnectionObject* self) {
     return self->client;
 }
 
-void Natives::set_client(NativeCall& call, LocalConnectionObject* self, Atom value) {
+void LocalConnectionNatives::set_client(NativeCall& call, LocalConnectionObject* self, Atom value) {
     if (value.isNullOrUndefined()) call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);
     self->client = value;
 }

@@ -18,8 +18,6 @@
 
 namespace ork2 {
 
-using Natives = SharedObjectNatives;
-
 class Ork2SharedObject final : public SharedObject {
   public:
     Ork2SharedObject(SharedObjectObject& object, SecurityContext& owner)
@@ -340,21 +338,21 @@ static SharedObjectObject* findOrOpen(NativeCall& call, const SharedObjectReques
     if (SharedObject* const found = objects.find(context, request, SharedObject::Machine::kOrk2)) {
         auto& record = static_cast<Ork2SharedObject&>(*found);
         if (!record.scriptObject()) {
-            record.showIn(*top.constructInternal<SharedObjectObject>(Natives::kClass));
+            record.showIn(*top.constructInternal<SharedObjectObject>(SharedObjectNatives::kClass));
             record.reopen();
         }
         if (record.hasFile() != (request.isLocal() || request.localPath))
             record.sendStatus({"SharedObject.BadPersistence", true});
         return record.scriptObject();
     }
-    auto* const object = top.constructInternal<SharedObjectObject>(Natives::kClass);
+    auto* const object = top.constructInternal<SharedObjectObject>(SharedObjectNatives::kClass);
     if (!objects.open(*gcNew<Ork2SharedObject>(top.gc(), 0, *object, context), request))
         top.throwError(ErrorId::kSharedObjectCreateFailed);
     return object;
 }
 
-SharedObjectObject* Natives::getLocal(NativeCall& call, ClassClosure*, String* name, String* localPath,
-                                      bool secure) {
+SharedObjectObject* SharedObjectNatives::getLocal(NativeCall& call, ClassClosure*, String* name,
+                                                  String* localPath, bool secure) {
     PlayerToplevel::of(call).checkNullArgument(name, "name");
     Unwound<SharedObjectRequest> request;
     request->name = name->toUTF8();
@@ -363,8 +361,8 @@ SharedObjectObject* Natives::getLocal(NativeCall& call, ClassClosure*, String* n
     return findOrOpen(call, *request);
 }
 
-SharedObjectObject* Natives::getRemote(NativeCall& call, ClassClosure*, String* name, String* remotePath,
-                                       Atom options, bool secure) {
+SharedObjectObject* SharedObjectNatives::getRemote(NativeCall& call, ClassClosure*, String* name,
+                                                   String* remotePath, Atom options, bool secure) {
     PlayerToplevel::of(call).checkNullArgument(name, "name");
     Unwound<SharedObjectRequest> request;
     request->name = name->toUTF8();
@@ -375,48 +373,48 @@ SharedObjectObject* Natives::getRemote(NativeCall& call, ClassClosure*, String* 
     return findOrOpen(call, *request);
 }
 
-Atom Natives::get_data(NativeCall&, SharedObjectObject* self) {
+Atom SharedObjectNatives::get_data(NativeCall&, SharedObjectObject* self) {
     return self->record().data()->atom();
 }
 
-Atom Natives::get_client(NativeCall&, SharedObjectObject* self) {
+Atom SharedObjectNatives::get_client(NativeCall&, SharedObjectObject* self) {
     return self->client;
 }
 
-void Natives::set_client(NativeCall&, SharedObjectObject* self, Atom value) {
+void SharedObjectNatives::set_client(NativeCall&, SharedObjectObject* self, Atom value) {
     self->setClient(value);
 }
 
-uint32_t Natives::get_objectEncoding(NativeCall&, SharedObjectObject* self) {
+uint32_t SharedObjectNatives::get_objectEncoding(NativeCall&, SharedObjectObject* self) {
     return self->record().objectEncoding;
 }
 
-void Natives::set_objectEncoding(NativeCall& call, SharedObjectObject* self, uint32_t value) {
+void SharedObjectNatives::set_objectEncoding(NativeCall& call, SharedObjectObject* self, uint32_t value) {
     if (value != 0 && value != DataFormat::kAmf3)
         call.toplevel().throwArgumentError(ErrorId::kNotAcceptedValue, "objectEncoding");
     self->record().objectEncoding = value;
 }
 
-void Natives::setDirty(NativeCall& call, SharedObjectObject* self, String* name) {
+void SharedObjectNatives::setDirty(NativeCall& call, SharedObjectObject* self, String* name) {
     PlayerToplevel::of(call).checkNullArgument(name, "name");
     Ork2SharedObject& record = self->record();
     if (!record.isLocal()) record.memberStates[name->toUTF8()] |= SharedObject::kChanged;
 }
 
-Atom Natives::flush(NativeCall& call, SharedObjectObject* self, int32_t minDiskSpace) {
+Atom SharedObjectNatives::flush(NativeCall& call, SharedObjectObject* self, int32_t minDiskSpace) {
     const SharedObject::Flush result = self->record().flush(true, minDiskSpace);
     if (result == SharedObject::Flush::kFailed) call.toplevel().throwError(ErrorId::kSharedObjectFlushFailed);
     return result == SharedObject::Flush::kPending ? PlayerVmCore::of(call.core).name<"pending">()->atom()
                                                    : Atom::fromBool(true);
 }
 
-void Natives::close(NativeCall&, SharedObjectObject* self) {
+void SharedObjectNatives::close(NativeCall&, SharedObjectObject* self) {
     self->record().flush(true);
     if (self->record().link) self->record().link->close();
 }
 
-void Natives::connect(NativeCall& call, SharedObjectObject* self, NetConnectionObject* connection,
-                      String* parameters) {
+void SharedObjectNatives::connect(NativeCall& call, SharedObjectObject* self, NetConnectionObject* connection,
+                                  String* parameters) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(connection, "connection");
     Ork2SharedObject& record = self->record();
@@ -429,7 +427,7 @@ void Natives::connect(NativeCall& call, SharedObjectObject* self, NetConnectionO
 }
 
 // The first argument is the handler's name, which is AMF0 as in all messages.
-void Natives::send(NativeCall& call, SharedObjectObject* self, Rest arguments) {
+void SharedObjectNatives::send(NativeCall& call, SharedObjectObject* self, Rest arguments) {
     Ork2SharedObject& record = self->record();
     if (!record.link || arguments.empty()) return;
     Unwound<AmfDataWriter> data;
@@ -439,15 +437,15 @@ void Natives::send(NativeCall& call, SharedObjectObject* self, Rest arguments) {
     record.link->send(data->bytes);
 }
 
-void Natives::setFps(NativeCall& call, SharedObjectObject* self, double fps) {
+void SharedObjectNatives::setFps(NativeCall& call, SharedObjectObject* self, double fps) {
     SharedObjectLink::of(self->record(), &PlayerToplevel::of(call).currentMovie()).setFps(fps);
 }
 
-uint32_t Natives::getSize(NativeCall&, SharedObjectObject* self) {
+uint32_t SharedObjectNatives::getSize(NativeCall&, SharedObjectObject* self) {
     return self->record().size();
 }
 
-void Natives::clear(NativeCall&, SharedObjectObject* self) {
+void SharedObjectNatives::clear(NativeCall&, SharedObjectObject* self) {
     self->record().clear();
 }
 

@@ -10,8 +10,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = SocketNatives;
-
 constexpr int32_t kLastPort = 65535;
 
 }  // namespace
@@ -93,7 +91,7 @@ void SocketObject::onClosed() {
 
 // --- Natives
 
-void Natives::connect(NativeCall& call, SocketObject* self, String* host, int32_t port) {
+void SocketNatives::connect(NativeCall& call, SocketObject* self, String* host, int32_t port) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (port < 1 || port > kLastPort) top.throwRangeError(ErrorId::kInvalidPort);
     SecurityContext& context = top.currentSecurityContext();
@@ -107,29 +105,29 @@ void Natives::connect(NativeCall& call, SocketObject* self, String* host, int32_
     self->connectTo(context, *name, port);
 }
 
-void Natives::flush(NativeCall&, SocketObject* self) {
+void SocketNatives::flush(NativeCall&, SocketObject* self) {
     self->flush();
 }
 
-void Natives::close(NativeCall& call, SocketObject* self) {
+void SocketNatives::close(NativeCall& call, SocketObject* self) {
     if (!self->isOpen()) PlayerToplevel::of(call).throwIOError(ErrorId::kInvalidSocket);
     self->disconnect();
 }
 
-bool Natives::get_connected(NativeCall&, SocketObject* self) {
+bool SocketNatives::get_connected(NativeCall&, SocketObject* self) {
     return self->isConnected();
 }
 
-uint32_t Natives::get_timeout(NativeCall&, SocketObject* self) {
+uint32_t SocketNatives::get_timeout(NativeCall&, SocketObject* self) {
     return self->timeout;
 }
 
-void Natives::set_timeout(NativeCall&, SocketObject* self, uint32_t value) {
+void SocketNatives::set_timeout(NativeCall&, SocketObject* self, uint32_t value) {
     self->timeout = value;
 }
 
-DATA_FORMAT_NATIVES(Natives, SocketObject, self->format)
-DATA_INPUT_NATIVES(Natives, SocketObject, *self)
-DATA_OUTPUT_NATIVES(Natives, SocketObject, *self)
+DATA_FORMAT_NATIVES(SocketNatives, SocketObject, self->format)
+DATA_INPUT_NATIVES(SocketNatives, SocketObject, *self)
+DATA_OUTPUT_NATIVES(SocketNatives, SocketObject, *self)
 
 }  // namespace ork2

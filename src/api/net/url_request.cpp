@@ -11,8 +11,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = URLRequestNatives;
-
 constexpr size_t kMaxHeaderBytes = 8192;
 constexpr uint32_t kDigestLength = 64;
 
@@ -91,53 +89,53 @@ std::unique_ptr<UrlRequest> URLRequestObject::makeLink() const {
 
 // --- Natives
 
-String* Natives::get_url(NativeCall&, URLRequestObject* self) {
+String* URLRequestNatives::get_url(NativeCall&, URLRequestObject* self) {
     return self->url;
 }
 
-void Natives::set_url(NativeCall&, URLRequestObject* self, String* value) {
+void URLRequestNatives::set_url(NativeCall&, URLRequestObject* self, String* value) {
     self->url = value;
 }
 
-String* Natives::get_method(NativeCall& call, URLRequestObject* self) {
+String* URLRequestNatives::get_method(NativeCall& call, URLRequestObject* self) {
     PlayerVmCore& core = PlayerVmCore::of(call.core);
     return self->posts ? core.name<"POST">() : core.name<"GET">();
 }
 
-void Natives::set_method(NativeCall& call, URLRequestObject* self, String* value) {
+void URLRequestNatives::set_method(NativeCall& call, URLRequestObject* self, String* value) {
     static constexpr Choice<bool> kPosts[] = {{"GET", false}, {"get", false}, {"POST", true}, {"post", true}};
     self->posts = PlayerToplevel::of(call).enumValue(kPosts, "method", value);
 }
 
-Atom Natives::get_data(NativeCall&, URLRequestObject* self) {
+Atom URLRequestNatives::get_data(NativeCall&, URLRequestObject* self) {
     return self->data;
 }
 
-void Natives::set_data(NativeCall&, URLRequestObject* self, Atom value) {
+void URLRequestNatives::set_data(NativeCall&, URLRequestObject* self, Atom value) {
     self->data = value;
 }
 
-String* Natives::get_contentType(NativeCall&, URLRequestObject* self) {
+String* URLRequestNatives::get_contentType(NativeCall&, URLRequestObject* self) {
     return self->contentType;
 }
 
-void Natives::set_contentType(NativeCall&, URLRequestObject* self, String* value) {
+void URLRequestNatives::set_contentType(NativeCall&, URLRequestObject* self, String* value) {
     self->contentType = value;
 }
 
-ArrayObject* Natives::get_requestHeaders(NativeCall&, URLRequestObject* self) {
+ArrayObject* URLRequestNatives::get_requestHeaders(NativeCall&, URLRequestObject* self) {
     return self->requestHeaders;
 }
 
-void Natives::set_requestHeaders(NativeCall&, URLRequestObject* self, ArrayObject* value) {
+void URLRequestNatives::set_requestHeaders(NativeCall&, URLRequestObject* self, ArrayObject* value) {
     self->requestHeaders = value;
 }
 
-String* Natives::get_digest(NativeCall&, URLRequestObject* self) {
+String* URLRequestNatives::get_digest(NativeCall&, URLRequestObject* self) {
     return self->digest;
 }
 
-void Natives::set_digest(NativeCall& call, URLRequestObject* self, String* value) {
+void URLRequestNatives::set_digest(NativeCall& call, URLRequestObject* self, String* value) {
     if (value && (value->length() != kDigestLength ||
                   value->view().find_first_not_of(u"0123456789abcdefABCDEF") != Text::npos)) {
         call.toplevel().throwArgumentError(ErrorId::kInvalidDigest);

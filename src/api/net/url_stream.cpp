@@ -15,8 +15,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = URLStreamNatives;
-
 constexpr size_t kMaxUnread = 1 << 30;
 
 Digest digestFrom(const String& text) {  // 64 hexadecimal digits
@@ -150,7 +148,7 @@ static bool start(URLStreamObject& stream, PlayerCodeContext& caller, std::uniqu
     return player.submitRequest(request.release());
 }
 
-void Natives::load(NativeCall& call, URLStreamObject* self, URLRequestObject* request) {
+void URLStreamNatives::load(NativeCall& call, URLStreamObject* self, URLRequestObject* request) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(request, "request");
     PlayerCodeContext& caller = top.codeContext();
@@ -163,18 +161,18 @@ void Natives::load(NativeCall& call, URLStreamObject* self, URLRequestObject* re
     top.throwIOError(ErrorId::kStreamFailed);
 }
 
-void Natives::close(NativeCall&, URLStreamObject* self) {
+void URLStreamNatives::close(NativeCall&, URLStreamObject* self) {
     self->opened().close();
 }
 
-String* Natives::readText(NativeCall& call, URLStreamObject* self) {
+String* URLStreamNatives::readText(NativeCall& call, URLStreamObject* self) {
     Unwound<std::string> text(size_t(self->opened().bytesAvailable()), '\0');
     self->read({reinterpret_cast<uint8_t*>(text->data()), text->size()});
     *text = decodeLoadedText(*text, PlayerToplevel::of(call).player().scriptRun.useCodepage);
     return call.core.newString(*text);
 }
 
-DATA_FORMAT_NATIVES(Natives, URLStreamObject, self->format)
-DATA_INPUT_NATIVES(Natives, URLStreamObject, self->opened())
+DATA_FORMAT_NATIVES(URLStreamNatives, URLStreamObject, self->format)
+DATA_INPUT_NATIVES(URLStreamNatives, URLStreamObject, self->opened())
 
 }  // namespace ork2

@@ -11,7 +11,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = PrintJobNatives;
 using Paper = PrintSession::Paper;
 
 Player& playerOf(EventDispatcherObject* self) {
@@ -34,37 +33,37 @@ int32_t points(EventDispatcherObject* self, int32_t Paper::*side) {
 
 }  // namespace
 
-void Natives::_begin(NativeCall&, EventDispatcherObject* self) {
+void PrintJobNatives::_begin(NativeCall&, EventDispatcherObject* self) {
     constexpr bool kOutlastsRun = true;
     if (!print_jobs::begin(playerOf(self), *self, kOutlastsRun))
         PlayerToplevel::of(self).throwIllegalOperationError(ErrorId::kPrintJobInUse);
 }
 
-int32_t Natives::get_paperHeight(NativeCall&, EventDispatcherObject* self) {
+int32_t PrintJobNatives::get_paperHeight(NativeCall&, EventDispatcherObject* self) {
     return points(self, &Paper::height);
 }
 
-int32_t Natives::get_paperWidth(NativeCall&, EventDispatcherObject* self) {
+int32_t PrintJobNatives::get_paperWidth(NativeCall&, EventDispatcherObject* self) {
     return points(self, &Paper::width);
 }
 
-String* Natives::get_orientation(NativeCall&, EventDispatcherObject* self) {
+String* PrintJobNatives::get_orientation(NativeCall&, EventDispatcherObject* self) {
     const PrintState* const job = jobOf(self);
     if (!job || !job->session) return nullptr;
     return PlayerToplevel::of(self).core().newString(job->session->paper().isPortrait ? "portrait"
                                                                                       : "landscape");
 }
 
-bool Natives::start(NativeCall&, EventDispatcherObject* self) {
+bool PrintJobNatives::start(NativeCall&, EventDispatcherObject* self) {
     return jobOf(self) && print_jobs::start(playerOf(self));
 }
 
-void Natives::send(NativeCall&, EventDispatcherObject* self) {
+void PrintJobNatives::send(NativeCall&, EventDispatcherObject* self) {
     if (jobOf(self)) print_jobs::end(playerOf(self));
 }
 
-void Natives::_addPage(NativeCall&, EventDispatcherObject* self, SpriteObject* sprite,
-                       ScriptObject* printArea, bool asBitmap, int32_t frameNum) {
+void PrintJobNatives::_addPage(NativeCall&, EventDispatcherObject* self, SpriteObject* sprite,
+                               ScriptObject* printArea, bool asBitmap, int32_t frameNum) {
     DisplayObject* const object = sprite ? sprite->nativeObject.get() : nullptr;
     std::optional<Rect> area;
     if (printArea) {

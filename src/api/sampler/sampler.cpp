@@ -11,7 +11,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = SamplerNatives;
 using Kind = SampleRecord::Kind;
 
 // Samples and members tell of all the player's movies, so they are for movies that the user trusts.
@@ -118,23 +117,23 @@ ScriptObject* globalOf(const PlayerToplevel& top, const Multiname& name) {
 
 // --- Samples
 
-void Natives::startSampling(NativeCall& call, ScriptObject*) {
+void SamplerNatives::startSampling(NativeCall& call, ScriptObject*) {
     if (maySample(call)) call.core.sampler->startSampling();
 }
 
-void Natives::stopSampling(NativeCall& call, ScriptObject*) {
+void SamplerNatives::stopSampling(NativeCall& call, ScriptObject*) {
     if (maySample(call)) call.core.sampler->stopSampling();
 }
 
-void Natives::pauseSampling(NativeCall& call, ScriptObject*) {
+void SamplerNatives::pauseSampling(NativeCall& call, ScriptObject*) {
     if (maySample(call)) call.core.sampler->pauseSampling();
 }
 
-void Natives::clearSamples(NativeCall& call, ScriptObject*) {
+void SamplerNatives::clearSamples(NativeCall& call, ScriptObject*) {
     if (maySample(call)) call.core.sampler->clearSamples();
 }
 
-double Natives::getSampleCount(NativeCall& call, ScriptObject*) {
+double SamplerNatives::getSampleCount(NativeCall& call, ScriptObject*) {
     return double(call.core.sampler->getSamples().size());
 }
 
@@ -161,18 +160,18 @@ Atom NewObjectSampleNatives::get_object(NativeCall&, NewObjectSampleObject* self
 
 // --- Objects
 
-double Natives::getSize(NativeCall&, ScriptObject*, Atom value) {
+double SamplerNatives::getSize(NativeCall&, ScriptObject*, Atom value) {
     if (value.isObject()) return double(value.object()->size());
     if (value.isString()) return double(value.string()->size());
     if (value.isNamespace()) return double(value.ns()->size());
     return value.isDouble() ? sizeof(double) : sizeof(Atom);
 }
 
-bool Natives::hasSamples(NativeCall& call, ScriptObject*) {
+bool SamplerNatives::hasSamples(NativeCall& call, ScriptObject*) {
     return maySample(call) && !call.core.sampler->getSamples().empty();
 }
 
-bool Natives::hasNames(NativeCall& call, ScriptObject*, Atom value) {
+bool SamplerNatives::hasNames(NativeCall& call, ScriptObject*, Atom value) {
     return maySample(call) && value.isObject();
 }
 
@@ -196,7 +195,7 @@ Atom MemberNameListObject::nextValue(int32_t) {
     return QNameObject::make(toplevel(), Multiname(ns, name, true))->atom();
 }
 
-bool Natives::isGetterSetter(NativeCall& call, ScriptObject*, Atom object, QNameObject* name) {
+bool SamplerNatives::isGetterSetter(NativeCall& call, ScriptObject*, Atom object, QNameObject* name) {
     const PlayerToplevel& top = PlayerToplevel::of(call);
     if (!object.isObject()) top.throwArgumentError(ErrorId::kInvalidArgument, "object");
     if (!name) top.throwArgumentError(ErrorId::kInvalidArgument);
@@ -205,8 +204,8 @@ bool Natives::isGetterSetter(NativeCall& call, ScriptObject*, Atom object, QName
 
 // --- Calls
 
-double Natives::_getInvocationCount(NativeCall& call, ScriptObject*, Atom value, QNameObject* name,
-                                    uint32_t kind) {
+double SamplerNatives::_getInvocationCount(NativeCall& call, ScriptObject*, Atom value, QNameObject* name,
+                                           uint32_t kind) {
     enum : uint32_t { kGetter = 1, kSetter = 2 };
     if (!maySample(call)) return -1;
     const PlayerToplevel& top = PlayerToplevel::of(call);

@@ -60,9 +60,7 @@ ShaderImage describeTarget(PlayerToplevel& top, const ShaderJobObject& job, cons
 
 }  // namespace
 
-using Natives = ShaderJobNatives;
-
-void Natives::start(NativeCall& call, ShaderJobObject* self, bool wait) {
+void ShaderJobNatives::start(NativeCall& call, ShaderJobObject* self, bool wait) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (self->work) top.throwIllegalOperationError(ErrorId::kShaderJobStarted);
     Player& player = top.player();
@@ -97,36 +95,36 @@ void Natives::start(NativeCall& call, ShaderJobObject* self, bool wait) {
     work.release();
 }
 
-void Natives::cancel(NativeCall&, ShaderJobObject* self) {
+void ShaderJobNatives::cancel(NativeCall&, ShaderJobObject* self) {
     if (self->work) self->work->cancel();
 }
 
-double Natives::get_progress(NativeCall&, ShaderJobObject* self) {
+double ShaderJobNatives::get_progress(NativeCall&, ShaderJobObject* self) {
     return self->work ? self->work->progress() : 0;
 }
 
-ShaderObject* Natives::get_shader(NativeCall&, ShaderJobObject* self) {
+ShaderObject* ShaderJobNatives::get_shader(NativeCall&, ShaderJobObject* self) {
     return self->shader;
 }
-void Natives::set_shader(NativeCall&, ShaderJobObject* self, ShaderObject* value) {
+void ShaderJobNatives::set_shader(NativeCall&, ShaderJobObject* self, ShaderObject* value) {
     self->shader = value;
 }
-Atom Natives::get_target(NativeCall&, ShaderJobObject* self) {
+Atom ShaderJobNatives::get_target(NativeCall&, ShaderJobObject* self) {
     return self->target;
 }
-void Natives::set_target(NativeCall&, ShaderJobObject* self, Atom value) {
+void ShaderJobNatives::set_target(NativeCall&, ShaderJobObject* self, Atom value) {
     self->target = value;
 }
-int32_t Natives::get_width(NativeCall&, ShaderJobObject* self) {
+int32_t ShaderJobNatives::get_width(NativeCall&, ShaderJobObject* self) {
     return self->width;
 }
-void Natives::set_width(NativeCall&, ShaderJobObject* self, int32_t value) {
+void ShaderJobNatives::set_width(NativeCall&, ShaderJobObject* self, int32_t value) {
     self->width = value;
 }
-int32_t Natives::get_height(NativeCall&, ShaderJobObject* self) {
+int32_t ShaderJobNatives::get_height(NativeCall&, ShaderJobObject* self) {
     return self->height;
 }
-void Natives::set_height(NativeCall&, ShaderJobObject* self, int32_t value) {
+void ShaderJobNatives::set_height(NativeCall&, ShaderJobObject* self, int32_t value) {
     self->height = value;
 }
 

@@ -7,10 +7,9 @@
 namespace ork2 {
 namespace {
 
-using Natives = ApplicationDomainNatives;
-
 ApplicationDomainObject* newHandle(PlayerToplevel& top, DomainEnv* domainEnv, SecurityContext* owner) {
-    auto* handle = static_cast<ApplicationDomainObject*>(top.playerClass(Natives::kClass)->newInstance());
+    auto* handle = static_cast<ApplicationDomainObject*>(
+        top.playerClass(ApplicationDomainNatives::kClass)->newInstance());
     handle->domainEnv = domainEnv;
     handle->securityContext = owner;
     return handle;
@@ -38,8 +37,8 @@ ApplicationDomainObject* ApplicationDomainObject::of(PlayerToplevel& top, const 
 }
 
 // A child sees all that its parent defines, so only who may look into the parent gets one.
-void Natives::constructor(NativeCall& call, ApplicationDomainObject* self,
-                          ApplicationDomainObject* parentDomain) {
+void ApplicationDomainNatives::constructor(NativeCall& call, ApplicationDomainObject* self,
+                                           ApplicationDomainObject* parentDomain) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     self->domainRecord = top.currentSecurityContext().domainRecord();
     if (!parentDomain) {
@@ -52,41 +51,43 @@ void Natives::constructor(NativeCall& call, ApplicationDomainObject* self,
         gcNew<DomainEnv>(call.gc(), 0, gcNew<Domain>(call.gc(), 0, parent->domain.get()), parent);
 }
 
-ApplicationDomainObject* Natives::get_currentDomain(NativeCall& call, ClassClosure*) {
+ApplicationDomainObject* ApplicationDomainNatives::get_currentDomain(NativeCall& call, ClassClosure*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     return ApplicationDomainObject::of(top, top.codeContext());
 }
 
 // The domain of the libraries is never handed out.
-ApplicationDomainObject* Natives::get_parentDomain(NativeCall& call, ApplicationDomainObject* self) {
+ApplicationDomainObject* ApplicationDomainNatives::get_parentDomain(NativeCall& call,
+                                                                    ApplicationDomainObject* self) {
     DomainEnv* parent = self->domainEnv->base;
     return parent && parent->base ? newHandle(PlayerToplevel::of(call), parent, self->securityContext)
                                   : nullptr;
 }
 
-Atom Natives::getDefinition(NativeCall& call, ApplicationDomainObject* self, String* name) {
+Atom ApplicationDomainNatives::getDefinition(NativeCall& call, ApplicationDomainObject* self, String* name) {
     if (!passesOwner(call, *self, "getDefinition")) return Atom::null();
     PlayerToplevel::of(call).checkNullArgument(name, "definitionName");
     const Atom found = toplevelOf(*self).getDefinitionByName(*self->domainEnv, name);
     return found.isUndefined() ? Atom::null() : found;
 }
 
-bool Natives::hasDefinition(NativeCall& call, ApplicationDomainObject* self, String* name) {
+bool ApplicationDomainNatives::hasDefinition(NativeCall& call, ApplicationDomainObject* self, String* name) {
     if (!name || !self->securityContext) return false;
     if (!PlayerToplevel::of(call).currentSecurityContext().canAccess(self->securityContext)) return false;
     return toplevelOf(*self).hasDefinition(*self->domainEnv, name);
 }
 
-uint32_t Natives::get_MIN_DOMAIN_MEMORY_LENGTH(NativeCall&, ClassClosure*) {
+uint32_t ApplicationDomainNatives::get_MIN_DOMAIN_MEMORY_LENGTH(NativeCall&, ClassClosure*) {
     return Domain::kMinMemorySize;
 }
 
-ByteArrayObject* Natives::get_domainMemory(NativeCall& call, ApplicationDomainObject* self) {
+ByteArrayObject* ApplicationDomainNatives::get_domainMemory(NativeCall& call, ApplicationDomainObject* self) {
     if (!passesOwner(call, *self, "globalMemory")) return nullptr;
     return static_cast<ByteArrayObject*>(self->domainEnv->domain->globalMemory());
 }
 
-void Natives::set_domainMemory(NativeCall& call, ApplicationDomainObject* self, ByteArrayObject* value) {
+void ApplicationDomainNatives::set_domainMemory(NativeCall& call, ApplicationDomainObject* self,
+                                                ByteArrayObject* value) {
     if (!passesOwner(call, *self, "globalMemory")) return;
     if (!self->domainEnv->domain->setGlobalMemory(value)) call.toplevel().throwError(ErrorId::kEndOfFile);
 }

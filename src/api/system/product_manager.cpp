@@ -9,8 +9,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = ProductManagerNatives;
-
 class Ork2ProductRequest final : public ProductRequest {
   public:
     Ork2ProductRequest(Player& player, SecurityContext& context, ProductManagerObject& target)
@@ -50,20 +48,20 @@ class Ork2ProductRequest final : public ProductRequest {
 
 }  // namespace
 
-void Natives::constructor(NativeCall&, ProductManagerObject* self, String* name) {
+void ProductManagerNatives::constructor(NativeCall&, ProductManagerObject* self, String* name) {
     Unwound<std::string> text(name ? name->toUTF8() : "");
     self->product = Product::named(*text);
 }
 
-bool Natives::get_running(NativeCall& call, ProductManagerObject* self) {
+bool ProductManagerNatives::get_running(NativeCall& call, ProductManagerObject* self) {
     return self->product && self->product->isRunning(*PlayerToplevel::of(call).player().globals);
 }
 
-bool Natives::get_installed(NativeCall& call, ProductManagerObject* self) {
+bool ProductManagerNatives::get_installed(NativeCall& call, ProductManagerObject* self) {
     return self->product && self->product->isInstalled(*PlayerToplevel::of(call).player().globals);
 }
 
-bool Natives::launch(NativeCall& call, ProductManagerObject* self, String* parameters) {
+bool ProductManagerNatives::launch(NativeCall& call, ProductManagerObject* self, String* parameters) {
     if (!self->product) return false;
     Unwound<std::string> text(parameters ? parameters->toUTF8() : "");
     PlayerToplevel& top = PlayerToplevel::of(call);
@@ -71,7 +69,8 @@ bool Natives::launch(NativeCall& call, ProductManagerObject* self, String* param
                                  parameters ? text->c_str() : nullptr);
 }
 
-bool Natives::doDownload(NativeCall& call, ProductManagerObject* self, String* text, String* path) {
+bool ProductManagerNatives::doDownload(NativeCall& call, ProductManagerObject* self, String* text,
+                                       String* path) {
     Player& player = PlayerToplevel::of(call).player();
     SecurityContext* const root = player.securityContextOfRoot();
     if (!self->product || !root) return false;

@@ -16,8 +16,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = FontNatives;
-
 struct RegisteredFonts final : GCFinalizable {
     CollectedList<Member<FontObject>> fonts{GC::of(this)};
 };
@@ -41,7 +39,7 @@ Member<FontObject>* findEntry(PlayerToplevel& top, const char* name, uint8_t sty
 }
 
 FontObject* addFont(PlayerToplevel& top, ArrayObject* list) {
-    FontObject* const font = top.make<FontObject>(Natives::kClass);
+    FontObject* const font = top.make<FontObject>(FontNatives::kClass);
     list->push(font->atom());
     return font;
 }
@@ -92,28 +90,28 @@ FontCharacter* findRegisteredFont(PlayerToplevel& top, const char* name, uint8_t
     return entry ? (*entry)->character : nullptr;
 }
 
-String* Natives::get_fontName(NativeCall& call, FontObject* self) {
+String* FontNatives::get_fontName(NativeCall& call, FontObject* self) {
     return self->character ? call.core.newString(self->character->nameText()) : self->deviceFamily.get();
 }
 
-String* Natives::get_fontStyle(NativeCall& call, FontObject* self) {
+String* FontNatives::get_fontStyle(NativeCall& call, FontObject* self) {
     if (!self->character && !self->deviceFamily) return nullptr;
     return call.core.internStringUTF8(kFontStyles[self->character ? styleOf(*self->character) : 0].name);
 }
 
-String* Natives::get_fontType(NativeCall& call, FontObject* self) {
+String* FontNatives::get_fontType(NativeCall& call, FontObject* self) {
     if (!self->character) return self->deviceFamily ? call.core.internStringUTF8("device") : nullptr;
     return call.core.internStringUTF8(techniqueOf(*self->character) == FontTechnique::kCff ? "embeddedCFF"
                                                                                            : "embedded");
 }
 
-bool Natives::hasGlyphs(NativeCall& call, FontObject* self, String* text) {
+bool FontNatives::hasGlyphs(NativeCall& call, FontObject* self, String* text) {
     PlayerToplevel::of(call).checkNullArgument(text, "text");
     if (self->character) return hasEmbeddedGlyphs(*self->character, text->view());
     return self->deviceFamily && hasDeviceGlyphs(self->deviceFamily->toUTF8().c_str(), text->view());
 }
 
-void Natives::registerFont(NativeCall& call, ClassClosure*, ClassClosure* font) {
+void FontNatives::registerFont(NativeCall& call, ClassClosure*, ClassClosure* font) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(font, "font");
     Atom argv[] = {Atom::null()};
@@ -128,7 +126,7 @@ void Natives::registerFont(NativeCall& call, ClassClosure*, ClassClosure* font) 
     }
 }
 
-ArrayObject* Natives::enumerateFonts(NativeCall& call, ClassClosure*, bool deviceFonts) {
+ArrayObject* FontNatives::enumerateFonts(NativeCall& call, ClassClosure*, bool deviceFonts) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     ArrayObject* const list = ArrayObject::make(top);
     for (FontCharacter* own : top.currentMovie().fonts)

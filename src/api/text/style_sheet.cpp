@@ -51,9 +51,8 @@ void StyleSheetObject::attachTo(TextField& field) {
     setStyleSheet(field, gcNew<StyleSheetRef>(gc(), 0, this));
 }
 
-using Natives = StyleSheetNatives;
-
-void Natives::setFormat(NativeCall&, StyleSheetObject* self, String* name, TextFormatObject* format) {
+void StyleSheetNatives::setFormat(NativeCall&, StyleSheetObject* self, String* name,
+                                  TextFormatObject* format) {
     if (format) {
         self->formats[name->toUTF8()] = format->format;
     } else {
@@ -61,7 +60,7 @@ void Natives::setFormat(NativeCall&, StyleSheetObject* self, String* name, TextF
     }
 }
 
-void Natives::update(NativeCall&, StyleSheetObject* self) {
+void StyleSheetNatives::update(NativeCall&, StyleSheetObject* self) {
     for (uint32_t i = 0; i < self->users_.size(); ++i) {
         TextField* const field = self->userAt(i);
         if (!field) continue;
@@ -70,7 +69,7 @@ void Natives::update(NativeCall&, StyleSheetObject* self) {
     }
 }
 
-ArrayObject* Natives::parseRules(NativeCall& call, StyleSheetObject*, String* text) {
+ArrayObject* StyleSheetNatives::parseRules(NativeCall& call, StyleSheetObject*, String* text) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(text, "text");
     const int version = getMovieVersion(&top.currentMovie());
@@ -89,11 +88,11 @@ ArrayObject* Natives::parseRules(NativeCall& call, StyleSheetObject*, String* te
     return result;
 }
 
-String* Natives::parseFontFamily(NativeCall& call, ClassClosure*, String* text) {
+String* StyleSheetNatives::parseFontFamily(NativeCall& call, ClassClosure*, String* text) {
     return call.core.newString(parseCssFontFamily(text->toUTF8()));
 }
 
-Atom Natives::parseColor(NativeCall& call, ClassClosure*, String* text) {
+Atom StyleSheetNatives::parseColor(NativeCall& call, ClassClosure*, String* text) {
     const std::optional<uint32_t> color = parseCssColor(text->toUTF8());
     return color ? call.core.uintToAtom(*color) : Atom::null();
 }

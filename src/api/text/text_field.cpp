@@ -19,7 +19,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = TextFieldNatives;
 using Self = TextFieldObject;
 using Settings = TextRenderSettings;
 
@@ -69,7 +68,7 @@ TextFieldObject::TextFieldObject(VTable* vtable, ScriptObject* prototype)
 
 TextFieldObject* TextFieldObject::of(const DisplayObject& field) {
     const DisplayObjectObject* const any = DisplayObjectObject::of(&field);
-    return PlayerToplevel::of(any).as<TextFieldObject>(any->atom(), Natives::kClass);
+    return PlayerToplevel::of(any).as<TextFieldObject>(any->atom(), TextFieldNatives::kClass);
 }
 
 TextField& TextFieldObject::laidOutField() const {
@@ -85,7 +84,7 @@ void TextFieldObject::show() {
 }
 
 // The first text of a placed field is there before this object.
-void Natives::constructor(NativeCall&, Self* self) {
+void TextFieldNatives::constructor(NativeCall&, Self* self) {
     if (!self->field().images) return;
     loadImages(self->field());
     relayoutText(self->laidOutField());
@@ -93,45 +92,45 @@ void Natives::constructor(NativeCall&, Self* self) {
 
 // --- The text
 
-String* Natives::get_text(NativeCall& call, Self* self) {
+String* TextFieldNatives::get_text(NativeCall& call, Self* self) {
     return call.core.newString(self->field().textOfRange(0, self->field().textLength(), u'\r'));
 }
 
-void Natives::set_text(NativeCall& call, Self* self, String* value) {
+void TextFieldNatives::set_text(NativeCall& call, Self* self, String* value) {
     setAllText(call, self, value, false);
 }
 
-String* Natives::get_htmlText(NativeCall& call, Self* self) {
+String* TextFieldNatives::get_htmlText(NativeCall& call, Self* self) {
     self->field().setFlag(TextField::kHtml, true);
     return call.core.newString(getHtmlTextProperty(self->field()).value_or(""));
 }
 
-void Natives::set_htmlText(NativeCall& call, Self* self, String* value) {
+void TextFieldNatives::set_htmlText(NativeCall& call, Self* self, String* value) {
     setAllText(call, self, value, true);
 }
 
-int32_t Natives::get_length(NativeCall&, Self* self) {
+int32_t TextFieldNatives::get_length(NativeCall&, Self* self) {
     return self->field().textLength();
 }
 
-StyleSheetObject* Natives::get_styleSheet(NativeCall&, Self* self) {
+StyleSheetObject* TextFieldNatives::get_styleSheet(NativeCall&, Self* self) {
     return StyleSheetObject::of(self->field());
 }
 
-void Natives::set_styleSheet(NativeCall&, Self* self, StyleSheetObject* value) {
+void TextFieldNatives::set_styleSheet(NativeCall&, Self* self, StyleSheetObject* value) {
     value ? value->attachTo(self->field()) : setStyleSheet(self->field(), nullptr);
     self->show();
 }
 
 // --- Switches and plain values
 
-#define FLAG(name, flag, whenSet)                                     \
-    bool Natives::get_##name(NativeCall&, Self* self) {               \
-        return self->field().hasFlag(TextField::flag) == whenSet;     \
-    }                                                                 \
-    void Natives::set_##name(NativeCall&, Self* self, bool value) {   \
-        changeFlag(self->field(), TextField::flag, value == whenSet); \
-        self->show();                                                 \
+#define FLAG(name, flag, whenSet)                                            \
+    bool TextFieldNatives::get_##name(NativeCall&, Self* self) {             \
+        return self->field().hasFlag(TextField::flag) == whenSet;            \
+    }                                                                        \
+    void TextFieldNatives::set_##name(NativeCall&, Self* self, bool value) { \
+        changeFlag(self->field(), TextField::flag, value == whenSet);        \
+        self->show();                                                        \
     }
 FLAG(border, kBorder, true)
 FLAG(background, kBackground, true)
@@ -143,13 +142,13 @@ FLAG(selectable, kNoSelect, false)
 FLAG(useRichTextClipboard, kUseRichTextClipboard, true)
 #undef FLAG
 
-#define FIELD(Type, name)                                           \
-    Type Natives::get_##name(NativeCall&, Self* self) {             \
-        return self->field().name;                                  \
-    }                                                               \
-    void Natives::set_##name(NativeCall&, Self* self, Type value) { \
-        self->field().name = value;                                 \
-        self->show();                                               \
+#define FIELD(Type, name)                                                    \
+    Type TextFieldNatives::get_##name(NativeCall&, Self* self) {             \
+        return self->field().name;                                           \
+    }                                                                        \
+    void TextFieldNatives::set_##name(NativeCall&, Self* self, Type value) { \
+        self->field().name = value;                                          \
+        self->show();                                                        \
     }
 FIELD(bool, condenseWhite)
 FIELD(bool, mouseWheelEnabled)
@@ -157,68 +156,68 @@ FIELD(bool, alwaysShowSelection)
 FIELD(int32_t, maxChars)
 #undef FIELD
 
-uint32_t Natives::get_borderColor(NativeCall&, Self* self) {
+uint32_t TextFieldNatives::get_borderColor(NativeCall&, Self* self) {
     return self->field().borderColor & ~kOpaque;
 }
 
-void Natives::set_borderColor(NativeCall&, Self* self, uint32_t value) {
+void TextFieldNatives::set_borderColor(NativeCall&, Self* self, uint32_t value) {
     self->field().borderColor = value | kOpaque;
     self->show();
 }
 
-uint32_t Natives::get_backgroundColor(NativeCall&, Self* self) {
+uint32_t TextFieldNatives::get_backgroundColor(NativeCall&, Self* self) {
     return self->field().backgroundColor & ~kOpaque;
 }
 
-void Natives::set_backgroundColor(NativeCall&, Self* self, uint32_t value) {
+void TextFieldNatives::set_backgroundColor(NativeCall&, Self* self, uint32_t value) {
     self->field().backgroundColor = value | kOpaque;
     self->show();
 }
 
-uint32_t Natives::get_textColor(NativeCall&, Self* self) {
+uint32_t TextFieldNatives::get_textColor(NativeCall&, Self* self) {
     return self->field().defaultFormat.color & ~kOpaque;
 }
 
-void Natives::set_textColor(NativeCall&, Self* self, uint32_t value) {
+void TextFieldNatives::set_textColor(NativeCall&, Self* self, uint32_t value) {
     self->field().setTextColor(value | kOpaque);
     self->show();
 }
 
 // --- Input
 
-String* Natives::get_type(NativeCall& call, Self* self) {
+String* TextFieldNatives::get_type(NativeCall& call, Self* self) {
     return PlayerToplevel::of(call).enumName(kReadOnlyTypes, "type",
                                              self->field().hasFlag(TextField::kReadOnly));
 }
 
-void Natives::set_type(NativeCall& call, Self* self, String* value) {
+void TextFieldNatives::set_type(NativeCall& call, Self* self, String* value) {
     changeFlag(self->field(), TextField::kReadOnly,
                PlayerToplevel::of(call).enumValue(kReadOnlyTypes, "type", value));
     self->show();
 }
 
-String* Natives::get_restrict(NativeCall& call, Self* self) {
+String* TextFieldNatives::get_restrict(NativeCall& call, Self* self) {
     return self->field().restrict ? call.core.newString(*self->field().restrict) : nullptr;
 }
 
-void Natives::set_restrict(NativeCall&, Self* self, String* value) {
+void TextFieldNatives::set_restrict(NativeCall&, Self* self, String* value) {
     setRestrict(self->field(), value ? std::optional(value->toUTF8()) : std::nullopt);
 }
 
 // --- Size and scrolling
 
-String* Natives::get_autoSize(NativeCall& call, Self* self) {
+String* TextFieldNatives::get_autoSize(NativeCall& call, Self* self) {
     return PlayerToplevel::of(call).enumName(kAutoSizes, "autoSize", self->field().autoSize);
 }
 
-void Natives::set_autoSize(NativeCall& call, Self* self, String* value) {
+void TextFieldNatives::set_autoSize(NativeCall& call, Self* self, String* value) {
     self->field().setAutoSize(PlayerToplevel::of(call).enumValue(kAutoSizes, "autoSize", value));
     self->show();
 }
 
-#define MEASURE(Type, name, measure)                    \
-    Type Natives::get_##name(NativeCall&, Self* self) { \
-        return measure(self->laidOutField());           \
+#define MEASURE(Type, name, measure)                             \
+    Type TextFieldNatives::get_##name(NativeCall&, Self* self) { \
+        return measure(self->laidOutField());                    \
     }
 MEASURE(double, textWidth, textWidth)
 MEASURE(double, textHeight, textHeight)
@@ -229,54 +228,54 @@ MEASURE(int32_t, scrollH, sideways)
 MEASURE(int32_t, maxScrollH, mostSideways)
 #undef MEASURE
 
-void Natives::set_scrollV(NativeCall&, Self* self, int32_t value) {
+void TextFieldNatives::set_scrollV(NativeCall&, Self* self, int32_t value) {
     setTopLine(self->laidOutField(), value);
     self->show();
 }
 
-void Natives::set_scrollH(NativeCall&, Self* self, int32_t value) {
+void TextFieldNatives::set_scrollH(NativeCall&, Self* self, int32_t value) {
     setSideways(self->laidOutField(), value);
     self->show();
 }
 
 // --- Smoothing of the glyphs
 
-String* Natives::get_antiAliasType(NativeCall& call, Self* self) {
+String* TextFieldNatives::get_antiAliasType(NativeCall& call, Self* self) {
     const bool isAdvanced =
         settingsOf(self) && antiAliasTypeOf(*self->field().displayObject) == Settings::kAdvanced;
     return call.core.internStringUTF8(kAntiAliasTypes[isAdvanced].name);
 }
 
-void Natives::set_antiAliasType(NativeCall& call, Self* self, String* value) {
+void TextFieldNatives::set_antiAliasType(NativeCall& call, Self* self, String* value) {
     changeSmoothing(self->field(), &Settings::antiAliasType,
                     PlayerToplevel::of(call).enumValue(kAntiAliasTypes, "antiAliasType", value));
     self->show();
 }
 
-String* Natives::get_gridFitType(NativeCall& call, Self* self) {
+String* TextFieldNatives::get_gridFitType(NativeCall& call, Self* self) {
     const size_t type = settingsOf(self) ? gridFitTypeOf(*settingsOf(self)) : Settings::kNoFit;
     return type < std::size(kGridFitTypes) ? call.core.internStringUTF8(kGridFitTypes[type].name) : nullptr;
 }
 
-void Natives::set_gridFitType(NativeCall& call, Self* self, String* value) {
+void TextFieldNatives::set_gridFitType(NativeCall& call, Self* self, String* value) {
     changeSmoothing(self->field(), &Settings::gridFitType,
                     PlayerToplevel::of(call).enumValue(kGridFitTypes, "gridFitType", value));
     self->show();
 }
 
-double Natives::get_thickness(NativeCall&, Self* self) {
+double TextFieldNatives::get_thickness(NativeCall&, Self* self) {
     return settingsOf(self) ? settingsOf(self)->thickness : 0;
 }
 
-void Natives::set_thickness(NativeCall&, Self* self, double value) {
+void TextFieldNatives::set_thickness(NativeCall&, Self* self, double value) {
     setAmount(self, &Settings::thickness, value, kMostThickness);
 }
 
-double Natives::get_sharpness(NativeCall&, Self* self) {
+double TextFieldNatives::get_sharpness(NativeCall&, Self* self) {
     return settingsOf(self) ? settingsOf(self)->sharpness : 0;
 }
 
-void Natives::set_sharpness(NativeCall&, Self* self, double value) {
+void TextFieldNatives::set_sharpness(NativeCall&, Self* self, double value) {
     setAmount(self, &Settings::sharpness, value, kMostSharpness);
 }
 

@@ -18,7 +18,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = TextFieldNatives;
 using Self = TextFieldObject;
 
 // From the anchor to the caret. Without the focus the saved pair counts.
@@ -60,22 +59,22 @@ TextField& fieldWithLine(NativeCall& call, const Self* self, int32_t line) {
 
 // --- Selection
 
-int32_t Natives::get_selectionStart(NativeCall&, Self* self) {
+int32_t TextFieldNatives::get_selectionStart(NativeCall&, Self* self) {
     return selectionOf(self->field()).begin;
 }
 
-int32_t Natives::get_selectionEnd(NativeCall&, Self* self) {
+int32_t TextFieldNatives::get_selectionEnd(NativeCall&, Self* self) {
     return selectionOf(self->field()).end;
 }
 
-void Natives::setSelection(NativeCall&, Self* self, int32_t start, int32_t end) {
+void TextFieldNatives::setSelection(NativeCall&, Self* self, int32_t start, int32_t end) {
     TextField& field = self->laidOutField();
     ::setSelection(field, start, end);
     saveSelection(field, {field.selectionStart, field.selectionEnd});
     self->show();
 }
 
-void Natives::replaceSel(NativeCall& call, Self* self, String* text) {
+void TextFieldNatives::replaceSel(NativeCall& call, Self* self, String* text) {
     PlayerToplevel::of(call).checkNullArgument(text, "text");
     TextField& field = unstyledField(call, self);
     const TextRange selection = selectionOf(field);
@@ -85,7 +84,7 @@ void Natives::replaceSel(NativeCall& call, Self* self, String* text) {
     self->show();
 }
 
-void Natives::replaceText(NativeCall& call, Self* self, int32_t begin, int32_t end, String* text) {
+void TextFieldNatives::replaceText(NativeCall& call, Self* self, int32_t begin, int32_t end, String* text) {
     PlayerToplevel::of(call).checkNullArgument(text, "text");
     TextField& field = unstyledField(call, self);
     const TextRange selection = selectionOf(field);
@@ -96,15 +95,15 @@ void Natives::replaceText(NativeCall& call, Self* self, int32_t begin, int32_t e
 
 // --- Formats
 
-TextFormatObject* Natives::getTextFormat(NativeCall& call, Self* self, int32_t begin, int32_t end) {
+TextFormatObject* TextFieldNatives::getTextFormat(NativeCall& call, Self* self, int32_t begin, int32_t end) {
     const TextRange range = rangeOf(call, self->field(), begin, end);
     TextFormatObject* const made = TextFormatObject::make(PlayerToplevel::of(call));
     made->format = getTextFormatOfRange(self->field(), range.begin, range.end);
     return made;
 }
 
-void Natives::setTextFormat(NativeCall& call, Self* self, TextFormatObject* format, int32_t begin,
-                            int32_t end) {
+void TextFieldNatives::setTextFormat(NativeCall& call, Self* self, TextFormatObject* format, int32_t begin,
+                                     int32_t end) {
     PlayerToplevel::of(call).checkNullArgument(format, "format");
     TextField& field = unstyledField(call, self);
     const TextRange range = rangeOf(call, field, begin, end);
@@ -112,18 +111,19 @@ void Natives::setTextFormat(NativeCall& call, Self* self, TextFormatObject* form
     self->show();
 }
 
-TextFormatObject* Natives::getNewTextFormat(NativeCall& call, Self* self) {
+TextFormatObject* TextFieldNatives::getNewTextFormat(NativeCall& call, Self* self) {
     TextFormatObject* const made = TextFormatObject::make(PlayerToplevel::of(call));
     made->format = ::getNewTextFormat(self->field());
     return made;
 }
 
-void Natives::setNewTextFormat(NativeCall& call, Self* self, TextFormatObject* format) {
+void TextFieldNatives::setNewTextFormat(NativeCall& call, Self* self, TextFormatObject* format) {
     PlayerToplevel::of(call).checkNullArgument(format, "format");
     ::setNewTextFormat(unstyledField(call, self), format->format);
 }
 
-bool Natives::isFontCompatible(NativeCall& call, ClassClosure*, String* fontName, String* fontStyle) {
+bool TextFieldNatives::isFontCompatible(NativeCall& call, ClassClosure*, String* fontName,
+                                        String* fontStyle) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(fontName, "fontName");
     const uint8_t style = top.enumValue(kFontStyles, "fontStyle", fontStyle);
@@ -136,35 +136,35 @@ bool Natives::isFontCompatible(NativeCall& call, ClassClosure*, String* fontName
 
 // --- Lines and paragraphs
 
-int32_t Natives::get_lineCount(NativeCall&, Self* self) {
+int32_t TextFieldNatives::get_lineCount(NativeCall&, Self* self) {
     return self->laidOutField().lineCount();
 }
 
-int32_t Natives::lineOfChar(NativeCall&, Self* self, int32_t index) {
+int32_t TextFieldNatives::lineOfChar(NativeCall&, Self* self, int32_t index) {
     return self->laidOutField().lineOfChar(index);
 }
 
-int32_t Natives::lineStart(NativeCall& call, Self* self, int32_t line) {
+int32_t TextFieldNatives::lineStart(NativeCall& call, Self* self, int32_t line) {
     return fieldWithLine(call, self, line).lineStart(line);
 }
 
-int32_t Natives::lineLength(NativeCall& call, Self* self, int32_t line) {
+int32_t TextFieldNatives::lineLength(NativeCall& call, Self* self, int32_t line) {
     return fieldWithLine(call, self, line).lineLength(line);
 }
 
-String* Natives::lineText(NativeCall& call, Self* self, int32_t line) {
+String* TextFieldNatives::lineText(NativeCall& call, Self* self, int32_t line) {
     return call.core.newString(fieldWithLine(call, self, line).lineText(line));
 }
 
-int32_t Natives::getFirstCharInParagraph(NativeCall&, Self* self, int32_t index) {
+int32_t TextFieldNatives::getFirstCharInParagraph(NativeCall&, Self* self, int32_t index) {
     return self->laidOutField().getFirstCharInParagraph(index);
 }
 
-int32_t Natives::getParagraphLength(NativeCall&, Self* self, int32_t index) {
+int32_t TextFieldNatives::getParagraphLength(NativeCall&, Self* self, int32_t index) {
     return self->laidOutField().getParagraphLength(index);
 }
 
-Atom Natives::getLineMetrics(NativeCall& call, Self* self, int32_t line) {
+Atom TextFieldNatives::getLineMetrics(NativeCall& call, Self* self, int32_t line) {
     const std::optional<PixelLineMetrics> found = ::getLineMetrics(self->laidOutField(), line);
     if (!found) call.toplevel().throwRangeError(ErrorId::kIndexOutOfBounds);
     const std::pair<const char*, double> values[] = {
@@ -176,37 +176,38 @@ Atom Natives::getLineMetrics(NativeCall& call, Self* self, int32_t line) {
     return metrics->atom();
 }
 
-ScriptObject* Natives::getCharBoundaries(NativeCall& call, Self* self, int32_t index) {
+ScriptObject* TextFieldNatives::getCharBoundaries(NativeCall& call, Self* self, int32_t index) {
     const std::optional<Rect> box = ::getCharBoundaries(self->laidOutField(), index);
     return box ? newRectangle(PlayerToplevel::of(call), twipsToPixels(box->xmin), twipsToPixels(box->ymin),
                               twipsToPixels(box->width()), twipsToPixels(box->height()))
                : nullptr;
 }
 
-int32_t Natives::getLineIndexAtPoint(NativeCall&, Self* self, double x, double y) {
+int32_t TextFieldNatives::getLineIndexAtPoint(NativeCall&, Self* self, double x, double y) {
     return ::getLineIndexAtPoint(self->laidOutField(), x, y);
 }
 
-int32_t Natives::getCharIndexAtPoint(NativeCall&, Self* self, double x, double y) {
+int32_t TextFieldNatives::getCharIndexAtPoint(NativeCall&, Self* self, double x, double y) {
     return ::getCharIndexAtPoint(self->laidOutField(), x, y);
 }
 
 // --- For the rich text of the class's script
 
-void Natives::exchangeRichTextBy(NativeCall& call, ClassClosure*, ClassClosure* copy, ClassClosure* paste) {
+void TextFieldNatives::exchangeRichTextBy(NativeCall& call, ClassClosure*, ClassClosure* copy,
+                                          ClassClosure* paste) {
     RichTextExchange& exchange = PlayerToplevel::of(call).state<RichTextExchange>();
     exchange.copy = copy;
     exchange.paste = paste;
 }
 
-ArrayObject* Natives::formatRunEnds(NativeCall& call, Self* self, int32_t begin, int32_t end) {
+ArrayObject* TextFieldNatives::formatRunEnds(NativeCall& call, Self* self, int32_t begin, int32_t end) {
     ArrayObject* const ends = ArrayObject::make(call.toplevel());
     Unwound<std::vector<TextRange>> runs(self->field().formatRuns(begin, end));
     for (const TextRange& run : *runs) ends->push(call.core.intToAtom(run.end));
     return ends;
 }
 
-void Natives::insertTyped(NativeCall&, Self* self, String* text) {
+void TextFieldNatives::insertTyped(NativeCall&, Self* self, String* text) {
     insertText(self->laidOutField(), text->view(), TextSource::kUser);
 }
 

@@ -12,8 +12,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = TextFormatNatives;
-
 int32_t toMargin(double number) {
     return std::max(roundedForFormat(number), 0);
 }
@@ -37,25 +35,25 @@ std::optional<std::u16string> unitsOrNone(const String* text) {
 }  // namespace
 
 TextFormatObject* TextFormatObject::make(PlayerToplevel& top) {
-    return static_cast<TextFormatObject*>(top.playerClass(Natives::kClass)->newInstance());
+    return static_cast<TextFormatObject*>(top.playerClass(TextFormatNatives::kClass)->newInstance());
 }
 
 #define GETTER(name)                                                                                   \
-    Atom Natives::get_##name(NativeCall& call, TextFormatObject* self) {                               \
+    Atom TextFormatNatives::get_##name(NativeCall& call, TextFormatObject* self) {                     \
         return self->format.name ? PlayerToplevel::of(call).toAtom(*self->format.name) : Atom::null(); \
     }
 #define SWITCH(name)                                                                                      \
     GETTER(name)                                                                                          \
-    void Natives::set_##name(NativeCall&, TextFormatObject* self, Atom value) {                           \
+    void TextFormatNatives::set_##name(NativeCall&, TextFormatObject* self, Atom value) {                 \
         self->format.name = value.isNull() ? std::nullopt : std::optional<bool>(OrkCore::boolean(value)); \
     }
 // "20px" changes nothing.
-#define NUMBER(name, convert)                                                        \
-    GETTER(name)                                                                     \
-    void Natives::set_##name(NativeCall& call, TextFormatObject* self, Atom value) { \
-        if (value.isNull()) return self->format.name.reset();                        \
-        const double number = call.core.number(value);                               \
-        if (std::isfinite(number)) self->format.name = convert(number);              \
+#define NUMBER(name, convert)                                                                  \
+    GETTER(name)                                                                               \
+    void TextFormatNatives::set_##name(NativeCall& call, TextFormatObject* self, Atom value) { \
+        if (value.isNull()) return self->format.name.reset();                                  \
+        const double number = call.core.number(value);                                         \
+        if (std::isfinite(number)) self->format.name = convert(number);                        \
     }
 NUMBER(size, roundedForFormat)
 NUMBER(color, toColor)
@@ -74,46 +72,46 @@ NUMBER(leading, roundedForFormat)
 #undef SWITCH
 #undef GETTER
 
-String* Natives::get_font(NativeCall& call, TextFormatObject* self) {
+String* TextFormatNatives::get_font(NativeCall& call, TextFormatObject* self) {
     return textOrNull(call, self->format.font);
 }
 
-void Natives::set_font(NativeCall&, TextFormatObject* self, String* value) {
+void TextFormatNatives::set_font(NativeCall&, TextFormatObject* self, String* value) {
     value ? self->format.setFontFromChars(value->view()) : self->format.font.reset();
 }
 
-String* Natives::get_url(NativeCall& call, TextFormatObject* self) {
+String* TextFormatNatives::get_url(NativeCall& call, TextFormatObject* self) {
     return textOrNull(call, self->format.url);
 }
 
-void Natives::set_url(NativeCall&, TextFormatObject* self, String* value) {
+void TextFormatNatives::set_url(NativeCall&, TextFormatObject* self, String* value) {
     self->format.url = unitsOrNone(value);
 }
 
-String* Natives::get_target(NativeCall& call, TextFormatObject* self) {
+String* TextFormatNatives::get_target(NativeCall& call, TextFormatObject* self) {
     return textOrNull(call, self->format.target);
 }
 
-void Natives::set_target(NativeCall&, TextFormatObject* self, String* value) {
+void TextFormatNatives::set_target(NativeCall&, TextFormatObject* self, String* value) {
     self->format.target = unitsOrNone(value);
 }
 
-String* Natives::get_align(NativeCall& call, TextFormatObject* self) {
+String* TextFormatNatives::get_align(NativeCall& call, TextFormatObject* self) {
     return self->format.align ? call.core.internStringUTF8(kAlignNames[*self->format.align]) : nullptr;
 }
 
-void Natives::set_align(NativeCall& call, TextFormatObject* self, String* value) {
+void TextFormatNatives::set_align(NativeCall& call, TextFormatObject* self, String* value) {
     if (!value) return self->format.align.reset();
     const int32_t align = alignByName(value->toUTF8().c_str());
     if (align < 0) call.toplevel().throwArgumentError(ErrorId::kNotAcceptedValue, "align");
     self->format.align = align;
 }
 
-String* Natives::get_display(NativeCall& call, TextFormatObject* self) {
+String* TextFormatNatives::get_display(NativeCall& call, TextFormatObject* self) {
     return call.core.internStringUTF8(kDisplayNames[self->format.display]);
 }
 
-void Natives::set_display(NativeCall&, TextFormatObject* self, String* value) {
+void TextFormatNatives::set_display(NativeCall&, TextFormatObject* self, String* value) {
     const auto* found = std::ranges::find_if(
         kDisplayNames, [value](const char* name) { return value && value->equalsLatin1(name); });
     self->format.display = found == std::end(kDisplayNames)
@@ -121,14 +119,14 @@ void Natives::set_display(NativeCall&, TextFormatObject* self, String* value) {
                                : ScriptTextFormat::Display(found - kDisplayNames);
 }
 
-ArrayObject* Natives::get_tabStops(NativeCall& call, TextFormatObject* self) {
+ArrayObject* TextFormatNatives::get_tabStops(NativeCall& call, TextFormatObject* self) {
     if (!self->format.tabStops) return nullptr;
     ArrayObject* const stops = ArrayObject::make(call.toplevel());
     for (const int32_t stop : *self->format.tabStops) stops->push(call.core.intToAtom(stop));
     return stops;
 }
 
-void Natives::set_tabStops(NativeCall& call, TextFormatObject* self, ArrayObject* value) {
+void TextFormatNatives::set_tabStops(NativeCall& call, TextFormatObject* self, ArrayObject* value) {
     if (!value) return self->format.tabStops.reset();
     Unwound<std::vector<int32_t>> stops(std::min<uint32_t>(value->length(), kMostTabStops));
     for (uint32_t i = 0; i < stops->size(); ++i)

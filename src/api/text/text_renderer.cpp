@@ -11,16 +11,15 @@
 namespace ork2 {
 namespace {
 
-using Natives = TextRendererNatives;
-
 constexpr Choice<AntialiasColor> kColorTypes[] = {{"dark", kDarkText}, {"light", kLightText}};
 constexpr Choice<bool> kLcdDisplays[] = {{"crt", false}, {"lcd", true}};
 constexpr Choice<int32_t> kModes[] = {{"off", 0}, {"on", 1}, {"default", MovieThread::kDefaultAntialiasMode}};
 
 }  // namespace
 
-void Natives::setAdvancedAntialiasingTable(NativeCall& call, AbstractClass*, String* fontName,
-                                           String* fontStyle, String* colorType, ArrayObject* table) {
+void TextRendererNatives::setAdvancedAntialiasingTable(NativeCall& call, AbstractClass*, String* fontName,
+                                                       String* fontStyle, String* colorType,
+                                                       ArrayObject* table) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     MovieThread& movie = top.currentMovie();
     top.checkNullArgument(fontName, "fontName");
@@ -41,30 +40,30 @@ void Natives::setAdvancedAntialiasingTable(NativeCall& call, AbstractClass*, Str
     setAntialiasTableRows(movie, fontName->toUTF8(), style, std::move(*rows));
 }
 
-int32_t Natives::get_maxLevel(NativeCall& call, AbstractClass*) {
+int32_t TextRendererNatives::get_maxLevel(NativeCall& call, AbstractClass*) {
     return PlayerToplevel::of(call).currentMovie().antialiasMaxLevel;
 }
 
-void Natives::set_maxLevel(NativeCall& call, AbstractClass*, int32_t value) {
+void TextRendererNatives::set_maxLevel(NativeCall& call, AbstractClass*, int32_t value) {
     setAntialiasMaxLevel(PlayerToplevel::of(call).currentMovie(), value);
 }
 
-String* Natives::get_displayMode(NativeCall& call, AbstractClass*) {
+String* TextRendererNatives::get_displayMode(NativeCall& call, AbstractClass*) {
     const PlayerToplevel& top = PlayerToplevel::of(call);
     return top.enumName(kLcdDisplays, "displayMode", getGlyphRenderContext(top.player()).lcdDisplay);
 }
 
-void Natives::set_displayMode(NativeCall& call, AbstractClass*, String* value) {
+void TextRendererNatives::set_displayMode(NativeCall& call, AbstractClass*, String* value) {
     const PlayerToplevel& top = PlayerToplevel::of(call);
     setLcdDisplay(top.player(), top.enumValue(kLcdDisplays, "displayMode", value));
 }
 
-String* Natives::get_antialiasMode(NativeCall& call, AbstractClass*) {
+String* TextRendererNatives::get_antialiasMode(NativeCall& call, AbstractClass*) {
     const PlayerToplevel& top = PlayerToplevel::of(call);
     return top.enumName(kModes, "antialiasMode", top.currentMovie().antialiasMode);
 }
 
-void Natives::set_antialiasMode(NativeCall& call, AbstractClass*, String* value) {
+void TextRendererNatives::set_antialiasMode(NativeCall& call, AbstractClass*, String* value) {
     const PlayerToplevel& top = PlayerToplevel::of(call);
     setAntialiasMode(top.currentMovie(), top.enumValue(kModes, "antialiasMode", value));
 }

@@ -10,8 +10,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = TextSnapshotNatives;
-
 // Scripts name the first character behind a range, the snapshot the last one in it.
 int32_t lastBefore(int32_t end) {
     return std::max(end, INT32_MIN + 1) - 1;
@@ -38,49 +36,53 @@ TextSnapshotObject::TextSnapshotObject(VTable* vtable, ScriptObject* prototype)
 TextSnapshotObject* DisplayObjectContainerNatives::get_textSnapshot(NativeCall& call,
                                                                     DisplayObjectContainerObject* self) {
     if (!self->nativeObject || self->nativeObject->character->kind == kTextLineKind) return nullptr;
-    auto* const made = PlayerToplevel::of(call).constructInternal<TextSnapshotObject>(Natives::kClass);
+    auto* const made =
+        PlayerToplevel::of(call).constructInternal<TextSnapshotObject>(TextSnapshotNatives::kClass);
     made->snapshot = TextSnapshot::build(*self->nativeObject);
     return made->snapshot ? made : nullptr;
 }
 
-int32_t Natives::getCount(NativeCall&, TextSnapshotObject* self) {
+int32_t TextSnapshotNatives::getCount(NativeCall&, TextSnapshotObject* self) {
     return self->snapshot->charCount();
 }
 
-String* Natives::getText(NativeCall& call, TextSnapshotObject* self, int32_t start, int32_t end,
-                         bool includeLineEndings) {
+String* TextSnapshotNatives::getText(NativeCall& call, TextSnapshotObject* self, int32_t start, int32_t end,
+                                     bool includeLineEndings) {
     return call.core.newString(self->snapshot->getText(start, lastBefore(end), includeLineEndings));
 }
 
-int32_t Natives::findText(NativeCall& call, TextSnapshotObject* self, int32_t start, String* text,
-                          bool caseSensitive) {
+int32_t TextSnapshotNatives::findText(NativeCall& call, TextSnapshotObject* self, int32_t start, String* text,
+                                      bool caseSensitive) {
     PlayerToplevel::of(call).checkNullArgument(text, "text");
     return self->snapshot->findText(start, std::u16string(text->view()), caseSensitive);
 }
 
-bool Natives::getSelected(NativeCall&, TextSnapshotObject* self, int32_t start, int32_t end) {
+bool TextSnapshotNatives::getSelected(NativeCall&, TextSnapshotObject* self, int32_t start, int32_t end) {
     return self->snapshot->getSelected(start, lastBefore(end));
 }
 
-void Natives::setSelected(NativeCall&, TextSnapshotObject* self, int32_t start, int32_t end, bool select) {
+void TextSnapshotNatives::setSelected(NativeCall&, TextSnapshotObject* self, int32_t start, int32_t end,
+                                      bool select) {
     self->snapshot->setSelected(start, lastBefore(end), select);
 }
 
-String* Natives::getSelectedText(NativeCall& call, TextSnapshotObject* self, bool includeLineEndings) {
+String* TextSnapshotNatives::getSelectedText(NativeCall& call, TextSnapshotObject* self,
+                                             bool includeLineEndings) {
     return call.core.newString(self->snapshot->getSelectedText(includeLineEndings));
 }
 
-void Natives::setSelectColor(NativeCall&, TextSnapshotObject* self, uint32_t color) {
+void TextSnapshotNatives::setSelectColor(NativeCall&, TextSnapshotObject* self, uint32_t color) {
     constexpr uint32_t kOpaque = 0xFF000000;
     self->snapshot->setSelectColor(color | kOpaque);
 }
 
-int32_t Natives::hitTestTextNearPos(NativeCall&, TextSnapshotObject* self, double x, double y,
-                                    double maxDistance) {
+int32_t TextSnapshotNatives::hitTestTextNearPos(NativeCall&, TextSnapshotObject* self, double x, double y,
+                                                double maxDistance) {
     return self->snapshot->hitTestTextNearPos(x, y, maxDistance);
 }
 
-ArrayObject* Natives::getTextRunInfo(NativeCall& call, TextSnapshotObject* self, int32_t begin, int32_t end) {
+ArrayObject* TextSnapshotNatives::getTextRunInfo(NativeCall& call, TextSnapshotObject* self, int32_t begin,
+                                                 int32_t end) {
     ArrayObject* const list = ArrayObject::make(call.toplevel());
     Unwound<std::vector<TextSnapshot::RunInfo>> runs(self->snapshot->getTextRunInfo(begin, end));
     for (const TextSnapshot::RunInfo& info : *runs)

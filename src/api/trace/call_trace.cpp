@@ -117,8 +117,6 @@ void CallTrace::tellListener(const CallStackNode& node, int32_t line, String* ar
 
 // --- What scripts call
 
-using Natives = TraceNatives;
-
 namespace {
 
 constexpr int32_t kFile = 1;  // any number up to it
@@ -129,23 +127,23 @@ CallTrace* traceOf(const NativeCall& call) {  // null without a debugger
 
 }  // namespace
 
-int32_t Natives::getLevel(NativeCall& call, ClassClosure*, int32_t target) {
+int32_t TraceNatives::getLevel(NativeCall& call, ClassClosure*, int32_t target) {
     const CallTrace* trace = traceOf(call);
     if (!trace) return 0;
     return target <= kFile ? trace->fileLevel() : trace->listenerLevel();
 }
 
-void Natives::setLevel(NativeCall& call, ClassClosure*, int32_t level, int32_t target) {
+void TraceNatives::setLevel(NativeCall& call, ClassClosure*, int32_t level, int32_t target) {
     if (CallTrace* trace = traceOf(call))
         target <= kFile ? trace->setFileLevel(level) : trace->setListenerLevel(level);
 }
 
-Atom Natives::getListener(NativeCall& call, ClassClosure*) {
+Atom TraceNatives::getListener(NativeCall& call, ClassClosure*) {
     const CallTrace* trace = traceOf(call);
     return trace ? Atom::fromObject(trace->listener()) : Atom::null();
 }
 
-void Natives::setListener(NativeCall& call, ClassClosure*, Atom listener) {
+void TraceNatives::setListener(NativeCall& call, ClassClosure*, Atom listener) {
     CallTrace* trace = traceOf(call);
     if (!trace) return;
     const bool isNone = listener.isNullOrUndefined();

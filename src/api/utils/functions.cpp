@@ -17,8 +17,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = FunctionsNatives;
-
 void checkAlias(const PlayerToplevel& top, const String* alias) {
     top.checkNullArgument(alias, "aliasName");
     if (alias->empty()) top.throwArgumentError(ErrorId::kEmptyParameter, "aliasName");
@@ -43,7 +41,7 @@ void writeLine(OrkCore& core, Text line) {
 }  // namespace
 
 // All values become text first: their toString may trace too.
-void Natives::trace(NativeCall& call, ScriptObject*, Rest values) {
+void FunctionsNatives::trace(NativeCall& call, ScriptObject*, Rest values) {
     StringBuilder line(call.gc());
     for (size_t i = 0; i < values.size(); ++i) {
         if (i) line.append(u' ');
@@ -52,28 +50,28 @@ void Natives::trace(NativeCall& call, ScriptObject*, Rest values) {
     writeLine(call.core, line.view());
 }
 
-int32_t Natives::getTimer(NativeCall& call, ScriptObject*) {
+int32_t FunctionsNatives::getTimer(NativeCall& call, ScriptObject*) {
     return int32_t(millisecondsSince(PlayerToplevel::of(call).creationTime) & INT32_MAX);
 }
 
-String* Natives::getQualifiedClassName(NativeCall& call, ScriptObject*, Atom value) {
+String* FunctionsNatives::getQualifiedClassName(NativeCall& call, ScriptObject*, Atom value) {
     return call.core.traitsOf(value)->getQualifiedName();
 }
 
-String* Natives::getQualifiedSuperclassName(NativeCall& call, ScriptObject*, Atom value) {
+String* FunctionsNatives::getQualifiedSuperclassName(NativeCall& call, ScriptObject*, Atom value) {
     const Traits* type = call.core.traitsOf(value);
     if (type->itraits && type->isSubtypeOf(call.core.traits.classType)) type = type->itraits;
     return type->base ? type->base->getQualifiedName() : nullptr;
 }
 
-Atom Natives::getDefinitionByName(NativeCall& call, ScriptObject*, String* name) {
+Atom FunctionsNatives::getDefinitionByName(NativeCall& call, ScriptObject*, String* name) {
     const auto* context = static_cast<const PlayerCodeContext*>(currentCodeContext(call.core));
     const Atom found =
         context ? context->toplevel().getDefinitionByName(*context->domainEnv, name) : Atom::null();
     return found.isUndefined() ? Atom::null() : found;
 }
 
-String* Natives::escapeMultiByte(NativeCall& call, ScriptObject*, String* value) {
+String* FunctionsNatives::escapeMultiByte(NativeCall& call, ScriptObject*, String* value) {
     const Player& player = PlayerVmCore::of(call.core).player;
     Unwound<CharBuffer> escaped;
     escaped->appendUrlEncoded(value ? value->toUTF8().c_str() : "null", player.movieVersion(), false,
@@ -81,7 +79,7 @@ String* Natives::escapeMultiByte(NativeCall& call, ScriptObject*, String* value)
     return call.core.newString(escaped->text());
 }
 
-String* Natives::unescapeMultiByte(NativeCall& call, ScriptObject*, String* value) {
+String* FunctionsNatives::unescapeMultiByte(NativeCall& call, ScriptObject*, String* value) {
     const Player& player = PlayerVmCore::of(call.core).player;
     const UrlDecodeOptions options{.movieVersion = player.movieVersion(),
                                    .convertEscapes = player.scriptRun.useCodepage};
@@ -98,15 +96,15 @@ String* Natives::unescapeMultiByte(NativeCall& call, ScriptObject*, String* valu
     return call.core.newString(*text);
 }
 
-void Natives::registerClassAlias(NativeCall& call, ScriptObject*, String* aliasName,
-                                 ClassClosure* classObject) {
+void FunctionsNatives::registerClassAlias(NativeCall& call, ScriptObject*, String* aliasName,
+                                          ClassClosure* classObject) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(classObject ? classObject->ivtable() : nullptr, "classObject");
     checkAlias(top, aliasName);
     PlayerToplevel::of(classObject).registerClassAlias(aliasName, classObject);
 }
 
-ClassClosure* Natives::getClassByAlias(NativeCall& call, ScriptObject*, String* aliasName) {
+ClassClosure* FunctionsNatives::getClassByAlias(NativeCall& call, ScriptObject*, String* aliasName) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     checkAlias(top, aliasName);
     ClassClosure* found = top.findClassForAlias(aliasName);
@@ -114,26 +112,26 @@ ClassClosure* Natives::getClassByAlias(NativeCall& call, ScriptObject*, String* 
     return found;
 }
 
-void Natives::enterDebugger(NativeCall& call, ScriptObject*) {
+void FunctionsNatives::enterDebugger(NativeCall& call, ScriptObject*) {
     if (call.core.debugger) call.core.debugger->breakpoint();
 }
 
-void Natives::profile(NativeCall& call, ScriptObject*, bool on) {
+void FunctionsNatives::profile(NativeCall& call, ScriptObject*, bool on) {
     if (ProfilerOutput* output = PlayerVmCore::of(call.core).player.profilerOutput)
         output->writeProfileSwitch(on);
 }
 
-void Natives::showRedrawRegions(NativeCall& call, ScriptObject*, bool on, uint32_t color) {
+void FunctionsNatives::showRedrawRegions(NativeCall& call, ScriptObject*, bool on, uint32_t color) {
     Player& player = PlayerVmCore::of(call.core).player;
     player.displayList.redrawOutlineColor = 0xFF000000 | color;
     player.setDisplayListDirty(on);
 }
 
-String* Natives::BVExecute(NativeCall& call, ScriptObject*, Rest) {
+String* FunctionsNatives::BVExecute(NativeCall& call, ScriptObject*, Rest) {
     PlayerToplevel::of(call).throwIllegalOperationError(ErrorId::kAuthoringOnly);
 }
 
-void Natives::BVEndCommand(NativeCall& call, ScriptObject*, Rest) {
+void FunctionsNatives::BVEndCommand(NativeCall& call, ScriptObject*, Rest) {
     PlayerToplevel::of(call).throwIllegalOperationError(ErrorId::kAuthoringOnly);
 }
 

@@ -280,11 +280,11 @@ void graphicsBounds(const DisplayObject& object, bool withStrokes, Rect* out) {
     *out = object.ext->graphics ? object.ext->graphics->bounds(withStrokes) : Rect();
 }
 
-uint8_t lineSorts(const DisplayObject& object) {
+uint8_t graphicsLineSorts(const DisplayObject& object) {
     return object.ext->graphics ? object.ext->graphics->lineSorts() : 0;
 }
 
 }  // namespace
 
 extern const CharacterKindOps graphicsOps = {
-    .draw = drawGraphics, .bounds = graphicsBounds, .lines = lineSorts};
+    .draw = drawGraphics, .bounds = graphicsBounds, .lines = graphicsLineSorts};

@@ -212,7 +212,7 @@ static void freeOutlines(DisplayObject& mask) {
 }
 
 // What is in two masks has outlines for each, which may lie elsewhere.
-static bool isInMask(const DisplayObject& object) {
+static bool isPartOfMask(const DisplayObject& object) {
     for (const DisplayObject* above = object.parent; above; above = above->parent) {
         if (above->ext->clipDepth || above->hasFlag(DisplayObject::kIsMask)) return true;
     }
@@ -221,7 +221,7 @@ static bool isInMask(const DisplayObject& object) {
 
 FillColorRecord* RenderPass::addMask(DisplayObject& mask, const DrawContext& parentContext,
                                      FillColorRecord* outer, const MaskWay* way) {
-    if (isInMask(mask)) freeOutlines(mask);
+    if (isPartOfMask(mask)) freeOutlines(mask);
     FillColorRecord* fill = newFill(kNoFill);
     outlines_.push_back(nullptr);
     collectOutlines(mask, parentContext, fill, mask.firstChild, way);

@@ -11,7 +11,7 @@ enum Form : uint8_t { kIsolated, kInitial, kMedial, kFinal, kNoForm };  // in en
 template <Form form>
 constexpr auto hasForm = everyGlyphHas<&GlyphRecord::engineScratch, uint8_t(form)>;
 
-int analyse(GlyphRun& run, int start, int end) {
+int analyseArabic(GlyphRun& run, int start, int end) {
     GlyphRecord* open = nullptr;  // the last letter, if it can join the next
     for (int i = start; i < end; ++i) {
         const JoiningType type = Unicode::joiningType(run[i].code);
@@ -28,7 +28,7 @@ int analyse(GlyphRun& run, int start, int end) {
     return defaultAnalyse(run, start, end, LigatureLevel::kNone);
 }
 
-int shape(GlyphRun& run, int start, int end) {
+int shapeArabic(GlyphRun& run, int start, int end) {
     static constexpr Feature kLetters[] = {{tag("ccmp")}, {tag("locl")}, kVertical};
     static constexpr Feature kPositionings[] = {{tag("curs")}, {tag("mark")}, {tag("mkmk")}, kKerning};
     const Tag script = scriptTag(run[start].script);
@@ -47,6 +47,6 @@ int shape(GlyphRun& run, int start, int end) {
 
 }  // namespace
 
-const ScriptEngine kArabicEngine = {analyse, shape};
+const ScriptEngine kArabicEngine = {analyseArabic, shapeArabic};
 
 }  // namespace fonts

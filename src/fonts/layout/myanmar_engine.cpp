@@ -61,7 +61,7 @@ void findPlaces(GlyphRun& run, int start, int end) {
     }
 }
 
-int analyse(GlyphRun& run, int start, int end) {
+int analyseMyanmar(GlyphRun& run, int start, int end) {
     // Both orders are typed; fonts know this one.
     for (int i = start; i + 1 < end; ++i)
         if (run[i].code == kAsat && run[i + 1].code == kDotBelow) std::swap(run[i].code, run[i + 1].code);
@@ -69,14 +69,14 @@ int analyse(GlyphRun& run, int start, int end) {
     return defaultAnalyse(run, start, end, LigatureLevel::kCommon);
 }
 
-void reorder(GlyphRun& run, int start, int end) {
+void reorderMyanmar(GlyphRun& run, int start, int end) {
     std::vector<GlyphRecord> syllable;
     for (int i = start; i < end; ++i) syllable.push_back(run[i]);
     std::ranges::stable_sort(syllable, {}, &GlyphRecord::engineScratch);
     for (int i = start; i < end; ++i) run[i] = std::move(syllable[i - start]);
 }
 
-int shape(GlyphRun& run, int start, int end) {
+int shapeMyanmar(GlyphRun& run, int start, int end) {
     static constexpr Feature kLetters[] = {{tag("ccmp")}, {tag("locl")}, kVertical};
     static constexpr Feature kForms[] = {{tag("rphf"), isOneAtom},
                                          {tag("pref"), isOneAtom},
@@ -92,7 +92,7 @@ int shape(GlyphRun& run, int start, int end) {
     substitute(kLetters);
     std::vector<Feature> presentation = {{tag("calt")}, {tag("rclt")}};
     if (isCurrent) {
-        for (int i = start; i < end; i = run.nextAtom(i, end)) reorder(run, i, run.nextAtom(i, end));
+        for (int i = start; i < end; i = run.nextAtom(i, end)) reorderMyanmar(run, i, run.nextAtom(i, end));
         for (const Feature& form : kForms) substitute({&form, 1});
         presentation.insert(presentation.end(), {{tag("pres")}, {tag("abvs")}, {tag("blws")}, {tag("psts")}});
     }
@@ -105,6 +105,6 @@ int shape(GlyphRun& run, int start, int end) {
 
 }  // namespace
 
-const ScriptEngine kMyanmarEngine = {analyse, shape};
+const ScriptEngine kMyanmarEngine = {analyseMyanmar, shapeMyanmar};
 
 }  // namespace fonts

@@ -119,7 +119,7 @@ uint8_t EastAsianRules::classify(GlyphRun& run, int start, int end, bool vertica
     using namespace east_asian;
     const ClassRange& range =
         std::ranges::upper_bound(kClassRanges, char32_t(run[start].code), {}, &ClassRange::first)[-1];
-    if (range.validIn == (vertical ? kHorizontal : kVertical)) return kIdeograph;
+    if (range.validIn == (vertical ? east_asian::kHorizontal : east_asian::kVertical)) return kIdeograph;
     return range.value == kSpace && end - start > 1 ? kWestern : range.value;
 }
 

@@ -68,7 +68,7 @@ void splitSaraAm(GlyphRun& run, int start, int i) {
     run.moveRecords(i, i + 1, place);
 }
 
-int analyse(GlyphRun& run, int start, int rangeEnd) {
+int analyseThai(GlyphRun& run, int start, int rangeEnd) {
     const MovingEnd end(run, rangeEnd);
     for (int i = start; i < end; ++i)
         if (run[i].code == kThaiBlock + kSaraAm || run[i].code == kThaiBlock + kBlockSize + kSaraAm)
@@ -78,13 +78,13 @@ int analyse(GlyphRun& run, int start, int rangeEnd) {
     return kDefaultEngine.analyse(run, start, end);
 }
 
-int shape(GlyphRun& run, int start, int end) {
+int shapeThai(GlyphRun& run, int start, int end) {
     if (!run[start].font->tables().gsub) usePositionalForms(run, start, end);
     return kDefaultEngine.shape(run, start, end);
 }
 
 }  // namespace
 
-const ScriptEngine kThaiEngine = {analyse, shape};
+const ScriptEngine kThaiEngine = {analyseThai, shapeThai};
 
 }  // namespace fonts

@@ -30,13 +30,13 @@ void sortMarks(GlyphRun& run, int start, int end) {
     for (int i = start; i < end; ++i) run[i] = marks[i - start];
 }
 
-int analyse(GlyphRun& run, int start, int end) {
+int analyseTibetan(GlyphRun& run, int start, int end) {
     end = Shaping::decompose(run, start, end, kCompositeVowels);
     for (int i = start; i < end; i = run.nextAtom(i, end)) sortMarks(run, i + 1, run.nextAtom(i, end));
     return Shaping::defaultAnalyse(run, start, end, LigatureLevel::kNone);
 }
 
-int shape(GlyphRun& run, int start, int end) {
+int shapeTibetan(GlyphRun& run, int start, int end) {
     static constexpr Feature kSubstitutions[] = {
         {tag("ccmp")}, {tag("locl")}, {tag("blws")}, {tag("abvs")}, {tag("calt")}};
     static constexpr Feature kPositionings[] = {
@@ -48,6 +48,6 @@ int shape(GlyphRun& run, int start, int end) {
 
 }  // namespace
 
-const ScriptEngine kTibetanEngine = {analyse, shape};
+const ScriptEngine kTibetanEngine = {analyseTibetan, shapeTibetan};
 
 }  // namespace fonts

@@ -26,6 +26,10 @@ int compareNoCase(const char* a, const char* b);  // difference of the first fol
 inline char lowerAscii(char c) {
     return c >= 'A' && c <= 'Z' ? char(c + 32) : c;
 }
+
+inline bool isAsciiLetter(char c) {
+    return lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z';
+}
 void lowercaseAscii(char* s);
 
 inline char hexDigit(int v) {

@@ -34,7 +34,7 @@ const struct {
     {"zindo.xml.XMLDocument", XMLDocumentNatives::kClass},
 };
 
-constexpr int kDeepest = 8;  // vectors in vectors: each level is a class
+constexpr int kDeepestVector = 8;  // vectors in vectors: each level is a class
 
 String* nameOf(PlayerToplevel& top, Traits* type, int depth) {
     OrkCore& core = top.core();
@@ -47,7 +47,7 @@ String* nameOf(PlayerToplevel& top, Traits* type, int depth) {
     for (const auto& [known, id] : kPlayerTypes) {
         if (type == top.vm().classTraits(id)) name = core.internStringUTF8(known);
     }
-    if (type->element && depth < kDeepest)
+    if (type->element && depth < kDeepestVector)
         name =
             core.internString(core.concatStrings({"Vector.<", nameOf(top, type->element, depth + 1), ">"}));
     const bool isTaken = name && top.findClassForAlias(name);
@@ -64,7 +64,7 @@ ClassClosure* typeNamed(PlayerToplevel& top, String* name, int depth) {
     }
     constexpr Text kStart = u"Vector.<";
     const Text text = name->view();
-    if (depth == kDeepest || !text.starts_with(kStart) || !text.ends_with(u'>'))
+    if (depth == kDeepestVector || !text.starts_with(kStart) || !text.ends_with(u'>'))
         return top.builtinClass(CoreClass::kObject);
     const auto length = uint32_t(text.size() - kStart.size() - 1);
     String* const inner = top.core().internString(name->substring(kStart.size(), length));

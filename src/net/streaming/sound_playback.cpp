@@ -16,7 +16,7 @@ namespace {
 constexpr int32_t kBlockFrames = 1024;  // a pause lets the mixer finish its block
 constexpr int32_t kLongestClosedGap = 100;
 
-SoundFormat formatOf(const MediaMessage& message) {
+SoundFormat soundFormatOf(const MediaMessage& message) {
     return {message.payload[0]};
 }
 
@@ -57,7 +57,7 @@ class SoundPlayback::Feed final : public StreamFeed {
 // --- Decoding
 
 bool SoundPlayback::isAac(const MediaMessage& message) {
-    return !message.payload.empty() && formatOf(message).codec() == SoundFormat::kAac;
+    return !message.payload.empty() && soundFormatOf(message).codec() == SoundFormat::kAac;
 }
 
 bool SoundPlayback::isConfiguration(const MediaMessage& message) {
@@ -68,7 +68,7 @@ bool SoundPlayback::isConfiguration(const MediaMessage& message) {
 void SoundPlayback::add(MediaMessage message) {
     assert(script_thread::isCurrent());
     if (message.payload.size() < 2) return;  // silence
-    codecId = formatOf(message).codec();
+    codecId = soundFormatOf(message).codec();
     voice_.convert(message);
     queue_.push(std::move(message));
 }
@@ -93,7 +93,7 @@ void SoundPlayback::skipTo(int32_t time) {
 }
 
 AudioDecoder* SoundPlayback::begin(const MediaMessage& message) {
-    const SoundFormat format = formatOf(message);
+    const SoundFormat format = soundFormatOf(message);
     std::unique_ptr<AudioDecoder>& decoder = decoders_[format.codec()];
     if (!decoder) decoder = createAudioDecoder(format);
     if (decoder) decoder->begin({.format = format, .data = std::span(message.payload).subspan(1)}, false);
@@ -105,7 +105,7 @@ void SoundPlayback::decodeAhead(int32_t clock, int32_t leadMs, SecurityContext* 
     // Timestamps alone would let a file have all of its sound decoded at once.
     auto hasEnough = [&] { return framesWaiting() * 1000 > int64_t(2) * leadMs * format_.rate(); };
     while (queue_.isDue(clock + leadMs) && !hasEnough()) {
-        if (isSounding(clock) && decodedFormat(formatOf(queue_.front())) != format_) break;
+        if (isSounding(clock) && decodedFormat(soundFormatOf(queue_.front())) != format_) break;
         play(queue_.pop(), clock);
     }
     if (channel_ && !channel_->origin) channel_.reset();
@@ -126,7 +126,7 @@ std::optional<int32_t> SoundPlayback::nextTime(int32_t clock) const {
 void SoundPlayback::play(const MediaMessage& message, int32_t clock) {
     AudioDecoder* const decoder = begin(message);
     if (!decoder) return;
-    const SoundFormat format = decodedFormat(formatOf(message));
+    const SoundFormat format = decodedFormat(soundFormatOf(message));
     if (format != format_) dropSamples();
     format_ = format;
 

@@ -7,12 +7,12 @@
 
 namespace {
 
-VideoFormat formatOf(const MediaMessage& message) {
+VideoFormat videoFormatOf(const MediaMessage& message) {
     return {message.payload[0]};
 }
 
 bool isCommand(const MediaMessage& message) {
-    return formatOf(message).frameType() == VideoFormat::kCommandFrame;
+    return videoFormatOf(message).frameType() == VideoFormat::kCommandFrame;
 }
 
 void obeyCommand(const MediaMessage& message, bool& isInSeekMode) {
@@ -20,7 +20,7 @@ void obeyCommand(const MediaMessage& message, bool& isInSeekMode) {
 }
 
 bool isAvcPacket(const MediaMessage& message, Mpeg4Packet packet) {
-    return message.payload.size() > 1 && formatOf(message).codec() == VideoCodec::kAvc &&
+    return message.payload.size() > 1 && videoFormatOf(message).codec() == VideoCodec::kAvc &&
            !isCommand(message) && Mpeg4Packet(message.payload[1]) == packet;
 }
 
@@ -39,7 +39,7 @@ void VideoPlayback::add(MediaMessage message) {
     if (isCommand(message)) {
         obeyCommand(message, arrivesInSeekMode_);
     } else if (dropsUntilKeyFrame && !isConfiguration(message)) {
-        if (formatOf(message).frameType() != VideoFormat::kKeyFrame) return;
+        if (videoFormatOf(message).frameType() != VideoFormat::kKeyFrame) return;
         dropsUntilKeyFrame = false;
     }
     queue_.push(std::move(message));
@@ -58,7 +58,7 @@ void VideoPlayback::restart() {
 void VideoPlayback::skipTo(int32_t time) {
     size_t needless = 0;
     for (size_t i = 0; i < queue_.size() && queue_[i].timestamp - time <= 0; ++i) {
-        if (formatOf(queue_[i]).frameType() == VideoFormat::kKeyFrame && !isConfiguration(queue_[i]))
+        if (videoFormatOf(queue_[i]).frameType() == VideoFormat::kKeyFrame && !isConfiguration(queue_[i]))
             needless = i;
     }
     while (needless--) {
@@ -113,7 +113,8 @@ bool VideoPlayback::isNextWanted(int32_t clock) const {
     if (queue_.isDue(clock) || isInSeekMode_) return true;
     const MediaMessage& next = queue_.front();
     if (isEndOfSequence(next)) return false;
-    return awaitsFirstPicture_ ? isPaused : formatOf(next).codec() == VideoCodec::kAvc && !isCommand(next);
+    return awaitsFirstPicture_ ? isPaused
+                               : videoFormatOf(next).codec() == VideoCodec::kAvc && !isCommand(next);
 }
 
 // Where pictures are rare, none may follow for long. Messages come by the time at which they are decoded, so
@@ -132,7 +133,7 @@ void VideoPlayback::decode(const MediaMessage& message) {
         shownFrom_ = message.timestamp;
         return;
     }
-    const VideoCodec codec = formatOf(message).codec();
+    const VideoCodec codec = videoFormatOf(message).codec();
     statistics.codecId = int(codec);
     if (!decoder_ || !decoder_->handles(codec)) {
         std::shared_ptr<VideoDecoder> other = createVideoDecoder(codec);

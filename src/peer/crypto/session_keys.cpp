@@ -7,7 +7,7 @@
 namespace peer {
 namespace {
 
-constexpr size_t kBlockSize = AesCipher::kBlockSize, kChecksumSize = 2;
+constexpr size_t kPaddedTo = AesCipher::kBlockSize, kChecksumSize = 2;
 constexpr char kPadding = '\xff';
 constexpr uint64_t kReplayWindow = 32;
 
@@ -37,7 +37,7 @@ ByteView SessionKeys::encrypt(ByteView plain, std::span<char> out) {
     const size_t numberSize = numbered ? ByteView(Vlu(nextNumber_++)).copy(out.data(), Vlu::kMaxSize) : 0;
     const size_t start = numberSize + (checkLength ? 0 : kChecksumSize);
     size_t size = start + plain.copy(&out[start], plain.size());
-    while (size % kBlockSize) out[size++] = kPadding;
+    while (size % kPaddedTo) out[size++] = kPadding;
     if (!checkLength) {
         bigEndian(onesComplementChecksum({&out[start], size - start}), kChecksumSize)
             .copy(&out[numberSize], kChecksumSize);
@@ -50,9 +50,9 @@ ByteView SessionKeys::encrypt(ByteView plain, std::span<char> out) {
 
 std::optional<ByteView> SessionKeys::decrypt(ByteView encrypted, std::span<char> out) {
     const auto [checkLength, numbered] = receive_.protection;
-    if (encrypted.size() < checkLength + kBlockSize) return std::nullopt;
+    if (encrypted.size() < checkLength + kPaddedTo) return std::nullopt;
     const size_t size = encrypted.size() - checkLength;
-    if (size % kBlockSize || size > out.size()) return std::nullopt;
+    if (size % kPaddedTo || size > out.size()) return std::nullopt;
     if (checkLength) {
         const Digest tag = receive_.check.tag(encrypted.substr(0, size));
         if (!equalInConstantTime(tag.view().substr(0, checkLength), encrypted.substr(size)))
@@ -62,7 +62,7 @@ std::optional<ByteView> SessionKeys::decrypt(ByteView encrypted, std::span<char>
     AesCipher::Block chain{};
     receive_.cipher.decryptCbc(chain, out.first(size));
 
-    WireReader header({out.data(), kBlockSize});
+    WireReader header({out.data(), kPaddedTo});
     const uint64_t number = numbered ? header.readVlu() : 0;
     const uint16_t checksum = checkLength ? 0 : header.readU16();
     if (header.failed()) return std::nullopt;

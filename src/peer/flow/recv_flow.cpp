@@ -6,7 +6,7 @@
 namespace peer {
 namespace {
 
-constexpr Milliseconds kLinger = 120'000;  // for which repeated fragments are still acknowledged
+constexpr Milliseconds kRecvLinger = 120'000;  // for which repeated fragments are still acknowledged
 
 // Against senders that ignore the window.
 constexpr size_t kMaxFlowWeight = 16 << 20, kMaxSessionWeight = 64 << 20, kMaxGaps = 4096;
@@ -145,7 +145,7 @@ void RecvFlow::advanceCumulative(uint64_t forwardNumber) {
 void RecvFlow::checkComplete() {
     if (complete_ || !finalNumber_ || !received_.isEmpty()) return;
     complete_ = true;
-    lingerTimer_.schedule(kLinger);
+    lingerTimer_.schedule(kRecvLinger);
     session_->releaseUser();
 }
 

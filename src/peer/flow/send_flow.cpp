@@ -10,7 +10,7 @@ constexpr size_t kFragmentLimit = 1164;  // with the options; the longest chunk 
 constexpr char kEndOfOptions = 0;
 constexpr uint64_t kLargestWindow = UINT32_MAX;
 constexpr Milliseconds kLongestProbeInterval = 60'000;
-constexpr Milliseconds kLinger = 130'000;  // for which late acknowledgements still find the flow
+constexpr Milliseconds kSendLinger = 130'000;  // for which late acknowledgements still find the flow
 
 }  // namespace
 
@@ -277,7 +277,7 @@ void SendFlow::onSessionEnded() {
 
 void SendFlow::checkLingering() {
     if (open_ || !queue_.empty() || lingerTimer_.isRunning()) return;
-    lingerTimer_.schedule(kLinger);
+    lingerTimer_.schedule(kSendLinger);
     session_->releaseUser();
 }
 

@@ -192,7 +192,7 @@ gboolean mouseEntered(GtkWidget*, GdkEventCrossing* event, gpointer data) {
     return FALSE;
 }
 
-void viewRealized(GtkWidget* view, gpointer) {
+void wantEvents(GtkWidget* view, gpointer) {
     event_queue::takeMovesOf(view);
 }
 
@@ -206,7 +206,7 @@ void connectMouse(Window* window) {
         const char* signal;
         GCallback handler;
     } connections[] = {
-        {"realize", G_CALLBACK(viewRealized)},
+        {"realize", G_CALLBACK(wantEvents)},
         {"motion-notify-event", G_CALLBACK(mouseMoved)},
         {"button-press-event", G_CALLBACK(buttonPressed)},
         {"button-release-event", G_CALLBACK(buttonReleased)},

@@ -49,14 +49,14 @@ GtkWidget* innermost() {
 
 // Whoever opens a dialog out of a question that he has seen expects it, and knows the question when he comes
 // back. Only what such a dialog asks itself, as whether to replace a file, comes unexpected.
-constexpr char kIsKnown[] = "zindo-is-known";
+constexpr char kKnownWindow[] = "zindo-is-known";
 
 bool isKnown(GtkWidget* window) {
-    return g_object_get_data(G_OBJECT(window), kIsKnown);
+    return g_object_get_data(G_OBJECT(window), kKnownWindow);
 }
 
 void setKnown(GtkWidget* window, bool known) {
-    g_object_set_data(G_OBJECT(window), kIsKnown, GINT_TO_POINTER(known));
+    g_object_set_data(G_OBJECT(window), kKnownWindow, GINT_TO_POINTER(known));
 }
 
 void turnTo(GtkWidget* window) {

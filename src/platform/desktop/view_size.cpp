@@ -129,7 +129,7 @@ void screensChanged(GdkScreen*, gpointer data) {
 
 // The desktop has begun or ended full screen. While the window is on its way, that may be the answer to an
 // earlier wish of the player's.
-gboolean stateChanged(GtkWidget*, GdkEventWindowState* event, gpointer data) {
+gboolean frameStateChanged(GtkWidget*, GdkEventWindowState* event, gpointer data) {
     if (!(event->changed_mask & GDK_WINDOW_STATE_FULLSCREEN)) return FALSE;
     Window* const window = static_cast<Window*>(data);
     Visit visit(window);
@@ -175,7 +175,7 @@ void leaveScreen(Window* window, bool isDone) {
 void connectSize(Window* window) {
     g_signal_connect(window->view, "size-allocate", G_CALLBACK(viewAllocated), window);
     g_signal_connect(window->view, "notify::scale-factor", G_CALLBACK(scaleChanged), window);
-    g_signal_connect_after(window->frame, "window-state-event", G_CALLBACK(stateChanged), window);
+    g_signal_connect_after(window->frame, "window-state-event", G_CALLBACK(frameStateChanged), window);
     g_signal_connect(gtk_widget_get_screen(window->frame), "monitors-changed", G_CALLBACK(screensChanged),
                      window);
 }

@@ -14,8 +14,8 @@ namespace {
 
 std::mutex lock;
 std::condition_variable changed;
-std::vector<std::string> devices;
-std::deque<int16_t> fed;
+std::vector<std::string> microphones;
+std::deque<int16_t> fedSamples;
 bool wantsMore = false;
 int openRate = 0;
 
@@ -23,13 +23,13 @@ int openRate = 0;
 
 void setAudioInputs(const std::vector<std::string>& names) {
     const std::lock_guard guard(lock);
-    devices = names;
-    fed.clear();
+    microphones = names;
+    fedSamples.clear();
 }
 
 bool feedSound(const std::vector<int16_t>& samples) {
     std::unique_lock guard(lock);
-    fed.insert(fed.end(), samples.begin(), samples.end());
+    fedSamples.insert(fedSamples.end(), samples.begin(), samples.end());
     wantsMore = false;
     changed.notify_all();
     return changed.wait_for(guard, std::chrono::seconds(20), [] { return wantsMore; });
@@ -42,12 +42,12 @@ int recordingRate() {
 
 std::vector<std::string> audioInputs() {
     const std::lock_guard guard(lock);
-    return devices;
+    return microphones;
 }
 
 AudioInput* openAudioInput(int index, int rate) {
     const std::lock_guard guard(lock);
-    if (size_t(index) >= devices.size()) return nullptr;
+    if (size_t(index) >= microphones.size()) return nullptr;
     openRate = rate;
     return new AudioInput;
 }
@@ -60,13 +60,13 @@ void closeAudioInput(AudioInput* input) {
 
 int readAudioInput(AudioInput*, int16_t* samples, int count, int waitMs) {
     std::unique_lock guard(lock);
-    wantsMore = fed.empty();
+    wantsMore = fedSamples.empty();
     changed.notify_all();
-    changed.wait_for(guard, std::chrono::milliseconds(waitMs), [] { return !fed.empty(); });
-    count = std::min(count, int(fed.size()));
-    std::copy_n(fed.begin(), count, samples);
-    fed.erase(fed.begin(), fed.begin() + count);
-    return devices.empty() ? -1 : count;
+    changed.wait_for(guard, std::chrono::milliseconds(waitMs), [] { return !fedSamples.empty(); });
+    count = std::min(count, int(fedSamples.size()));
+    std::copy_n(fedSamples.begin(), count, samples);
+    fedSamples.erase(fedSamples.begin(), fedSamples.begin() + count);
+    return microphones.empty() ? -1 : count;
 }
 
 }  // namespace host

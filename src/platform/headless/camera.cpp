@@ -16,20 +16,20 @@ struct Camera {
 
 namespace {
 
-std::vector<std::string> devices;
+std::vector<std::string> pluggedCameras;
 Camera* opened = nullptr;  // the last one
-std::vector<uint32_t> fed, taken;
+std::vector<uint32_t> fedPicture, taken;
 int fedWidth = 0;
 
 }  // namespace
 
 void setCameras(const std::vector<std::string>& names) {
-    devices = names;
-    fed.clear();
+    pluggedCameras = names;
+    fedPicture.clear();
 }
 
 void feedCamera(const std::vector<uint32_t>& pixels, int width) {
-    fed = pixels;
+    fedPicture = pixels;
     fedWidth = width;
 }
 
@@ -39,14 +39,14 @@ Box cameraSize() {
 
 std::vector<std::string> cameras() {
     assert(script_thread::isCurrent());
-    return devices;
+    return pluggedCameras;
 }
 
 Camera* openCamera(int index, int width, int height) {
     assert(script_thread::isCurrent());
-    if (size_t(index) >= devices.size()) return nullptr;
-    fed.clear();
-    return opened = new Camera{devices[size_t(index)], width, height};
+    if (size_t(index) >= pluggedCameras.size()) return nullptr;
+    fedPicture.clear();
+    return opened = new Camera{pluggedCameras[size_t(index)], width, height};
 }
 
 void closeCamera(Camera* camera) {
@@ -56,14 +56,14 @@ void closeCamera(Camera* camera) {
 }
 
 bool isCameraGone(const Camera* camera) {
-    return std::ranges::find(devices, camera->name) == devices.end();
+    return std::ranges::find(pluggedCameras, camera->name) == pluggedCameras.end();
 }
 
 bool readCamera(Camera* camera, Pixels* picture) {
     assert(script_thread::isCurrent());
-    if (fed.empty() || isCameraGone(camera)) return false;
-    taken.swap(fed);
-    fed.clear();
+    if (fedPicture.empty() || isCameraGone(camera)) return false;
+    taken.swap(fedPicture);
+    fedPicture.clear();
     *picture = {taken.data(), fedWidth, int(taken.size()) / fedWidth, fedWidth * 4};
     return true;
 }

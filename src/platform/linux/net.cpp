@@ -90,7 +90,7 @@ ProxySettings environmentSettings() {
     return settings;
 }
 
-Proxy choose(const ProxySettings& settings, const std::string& host, bool secure) {
+Proxy chooseProxy(const ProxySettings& settings, const std::string& host, bool secure) {
     const bool bracketed = host.starts_with('[') && host.ends_with(']');
     const std::string name = bracketed ? host.substr(1, host.size() - 2) : host;
     for (const std::string& exception : settings.exceptions) {
@@ -112,12 +112,12 @@ Interfaces interfaces() {
 
 std::optional<Proxy> desktopProxyFor(const std::string& host, bool secure) {
     const std::optional<ProxySettings> settings = desktopProxySettings();
-    return settings ? std::optional(choose(*settings, host, secure)) : std::nullopt;
+    return settings ? std::optional(chooseProxy(*settings, host, secure)) : std::nullopt;
 }
 
 Proxy proxyFor(const std::string& host, bool secure) {
     const std::optional<Proxy> desktop = desktopProxyFor(host, secure);
-    return desktop ? *desktop : choose(environmentSettings(), host, secure);
+    return desktop ? *desktop : chooseProxy(environmentSettings(), host, secure);
 }
 
 bool isOffline() {

@@ -23,15 +23,15 @@ namespace {
 
 struct Damage {
     const MovieThread* movie;  // takes its record out when it goes
-    std::string what;          // the first of all
+    std::string what;          // the first of allDamage
     enum { kPlaysOn, kEnds, kEnded } state = kPlaysOn;
     bool breaksOff = false, isTooDeep = false, lacksRoom = false;
 };
-std::vector<Damage> all;
+std::vector<Damage> allDamage;
 
 Damage* find(const MovieThread& movie) {
-    const auto found = std::ranges::find(all, &movie, &Damage::movie);
-    return found == all.end() ? nullptr : &*found;
+    const auto found = std::ranges::find(allDamage, &movie, &Damage::movie);
+    return found == allDamage.end() ? nullptr : &*found;
 }
 
 // What a script has made of bytes has its maker's address.
@@ -43,7 +43,7 @@ std::string nameOf(const MovieThread& movie) {
 Damage& note(const MovieThread& movie, const std::string& what) {
     if (Damage* const known = find(movie)) return *known;
     movie.player->logMessage(Player::kError, Message::kDamagedContent, nameOf(movie).c_str(), what.c_str());
-    return all.emplace_back(Damage{&movie, what});
+    return allDamage.emplace_back(Damage{&movie, what});
 }
 
 int levelsBelow(const DisplayObject& root) {
@@ -60,7 +60,7 @@ int levelsBelow(const DisplayObject& root) {
     }
 }
 
-// A guess at what it costs to paint an object with all that is in it, in edges.
+// A guess at what it costs to paint an object with allDamage that is in it, in edges.
 uint64_t weightOf(const DisplayObject& root) {
     constexpr uint64_t kObject = 100, kPicture = 100000;
     uint64_t weight = 0;
@@ -147,18 +147,19 @@ void reportTooDeep(Player& player) {
 }
 
 bool guestWasTooDeep(Player& player) {
-    const auto found = std::ranges::find_if(
-        all, [&player](const Damage& damage) { return damage.isTooDeep && damage.movie->player == &player; });
-    if (found == all.end() || !damageThatEnds(*player.rootMovie).empty()) return false;
+    const auto found = std::ranges::find_if(allDamage, [&player](const Damage& damage) {
+        return damage.isTooDeep && damage.movie->player == &player;
+    });
+    if (found == allDamage.end() || !damageThatEnds(*player.rootMovie).empty()) return false;
     found->isTooDeep = player.playback.badContent = false;
     endDamagedMovies(player);
     return !player.playback.badContent;
 }
 
 void reportTooSlow(Player& player) {
-    const uint64_t all = weightOf(*player.displayList.stageRoot);
-    MovieThread* const guest =
-        findGuest(player, [all](const DisplayObject& content) { return weightOf(content) > all / 2; });
+    const uint64_t allDamage = weightOf(*player.displayList.stageRoot);
+    MovieThread* const guest = findGuest(
+        player, [allDamage](const DisplayObject& content) { return weightOf(content) > allDamage / 2; });
     reportDamage(guest ? *guest : *player.rootMovie, "it takes too long to draw");
     if (guest) player.displayList.invalidateAll();  // what has not been painted, once it is gone
 }
@@ -176,7 +177,7 @@ void reportNoRoom(MovieThread& movie) {
     if (movie.isRoot()) return movie.player->stopForLackOfMemory();
     movie.player->logMessage(Player::kError, Message::kLoadFailed, nameOf(movie).c_str(),
                              ": there is not enough memory for it");
-    all.emplace_back(Damage{.movie = &movie, .what = "", .lacksRoom = true});
+    allDamage.emplace_back(Damage{.movie = &movie, .what = "", .lacksRoom = true});
 }
 
 bool lacksRoom(const MovieThread& movie) {
@@ -198,12 +199,13 @@ void endDamagedMovies(Player& player) {
     const auto ends = [&player](const Damage& damage) {
         return damage.state == Damage::kEnds && damage.movie->player == &player && !damage.movie->isRoot();
     };
-    for (auto found = all.begin(); (found = std::ranges::find_if(all, ends)) != all.end();) {
+    for (auto found = allDamage.begin();
+         (found = std::ranges::find_if(allDamage, ends)) != allDamage.end();) {
         found->state = Damage::kEnded;
         endAlone(const_cast<MovieThread&>(*found->movie));
     }
 }
 
 void forgetDamage(const MovieThread& movie) {
-    std::erase_if(all, [&movie](const Damage& damage) { return damage.movie == &movie; });
+    std::erase_if(allDamage, [&movie](const Damage& damage) { return damage.movie == &movie; });
 }

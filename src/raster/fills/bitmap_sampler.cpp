@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int64_t kOne = 1 << 16;
+constexpr int64_t kOnePixel = 1 << 16;
 
 // The run stays in one row and takes one texel after the other.
 bool isUnitStep(SamplePosition at, SamplePosition step, int count) {
@@ -304,7 +304,7 @@ BitmapSampler smoothSampler(const BitmapSampling& sampling, bool highQualityRedu
     static constexpr Family kAverages{sampleAverages<kIndexed>, sampleAverages<kWide>, sampleAverages<kFull>};
 
     const BitmapSurface& s = *sampling.surface;
-    const bool reduces = sampling.coverU > kOne || sampling.coverV > kOne;
+    const bool reduces = sampling.coverU > kOnePixel || sampling.coverV > kOnePixel;
     const Family& family = !sampling.version8Rules           ? kEighths
                            : highQualityReduction && reduces ? kAverages
                                                              : kSmooth;

@@ -165,7 +165,7 @@ std::unique_ptr<FillData> newData(const Raster&) {
     return std::make_unique<GlyphFillData>();
 }
 
-void releaseCache(FillColorRecord& fill) {
+void releaseGlyphCache(FillColorRecord& fill) {
     fill.data<GlyphFillData>().clear();
 }
 
@@ -178,7 +178,7 @@ void joinPass(FillColorRecord& fill) {
 }
 
 template <ColorRunProc run>
-bool prepare(FillColorRecord& fill) {
+bool prepareGlyphFill(FillColorRecord& fill) {
     if (fill.blendMode == kBlendOpaque) fill.blendMode = kBlendNormal;  // there is something between letters
     fill.spanProc = nullptr;
     fill.colorRunProc = run;
@@ -188,16 +188,16 @@ bool prepare(FillColorRecord& fill) {
 }  // namespace
 
 const FillKind lcdGlyphFill = {.newData = newData,
-                               .prepare = prepare<lcdGlyphColorRun>,
-                               .releaseCache = releaseCache,
+                               .prepare = prepareGlyphFill<lcdGlyphColorRun>,
+                               .releaseCache = releaseGlyphCache,
                                .copyForWorker = copyForWorker,
                                .joinPass = joinPass,
                                .colorAt = lcdGlyphColorAt,
                                .blendedRun = lcdGlyphColorRun};
 
 const FillKind glyphFill = {.newData = newData,
-                            .prepare = prepare<glyphColorRunBlended>,
-                            .releaseCache = releaseCache,
+                            .prepare = prepareGlyphFill<glyphColorRunBlended>,
+                            .releaseCache = releaseGlyphCache,
                             .copyForWorker = copyForWorker,
                             .joinPass = joinPass,
                             .colorAt = glyphColorAt,

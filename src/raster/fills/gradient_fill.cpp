@@ -138,7 +138,7 @@ void gradientColorAt(FillColorRecord& fill, const BandPainter& painter, int x) {
     fill.color = (*data.colors)[spreadIndex(place, spreadOf(data))];
 }
 
-bool prepare(FillColorRecord& fill) {
+bool prepareGradientFill(FillColorRecord& fill) {
     auto& data = fill.data<GradientFillData>();
     data.colors = fill.owner->client->gradientColors().get(data.record, data.spreadInterpolation & 3);
     fill.spanProc = gradientSpan;
@@ -157,7 +157,7 @@ bool isEvenInRow(const FillColorRecord& fill) {
     return !isRound(data) && data.inverse.a == 0;
 }
 
-void releaseCache(FillColorRecord& fill) {
+void releaseGradientCache(FillColorRecord& fill) {
     fill.data<GradientFillData>().colors.reset();
 }
 
@@ -167,8 +167,8 @@ const FillKind gradientFill = {
     .newData = [](const Raster&) -> std::unique_ptr<FillData> {
         return std::make_unique<GradientFillData>();
     },
-    .prepare = prepare,
-    .releaseCache = releaseCache,
+    .prepare = prepareGradientFill,
+    .releaseCache = releaseGradientCache,
     .copyForWorker = nullptr,
     .repeatsByRow = repeatsByRow,
     .isEvenInRow = isEvenInRow,

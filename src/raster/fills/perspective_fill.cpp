@@ -133,7 +133,7 @@ void perspectiveColorAt(FillColorRecord& fill, const BandPainter& painter, int x
     perspectiveColorRun(fill, painter, x, x + 1, &fill.color);
 }
 
-bool prepare(FillColorRecord& fill) {
+bool preparePerspectiveFill(FillColorRecord& fill) {
     auto& data = fill.data<PerspectiveFillData>();
     if (!isDrawable(data.surface)) {
         fill.setKind(kSolidFill);  // in the colour that the record has
@@ -150,7 +150,7 @@ bool prepare(FillColorRecord& fill) {
     return true;
 }
 
-void releaseCache(FillColorRecord& fill) {
+void releasePerspectiveCache(FillColorRecord& fill) {
     fill.data<PerspectiveFillData>().lut.reset();
 }
 
@@ -160,8 +160,8 @@ const FillKind perspectiveFill = {
     .newData = [](const Raster&) -> std::unique_ptr<FillData> {
         return std::make_unique<PerspectiveFillData>();
     },
-    .prepare = prepare,
-    .releaseCache = releaseCache,
+    .prepare = preparePerspectiveFill,
+    .releaseCache = releasePerspectiveCache,
     .copyForWorker = nullptr,
     .colorAt = perspectiveColorAt,
     .blendedRun = perspectiveColorRunBlended,

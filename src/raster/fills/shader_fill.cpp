@@ -34,7 +34,7 @@ void shaderColorAt(FillColorRecord& fill, const BandPainter& painter, int x) {
     shaderRun(fill, painter, x, x + 1, &fill.color);
 }
 
-bool prepare(FillColorRecord& fill) {
+bool prepareShaderFill(FillColorRecord& fill) {
     auto& data = fill.data<ShaderFillData>();
     const SampleMatrix& m = data.inverse;
     data.offsetX = smoothSampleOffset(m.a, m.c);
@@ -46,7 +46,7 @@ bool prepare(FillColorRecord& fill) {
     return true;
 }
 
-void releaseCache(FillColorRecord& fill) {
+void releaseShaderCache(FillColorRecord& fill) {
     auto& data = fill.data<ShaderFillData>();
     data.shader = nullptr;
     data.lut.reset();
@@ -56,8 +56,8 @@ void releaseCache(FillColorRecord& fill) {
 
 const FillKind shaderFill = {
     .newData = [](const Raster&) -> std::unique_ptr<FillData> { return std::make_unique<ShaderFillData>(); },
-    .prepare = prepare,
-    .releaseCache = releaseCache,
+    .prepare = prepareShaderFill,
+    .releaseCache = releaseShaderCache,
     .colorAt = shaderColorAt,
     .blendedRun = shaderColorRun,
 };

@@ -20,7 +20,7 @@ void solidColorRun(FillColorRecord& fill, const BandPainter&, int x0, int x1, Co
     blendSpan(&color, true, colors, x1 - x0, fill.blendMode, fill.shaderBlend);
 }
 
-bool prepare(FillColorRecord& fill) {
+bool prepareSolidFill(FillColorRecord& fill) {
     fill.spanProc = solidSpan;
     fill.colorRunProc = solidColorRun;
     return true;
@@ -28,7 +28,7 @@ bool prepare(FillColorRecord& fill) {
 
 }  // namespace
 
-const FillKind solidFill = {.prepare = prepare,
+const FillKind solidFill = {.prepare = prepareSolidFill,
                             .repeatsByRow = [](const FillColorRecord&) { return true; },
                             .isEvenInRow = [](const FillColorRecord&) { return true; },
                             .blendedRun = solidColorRun};

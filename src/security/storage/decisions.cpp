@@ -13,7 +13,7 @@
 
 namespace {
 
-SettingsManager& settingsOf(Player& player) {
+SettingsManager& openSettings(Player& player) {
     return StorageState::of(player).settings;
 }
 
@@ -26,21 +26,21 @@ class DevicesRequest final : public PanelRequest {
 
     void describe(Ork1Object& input) override {
         input.setNumberMemberByName("mode", 2);
-        settingsOf(player).store.put("panel", Ork1Atom::smallInteger(SettingsManager::kPrivacy));
+        openSettings(player).store.put("panel", Ork1Atom::smallInteger(SettingsManager::kPrivacy));
     }
 
     bool answer(Ork1Atom value) override {
         const bool allows = !isRefusal(value);
-        settingsOf(player).store.allowDevices(*context, allows);
-        settingsOf(player).decideDevices(allows);
+        openSettings(player).store.allowDevices(*context, allows);
+        openSettings(player).decideDevices(allows);
         return true;
     }
 
     bool isRefusal(Ork1Atom value) override { return player.ork1->toInt32(value) != 1; }
 
     bool isSettled() override {
-        const SettingsStore::Site site = settingsOf(player).store.site(*context);
-        return settingsOf(player).areDevicesAllowed() || (site.remembersDevices && !site.allowsDevices);
+        const SettingsStore::Site site = openSettings(player).store.site(*context);
+        return openSettings(player).areDevicesAllowed() || (site.remembersDevices && !site.allowsDevices);
     }
 };
 
@@ -63,7 +63,7 @@ class StorageRequestPanel final : public PanelRequest {
         countOthers();
         const int64_t used = StorageState::of(player).objects.bytesUsed(storageSites(*context));
         input.setNumberMemberByName("mode", 1);
-        settingsOf(player).store.put("panel", Ork1Atom::smallInteger(SettingsManager::kStorage));
+        openSettings(player).store.put("panel", Ork1Atom::smallInteger(SettingsManager::kStorage));
         input.setNumberMemberByName("kcurrent", double((used + kKilobyte - 1) / kKilobyte));
         input.setNumberMemberByName("krequest", double((neededBytes_ + kKilobyte - 1) / kKilobyte));
     }
@@ -75,7 +75,7 @@ class StorageRequestPanel final : public PanelRequest {
     }
 
     bool isRefusal(Ork1Atom) override {
-        const StorageLimit limit = settingsOf(player).storageLimit(*context);
+        const StorageLimit limit = openSettings(player).storageLimit(*context);
         return !limit.isUnlimited() && limit.bytes < neededBytes_;
     }
 
@@ -83,9 +83,9 @@ class StorageRequestPanel final : public PanelRequest {
     bool isSettled() override {
         countOthers();
         const StorageLimit most = administratorsLimit(*player.globals);
-        const bool needsAnswer = isRefusal({}) && !settingsOf(player).storageLimit(*context).isFinal &&
+        const bool needsAnswer = isRefusal({}) && !openSettings(player).storageLimit(*context).isFinal &&
                                  (most.isUnlimited() || neededBytes_ <= most.bytes) &&
-                                 settingsOf(player).mayAskAbout(topic, *context);
+                                 openSettings(player).mayAskAbout(topic, *context);
         if (!needsAnswer) answer({});
         return !needsAnswer;
     }
@@ -130,8 +130,8 @@ class DomainRequest final : public PanelRequest {
     bool answer(Ork1Atom value) override {
         const Choice choice = choiceOf(value);
         if (choice.isForAlways) {
-            settingsOf(player).store.put("crossdomainAlways", Ork1Atom::boolean(true));
-            settingsOf(player).store.put("crossdomainAllow", Ork1Atom::boolean(choice.allows));
+            openSettings(player).store.put("crossdomainAlways", Ork1Atom::boolean(true));
+            openSettings(player).store.put("crossdomainAllow", Ork1Atom::boolean(choice.allows));
         }
         record_->decide(choice.allows);
         return true;

@@ -9,8 +9,6 @@ namespace ork2 {
 
 namespace {
 
-using Natives = GlobalFunctionsNatives;
-
 String* codeUri(NativeCall& call, String* (*coder)(String*, UriPart), String* text, UriPart part,
                 const char* name) {
     String* result = coder(orNullText(call.core, text), part);
@@ -20,47 +18,47 @@ String* codeUri(NativeCall& call, String* (*coder)(String*, UriPart), String* te
 
 }  // namespace
 
-bool Natives::isNaN(NativeCall&, ScriptObject*, double n) {
+bool GlobalFunctionsNatives::isNaN(NativeCall&, ScriptObject*, double n) {
     return std::isnan(n);
 }
 
-bool Natives::isFinite(NativeCall&, ScriptObject*, double n) {
+bool GlobalFunctionsNatives::isFinite(NativeCall&, ScriptObject*, double n) {
     return std::isfinite(n);
 }
 
-double Natives::parseInt(NativeCall& call, ScriptObject*, String* text, int32_t radix) {
+double GlobalFunctionsNatives::parseInt(NativeCall& call, ScriptObject*, String* text, int32_t radix) {
     return MathUtils::convertStringToNumber(orNullText(call.core, text)->view(), radix, false);
 }
 
-double Natives::parseFloat(NativeCall& call, ScriptObject*, String* text) {
+double GlobalFunctionsNatives::parseFloat(NativeCall& call, ScriptObject*, String* text) {
     return MathUtils::parseDecimal(orNullText(call.core, text)->view(), false).value_or(makeNaN());
 }
 
-bool Natives::isXMLName(NativeCall& call, ScriptObject*, Atom name) {
+bool GlobalFunctionsNatives::isXMLName(NativeCall& call, ScriptObject*, Atom name) {
     return ork2::isXMLName(call.core, name);
 }
 
-String* Natives::escape(NativeCall& call, ScriptObject*, String* text) {
+String* GlobalFunctionsNatives::escape(NativeCall& call, ScriptObject*, String* text) {
     return ork2::escape(orNullText(call.core, text));
 }
 
-String* Natives::unescape(NativeCall& call, ScriptObject*, String* text) {
+String* GlobalFunctionsNatives::unescape(NativeCall& call, ScriptObject*, String* text) {
     return ork2::unescape(orNullText(call.core, text));
 }
 
-String* Natives::encodeURI(NativeCall& call, ScriptObject*, String* text) {
+String* GlobalFunctionsNatives::encodeURI(NativeCall& call, ScriptObject*, String* text) {
     return codeUri(call, uriEncode, text, UriPart::kWhole, "encodeURI");
 }
 
-String* Natives::encodeURIComponent(NativeCall& call, ScriptObject*, String* text) {
+String* GlobalFunctionsNatives::encodeURIComponent(NativeCall& call, ScriptObject*, String* text) {
     return codeUri(call, uriEncode, text, UriPart::kComponent, "encodeURIComponent");
 }
 
-String* Natives::decodeURI(NativeCall& call, ScriptObject*, String* text) {
+String* GlobalFunctionsNatives::decodeURI(NativeCall& call, ScriptObject*, String* text) {
     return codeUri(call, uriDecode, text, UriPart::kWhole, "decodeURI");
 }
 
-String* Natives::decodeURIComponent(NativeCall& call, ScriptObject*, String* text) {
+String* GlobalFunctionsNatives::decodeURIComponent(NativeCall& call, ScriptObject*, String* text) {
     return codeUri(call, uriDecode, text, UriPart::kComponent, "decodeURIComponent");
 }
 

@@ -9,11 +9,10 @@
 
 namespace ork2 {
 
-using Natives = BitmapDataNatives;
-
 BitmapDataObject* BitmapDataObject::wrap(Toplevel& toplevel, const std::shared_ptr<BitmapData>& bitmap) {
     if (!bitmap) return nullptr;
-    auto* object = static_cast<BitmapDataObject*>(toplevel.playerClass(Natives::kClass)->newInstance());
+    auto* object =
+        static_cast<BitmapDataObject*>(toplevel.playerClass(BitmapDataNatives::kClass)->newInstance());
     object->bitmap = bitmap;
     return object;
 }
@@ -37,8 +36,8 @@ uint64_t BitmapDataObject::size() const {
 }
 
 // A class that is linked to a picture starts with that, whatever the arguments say.
-void Natives::constructor(NativeCall& call, BitmapDataObject* self, int32_t width, int32_t height,
-                          bool transparent, uint32_t fillColor) {
+void BitmapDataNatives::constructor(NativeCall& call, BitmapDataObject* self, int32_t width, int32_t height,
+                                    bool transparent, uint32_t fillColor) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (Character* linked = top.codeContext().findCharacterForClass(self->traits(), kBitmapKind)) {
         self->bitmap = BitmapData::fromBitmapCharacter(top.player(), *linked->as<BitmapCharacter>());
@@ -48,50 +47,51 @@ void Natives::constructor(NativeCall& call, BitmapDataObject* self, int32_t widt
     self->valid();
 }
 
-BitmapDataObject* Natives::clone(NativeCall& call, BitmapDataObject* self) {
+BitmapDataObject* BitmapDataNatives::clone(NativeCall& call, BitmapDataObject* self) {
     BitmapDataObject* copy = BitmapDataObject::wrap(call.toplevel(), self->bitmap);
     if (copy) copy->bitmap = self->bitmap->clone();
     (copy ? copy : self)->valid();
     return copy;
 }
 
-void Natives::dispose(NativeCall&, BitmapDataObject* self) {
+void BitmapDataNatives::dispose(NativeCall&, BitmapDataObject* self) {
     if (self->bitmap) self->bitmap->dispose();
 }
 
-int32_t Natives::get_width(NativeCall&, BitmapDataObject* self) {
+int32_t BitmapDataNatives::get_width(NativeCall&, BitmapDataObject* self) {
     return self->valid().width();
 }
 
-int32_t Natives::get_height(NativeCall&, BitmapDataObject* self) {
+int32_t BitmapDataNatives::get_height(NativeCall&, BitmapDataObject* self) {
     return self->valid().height();
 }
 
-bool Natives::get_transparent(NativeCall&, BitmapDataObject* self) {
+bool BitmapDataNatives::get_transparent(NativeCall&, BitmapDataObject* self) {
     return isTransparent(self->target());
 }
 
-uint32_t Natives::getPixel(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y) {
+uint32_t BitmapDataNatives::getPixel(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y) {
     return self->valid().getPixel32(x, y) & ~kOpaque;
 }
 
-uint32_t Natives::getPixel32(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y) {
+uint32_t BitmapDataNatives::getPixel32(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y) {
     return self->valid().getPixel32(x, y);
 }
 
-void Natives::setPixel(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y, uint32_t color) {
+void BitmapDataNatives::setPixel(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y, uint32_t color) {
     self->valid().setPixel(x, y, color);
 }
 
-void Natives::setPixel32(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y, uint32_t color) {
+void BitmapDataNatives::setPixel32(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y,
+                                   uint32_t color) {
     self->valid().setPixel32(x, y, color);
 }
 
-void Natives::lock(NativeCall&, BitmapDataObject* self) {
+void BitmapDataNatives::lock(NativeCall&, BitmapDataObject* self) {
     self->valid().locked = true;
 }
 
-void Natives::unlock(NativeCall&, BitmapDataObject* self, ScriptObject* changeRect) {
+void BitmapDataNatives::unlock(NativeCall&, BitmapDataObject* self, ScriptObject* changeRect) {
     BitmapData& bitmap = self->valid();
     bitmap.locked = false;
     bitmap.invalidateRect(changeRect ? toIntRect(changeRect) : bitmap.bounds());

@@ -22,8 +22,6 @@ namespace ork2 {
 
 namespace {
 
-using Natives = BitmapDataNatives;
-
 void checkReadable(PlayerToplevel& top, DisplayObject& object) {
     if (SecurityContext* closed = checkDrawAccess(&top.currentSecurityContext(), object))
         top.checkAccess(closed, "BitmapData.draw");  // throws the error of this refusal
@@ -31,7 +29,8 @@ void checkReadable(PlayerToplevel& top, DisplayObject& object) {
 
 }  // namespace
 
-void Natives::fillRect(NativeCall& call, BitmapDataObject* self, ScriptObject* rect, uint32_t color) {
+void BitmapDataNatives::fillRect(NativeCall& call, BitmapDataObject* self, ScriptObject* rect,
+                                 uint32_t color) {
     RasterTarget& target = self->target();
     PlayerToplevel::of(call).checkNullArgument(rect, "rect");
     const Rect area = toIntRect(rect);
@@ -39,13 +38,13 @@ void Natives::fillRect(NativeCall& call, BitmapDataObject* self, ScriptObject* r
     self->bitmap->invalidateRect(area);
 }
 
-void Natives::floodFill(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y, uint32_t color) {
+void BitmapDataNatives::floodFill(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y, uint32_t color) {
     RasterTarget& target = self->target();
     self->bitmap->invalidateRect(::floodFill(target, {x, y}, storedPixel(target, color)));
 }
 
-void Natives::colorTransform(NativeCall& call, BitmapDataObject* self, ScriptObject* rect,
-                             ScriptObject* transform) {
+void BitmapDataNatives::colorTransform(NativeCall& call, BitmapDataObject* self, ScriptObject* rect,
+                                       ScriptObject* transform) {
     RasterTarget& target = self->target();
     PlayerToplevel::of(call).checkNullArgument(rect, "rect");
     PlayerToplevel::of(call).checkNullArgument(transform, "colorTransform");
@@ -54,13 +53,13 @@ void Natives::colorTransform(NativeCall& call, BitmapDataObject* self, ScriptObj
     self->bitmap->invalidateRect(area);
 }
 
-void Natives::scroll(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y) {
+void BitmapDataNatives::scroll(NativeCall&, BitmapDataObject* self, int32_t x, int32_t y) {
     scrollPixels(self->target(), x, y);
     self->bitmap->invalidateRect(self->bitmap->bounds());
 }
 
-void Natives::noise(NativeCall&, BitmapDataObject* self, int32_t seed, uint32_t low, uint32_t high,
-                    uint32_t channels, bool grayScale) {
+void BitmapDataNatives::noise(NativeCall&, BitmapDataObject* self, int32_t seed, uint32_t low, uint32_t high,
+                              uint32_t channels, bool grayScale) {
     low = std::min(low, 255u);
     ::noise(self->target(), {seed, int32_t(channels), grayScale}, uint8_t(low),
             uint8_t(std::clamp(high, low, 255u)));
@@ -68,9 +67,9 @@ void Natives::noise(NativeCall&, BitmapDataObject* self, int32_t seed, uint32_t 
 }
 
 // Reading the offsets runs no script.
-void Natives::perlinNoise(NativeCall& call, BitmapDataObject* self, double baseX, double baseY,
-                          uint32_t octaves, int32_t seed, bool stitch, bool fractalNoise, uint32_t channels,
-                          bool grayScale, ArrayObject* offsets) {
+void BitmapDataNatives::perlinNoise(NativeCall& call, BitmapDataObject* self, double baseX, double baseY,
+                                    uint32_t octaves, int32_t seed, bool stitch, bool fractalNoise,
+                                    uint32_t channels, bool grayScale, ArrayObject* offsets) {
     constexpr uint32_t kMostOctaves = 255;
     RasterTarget& target = self->target();
     Unwound<PerlinSettings> settings(
@@ -87,8 +86,9 @@ void Natives::perlinNoise(NativeCall& call, BitmapDataObject* self, double baseX
     PlayerVmCore::of(call.core).checkPatience();
 }
 
-void Natives::draw(NativeCall& call, BitmapDataObject* self, ScriptObject* source, ScriptObject* matrix,
-                   ScriptObject* colorTransform, String* blendMode, ScriptObject* clipRect, bool smoothing) {
+void BitmapDataNatives::draw(NativeCall& call, BitmapDataObject* self, ScriptObject* source,
+                             ScriptObject* matrix, ScriptObject* colorTransform, String* blendMode,
+                             ScriptObject* clipRect, bool smoothing) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     BitmapData& bitmap = self->valid();
     const auto* pixels = top.as<BitmapDataObject>(Atom::fromObject(source), kClass);

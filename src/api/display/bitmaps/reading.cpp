@@ -16,8 +16,6 @@ namespace ork2 {
 
 namespace {
 
-using Natives = BitmapDataNatives;
-
 constexpr uint32_t kPixelBytes = sizeof(uint32_t);
 
 uint32_t pixelCount(const Rect& area) {
@@ -66,7 +64,7 @@ void writePixels(BitmapDataObject* self, const Rect& area, uint32_t count, Next 
 const BitmapDataObject& otherBitmap(PlayerToplevel& top, Atom value) {
     const auto* shown = top.as<BitmapObject>(value, BitmapNatives::kClass);
     const BitmapDataObject* other =
-        shown ? shown->bitmapData() : top.as<BitmapDataObject>(value, Natives::kClass);
+        shown ? shown->bitmapData() : top.as<BitmapDataObject>(value, BitmapDataNatives::kClass);
     if (!other || !other->isValid()) top.throwArgumentError(ErrorId::kParameterType, "0", "BitmapData");
     return *other;
 }
@@ -75,15 +73,15 @@ const BitmapDataObject& otherBitmap(PlayerToplevel& top, Atom value) {
 
 // --- Searching
 
-ScriptObject* Natives::getColorBoundsRect(NativeCall& call, BitmapDataObject* self, uint32_t mask,
-                                          uint32_t color, bool findColor) {
+ScriptObject* BitmapDataNatives::getColorBoundsRect(NativeCall& call, BitmapDataObject* self, uint32_t mask,
+                                                    uint32_t color, bool findColor) {
     return newRectangle(PlayerToplevel::of(call),
                         ::getColorBoundsRect(self->target(), mask, color, findColor));
 }
 
-bool Natives::hitTest(NativeCall& call, BitmapDataObject* self, ScriptObject* firstPoint,
-                      uint32_t firstThreshold, Atom second, ScriptObject* secondPoint,
-                      uint32_t secondThreshold) {
+bool BitmapDataNatives::hitTest(NativeCall& call, BitmapDataObject* self, ScriptObject* firstPoint,
+                                uint32_t firstThreshold, Atom second, ScriptObject* secondPoint,
+                                uint32_t secondThreshold) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const RasterTarget& target = self->target();
     top.checkNullArgument(firstPoint, "firstPoint");
@@ -95,7 +93,7 @@ bool Natives::hitTest(NativeCall& call, BitmapDataObject* self, ScriptObject* fi
     return hitTestBitmap(shape, {other.target(), std::min(secondThreshold, 255u), toIntPoint(secondPoint)});
 }
 
-Atom Natives::compare(NativeCall& call, BitmapDataObject* self, BitmapDataObject* other) {
+Atom BitmapDataNatives::compare(NativeCall& call, BitmapDataObject* self, BitmapDataObject* other) {
     constexpr int32_t kSame = 0, kWidthsDiffer = -3, kHeightsDiffer = -4;
     PlayerToplevel& top = PlayerToplevel::of(call);
     const RasterTarget& first = self->target();
@@ -112,7 +110,8 @@ Atom Natives::compare(NativeCall& call, BitmapDataObject* self, BitmapDataObject
 }
 
 // How often each value of red, green, blue and alpha occurs.
-ObjectVectorObject* Natives::histogram(NativeCall& call, BitmapDataObject* self, ScriptObject* rect) {
+ObjectVectorObject* BitmapDataNatives::histogram(NativeCall& call, BitmapDataObject* self,
+                                                 ScriptObject* rect) {
     constexpr int kValues = 256;
     const Rect area = rect ? self->clipped(rect) : self->valid().bounds();
     uint32_t counts[4][kValues] = {};
@@ -134,7 +133,7 @@ ObjectVectorObject* Natives::histogram(NativeCall& call, BitmapDataObject* self,
 
 // --- As bytes
 
-ByteArrayObject* Natives::getPixels(NativeCall& call, BitmapDataObject* self, ScriptObject* rect) {
+ByteArrayObject* BitmapDataNatives::getPixels(NativeCall& call, BitmapDataObject* self, ScriptObject* rect) {
     const Rect area = areaArgument(self, rect);
     ByteArrayObject* bytes = ByteArrayObject::make(PlayerToplevel::of(call));
     bytes->setLength(uint64_t{pixelCount(area)} * kPixelBytes);
@@ -143,8 +142,8 @@ ByteArrayObject* Natives::getPixels(NativeCall& call, BitmapDataObject* self, Sc
 }
 
 // When the bytes run out, the pixels before stay stored.
-void Natives::setPixels(NativeCall& call, BitmapDataObject* self, ScriptObject* rect,
-                        ByteArrayObject* bytes) {
+void BitmapDataNatives::setPixels(NativeCall& call, BitmapDataObject* self, ScriptObject* rect,
+                                  ByteArrayObject* bytes) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const Rect area = areaArgument(self, rect);
     top.checkNullArgument(bytes, "inputByteArray");
@@ -155,7 +154,7 @@ void Natives::setPixels(NativeCall& call, BitmapDataObject* self, ScriptObject* 
 
 // --- As a vector
 
-UIntVectorObject* Natives::getVector(NativeCall& call, BitmapDataObject* self, ScriptObject* rect) {
+UIntVectorObject* BitmapDataNatives::getVector(NativeCall& call, BitmapDataObject* self, ScriptObject* rect) {
     PlayerToplevel::of(call).checkNullArgument(rect, "rect");
     const Rect area = vectorArea(self, rect);
     UIntVectorObject* colors = UIntVectorObject::make(call.toplevel(), pixelCount(area));
@@ -164,8 +163,8 @@ UIntVectorObject* Natives::getVector(NativeCall& call, BitmapDataObject* self, S
     return colors;
 }
 
-void Natives::setVector(NativeCall& call, BitmapDataObject* self, ScriptObject* rect,
-                        UIntVectorObject* colors) {
+void BitmapDataNatives::setVector(NativeCall& call, BitmapDataObject* self, ScriptObject* rect,
+                                  UIntVectorObject* colors) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(rect, "rect");
     top.checkNullArgument(colors, "inputVector");

@@ -17,8 +17,6 @@ namespace ork2 {
 
 namespace {
 
-using Natives = BitmapDataNatives;
-
 // The three arguments that all of them begin with. Making it checks all but whether the source has pixels.
 class Block {
   public:
@@ -66,9 +64,9 @@ void readPalette(OrkCore& core, ArrayObject* array, PaletteMap::Table* table) {
 
 }  // namespace
 
-void Natives::copyPixels(NativeCall&, BitmapDataObject* self, BitmapDataObject* source,
-                         ScriptObject* sourceRect, ScriptObject* destPoint, BitmapDataObject* alpha,
-                         ScriptObject* alphaPoint, bool mergeAlpha) {
+void BitmapDataNatives::copyPixels(NativeCall&, BitmapDataObject* self, BitmapDataObject* source,
+                                   ScriptObject* sourceRect, ScriptObject* destPoint, BitmapDataObject* alpha,
+                                   ScriptObject* alphaPoint, bool mergeAlpha) {
     const Block block(self, source, sourceRect, destPoint);
     CopyOptions options{.copyAlpha = !mergeAlpha, .workers = self->workers()};
     if (alpha && isTransparent(alpha->target())) options.alpha = &alpha->target();
@@ -78,24 +76,25 @@ void Natives::copyPixels(NativeCall&, BitmapDataObject* self, BitmapDataObject* 
     });
 }
 
-void Natives::copyChannel(NativeCall&, BitmapDataObject* self, BitmapDataObject* source,
-                          ScriptObject* sourceRect, ScriptObject* destPoint, uint32_t sourceChannel,
-                          uint32_t destChannel) {
+void BitmapDataNatives::copyChannel(NativeCall&, BitmapDataObject* self, BitmapDataObject* source,
+                                    ScriptObject* sourceRect, ScriptObject* destPoint, uint32_t sourceChannel,
+                                    uint32_t destChannel) {
     Block(self, source, sourceRect, destPoint).transfer([=](const Transfer& transfer) {
         ::copyChannel(transfer, int32_t(sourceChannel), int32_t(destChannel));
     });
 }
 
-void Natives::merge(NativeCall&, BitmapDataObject* self, BitmapDataObject* source, ScriptObject* sourceRect,
-                    ScriptObject* destPoint, uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha) {
+void BitmapDataNatives::merge(NativeCall&, BitmapDataObject* self, BitmapDataObject* source,
+                              ScriptObject* sourceRect, ScriptObject* destPoint, uint32_t red, uint32_t green,
+                              uint32_t blue, uint32_t alpha) {
     Block(self, source, sourceRect, destPoint).transfer([=](const Transfer& transfer) {
         ::merge(transfer, {red, green, blue, alpha});
     });
 }
 
-void Natives::paletteMap(NativeCall& call, BitmapDataObject* self, BitmapDataObject* source,
-                         ScriptObject* sourceRect, ScriptObject* destPoint, ArrayObject* red,
-                         ArrayObject* green, ArrayObject* blue, ArrayObject* alpha) {
+void BitmapDataNatives::paletteMap(NativeCall& call, BitmapDataObject* self, BitmapDataObject* source,
+                                   ScriptObject* sourceRect, ScriptObject* destPoint, ArrayObject* red,
+                                   ArrayObject* green, ArrayObject* blue, ArrayObject* alpha) {
     const Block block(self, source, sourceRect, destPoint);
     PaletteMap map;
     readPalette(call.core, red, &map.red);
@@ -105,9 +104,9 @@ void Natives::paletteMap(NativeCall& call, BitmapDataObject* self, BitmapDataObj
     block.transfer([&](const Transfer& transfer) { ::paletteMap(transfer, map); });
 }
 
-uint32_t Natives::threshold(NativeCall& call, BitmapDataObject* self, BitmapDataObject* source,
-                            ScriptObject* sourceRect, ScriptObject* destPoint, String* sign,
-                            uint32_t threshold, uint32_t color, uint32_t mask, bool copySource) {
+uint32_t BitmapDataNatives::threshold(NativeCall& call, BitmapDataObject* self, BitmapDataObject* source,
+                                      ScriptObject* sourceRect, ScriptObject* destPoint, String* sign,
+                                      uint32_t threshold, uint32_t color, uint32_t mask, bool copySource) {
     const Block block(self, source, sourceRect, destPoint);
     PlayerToplevel::of(call).checkNullArgument(sign, "operationStr");
     source->valid();
@@ -120,9 +119,9 @@ uint32_t Natives::threshold(NativeCall& call, BitmapDataObject* self, BitmapData
     return count;
 }
 
-int32_t Natives::pixelDissolve(NativeCall& call, BitmapDataObject* self, BitmapDataObject* source,
-                               ScriptObject* sourceRect, ScriptObject* destPoint, int32_t seed,
-                               int32_t numPixels, uint32_t fillColor) {
+int32_t BitmapDataNatives::pixelDissolve(NativeCall& call, BitmapDataObject* self, BitmapDataObject* source,
+                                         ScriptObject* sourceRect, ScriptObject* destPoint, int32_t seed,
+                                         int32_t numPixels, uint32_t fillColor) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const Block block(self, source, sourceRect, destPoint);
     top.checkNonNegative(numPixels, "numPixels");
@@ -136,8 +135,9 @@ int32_t Natives::pixelDissolve(NativeCall& call, BitmapDataObject* self, BitmapD
     return seed;
 }
 
-void Natives::applyFilter(NativeCall& call, BitmapDataObject* self, BitmapDataObject* source,
-                          ScriptObject* sourceRect, ScriptObject* destPoint, BitmapFilterObject* filter) {
+void BitmapDataNatives::applyFilter(NativeCall& call, BitmapDataObject* self, BitmapDataObject* source,
+                                    ScriptObject* sourceRect, ScriptObject* destPoint,
+                                    BitmapFilterObject* filter) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const Block block(self, source, sourceRect, destPoint);
     top.checkNullArgument(filter, "filterObject");
@@ -154,8 +154,8 @@ void Natives::applyFilter(NativeCall& call, BitmapDataObject* self, BitmapDataOb
     if (!applied) top.throwIllegalOperationError(ErrorId::kFilterInputs);
 }
 
-ScriptObject* Natives::generateFilterRect(NativeCall& call, BitmapDataObject* self, ScriptObject* sourceRect,
-                                          BitmapFilterObject* filter) {
+ScriptObject* BitmapDataNatives::generateFilterRect(NativeCall& call, BitmapDataObject* self,
+                                                    ScriptObject* sourceRect, BitmapFilterObject* filter) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const Rect bounds = self->valid().bounds();
     top.checkNullArgument(sourceRect, "sourceRect");

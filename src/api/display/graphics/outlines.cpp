@@ -14,8 +14,6 @@ namespace ork2 {
 
 namespace {
 
-using Natives = GraphicsNatives;
-
 int32_t twips(double pixels) {
     constexpr double kFarthest = Rect::kEmpty - 1;
     return isNaN(pixels) ? 0 : roundToInt(std::clamp(pixels * kTwipsPerPixel, -kFarthest, kFarthest));
@@ -95,21 +93,21 @@ std::span<const typename Vector::Element> elementsOf(const Vector* vector) {
 
 }  // namespace
 
-void Natives::moveTo(NativeCall&, GraphicsObject* self, double x, double y) {
+void GraphicsNatives::moveTo(NativeCall&, GraphicsObject* self, double x, double y) {
     if (Graphics* drawing = self->drawing()) drawing->moveTo(at(x, y));
 }
 
-void Natives::lineTo(NativeCall&, GraphicsObject* self, double x, double y) {
+void GraphicsNatives::lineTo(NativeCall&, GraphicsObject* self, double x, double y) {
     if (Graphics* drawing = self->drawing()) drawing->lineTo(at(x, y));
 }
 
-void Natives::curveTo(NativeCall&, GraphicsObject* self, double controlX, double controlY, double x,
-                      double y) {
+void GraphicsNatives::curveTo(NativeCall&, GraphicsObject* self, double controlX, double controlY, double x,
+                              double y) {
     if (Graphics* drawing = self->drawing()) drawing->curveTo(at(controlX, controlY), at(x, y));
 }
 
-void Natives::drawRect(NativeCall& call, GraphicsObject* self, double x, double y, double width,
-                       double height) {
+void GraphicsNatives::drawRect(NativeCall& call, GraphicsObject* self, double x, double y, double width,
+                               double height) {
     checkNumbers(call, {width, height});
     Graphics* drawing = self->drawing();
     if (!drawing) return;
@@ -119,8 +117,8 @@ void Natives::drawRect(NativeCall& call, GraphicsObject* self, double x, double 
         drawing->lineTo(corner);
 }
 
-void Natives::drawRoundRect(NativeCall& call, GraphicsObject* self, double x, double y, double width,
-                            double height, double ellipseWidth, double ellipseHeight) {
+void GraphicsNatives::drawRoundRect(NativeCall& call, GraphicsObject* self, double x, double y, double width,
+                                    double height, double ellipseWidth, double ellipseHeight) {
     checkNumbers(call, {width, height, ellipseWidth});
     Radii r{std::min(width, ellipseWidth) / 2,
             std::min(height, isNaN(ellipseHeight) ? ellipseWidth : ellipseHeight) / 2};
@@ -129,9 +127,9 @@ void Natives::drawRoundRect(NativeCall& call, GraphicsObject* self, double x, do
         drawRounded(*drawing, orZero(x), orZero(y), width, height, r, r, r, r, EmptySides::kDrawn);
 }
 
-void Natives::drawRoundRectComplex(NativeCall& call, GraphicsObject* self, double x, double y, double width,
-                                   double height, double topLeft, double topRight, double bottomLeft,
-                                   double bottomRight) {
+void GraphicsNatives::drawRoundRectComplex(NativeCall& call, GraphicsObject* self, double x, double y,
+                                           double width, double height, double topLeft, double topRight,
+                                           double bottomLeft, double bottomRight) {
     checkNumbers(call, {width, height, topLeft, topRight, bottomLeft, bottomRight});
     shareSide(topLeft, topRight, width);
     shareSide(bottomLeft, bottomRight, width);
@@ -143,8 +141,8 @@ void Natives::drawRoundRectComplex(NativeCall& call, GraphicsObject* self, doubl
     }
 }
 
-void Natives::drawPath(NativeCall& call, GraphicsObject* self, IntVectorObject* commands,
-                       DoubleVectorObject* data, String* winding) {
+void GraphicsNatives::drawPath(NativeCall& call, GraphicsObject* self, IntVectorObject* commands,
+                               DoubleVectorObject* data, String* winding) {
     constexpr Choice<bool> kIsNonZero[] = {{"evenOdd", false}, {"nonZero", true}};
     if (elementsOf(commands).empty() || elementsOf(data).empty()) return;
     checkParameters(call, data->length() % 2 == 0);
@@ -156,8 +154,9 @@ void Natives::drawPath(NativeCall& call, GraphicsObject* self, IntVectorObject* 
     }
 }
 
-void Natives::drawTriangles(NativeCall& call, GraphicsObject* self, DoubleVectorObject* vertices,
-                            IntVectorObject* indices, DoubleVectorObject* uvtData, String* cullingName) {
+void GraphicsNatives::drawTriangles(NativeCall& call, GraphicsObject* self, DoubleVectorObject* vertices,
+                                    IntVectorObject* indices, DoubleVectorObject* uvtData,
+                                    String* cullingName) {
     constexpr Choice<int> kCullings[] = {{"none", 0}, {"positive", 1}, {"negative", -1}};
     if (elementsOf(vertices).empty()) return;
     const uint32_t points = vertices->length() / 2;

@@ -18,7 +18,6 @@ namespace ork2 {
 namespace {
 
 using namespace graphics_words;
-using Natives = GraphicsNatives;
 using UsePaint = void (Graphics::*)(Paint);
 
 uint16_t bitsOf(std::span<const Word> words, const String* text) {
@@ -96,20 +95,20 @@ void shaderStyle(NativeCall& call, GraphicsObject* self, UsePaint use, ShaderObj
 
 }  // namespace
 
-void Natives::beginFill(NativeCall& call, GraphicsObject* self, uint32_t color, double alpha) {
+void GraphicsNatives::beginFill(NativeCall& call, GraphicsObject* self, uint32_t color, double alpha) {
     constexpr uint32_t kNoColor = 0xFFFFFFFF;
     if (color == kNoColor) return endFill(call, self);
     if (Graphics* drawing = self->drawing()) drawing->beginFill(SolidPaint(color, percent(alpha)));
 }
 
-void Natives::endFill(NativeCall&, GraphicsObject* self) {
+void GraphicsNatives::endFill(NativeCall&, GraphicsObject* self) {
     if (Graphics* drawing = self->drawing()) drawing->endFill();
 }
 
 // The thickness is rounded to whole pixels.
-void Natives::lineStyle(NativeCall&, GraphicsObject* self, double thickness, uint32_t color, double alpha,
-                        bool pixelHinting, String* scaleMode, String* caps, String* joints,
-                        double miterLimit) {
+void GraphicsNatives::lineStyle(NativeCall&, GraphicsObject* self, double thickness, uint32_t color,
+                                double alpha, bool pixelHinting, String* scaleMode, String* caps,
+                                String* joints, double miterLimit) {
     constexpr double kBeyondLimits = 256;  // of both numbers
     Graphics* drawing = self->drawing();
     if (!drawing) return;
@@ -120,37 +119,39 @@ void Natives::lineStyle(NativeCall&, GraphicsObject* self, double thickness, uin
                        truncToInt(std::min(miterLimit, kBeyondLimits) * 256));
 }
 
-void Natives::beginGradientFill(NativeCall& call, GraphicsObject* self, String* type, ArrayObject* colors,
-                                ArrayObject* alphas, ArrayObject* ratios, ScriptObject* matrix,
-                                String* spread, String* interpolation, double focalPointRatio) {
+void GraphicsNatives::beginGradientFill(NativeCall& call, GraphicsObject* self, String* type,
+                                        ArrayObject* colors, ArrayObject* alphas, ArrayObject* ratios,
+                                        ScriptObject* matrix, String* spread, String* interpolation,
+                                        double focalPointRatio) {
     gradientStyle(call, self, &Graphics::beginFill, type, colors, alphas, ratios, matrix, spread,
                   interpolation, focalPointRatio);
 }
 
-void Natives::lineGradientStyle(NativeCall& call, GraphicsObject* self, String* type, ArrayObject* colors,
-                                ArrayObject* alphas, ArrayObject* ratios, ScriptObject* matrix,
-                                String* spread, String* interpolation, double focalPointRatio) {
+void GraphicsNatives::lineGradientStyle(NativeCall& call, GraphicsObject* self, String* type,
+                                        ArrayObject* colors, ArrayObject* alphas, ArrayObject* ratios,
+                                        ScriptObject* matrix, String* spread, String* interpolation,
+                                        double focalPointRatio) {
     gradientStyle(call, self, &Graphics::linePaint, type, colors, alphas, ratios, matrix, spread,
                   interpolation, focalPointRatio);
 }
 
-void Natives::beginBitmapFill(NativeCall& call, GraphicsObject* self, BitmapDataObject* bitmap,
-                              ScriptObject* matrix, bool repeat, bool smooth) {
+void GraphicsNatives::beginBitmapFill(NativeCall& call, GraphicsObject* self, BitmapDataObject* bitmap,
+                                      ScriptObject* matrix, bool repeat, bool smooth) {
     bitmapStyle(call, self, &Graphics::beginFill, bitmap, matrix, repeat, smooth);
 }
 
-void Natives::lineBitmapStyle(NativeCall& call, GraphicsObject* self, BitmapDataObject* bitmap,
-                              ScriptObject* matrix, bool repeat, bool smooth) {
+void GraphicsNatives::lineBitmapStyle(NativeCall& call, GraphicsObject* self, BitmapDataObject* bitmap,
+                                      ScriptObject* matrix, bool repeat, bool smooth) {
     bitmapStyle(call, self, &Graphics::linePaint, bitmap, matrix, repeat, smooth);
 }
 
-void Natives::beginShaderFill(NativeCall& call, GraphicsObject* self, ShaderObject* shader,
-                              ScriptObject* matrix) {
+void GraphicsNatives::beginShaderFill(NativeCall& call, GraphicsObject* self, ShaderObject* shader,
+                                      ScriptObject* matrix) {
     shaderStyle(call, self, &Graphics::beginFill, shader, matrix);
 }
 
-void Natives::lineShaderStyle(NativeCall& call, GraphicsObject* self, ShaderObject* shader,
-                              ScriptObject* matrix) {
+void GraphicsNatives::lineShaderStyle(NativeCall& call, GraphicsObject* self, ShaderObject* shader,
+                                      ScriptObject* matrix) {
     shaderStyle(call, self, &Graphics::linePaint, shader, matrix);
 }
 

@@ -462,24 +462,20 @@ void LoaderObject::refuse(ErrorId why, const char* first, const char* second) {
 
 // --- Natives
 
-namespace {
+namespace {}  // namespace
 
-using Natives = LoaderNatives;
-
-}  // namespace
-
-DisplayObjectObject* Natives::get_content(NativeCall& call, LoaderObject* self) {
+DisplayObjectObject* LoaderNatives::get_content(NativeCall& call, LoaderObject* self) {
     DisplayObjectObject* content = self->content;
     return content && PlayerToplevel::of(call).checkAccess(content->creatorContext, "Loader.content")
                ? content
                : nullptr;
 }
 
-LoaderInfoObject* Natives::get_contentLoaderInfo(NativeCall&, LoaderObject* self) {
+LoaderInfoObject* LoaderNatives::get_contentLoaderInfo(NativeCall&, LoaderObject* self) {
     return self->contentLoaderInfo;
 }
 
-double Natives::deblockingOf(NativeCall& call, ClassClosure*, ScriptObject* context) {
+double LoaderNatives::deblockingOf(NativeCall& call, ClassClosure*, ScriptObject* context) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (top.currentSecurityContext().version < 10 ||
         !top.vm().isA(context->atom(), JPEGLoaderContextNatives::kClass)) {
@@ -488,9 +484,9 @@ double Natives::deblockingOf(NativeCall& call, ClassClosure*, ScriptObject* cont
     return call.core.number(top.getPublicProperty(context->atom(), top.vm().name<"deblockingFilter">()));
 }
 
-void Natives::_load(NativeCall& call, LoaderObject* self, URLRequestObject* request, bool checkPolicyFile,
-                    ApplicationDomainObject* applicationDomain, SecurityDomainObject* securityDomain,
-                    double deblocking) {
+void LoaderNatives::_load(NativeCall& call, LoaderObject* self, URLRequestObject* request,
+                          bool checkPolicyFile, ApplicationDomainObject* applicationDomain,
+                          SecurityDomainObject* securityDomain, double deblocking) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(request, "request");
     request->refuseDigest();
@@ -518,9 +514,9 @@ void Natives::_load(NativeCall& call, LoaderObject* self, URLRequestObject* requ
     submitContentRequest(top.player(), std::move(*made), checkPolicyFile);
 }
 
-void Natives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayObject* bytes, bool checkPolicyFile,
-                         ApplicationDomainObject* applicationDomain, SecurityDomainObject* securityDomain,
-                         double deblocking) {
+void LoaderNatives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayObject* bytes,
+                               bool checkPolicyFile, ApplicationDomainObject* applicationDomain,
+                               SecurityDomainObject* securityDomain, double deblocking) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(bytes, "bytes");
     self->contentLoaderInfo->reset();
@@ -550,7 +546,7 @@ void Natives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayObject* 
 
 // Nobody could stop what begins after this, or after an unload: whoever leaves it mostly drops the Loader,
 // too.
-void Natives::close(NativeCall& call, LoaderObject* self) {
+void LoaderNatives::close(NativeCall& call, LoaderObject* self) {
     const bool isOpen = self->targetMovie && !self->targetMovie->hasEnded();
     if (isOpen) self->abandonLoad();
     self->endWhatHasNotBegun();
@@ -558,7 +554,7 @@ void Natives::close(NativeCall& call, LoaderObject* self) {
 }
 
 // A load that runs goes on.
-void Natives::_unload(NativeCall& call, LoaderObject* self, bool stop, bool gc) {
+void LoaderNatives::_unload(NativeCall& call, LoaderObject* self, bool stop, bool gc) {
     self->endWhatHasNotBegun();
     self->contentLoaderInfo->reset();
     self->removeContent(stop ? LoaderObject::Stop::kYes : LoaderObject::Stop::kNo);

@@ -209,8 +209,6 @@ void LoaderInfoObject::tellComplete() {
 
 namespace {
 
-using Natives = LoaderInfoNatives;
-
 String* urlText(NativeCall& call, const SecurityContext* context) {
     return context ? call.core.newString(context->urlRecord().text.text()) : nullptr;
 }
@@ -242,7 +240,7 @@ bool hasReachableContent(const LoaderInfoObject& info) {
 
 }  // namespace
 
-LoaderInfoObject* Natives::getLoaderInfoByDefinition(NativeCall& call, ClassClosure*, Atom object) {
+LoaderInfoObject* LoaderInfoNatives::getLoaderInfoByDefinition(NativeCall& call, ClassClosure*, Atom object) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (!object.isObject()) top.throwArgumentError(ErrorId::kInvalidArgument, "object");
     const SecurityContext& caller = top.currentSecurityContext();
@@ -252,23 +250,23 @@ LoaderInfoObject* Natives::getLoaderInfoByDefinition(NativeCall& call, ClassClos
     return LoaderInfoObject::of(*PlayerToplevel::of(object.object()).firstMovie);
 }
 
-String* Natives::get_loaderURL(NativeCall& call, LoaderInfoObject* self) {
+String* LoaderInfoNatives::get_loaderURL(NativeCall& call, LoaderInfoObject* self) {
     return urlText(call, self->loaderContext());
 }
 
-String* Natives::get_url(NativeCall& call, LoaderInfoObject* self) {
+String* LoaderInfoNatives::get_url(NativeCall& call, LoaderInfoObject* self) {
     return urlText(call, self->contentContext());
 }
 
-uint32_t Natives::get_bytesLoaded(NativeCall&, LoaderInfoObject* self) {
+uint32_t LoaderInfoNatives::get_bytesLoaded(NativeCall&, LoaderInfoObject* self) {
     return self->movie ? self->movie->bytesReceived : 0;
 }
 
-uint32_t Natives::get_bytesTotal(NativeCall&, LoaderInfoObject* self) {
+uint32_t LoaderInfoNatives::get_bytesTotal(NativeCall&, LoaderInfoObject* self) {
     return self->movie ? uint32_t(std::max(self->movie->totalBytes, 0)) : 0;
 }
 
-ByteArrayObject* Natives::get_bytes(NativeCall& call, LoaderInfoObject* self) {
+ByteArrayObject* LoaderInfoNatives::get_bytes(NativeCall& call, LoaderInfoObject* self) {
     if (!self->movie) return nullptr;
     PlayerToplevel& top = PlayerToplevel::of(call);
     const MovieThread& movie = *self->movie;
@@ -278,7 +276,7 @@ ByteArrayObject* Natives::get_bytes(NativeCall& call, LoaderInfoObject* self) {
                                  {movie.bytes->data(), movie.bytes->size()});
 }
 
-Atom Natives::get_parameters(NativeCall& call, LoaderInfoObject* self) {
+Atom LoaderInfoNatives::get_parameters(NativeCall& call, LoaderInfoObject* self) {
     ScriptObject* parameters = callersToplevel(call.toplevel()).newObject();
     const char* query = self->movie ? std::strchr(self->movie->url.text.text(), '?') : nullptr;
     if (!query) return parameters->atom();
@@ -293,11 +291,11 @@ Atom Natives::get_parameters(NativeCall& call, LoaderInfoObject* self) {
     return parameters->atom();
 }
 
-EventDispatcherObject* Natives::get_sharedEvents(NativeCall&, LoaderInfoObject* self) {
+EventDispatcherObject* LoaderInfoNatives::get_sharedEvents(NativeCall&, LoaderInfoObject* self) {
     return self->sharedEvents;
 }
 
-ApplicationDomainObject* Natives::get_applicationDomain(NativeCall& call, LoaderInfoObject* self) {
+ApplicationDomainObject* LoaderInfoNatives::get_applicationDomain(NativeCall& call, LoaderInfoObject* self) {
     ApplicationDomainObject* domain = self->applicationDomain;
     if (!domain || !domain->securityContext) return nullptr;
     PlayerToplevel& top = PlayerToplevel::of(call);
@@ -307,16 +305,16 @@ ApplicationDomainObject* Natives::get_applicationDomain(NativeCall& call, Loader
                            urlOf(*domain->securityContext));
 }
 
-LoaderObject* Natives::get_loader(NativeCall& call, LoaderInfoObject* self) {
+LoaderObject* LoaderInfoNatives::get_loader(NativeCall& call, LoaderInfoObject* self) {
     return mayHaveSide(call, *self, self->loaderContext(), "LoaderInfo.loader") ? self->loader.get()
                                                                                 : nullptr;
 }
 
-DisplayObjectObject* Natives::get_content(NativeCall& call, LoaderInfoObject* self) {
+DisplayObjectObject* LoaderInfoNatives::get_content(NativeCall& call, LoaderInfoObject* self) {
     return mayHaveSide(call, *self, self->contentContext(), "LoaderInfo.content") ? self->content() : nullptr;
 }
 
-String* Natives::get_contentType(NativeCall& call, LoaderInfoObject* self) {
+String* LoaderInfoNatives::get_contentType(NativeCall& call, LoaderInfoObject* self) {
     static constexpr Choice<MovieThread::ContentKind> kTypes[] = {
         {"application/x-trevalent-zindo", MovieThread::kMovie},
         {"image/jpeg", MovieThread::kJpeg},
@@ -326,42 +324,42 @@ String* Natives::get_contentType(NativeCall& call, LoaderInfoObject* self) {
                        : nullptr;
 }
 
-int32_t Natives::get_width(NativeCall&, LoaderInfoObject* self) {
+int32_t LoaderInfoNatives::get_width(NativeCall&, LoaderInfoObject* self) {
     checkReady(*self);
     return self->width;
 }
 
-int32_t Natives::get_height(NativeCall&, LoaderInfoObject* self) {
+int32_t LoaderInfoNatives::get_height(NativeCall&, LoaderInfoObject* self) {
     checkReady(*self);
     return self->height;
 }
 
-uint32_t Natives::get_zmvVersion(NativeCall&, LoaderInfoObject* self) {
+uint32_t LoaderInfoNatives::get_zmvVersion(NativeCall&, LoaderInfoObject* self) {
     return checkMovieInfo(*self).version;
 }
 
-uint32_t Natives::get_ondrelVersion(NativeCall&, LoaderInfoObject* self) {
+uint32_t LoaderInfoNatives::get_ondrelVersion(NativeCall&, LoaderInfoObject* self) {
     return checkMovieInfo(*self).usesOrk2() ? 3 : 2;
 }
 
-double Natives::get_frameRate(NativeCall&, LoaderInfoObject* self) {
+double LoaderInfoNatives::get_frameRate(NativeCall&, LoaderInfoObject* self) {
     return checkMovieInfo(*self).frameRate;
 }
 
-bool Natives::get_childAllowsParent(NativeCall& call, LoaderInfoObject* self) {
+bool LoaderInfoNatives::get_childAllowsParent(NativeCall& call, LoaderInfoObject* self) {
     checkReady(*self);
     if (!hasReachableContent(*self)) return false;
     const ScopedSecurityWarnings quiet(PlayerVmCore::of(call.core).player, false);
     return self->loaderContext()->checkAccess(self->contentContext()) == AccessStatus::kAllowed;
 }
 
-bool Natives::get_parentAllowsChild(NativeCall& call, LoaderInfoObject* self) {
+bool LoaderInfoNatives::get_parentAllowsChild(NativeCall& call, LoaderInfoObject* self) {
     checkReady(*self);
     const ScopedSecurityWarnings quiet(PlayerVmCore::of(call.core).player, false);
     return hasReachableContent(*self) && self->contentContext()->canAccess(self->loaderContext());
 }
 
-bool Natives::get_sameDomain(NativeCall&, LoaderInfoObject* self) {
+bool LoaderInfoNatives::get_sameDomain(NativeCall&, LoaderInfoObject* self) {
     checkReady(*self);
     return self->contentContext() &&
            self->contentContext()->domainRecord() == self->loaderContext()->domainRecord();

@@ -9,7 +9,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = TextLineNatives;
 using fonts::Rotation;
 using LineAtom = TextLineObject::LineAtom;
 
@@ -105,49 +104,51 @@ GraphicElementObject* TextLineObject::graphicAt(uint32_t charIndex) const {
     return graphic ? context->graphics[graphic->number].get() : nullptr;
 }
 
-int32_t Natives::get_atomCount(NativeCall&, TextLineObject* self) {
+int32_t TextLineNatives::get_atomCount(NativeCall&, TextLineObject* self) {
     return self->validity == TextLineObject::Validity::kStatic ? 0 : int32_t(self->atoms().size());
 }
 
-void Natives::flushAtomData(NativeCall&, TextLineObject* self) {
+void TextLineNatives::flushAtomData(NativeCall&, TextLineObject* self) {
     self->flushAtoms();
 }
 
-ScriptObject* Natives::getAtomBounds(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+ScriptObject* TextLineNatives::getAtomBounds(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
     const TextLineObject::Bounds b = self->boundsOf(atomAt(call, self, atomIndex));
     return newRectangle(PlayerToplevel::of(call), b.left, b.top, b.right - b.left, b.bottom - b.top);
 }
 
-double Natives::getAtomCenter(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+double TextLineNatives::getAtomCenter(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
     return layout::toPixels(atomAt(call, self, atomIndex)->center);
 }
 
-int32_t Natives::getAtomTextBlockBeginIndex(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+int32_t TextLineNatives::getAtomTextBlockBeginIndex(NativeCall& call, TextLineObject* self,
+                                                    int32_t atomIndex) {
     return int32_t(atomAt(call, self, atomIndex)->textBegin);
 }
 
-int32_t Natives::getAtomTextBlockEndIndex(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+int32_t TextLineNatives::getAtomTextBlockEndIndex(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
     return int32_t(atomAt(call, self, atomIndex)->textEnd);
 }
 
-int32_t Natives::getAtomBidiLevel(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+int32_t TextLineNatives::getAtomBidiLevel(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
     return atomAt(call, self, atomIndex)->level;
 }
 
-String* Natives::getAtomTextRotation(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+String* TextLineNatives::getAtomTextRotation(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
     return PlayerToplevel::of(call).enumName(kRotations, "rotation", atomAt(call, self, atomIndex).rotation);
 }
 
-bool Natives::getAtomWordBoundaryOnLeft(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+bool TextLineNatives::getAtomWordBoundaryOnLeft(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
     return atomAt(call, self, atomIndex)->wordBoundaryOnLeft;
 }
 
-DisplayObjectObject* Natives::getAtomGraphic(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+DisplayObjectObject* TextLineNatives::getAtomGraphic(NativeCall& call, TextLineObject* self,
+                                                     int32_t atomIndex) {
     const GraphicElementObject* const element = self->graphicAt(atomAt(call, self, atomIndex)->textBegin);
     return element ? element->graphic.get() : nullptr;
 }
 
-int32_t Natives::doGetAtomIndexAtPoint(NativeCall&, TextLineObject* self, double x, double y) {
+int32_t TextLineNatives::doGetAtomIndexAtPoint(NativeCall&, TextLineObject* self, double x, double y) {
     const std::vector<LineAtom>& atoms = self->atoms();
     const layout::Offset place{layout::toLayoutUnits(x), fonts::saturate(-int64_t(layout::toLayoutUnits(y)))};
     const auto found = std::ranges::find_if(atoms, [&](const LineAtom& atom) {

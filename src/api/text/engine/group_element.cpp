@@ -6,8 +6,6 @@
 namespace ork2 {
 namespace {
 
-using Natives = GroupElementNatives;
-
 // Layout walks the tree by recursion.
 constexpr uint32_t kMaxLevels = 1000;
 
@@ -157,17 +155,18 @@ bool GroupElementObject::hasTurnedLeaf() const {
     return false;
 }
 
-int32_t Natives::get_elementCount(NativeCall&, GroupElementObject* self) {
+int32_t GroupElementNatives::get_elementCount(NativeCall&, GroupElementObject* self) {
     return int32_t(self->count());
 }
 
-ContentElementObject* Natives::getElementAt(NativeCall& call, GroupElementObject* self, int32_t index) {
+ContentElementObject* GroupElementNatives::getElementAt(NativeCall& call, GroupElementObject* self,
+                                                        int32_t index) {
     if (uint32_t(index) >= self->count()) throwOutOfBounds(call);
     return self->at(uint32_t(index));
 }
 
-ContentElementObject* Natives::getElementAtCharIndex(NativeCall& call, GroupElementObject* self,
-                                                     int32_t charIndex) {
+ContentElementObject* GroupElementNatives::getElementAtCharIndex(NativeCall& call, GroupElementObject* self,
+                                                                 int32_t charIndex) {
     int64_t end = 0;
     for (uint32_t i = 0; charIndex >= 0 && i < self->count(); ++i) {
         ContentElementObject* const entry = self->at(i);
@@ -177,7 +176,7 @@ ContentElementObject* Natives::getElementAtCharIndex(NativeCall& call, GroupElem
 }
 
 // Those that were there before keep the group as their parent.
-void Natives::setElements(NativeCall&, GroupElementObject* self, ObjectVectorObject* value) {
+void GroupElementNatives::setElements(NativeCall&, GroupElementObject* self, ObjectVectorObject* value) {
     checkEntries(*self, value);
     if (!value) {
         self->elements = nullptr;
@@ -188,8 +187,9 @@ void Natives::setElements(NativeCall&, GroupElementObject* self, ObjectVectorObj
     if (self->textBlock) self->textBlock->invalidateFrom(self->textBlockBeginIndex());
 }
 
-ObjectVectorObject* Natives::replaceElements(NativeCall& call, GroupElementObject* self, int32_t beginIndex,
-                                             int32_t endIndex, ObjectVectorObject* newElements) {
+ObjectVectorObject* GroupElementNatives::replaceElements(NativeCall& call, GroupElementObject* self,
+                                                         int32_t beginIndex, int32_t endIndex,
+                                                         ObjectVectorObject* newElements) {
     checkEntries(*self, newElements);
     if (!self->elements) {
         if (beginIndex || endIndex) throwOutOfBounds(call);
@@ -207,8 +207,8 @@ ObjectVectorObject* Natives::replaceElements(NativeCall& call, GroupElementObjec
     return removed;
 }
 
-TextElementObject* Natives::splitTextElement(NativeCall& call, GroupElementObject* self, int32_t elementIndex,
-                                             int32_t splitIndex) {
+TextElementObject* GroupElementNatives::splitTextElement(NativeCall& call, GroupElementObject* self,
+                                                         int32_t elementIndex, int32_t splitIndex) {
     auto& entry = entryAt<TextElementObject>(call, *self, elementIndex);
     if (splitIndex < 0 || uint32_t(splitIndex) >= entry.rawLength()) throwOutOfBounds(call);
     auto* const first = PlayerToplevel::of(call).make<TextElementObject>(
@@ -218,8 +218,8 @@ TextElementObject* Natives::splitTextElement(NativeCall& call, GroupElementObjec
     return &entry;
 }
 
-TextElementObject* Natives::mergeTextElements(NativeCall& call, GroupElementObject* self, int32_t beginIndex,
-                                              int32_t endIndex) {
+TextElementObject* GroupElementNatives::mergeTextElements(NativeCall& call, GroupElementObject* self,
+                                                          int32_t beginIndex, int32_t endIndex) {
     if (beginIndex > endIndex || endIndex > int32_t(self->count())) throwOutOfBounds(call);
     auto& first = entryAt<TextElementObject>(call, *self, beginIndex);
     if (beginIndex == endIndex) return &first;
@@ -233,8 +233,8 @@ TextElementObject* Natives::mergeTextElements(NativeCall& call, GroupElementObje
     return &first;
 }
 
-GroupElementObject* Natives::groupElements(NativeCall& call, GroupElementObject* self, int32_t beginIndex,
-                                           int32_t endIndex) {
+GroupElementObject* GroupElementNatives::groupElements(NativeCall& call, GroupElementObject* self,
+                                                       int32_t beginIndex, int32_t endIndex) {
     const auto count = int32_t(self->count());
     if (beginIndex < 0 || beginIndex >= count || beginIndex > endIndex || endIndex > count)
         throwOutOfBounds(call);
@@ -250,7 +250,7 @@ GroupElementObject* Natives::groupElements(NativeCall& call, GroupElementObject*
 }
 
 // The child group goes on listing what it has lost.
-void Natives::ungroupElements(NativeCall& call, GroupElementObject* self, int32_t groupIndex) {
+void GroupElementNatives::ungroupElements(NativeCall& call, GroupElementObject* self, int32_t groupIndex) {
     const auto& group = entryAt<GroupElementObject>(call, *self, groupIndex);
     if (group.count()) replace(*self, groupIndex, groupIndex + 1, group.elements, Detach::kYes);
 }

@@ -210,34 +210,32 @@ void routeToMirrors(TextLineObject& line, EventObject& event) {
 
 // --- Natives
 
-using Natives = TextLineMirrorRegionNatives;
-
 TextLineMirrorRegionObject::TextLineMirrorRegionObject(VTable* vtable, ScriptObject* prototype)
     : ScriptObject(vtable, prototype) {
     PlayerToplevel::of(this).requireInternalConstruction(traits());
 }
 
-TextLineObject* Natives::get_textLine(NativeCall&, Region* self) {
+TextLineObject* TextLineMirrorRegionNatives::get_textLine(NativeCall&, Region* self) {
     return self->textLine;
 }
 
-TextLineMirrorRegionObject* Natives::get_nextRegion(NativeCall&, Region* self) {
+TextLineMirrorRegionObject* TextLineMirrorRegionNatives::get_nextRegion(NativeCall&, Region* self) {
     return self->nextRegion;
 }
 
-TextLineMirrorRegionObject* Natives::get_previousRegion(NativeCall&, Region* self) {
+TextLineMirrorRegionObject* TextLineMirrorRegionNatives::get_previousRegion(NativeCall&, Region* self) {
     return self->previousRegion;
 }
 
-EventDispatcherObject* Natives::get_mirror(NativeCall&, Region* self) {
+EventDispatcherObject* TextLineMirrorRegionNatives::get_mirror(NativeCall&, Region* self) {
     return self->mirror;
 }
 
-ScriptObject* Natives::get_bounds(NativeCall&, Region* self) {
+ScriptObject* TextLineMirrorRegionNatives::get_bounds(NativeCall&, Region* self) {
     return self->bounds;
 }
 
-ContentElementObject* Natives::get_element(NativeCall& call, Region* self) {
+ContentElementObject* TextLineMirrorRegionNatives::get_element(NativeCall& call, Region* self) {
     if (self->textLine->validity != TextLineObject::Validity::kValid)
         PlayerToplevel::of(call).throwIllegalOperationError(ErrorId::kInvalidTextLine);
     return self->element;

@@ -13,7 +13,6 @@
 
 namespace ork2 {
 
-using Natives = TextBlockNatives;
 using Validity = TextLineObject::Validity;
 
 // --- The content, laid out
@@ -294,54 +293,55 @@ void TextBlockObject::releaseLines(TextLineObject* first, TextLineObject* last) 
 
 // --- Natives
 
-bool Natives::get_applyNonLinearFontScaling(NativeCall&, TextBlockObject* self) {
+bool TextBlockNatives::get_applyNonLinearFontScaling(NativeCall&, TextBlockObject* self) {
     return self->applyNonLinearFontScaling;
 }
 
-void Natives::set_applyNonLinearFontScaling(NativeCall&, TextBlockObject* self, bool value) {
+void TextBlockNatives::set_applyNonLinearFontScaling(NativeCall&, TextBlockObject* self, bool value) {
     self->applyNonLinearFontScaling = value;
 }
 
-FontDescriptionObject* Natives::get_baselineFontDescription(NativeCall&, TextBlockObject* self) {
+FontDescriptionObject* TextBlockNatives::get_baselineFontDescription(NativeCall&, TextBlockObject* self) {
     return self->baselineFontDescription;
 }
 
-void Natives::set_baselineFontDescription(NativeCall&, TextBlockObject* self, FontDescriptionObject* value) {
+void TextBlockNatives::set_baselineFontDescription(NativeCall&, TextBlockObject* self,
+                                                   FontDescriptionObject* value) {
     self->baselineFontDescription = value;
 }
 
-double Natives::get_baselineFontSize(NativeCall&, TextBlockObject* self) {
+double TextBlockNatives::get_baselineFontSize(NativeCall&, TextBlockObject* self) {
     return self->baselineFontSize;
 }
 
-void Natives::set_baselineFontSize(NativeCall& call, TextBlockObject* self, double value) {
+void TextBlockNatives::set_baselineFontSize(NativeCall& call, TextBlockObject* self, double value) {
     if (value < 0) call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);
     self->baselineFontSize = value;
 }
 
-String* Natives::get_baselineZero(NativeCall& call, TextBlockObject* self) {
+String* TextBlockNatives::get_baselineZero(NativeCall& call, TextBlockObject* self) {
     return PlayerToplevel::of(call).enumName(kBaselines, "baselineZero", self->baselineZero);
 }
 
-void Natives::set_baselineZero(NativeCall& call, TextBlockObject* self, String* value) {
+void TextBlockNatives::set_baselineZero(NativeCall& call, TextBlockObject* self, String* value) {
     self->baselineZero = PlayerToplevel::of(call).enumValue(kBaselines, "baselineZero", value);
 }
 
-int32_t Natives::get_bidiLevel(NativeCall&, TextBlockObject* self) {
+int32_t TextBlockNatives::get_bidiLevel(NativeCall&, TextBlockObject* self) {
     return self->bidiLevel;
 }
 
-void Natives::set_bidiLevel(NativeCall& call, TextBlockObject* self, int32_t value) {
+void TextBlockNatives::set_bidiLevel(NativeCall& call, TextBlockObject* self, int32_t value) {
     if (value < 0) call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);
     self->bidiLevel = value;
     self->invalidate();
 }
 
-ContentElementObject* Natives::get_content(NativeCall&, TextBlockObject* self) {
+ContentElementObject* TextBlockNatives::get_content(NativeCall&, TextBlockObject* self) {
     return self->content;
 }
 
-void Natives::set_content(NativeCall& call, TextBlockObject* self, ContentElementObject* value) {
+void TextBlockNatives::set_content(NativeCall& call, TextBlockObject* self, ContentElementObject* value) {
     const bool fits = dynamic_cast<GraphicElementObject*>(value) ||
                       dynamic_cast<GroupElementObject*>(value) || dynamic_cast<TextElementObject*>(value);
     if (value && (!fits || value->groupElement))
@@ -353,20 +353,20 @@ void Natives::set_content(NativeCall& call, TextBlockObject* self, ContentElemen
     self->invalidate();
 }
 
-String* Natives::get_lineRotation(NativeCall& call, TextBlockObject* self) {
+String* TextBlockNatives::get_lineRotation(NativeCall& call, TextBlockObject* self) {
     return PlayerToplevel::of(call).enumName(kRotations, "lineRotation", self->lineRotation);
 }
 
-void Natives::set_lineRotation(NativeCall& call, TextBlockObject* self, String* value) {
+void TextBlockNatives::set_lineRotation(NativeCall& call, TextBlockObject* self, String* value) {
     self->lineRotation = PlayerToplevel::of(call).enumValue(kRotations, "lineRotation", value);
     self->invalidate();
 }
 
-TextJustifierObject* Natives::getTextJustifier(NativeCall&, TextBlockObject* self) {
+TextJustifierObject* TextBlockNatives::getTextJustifier(NativeCall&, TextBlockObject* self) {
     return self->textJustifier;
 }
 
-void Natives::setTextJustifier(NativeCall& call, TextBlockObject* self, TextJustifierObject* value) {
+void TextBlockNatives::setTextJustifier(NativeCall& call, TextBlockObject* self, TextJustifierObject* value) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(value, "textJustifier");
     if (!value->rules()) top.throwArgumentError(ErrorId::kInvalidParameter);
@@ -374,11 +374,11 @@ void Natives::setTextJustifier(NativeCall& call, TextBlockObject* self, TextJust
     self->invalidate();
 }
 
-ObjectVectorObject* Natives::getTabStops(NativeCall&, TextBlockObject* self) {
+ObjectVectorObject* TextBlockNatives::getTabStops(NativeCall&, TextBlockObject* self) {
     return self->tabStops;
 }
 
-void Natives::setTabStops(NativeCall& call, TextBlockObject* self, ObjectVectorObject* value) {
+void TextBlockNatives::setTabStops(NativeCall& call, TextBlockObject* self, ObjectVectorObject* value) {
     double previous = 0;
     for (uint32_t i = 0; value && i < value->length(); ++i) {
         const Atom entry = value->elements[i];
@@ -390,37 +390,38 @@ void Natives::setTabStops(NativeCall& call, TextBlockObject* self, ObjectVectorO
     self->invalidate();
 }
 
-TextLineObject* Natives::get_firstLine(NativeCall&, TextBlockObject* self) {
+TextLineObject* TextBlockNatives::get_firstLine(NativeCall&, TextBlockObject* self) {
     return self->firstLine;
 }
 
-TextLineObject* Natives::get_lastLine(NativeCall&, TextBlockObject* self) {
+TextLineObject* TextBlockNatives::get_lastLine(NativeCall&, TextBlockObject* self) {
     return self->lastLine;
 }
 
-TextLineObject* Natives::get_firstInvalidLine(NativeCall&, TextBlockObject* self) {
+TextLineObject* TextBlockNatives::get_firstInvalidLine(NativeCall&, TextBlockObject* self) {
     return self->firstInvalidLine();
 }
 
-String* Natives::get_textLineCreationResult(NativeCall&, TextBlockObject* self) {
+String* TextBlockNatives::get_textLineCreationResult(NativeCall&, TextBlockObject* self) {
     return self->creationResult;
 }
 
-TextLineObject* Natives::DoCreateTextLine(NativeCall& call, TextBlockObject* self,
-                                          TextLineObject* previousLine, double width, double lineOffset,
-                                          bool forceFit) {
+TextLineObject* TextBlockNatives::DoCreateTextLine(NativeCall& call, TextBlockObject* self,
+                                                   TextLineObject* previousLine, double width,
+                                                   double lineOffset, bool forceFit) {
     return self->createLine(call, previousLine, width, lineOffset, forceFit);
 }
 
-void Natives::releaseLines(NativeCall& call, TextBlockObject* self, TextLineObject* firstLine,
-                           TextLineObject* lastLine) {
+void TextBlockNatives::releaseLines(NativeCall& call, TextBlockObject* self, TextLineObject* firstLine,
+                                    TextLineObject* lastLine) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(firstLine, "firstLine");
     top.checkNullArgument(lastLine, "lastLine");
     self->releaseLines(firstLine, lastLine);
 }
 
-TextLineObject* Natives::getTextLineAtCharIndex(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
+TextLineObject* TextBlockNatives::getTextLineAtCharIndex(NativeCall& call, TextBlockObject* self,
+                                                         int32_t charIndex) {
     if (!self->content) return nullptr;
     if (charIndex < 0 || uint32_t(charIndex) >= self->content->rawLength())
         call.toplevel().throwRangeError(ErrorId::kIndexOutOfBounds);
@@ -436,7 +437,7 @@ enum class Unit { kAtom, kWord };
 int32_t findBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex, Direction direction,
                      Unit unit) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    const TextLineObject* const line = Natives::getTextLineAtCharIndex(call, self, charIndex);
+    const TextLineObject* const line = TextBlockNatives::getTextLineAtCharIndex(call, self, charIndex);
     if (line && line->validity != Validity::kValid) top.throwIllegalOperationError(ErrorId::kInvalidTextLine);
     const fonts::GlyphRun& run = self->builtContext().paragraph.run();
     const auto at = uint32_t(charIndex);
@@ -449,23 +450,25 @@ int32_t findBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex,
 
 }  // namespace
 
-int32_t Natives::findNextAtomBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
+int32_t TextBlockNatives::findNextAtomBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
     return findBoundary(call, self, charIndex, Direction::kForward, Unit::kAtom);
 }
 
-int32_t Natives::findPreviousAtomBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
+int32_t TextBlockNatives::findPreviousAtomBoundary(NativeCall& call, TextBlockObject* self,
+                                                   int32_t charIndex) {
     return findBoundary(call, self, charIndex, Direction::kBackward, Unit::kAtom);
 }
 
-int32_t Natives::findNextWordBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
+int32_t TextBlockNatives::findNextWordBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
     return findBoundary(call, self, charIndex, Direction::kForward, Unit::kWord);
 }
 
-int32_t Natives::findPreviousWordBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
+int32_t TextBlockNatives::findPreviousWordBoundary(NativeCall& call, TextBlockObject* self,
+                                                   int32_t charIndex) {
     return findBoundary(call, self, charIndex, Direction::kBackward, Unit::kWord);
 }
 
-String* Natives::dump(NativeCall& call, TextBlockObject* self) {
+String* TextBlockNatives::dump(NativeCall& call, TextBlockObject* self) {
     layout::Paragraph* const paragraph = self->content ? &self->builtContext().paragraph : nullptr;
     Unwound<std::vector<layout::Line>> lines;
     for (const TextLineObject* line = self->firstLine;

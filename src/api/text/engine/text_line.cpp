@@ -8,7 +8,6 @@
 
 namespace ork2 {
 
-using Natives = TextLineNatives;
 using Validity = TextLineObject::Validity;
 
 static constexpr Choice<Validity> kValidities[] = {{"valid", Validity::kValid},
@@ -57,24 +56,24 @@ void TextLineObject::invokeListeners(EventObject& event) {
 
 // --- Natives
 
-TextBlockObject* Natives::get_textBlock(NativeCall&, TextLineObject* self) {
+TextBlockObject* TextLineNatives::get_textBlock(NativeCall&, TextLineObject* self) {
     return self->textBlock;
 }
 
-TextLineObject* Natives::get_previousLine(NativeCall&, TextLineObject* self) {
+TextLineObject* TextLineNatives::get_previousLine(NativeCall&, TextLineObject* self) {
     return self->previousLine;
 }
 
-TextLineObject* Natives::get_nextLine(NativeCall&, TextLineObject* self) {
+TextLineObject* TextLineNatives::get_nextLine(NativeCall&, TextLineObject* self) {
     return self->nextLine;
 }
 
-String* Natives::get_validity(NativeCall& call, TextLineObject* self) {
+String* TextLineNatives::get_validity(NativeCall& call, TextLineObject* self) {
     return PlayerToplevel::of(call).enumName(kValidities, "validity", self->validity);
 }
 
 // Scripts can only take validity away.
-void Natives::set_validity(NativeCall& call, TextLineObject* self, String* value) {
+void TextLineNatives::set_validity(NativeCall& call, TextLineObject* self, String* value) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const Validity wanted = top.enumValue(kValidities, "validity", value);
     if (wanted == self->validity) return;
@@ -84,54 +83,54 @@ void Natives::set_validity(NativeCall& call, TextLineObject* self, String* value
     if (self->textBlock) self->textBlock->linesChanged();  // a static line has left it
 }
 
-double Natives::get_ascent(NativeCall&, TextLineObject* self) {
+double TextLineNatives::get_ascent(NativeCall&, TextLineObject* self) {
     return layout::toPixels(self->line.baselines.top);
 }
 
-double Natives::get_descent(NativeCall&, TextLineObject* self) {
+double TextLineNatives::get_descent(NativeCall&, TextLineObject* self) {
     return 0 - layout::toPixels(self->line.baselines.bottom);
 }
 
-double Natives::get_textHeight(NativeCall&, TextLineObject* self) {
+double TextLineNatives::get_textHeight(NativeCall&, TextLineObject* self) {
     return layout::toPixels(self->line.baselines.top) - layout::toPixels(self->line.baselines.bottom);
 }
 
-double Natives::get_textWidth(NativeCall&, TextLineObject* self) {
+double TextLineNatives::get_textWidth(NativeCall&, TextLineObject* self) {
     return layout::toPixels(self->line.width);
 }
 
-double Natives::get_specifiedWidth(NativeCall&, TextLineObject* self) {
+double TextLineNatives::get_specifiedWidth(NativeCall&, TextLineObject* self) {
     return self->specifiedWidth;
 }
 
-double Natives::get_unjustifiedTextWidth(NativeCall&, TextLineObject* self) {
+double TextLineNatives::get_unjustifiedTextWidth(NativeCall&, TextLineObject* self) {
     return layout::toPixels(self->line.naturalWidth);
 }
 
-int32_t Natives::get_textBlockBeginIndex(NativeCall&, TextLineObject* self) {
+int32_t TextLineNatives::get_textBlockBeginIndex(NativeCall&, TextLineObject* self) {
     return self->textBlockBeginIndex;
 }
 
-int32_t Natives::get_rawTextLength(NativeCall&, TextLineObject* self) {
+int32_t TextLineNatives::get_rawTextLength(NativeCall&, TextLineObject* self) {
     return self->rawTextLength;
 }
 
-bool Natives::get_hasGraphicElement(NativeCall&, TextLineObject* self) {
+bool TextLineNatives::get_hasGraphicElement(NativeCall&, TextLineObject* self) {
     return self->hasGraphicElement;
 }
 
-double Natives::getBaselinePosition(NativeCall& call, TextLineObject* self, String* baseline) {
+double TextLineNatives::getBaselinePosition(NativeCall& call, TextLineObject* self, String* baseline) {
     const fonts::Baseline wanted = PlayerToplevel::of(call).enumValue(kBaselines, "baseline", baseline);
     return 0 - layout::toPixels(self->line.baselines[wanted]);
 }
 
-String* Natives::dump(NativeCall& call, TextLineObject* self) {
+String* TextLineNatives::dump(NativeCall& call, TextLineObject* self) {
     if (!self->context) return nullptr;
     Unwound<std::string> text(layout::dumpLine(self->context->paragraph, self->line));
     return call.core.newString(*text);
 }
 
-ObjectVectorObject* Natives::get_mirrorRegions(NativeCall&, TextLineObject* self) {
+ObjectVectorObject* TextLineNatives::get_mirrorRegions(NativeCall&, TextLineObject* self) {
     return self->mirrorRegions;
 }
 

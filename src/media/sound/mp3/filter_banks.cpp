@@ -22,13 +22,13 @@ double blockWindow(int blockType, int i) {
 }
 
 // The factors stand ready in all four lanes, from the first sound on.
-struct Tables {
-    static const Tables& get() {
-        static const Tables tables;
+struct BankTables {
+    static const BankTables& get() {
+        static const BankTables tables;
         return tables;
     }
 
-    Tables() {
+    BankTables() {
         for (int k = 0; k < 9; ++k) {
             for (int n = 0; n < 4; ++n) nine[k][n] = fourOf(std::cos(pi / 18 * (2 * n + 1) * k));
             turnCos[k] = fourOf(std::cos(pi / 72 * (2 * k + 1)));
@@ -63,7 +63,7 @@ struct Tables {
 };
 
 // out[n] = sum of in[k] * cos(pi * (2n + 1) * k / 18). Outputs n and 8 - n differ in the sign of the odd k.
-inline void transformNine(const Tables& tables, const Float4* in, Float4* out) {
+inline void transformNine(const BankTables& tables, const Float4* in, Float4* out) {
     for (int n = 0; n < 4; ++n) {
         Float4 even = in[0], odd = in[1] * tables.nine[1][n];
         for (int k = 2; k < 9; ++k) (k % 2 ? odd : even) += in[k] * tables.nine[k][n];
@@ -75,7 +75,7 @@ inline void transformNine(const Tables& tables, const Float4* in, Float4* out) {
 
 // The 36 samples are a DCT-IV of the 18 lines, unfolded. That comes of two 9-point transforms, of the sums
 // and of the differences of neighbouring lines, and a rotation of each pair of their results.
-void transformLong(const Tables& tables, const Float4* lines, int blockType, Float4* out) {
+void transformLong(const BankTables& tables, const Float4* lines, int blockType, Float4* out) {
     Float4 sums[9] = {lines[0]}, differences[9] = {lines[17]};
     for (int k = 1; k < 9; ++k) {
         sums[k] = lines[2 * k] + lines[2 * k - 1];
@@ -96,7 +96,7 @@ void transformLong(const Tables& tables, const Float4* lines, int blockType, Flo
     }
 }
 
-void transformShort(const Tables& tables, const Float4* lines, Float4* out) {
+void transformShort(const BankTables& tables, const Float4* lines, Float4* out) {
     std::fill_n(out, 36, Float4{});
     for (int window = 0; window < 3; ++window) {
         for (int i = 0; i < 12; ++i) {
@@ -106,14 +106,14 @@ void transformShort(const Tables& tables, const Float4* lines, Float4* out) {
     }
 }
 
-void transform(const Tables& tables, const Float4* lines, int blockType, Float4* out) {
+void transform(const BankTables& tables, const Float4* lines, int blockType, Float4* out) {
     return blockType == Granule::kShort ? transformShort(tables, lines, out)
                                         : transformLong(tables, lines, blockType, out);
 }
 
 // x[n] becomes the sum of x[k] * cos(pi * (2k + 1) * n / 2N), by Lee's halving.
 template <int N>
-[[gnu::always_inline]] inline void cosineTransform(const Tables& tables, Float4* x) {
+[[gnu::always_inline]] inline void cosineTransform(const BankTables& tables, Float4* x) {
     if constexpr (N > 1) {
         Float4 even[N / 2], odd[N / 2];
 #pragma GCC unroll 16
@@ -143,7 +143,7 @@ __m128i truncated(Float4 samples) {
 }  // namespace
 
 void HybridFilterBank::run(const Spectrum& spectrum, int blockType, int normalSubbands, SubbandSamples& out) {
-    const Tables& tables = Tables::get();
+    const BankTables& tables = BankTables::get();
     for (int subband = 0; subband < kSubbands; subband += 4) {
         Float4 block[36];
         if (subband * kSubbandLines < spectrum.lineCount) {
@@ -178,7 +178,7 @@ void HybridFilterBank::run(const Spectrum& spectrum, int blockType, int normalSu
 }
 
 void SynthesisFilterBank::run(const SubbandSamples& subbands, int16_t (&out)[kLines]) {
-    const Tables& tables = Tables::get();
+    const BankTables& tables = BankTables::get();
     std::memcpy(history_, history_ + kSubbandLines, kRemembered * sizeof history_[0]);
     for (int time = 0; time < kSubbandRow; time += 4) {
         Float4 x[kSubbands];

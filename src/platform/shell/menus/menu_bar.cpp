@@ -8,42 +8,42 @@
 
 namespace {
 
-struct Item {
+struct BarItem {
     int item;  // free numbers between two are a separator
     Command command;
     const char* text;
     const char* shortcut = "";
 };
 
-constexpr Item kFile[] = {{1, Command::kOpen, "Open...", "Ctrl+O"},
-                          {2, Command::kClose, "Close", "Ctrl+W"},
-                          {4, Command::kPrint, "Print...", "Ctrl+P"},
-                          {6, Command::kCreateProjector, "Create Projector..."},
-                          {8, Command::kQuit, "Quit", "Ctrl+Q"}};
-constexpr Item kEdit[] = {{1, Command::kCut, "Cut", "Ctrl+X"},
-                          {2, Command::kCopy, "Copy", "Ctrl+C"},
-                          {3, Command::kPaste, "Paste", "Ctrl+V"},
-                          {4, Command::kDelete, "Delete"},
-                          {6, Command::kSelectAll, "Select All", "Ctrl+A"}};
-constexpr Item kControl[] = {{1, Command::kPlay, "Play", "Ctrl+Return"},
-                             {2, Command::kRewind, "Rewind", "Ctrl+R"},
-                             {7, Command::kLoop, "Loop", "Ctrl+L"},
-                             {9, Command::kDebugger, "Debugger..."}};
-constexpr Item kView[] = {
+constexpr BarItem kFile[] = {{1, Command::kOpen, "Open...", "Ctrl+O"},
+                             {2, Command::kClose, "Close", "Ctrl+W"},
+                             {4, Command::kPrint, "Print...", "Ctrl+P"},
+                             {6, Command::kCreateProjector, "Create Projector..."},
+                             {8, Command::kQuit, "Quit", "Ctrl+Q"}};
+constexpr BarItem kEdit[] = {{1, Command::kCut, "Cut", "Ctrl+X"},
+                             {2, Command::kCopy, "Copy", "Ctrl+C"},
+                             {3, Command::kPaste, "Paste", "Ctrl+V"},
+                             {4, Command::kDelete, "Delete"},
+                             {6, Command::kSelectAll, "Select All", "Ctrl+A"}};
+constexpr BarItem kControl[] = {{1, Command::kPlay, "Play", "Ctrl+Return"},
+                                {2, Command::kRewind, "Rewind", "Ctrl+R"},
+                                {7, Command::kLoop, "Loop", "Ctrl+L"},
+                                {9, Command::kDebugger, "Debugger..."}};
+constexpr BarItem kView[] = {
     {1, Command::kActualSize, "100%", "Ctrl+1"},        {2, Command::kShowAll, "Show All", "Ctrl+2"},
     {4, Command::kZoomIn, "Zoom In", "Ctrl++"},         {5, Command::kZoomOut, "Zoom Out", "Ctrl+-"},
     {7, Command::kFullScreen, "Full Screen", "Ctrl+F"}, {9, Command::kHighQuality, "Quality"},
     {11, Command::kRedrawRegions, "Redraw Regions"}};
 constexpr int kQualityItem = 9;  // of kView: opens the menu below
-constexpr Item kQuality[] = {{1, Command::kLowQuality, "Low"},
-                             {2, Command::kMediumQuality, "Medium"},
-                             {3, Command::kHighQuality, "High"}};
-constexpr Item kHelp[] = {{1, Command::kAbout, "About Zindo Player"}};
+constexpr BarItem kQuality[] = {{1, Command::kLowQuality, "Low"},
+                                {2, Command::kMediumQuality, "Medium"},
+                                {3, Command::kHighQuality, "High"}};
+constexpr BarItem kHelp[] = {{1, Command::kAbout, "About Zindo Player"}};
 
 struct Menu {
     MenuId id;
     const char* title;  // empty: opens from another menu
-    std::span<const Item> items;
+    std::span<const BarItem> items;
 };
 constexpr Menu kMenus[] = {{kFileMenu, "File", kFile},          {kEditMenu, "Edit", kEdit},
                            {kControlMenu, "Control", kControl}, {kViewMenu, "View", kView},
@@ -57,7 +57,7 @@ constexpr std::pair<const char*, Command> kOtherShortcuts[] = {
 host::Menu shownMenu(const Menu& menu) {
     host::Menu shown{menu.id, menu.title, {}};
     int next = 1;
-    for (const Item& item : menu.items) {
+    for (const BarItem& item : menu.items) {
         if (item.item > next) shown.items.push_back({.text = "-"});
         host::MenuItem entry{.item = item.item, .text = item.text, .shortcut = item.shortcut};
         if (menu.id == kViewMenu && item.item == kQualityItem) entry.submenu = kQualityMenu;
@@ -67,10 +67,10 @@ host::Menu shownMenu(const Menu& menu) {
     return shown;
 }
 
-const Item* findItem(int menu, int item) {
+const BarItem* findItem(int menu, int item) {
     for (const Menu& m : kMenus) {
         if (m.id != menu) continue;
-        for (const Item& i : m.items) {
+        for (const BarItem& i : m.items) {
             if (i.item == item) return &i;
         }
     }
@@ -94,7 +94,7 @@ void installMenuBar() {
 void updateMenu(int menu, StandalonePlayer& player) {
     for (const Menu& m : kMenus) {
         if (m.id != menu) continue;
-        for (const Item& item : m.items) {
+        for (const BarItem& item : m.items) {
             const bool opensMenu = menu == kViewMenu && item.item == kQualityItem;
             host::setMenuItem(menu, item.item, isEnabled(item.command, player),
                               !opensMenu && isChecked(item.command, player));
@@ -103,7 +103,7 @@ void updateMenu(int menu, StandalonePlayer& player) {
 }
 
 void chooseMenuItem(int menu, int item, StandalonePlayer& player) {
-    const Item* found = findItem(menu, item);
+    const BarItem* found = findItem(menu, item);
     if (!found || (player.trapsAllKeys && found->command != Command::kQuit)) return;
     if (menu == kContextQualityMenu)
         run(found->command, player, player.clickedX, player.clickedY);

@@ -11,7 +11,7 @@
 
 namespace {
 
-bool never(StandalonePlayer&) {
+bool neverChecked(StandalonePlayer&) {
     return false;
 }
 
@@ -40,7 +40,7 @@ void showSettings(StandalonePlayer& player) {
 }  // namespace
 
 const MenuService printService = {
-    [](StandalonePlayer& player) { return !player.lifetime.printing; }, never,
+    [](StandalonePlayer& player) { return !player.lifetime.printing; }, neverChecked,
     [](StandalonePlayer& player) { printMovie(player, nullptr, kOfferAllFrames | kAskedByUser); }};
 const MenuService debuggerService = {canDebug, isDebugged, toggleDebugger};
-const MenuService settingsService = {canShowSettings, never, showSettings};
+const MenuService settingsService = {canShowSettings, neverChecked, showSettings};

@@ -26,10 +26,10 @@
 
 namespace {
 
-constexpr double kPointsPerInch = 72;
+constexpr double kPaperUnitsPerInch = 72;
 
 PrintSession::Paper paperOf(const host::PrintJob& job) {
-    auto dots = [&job](double points) { return roundToInt(points * job.dpi / kPointsPerInch); };
+    auto dots = [&job](double points) { return roundToInt(points * job.dpi / kPaperUnitsPerInch); };
     return {dots(job.paperWidth), dots(job.paperHeight), job.quarterTurns % 2 == 0, double(job.dpi)};
 }
 

@@ -10,15 +10,15 @@ namespace ork2::jit {
 
 namespace {
 
-enum Form { kBare, kJump, kTable, kInputs, kNumber, kVariable, kAddress, kCall };
+enum Layout { kBare, kJump, kTable, kInputs, kNumber, kVariable, kAddress, kCall };
 
 struct Row {
     std::string_view text;
-    Form form;
+    Layout layout;
 };
 
 constexpr Row kRows[] = {
-#define MIR(Name, text, form) {text, form},
+#define MIR(Name, text, layout) {text, layout},
 #include "vm2/jit/mir/mir.def"
 };
 
@@ -63,7 +63,7 @@ void writeNumber(PrintWriter& out, const MirInstruction& record) {
 void formatIns(PrintWriter& out, const Mir& mir, Ref ref) {
     const MirInstruction& record = mir[ref];
     writeName(out, mir, record);
-    switch (kRows[static_cast<size_t>(record.op)].form) {
+    switch (kRows[static_cast<size_t>(record.op)].layout) {
         case kBare:
             return;
         case kJump:
