@@ -258,9 +258,10 @@ void EventDispatcherObject::callListeners(std::span<const Listener> listeners, E
     for (const Listener& listener : listeners) {
         if (owner && !mayAccessQuietly(*listener.securityContext, *owner)) continue;
         Atom argv[] = {toplevel().atom(), event.atom()};
-        const auto call = [&] { listener.function->call(1, argv); };
-        enterScripts(vm, nullptr, nullptr,
-                     [&] { isOffStage ? runOffStage(*nativeObject, vm, call) : call(); });
+        enterScripts(vm, nullptr, nullptr, [&] {
+            const auto call = [&] { listener.function->call(1, argv); };
+            isOffStage ? runOffStage(*nativeObject, vm, call) : call();
+        });
         if (event.immediatePropagationStopped) return;
     }
 }

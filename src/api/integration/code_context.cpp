@@ -177,13 +177,13 @@ void PlayerCodeContext::decodeArrivedCode() {
     const std::shared_ptr<MovieBytes> keep = movie->bytes;
     EarlyCode::OfMovie& early = earlyCodeOf(*this);
     const uint32_t reachedEnd = endOfReachedFrames(*movie, early);
-    std::vector<MovieThread::CodeTag> tags = std::exchange(early.code, {});
-    std::ranges::move(std::exchange(movie->arrivedCode, {}), std::back_inserter(tags));
+    Unwound<std::vector<MovieThread::CodeTag>> tags(std::exchange(early.code, {}));
+    std::ranges::move(std::exchange(movie->arrivedCode, {}), std::back_inserter(*tags));
     CollectedList<Member<ScriptEnv>> pending(core.gc);
     if (ProfilerOutput* output = core.player.profilerOutput) output->writeCodeUrl(urlOf(*securityContext));
 
     bool hasNewClasses = false;
-    for (const MovieThread::CodeTag& tag : tags) {
+    for (const MovieThread::CodeTag& tag : *tags) {
         auto [code, body] = tag;
         if (code == kTagSymbolClasses) continue;
         const bool mayWait = body.position >= reachedEnd;
@@ -198,7 +198,7 @@ void PlayerCodeContext::decodeArrivedCode() {
         if (entry && runNow) pending.add(entry);
         if (!entry && mayWait) early.code.push_back(tag);
     }
-    for (auto [code, body] : tags) {
+    for (auto [code, body] : *tags) {
         if (code != kTagSymbolClasses) continue;
         const uint32_t position = body.position;
         for (uint16_t count = body.readU16(); count > 0; --count) {

@@ -176,14 +176,14 @@ void removeGuest(DisplayObject& root) {
 
 void endHiddenLoads(const MovieThread& section) {
     Player& player = *section.player;
-    std::vector<uint32_t> hidden;
+    Unwound<std::vector<uint32_t>> hidden;
     for (MovieThread* movie : player.loadedMovies) {
         const DisplayObject* const root = movie->displayObject;
         const bool isHidden = root && &topOf(*root) != player.displayList.stageRoot;
-        if (isHidden && movie != &section && isLoadedBy(movie, &section)) hidden.push_back(toWord(movie));
+        if (isHidden && movie != &section && isLoadedBy(movie, &section)) hidden->push_back(toWord(movie));
     }
-    const GCRootRegion roots(player.gc, hidden.data(), hidden.size() * sizeof hidden[0]);
-    for (const uint32_t word : hidden) {
+    const Unwound<GCRootRegion> roots(player.gc, hidden->data(), hidden->size() * sizeof(uint32_t));
+    for (const uint32_t word : *hidden) {
         DisplayObject* const root = fromWord<MovieThread>(word)->displayObject;
         if (!root) continue;  // it was in another one
         stopContent(PlayerVmCore::of(player), *root, section);
