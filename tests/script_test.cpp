@@ -169,7 +169,7 @@ std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled,
 // The text as it reads in one version. A range in its first line, "#movie 4-9", stands for several movies;
 // "//5-6= TEXT" is expected in some of them only.
 std::string forVersion(const std::string& source, int version) {
-    static const std::regex marks("^#movie \\d-\\d|//(\\d)(?:-(\\d))?(?=[=~])");
+    static const std::regex marks("^#movie \\d+-\\d+|//(\\d)(?:-(\\d))?(?=[=~])");
     std::string text;
     const char* rest = source.data();
     for (std::cregex_iterator it(rest, rest + source.size(), marks), end; it != end; ++it) {
@@ -226,7 +226,7 @@ void check(const char* path, const Options& options, const fs::path& folder) {
     if (!in) throw odc::Error(0, "cannot read it");
     const std::string source(std::istreambuf_iterator<char>(in), {});
     int version = 0, last = 0;
-    if (std::sscanf(source.c_str(), "#movie %1d-%1d", &version, &last) != 2) version = last = 0;
+    if (std::sscanf(source.c_str(), "#movie %2d-%2d", &version, &last) != 2) version = last = 0;
     for (; version <= last; ++version) {
         const odc::Movie movie =
             isBytecode(path, source)
