@@ -38,7 +38,7 @@ struct LostClips : ApiService {
         uint32_t askedIn = 0;  // the frame in which it was last found out
         bool isReached = true;
         bool isOver = false;  // its code has failed when nobody reached it
-        bool isKept = false;  // it has outlived a collection since
+        bool isKept = false;  // it has outlived a collection since: an old word on the stack looks like it
         uint64_t nextSurvey = 0, rest = 0;
     };
 
@@ -270,10 +270,10 @@ bool isOver(const DisplayObject& object) {
     LostClips::Away& state = clips.away[&top];
     if (state.isOver) return true;
     const uint64_t now = readMicroseconds();
-    if (state.isKept || now < state.nextSurvey) return false;
+    if (now < state.nextSurvey) return false;
     if (state.askedIn != clips.frame) survey(core, clips);
     state.isOver = !state.isReached;
-    core.player.lifetime.searchRequested |= state.isOver;
+    core.player.lifetime.searchRequested |= state.isOver && !state.isKept;
     if (state.isReached) {  // it may fail in each frame
         state.rest = std::max(2 * state.rest, shortestRest(core));
         state.nextSurvey = now + state.rest;
