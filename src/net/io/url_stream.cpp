@@ -273,9 +273,10 @@ std::function<std::unique_ptr<PlatformFileStream>()> localFileOpener(Player& pla
     PlatformPath path;
     const bool mayRead = !globals.config.localFileReadDisable && !pathEscapesRoot(text.get(), true) &&
                          Url::fileUrlToPath(text.get(), path);
+    if (!mayRead) return [] { return std::unique_ptr<PlatformFileStream>(); };
     const bool isCurious = requester && requester->sandboxType() == DomainRecord::kLocalWithNetwork;
     return [=, &files = globals.files()] {
-        std::unique_ptr<PlatformFileStream> file(mayRead ? files.openForRead(path) : nullptr);
+        std::unique_ptr<PlatformFileStream> file(files.openForRead(path));
         return file && isCurious && !holdsContent(*file) ? nullptr : std::move(file);
     };
 }

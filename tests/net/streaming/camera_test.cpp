@@ -99,12 +99,13 @@ TEST_F(PublishedCameraTest, framesAreDroppedWhileTheServerDoesNotRead) {
     EXPECT_EQ(droppedFrames(), 0);
 
     // The system keeps little of what nobody will see in time.
-    constexpr size_t kMostAtServer = 128 << 10, kMostWaiting = 4, kMostUnderWay = 2;
+    constexpr size_t kMostWaiting = 4, kMostUnderWay = 2;
     rtmp.isDeaf = true;
     size_t shown = 0;
     for (; shown < 200 && droppedFrames() < 3; ++shown) showNoise();
     EXPECT_EQ(droppedFrames(), 3);
-    EXPECT_LE(shown - 3, kMostAtServer / videos().back().payload.size() + kMostWaiting + kMostUnderWay)
+    EXPECT_LE(shown - 3,
+              RtmpServer::kMostUnread / videos().back().payload.size() + kMostWaiting + kMostUnderWay)
         << videos().back().payload.size();
 
     rtmp.isDeaf = false;

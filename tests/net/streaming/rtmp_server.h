@@ -86,6 +86,8 @@ inline Values::Members statusOf(const std::string& code, const std::string& leve
 class RtmpServer {
   public:
     RtmpServer() : listener_(listenAtFreePort(port)) {
+        const int half = kMostUnread / 2;  // the system doubles it; by itself it would take megabytes in time
+        setsockopt(listener_, SOL_SOCKET, SO_RCVBUF, &half, sizeof half);
         thread_ = std::thread([this] { serve(); });
     }
     ~RtmpServer() {
@@ -150,6 +152,7 @@ class RtmpServer {
     std::function<void(const MediaMessage&)> onSharedObject;  // in the same way
     double objectEncoding = 0;                                // in the answer to "connect"
     std::atomic<bool> isDeaf = false;                         // it reads nothing
+    static constexpr int kMostUnread = 128 << 10;             // that the system then takes for it
 
     int port;
 
