@@ -356,7 +356,8 @@ void DisplayList::initPlacedObject(DisplayObject* object) {
     }
     if (object->isClip()) runFirstFrame(*object);
     if (object->timeline != timeline) return;
-    object->flags |= DisplayObject::kBeingRemoved;
+    // Whoever has placed it by a script gets it. What a timeline has placed goes when that moves on.
+    if (object->hasFlag(DisplayObject::kPlacedByScript)) object->flags |= DisplayObject::kBeingRemoved;
     ork1_calls::initClipClass(*timeline);
     object->flags &= ~DisplayObject::kBeingRemoved;
 }

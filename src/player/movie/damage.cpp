@@ -23,7 +23,7 @@ namespace {
 
 struct Damage {
     const MovieThread* movie;  // takes its record out when it goes
-    std::string what;          // the first of allDamage
+    std::string what;          // the first of all
     enum { kPlaysOn, kEnds, kEnded } state = kPlaysOn;
     bool breaksOff = false, isTooDeep = false, lacksRoom = false;
 };
@@ -60,7 +60,7 @@ int levelsBelow(const DisplayObject& root) {
     }
 }
 
-// A guess at what it costs to paint an object with allDamage that is in it, in edges.
+// A guess at what it costs to paint an object with all that is in it, in edges.
 uint64_t weightOf(const DisplayObject& root) {
     constexpr uint64_t kObject = 100, kPicture = 100000;
     uint64_t weight = 0;
@@ -157,9 +157,9 @@ bool guestWasTooDeep(Player& player) {
 }
 
 void reportTooSlow(Player& player) {
-    const uint64_t allDamage = weightOf(*player.displayList.stageRoot);
-    MovieThread* const guest = findGuest(
-        player, [allDamage](const DisplayObject& content) { return weightOf(content) > allDamage / 2; });
+    const uint64_t whole = weightOf(*player.displayList.stageRoot);
+    MovieThread* const guest =
+        findGuest(player, [whole](const DisplayObject& content) { return weightOf(content) > whole / 2; });
     reportDamage(guest ? *guest : *player.rootMovie, "it takes too long to draw");
     if (guest) player.displayList.invalidateAll();  // what has not been painted, once it is gone
 }

@@ -16,9 +16,6 @@ void reportDamage(const Character& character);                               // 
 void reportDamagedTag(MovieThread& movie, int code, uint32_t position);
 
 // The movie ends within a tag. The frames before that still play, and then it ends.
-// Behind patience::isLost(), in loops over what a movie places: false where a script has led there, whose own
-// limit counts, unless the window is to close.
-bool takesTooLong(MovieThread& movie);
 void reportBreakOff(MovieThread& movie, uint32_t position);
 bool breaksOff(const MovieThread& movie);
 void frameMissing(MovieThread& movie);  // the next one may still arrive
@@ -33,6 +30,10 @@ void reportNoRoom(MovieThread& movie);
 bool lacksRoom(const MovieThread& movie);
 
 void reportTooSlow(Player& player);  // the picture cannot be painted in any reasonable time
+
+// Behind patience::isLost(), in loops over what a movie places: false where a script has led there, whose own
+// limit counts, unless the window is to close.
+bool takesTooLong(MovieThread& movie);
 
 std::string damageThatEnds(const MovieThread& movie);  // empty: none does
 void endDamagedMovies(Player& player);                 // but the main one

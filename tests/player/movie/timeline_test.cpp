@@ -131,10 +131,10 @@ attachMovie("c", "c", 1);
     EXPECT_EQ(t.children(), "");
 }
 
-// Constructors run behind a seek backward. One of them moves the playhead; the other way round another one
-// moves it back, and that comes to an end.
+// Constructors run behind a seek backward. One of them moves the playhead, and both texts go with their
+// frames, though it still runs; the other way round another one moves it back.
 TEST(Timeline, ConstructorsThatMoveTheirParent) {
-    for (const bool goesBack : {false, true}) {
+    for (const bool endless : {false, true}) {
         TestMovie t(std::string(R"(#movie 8 10x10
 #text a 1 0 0 5 5
 #frame
@@ -144,12 +144,13 @@ TEST(Timeline, ConstructorsThatMoveTheirParent) {
 #remove 2
 #frame
 _global.TextField = function() { gotoAndStop()") +
-                    (goesBack ? "_currentframe == 1 ? 2 : 1" : "3") + "); };\n");
+                    (endless ? "_currentframe == 1 ? 2 : 1" : "3") + "); };\n");
         t.movie().seekFrame(3);
         run(t);
         t.movie().seekFrame(0);
-        EXPECT_EQ(t.movie().currentFrame, goesBack ? 0 : 2);
-        EXPECT_FALSE(t.player->scriptRun.abortScripts || t.player->playback.badContent);
+        EXPECT_EQ(t.movie().currentFrame == 2, !endless);
+        EXPECT_EQ(t.player->scriptRun.abortScripts || t.player->playback.badContent, endless);
+        EXPECT_EQ(t.children().empty(), !endless);
     }
 }
 

@@ -462,8 +462,6 @@ void LoaderObject::refuse(ErrorId why, const char* first, const char* second) {
 
 // --- Natives
 
-namespace {}  // namespace
-
 DisplayObjectObject* LoaderNatives::get_content(NativeCall& call, LoaderObject* self) {
     DisplayObjectObject* content = self->content;
     return content && PlayerToplevel::of(call).checkAccess(content->creatorContext, "Loader.content")
