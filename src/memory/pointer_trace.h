@@ -26,6 +26,10 @@ class PointerTrace {
         const uint32_t bit = toWord(block) / 8;
         return seen_[bit / 8] >> bit % 8 & 1;
     }
+    void markSeen(const void* block) {
+        const uint32_t bit = toWord(block) / 8;
+        seen_[bit / 8] |= 1 << bit % 8;
+    }
 
     // Calls check(container, target) for each pointer found on the way; it answers whether to go on from
     // there.
@@ -48,9 +52,8 @@ class PointerTrace {
         gc_scan::eachTargetChecked(gc_, start, end, [&](GCPage* page, uint32_t index) {
             const void* target = page->block(index);
             if (!check(container, target)) return;
-            uint32_t bit = toWord(target) / 8;
-            if (seen_[bit / 8] >> bit % 8 & 1) return;
-            seen_[bit / 8] |= 1 << bit % 8;
+            if (hasSeen(target)) return;
+            markSeen(target);
             if (page->flags & GC::kPointers) queue_.push_back(toWord(target));
         });
     }

@@ -7,12 +7,18 @@ static bool goesOn(const void*, const void*) {
     return true;
 }
 
-GCSurvey::GCSurvey(const GC& gc, From from) : trace_(std::make_unique<PointerTrace>(&gc)) {
-    if (from == From::kNothing || !*trace_) return;
-    GCStress::eachRoot(&gc, [&](const void* start, const void* end) { trace_->from(start, end, goesOn); });
-}
+GCSurvey::GCSurvey(const GC& gc) : gc_(gc), trace_(std::make_unique<PointerTrace>(&gc)) {}
 
 GCSurvey::~GCSurvey() = default;
+
+void GCSurvey::leaveOut(const void* block) {
+    if (*trace_) trace_->markSeen(block);
+}
+
+void GCSurvey::reachFromRoots() {
+    if (!*trace_) return;
+    GCStress::eachRoot(&gc_, [&](const void* start, const void* end) { trace_->from(start, end, goesOn); });
+}
 
 void GCSurvey::reach(const void* block) {
     if (!*trace_) return;

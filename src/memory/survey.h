@@ -9,13 +9,15 @@ class PointerTrace;
 // stack, while nothing is allocated or changed.
 class GCSurvey {
   public:
-    enum class From { kRoots, kNothing };
-    GCSurvey(const GC& gc, From from);
+    explicit GCSurvey(const GC& gc);
     ~GCSurvey();
 
+    void leaveOut(const void* block);  // before others: what it names is not reached by that
+    void reachFromRoots();
     void reach(const void* block);  // and all that it names
     bool isReached(const void* block) const;
 
   private:
+    const GC& gc_;
     const std::unique_ptr<PointerTrace> trace_;
 };

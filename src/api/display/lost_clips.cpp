@@ -13,6 +13,7 @@
 #include "api/display/simple_button.h"
 #include "api/display/simple_button.natives.h"
 #include "api/events/broadcasts.h"
+#include "api/events/mouse_tracker.h"
 #include "api/integration/toplevel.h"
 #include "display/display_list.h"
 #include "display/tree_walk.h"
@@ -56,6 +57,7 @@ struct LostClips : ApiService {
     uint32_t pagesAfterFull = 0;  // that is, after any other; 0: not seen yet
     int64_t bytesAfterFull = 0;   // of plain memory
     uint64_t lastCollection = 0, nextCollection = 0, rest = 0;  // microseconds
+    uint64_t surveysPaidUntil = 0;
 };
 
 // The collector works about a microsecond on a page.
@@ -182,9 +184,12 @@ const DisplayObject* topOf(const EventDispatcherObject& listener) {
 }
 
 // Which of those that are away are reached by scripts, or by what hears frames and never was on the stage.
-void survey(PlayerVmCore& core, LostClips& clips) {
+void survey(PlayerVmCore& core, LostClips& clips, uint64_t now) {
     const std::vector<EventDispatcherObject*> listeners = frameListeners(core);
-    GCSurvey found(*core.gc, GCSurvey::From::kRoots);
+    GCSurvey found(*core.gc);
+    if (!clips.removed.empty()) found.leaveOut(clips.removed.begin());
+    core.service<MouseTracker>().leaveOutOf(found);
+    found.reachFromRoots();
     for (const EventDispatcherObject* each : listeners) {
         if (!clips.away.contains(topOf(*each))) found.reach(each);
     }
@@ -192,6 +197,20 @@ void survey(PlayerVmCore& core, LostClips& clips) {
         state.isReached = found.isReached(top);
         state.askedIn = clips.frame;
     }
+    constexpr uint64_t kRestFactor = 20;
+    clips.surveysPaidUntil = std::max(clips.surveysPaidUntil, now) + kRestFactor * (readMicroseconds() - now);
+}
+
+// Some movies lose clips all the time, and have much that a survey must look through.
+bool maySurvey(const LostClips& clips, uint64_t now) {
+    constexpr uint64_t kCredit = 200'000;
+    return clips.surveysPaidUntil <= now + kCredit;
+}
+
+void searchIfRested(PlayerVmCore& core, LostClips& clips, uint64_t now) {
+    if (now < clips.lastCollection + shortestRest(core)) return;
+    clips.lastCollection = now;
+    core.player.lifetime.searchRequested = true;
 }
 
 // After each collection the collector itself waits until much has been taken again. What is spared must not
@@ -207,7 +226,7 @@ bool isMemoryDue(const PlayerVmCore& core, const LostClips& clips) {
 void addConnections(PlayerVmCore& core, const LostClips& clips, std::vector<uint32_t>& spared) {
     const auto connections = LocalConnections::listening(core.player);
     if (connections.empty()) return;
-    GCSurvey found(*core.gc, GCSurvey::From::kNothing);
+    GCSurvey found(*core.gc);
     for (const auto& [top, state] : clips.away) found.reach(top);
     for (const LocalConnection* each : connections) {
         if (!found.isReached(each)) spared.push_back(toWord(each));
@@ -268,12 +287,17 @@ bool isOver(const DisplayObject& object) {
     if (&top == core.player.displayList.stageRoot || isCodeRunning(core)) return false;
     LostClips& clips = core.service<LostClips>();
     LostClips::Away& state = clips.away[&top];
-    if (state.isOver) return true;
     const uint64_t now = readMicroseconds();
-    if (now < state.nextSurvey) return false;
-    if (state.askedIn != clips.frame) survey(core, clips);
-    state.isOver = !state.isReached;
-    core.player.lifetime.searchRequested |= state.isOver && !state.isKept;
+    if (!state.isOver) {
+        if (now < state.nextSurvey) return false;
+        if (state.askedIn != clips.frame) {
+            // What nobody has asked about yet mostly fails in the next frame, too: then there is an answer.
+            if (!maySurvey(clips, now)) return !state.askedIn || !state.isReached;
+            survey(core, clips, now);
+        }
+        state.isOver = !state.isReached;
+    }
+    if (state.isOver && !state.isKept) searchIfRested(core, clips, now);
     if (state.isReached) {  // it may fail in each frame
         state.rest = std::max(2 * state.rest, shortestRest(core));
         state.nextSurvey = now + state.rest;

@@ -48,6 +48,10 @@ void MouseTracker::handle(Mouse event, int32_t wheelDelta) {
     }
 }
 
+void MouseTracker::leaveOutOf(GCSurvey& survey) {
+    if (!hovered_.empty()) survey.leaveOut(hovered_.begin());
+}
+
 // What lies in a movie of the first machine counts as its Loader; where there is nothing, the Stage is.
 InteractiveObjectObject* MouseTracker::findTarget() const {
     for (const DisplayObject* object = core_.player.input.mouseTarget.get(); object;

@@ -5,6 +5,7 @@
 #include "api/integration/core.h"
 #include "foundation/clock.h"
 #include "memory/collected_list.h"
+#include "memory/survey.h"
 #include "player/calls/events.h"
 
 namespace ork2 {
@@ -18,6 +19,7 @@ class MouseTracker final : public ApiService {
     ~MouseTracker() override;
 
     void handle(event_calls::Mouse event, int32_t wheelDelta);
+    void leaveOutOf(GCSurvey& survey);  // who was under the mouse is not needed for that
 
   private:
     using Path = CollectedList<Member<EventDispatcherObject>>;
