@@ -334,16 +334,28 @@ TEST_F(Sandbox, ABuiltInFunctionOfAGuestAsksInTheGuestsName) {
                 later(function() { trace(guest.clip.came); guest.clip.loadVariables("$a/data"); });
                 var clicks = 0;
                 later(function() { onMouseDown = function() {
-                    if (clicks++) return guest.clip.getURL("$a/" + clicks, "_blank");
-                    tell("$a/page"); getURL("$a/own");
-                }; });)",
+                    if (++clicks == 2) guest.clip.getURL("$a/function", "_blank");
+                    if (clicks == 1) { tell("$a/page"); getURL("$a/own"); }
+                }; });
+#box square 100 100 FF0000
+#button link square square square square
+if (clicks == 3) guest.clip.getURL("$a/button", "_blank");
+#end
+#place link - 1 -50 -50
+)",
                            version),
                       "guest nothing\nguest came=data\ndata\n");
             click();
             EXPECT_EQ(getClipboardText(), "mine");
             EXPECT_EQ(host::browsed(), std::vector{withSites("$a/own")});
             click();  // and then the page itself says that one is to be opened
-            EXPECT_EQ(host::browsed(), std::vector{withSites("$a/2")});
+            EXPECT_EQ(host::browsed(), std::vector{withSites("$a/function")});
+            using enum host::MouseInput::Kind;
+            for (const host::MouseInput::Kind kind : {kUp, kMove, kDown, kUp}) {
+                host::sendMouse(player->window(), {.kind = kind, .x = 10, .y = 10, .button = 1});
+                host::step(50);
+            }
+            EXPECT_EQ(host::browsed(), std::vector{withSites("$a/button")});
         }
     }
 }

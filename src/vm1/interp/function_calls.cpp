@@ -106,9 +106,9 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
 // by the name that the function has, and means its own click. What a guest has handed it under another name
 // is the guest's wish.
 [[gnu::cold, gnu::noinline]] bool isOwnWishForPage(Ork1Machine& machine, Ork1Atom name, Ork1Atom function) {
-    const Ork1ActionContext* const caller = machine.player.displayList.actions.currentContext;
-    const TimelineThread* const clip = caller ? caller->body.timeline.get() : nullptr;
-    Ork1Object* const page = clip && clip->movie ? clip->movie->scriptObject.get() : nullptr;  // clips may go
+    const MovieThread* const movie = machine.player.currentMovie;  // of the caller, whose clip may have gone
+    Ork1Object* const page =
+        movie && machine.player.displayList.actions.currentContext ? movie->scriptObject.get() : nullptr;
     if (!page || !name.isNonEmptyName() || !function.object()->isFunction()) return false;
     const uint8_t* const body = static_cast<const Ork1Function*>(function.object())->body;
     Ork1Atom named, opensPage;
