@@ -19,6 +19,7 @@ void stopLostClips(PlayerVmCore& core);     // once in each frame
 void collectLostClips(PlayerVmCore& core);  // all that no script reaches, but not what hears frames
 
 // An object whose code has failed when a frame made it run: has it only done so because nobody needs it?
+// Finding out takes time: with much in memory it may have to wait, and until then the answer is yes.
 bool isOver(const DisplayObject& object);
 
 // Code that a frame runs for an object that is not on the stage.
