@@ -1,6 +1,7 @@
 #include "media/pipeline/mp4_player.h"
 
 #include <cassert>
+#include <chrono>
 #include <utility>
 
 #include "foundation/file_system.h"
@@ -13,28 +14,37 @@
 namespace {
 
 constexpr size_t kRingSize = 64, kRingBytes = 16 << 20;
+constexpr std::chrono::milliseconds kPatience{250};  // a disk at work has answered by then
 
 }  // namespace
 
 Mp4Player::Mp4Player(Container::Options options) : options_(options) {}
 
-Mp4Player::~Mp4Player() {
-    {
-        const Lock lock(lock_);
-        shutDown_ = true;
-    }
+// Its thread shares it, but ends with the owner's last pointer.
+std::shared_ptr<Mp4Player> Mp4Player::make(Container::Options options) {
+    std::shared_ptr<Mp4Player> shared(new Mp4Player(options));
+    Mp4Player* const player = shared.get();
+    return {player,
+            [shared = std::move(shared)](Mp4Player*) mutable { std::exchange(shared, nullptr)->end(); }};
+}
+
+void Mp4Player::end() {
+    Lock lock(lock_);
+    shutDown_ = true;
     wake_.notify_one();
-    if (thread_.joinable()) thread_.join();
+    news_.wait_for(lock, kPatience, [this] { return !hasThread_; });
 }
 
 // --- The bytes
 
-void Mp4Player::setSource(std::unique_ptr<Mp4DataSource> source) {
-    assert(script_thread::isCurrent());
+void Mp4Player::startThread(Open open) {
     const Lock lock(lock_);
-    source_ = std::move(source);
-    thread_ = tryThread(PlainAccount::sharing([this] { threadMain(); }));
-    if (!thread_.joinable()) fail(kFailed);
+    const bool opensFile = open != nullptr;
+    std::thread thread = tryThread(PlainAccount::sharing(
+        [self = shared_from_this(), open = std::move(open)] { self->threadMain(open); }));
+    hasThread_ = thread.joinable();
+    isOpening_ = hasThread_ && opensFile;
+    hasThread_ ? thread.detach() : fail(kFailed);
 }
 
 void Mp4Player::fail(Status status) {
@@ -48,10 +58,11 @@ void Mp4Player::noteArrival() {
     if (std::exchange(lacksBytes_, false)) wake_.notify_one();
 }
 
-void Mp4Player::openFile(std::unique_ptr<PlatformFileStream> file) {
+void Mp4Player::openFile(Open open) {
     assert(script_thread::isCurrent());
-    if (file) setSource(std::make_unique<Mp4FileSource>(std::move(file)));
-    endDownload();
+    startThread(std::move(open));
+    Lock lock(lock_);
+    news_.wait_for(lock, kPatience, [this] { return !isOpening_; });
 }
 
 void Mp4Player::beginDownload(FileSystem& files, bool preferTempFile, uint64_t declaredLength) {
@@ -59,14 +70,13 @@ void Mp4Player::beginDownload(FileSystem& files, bool preferTempFile, uint64_t d
     constexpr uint64_t kMostInMemory = 1 << 30;
     const bool isLarge = declaredLength > kMostInMemory && declaredLength != Mp4DataSource::kUnknownLength;
     std::unique_ptr<PlatformFileStream> file(preferTempFile || isLarge ? files.createTempFile() : nullptr);
-    std::unique_ptr<Mp4DataSource> source;
     if (file) {
-        source = std::make_unique<Mp4FileSource>(std::move(file));
+        source_ = std::make_unique<Mp4FileSource>(std::move(file));
     } else {
-        source = std::make_unique<Mp4MemorySource>();
+        source_ = std::make_unique<Mp4MemorySource>();
     }
-    source->declareLength(declaredLength);
-    setSource(std::move(source));
+    source_->declareLength(declaredLength);
+    startThread(nullptr);
 }
 
 bool Mp4Player::addDownloaded(std::span<const uint8_t> data) {
@@ -91,7 +101,13 @@ void Mp4Player::endDownload() {
     noteArrival();
 }
 
+uint64_t Mp4Player::bytesLoaded() const {
+    const Lock lock(lock_);
+    return source_ ? source_->size() : 0;
+}
+
 uint64_t Mp4Player::bytesTotal() const {
+    const Lock lock(lock_);
     return source_ && source_->totalLength() != Mp4DataSource::kUnknownLength ? source_->totalLength() : 0;
 }
 
@@ -142,7 +158,7 @@ void Mp4Player::pollStatus(Stream& stream) {
 
 bool Mp4Player::isReading() const {
     const Lock lock(lock_);
-    return hasWork() && ring_.size() < kRingSize / 2;
+    return isOpening_ || (hasWork() && ring_.size() < kRingSize / 2);
 }
 
 // --- The thread
@@ -152,17 +168,32 @@ bool Mp4Player::hasWork() const {
     return source_ && !hasFailed_ && !lacksBytes_ && !hasEnded_ && hasRoom;
 }
 
-void Mp4Player::threadMain() {
+void Mp4Player::openSource(Lock& lock, const Open& open) {
+    lock.unlock();
+    std::unique_ptr<PlatformFileStream> file = open();
+    std::unique_ptr<Mp4DataSource> source(file ? new Mp4FileSource(std::move(file)) : nullptr);
+    if (source) source->finish();
+    lock.lock();
+    source_ = std::move(source);
+    if (!source_) fail(kNotFound);
+    isOpening_ = false;
+    news_.notify_one();
+}
+
+void Mp4Player::threadMain(const Open& open) {
     Lock lock(lock_);
+    if (open) openSource(lock, open);
     for (;;) {
         wake_.wait(lock, [this] { return shutDown_ || hasWork(); });
-        if (shutDown_) return;
+        if (shutDown_) break;
         const uint32_t changes = changes_;
         const bool hadBytes = !container_ ? openContainer(lock)
                               : seekTime_ ? performSeek(lock)
                                           : produce(lock);
         lacksBytes_ = !hadBytes && changes == changes_;
     }
+    hasThread_ = false;
+    news_.notify_one();
 }
 
 bool Mp4Player::openContainer(Lock& lock) {

@@ -2,9 +2,10 @@
 
 #include <condition_variable>
 #include <deque>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <string>
-#include <thread>
 
 #include "media/pipeline/container/container.h"
 
@@ -13,8 +14,9 @@ class PlatformFileStream;
 
 // Plays one media file, MP4 or ZMS, into a stream. A thread of its own reads the container a little ahead,
 // into a ring of messages, and sleeps while that is full or the bytes have not arrived; so no frame of the
-// movie waits for the disk. All calls come from the script thread.
-class Mp4Player {
+// movie waits for the disk. A disk may hang, as a share whose server has gone does: then the thread keeps the
+// player's memory after its owner has let go. All calls come from the script thread.
+class Mp4Player : public std::enable_shared_from_this<Mp4Player> {
   public:
     class Stream {
       public:
@@ -28,15 +30,16 @@ class Mp4Player {
         ~Stream() = default;
     };
 
-    explicit Mp4Player(Container::Options options);
-    ~Mp4Player();
+    using Open = std::function<std::unique_ptr<PlatformFileStream>()>;
+
+    static std::shared_ptr<Mp4Player> make(Container::Options options);
 
     // --- Where the bytes come from: a file, or a download
-    void openFile(std::unique_ptr<PlatformFileStream> file);  // null: it was not found
+    void openFile(Open open);  // runs on the thread. Null: there is no such file
     void beginDownload(FileSystem& files, bool preferTempFile, uint64_t declaredLength);
     bool addDownloaded(std::span<const uint8_t> data);  // false: there is no room for more
-    void endDownload();
-    uint64_t bytesLoaded() const { return source_ ? source_->size() : 0; }
+    void endDownload();                                 // without a beginning: it was not found
+    uint64_t bytesLoaded() const;
     uint64_t bytesTotal() const;  // 0: unknown
 
     void seek(int32_t timeMs);        // what has been read ahead is dropped
@@ -59,14 +62,17 @@ class Mp4Player {
         kStatusCount
     };
 
-    void setSource(std::unique_ptr<Mp4DataSource> source);
+    explicit Mp4Player(Container::Options options);
+    void end();
+    void startThread(Open open);
     void report(Status status) { statuses_ |= 1 << status; }
     void fail(Status status);
     void noteArrival();
 
     // --- The thread. Its steps are called with the lock, and give it up while they work.
     using Lock = std::unique_lock<std::mutex>;
-    void threadMain();
+    void threadMain(const Open& open);
+    void openSource(Lock& lock, const Open& open);
     bool hasWork() const;
     bool openContainer(Lock& lock);  // false: it lacks bytes
     bool performSeek(Lock& lock);
@@ -76,8 +82,8 @@ class Mp4Player {
     bool hasFinished_ = false;
     std::unique_ptr<Container> container_;  // the thread's
 
-    mutable std::mutex lock_;  // for all below; the source is set once
-    std::condition_variable wake_;
+    mutable std::mutex lock_;              // for all below; the source is set once
+    std::condition_variable wake_, news_;  // for the thread, and from it
     std::unique_ptr<Mp4DataSource> source_;
     std::deque<MediaMessage> ring_;
     size_t ringBytes_ = 0;
@@ -86,6 +92,5 @@ class Mp4Player {
     uint32_t statuses_ = 0;
     int32_t validSeekTime_ = 0;
     bool lacksBytes_ = false, hasEnded_ = false, hasFailed_ = false, shutDown_ = false;
-
-    std::thread thread_;
+    bool hasThread_ = false, isOpening_ = false;
 };

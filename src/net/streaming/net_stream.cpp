@@ -102,11 +102,11 @@ AccessStatus NetStream::play(const char* name, Range range) {
     }
     if (!connection->playsFiles()) return AccessStatus::kNone;
     session_ = connection->session();
-    file_ = std::make_shared<Mp4Player>(options_);
+    file_ = Mp4Player::make(options_);
     keepServed();
     const AccessStatus access = context_ ? checkUrlNavigation(name, *context_, player, NavigationKind::kMedia)
                                          : AccessStatus::kAllowed;
-    access == AccessStatus::kAllowed ? openFile(name) : file_->openFile(nullptr);
+    access == AccessStatus::kAllowed ? openFile(name) : file_->endDownload();
     return access;
 }
 
@@ -114,7 +114,7 @@ void NetStream::openFile(const char* name) {
     const Url url = player.resolveMovieUrl(name);
     if (url.scheme == Url::kLocal) {
         fileContext_ = player.securityManager->contextForData(url);
-        return file_->openFile(localFileOpener(player, url, context_)());
+        return file_->openFile(localFileOpener(player, url, context_));
     }
     auto request = std::make_unique<UrlRequest>(&player);
     request->url.assign(name);
