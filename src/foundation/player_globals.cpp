@@ -194,7 +194,8 @@ bool PlayerGlobals::hasTrustEntries() {
 int32_t PlayerGlobals::trustLevelOfUrl(const char* url) {
     constexpr int32_t kTrustedLevel = 3;
     PlatformPath local;
-    if (!Url::fileUrlToPath(url, local)) {
+    // Without entries no disk is asked, which may hang.
+    if (!Url::fileUrlToPath(url, local) || !hasTrustEntries()) {
         return 0;
     }
     if (fileSystem_) {
