@@ -79,6 +79,15 @@ TextField& TextFieldObject::laidOutField() const {
 
 void TextFieldObject::show() {
     showChange(*field_);
+    endChange();
+}
+
+void TextFieldObject::show(const FieldLooks& before) {
+    before.showChange(*field_);
+    endChange();
+}
+
+void TextFieldObject::endChange() {
     PlayerVmCore::of(core()).checkPatience();
     if (scrollEventIsDue) api_calls::deliverScrollEvents(field_->player);
 }
@@ -129,8 +138,9 @@ void TextFieldNatives::set_styleSheet(NativeCall&, Self* self, StyleSheetObject*
         return self->field().hasFlag(TextField::flag) == whenSet;            \
     }                                                                        \
     void TextFieldNatives::set_##name(NativeCall&, Self* self, bool value) { \
+        const FieldLooks before(self->field());                              \
         changeFlag(self->field(), TextField::flag, value == whenSet);        \
-        self->show();                                                        \
+        self->show(before);                                                  \
     }
 FLAG(border, kBorder, true)
 FLAG(background, kBackground, true)
@@ -161,8 +171,9 @@ uint32_t TextFieldNatives::get_borderColor(NativeCall&, Self* self) {
 }
 
 void TextFieldNatives::set_borderColor(NativeCall&, Self* self, uint32_t value) {
+    const FieldLooks before(self->field());
     self->field().borderColor = value | kOpaque;
-    self->show();
+    self->show(before);
 }
 
 uint32_t TextFieldNatives::get_backgroundColor(NativeCall&, Self* self) {
@@ -170,8 +181,9 @@ uint32_t TextFieldNatives::get_backgroundColor(NativeCall&, Self* self) {
 }
 
 void TextFieldNatives::set_backgroundColor(NativeCall&, Self* self, uint32_t value) {
+    const FieldLooks before(self->field());
     self->field().backgroundColor = value | kOpaque;
-    self->show();
+    self->show(before);
 }
 
 uint32_t TextFieldNatives::get_textColor(NativeCall&, Self* self) {
@@ -179,8 +191,9 @@ uint32_t TextFieldNatives::get_textColor(NativeCall&, Self* self) {
 }
 
 void TextFieldNatives::set_textColor(NativeCall&, Self* self, uint32_t value) {
+    const FieldLooks before(self->field());
     self->field().setTextColor(value | kOpaque);
-    self->show();
+    self->show(before);
 }
 
 // --- Input
@@ -191,9 +204,10 @@ String* TextFieldNatives::get_type(NativeCall& call, Self* self) {
 }
 
 void TextFieldNatives::set_type(NativeCall& call, Self* self, String* value) {
+    const FieldLooks before(self->field());
     changeFlag(self->field(), TextField::kReadOnly,
                PlayerToplevel::of(call).enumValue(kReadOnlyTypes, "type", value));
-    self->show();
+    self->show(before);
 }
 
 String* TextFieldNatives::get_restrict(NativeCall& call, Self* self) {
@@ -229,13 +243,15 @@ MEASURE(int32_t, maxScrollH, mostSideways)
 #undef MEASURE
 
 void TextFieldNatives::set_scrollV(NativeCall&, Self* self, int32_t value) {
+    const FieldLooks before(self->laidOutField());
     setTopLine(self->laidOutField(), value);
-    self->show();
+    self->show(before);
 }
 
 void TextFieldNatives::set_scrollH(NativeCall&, Self* self, int32_t value) {
+    const FieldLooks before(self->laidOutField());
     setSideways(self->laidOutField(), value);
-    self->show();
+    self->show(before);
 }
 
 // --- Smoothing of the glyphs

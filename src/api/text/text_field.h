@@ -3,6 +3,8 @@
 #include "api/display/objects.h"
 #include "text/classic/text_field.h"
 
+class FieldLooks;
+
 namespace ork2 {
 
 class TextFieldObject final : public InteractiveObjectObject {
@@ -15,12 +17,16 @@ class TextFieldObject final : public InteractiveObjectObject {
     // It stays when the native object goes; the functions of classic text allow for that.
     TextField& field() const { return *field_; }
     TextField& laidOutField() const;
-    void show();  // after each change by a script; may raise "scroll"
+    // After each change by a script; may raise "scroll". With `before`: drawn only if it looks otherwise now.
+    void show();
+    void show(const FieldLooks& before);
     void takeField() { field_ = TextField::of(*nativeObject); }  // the native object has another one
 
     bool scrollEventIsDue = false;
 
   private:
+    void endChange();
+
     Member<TextField> field_;
 };
 

@@ -107,8 +107,7 @@ void TextFieldNatives::setTextFormat(NativeCall& call, Self* self, TextFormatObj
     PlayerToplevel::of(call).checkNullArgument(format, "format");
     TextField& field = unstyledField(call, self);
     const TextRange range = rangeOf(call, field, begin, end);
-    setTextFormatOfRange(field, format->format, range.begin, range.end);
-    self->show();
+    if (setTextFormatOfRange(field, format->format, range.begin, range.end)) self->show();
 }
 
 TextFormatObject* TextFieldNatives::getNewTextFormat(NativeCall& call, Self* self) {

@@ -34,6 +34,22 @@ void showChange(TextField& field) {
     if (field.displayObject) field.displayObject->invalidate();
 }
 
+FieldLooks::FieldLooks(const TextField& field)
+    : flags_(field.flags),
+      borderColor_(field.borderColor),
+      backgroundColor_(field.backgroundColor),
+      scroll_(field.scroll),
+      hscroll_(field.hscroll),
+      textColor_(field.defaultFormat.color) {
+    for (int32_t i = 0; i < field.formats.size(); ++i) {
+        if (field.formats[uint16_t(i)].color != field.defaultFormat.color) textColor_.reset();
+    }
+}
+
+void FieldLooks::showChange(TextField& field) const {
+    if (FieldLooks(field) != *this) ::showChange(field);
+}
+
 void changeFlag(TextField& field, TextField::Flag flag, bool on) {
     if (on == field.hasFlag(flag)) return;
     field.setFlag(flag, on);

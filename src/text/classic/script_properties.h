@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "text/classic/render_settings.h"
@@ -11,6 +12,22 @@
 Character* emptyFieldCharacter(MovieThread& movie);                  // of the fields that its scripts make
 void setFieldSize(TextField& field, int32_t width, int32_t height);  // pixels
 void showChange(TextField& field);                                   // a script may have removed it meanwhile
+
+// How a field is drawn, apart from its text, its formats and its size. Whoever sets something of that takes
+// its looks before, and shows a change after: most of what movies set in every frame is there already.
+class FieldLooks {
+  public:
+    explicit FieldLooks(const TextField& field);  // as they are now
+
+    void showChange(TextField& field) const;  // since then
+
+  private:
+    bool operator==(const FieldLooks&) const = default;
+
+    uint32_t flags_, borderColor_, backgroundColor_;
+    int32_t scroll_, hscroll_;
+    std::optional<uint32_t> textColor_;  // that all text has
+};
 
 void changeFlag(TextField& field, TextField::Flag flag, bool on);
 void changeSmoothing(TextField& field, int32_t TextRenderSettings::*setting, int32_t type);

@@ -142,7 +142,9 @@ class Restyler {
   public:
     Restyler(TextField& field, const ScriptTextFormat& format) : field_(field), format_(format) {}
 
-    void restyle(TextCell& cell) {
+    // Answers whether the cell has other formats now.
+    bool restyle(TextCell& cell) {
+        const TextCell before = cell;
         if (cell.format != old_.format) {
             old_.format = cell.format;
             TextFormatRecord record = field_.formats[cell.format];
@@ -157,6 +159,7 @@ class Restyler {
         }
         if (new_.format >= 0) cell.format = static_cast<uint16_t>(new_.format);
         if (new_.paragraphFormat >= 0) cell.paragraphFormat = static_cast<uint16_t>(new_.paragraphFormat);
+        return cell.format != before.format || cell.paragraphFormat != before.paragraphFormat;
     }
 
   private:
@@ -169,21 +172,24 @@ class Restyler {
 
 }  // namespace
 
-void setTextFormatOfRange(TextField& field, const ScriptTextFormat& format, int32_t begin, int32_t end) {
+bool setTextFormatOfRange(TextField& field, const ScriptTextFormat& format, int32_t begin, int32_t end) {
     begin = std::max(begin, 0);
     end = std::min(end, field.textLength());
-    if (begin >= end) return;
+    if (begin >= end) return false;
     const TextPosition first = field.findLineOfChar(begin), last = field.findLineOfChar(end - 1);
     Restyler restyler(field, format);
+    bool changes = false;
     for (int32_t index = first.line; index <= last.line; ++index) {
         TextLine& line = field.line(index);
         const int32_t stop = index == last.line ? last.offset + 1 : line.cellCount();
         for (int32_t at = index == first.line ? first.offset : 0; at < stop; ++at)
-            restyler.restyle(line.cells[at]);
-        line.invalidate();
+            changes |= restyler.restyle(line.cells[at]);
+        if (changes) line.invalidate();
     }
+    if (!changes) return false;
     relayoutLines(field, first.line, last.line);
     keepTextInView(field);
+    return true;
 }
 
 ScriptTextFormat getNewTextFormat(const TextField& field) {

@@ -52,7 +52,8 @@ int32_t twipsOfPixels(int32_t pixels);
 
 // Ranges are clamped to the text.
 ScriptTextFormat getTextFormatOfRange(const TextField& field, int32_t begin, int32_t end);  // what all share
-void setTextFormatOfRange(TextField& field, const ScriptTextFormat& format, int32_t begin, int32_t end);
+// True: some of it had another one.
+bool setTextFormatOfRange(TextField& field, const ScriptTextFormat& format, int32_t begin, int32_t end);
 
 ScriptTextFormat getNewTextFormat(const TextField& field);
 void setNewTextFormat(TextField& field, const ScriptTextFormat& format);

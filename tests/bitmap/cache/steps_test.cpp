@@ -171,9 +171,15 @@ onEnterFrame = function() { )";
         "s.filters = s.filters",
         "s.filters = []",
         "t.text = 'abc'",
+        "t.textColor = 0xFF",
+        "t.setTextFormat(t.getTextFormat())",
+        "t.border = t.wordWrap = t.multiline = t.embedFonts = false",
+        "t.borderColor = t.backgroundColor = 0xFF00",
+        "t.type = 'dynamic'",
     };
     std::vector<std::string> forOd3{
         "s.x = 1; s.y = 2",
+        "t.scrollV = 1",
         "s.scaleX = 0.7; s.scaleY = 1.1",
         "s.rotation = 33",
         "s.width = 33",
@@ -198,6 +204,7 @@ onEnterFrame = function() { )";
     };
     std::vector<std::string> forOd2{
         "s._x = 1; s._y = 2",
+        "t.scroll = 1",
         "s._xscale = 70; s._yscale = 110",
         "s._rotation = 33",
         "s._width = 33",
@@ -231,6 +238,44 @@ onEnterFrame = function() { )";
             for (int frame = 0; frame < 4; ++frame) next();
             EXPECT_TRUE(player->shown.empty())
                 << (list == &forOd3 ? "second" : "first") << " machine: " << setter;
+        }
+    }
+}
+
+// And what a script does change in a text is seen at once.
+TEST_F(StepsTest, ATextShowsEachChangeOfItsLooks) {
+    const std::string text = "t.text = 'abc def ghi jkl\\nxyz\\nabc\\nabc'; t.textColor = 0xFF0000; ";
+    const std::string kStarts[] = {
+        "#movie 9 80x60 12\ncreateTextField('t', 1, 0, 0, 50, 30); t.multiline = true; " + text +
+            "on = false; onEnterFrame = function() { on = !on; ",
+        "#movie 10 80x60 12 od3\nvar t:TextField = new TextField(), on:Boolean = false;\n"
+        "addChild(t); t.width = 50; t.height = 30; t.multiline = true; " +
+            text + "addEventListener('enterFrame', function(e:Event):void { on = !on; "};
+    const std::string kEnds[] = {" };\n", " });\n"};
+    for (const std::string change : {
+             "t.border = on;",
+             "t.background = on; t.backgroundColor = 0xFFFF;",
+             "t.border = true; t.borderColor = on ? 0xFF : 0;",
+             "t.background = true; t.backgroundColor = on ? 0xFF : 0;",
+             "t.textColor = on ? 0xFF : 0;",
+             "t.wordWrap = on;",
+             "t.password = on;",
+             "t.scroll = t.scrollV = on ? 1 : 2;",
+             "var f = t.getTextFormat(); f.size = on ? 20 : 10; t.setTextFormat(f);",
+             "var f = t.getTextFormat(); f.leftMargin = on ? 20 : 0; t.setTextFormat(f);",
+         }) {
+        for (const bool od3 : {false, true}) {
+            const std::string scroll = "t.scroll = ";
+            std::string line = change;
+            if (od3 && line.starts_with(scroll)) line.erase(0, scroll.size());
+            player.reset(new PicturePlayer(&globals));
+            player->resize(80, 60);
+            player->show(kStarts[od3] + line + kEnds[od3]);
+            player->recalcLayout();
+            for (int frame = 0; frame < 3; ++frame) next();
+            const std::vector<uint32_t> before = pixels();
+            next();
+            EXPECT_NE(pixels(), before) << (od3 ? "second" : "first") << " machine: " << line;
         }
     }
 }

@@ -168,8 +168,7 @@ void setFormat(Ork1NativeCall& call) {
     if (!field || !format) return;
     if (format->url.value_or(u"") != u"") field->linkWriter = call.player.rights.currentGlobalContext();
     if (range == kNewText) return setNewTextFormat(*field, *format);
-    setTextFormatOfRange(*field, *format, range.begin, range.end);
-    showChange(*field);
+    if (setTextFormatOfRange(*field, *format, range.begin, range.end)) showChange(*field);
 }
 
 constexpr Ork1NativeMethod kMethods[] = {

@@ -54,6 +54,7 @@ Ork1Atom getVariable(Machine& m, TextField& field) {
 void setVariable(Machine& m, TextField& field, Ork1Atom value) {
     field.variableChooser = m.player.rights.currentGlobalContext();
     setVariableName(field, isNothing(value) ? "" : bytesOf(m, value));
+    showChange(field);
 }
 
 Ork1Atom getSheet(Machine&, TextField& field) {
@@ -61,6 +62,7 @@ Ork1Atom getSheet(Machine&, TextField& field) {
 }
 void setSheet(Machine& m, TextField& field, Ork1Atom value) {
     setStyleSheet(field, value.isObject() ? newStyleSheetRef(m, value) : nullptr);
+    showChange(field);
 }
 
 // --- Switches
@@ -152,6 +154,7 @@ void setAutoSize(Machine& m, TextField& field, Ork1Atom value) {
     for (int each = 1; each < std::ssize(kAutoSizeNames); ++each)
         if (equalsNoCase(name.c_str(), kAutoSizeNames[each])) mode = each;
     field.setAutoSize(static_cast<TextField::AutoSize>(mode));
+    showChange(field);
 }
 
 // What depends on the lines is asked for only when they are up to date.
@@ -185,6 +188,7 @@ template <int32_t Settings::*member, auto& names>
 void setSmoothing(Machine& m, TextField& field, Ork1Atom value) {
     const auto* found = std::ranges::find(names, bytesOf(m, value));
     if (found != std::end(names)) changeSmoothing(field, member, static_cast<int32_t>(found - names));
+    showChange(field);
 }
 
 template <float Settings::*member>
@@ -197,6 +201,7 @@ void setAmount(Machine& m, TextField& field, Ork1Atom value) {
     if (field.movieVersion() >= 9) amount = std::clamp<double>(amount, -limit, limit);
     if (field.displayObject)
         ensureTextRenderSettings(*field.displayObject).*member = static_cast<float>(amount);
+    showChange(field);
 }
 
 // --- The tables
@@ -253,10 +258,9 @@ constexpr Property kSmoothingProperties[] = {
 template <auto& properties, uint32_t first>
 void access(Ork1NativeCall& call) {
     TextField* field = thisField(call);
-    const auto set = properties[(call.method - first) / 2].set;
-    const bool showsItself = set == setAllText<false> || set == setAllText<true>;
-    if (field && accessProperty<TextField>(call, properties, first, *field) && !showsItself)
-        showChange(*field);
+    if (!field) return;
+    const FieldLooks before(*field);
+    if (accessProperty<TextField>(call, properties, first, *field)) before.showChange(*field);
 }
 
 constexpr uint32_t kClass = 104, kFirstAccessor = 1, kFirstSmoothingAccessor = 300;
