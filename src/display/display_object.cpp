@@ -32,6 +32,16 @@ bool DisplayObject::isClip() const {
     return character && (character->kind == kSpriteKind || character->kind == kLoadedMovieKind);
 }
 
+bool DisplayObject::isTextField() const {
+    return character && character->kind == kEditTextKind;
+}
+
+bool DisplayObject::isInMask() const {
+    const DisplayObject* object = this;
+    while (object && !object->hasFlag(kIsMask) && !object->ext->clipDepth) object = object->parent;
+    return object;
+}
+
 bool DisplayObject::hasOwnTimeline() const {
     return timeline && timeline->displayObject == this;
 }

@@ -160,8 +160,10 @@ class DisplayObject : public GCFinalizable {
     Player& player() const { return *GC::of(this)->player; }
     DisplayList* displayList() const;  // null for an object that was never on a stage
     Raster* targetRaster() const;
-    int movieVersion() const;     // 10 without a timeline
-    bool isClip() const;          // a sprite, or a movie loaded into one
+    int movieVersion() const;  // 10 without a timeline
+    bool isClip() const;       // a sprite, or a movie loaded into one
+    bool isTextField() const;
+    bool isInMask() const;        // or is one
     bool hasOwnTimeline() const;  // it is a clip, or a button, text or video that scripts see as one
     bool isOrk2Content() const;   // its character, or it, belongs to a movie of the second script machine
     const MovieThread* contentMovie() const;  // that its content comes from; null: of none

@@ -419,7 +419,7 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
             return placeInstead(*this, *object, record);
         const bool wasField = object->ext->textField;
         replaceCharacter(*this, *object, record.character);
-        const bool isField = object->character && object->character->kind == kEditTextKind;
+        const bool isField = object->isTextField();
         if (wasField) text_calls::releaseField(*object);
         if (wasField && isField) {
             text_calls::createField(*object);

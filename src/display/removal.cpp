@@ -17,17 +17,13 @@
 // depths so that the timeline can use its own again, until they have run. Objects of the second machine only
 // leave their parent: scripts may still use them.
 
-static bool isTextField(const DisplayObject& object) {
-    return object.character && object.character->kind == kEditTextKind;
-}
-
 static bool hasUnloadHandlers(const DisplayObject& object) {  // or may have
     return object.isClip() && object.hasOwnTimeline() && !object.isOrk2Content();
 }
 
 static void notifyRemoved(DisplayObject& object) {
     const bool told =
-        object.isClip() || isTextField(object) || (object.character && object.character->kind == kStageKind);
+        object.isClip() || object.isTextField() || (object.character && object.character->kind == kStageKind);
     if (told) debug_calls::clipRemoved(object);
 }
 
@@ -161,7 +157,7 @@ bool DisplayObject::removeAllChildren() {
         const bool clip = hasUnloadHandlers(*child);
         const bool waits = clip ? list.queueUnload(child) : child->removeAllChildren();
         anyWaits |= waits;
-        if (waits && (clip || isTextField(*child))) {
+        if (waits && (clip || child->isTextField())) {
             if (child->hasOwnTimeline()) child->timeline->state |= TimelineThread::kUnloadSent;
             link = &child->nextSibling;
         } else {

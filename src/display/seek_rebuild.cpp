@@ -190,9 +190,7 @@ void DisplayList::leaveAfterSeek(DisplayObject& clip, DisplayObject* first) {
     for (Member<DisplayObject> left = first; left;) unlinkChild(&left, Leaving::kInJumpBack);
     if (!newOnesFirst) initNewObjects(&clip);
     if (!relayouts) return;
-    const auto isField = [](const DisplayObject& o) {
-        return o.character && o.character->kind == kEditTextKind;
-    };
+    const auto isField = [](const DisplayObject& o) { return o.isTextField(); };
     forEachThatStays(clip, isField, text_calls::layOut);
 }
 

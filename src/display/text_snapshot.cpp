@@ -19,10 +19,6 @@ bool isStaticText(const DisplayObject& object) {
     return object.character && object.character->kind == kStaticTextKind;
 }
 
-bool isEditText(const DisplayObject& object) {
-    return object.character && object.character->kind == kEditTextKind;
-}
-
 std::u16string readText(const DisplayObject& object) {
     std::u16string out;
     StaticTextReader text(object, Matrix());
@@ -79,7 +75,8 @@ std::unique_ptr<TextSnapshot> TextSnapshot::build(DisplayObject& clip) {
         if (isStaticText(*child)) {
             text = readText(*child);
             child->setTextSelection(nullptr);
-        } else if (!isEditText(*child) || clip.movieVersion() < 10 || !text_calls::snapshot(*child, &text)) {
+        } else if (!child->isTextField() || clip.movieVersion() < 10 ||
+                   !text_calls::snapshot(*child, &text)) {
             continue;
         }
         texts.push_back(

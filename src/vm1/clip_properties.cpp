@@ -26,10 +26,6 @@
 
 namespace {
 
-bool isEditText(const DisplayObject& object) {
-    return object.character && object.character->kind == kEditTextKind;
-}
-
 // What scripts set there holds for the whole player.
 bool isMainClip(const DisplayObject& object) {
     return !object.character || object.character->kind == kStageKind || isGuest(object);
@@ -70,7 +66,7 @@ double legacyRotation(const DisplayObject& object) {
 Point shownPosition(DisplayObject& object) {
     Point position{object.matrix.tx, object.matrix.ty};
     Rect box;
-    if (isEditText(object)) object.getShownBounds(true, &box);
+    if (object.isTextField()) object.getShownBounds(true, &box);
     if (!box.isEmpty()) object.matrix.transformPoint({box.xmin, box.ymin}, &position);
     return position;
 }
@@ -88,7 +84,7 @@ void settleSize(const TimelineThread& clip, int32_t property) {
     const DisplayObject* object = clip.displayObject;
     if (!object) return;
     const bool isPlace = property == kX || property == kY;  // a field may grow to its left
-    if (property == kWidth || property == kHeight || (isPlace && isEditText(*object)))
+    if (property == kWidth || property == kHeight || (isPlace && object->isTextField()))
         updateSelfSizingFields(*object);
 }
 
@@ -203,7 +199,7 @@ namespace {
 
 void moveTo(DisplayObject& object, double value, bool vertical) {
     int32_t twips = isNaN(value) ? 0 : truncToInt(value * kTwipsPerPixel);
-    if (isEditText(object)) {
+    if (object.isTextField()) {
         const Point shown = shownPosition(object);
         const int64_t corner =
             vertical ? int64_t{shown.y} - object.matrix.ty : int64_t{shown.x} - object.matrix.tx;
@@ -212,7 +208,7 @@ void moveTo(DisplayObject& object, double value, bool vertical) {
     int32_t& stored = vertical ? object.matrix.ty : object.matrix.tx;
     if (stored == twips) return;
     stored = twips;
-    object.invalidate(isEditText(object) ? DisplayObject::kChanged : DisplayObject::kMoved);
+    object.invalidate(object.isTextField() ? DisplayObject::kChanged : DisplayObject::kMoved);
 }
 
 void setAlpha(DisplayObject& object, double value) {

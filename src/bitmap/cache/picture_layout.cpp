@@ -165,8 +165,7 @@ BoundsPass::Covered BoundsPass::contentBounds(DisplayObject& object, const Matri
     if (object.player().stackExhausted()) return bounds;
     object.boundsThroughMatrix(matrix, &bounds.all);
     bounds.boxes = bounds.all;
-    if (object.character && object.character->kind == kEditTextKind)
-        object.boxThroughMatrix(matrix, &bounds.boxes);
+    if (object.isTextField()) object.boxThroughMatrix(matrix, &bounds.boxes);
     if (object.has3DTransform() && Cache3DState::of(object).childrenStandApart) return bounds;
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
         bounds.add(computeCacheBounds(*child, matrix));

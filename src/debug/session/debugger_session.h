@@ -262,3 +262,6 @@ class DebuggerSession : public GCRootRegion {
     static constexpr uint32_t kProperties = 22;
     Ork1Atom focusProperties_[kProperties];
 };
+
+// The script's function that runs there. Null: none, or one of the player's own.
+const Ork1Function* functionOf(const Ork1ActionContext* context);

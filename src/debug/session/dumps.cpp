@@ -15,17 +15,6 @@ using debugger::Notice;
 
 enum DumpFlag : uint32_t { kByGetters = 1, kWithMembers = 2 };
 
-namespace {
-
-const Ork1Function* functionOf(const Ork1ActionContext* context) {
-    Ork1Object* function = context ? context->function.get() : nullptr;
-    return function && function->isFunction() && !function->ext->native
-               ? static_cast<const Ork1Function*>(function)
-               : nullptr;
-}
-
-}  // namespace
-
 // --- Registers, and the names that the function's parameters or the debug information give them
 
 struct DebuggerSession::Registers {

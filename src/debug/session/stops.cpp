@@ -216,18 +216,18 @@ std::optional<bool> DebuggerSession::mayGoOn() {
 
 // --- Reports
 
-namespace {
-
-const Ork1Function* functionHere(const Ork1ActionContext& context) {
-    Ork1Object* function = context.function;
+const Ork1Function* functionOf(const Ork1ActionContext* context) {
+    Ork1Object* function = context ? context->function.get() : nullptr;
     return function && function->isFunction() && !function->ext->native
                ? static_cast<const Ork1Function*>(function)
                : nullptr;
 }
 
+namespace {
+
 // "Owner::name(parameters)"; empty for code that is in no function with a name.
 std::string describe(const Ork1ActionContext& context) {
-    const Ork1Function* function = functionHere(context);
+    const Ork1Function* function = functionOf(&context);
     const Ork1Atom name = function ? function->functionName.get() : Ork1Atom();
     if (!name.isNonEmptyName()) return "";
     std::string text;
@@ -244,7 +244,7 @@ int32_t DebuggerSession::thisIdOf(const Ork1ActionContext& context) const {
                 context.activation->findRecordCaseSensitive(machine().names.thisName))
             return idOfValue(record->value);
     }
-    const Ork1Function* function = functionHere(context);
+    const Ork1Function* function = functionOf(&context);
     constexpr uint32_t kThisRegister = 1;  // the first that is filled
     const bool isPreloaded = function && (function->preloadFlags & Ork1Function::kPreloadThis);
     if (isPreloaded && context.registerCount > kThisRegister)

@@ -8,8 +8,8 @@
 // A background has its own colour, and letters may be drawn by the device.
 static bool ignoresColors(const DisplayObject& object) {
     const BitmapCache* const cache = object.ext->bitmapCache;
-    const bool isText = object.character && (object.character->kind == kEditTextKind ||
-                                             object.character->kind == kStaticTextKind);
+    const bool isText =
+        object.isTextField() || (object.character && object.character->kind == kStaticTextKind);
     return isText || (cache && (cache->state.uses & BitmapCache::kOpaqueBackground));
 }
 

@@ -212,16 +212,9 @@ static void freeOutlines(DisplayObject& mask) {
 }
 
 // What is in two masks has outlines for each, which may lie elsewhere.
-static bool isPartOfMask(const DisplayObject& object) {
-    for (const DisplayObject* above = object.parent; above; above = above->parent) {
-        if (above->ext->clipDepth || above->hasFlag(DisplayObject::kIsMask)) return true;
-    }
-    return false;
-}
-
 FillColorRecord* RenderPass::addMask(DisplayObject& mask, const DrawContext& parentContext,
                                      FillColorRecord* outer, const MaskWay* way) {
-    if (isPartOfMask(mask)) freeOutlines(mask);
+    if (mask.parent && mask.parent->isInMask()) freeOutlines(mask);
     FillColorRecord* fill = newFill(kNoFill);
     outlines_.push_back(nullptr);
     collectOutlines(mask, parentContext, fill, mask.firstChild, way);

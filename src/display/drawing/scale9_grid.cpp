@@ -43,13 +43,6 @@ bool isText(const DisplayObject& object) {
     return kind == kStaticTextKind || kind == kEditTextKind || kind == kTextLineKind;
 }
 
-// Masks keep their outlines, whatever is around them.
-bool isInMask(const DisplayObject& object) {
-    const DisplayObject* above = &object;
-    while (above && !above->hasFlag(DisplayObject::kIsMask) && !above->ext->clipDepth) above = above->parent;
-    return above;
-}
-
 // Of what the object shows in its normal size, each child where it would be without its own transform.
 // What reacts to the mouse keeps its size in all its states.
 Rect unscaledBounds(DisplayObject& object) {
@@ -204,7 +197,8 @@ bool scale9GridInside(DisplayObject& owner, const Matrix& toDevice, Scale9Grid* 
 
 bool stretchInScale9Grid(DisplayObject& object, const Matrix& toDevice, const Rect& part, Rect* out) {
     const bool isInGrid = object.parent && !object.parent->ext->scale9Grid.isEmpty();
-    if ((!isInGrid && object.ext->scale9Grid.isEmpty()) || isInMask(object)) return false;
+    // Masks keep their outlines, whatever is around them.
+    if ((!isInGrid && object.ext->scale9Grid.isEmpty()) || object.isInMask()) return false;
     Scale9Grid grid;
     if (!scale9GridInside(object, toDevice, &grid)) {
         Matrix toParent, next = toDevice;

@@ -18,8 +18,6 @@
 namespace host {
 namespace {
 
-constexpr double kPointsPerInch = 72;
-
 struct GtkJob final : PrintJob {
     ~GtkJob() {
         for (gpointer object : {gpointer(printer), gpointer(settings), gpointer(setup)})

@@ -8,6 +8,8 @@
 // Printers. Main thread only.
 namespace host {
 
+constexpr double kPointsPerInch = 72;
+
 struct PrintJob {
     struct Range {
         int first, last;

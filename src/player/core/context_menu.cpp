@@ -36,7 +36,7 @@ ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck
     if (!target) target = movie.displayObject;
     if (!target) return menu;
 
-    if (target->character && target->character->kind == kEditTextKind) {
+    if (target->isTextField()) {
         if (isUnderMouse) menu.link = text_calls::linkAt(*target, player.devices.mousePixels);
         if (text_calls::isSelectable(*target)) menu.kind = ContextMenu::Kind::kText;
     }

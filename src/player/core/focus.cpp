@@ -43,10 +43,10 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
     displayList.focusRect.setEmpty();
     input.focus.object = object;
     if (object && reason != kFocusByScript) input.moviesWithKeyboard = MoviesActedOn(*this, object);
-    input.focus.rectShown = object && mayShowRect && reason != kFocusByMouse && !isText(*object);
+    input.focus.rectShown = object && mayShowRect && reason != kFocusByMouse && !object->isTextField();
 
-    if (old && isText(*old)) text_calls::focus(*old, false, reason);
-    if (object && isText(*object)) text_calls::focus(*object, true, reason);
+    if (old && old->isTextField()) text_calls::focus(*old, false, reason);
+    if (object && object->isTextField()) text_calls::focus(*object, true, reason);
     if (input.focus.rectShown || displayList.keyButton.object) {
         displayList.trackButton(input.focus.rectShown ? object : nullptr, false, true);
     } else if (displayList.keysHaveMouseButton) {
@@ -91,7 +91,7 @@ void Player::restoreFocusAfterPanel() {
 }
 
 DisplayObject* Player::focusedTextField() const {
-    return input.focus.object && isText(*input.focus.object) ? input.focus.object.get() : nullptr;
+    return input.focus.object && input.focus.object->isTextField() ? input.focus.object.get() : nullptr;
 }
 
 // --- Tab order
@@ -155,7 +155,7 @@ void partClosedMovies(Player& player, std::vector<TabStop>& stops) {
 
 bool Player::isTabStop(DisplayObject& object) const {
     if (!object.character) return false;
-    const bool isInput = isText(object) && text_calls::isInput(object);
+    const bool isInput = object.isTextField() && text_calls::isInput(object);
     const bool byNature = object.character->kind == kButtonKind || isInput || object.hasButtonHandlers();
     // A shape would answer for the clip that it is in.
     const bool isScripted = object.ork2Object() || object.hasOwnTimeline();

@@ -83,7 +83,7 @@ void Player::broadcast(const char* object, const char* message) {
 
 void Player::sendTextMouse(text_calls::Mouse event) {
     DisplayObject* const target = input.mouseTarget.get();
-    DisplayObject* const hit = target && isText(*target) ? target : nullptr;
+    DisplayObject* const hit = target && target->isTextField() ? target : nullptr;
     if (event == text_calls::Mouse::kPress) input.pressedText.set(hit);
     DisplayObject* const field = input.pressedText ? input.pressedText.get() : hit;
     if (event == text_calls::Mouse::kRelease) input.pressedText.set(nullptr);
@@ -150,7 +150,7 @@ void Player::mouseWheel(int32_t delta, int32_t x, int32_t y) {
     devices.mouseInside = true;
     setMousePosition(x, y);
     DisplayObject* target = findMouseTarget();
-    if (target && isText(*target)) text_calls::wheel(*target, delta);
+    if (target && target->isTextField()) text_calls::wheel(*target, delta);
     if (!isPanelOpen(*this)) event_calls::mouse(*this, event_calls::Mouse::kWheel, delta);
     finishEvent();
 }
@@ -189,12 +189,8 @@ void Player::mouseTargetChanged() {
 
 // --- Pointer
 
-bool Player::isText(const DisplayObject& object) const {
-    return object.character && object.character->kind == kEditTextKind;
-}
-
 bool Player::isSelectableText(DisplayObject& object) const {
-    return isText(object) && text_calls::isSelectable(object);
+    return object.isTextField() && text_calls::isSelectable(object);
 }
 
 Player::Cursor Player::updateCursor() {
@@ -204,7 +200,7 @@ Player::Cursor Player::updateCursor() {
     }
     DisplayObject* target = input.mouseTarget.get();
     if (!target) return kArrow;
-    if (isText(*target)) {
+    if (target->isTextField()) {
         if (text_calls::isOverLink(*target, devices.mousePixels)) return kPointingHand;
         return isSelectableText(*target) ? kIBeam : kArrow;
     }

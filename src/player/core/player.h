@@ -334,7 +334,6 @@ class Player : public GCRootRegion, public RasterClient {
     void broadcast(const char* object, const char* message);
     void sendTextMouse(text_calls::Mouse event);
     void sendKeyPress(const KeyEvent& event);
-    bool isText(const DisplayObject& object) const;
     bool isSelectableText(DisplayObject& object) const;
     MovieThread* makeLevel(int32_t level);
     void showLevel(MovieThread* movie);

@@ -12,6 +12,7 @@
 #include "foundation/clock.h"
 #include "foundation/numbers.h"
 #include "foundation/patience.h"
+#include "platform/host/print.h"
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/lifetime.h"
@@ -156,9 +157,9 @@ void printMovie(Player& player, TimelineThread* clip, uint32_t options) {
 // In dots. Only whole pixels count, on each side for itself, so that the area may fill one side only: the
 // page ends with the area on both.
 static Point pageFor(const Rect& area, const PrintSession::Paper& paper) {
-    constexpr double kPointsPerInch = 72;  // a pixel of the movie is a point on paper
+    // A pixel of the movie is a point on paper.
     auto dots = [&paper](int32_t twips) {
-        return roundToInt(twips / kTwipsPerPixel * paper.dotsPerInch / kPointsPerInch);
+        return roundToInt(twips / kTwipsPerPixel * paper.dotsPerInch / host::kPointsPerInch);
     };
     const int32_t width = dots(area.width()), height = dots(area.height());
     const double scale =

@@ -27,11 +27,11 @@ struct Damage {
     enum { kPlaysOn, kEnds, kEnded } state = kPlaysOn;
     bool breaksOff = false, isTooDeep = false, lacksRoom = false;
 };
-std::vector<Damage> allDamage;
+std::vector<Damage> all;
 
 Damage* find(const MovieThread& movie) {
-    const auto found = std::ranges::find(allDamage, &movie, &Damage::movie);
-    return found == allDamage.end() ? nullptr : &*found;
+    const auto found = std::ranges::find(all, &movie, &Damage::movie);
+    return found == all.end() ? nullptr : &*found;
 }
 
 // What a script has made of bytes has its maker's address.
@@ -43,7 +43,7 @@ std::string nameOf(const MovieThread& movie) {
 Damage& note(const MovieThread& movie, const std::string& what) {
     if (Damage* const known = find(movie)) return *known;
     movie.player->logMessage(Player::kError, Message::kDamagedContent, nameOf(movie).c_str(), what.c_str());
-    return allDamage.emplace_back(Damage{&movie, what});
+    return all.emplace_back(Damage{&movie, what});
 }
 
 int levelsBelow(const DisplayObject& root) {
@@ -147,10 +147,9 @@ void reportTooDeep(Player& player) {
 }
 
 bool guestWasTooDeep(Player& player) {
-    const auto found = std::ranges::find_if(allDamage, [&player](const Damage& damage) {
-        return damage.isTooDeep && damage.movie->player == &player;
-    });
-    if (found == allDamage.end() || !damageThatEnds(*player.rootMovie).empty()) return false;
+    const auto found = std::ranges::find_if(
+        all, [&player](const Damage& damage) { return damage.isTooDeep && damage.movie->player == &player; });
+    if (found == all.end() || !damageThatEnds(*player.rootMovie).empty()) return false;
     found->isTooDeep = player.playback.badContent = false;
     endDamagedMovies(player);
     return !player.playback.badContent;
@@ -177,7 +176,7 @@ void reportNoRoom(MovieThread& movie) {
     if (movie.isRoot()) return movie.player->stopForLackOfMemory();
     movie.player->logMessage(Player::kError, Message::kLoadFailed, nameOf(movie).c_str(),
                              ": there is not enough memory for it");
-    allDamage.emplace_back(Damage{.movie = &movie, .what = "", .lacksRoom = true});
+    all.emplace_back(Damage{.movie = &movie, .what = "", .lacksRoom = true});
 }
 
 bool lacksRoom(const MovieThread& movie) {
@@ -199,13 +198,12 @@ void endDamagedMovies(Player& player) {
     const auto ends = [&player](const Damage& damage) {
         return damage.state == Damage::kEnds && damage.movie->player == &player && !damage.movie->isRoot();
     };
-    for (auto found = allDamage.begin();
-         (found = std::ranges::find_if(allDamage, ends)) != allDamage.end();) {
+    for (auto found = all.begin(); (found = std::ranges::find_if(all, ends)) != all.end();) {
         found->state = Damage::kEnded;
         endAlone(const_cast<MovieThread&>(*found->movie));
     }
 }
 
 void forgetDamage(const MovieThread& movie) {
-    std::erase_if(allDamage, [&movie](const Damage& damage) { return damage.movie == &movie; });
+    std::erase_if(all, [&movie](const Damage& damage) { return damage.movie == &movie; });
 }

@@ -13,10 +13,6 @@
 
 namespace {
 
-SettingsManager& openSettings(Player& player) {
-    return StorageState::of(player).settings;
-}
-
 // --- Questions
 
 class DevicesRequest final : public PanelRequest {
@@ -26,21 +22,23 @@ class DevicesRequest final : public PanelRequest {
 
     void describe(Ork1Object& input) override {
         input.setNumberMemberByName("mode", 2);
-        openSettings(player).store.put("panel", Ork1Atom::smallInteger(SettingsManager::kPrivacy));
+        StorageState::of(player).settings.store.put("panel",
+                                                    Ork1Atom::smallInteger(SettingsManager::kPrivacy));
     }
 
     bool answer(Ork1Atom value) override {
         const bool allows = !isRefusal(value);
-        openSettings(player).store.allowDevices(*context, allows);
-        openSettings(player).decideDevices(allows);
+        StorageState::of(player).settings.store.allowDevices(*context, allows);
+        StorageState::of(player).settings.decideDevices(allows);
         return true;
     }
 
     bool isRefusal(Ork1Atom value) override { return player.ork1->toInt32(value) != 1; }
 
     bool isSettled() override {
-        const SettingsStore::Site site = openSettings(player).store.site(*context);
-        return openSettings(player).areDevicesAllowed() || (site.remembersDevices && !site.allowsDevices);
+        const SettingsStore::Site site = StorageState::of(player).settings.store.site(*context);
+        return StorageState::of(player).settings.areDevicesAllowed() ||
+               (site.remembersDevices && !site.allowsDevices);
     }
 };
 
@@ -63,7 +61,8 @@ class StorageRequestPanel final : public PanelRequest {
         countOthers();
         const int64_t used = StorageState::of(player).objects.bytesUsed(storageSites(*context));
         input.setNumberMemberByName("mode", 1);
-        openSettings(player).store.put("panel", Ork1Atom::smallInteger(SettingsManager::kStorage));
+        StorageState::of(player).settings.store.put("panel",
+                                                    Ork1Atom::smallInteger(SettingsManager::kStorage));
         input.setNumberMemberByName("kcurrent", double((used + kKilobyte - 1) / kKilobyte));
         input.setNumberMemberByName("krequest", double((neededBytes_ + kKilobyte - 1) / kKilobyte));
     }
@@ -75,7 +74,7 @@ class StorageRequestPanel final : public PanelRequest {
     }
 
     bool isRefusal(Ork1Atom) override {
-        const StorageLimit limit = openSettings(player).storageLimit(*context);
+        const StorageLimit limit = StorageState::of(player).settings.storageLimit(*context);
         return !limit.isUnlimited() && limit.bytes < neededBytes_;
     }
 
@@ -83,9 +82,10 @@ class StorageRequestPanel final : public PanelRequest {
     bool isSettled() override {
         countOthers();
         const StorageLimit most = administratorsLimit(*player.globals);
-        const bool needsAnswer = isRefusal({}) && !openSettings(player).storageLimit(*context).isFinal &&
+        const bool needsAnswer = isRefusal({}) &&
+                                 !StorageState::of(player).settings.storageLimit(*context).isFinal &&
                                  (most.isUnlimited() || neededBytes_ <= most.bytes) &&
-                                 openSettings(player).mayAskAbout(topic, *context);
+                                 StorageState::of(player).settings.mayAskAbout(topic, *context);
         if (!needsAnswer) answer({});
         return !needsAnswer;
     }
@@ -130,8 +130,8 @@ class DomainRequest final : public PanelRequest {
     bool answer(Ork1Atom value) override {
         const Choice choice = choiceOf(value);
         if (choice.isForAlways) {
-            openSettings(player).store.put("crossdomainAlways", Ork1Atom::boolean(true));
-            openSettings(player).store.put("crossdomainAllow", Ork1Atom::boolean(choice.allows));
+            StorageState::of(player).settings.store.put("crossdomainAlways", Ork1Atom::boolean(true));
+            StorageState::of(player).settings.store.put("crossdomainAllow", Ork1Atom::boolean(choice.allows));
         }
         record_->decide(choice.allows);
         return true;

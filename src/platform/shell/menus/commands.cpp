@@ -27,10 +27,6 @@ bool always(StandalonePlayer&) {
     return true;
 }
 
-bool never(StandalonePlayer&) {
-    return false;
-}
-
 bool isReady(StandalonePlayer& player) {
     return hasMovie(player);
 }

@@ -11,10 +11,6 @@
 
 namespace {
 
-bool neverChecked(StandalonePlayer&) {
-    return false;
-}
-
 bool canShowSettings(StandalonePlayer& player) {
     const SettingsManager& settings = StorageState::of(player).settings;
     return player.rootMovie->headerRead() && settings.canShowPanel() && !settings.isPanelShown();
@@ -40,7 +36,7 @@ void showSettings(StandalonePlayer& player) {
 }  // namespace
 
 const MenuService printService = {
-    [](StandalonePlayer& player) { return !player.lifetime.printing; }, neverChecked,
+    [](StandalonePlayer& player) { return !player.lifetime.printing; }, never,
     [](StandalonePlayer& player) { printMovie(player, nullptr, kOfferAllFrames | kAskedByUser); }};
 const MenuService debuggerService = {canDebug, isDebugged, toggleDebugger};
-const MenuService settingsService = {canShowSettings, neverChecked, showSettings};
+const MenuService settingsService = {canShowSettings, never, showSettings};

@@ -9,6 +9,10 @@ struct MenuService {
     void (*run)(StandalonePlayer&);
 };
 
+inline bool never(StandalonePlayer&) {  // what has no check mark
+    return false;
+}
+
 extern const MenuService printService;     // prints the movie
 extern const MenuService debuggerService;  // connects to a debugger, or ends the session
 extern const MenuService settingsService;  // opens the settings

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "foundation/numbers.h"
+#include "platform/host/print.h"
 #include "raster/raster_target.h"
 
 namespace {
@@ -37,8 +38,6 @@ constexpr std::string_view kProlog = R"(%%BeginProlog
 /IMAGE { image b_text flushfile } def
 %%EndProlog
 )";
-
-constexpr double kPointsPerInch = 72;
 
 // Bytes as letters: five for each four. Lines begin with a blank, as those with a "%%" would mean something.
 class LetterWriter {
@@ -89,7 +88,7 @@ bool PostScript::open(const std::string& path) {
     file_.reset(std::fopen(path.c_str(), "w"));
     if (!file_) return false;
     write("%!PS-Adobe-3.0\n%%Pages: (atend)\n%%LanguageLevel: 3\n%%BoundingBox: 0 0 ");
-    auto points = [this](int32_t dots) { return dots * kPointsPerInch / paper_.dotsPerInch; };
+    auto points = [this](int32_t dots) { return dots * host::kPointsPerInch / paper_.dotsPerInch; };
     double width = points(paper_.width), height = points(paper_.height);
     if (paper_.quarterTurns % 2) std::swap(width, height);
     writeNumbers({int(std::ceil(width)), int(std::ceil(height))});

@@ -26,10 +26,8 @@
 
 namespace {
 
-constexpr double kPaperUnitsPerInch = 72;
-
 PrintSession::Paper paperOf(const host::PrintJob& job) {
-    auto dots = [&job](double points) { return roundToInt(points * job.dpi / kPaperUnitsPerInch); };
+    auto dots = [&job](double points) { return roundToInt(points * job.dpi / host::kPointsPerInch); };
     return {dots(job.paperWidth), dots(job.paperHeight), job.quarterTurns % 2 == 0, double(job.dpi)};
 }
 

@@ -16,12 +16,6 @@ namespace {
 
 constexpr int32_t kLargestPicture = 1024;  // pixels a side
 
-bool isInMask(const DisplayObject* object) {
-    while (object && !object->ext->clipDepth && !object->hasFlag(DisplayObject::kIsMask))
-        object = object->parent;
-    return object;
-}
-
 uint32_t premultiplied(uint32_t argb) {
     const uint32_t factor = (argb >> 24) + 1;
     return (argb & 0xFF000000) | ((argb & 0xFF00FF) * factor >> 8 & 0xFF00FF) |
@@ -51,7 +45,7 @@ std::unique_ptr<GlyphDrawContext> GlyphDrawContext::create(DisplayObject& text, 
                                                            const Matrix& toSubpixels) {
     const Raster& raster = *text.targetRaster();
     if (!wantsAdvancedAntialiasing(text) || !raster.target() || text.player().vectorOutput() ||
-        isInMask(&text))
+        text.isInMask())
         return nullptr;
     const std::optional<TextScale> scale = TextScale::of(toSubpixels, raster.scale());
     return scale ? std::make_unique<GlyphDrawContext>(text, context, toSubpixels, *scale) : nullptr;

@@ -4,6 +4,7 @@
 
 #include "display/display_object.h"
 #include "foundation/numbers.h"
+#include "platform/host/print.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
@@ -40,11 +41,10 @@ void construct(Ork1NativeCall& call) {
 
 template <int32_t PrintSession::Paper::*side>
 void paperSide(Ork1NativeCall& call) {
-    constexpr double kPointsPerInch = 72;
     const PrintSession* const session = call.player.print->session.get();
     const PrintSession::Paper* const paper = session ? &session->paper() : nullptr;
-    call.result =
-        call.machine().integer(paper ? int64_t(paper->*side * kPointsPerInch / paper->dotsPerInch + 0.5) : 0);
+    call.result = call.machine().integer(
+        paper ? int64_t(paper->*side * host::kPointsPerInch / paper->dotsPerInch + 0.5) : 0);
 }
 
 void orientation(Ork1NativeCall& call) {
