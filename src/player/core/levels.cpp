@@ -118,6 +118,7 @@ MovieThread* Player::openLevel(int32_t level, SecurityContext* loader) {
     below->nextLevel = movie;
     movie->caseSensitive = rootMovie->caseSensitive;
     movie->lendTo(loader);
+    if (!rootMovie->headerRead()) setFrameRate();  // a script has unloaded the main movie, and this one plays
     return movie;
 }
 
