@@ -154,9 +154,10 @@ OwnedText dropTargetPath(DisplayObject& dragged, TimelineThread& clip) {
     CharBuffer path, start;
     machine.getTargetPath(&clip, '/', &path);
     const DisplayObject* const closed = closedClipAround(dragged);
-    if (closed && closed->timeline && machine.staysInside(closed->timeline) &&
-        closed == closedClipAround(*clip.displayObject)) {
-        machine.getTargetPath(closed->timeline, '/', &start);
+    if (closed && closed->timeline && machine.staysInside(closed->timeline)) {
+        if (closed == clip.displayObject) return {};  // a drawing on its own timeline, as in any main clip
+        if (closed == closedClipAround(*clip.displayObject))
+            machine.getTargetPath(closed->timeline, '/', &start);
     }
     return copyString(path.text() + start.length());
 }
