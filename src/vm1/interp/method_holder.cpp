@@ -10,23 +10,38 @@
 
 namespace {
 
-// As a method, getter or setter. What prototypes have under the names for constructors is of another class.
-bool hasAsMember(const Ork1Machine& machine, const Ork1Object& object, const Ork1Object& function) {
+// Whether an object has the function as a method, getter or setter under a name that passes the test. What
+// prototypes have under the names for constructors is of another class.
+template <typename Test>
+bool hasAsMember(const Ork1Machine& machine, const Ork1Object& object, const Ork1Object& function,
+                 const Test& isIt) {
     const Ork1Atom value = Ork1Atom::rawObject(&function);
     for (const Ork1Property& record : std::span(object.records, object.count)) {
         if (record.value.get().plain() == value && !record.isEmpty() && !record.isElement() &&
             !machine.isSameName(record.name(), machine.names.constructor) &&
-            !machine.isSameName(record.name(), machine.names.hiddenConstructor)) {
+            !machine.isSameName(record.name(), machine.names.hiddenConstructor) && isIt(record.name())) {
             return true;
         }
     }
     bool isAccessor = false;
     if (object.ext->hooks) {
-        object.ext->hooks->forEach([&](const Ork1String*, const Ork1PropertyHooks* hooks) {
-            isAccessor |= hooks->getter.get() == value || hooks->setter.get() == value;
+        object.ext->hooks->forEach([&](Ork1String* name, const Ork1PropertyHooks* hooks) {
+            isAccessor |= (hooks->getter.get() == value || hooks->setter.get() == value) && isIt(name);
         });
     }
     return isAccessor;
+}
+bool hasAsMember(const Ork1Machine& machine, const Ork1Object& object, const Ork1Object& function) {
+    return hasAsMember(machine, object, function, [](Ork1String*) { return true; });
+}
+
+bool haveUnderOneName(const Ork1Machine& machine, const Ork1Object& object, const Ork1Object& other,
+                      const Ork1Object& function) {
+    return hasAsMember(machine, object, function, [&](Ork1String* name) {
+        return hasAsMember(machine, other, function, [&](Ork1String* otherName) {
+            return machine.isSameName(name, Ork1Atom::name(otherName));
+        });
+    });
 }
 
 template <typename Test>
@@ -45,9 +60,15 @@ Ork1Object* findHolder(Ork1Machine& machine, Ork1Object& object, Ork1Object& fun
     Ork1Object* const found =
         own.isObject() ? findBefore(&object, [&](Ork1Object& proto) { return own.object() == &proto; })
                        : nullptr;
-    return found ? found : findBefore(&object, [&](Ork1Object& proto) {
-        return hasAsMember(machine, proto, function);
-    });
+    if (found) return found;
+    const auto hasIt = [&](const Ork1Object& proto) { return hasAsMember(machine, proto, function); };
+    Ork1Object* holder = findBefore(&object, hasIt);
+    for (uint32_t steps = 0; holder && steps < Ork1Object::kMaxChain; ++steps) {
+        Ork1Object* const above = findBefore(holder->getProto(), hasIt);
+        if (!above || haveUnderOneName(machine, *holder->getProto(), *above->getProto(), function)) break;
+        holder = above;
+    }
+    return holder;
 }
 
 // What the code of a function sees as `this`, if it sees any.
