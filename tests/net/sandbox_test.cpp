@@ -260,6 +260,78 @@ TEST_F(Sandbox, LinksCallOnlyWhatTheirWriterMayCall) {
     EXPECT_EQ(trace, "closed own\nopen text\nclosed own variable\n");
 }
 
+// The text is in a movie of b, which lets in that of a. Only b may call the function.
+TEST_F(Sandbox, LinksStayTheirWritersWhoeverWritesToTheTextAfterwards) {
+    serve("b/closed.zmv", movie("function act(text) { trace('called by ' + text); }"));
+    const std::string link = "link = 'odfunction:_parent.closed.act,'; format = new TextFormat();";
+    const std::string format = link + "format.url = link + me;";
+    const std::string text = link + "f.htmlText = '<a href=\"' + link + me + '\">XXXX</a>';";
+    struct Case {
+        std::string first, then;
+        bool isFirstOfB;
+        std::string calls = "";
+    };
+    const Case cases[] = {
+        {text, "f.htmlText += 'YYYY';", false},
+        {text, "f.htmlText = f.htmlText;", false},
+        {text, "f.setTextFormat(f.getTextFormat());", false},
+        {text, "f.setNewTextFormat(f.getTextFormat(0, 1)); f.replaceText(0, 1, 'YY');", false},
+        {text, "f.text = 'YYYY';", false},
+        {text, "f.styleSheet = new TextField.StyleSheet(); f.htmlText += 'YYYY';", false},
+        {text, format + "f.replaceText(4, 4, 'YYYY'); f.setTextFormat(4, 8, format);", false},
+        {text, format + "f.setNewTextFormat(format);", false},
+        {text, text, false, "called by b\n"},
+        {text, format + "f.setTextFormat(format);", false, "called by b\n"},
+        {"f.text = 'XXXX';" + format + "f.setTextFormat(format);", "f.htmlText += 'YYYY';", false},
+        {format + "f.setNewTextFormat(format);",
+         "f.setNewTextFormat(f.getNewTextFormat()); f.replaceText(0, 0, 'YYYY');", false},
+        {"f.variable = 'held'; f._parent.held = '<a href=\"odfunction:_parent.closed.act,a\">XXXX</a>';",
+         "f.variable = null;", false},
+        // Read back, these are other letters.
+        {link + "f.htmlText = '<a href=\"odfunction:_parent.closed&amp;#46;act,a\">XXXX</a>';",
+         "f.htmlText += 'YYYY'; f.htmlText += 'YYYY';", false},
+        {text, "f.htmlText += 'YYYY';", true, "called by b\n"},
+        {text, "f.setTextFormat(f.getTextFormat());", true, "called by b\n"},
+        {text, format + "f.replaceText(4, 4, 'YYYY'); f.setTextFormat(4, 8, format);", true, "called by b\n"},
+        {text, text, true},
+    };
+    std::string ofA = "ofA = [", ofB = "ofB = [";
+    for (const auto& [first, then, isFirstOfB, calls] : cases) {
+        (isFirstOfB ? ofB : ofA) += "function(f, me) {" + first + "}, ";
+        (isFirstOfB ? ofA : ofB) += "function(f, me) {" + then + "}, ";
+    }
+    serve("b/open.zmv", movie(R"(
+        System.security.allowDomain("*");
+        function field(i) {
+            var f = createTextField("f" + i, i, i % 4 * 25, int(i / 4) * 16, 25, 16);
+            f.html = true;
+            return f;
+        })" + ofB + "0];"));
+    EXPECT_EQ(play(kTools + ofA + R"(0];
+        load("closed", "$b/closed.zmv"); load("guest", "$b/open.zmv");
+        later(function() {
+            for (var i = 0; ofA[i]; ++i) {
+                var f = guest.field(i), isFirstOfB = i >= )" +
+                   std::to_string(std::ranges::count(cases, false, &Case::isFirstOfB)) + R"(;
+                if (isFirstOfB) guest.ofB[i](f, "b");
+                ofA[i](f, "a");
+                if (!isFirstOfB) guest.ofB[i](f, "b");
+            }
+        });
+        later(function() {});)"),
+              "");
+    for (int i = 0; i < std::ssize(cases); ++i) {
+        SCOPED_TRACE(cases[i].first + "\n" + cases[i].then);
+        trace.clear();
+        using enum host::MouseInput::Kind;
+        for (const host::MouseInput::Kind kind : {kMove, kDown, kUp})
+            host::sendMouse(player->window(),
+                            {.kind = kind, .x = i % 4 * 25 + 6, .y = i / 4 * 16 + 8, .button = 1});
+        host::step(50);
+        EXPECT_EQ(trace, cases[i].calls);
+    }
+}
+
 // Whoever can have written it could call the function himself.
 TEST_F(Sandbox, LinksInVariablesCallWhatIsOpenToAllWhoCanUseTheirMovie) {
     const struct {

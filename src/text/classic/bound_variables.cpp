@@ -115,7 +115,6 @@ void unmark(TextField& field) {
 void show(TextField& field, Ork1Atom value) {
     const OwnedText text = field.player.ork1->toCString(value);
     const bool isNew = setText(field, text ? text.get() : "", true);
-    field.linkWriter = nullptr;
     if (isNew && field.displayObject) field.displayObject->invalidate();
 }
 
@@ -296,7 +295,8 @@ void setVariableName(TextField& field, const std::string& name) {
 void updateFromVariable(TextField& field) {
     if (field.boundVariablePath.empty()) {
         // Only once: from now on the text belongs to scripts and to the user.
-        if (const auto text = std::exchange(field.initialText, std::nullopt)) setText(field, *text, true);
+        if (const auto text = std::exchange(field.initialText, std::nullopt))
+            setText(field, *text, true, {field, LinkWriters::kMovie});
         return;
     }
     const FieldScope scope(field);

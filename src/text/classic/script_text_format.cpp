@@ -7,6 +7,7 @@
 #include "foundation/strings/byte_text.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/link_writers.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 
@@ -91,7 +92,8 @@ void ScriptTextFormat::keepCommon(const ScriptTextFormat& other) {
     for (const auto& length : kLengths) keep(length.pixels);
 }
 
-void ScriptTextFormat::applyToRecord(TextFormatRecord* record, int movieVersion) const {
+void ScriptTextFormat::applyToRecord(TextFormatRecord* record, int movieVersion,
+                                     const LinkWriters* links) const {
     if (font && !font->empty()) record->setFontName(codesToBytes(*font, movieVersion), movieVersion);
     if (size) record->size = storedFontSize(twipsOfPixels(*size));
     for (const auto& style : kStyles) {
@@ -102,7 +104,10 @@ void ScriptTextFormat::applyToRecord(TextFormatRecord* record, int movieVersion)
     if (color) record->color = 0xFF000000 | *color;
     // Older movies cannot take a link away.
     const auto applies = [=](const auto& text) { return text && (!text->empty() || movieVersion >= 7); };
-    if (applies(url)) record->setUrl(codesToBytes(*url, movieVersion), movieVersion >= 8);
+    if (applies(url)) {
+        record->setUrl(codesToBytes(*url, movieVersion), movieVersion >= 8);
+        if (links) record->linkWriter = links->of(record->url);
+    }
     if (applies(target)) record->setTarget(codesToBytes(*target, movieVersion));
     record->clearExtras();
 }
@@ -140,7 +145,8 @@ namespace {
 // Gives cells the formats that come of their own and a script's. Neighbours mostly share theirs.
 class Restyler {
   public:
-    Restyler(TextField& field, const ScriptTextFormat& format) : field_(field), format_(format) {}
+    Restyler(TextField& field, const ScriptTextFormat& format, const LinkWriters* links)
+        : field_(field), format_(format), links_(links) {}
 
     // Answers whether the cell has other formats now.
     bool restyle(TextCell& cell) {
@@ -148,7 +154,7 @@ class Restyler {
         if (cell.format != old_.format) {
             old_.format = cell.format;
             TextFormatRecord record = field_.formats[cell.format];
-            format_.applyToRecord(&record, field_.movieVersion());
+            format_.applyToRecord(&record, field_.movieVersion(), links_);
             new_.format = field_.internFormat(record);
         }
         if (cell.paragraphFormat != old_.paragraphFormat) {
@@ -165,6 +171,7 @@ class Restyler {
   private:
     TextField& field_;
     const ScriptTextFormat& format_;
+    const LinkWriters* const links_;
     struct {
         int32_t format = -1, paragraphFormat = -1;
     } old_, new_;
@@ -172,12 +179,13 @@ class Restyler {
 
 }  // namespace
 
-bool setTextFormatOfRange(TextField& field, const ScriptTextFormat& format, int32_t begin, int32_t end) {
+bool setTextFormatOfRange(TextField& field, const ScriptTextFormat& format, int32_t begin, int32_t end,
+                          const LinkWriters* links) {
     begin = std::max(begin, 0);
     end = std::min(end, field.textLength());
     if (begin >= end) return false;
     const TextPosition first = field.findLineOfChar(begin), last = field.findLineOfChar(end - 1);
-    Restyler restyler(field, format);
+    Restyler restyler(field, format, links);
     bool changes = false;
     for (int32_t index = first.line; index <= last.line; ++index) {
         TextLine& line = field.line(index);
@@ -196,8 +204,8 @@ ScriptTextFormat getNewTextFormat(const TextField& field) {
     return ScriptTextFormat::of(field.defaultFormat, field.defaultParagraphFormat, field.movieVersion());
 }
 
-void setNewTextFormat(TextField& field, const ScriptTextFormat& format) {
-    format.applyToRecord(&field.defaultFormat, field.movieVersion());
+void setNewTextFormat(TextField& field, const ScriptTextFormat& format, const LinkWriters* links) {
+    format.applyToRecord(&field.defaultFormat, field.movieVersion(), links);
     format.applyToParagraphFormat(&field.defaultParagraphFormat);
     field.formatFromSelection = false;
     // An empty last line is as high as new text will be.

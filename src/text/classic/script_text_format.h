@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+class LinkWriters;
 struct ParagraphFormat;
 class TextField;
 struct TextFormatRecord;
@@ -36,7 +37,8 @@ struct ScriptTextFormat {
     void setAlignFromName(const char* name);          // an unknown one changes nothing
     void keepCommon(const ScriptTextFormat& other);   // what differs becomes unset
 
-    void applyToRecord(TextFormatRecord* record, int movieVersion) const;
+    // `links`: null: nobody is known to have written its link.
+    void applyToRecord(TextFormatRecord* record, int movieVersion, const LinkWriters* links = nullptr) const;
     void applyToParagraphFormat(ParagraphFormat* paragraph) const;
 };
 
@@ -53,7 +55,8 @@ int32_t twipsOfPixels(int32_t pixels);
 // Ranges are clamped to the text.
 ScriptTextFormat getTextFormatOfRange(const TextField& field, int32_t begin, int32_t end);  // what all share
 // True: some of it had another one.
-bool setTextFormatOfRange(TextField& field, const ScriptTextFormat& format, int32_t begin, int32_t end);
+bool setTextFormatOfRange(TextField& field, const ScriptTextFormat& format, int32_t begin, int32_t end,
+                          const LinkWriters* links = nullptr);
 
 ScriptTextFormat getNewTextFormat(const TextField& field);
-void setNewTextFormat(TextField& field, const ScriptTextFormat& format);
+void setNewTextFormat(TextField& field, const ScriptTextFormat& format, const LinkWriters* links = nullptr);

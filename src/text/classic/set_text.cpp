@@ -37,7 +37,7 @@ bool setPlainText(TextField& field, const std::string& text) {
 
 }  // namespace
 
-bool setText(TextField& field, const std::string& text, bool html) {
+bool setText(TextField& field, const std::string& text, bool html, const LinkWriters& links) {
     if (html) {
         field.defaultFormat.setUrl("", true);
         if (getHtmlTextProperty(field) == text) return false;
@@ -50,7 +50,7 @@ bool setText(TextField& field, const std::string& text, bool html) {
     const int32_t start = field.selectionStart, end = field.selectionEnd;
     if (field.styleSheet || (html && field.hasFlag(TextField::kHtml))) {
         clear(field);
-        readHtml(field, text.c_str());
+        readHtml(field, text.c_str(), links);
     } else {
         if (!setPlainText(field, text)) return false;
     }
@@ -70,5 +70,6 @@ void setStyleSheet(TextField& field, TextStyleSheetRef* sheet) {
 void reapplyStyleSheet(TextField& field) {
     if (!field.styleSheet) return;
     const std::optional<std::string> source = std::exchange(field.styledSourceText, std::nullopt);
-    setText(field, source ? *source : getHtmlText(field, 0, field.textLength()), true);
+    setText(field, source ? *source : getHtmlText(field, 0, field.textLength()), true,
+            LinkWriters::ofRunningScript(field));
 }

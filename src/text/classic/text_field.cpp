@@ -15,6 +15,7 @@ TextField::TextField(DisplayObject& object)
       displayObject(&object),
       bounds(object.character->shapeBounds),
       textRect(bounds),
+      linkWriters(player.gc),
       movieVersion_(getMovieVersion(object.character->movie)) {
     const FieldDefinition definition(*object.character);
     flags = definition.flags;
@@ -29,7 +30,7 @@ TextField::TextField(DisplayObject& object)
 }
 
 TextField::TextField(MovieThread& movie, const TextFormatRecord& format)
-    : player(*movie.player), movieVersion_(player.movieVersion()) {
+    : player(*movie.player), linkWriters(player.gc), movieVersion_(player.movieVersion()) {
     setUnscaled();
     defaultFormat = format;
 }

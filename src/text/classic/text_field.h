@@ -10,6 +10,7 @@
 #include "foundation/clock.h"
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
+#include "memory/collected_list.h"
 #include "memory/member.h"
 #include "security/context.h"
 #include "text/classic/text_content.h"
@@ -160,12 +161,12 @@ class TextField final : public GCFinalizable, public TextContent {
 
     // --- Where its text comes from
     std::optional<std::string> initialText;
-    std::string variableName;                           // as the definition has it
-    std::string boundVariablePath;                      // empty: it is bound to none
-    Member<SecurityContext> variableChooser;            // the script that has named it; null: the definition
-    Member<SecurityContext> linkWriter;                 // the script that has set its text or links last
-    AtomMember1 variableValue = Ork1Atom::undefined();  // as it was last stored
-    bool variableChanged = false;                       // and is not shown yet
+    std::string variableName;                            // as the definition has it
+    std::string boundVariablePath;                       // empty: it is bound to none
+    Member<SecurityContext> variableChooser;             // the script that has named it; null: the definition
+    AtomMember1 variableValue = Ork1Atom::undefined();   // as it was last stored
+    bool variableChanged = false;                        // and is not shown yet
+    CollectedList<Member<SecurityContext>> linkWriters;  // other movies; see LinkWriters
     bool condenseWhite = false;
     bool insideHtmlReader = false;
 

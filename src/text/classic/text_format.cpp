@@ -15,7 +15,7 @@ void TextFormatRecord::init(std::string_view name, int32_t newSize, uint32_t new
     styleFlags = newStyleFlags;
     color = newColor;
     target.clear();
-    url.clear();
+    setUrl("", true);
     imageMarkup.clear();
 }
 
@@ -28,6 +28,7 @@ void TextFormatRecord::setFontName(std::string_view name, int movieVersion) {
 
 void TextFormatRecord::setUrl(std::string_view newUrl, bool keepLong) {
     url = keepLong ? newUrl : newUrl.substr(0, kLongestShortUrl);
+    linkWriter = 0;
     clearExtras();
 }
 
@@ -39,6 +40,6 @@ void TextFormatRecord::setTarget(std::string_view name) {
 bool TextFormatRecord::operator==(const TextFormatRecord& other) const {
     return color == other.color && size == other.size && styleFlags == other.styleFlags &&
            letterSpacing == other.letterSpacing && fontName == other.fontName &&
-           legacyFontName == other.legacyFontName && url == other.url && imageMarkup == other.imageMarkup &&
-           equalsNoCase(target.c_str(), other.target.c_str());
+           legacyFontName == other.legacyFontName && url == other.url && linkWriter == other.linkWriter &&
+           imageMarkup == other.imageMarkup && equalsNoCase(target.c_str(), other.target.c_str());
 }

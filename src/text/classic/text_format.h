@@ -30,6 +30,7 @@ struct TextFormatRecord {
     std::string fontName;        // for later ones, UTF-8
     std::string target;          // the link's window
     std::string url;             // empty: no link
+    uint32_t linkWriter = 0;     // whose script has written that: see LinkWriters
     std::string imageMarkup;     // the HTML of the inline image that the characters stand for
     uint32_t styleFlags = 0;
     uint32_t color = 0xFF000000;

@@ -20,6 +20,7 @@ class TextImage final : public GCFinalizable {
     // --- What the text says
     int32_t anchor = 0;  // index of the blank
     std::string source, alt, linkUrl, linkTarget;
+    uint32_t linkWriter = 0;                 // as in its format
     AtomMember1 id = Ork1Atom::undefined();  // the clip's name
     int32_t width = 0, height = 0;           // pixels; 0: that of the content
     int32_t hspace = 8, vspace = 8;          // pixels

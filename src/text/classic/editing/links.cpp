@@ -9,6 +9,7 @@
 #include "security/security_manager.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/field_scope.h"
+#include "text/classic/link_writers.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_hit_test.h"
 #include "vm1/load_targets.h"
@@ -31,19 +32,17 @@ bool mayCallFromVariable(TextField& field, Ork1Object& function, Ork1Object* cal
     return owner && its && isAsClosedAs(*owner, *its);
 }
 
-void callLinkedFunction(TextField& field, const std::string& call) {
+void callLinkedFunction(TextField& field, const std::string& call, uint32_t writer) {
     const FieldScope scope(field);
     if (!scope.clip) return;
     Ork1Machine& machine = *field.player.ork1;
-    const bool isOfVariable = !field.linkWriter && !field.boundVariablePath.empty();
-    const ExactRights ofWriter(field.player,
-                               field.linkWriter ? field.linkWriter.get() : rightsOfField(field));
+    const ExactRights ofWriter(field.player, rightsOfLink(field, writer));
     const size_t comma = call.find(',');
     Ork1Atom function, owner;
     machine.getVariable(scope.clip, machine.makeName(call.substr(0, comma).c_str()), &function, &owner);
     if (!function.isObject() || !function.object()->isFunction()) return;
     Ork1Object* const calledFor = machine.toObject(&owner);
-    if (isOfVariable && !mayCallFromVariable(field, *function.object(), calledFor)) return;
+    if (writer == LinkWriters::kUnknown && !mayCallFromVariable(field, *function.object(), calledFor)) return;
     const bool hasArgument = comma != call.npos;
     const Ork1Atom argument = machine.text(hasArgument ? call.c_str() + comma + 1 : "");
     machine.callObject(function.object(), calledFor, &argument, hasArgument);
@@ -66,11 +65,12 @@ std::optional<TextLink> hitTestLink(TextField& field, Point point) {
     const bool showsHtml = field.hasFlag(TextField::kHtml) || field.styleSheet;
     if (!showsHtml || !field.textRect.containsPoint(point)) return {};
     const TextImage* image = imageAtPoint(field, point);
-    if (image && !image->linkUrl.empty()) return TextLink{image->linkUrl, image->linkTarget, true};
+    if (image && !image->linkUrl.empty())
+        return TextLink{image->linkUrl, image->linkTarget, image->linkWriter, true};
     const TextCell* cell = field.cellAt(linkedCharacterAt(field, point));
     if (!cell) return {};
     const TextFormatRecord& format = field.formats[cell->format];
-    return TextLink{format.url, format.target, image != nullptr};
+    return TextLink{format.url, format.target, format.linkWriter, image != nullptr};
 }
 
 bool leadsToPage(const TextLink& link) {
@@ -92,7 +92,7 @@ void activateLink(TextField& field, const TextLink& link) {
     if (const char* text = field.ork2Field() ? matchPrefixNoCase(link.url.c_str(), kEvent) : nullptr)
         return api_calls::linkActivated(*field.displayObject, text);
     if (const char* call = matchPrefixNoCase(link.url.c_str(), kFunction))
-        return callLinkedFunction(field, call);
+        return callLinkedFunction(field, call, link.writer);
     const FieldScope scope(field);
     std::unique_ptr<UrlRequest> request = requestOf(field, link);
     if (aimRequest(field.player, *request, field.displayObject))

@@ -14,6 +14,7 @@ class UrlRequest;
 
 struct TextLink {
     std::string url, target;
+    uint32_t writer = 0;  // see LinkWriters
     bool isImage = false;
 };
 

@@ -20,6 +20,7 @@
 #include "text/classic/html/html_writer.h"
 #include "text/classic/image_clips.h"
 #include "text/classic/lines/reflow.h"
+#include "text/classic/link_writers.h"
 #include "text/classic/script_text_format.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_insertion.h"
@@ -77,10 +78,20 @@ std::string imageMarkup(const Token& token, const TextImage& image) {
     return markup + '>';
 }
 
+XmlTokenizer<char> tokensOf(const TextField& field, const char* text) {
+    const int version = field.movieVersion();
+    return {text,
+            {.movieVersion = version,
+             .useCodePage = field.player.scriptRun.useCodepage,
+             .ignoreWhite = version == 6 || version == 7,
+             .condenseWhite = field.condenseWhite}};
+}
+
 class HtmlReader {
   public:
-    explicit HtmlReader(TextField& field)
+    HtmlReader(TextField& field, const LinkWriters& links)
         : field_(field),
+          links_(links),
           version_(field.movieVersion()),
           format_(field.defaultFormat),
           paragraph_(field.defaultParagraphFormat),
@@ -89,10 +100,7 @@ class HtmlReader {
     }
 
     void read(const char* text) {
-        XmlTokenizer<char> tokens(text, {.movieVersion = version_,
-                                         .useCodePage = field_.player.scriptRun.useCodepage,
-                                         .ignoreWhite = version_ == 6 || version_ == 7,
-                                         .condenseWhite = field_.condenseWhite});
+        XmlTokenizer<char> tokens = tokensOf(field_, text);
         // Each open element has a copy of the link and of the tab stops.
         constexpr size_t kMostOpenBytes = 64 << 20;
         while (openBytes_ < kMostOpenBytes && tokens.next(&token_) == XmlResult::kToken) {
@@ -326,7 +334,10 @@ class HtmlReader {
         } else {
             applyStyleSelector("a:link");
         }
-        if (const std::string* url = token_.attribute("href")) format_.setUrl(*url, version_ >= 8);
+        if (const std::string* url = token_.attribute("href")) {
+            format_.setUrl(*url, version_ >= 8);
+            format_.linkWriter = links_.of(format_.url);
+        }
         if (const std::string* target = token_.attribute("target")) format_.setTarget(*target);
     }
 
@@ -396,10 +407,12 @@ class HtmlReader {
         image->checkPolicyFile = isTrue(token_.attribute("checkPolicyFile"));
         image->linkUrl = format_.url;
         image->linkTarget = format_.target;
+        image->linkWriter = format_.linkWriter;
         return image;
     }
 
     TextField& field_;
+    const LinkWriters& links_;
     const int version_;
     TextFormatRecord& format_;  // the field's for new text
     ParagraphFormat& paragraph_;
@@ -420,12 +433,22 @@ void startFromDefinition(TextField& field) {
 
 }  // namespace
 
-void readHtml(TextField& field, const char* text) {
+void readHtml(TextField& field, const char* text, const LinkWriters& links) {
     ExactRights rights(field.player, rightsOfField(field));
     startFromDefinition(field);
     field.insideHtmlReader = field.movieVersion() >= 8;
-    HtmlReader(field).read(text);
+    HtmlReader(field, links).read(text);
     if (!std::exchange(field.insideHtmlReader, false)) return;
     loadImages(field);
     relayoutText(field);
+}
+
+std::string linkReadBack(const TextField& field, const std::string& url) {
+    std::string tag = "<A";
+    appendHtmlAttribute("HREF", url, &tag);
+    tag += '>';
+    Token token;
+    tokensOf(field, tag.c_str()).next(&token);
+    const std::string* read = token.attribute("href");
+    return read ? *read : url;
 }

@@ -5,10 +5,10 @@
 
 #include "platform/host/font.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/lines/reflow.h"
+#include "text/classic/link_writers.h"
 #include "text/classic/script_properties.h"
 #include "text/classic/script_text_format.h"
 #include "text/classic/text_bytes.h"
@@ -166,9 +166,10 @@ void setFormat(Ork1NativeCall& call) {
     TextField* field = unstyledField(call, 1);
     const ScriptTextFormat* format = textFormatOf(call.argument(last));
     if (!field || !format) return;
-    if (format->url.value_or(u"") != u"") field->linkWriter = call.player.rights.currentGlobalContext();
-    if (range == kNewText) return setNewTextFormat(*field, *format);
-    if (setTextFormatOfRange(*field, *format, range.begin, range.end)) showChange(*field);
+    const LinkWriters links =
+        format->url.value_or(u"").empty() ? LinkWriters() : LinkWriters::ofRunningScript(*field);
+    if (range == kNewText) return setNewTextFormat(*field, *format, &links);
+    if (setTextFormatOfRange(*field, *format, range.begin, range.end, &links)) showChange(*field);
 }
 
 constexpr Ork1NativeMethod kMethods[] = {

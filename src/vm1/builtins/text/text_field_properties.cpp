@@ -39,8 +39,8 @@ Ork1Atom getHtml(Machine& m, TextField& field) {
 }
 template <bool html>
 void setAllText(Machine& m, TextField& field, Ork1Atom value) {
-    if (setText(field, bytesFor(field, m, value), html)) showChange(field);
-    field.linkWriter = m.player.rights.currentGlobalContext();
+    const std::string text = bytesFor(field, m, value);
+    if (setText(field, text, html, LinkWriters::ofRunningScript(field))) showChange(field);
     storeToVariable(field);
 }
 
