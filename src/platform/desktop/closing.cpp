@@ -43,8 +43,8 @@ bool isCloseAsked() {
     lastLook = now;
     bool isAsked = false;
     KeysAhead keys(*working->window_);
-    for (GdkEvent* event : event_queue::waiting())
-        isAsked |= asksToClose(event, working->window_, working->keysClose_, keys);
+    for (const event_queue::Queued& queued : event_queue::waiting())
+        isAsked |= asksToClose(queued.get(), working->window_, working->keysClose_, keys);
     paintExposed();
     return isAsked && !WorkingWindow::mustFinish();
 }

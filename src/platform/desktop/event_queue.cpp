@@ -15,7 +15,8 @@ namespace {
 constexpr gint64 kLongestTurn = 10'000;  // microseconds of work, then steps let frames and pictures pass
 constexpr gint64 kMostBehind = 30'000;   // what a movie may need for the steps that wait
 
-std::deque<GdkEvent*> events;
+std::deque<Queued> events;
+const Queued* inHand = nullptr;  // that has waited and is handled now
 void (*handleEvent)(GdkEvent*) = nullptr;
 GSource* turns = nullptr;  // ready while events wait
 bool keepsUsersEvents = false;
@@ -111,9 +112,12 @@ bool passesUsersEvents(const GdkEvent* event) {
 }
 
 // What an input method hands back is older than all that has not yet been handled.
-void keep(GdkEvent* event) {
-    hearWaitingKey(event);
-    events.insert(isHandedBack(event) ? std::ranges::find_if_not(events, isHandedBack) : events.end(), event);
+void keep(EventPtr event) {
+    std::optional<MethodAnswer> answer = hearWaitingKey(event.get());
+    const auto place = isHandedBack(event.get())
+                           ? std::ranges::find_if_not(events, isHandedBack, &Queued::get)
+                           : events.end();
+    events.insert(place, {std::move(event), std::move(answer)});
 }
 
 void handle(GdkEvent* event) {
@@ -128,6 +132,12 @@ void handle(GdkEvent* event) {
     isFollowed = !waiting().empty();
 }
 
+void handle(const Queued& queued) {
+    const Queued* const outer = std::exchange(inHand, &queued);
+    handle(queued.get());
+    inHand = outer;
+}
+
 // Until then nobody else had a turn.
 bool mustLetPass(const GdkEvent* event) {
     return turnTime > kLongestTurn && isStep(event);
@@ -136,12 +146,12 @@ bool mustLetPass(const GdkEvent* event) {
 // With equal priority each source has its turn.
 void arrange() {
     const int priority =
-        !events.empty() && mustLetPass(events.front()) ? GDK_PRIORITY_REDRAW : GDK_PRIORITY_EVENTS;
+        !events.empty() && mustLetPass(events.front().get()) ? GDK_PRIORITY_REDRAW : GDK_PRIORITY_EVENTS;
     if (g_source_get_priority(turns) != priority) g_source_set_priority(turns, priority);
 }
 
-std::deque<GdkEvent*>::iterator next() {
-    return keepsUsersEvents ? std::ranges::find_if(events, passesUsersEvents) : events.begin();
+std::deque<Queued>::iterator next() {
+    return keepsUsersEvents ? std::ranges::find_if(events, passesUsersEvents, &Queued::get) : events.begin();
 }
 
 void eventCame(GdkEvent* event, gpointer) {
@@ -149,14 +159,14 @@ void eventCame(GdkEvent* event, gpointer) {
         return handleEvent(event);  // the toolkit is painting: it comes from no queue
     const bool mayPass = keepsUsersEvents ? passesUsersEvents(event) : !mustLetPass(event);
     if (mayPass && next() == events.end()) return handle(event);
-    keep(gdk_event_copy(event));
+    keep(EventPtr(gdk_event_copy(event)));
     arrange();
 }
 
 bool isTooLate(const GdkEvent* event) {
     const auto isJoined = [event](const GdkEvent* later) { return isSameStep(event, later); };
     if (keepsUsersEvents || !isStep(event)) return false;
-    const auto behind = std::ranges::find_if_not(waiting(), isJoined) - events.begin();
+    const auto behind = std::ranges::find_if_not(waiting(), isJoined, &Queued::get) - events.begin();
     return behind * pace.usual() > kMostBehind;
 }
 
@@ -165,24 +175,21 @@ gboolean isReady(GSource*, gint* timeout) {
     return next() != events.end();
 }
 
-GdkEvent* takeNext() {
-    GdkEvent* const event = *next();
-    events.erase(next());
-    return event;
+Queued takeNext() {
+    const auto place = next();
+    Queued taken = std::move(*place);
+    events.erase(place);
+    return taken;
 }
 
 gboolean handleNext(GSource*, GSourceFunc, gpointer) {
     if (next() == events.end()) return G_SOURCE_CONTINUE;  // a loop inside another source has been here
     if (std::exchange(isFollowed, false)) pace.extendLast(g_get_monotonic_time() - lastStep);
-    if (mustLetPass(*next())) turnTime = 0;
-    GdkEvent* event = takeNext();
-    while (isTooLate(event)) {
-        gdk_event_free(event);
-        event = takeNext();
-    }
+    if (mustLetPass(next()->get())) turnTime = 0;
+    Queued queued = takeNext();
+    while (isTooLate(queued.get())) queued = takeNext();
     arrange();  // the loop may run inside
-    handle(event);
-    gdk_event_free(event);
+    handle(queued);
     arrange();
     return G_SOURCE_CONTINUE;
 }
@@ -206,22 +213,23 @@ void takeMovesOf(GtkWidget* view) {
     Reading::follow(gtk_widget_get_frame_clock(view));
 }
 
-const std::deque<GdkEvent*>& waiting() {
+const std::deque<Queued>& waiting() {
     const Reading reading;
-    while (GdkEvent* event = gdk_event_get()) keep(event);
+    while (GdkEvent* event = gdk_event_get()) keep(EventPtr(event));
     return events;
 }
 
+const MethodAnswer* earlyAnswerTo(const GdkEventKey* event) {
+    return inHand && &inHand->event->key == event && inHand->answer ? &*inHand->answer : nullptr;
+}
+
 bool isMoveNext() {
-    return !waiting().empty() && isMove(events.front());
+    return !waiting().empty() && isMove(events.front().get());
 }
 
 void handleOlderKeys() {
-    while (!waiting().empty() && isHandedBack(events.front()) && next() == events.begin()) {
-        GdkEvent* const event = takeNext();
-        handle(event);
-        gdk_event_free(event);
-    }
+    while (!waiting().empty() && isHandedBack(events.front().get()) && next() == events.begin())
+        handle(takeNext());
     arrange();
 }
 

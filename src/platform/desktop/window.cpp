@@ -123,7 +123,7 @@ void closeWindow(Window* window) {
     std::erase(windows, window);
     window->events = nullptr;
     window->inputMethod.field = nullptr;  // the event that has led here may still ask for it
-    window->inputMethod.word.clear();
+    window->inputMethod.composition.forget();
     for (Timer* timer : {window->size.lookTimer, window->mouse.leaveTimer, window->focus.lookTimer,
                          window->inputMethod.caretTimer, window->noticeTimer})
         stopTimer(timer);
@@ -189,7 +189,7 @@ static void show(Window* window, Box changed) {
     const int density = window->picture.density();
     const int left = changed.x / density, top = changed.y / density;
     const int right = (changed.x + changed.w - 1) / density, bottom = (changed.y + changed.h - 1) / density;
-    const Box box = {left, top, right - left + 1, bottom - top + 1}, moved = window->inputMethod.line;
+    const Box box = {left, top, right - left + 1, bottom - top + 1}, moved = window->inputMethod.shown.line;
     gtk_widget_queue_draw_area(window->view, box.x, box.y, box.w, box.h);
     if (intersection(box, moved).w)
         gtk_widget_queue_draw_area(window->view, moved.x, moved.y, moved.w, moved.h);
