@@ -14,7 +14,8 @@
 namespace host {
 
 void step(int ms);  // one millisecond at a time, each with the timers that are due
-// Steps with a real pause of 1 ms each, for work that threads or a server on this machine finish.
+// Steps with a real pause each, for work that threads or a server on this machine finish: of 1 ms, and until
+// all other threads rest. So what they take is the same on a busy machine.
 bool stepUntil(bool (*done)(void*), void* arg, int maxMs);
 int firings();               // how often timers have fired since the last call
 void useRealClock(bool on);  // the clock also moves by itself: for scripts that never end

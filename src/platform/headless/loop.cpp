@@ -2,11 +2,15 @@
 
 #include <poll.h>
 #include <signal.h>
+#include <unistd.h>
 #include <cassert>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdint>
+#include <filesystem>
+#include <fstream>
+#include <string>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -86,6 +90,34 @@ void stepOnce() {
     tellWatches();
     fireDueTimers();
     pullSound();
+}
+
+// Whether another thread runs, or would if the machine had the time.
+bool doOthersWork() {
+    const std::string own = std::to_string(gettid());
+    std::error_code gone;  // they end while this looks
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", gone)) {
+        if (thread.path().filename() == own) continue;
+        std::ifstream file(thread.path() / "stat");
+        std::string line;
+        std::getline(file, line);
+        const size_t name = line.rfind(") ");
+        if (name != line.npos && line[name + 2] != 'S') return true;
+    }
+    return false;
+}
+
+// The clock of the tests must not run ahead of them. Some never rest: these are waited for once.
+void letOthersWork() {
+    constexpr int kPatienceMs = 2000;
+    static int waitedMs = 0;
+    do {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (!doOthersWork()) {
+            waitedMs = 0;
+            return;
+        }
+    } while (++waitedMs < kPatienceMs);
 }
 
 }  // namespace
@@ -172,7 +204,7 @@ void stopWatch(Watch* watch) {
 bool stepUntil(bool (*done)(void*), void* arg, int maxMs) {
     for (; maxMs > 0; --maxMs) {
         if (done(arg)) return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        letOthersWork();
         stepOnce();
     }
     return done(arg);
