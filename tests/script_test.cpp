@@ -85,13 +85,11 @@ void trust(const fs::path& movies, bool isTrusted) {
 
 // A movie that loads "test.zmv", with a stage and frames like those that the source asks for: up to version 6
 // into a level, then into a clip that closes off what is around it, at last into a Loader.
-odc::Bytes shellFor(const std::string& source, odc::Language language, int version) {
+odc::Bytes shellFor(const std::string& source, int version) {
     static const std::regex stage("(?:^|\\n)#movie (\\S+)((?: +\\d+x\\d+)?(?: +[\\d.]+)?)");
     std::smatch found;
     std::regex_search(source, found, stage);
-    // Level 0 chooses the classes of the second machine, so an old shell of it is as new as what it loads.
-    const bool isNewer = language == odc::Language::kOd3 && version < kFirstOfSecondMachine;
-    const std::string movie = "#movie " + (isNewer ? found.str(1) : std::to_string(version)) + found.str(2);
+    const std::string movie = "#movie " + std::to_string(version) + found.str(2);
     if (version < kFirstWithClosedRoots)
         return odc::buildMovie(movie + "\nloadMovieNum(\"test.zmv\", 7);").bytes;
     if (version < kFirstOfSecondMachine) {
@@ -236,8 +234,7 @@ void check(const char* path, const Options& options, const fs::path& folder) {
         for (const int shellVersion : options.shells) {
             if (!fitsInto(shellVersion, source)) continue;
             fs::remove_all(host::folder(host::Folder::kData));  // what it has stored elsewhere
-            const odc::Bytes shell =
-                shellVersion ? shellFor(source, odc::languageOf(path), shellVersion) : odc::Bytes();
+            const odc::Bytes shell = shellVersion ? shellFor(source, shellVersion) : odc::Bytes();
             for (const bool compiled : {true, false}) {
                 if (!compiled && fs::path(path).extension() != ".od3") continue;
                 const std::string trace = play(movie, folder, compiled, shell);

@@ -82,7 +82,8 @@ class PlayerVmCore final : public OrkCore, private OutputStream {
 
     // --- The player's library
 
-    ConstantPool& playerPool();  // parsed on first use, for the version of the root movie
+    // Parsed on first use, for ScriptRun::ork2Version.
+    ConstantPool& playerPool(const MovieThread& firstMovie);
     Traits* classTraits(ApiClass id);
     bool isA(Atom value, ApiClass id) { return value.isObject() && istype(value, classTraits(id)); }
 
@@ -122,7 +123,6 @@ class PlayerVmCore final : public OrkCore, private OutputStream {
     [[noreturn]] void throwUncatchable(Toplevel& toplevel, ErrorId id);
 
     ConstantPool* playerPool_ = nullptr;
-    bool playerPoolIsVersion10_ = false;
     std::vector<std::unique_ptr<ApiService>> services_;
     std::string consoleLine_;
     String* names_[kMaxNames] = {};

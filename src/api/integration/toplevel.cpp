@@ -67,7 +67,7 @@ struct ClassAliases : GCFinalizable {
 
 PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovie) {
     mayScript = isOpenToCaller;
-    ConstantPool& library = core.playerPool();
+    ConstantPool& library = core.playerPool(*firstMovie);
     auto* libraryEnv = gcNew<DomainEnv>(core.gc, 0, library.domain.get(), nullptr);
     PlayerToplevel& toplevel = of(*startToplevel(core, *libraryEnv));
     prepareScripts(library, *libraryEnv, nullptr);

@@ -11,6 +11,7 @@
 #include "net/amf/ork2_markers.h"
 #include "net/amf/xml_blanks.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/dates/date.h"
@@ -301,7 +302,7 @@ ScriptObject* AmfReader::referable(Read read) {
 Atom AmfReader::amf3() {
     using enum Amf3Marker;
     const auto marker = Amf3Marker(byte());
-    if (marker > kByteArray && top_.player().movieVersion() <= 9)
+    if (marker > kByteArray && top_.player().scriptRun.ork2Version <= 9)
         top_.throwRangeError(ErrorId::kIndexOutOfBounds);
     switch (marker) {
         case kUndefined:

@@ -12,6 +12,7 @@
 #include "net/amf/ork2_attempt.h"
 #include "net/amf/xml_blanks.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/dates/date.h"
@@ -388,7 +389,7 @@ void AmfWriter::amf3Object(ScriptObject* value) {
                                               kIntVector,   kUintVector, kDoubleVector, kObjectVector};
     guardWalk(top_);
     Kind kind = kindOf(value);
-    if (kind == Kind::kDictionary && top_.player().movieVersion() <= 9) kind = Kind::kObject;
+    if (kind == Kind::kDictionary && top_.player().scriptRun.ork2Version <= 9) kind = Kind::kObject;
     amf3Marker(kMarkers[int(kind)]);
     if (kind == Kind::kLeftOut) return;
     if (const std::optional<uint32_t> known = enter(value)) return u29(uint64_t{*known} << 1);

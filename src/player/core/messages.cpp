@@ -4,6 +4,7 @@
 #include "display/display_list.h"
 #include "foundation/file_system.h"
 #include "foundation/player_globals.h"
+#include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
@@ -101,10 +102,11 @@ void Player::trace(const char* text) {
 }
 
 // That of the code that runs. Where the player itself calls scripts of the first machine, or makes texts for
-// them, the rights that it has taken on tell for whom. The second machine goes by the main movie.
+// them, the rights that it has taken on tell for whom.
 int Player::movieVersion() const {
     const Ork1ActionContext* const context = displayList.actions.currentContext;
     if (context && context != scriptRun.waiting && context->version) return context->version;
     const SecurityContext* const own = context ? nullptr : rights.currentGlobalContext();
-    return own && !own->usesOrk2 ? own->version : getMovieVersion(rootMovie);
+    if (own && !own->usesOrk2) return own->version;
+    return api_calls::isRunning(*this) ? scriptRun.ork2Version : getMovieVersion(rootMovie);
 }

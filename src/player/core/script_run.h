@@ -23,6 +23,9 @@ struct ScriptRun {
     int32_t maxScriptDepth = 256;
     int32_t nativeDepth = 0;
     int32_t debugFrameDepth = 0;
+    // By which the second machine goes: that of the main movie, or where that belongs to the first machine,
+    // of the first movie that does not. 0: it has not begun.
+    int32_t ork2Version = 0;
     Moment scriptStartTime = Moment::now();
     Moment timerBase = Moment::now();  // from when scripts count their time
     int32_t scriptTimeout = 15000;     // milliseconds

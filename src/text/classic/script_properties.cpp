@@ -41,7 +41,7 @@ FieldLooks::FieldLooks(const TextField& field)
       scroll_(field.scroll),
       hscroll_(field.hscroll),
       textColor_(field.defaultFormat.color) {
-    for (int32_t i = 0; i < field.formats.size(); ++i) {
+    for (int32_t i = 0; textColor_ && i < field.formats.size(); ++i) {
         if (field.formats[uint16_t(i)].color != field.defaultFormat.color) textColor_.reset();
     }
 }

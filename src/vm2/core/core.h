@@ -231,7 +231,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
     std::unique_ptr<DynamicProfiler> dynamicProfiler;
     CallObserver* hooks = nullptr;
     bool verbose = false;             // the parser and the verifier list what they read
-    bool contentIsVersion10 = false;  // of the root movie; XML asks
+    bool contentIsVersion10 = false;  // as the player's library is; XML asks
     CompilerSwitches compiler;
     bool verifyEagerly = false;
     bool compileInitializers = false;
