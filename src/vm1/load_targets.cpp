@@ -22,9 +22,9 @@ LevelAccess accessToLevel(Player& player, DisplayObject* place, CharBuffer& targ
         return LevelAccess::kOpen;
     }
     SecurityContext* const context = player.rights.currentGlobalContext();
-    const bool hasOwner = player.securityContextOfRoot();  // a script may have unloaded the main movie
-    return !context || !hasOwner || context->canAccessStageOwnerStrict() ? LevelAccess::kOpen
-                                                                         : LevelAccess::kClosed;
+    const bool isEmpty = !player.rootMovie->headerRead();  // a script has unloaded the main movie
+    return !context || isEmpty || context->canAccessStageOwnerStrict() ? LevelAccess::kOpen
+                                                                       : LevelAccess::kClosed;
 }
 
 bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, WantedReply wanted) {
