@@ -39,11 +39,16 @@ static int depthOf(const Player& player, const SecurityContext& ofSite) {
     return least;
 }
 
-void askForGuest(Player& player, const SecurityContext& builtIn) {
-    const SecurityContext* const caller = player.rights.askingContext();
-    if (caller->exactRecord == builtIn.exactRecord) return;
+SecurityContext* guestServed(const Player& player, const SecurityContext& caller,
+                             const SecurityContext& builtIn) {
+    if (caller.exactRecord == builtIn.exactRecord) return nullptr;
     SecurityContext* const movie = player.securityManager->movieOf(*builtIn.exactRecord);
-    if (movie && depthOf(player, *caller) <= depthOf(player, builtIn)) player.rights.guestContext = movie;
+    return movie && depthOf(player, caller) <= depthOf(player, builtIn) ? movie : nullptr;
+}
+
+void askForGuest(Player& player, const SecurityContext& builtIn) {
+    if (SecurityContext* const guest = guestServed(player, *player.rights.askingContext(), builtIn))
+        player.rights.guestContext = guest;
 }
 
 SecurityContext* askerForPage(const Player& player) {

@@ -29,6 +29,11 @@ bool mayHearKeys(const Player& player, SecurityContext* asker);
 enum class Page { kShown, kForProgram };  // the latter always needs one: a mail, a call
 bool takePage(Player& player, const SecurityContext* asker, Page page = Page::kShown);
 
+// A built-in function that belongs to another movie than its caller's serves a guest, as askForGuest() tells.
+// Null: it asks for its caller.
+SecurityContext* guestServed(const Player& player, const SecurityContext& caller,
+                             const SecurityContext& builtIn);
+
 // Whose page one is that the running code opens. A built-in function of a neighbour uses its caller's click,
 // and otherwise see askForGuest().
 SecurityContext* askerForPage(const Player& player);

@@ -8,6 +8,7 @@
 
 #include "api/desktop/clipboard.natives.h"
 #include "api/integration/abstract_class.h"
+#include "api/integration/asker.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "api/utils/byte_array.h"
@@ -141,7 +142,7 @@ bool ClipboardDataNatives::get_isReadable(NativeCall& call, AbstractClass*) {
 
 bool ClipboardDataNatives::get_isWritable(NativeCall& call, AbstractClass*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    return top.player().devices.actionHere().isFor(&top.currentSecurityContext());
+    return top.player().devices.actionHere().isFor(&askerOf(call));
 }
 
 ByteArrayObject* ClipboardDataNatives::makeReference(NativeCall& call, AbstractClass*) {

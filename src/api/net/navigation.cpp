@@ -2,6 +2,7 @@
 
 #include "api/net/navigation.natives.h"
 
+#include "api/integration/asker.h"
 #include "api/integration/toplevel.h"
 #include "api/net/url_request.h"
 #include "foundation/strings/byte_text.h"
@@ -63,7 +64,8 @@ void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLReques
     request->refuseDigest();
     refuseLinkFunction(top, *request);
 
-    Unwound<std::unique_ptr<UrlRequest>> made(request->makeRequest(NavigationKind::kWindow, "navigateToURL"));
+    Unwound<std::unique_ptr<UrlRequest>> made(
+        request->makeRequest(NavigationKind::kWindow, "navigateToURL", &askerOf(call)));
     (*made)->target.assign(window ? window->toUTF8().c_str() : "_blank");
     checkPageAccess(top, **made);
     const SecurityContext& caller = *(*made)->securityContext;

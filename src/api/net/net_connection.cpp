@@ -1,6 +1,7 @@
 #include "api/net/net_connection.h"
 
 #include "api/events/raise.h"
+#include "api/integration/asker.h"
 #include "api/net/net_connection.natives.h"
 #include "api/net/net_stream.h"
 #include "foundation/strings/byte_text.h"
@@ -219,7 +220,7 @@ RtmpChannel* NetConnectionObject::channel() const {
 bool NetConnectionNatives::connect(NativeCall& call, NetConnectionObject* self, String* uri, Rest arguments) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (self->isInStatusEvent) top.throwArgumentError(ErrorId::kConnectInStatusHandler);
-    SecurityContext& caller = top.currentSecurityContext();
+    SecurityContext& caller = askerOf(call);
     Unwound<std::string> text(uri ? uri->toUTF8() : "");
     Unwound<NetConnection::Options> options;
     const Atom proxyType = memberOf(top, self->atom(), "proxyType");

@@ -1,6 +1,7 @@
 #include "api/net/socket.h"
 
 #include "api/events/raise.h"
+#include "api/integration/asker.h"
 #include "api/net/socket.natives.h"
 #include "foundation/host_name.h"
 #include "player/core/player.h"
@@ -94,7 +95,7 @@ void SocketObject::onClosed() {
 void SocketNatives::connect(NativeCall& call, SocketObject* self, String* host, int32_t port) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (port < 1 || port > kLastPort) top.throwRangeError(ErrorId::kInvalidPort);
-    SecurityContext& context = top.currentSecurityContext();
+    SecurityContext& context = askerOf(call);
     if (context.sandboxType() == DomainRecord::kLocalWithFile) top.throwSecurityError(ErrorId::kLocalSocket);
     Unwound<std::string> name(host && host->length() ? host->toUTF8() : ScriptSocket::hostOfMovie(context));
     if (name->empty()) top.throwIOError(ErrorId::kSocketConnectFailed);

@@ -46,9 +46,11 @@ void URLRequestObject::refuseDigest() const {
     if (digest) PlayerToplevel::of(this).throwIOError(ErrorId::kDigestUnsupported);
 }
 
-std::unique_ptr<UrlRequest> URLRequestObject::makeRequest(NavigationKind kind, const char* operation) const {
+std::unique_ptr<UrlRequest> URLRequestObject::makeRequest(NavigationKind kind, const char* operation,
+                                                          SecurityContext* asker) const {
     PlayerToplevel& top = PlayerToplevel::of(this);
     Unwound<std::unique_ptr<UrlRequest>> made(makeLink());
+    if (asker) (*made)->securityContext = asker;
     const char* const address = (*made)->url.text();
     SecurityContext& caller = *(*made)->securityContext;
     const AccessStatus status = checkUrlNavigation(address, caller, top.player(), kind);

@@ -15,10 +15,11 @@ class URLRequestObject final : public ScriptObject {
 
     void refuseDigest() const;  // IOError 2045 when it has one
 
-    // With its address resolved, its body and headers, and the rights of the running movie; the caller adds
-    // the target and submits it. Throws what the sandbox or the headers forbid, and may run scripts. Hold the
-    // result in an Unwound where more can be thrown.
-    std::unique_ptr<UrlRequest> makeRequest(NavigationKind kind, const char* operation) const;
+    // With its address resolved, its body and headers, and the rights of the running movie or of `asker`; the
+    // caller adds the target and submits it. Throws what the sandbox or the headers forbid, and may run
+    // scripts. Hold the result in an Unwound where more can be thrown.
+    std::unique_ptr<UrlRequest> makeRequest(NavigationKind kind, const char* operation,
+                                            SecurityContext* asker = nullptr) const;
 
     // A request for a page that the browser shows: the right is asked for only when it is submitted.
     std::unique_ptr<UrlRequest> makeLink() const;

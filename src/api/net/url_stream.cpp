@@ -1,6 +1,7 @@
 #include "api/net/url_stream.h"
 
 #include "api/events/raise.h"
+#include "api/integration/asker.h"
 #include "api/net/url_request.h"
 #include "api/net/url_stream.natives.h"
 #include "api/utils/byte_array.h"
@@ -153,7 +154,8 @@ void URLStreamNatives::load(NativeCall& call, URLStreamObject* self, URLRequestO
     top.checkNullArgument(request, "request");
     PlayerCodeContext& caller = top.codeContext();
     self->close();
-    Unwound<std::unique_ptr<UrlRequest>> sent(request->makeRequest(NavigationKind::kData, "URLStream.load"));
+    Unwound<std::unique_ptr<UrlRequest>> sent(
+        request->makeRequest(NavigationKind::kData, "URLStream.load", &askerOf(call)));
     self->close();  // the request's data may have run a script
     self->isOpen = true;
     if (start(*self, caller, std::move(*sent), request->digest)) return;

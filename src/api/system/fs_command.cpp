@@ -1,3 +1,4 @@
+#include "api/integration/asker.h"
 #include "api/integration/toplevel.h"
 #include "api/system/fs_command.natives.h"
 #include "player/core/player.h"
@@ -12,7 +13,7 @@ namespace ork2 {
 void FsCommandNatives::fscommand(NativeCall& call, ScriptObject*, String* command, String* args) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(command, "command");
-    SecurityContext& caller = top.currentSecurityContext();
+    SecurityContext& caller = askerOf(call);
     Unwound<std::string> name(command->toUTF8());
     if (!mayCommand(top.player(), &caller, name->c_str()))
         top.throwSecurityError(ErrorId::kSandboxFsCommand, urlOf(caller), "<unknown>", "never");

@@ -1,5 +1,6 @@
 #include "api/system/system.h"
 
+#include "api/integration/asker.h"
 #include "api/integration/toplevel.h"
 #include "api/system/system.natives.h"
 #include "foundation/host_name.h"
@@ -15,7 +16,7 @@ namespace ork2 {
 namespace {
 
 SecurityContext& caller(NativeCall& call) {
-    return PlayerToplevel::of(call).currentSecurityContext();
+    return askerOf(call);
 }
 
 Player& playerOf(NativeCall& call) {
@@ -24,6 +25,8 @@ Player& playerOf(NativeCall& call) {
 
 void allowDomains(NativeCall& call, Rest domains, bool insecure) {
     SecurityContext& context = caller(call);
+    if (&context != &PlayerToplevel::of(call).currentSecurityContext())
+        return;  // only its own scripts open a movie
     for (const Atom domain : domains) {
         if (!domain.isString()) call.toplevel().throwArgumentError(ErrorId::kAllowDomainNeedsStrings);
     }

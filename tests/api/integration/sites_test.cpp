@@ -311,6 +311,39 @@ TEST_F(Sites, DataIsReadFromTheOwnSiteAndWhereAPolicyFileAllowsIt) {
     EXPECT_TRUE(sent.starts_with("POST") && has(sent, "X-Own: yes") && sent.ends_with("q=a%20b")) << sent;
 }
 
+// A host calls what its guests have handed it, with texts and requests of its own.
+TEST_F(Sites, ABuiltInFunctionOfAGuestAsksInTheGuestsName) {
+    for (const char* place : {"a/data", "b/data"}) serve(place, place);
+    serve("b/guest.zmv", od3(R"(
+        Security.allowDomain("a.localhost");
+        var list:URLLoader = new URLLoader(), stream:URLStream = new URLStream();
+        for each (var type:String in ["complete", "securityError"]) {
+            list.addEventListener(type, function(e:Event):void { trace("list", e.type, list.data); });
+            stream.addEventListener(type, function(e:Event):void { trace("stream", e.type); });
+        }
+        var told:Array = [list.load, stream.load, navigateToURL], opens:Function = Security.allowDomain;
+        function look():* { return id(function():* { return Object(parent.parent).own; }); })"));
+    EXPECT_EQ(playOd3(R"(
+        var own:String = "own";
+        load("$b/guest.zmv", function(loader:Loader):void {
+            var guest:Object = loader.content;
+            guest.told[0](new URLRequest("$a/data"));
+            guest.told[1](new URLRequest("$a/data"));
+            guest.opens("b.localhost");
+            trace(guest.look());
+            steps.push(function():void { setTimeout(next, 300); });
+            steps.push(function():void { guest.list.load(new URLRequest("$b/data")); setTimeout(next, 300); });
+            stage.addEventListener("mouseDown", function(e:Event):void {
+                ids(function():void { guest.told[2](new URLRequest("$a/its")); },
+                    function():void { navigateToURL(new URLRequest("$a/own")); });
+            });
+        });)"),
+              "2047\nlist securityError undefined\nstream securityError\nlist complete b/data\n");
+    host::browsed();
+    click();
+    EXPECT_EQ(host::browsed(), std::vector{withSites("$a/own")});
+}
+
 // "b" permits nothing, "c" to read its data, and "d" to send it a header, too.
 TEST_F(Sites, HeadersAndFilesOfScriptsReachOnlyServersThatPermitThem) {
     serve("d/crossdomain.xml", policy(R"(<allow-access-from domain="a.localhost"/>
