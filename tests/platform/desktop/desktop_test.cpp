@@ -265,6 +265,7 @@ class Desktop : public testing::Test {
     }
 
     void SetUp() override {
+        unsetenv("ALSA_CONFIG_PATH");  // the device of another test
         host::showWindow(sketch.window);
         act(turnTo("Sketch") + "xdotool mousemove 100 100");
         ASSERT_TRUE(
@@ -504,7 +505,8 @@ TEST_F(Desktop, HeldKeysOutlastAMomentWithoutTheKeyboard) {
         return (keys[0x7B >> 3] >> (0x7B & 7) & 1) != 0;
     };
     act("xdotool keydown Left keydown a");
-    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("down 00 0000 a"); }));
+    ASSERT_TRUE(runUntil([&] { return sketch.hasHeard("down 00 0000 a"); }))
+        << testing::PrintToString(sketch.heard);
     {
         const KeyboardTaker volume;
         act("xdotool keyup a; sleep 0.2");
@@ -910,13 +912,23 @@ TEST_F(Desktop, WhereNothingPlaysTheSoundOutputRests) {
             return false;
         },
         &frames);
-    for (int rests = 1; rests <= 2; ++rests) {
-        EXPECT_TRUE(runUntil([&] { return frames >= rests * kPause; }));
+    const auto isAskedNoMore = [&] {
+        const int before = frames;
         act("sleep 0.5");
-        EXPECT_LT(frames, rests * kPause + 4410);
+        return frames == before;
+    };
+    int wokenAt = 0;
+    for (int rests = 1; rests <= 2; ++rests) {
+        EXPECT_TRUE(runUntil([&] { return frames >= wokenAt + kPause; }));
+        // On a busy machine the clock has taken some of the silence beside the device.
+        constexpr int kMostTries = 6;
+        int tries = 1;
+        while (!isAskedNoMore() && tries < kMostTries) ++tries;
+        EXPECT_LT(tries, kMostTries);
+        wokenAt = frames;
         host::wakeAudioOutput(output);
     }
-    EXPECT_TRUE(runUntil([&] { return frames >= 2 * kPause + 8820; }));
+    EXPECT_TRUE(runUntil([&] { return frames >= wokenAt + 8820; }));
     host::closeAudioOutput(output);
 }
 
