@@ -14,7 +14,7 @@
 #include "player/movie/movie_thread.h"
 #include "raster/fills/fill_color_record.h"
 #include "raster/scan/raster_edge.h"
-#include "security/scoped_context.h"
+#include "security/quiet_check.h"
 
 namespace {
 
@@ -395,8 +395,7 @@ bool HitTest::isClosed(const DisplayObject& object) {
     const MovieThread* const movie = asker ? object.contentMovie() : nullptr;
     SecurityContext* const owner = movie ? movie->securityContext.get() : nullptr;
     if (!owner || owner == asker || owner == open_) return false;
-    const ScopedSecurityWarnings quiet(object.player(), false);
-    const ScopedSecurityTrace unasked(object.player(), false);
+    const QuietCheck quiet(object.player());
     if (!asker->canAccess(owner)) return true;
     open_ = owner;
     return false;

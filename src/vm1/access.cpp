@@ -6,24 +6,13 @@
 #include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "security/kept_apart.h"
+#include "security/quiet_check.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
-#include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
 
 // What the running code may do with objects of other movies, once there are movies of several domains.
-
-namespace {
-
-// Asks for rights that nobody has to be told of.
-struct QuietCheck {
-    explicit QuietCheck(Player& player) : warnings(player, false), prompts(player, false) {}
-    const ScopedSecurityWarnings warnings;
-    const ScopedSecurityTrace prompts;
-};
-
-}  // namespace
 
 // Built-in classes serve whoever may use a movie that has them: its clips would have no methods otherwise.
 static bool isLentTo(SecurityContext& own, const SecurityContext& its) {
@@ -49,36 +38,6 @@ static bool mayAccessObject(Ork1Object& object, Access kind) {
         if (code && code->version < 6 && getMovieVersion(clip->movie) < 6) return true;
     }
     return !its || isLentTo(*own, *its) || own->canAccess(its);  // the player's own objects belong to nobody
-}
-
-// What their code makes later belongs to them in the name of a movie, or of nobody.
-static bool isBuiltIn(const Ork1Object& object) {
-    return object.securityOverride && object.securityOverride->isClone;
-}
-
-bool mayChange(Ork1Object& object) {
-    Ork1Machine& machine = *object.player().ork1;
-    if (machine.needsNoAccessCheck(&object)) return true;
-    SecurityContext* const own = object.player().rights.securityContext;
-    return own && isBuiltIn(object) ? own->canAccess(object.securityOverride)
-                                    : machine.canAccessObject(&object, Access::kUse);
-}
-
-bool isThereForCaller(Ork1Object& object, const Ork1Property& record) {
-    SecurityContext *const own = object.player().rights.securityContext, *const its = object.securityOverride;
-    if (!own || !isBuiltIn(object) || its->domainRecord() == own->domainRecord()) return true;
-    const QuietCheck quiet(object.player());
-    const bool isVariable =
-        its->domainRecord()->globalObject == &object && !(record.attributes() & kDontEnumerate);
-    if (isVariable && !own->canAccess(its)) return false;
-
-    const auto isOpen = [&](Ork1Atom value) {
-        value = value.plain();
-        return !value.isObject() || object.player().ork1->canAccessObject(value.object(), Access::kUse);
-    };
-    const Ork1PropertyHooks* const hooks =
-        record.attributes() & kHasHooks ? object.findHooks(record.nameAtom()) : nullptr;
-    return isOpen(record.value) && (!hooks || (isOpen(hooks->getter) && isOpen(hooks->setter)));
 }
 
 void Ork1Machine::checkAccessFromNowOn(bool on) {

@@ -11,6 +11,7 @@
 #include "player/core/capabilities.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "security/quiet_check.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/text/selection.h"
 #include "vm1/guest_listeners.h"
@@ -71,8 +72,7 @@ static void takeClipFromLoader(MovieThread& movie) {
     Ork1Object& object = *movie.scriptObject;
     SecurityContext* const loader = object.securityContext;
     object.setSecurityContext(movie.securityContext);
-    const ScopedSecurityWarnings quiet(*movie.player, false);
-    const ScopedSecurityTrace noPrompt(*movie.player, false);
+    const QuietCheck quiet(*movie.player);
     if (!loader || movie.isRoot() || loader->canAccess(movie.securityContext)) return;
     if (movie.displayObject) movie.displayObject->destroyChildren();
     object.clearProperties();

@@ -6,7 +6,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "raster/scan/blend_mode.h"
-#include "security/scoped_context.h"
+#include "security/quiet_check.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/pool.h"
@@ -43,8 +43,7 @@ bool isOpenToCaller(const ScriptObject& object) {
     const auto* caller = static_cast<PlayerCodeContext*>(currentCodeContext(object.core()));
     const auto* owner = static_cast<PlayerCodeContext*>(object.vtable->poolEnv->codeContext.get());
     if (!caller) return true;
-    const ScopedSecurityWarnings quiet(top.player(), false);
-    const ScopedSecurityTrace unasked(top.player(), false);
+    const QuietCheck quiet(top.player());
     return caller->securityContext->canAccess(owner ? owner->securityContext
                                                     : top.firstMovie->securityContext);
 }

@@ -14,7 +14,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
-#include "security/scoped_context.h"
+#include "security/quiet_check.h"
 #include "vm1/object/ork1_object.h"
 
 // What an input method is composing belongs to the field in which the user has begun it.
@@ -136,8 +136,7 @@ void sortStops(std::vector<TabStop>& stops) {
 // page's name field the Tab key leads to its password field, whatever place an advertisement has given its
 // own.
 void partClosedMovies(Player& player, std::vector<TabStop>& stops) {
-    const ScopedSecurityWarnings quiet(player, false);
-    const ScopedSecurityTrace unasked(player, false);
+    const QuietCheck quiet(player);
     std::vector<TabStop> parted;
     SecurityContext* first = player.securityContextOfRoot();
     for (; !stops.empty(); first = stops.empty() ? nullptr : rightsOf(*stops[0].object)) {

@@ -13,7 +13,7 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "security/asker.h"
-#include "security/scoped_context.h"
+#include "security/quiet_check.h"
 #include "vm1/object/ork1_object.h"
 
 void Player::sendKeyPress(const KeyEvent& event) {
@@ -21,8 +21,7 @@ void Player::sendKeyPress(const KeyEvent& event) {
     constexpr uint16_t kKeyBits = 0xFFFF << kKeyShift & 0xFFFF;
     const uint8_t key = event.key < 128 ? static_cast<uint8_t>(event.key) : 0;
     if (!key || (event.isSpecialKey && event.key > KeyEvent::kSpace)) return;
-    const ScopedSecurityWarnings quiet(*this, false);
-    const ScopedSecurityTrace unasked(*this, false);
+    const QuietCheck quiet(*this);
     SafeList<TimelineThread>::Iterator all(displayList.timelines);
     while (TimelineThread* clip = all.next()) {
         if (!clip->clipActions) continue;

@@ -12,7 +12,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
-#include "security/scoped_context.h"
+#include "security/quiet_check.h"
 
 namespace {
 
@@ -101,8 +101,7 @@ bool moveFocusFor(Player& player, SecurityContext* asker, DisplayObject* object)
     const DisplayObject* const field = player.focusedTextField();
     const MovieThread* const owner = field && field != object ? field->contentMovie() : nullptr;
     if (asker && owner) {
-        const ScopedSecurityWarnings quiet(player, false);
-        const ScopedSecurityTrace unasked(player, false);
+        const QuietCheck quiet(player);
         if (!asker->canAccess(owner->securityContext)) return false;
     }
     const bool isTheirs = !asker || withKeyboard(player).include(*asker);

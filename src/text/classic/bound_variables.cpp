@@ -15,6 +15,7 @@
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
+#include "security/quiet_check.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/field_scope.h"
 #include "text/classic/html/html_writer.h"
@@ -83,8 +84,7 @@ struct ChooserRights final : ExactRights {
 };
 
 bool mayUse(const TextField& field, Ork1Object& owner) {
-    const ScopedSecurityWarnings quiet(field.player, false);
-    const ScopedSecurityTrace noPrompt(field.player, false);
+    const QuietCheck quiet(field.player);
     if (!field.player.ork1->canAccessObject(&owner, Access::kUse)) return false;
     const ChooserRights rights(field);
     return !field.variableChooser || mayChange(owner);
