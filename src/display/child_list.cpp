@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "display/bitmap_cache.h"
-#include "display/child_index.h"
+#include "display/child_list.h"
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"

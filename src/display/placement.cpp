@@ -5,7 +5,7 @@
 
 #include "display/action_queue.h"
 #include "display/bitmap_cache.h"
-#include "display/child_index.h"
+#include "display/child_list.h"
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"

@@ -1,5 +1,5 @@
 #include "display/action_queue.h"
-#include "display/child_index.h"
+#include "display/child_list.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"

@@ -10,7 +10,6 @@
 #include "foundation/hash_table.h"
 #include "foundation/noise.h"
 #include "foundation/packed_table.h"
-#include "foundation/ptr_array.h"
 #include "foundation/strings/byte_text.h"
 
 TEST(HashTable, BehavesLikeAMap) {
@@ -74,23 +73,6 @@ TEST(HashTable, TextKeysAndTheirOwner) {
     };
     for (const char* text : {"a", "ab", "b", "a"}) records.insert(record(text), 7);
     EXPECT_EQ(records.count(), 3u);
-}
-
-TEST(PtrArray, ToleratesEveryIndex) {
-    int x, y, z;
-    PtrArray<int> array;
-    EXPECT_EQ(array.append(&x), 0);
-    array.append(&y);
-    EXPECT_EQ(array.append(&x), 2);
-    EXPECT_EQ(array.indexOf(&x), 2);
-    EXPECT_EQ(array.indexOf(&z), -1);
-    EXPECT_EQ(array.at(-1), nullptr);
-    EXPECT_EQ(array.at(3), nullptr);
-    EXPECT_EQ(array.set(3, &z), nullptr);
-    EXPECT_EQ(array.set(1, &z), &y);
-    array.removeAt(0);
-    array.removeAt(9);
-    EXPECT_TRUE(array.count() == 2 && array.at(0) == &z);
 }
 
 TEST(BackPointerList, LeavesNoPointerBehind) {

@@ -24,21 +24,6 @@
 
 static constexpr uint32_t kFileHeader = 8;
 
-static bool hasSignature(const uint8_t* data, char first) {
-    return (data[0] | 0x20) == first && (data[1] | 0x20) == 'm' && (data[2] | 0x20) == 'z';
-}
-
-MovieThread::ContentKind contentKindOf(const uint8_t* data, uint32_t count) {
-    auto begins = [&](const char* text, uint32_t length) {
-        return count >= length && std::memcmp(data, text, length) == 0;
-    };
-    if (count >= 3 && (hasSignature(data, 'v') || hasSignature(data, 'c'))) return MovieThread::kMovie;
-    if (begins("\xFF\xD8", 2)) return MovieThread::kJpeg;
-    if (begins("\x89PNG\r\n\x1A\n", 8)) return MovieThread::kPng;
-    if (begins("GIF87a", 6) || begins("GIF89a", 6)) return MovieThread::kGif;
-    return MovieThread::kNothing;
-}
-
 // --- From outside
 
 void MovieThread::setTotalBytes(int32_t total) {
@@ -153,7 +138,7 @@ bool MovieThread::readFileHeader() {
         return false;
     }
     bytes = std::move(newBytes);
-    if (hasSignature(head_, 'c')) {
+    if (isCompressedMovie(head_)) {
         inflater_.reset(new z_stream());
         failed_ = inflateInit(inflater_.get()) != Z_OK;
     }

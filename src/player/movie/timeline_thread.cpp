@@ -8,7 +8,6 @@
 #include "display/page_view.h"
 #include "foundation/patience.h"
 #include "foundation/strings/byte_text.h"
-#include "memory/unwind_scope.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/calls/text.h"
@@ -32,46 +31,10 @@ TimelineThread::~TimelineThread() {
 
 // --- What is on the stack
 
-namespace {
-
-class Moving : UnwindScope {
-  public:
-    explicit Moving(const TimelineThread& timeline)
-        : timeline_(timeline), outer_(std::exchange(innermost_, this)) {}
-
-    template <class Predicate>
-    static bool any(Predicate predicate) {
-        const Moving* moving = innermost_;
-        while (moving && !predicate(moving->timeline_)) moving = moving->outer_;
-        return moving;
-    }
-
-  protected:
-    ~Moving() override { innermost_ = outer_; }
-
-  private:
-    static inline const Moving* innermost_ = nullptr;
-
-    const TimelineThread& timeline_;
-    const Moving* const outer_;
-};
-
-}  // namespace
-
-bool isAnythingMoving(const Player& player) {
-    return Moving::any([&](const TimelineThread& timeline) { return timeline.player == &player; });
-}
-
-bool isMoving(const DisplayObject& clip) {
-    return Moving::any([&](const TimelineThread& timeline) {
-        return timeline.displayObject && timeline.displayObject->isSelfOrDescendantOf(&clip);
-    });
-}
-
 // While it lives, a frame or a move of the timeline is on the stack.
-class TimelineThread::Running final : Moving {
+class TimelineThread::Running final : MovingTimeline {
   public:
-    explicit Running(TimelineThread* timeline) : Moving(*timeline), timeline_(timeline) {
+    explicit Running(TimelineThread* timeline) : MovingTimeline(*timeline), timeline_(timeline) {
         ++timeline->running_;
     }
     ~Running() override { --timeline_->running_; }
@@ -318,12 +281,4 @@ bool TimelineThread::findTags(int32_t frame, TagReader* out) {
 
 Character* TimelineThread::findExportedCharacter(const char* name) const {
     return findExportFor(nullptr, *this, name);
-}
-
-Character* findExportFor(SecurityContext* asker, const TimelineThread& timeline, const char* name) {
-    for (const MovieThread* m = timeline.movie; m; m = m->parentMovie) {
-        Character* const c = m->findExport(name);
-        if (c && (!asker || !m->securityContext || asker->canAccess(m->securityContext))) return c;
-    }
-    return nullptr;
 }

@@ -29,7 +29,3 @@ class PanelRequest : public GCRootRegion {
     const Member<SecurityContext> context;  // of the movie that it is about
     const Topic topic;
 };
-
-// A site's names for the panel, each on a line: it shows the first for which it has room. `site` may stand
-// behind a scheme, as in "https:example.org".
-std::string siteNamesForPanel(const std::string& site);

@@ -84,3 +84,7 @@ class SettingsManager {
     Devices devices_ = Devices::kUndecided;
     std::optional<std::vector<std::string>> trustedPaths_;
 };
+
+// A site's names for the panel, each on a line: it shows the first for which it has room. `site` may stand
+// behind a scheme, as in "https:example.org".
+std::string siteNamesForPanel(const std::string& site);

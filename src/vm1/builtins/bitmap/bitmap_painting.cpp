@@ -6,7 +6,7 @@
 #include "player/calls/text.h"
 #include "player/core/rights.h"
 #include "vm1/builtins/bitmap/bitmap_call.h"
-#include "vm1/builtins/clip/blend_modes.h"
+#include "vm1/builtins/clip/clip_looks.h"
 #include "vm1/builtins/clip/color_transform.h"
 #include "vm1/builtins/geometry_objects.h"
 

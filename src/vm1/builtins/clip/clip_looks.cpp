@@ -13,7 +13,6 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "vm1/builtins/bitmap/filters.h"
-#include "vm1/builtins/clip/blend_modes.h"
 #include "vm1/builtins/geometry_objects.h"
 #include "vm1/ork1_machine.h"
 
