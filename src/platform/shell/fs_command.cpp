@@ -26,8 +26,8 @@ constexpr Command kCommands[] = {
      }},
     {"fullscreen",
      [](StandalonePlayer& player, Application&, const char* on) {
-         player.setFullScreenForMovie(equalsNoCase(on, "toggle") ? !player.isFullScreen()
-                                                                 : parseBoolString(on));
+         player.fullScreen.setForMovie(equalsNoCase(on, "toggle") ? !player.isFullScreen()
+                                                                  : parseBoolString(on));
      }},
     {"trapallkeys", [](StandalonePlayer& player, Application&,
                        const char* on) { player.trapsAllKeys = parseBoolString(on); }},

@@ -8,11 +8,9 @@
 #include "foundation/platform_path.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/url_text.h"
-#include "foundation/strings/utf.h"
 #include "net/io/http_header_block.h"
 #include "net/io/url_stream.h"
 #include "platform/host/dialog.h"
-#include "platform/host/site_name.h"
 #include "platform/host/system.h"
 #include "platform/shell/application.h"
 #include "platform/shell/dialogs/dialogs.h"
@@ -21,7 +19,6 @@
 #include "platform/shell/window_surface.h"
 #include "player/calls/api.h"
 #include "player/calls/events.h"
-#include "player/calls/ork1.h"
 #include "player/calls/storage.h"
 #include "player/calls/text.h"
 #include "player/core/debugging.h"
@@ -31,7 +28,6 @@
 #include "player/core/play_step.h"
 #include "player/core/playback.h"
 #include "player/core/rendering.h"
-#include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/core/stage_view.h"
 #include "player/core/url_request.h"
@@ -40,35 +36,15 @@
 #include "security/asker.h"
 #include "security/asset_cache.h"
 #include "security/scoped_context.h"
-#include "vm1/object/ork1_object.h"
 
 namespace {
 
 constexpr int kDefaultWidth = 550, kDefaultHeight = 400;  // without a movie
 constexpr int kSmallest = 60, kLargest = 4096;            // sides the user may give a window
 
-constexpr int kPrimaryButton = 0x100;  // what is pressed, where it is no key
-
-constexpr struct {
-    int32_t scriptCode;
-    uint32_t bit;
-} kModifiers[] = {{KeyEvent::kShiftCode, host::kShift},
-                  {KeyEvent::kControlCode, host::kCtrl},
-                  {KeyEvent::kAltCode, host::kAlt}};
-
 std::string readableAddress(const Url& url) {
     PlatformPath path;
     return Url::fileUrlToPath(url.text.text(), path) ? path.utf8() : shownAddress(url.text.text());
-}
-
-// What fills the screen could look like anything: the user learns which site's it is.
-std::string fullScreenNotice(const SecurityContext* asker) {
-    constexpr size_t kMostShown = 60;
-    std::string text = "Press Escape to leave full screen";
-    if (!isFromNetwork(asker)) return text;
-    const std::vector<std::string> names = host::siteNamesToFit(asker->url().host.text());
-    const auto fits = [](const std::string& name) { return name.size() <= kMostShown; };
-    return text + "\n" + *std::find_if(names.begin(), names.end() - 1, fits);
 }
 
 }  // namespace
@@ -116,7 +92,7 @@ void StandalonePlayer::closeWindow() {
     lifetime.hasWindow = false;
     if (window_) host::closeWindow(window_);
     window_ = rendering.window = nullptr;
-    keepScreenOn();
+    fullScreen.keepScreenOn();
     if (!isBusy() && !scriptRun.scriptDepth && !api_calls::isRunning(*this)) return;
     // A script has led here, or a dialog of one. Nothing of the movie goes on.
     scriptRun.abortScripts = true;
@@ -141,7 +117,7 @@ void StandalonePlayer::fitView(int32_t width, int32_t height, int32_t maxWidth, 
 }
 
 void StandalonePlayer::setWindowTitleAndSize(int32_t width, int32_t height) {
-    if (!window_ || fullScreen_) return;
+    if (!window_ || fullScreen.isOn()) return;
     const host::ViewRange range = host::viewRange(window_);
     fitView(width, height, std::min(range.maxWidth, kLargest), std::min(range.maxHeight, kLargest));
     width_ = std::max(width_, range.minWidth);
@@ -150,31 +126,6 @@ void StandalonePlayer::setWindowTitleAndSize(int32_t width, int32_t height) {
     host::setTitle(window_, title().c_str());
     releaseSurface();
     recalcLayout();
-}
-
-void StandalonePlayer::setFullScreen(bool on) {
-    constexpr int kNoticeMs = 5000;
-    if (!window_ || fullScreen_ == on || (on && storage_calls::isPanelShown(*this))) return;
-    fullScreen_ = on;
-    if (on) windowed_ = view();
-    const host::Box size = on ? host::screenBox(window_) : windowed_;
-    host::setFullScreen(window_, on);
-    keepScreenOn();
-    resized(size.w, size.h, false);  // the layer tells only when the desktop decides otherwise
-    if (on && !isUsersProgram())
-        host::showNotice(window_, fullScreenNotice(rights.securityContext).c_str(), kNoticeMs);
-    event_calls::fullScreenChanged(*this);
-    const Ork1Atom argument = Ork1Atom::boolean(on);
-    ork1_calls::broadcast(*this, "Stage", "onFullScreen", {&argument, 1});
-}
-
-void StandalonePlayer::setFullScreenForUser(bool on) {
-    windowWanted_ = !on;
-    setFullScreen(on);
-}
-
-void StandalonePlayer::setFullScreenForMovie(bool on) {
-    if (!on || (!windowWanted_ && mayFillScreen(rights.securityContext))) setFullScreen(on);
 }
 
 // Who starts a projector has chosen to, and it may keep Escape for itself. A site's movie is no program of
@@ -276,7 +227,7 @@ void StandalonePlayer::frameTick() {
         releaseSurface();
         refreshWindow();
     }
-    keepScreenOn();
+    fullScreen.keepScreenOn();
 }
 
 std::string StandalonePlayer::whyItEnds() const {
@@ -286,13 +237,6 @@ std::string StandalonePlayer::whyItEnds() const {
     if (!damage.empty() && isCut) return "It cannot be loaded" + loadProblem_ + ".";
     if (!damage.empty()) return "It is damaged: " + damage + ".";
     return scriptRun.abortScripts ? "There is not enough memory for it." : "";  // it has ended itself
-}
-
-// Whoever watches in full screen touches nothing.
-void StandalonePlayer::keepScreenOn() {
-    const bool isWatched = window_ && fullScreen_ && isSeen_ && !playback.paused;
-    if (isWatched == awakeScreen_.has_value()) return;
-    isWatched ? void(awakeScreen_.emplace()) : awakeScreen_.reset();
 }
 
 // An address that has answered with no movie, or not at all.
@@ -387,15 +331,16 @@ host::Box StandalonePlayer::viewBox(const Rect& box) const {
 void StandalonePlayer::mouse(const host::MouseInput& input) {
     const bool isDown = input.kind == host::MouseInput::kDown, isUp = input.kind == host::MouseInput::kUp;
     uint32_t modifiers = input.modifiers;
-    if (input.button == 1 && isDown) latchModifiers(kPrimaryButton, modifiers);  // menus take other releases
-    if (input.button == 1 && isUp) modifiers |= releaseModifiers(kPrimaryButton);
+    // Menus take the releases of other buttons.
+    if (input.button == 1 && isDown) keys_.latchModifiers(WindowKeys::kPrimaryButton, modifiers);
+    if (input.button == 1 && isUp) modifiers |= keys_.releaseModifiers(WindowKeys::kPrimaryButton);
     Handler handler(*this, movieHears() && (isDown || isUp), modifiers);
     mouseHasLeft_ = input.kind == host::MouseInput::kLeave;
     devices.mouseDelay = input.age;
     const ScopedFlag movesOn(devices.mouseMovesOn, input.moreMoves);
     const Point at = moviePoint(input.x, input.y);
     if (input.kind == host::MouseInput::kDown) {
-        windowWanted_ = false;
+        fullScreen.userActs();
         devices.doubleClickReach = std::max(Devices::kLeastDoubleClickReach, host::doubleClickPixels());
         beginClick(*this, at, input.button == 1);
     }
@@ -425,98 +370,17 @@ void StandalonePlayer::mouse(const host::MouseInput& input) {
 
 // --- Keys
 
-void StandalonePlayer::latchModifiers(int press, uint32_t modifiers) {
-    uint32_t& latched = latchedModifiers_[press] = 0;
-    for (const auto& modifier : kModifiers)
-        if (!isKeyHeld(modifier.scriptCode)) latched |= modifiers & modifier.bit;
-}
-
-uint32_t StandalonePlayer::releaseModifiers(int press) {
-    const auto latched = latchedModifiers_.extract(press);
-    return latched ? latched.mapped() : 0;
-}
-
-// Ctrl, Shift and Caps Lock count as keys of their own, Alt does not. False: it is an ordinary key.
-bool StandalonePlayer::sendModifier(const host::KeyInput& input) {
-    constexpr uint8_t kCapsLockKey = 0x39;
-    KeyEvent event = buildKeyEvent(0, input.key, input.modifiers, movieVersion());
-    if (!event.isSpecialKey) return false;
-    if (event.key != KeyEvent::kShiftKey && event.key != KeyEvent::kControlKey &&
-        event.key != KeyEvent::kOptionKey && event.key != KeyEvent::kCapsLock) {
-        return false;
-    }
-    if (event.key == KeyEvent::kOptionKey || input.repeat) return true;
-    bool down = input.down;
-    if (input.key == kCapsLockKey) {
-        if (!input.down) return true;
-        down = isKeyHeld(event.scriptKeyCode());  // the lock is on
-    }
-    if (down) {
-        keyDown(event);
-    } else {
-        keyUp(event);
-    }
-    return true;
-}
-
-// 0: there is none, or it is a word of an input method.
-static uint32_t onlyCharacter(const std::string& text) {
-    char16_t first = 0, second = 0;
-    const int length = utf8CharToUtf16(text.data(), text.size(), &first, &second);
-    if (size_t(length) < text.size()) return 0;
-    return second ? 0x10000 + ((first & 0x3FF) << 10) + (second & 0x3FF) : first;
-}
-
-void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) {
-    // A word comes from an input method, for which the key has done its work.
-    const bool isWord = !character && !input.text.empty();
-    KeyEvent event =
-        buildKeyEvent(character, isWord ? host::kNoKey : input.key, input.modifiers, movieVersion());
-    event.isRepeated = input.repeat;
-    if (!input.down) return keyUp(event);
-    if (input.repeat && event.controlOrCommand) return;
-    keyDown(event);
-    if (std::exchange(devices.keyPressedButton, false)) buttonKeys_.set(input.key);
-    if (isWord) {
-        deliverKeyToFocus({.word = input.text});
-    } else if (!buttonKeys_[input.key]) {
-        deliverKeyToFocus(asEditKey(event));
-    }
-    const bool isMoviesOwn = trapsAllKeys && isUsersProgram();
-    if (event.isSpecialKey && event.key == KeyEvent::kEscape && fullScreen_ && !isMoviesOwn)
-        setFullScreenForUser(false);
-}
-
-host::CommandKeys StandalonePlayer::commandKeys() const {
-    host::CommandKeys now = commandKeys_;
-    now.mayPlay = movieHears() && !writtenField();
-    return now;
-}
-
-bool StandalonePlayer::runCommand(const host::KeyInput& input) {
-    commandKeys_ = commandKeys();
-    const bool mayRun = commandKeys_.press(input.key, heldKeys());
-    if (trapsAllKeys || !((mayRun && runShortcut(input, *this)) || openMenuByKey(input, *this))) return false;
-    if (input.key != host::kNoKey) commandKeys_.noteCommand(input.key);
-    return true;
-}
-
 void StandalonePlayer::key(const host::KeyInput& input) {
-    const bool isPress = input.down && !input.repeat;
     uint32_t modifiers = input.modifiers;
-    if (isPress) latchModifiers(input.key, modifiers);
-    if (!input.down) modifiers |= releaseModifiers(input.key);
+    if (input.down && !input.repeat) keys_.latchModifiers(input.key, modifiers);
+    if (!input.down) modifiers |= keys_.releaseModifiers(input.key);
     Handler handler(*this, movieHears(), modifiers);
-    const bool isSpent = !isPress && commandKeys_.hasRunCommand(input.key);
-    if (!input.down) commandKeys_.release(input.key);
-    if (isSpent) return;
-    if (isPress) {
-        windowWanted_ = false;
-        beginKey(*this);
-        buttonKeys_.reset(input.key);
-        if (runCommand(input)) return;
-    }
-    if (!sendModifier(input)) sendKey(onlyCharacter(input.text), input);
+    keys_.handle(input);
+}
+
+bool StandalonePlayer::isKeyDown(int32_t scriptKeyCode) const {
+    return keys_.isModifierDown(scriptKeyCode) ||
+           (window_ && host::isActive(window_) && isKeyHeld(scriptKeyCode));
 }
 
 DisplayObject* StandalonePlayer::writtenField() const {
@@ -540,7 +404,7 @@ void StandalonePlayer::menuOpening(int menu) {
 
 void StandalonePlayer::menuChosen(int menu, int item, int command) {
     Handler handler(*this, true);
-    windowWanted_ = false;
+    fullScreen.userActs();
     if (menu >= kMovieContextMenu) {
         beginMenuChoice(*this);
         chooseContextItem(command, *this);
@@ -566,14 +430,6 @@ void StandalonePlayer::edit(event_calls::EditCommand command) {
 void StandalonePlayer::restartCaretBlink() {
     lastCaretActivity_ = Moment::now();
     showCaret();
-}
-
-bool StandalonePlayer::isKeyDown(int32_t scriptKeyCode) const {
-    uint32_t modifiers = eventModifiers_;
-    for (const auto& [press, latched] : latchedModifiers_) modifiers |= latched;
-    for (const auto& modifier : kModifiers)
-        if (scriptKeyCode == modifier.scriptCode && modifiers & modifier.bit) return true;
-    return window_ && host::isActive(window_) && isKeyHeld(scriptKeyCode);
 }
 
 int32_t StandalonePlayer::doubleClickTime() const {
@@ -616,14 +472,14 @@ void StandalonePlayer::activated(bool on) {
 void StandalonePlayer::seen(bool on) {
     Handler handler(*this);
     isSeen_ = on;
-    keepScreenOn();
+    fullScreen.keepScreenOn();
     if (on) refreshWindow();
 }
 
 // The user's own doing, as Escape is.
 void StandalonePlayer::screenFilled(bool on) {
     Handler handler(*this);
-    setFullScreenForUser(on);
+    fullScreen.setForUser(on);
 }
 
 void StandalonePlayer::closeRequested() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <optional>
 #include <string>
 #include <utility>
@@ -11,10 +10,10 @@
 #include "platform/host/closing.h"
 #include "platform/host/dialog.h"
 #include "platform/host/loop.h"
-#include "platform/host/system.h"
 #include "platform/host/window.h"
-#include "platform/shell/key_codes.h"
+#include "platform/shell/full_screen.h"
 #include "platform/shell/presentation.h"
+#include "platform/shell/window_keys.h"
 #include "player/calls/events.h"
 #include "player/core/context_menu.h"
 #include "player/core/devices.h"
@@ -45,12 +44,13 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     // The same in the screen's own pixels.
     host::Box picture() const;
     std::string title() const;
-    void setFullScreen(bool on);
-    // The same as a wish of the user, and of a movie: what he has left stays left until his next click or
-    // key.
-    void setFullScreenForUser(bool on);
-    void setFullScreenForMovie(bool on);
     void fillView(uint32_t rgb);
+    void resized(int width, int height, bool live) override;
+    bool isSeen() const { return isSeen_; }
+
+    bool movieHears() const;              // false: the user is in the settings panel
+    DisplayObject* writtenField() const;  // null: the user writes in none
+    bool isUsersProgram() const;
 
     // Commands of the Edit menu: to those who listen to them, and to the text field with the focus.
     bool mayEdit(event_calls::EditCommand command);
@@ -60,6 +60,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     std::unique_ptr<ContextMenu> contextMenu;
     int clickedX = 0, clickedY = 0;
 
+    FullScreen fullScreen{*this};
+
     std::string address;  // of the movie, as the user has given it; empty: there is none to play
 
     bool trapsAllKeys = false;  // shortcuts belong to the movie, and of the menus only Quit works
@@ -68,7 +70,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void installWindowTimers(int32_t tickMicroseconds, int32_t caretMilliseconds) override;
     void removeWindowTimers() override;
     void setWindowTitleAndSize(int32_t width, int32_t height) override;
-    bool isFullScreen() const override { return fullScreen_; }
+    bool isFullScreen() const override { return fullScreen.isOn(); }
     Rect windowRect() const override;
     void updateWindow() override;
     RasterTarget* choosePresentationSurface(int32_t width, int32_t height) override;
@@ -100,7 +102,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
         explicit Handler(StandalonePlayer& player, bool userAction = false, uint32_t modifiers = 0)
             : player_(player),
               before_(player.devices.inUserAction),
-              modifiersBefore_(std::exchange(player.eventModifiers_, modifiers)),
+              modifiersBefore_(std::exchange(player.keys_.eventModifiers, modifiers)),
               account_(player.gc),
               work_(player.window_, !player.trapsAllKeys) {
             ++player_.handlers_;
@@ -108,7 +110,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
         }
         ~Handler() {
             player_.devices.eventHandled(before_);
-            player_.eventModifiers_ = modifiersBefore_;
+            player_.keys_.eventModifiers = modifiersBefore_;
             if (--player_.handlers_ == 0) player_.rest();
         }
 
@@ -124,9 +126,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
 
     void key(const host::KeyInput& input) override;
     std::optional<host::WritingPlace> writingPlace() const override;
-    host::CommandKeys commandKeys() const override;
+    host::CommandKeys commandKeys() const override { return keys_.commandKeys(); }
     void mouse(const host::MouseInput& input) override;
-    void resized(int width, int height, bool live) override;
     void activated(bool on) override;
     void seen(bool on) override;
     void screenFilled(bool on) override;
@@ -134,17 +135,9 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void menuOpening(int menu) override;
     void menuChosen(int menu, int item, int command) override;
 
-    bool runCommand(const host::KeyInput& input);
-    void sendKey(uint32_t character, const host::KeyInput& input);
-    bool sendModifier(const host::KeyInput& input);
-    void latchModifiers(int press, uint32_t modifiers);
-    uint32_t releaseModifiers(int press);
     Point moviePoint(int x, int y) const;
     host::Box viewBox(const Rect& box) const;
     void findPointer();
-    bool movieHears() const;
-    DisplayObject* writtenField() const;  // null: the user writes in none
-    bool isUsersProgram() const;
 
     // The movie waits for the answer, the number of a button.
     int ask(std::vector<host::Field>& fields, const std::vector<std::string>& buttons,
@@ -153,7 +146,6 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     std::string whyItEnds() const;  // empty: it does not, or has done so itself
 
     void frameTick();
-    void keepScreenOn();  // or no longer
     void caretTick();
     void rest();  // until something is due
 
@@ -167,11 +159,6 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool needsShow_ = false;      // until the first picture is there
     bool isSeen_ = true;          // not minimised
 
-    bool fullScreen_ = false;
-    host::Box windowed_;         // the view before that
-    bool windowWanted_ = false;  // by the user, who has left full screen
-    std::optional<host::AwakeScreen> awakeScreen_;
-
     host::Timer* caretTimer_ = nullptr;
     int caretPeriod_ = 0;       // milliseconds
     bool caretBlinks_ = false;  // the timer runs at that pace, as somebody may write
@@ -180,13 +167,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     Cursor cursor_ = kNoChange;  // that the window has; kNoChange: nobody knows
     bool mouseHasLeft_ = false;  // the movie hears it with each tick: during a dialog it was deaf to that
 
-    // What the desktop says of Ctrl, Shift and Alt counts beside their keys: whoever cannot hold two keys at
-    // once presses these first, and has them with the next key or click until that comes up.
-    uint32_t eventModifiers_ = 0;               // of the event that is handled
-    std::map<int, uint32_t> latchedModifiers_;  // by key, or kPrimaryButton
-
-    host::CommandKeys commandKeys_{gameKeys()};  // the movie hears nothing of those that have run one
-    host::HeldKeys buttonKeys_;  // held down since they pressed a button of the movie; they type nothing
+    WindowKeys keys_{*this};
 
     bool endReported_ = false;  // the user has heard that the movie could not be loaded
     std::string loadProblem_;   // of the last load that has failed: the end of a sentence

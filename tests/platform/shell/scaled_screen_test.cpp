@@ -194,7 +194,7 @@ stage.addEventListener("mouseDown", function(e:MouseEvent):void { trace(e.stageX
                                                               .c_str());
         host::Window* const window = host::window(0);
         host::step(100);
-        player->setFullScreen(true);
+        player->fullScreen.set(true);
         host::step(100);
         const host::Box screen = host::screenBox(window);
         ASSERT_EQ(screen.w, 1280);  // twenty times as wide as the part, which lies between two bars

@@ -119,7 +119,7 @@ TEST_F(WindowTest, TheDesktopMayFillTheScreenAndEndThat) {
     const auto isWatched = [&] { return player->isFullScreen() && host::isScreenKeptAwake(); };
     const auto isOver = [&] { return !player->isFullScreen() && !host::isScreenKeptAwake(); };
     EXPECT_TRUE(isOver());
-    player->setFullScreen(true);
+    player->fullScreen.set(true);
     EXPECT_TRUE(isWatched());
     host::sendFullScreen(window, false);
     EXPECT_TRUE(isOver());
@@ -362,7 +362,7 @@ TEST_F(WindowTest, TheUserCanKeepTheGraphicsCardOutOfFullScreen) {
                              .c_str());
     ASSERT_TRUE(player);
     auto isOnCard = [&](bool inFullScreen) {
-        player->setFullScreen(inFullScreen);
+        player->fullScreen.set(inFullScreen);
         host::step(100);
         return player->rendering.presentationSurface && player->rendering.presentationSurface->gpuTarget();
     };

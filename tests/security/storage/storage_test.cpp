@@ -316,7 +316,7 @@ TEST_F(Storage, TheUserAnswersForMoreRoom) {
         {
             Stage stage(kBig);
             stage.play(kTimeToSee);
-            EXPECT_FALSE((stage.player->setFullScreen(true), stage.player->isFullScreen()));
+            EXPECT_FALSE((stage.player->fullScreen.set(true), stage.player->isFullScreen()));
             for (const Point at : clicks) click(stage, at);
             EXPECT_EQ(stage.trace(), trace);
         }

@@ -121,7 +121,7 @@ constexpr Row kRows[] = {
      [](StandalonePlayer& p) { return hasMovie(p) && !p.stageView.zoomRectangle.isEmpty(); }, never,
      [](StandalonePlayer& p, const Point*) { p.zoomRect(kTwice, nullptr); }},
     {Command::kFullScreen, isReady, [](StandalonePlayer& p) { return p.isFullScreen(); },
-     [](StandalonePlayer& p, const Point*) { p.setFullScreenForUser(!p.isFullScreen()); }},
+     [](StandalonePlayer& p, const Point*) { p.fullScreen.setForUser(!p.isFullScreen()); }},
     {Command::kLowQuality, isReady, hasQuality<0>, setQuality<0>},
     {Command::kMediumQuality, isReady, hasQuality<1>, setQuality<1>},
     {Command::kHighQuality, isReady, hasQuality<2>, setQuality<2>},
