@@ -20,6 +20,10 @@ std::shared_ptr<GlContext> GlContext::make(int width, int height, bool anyRender
         renderer.starts_with("ATI Rage 128") || (renderer.starts_with("Generic") && !anyRenderer) ||
         renderer.empty())
         return nullptr;
+    // The library looks a function up at its first call, and ends the program where the card has failed by
+    // then.
+    if (context->hasGpuBlendExtensions()) glDeleteFramebuffers(0, nullptr);
+    glDeleteTextures(0, nullptr);
     return context;
 }
 
