@@ -569,7 +569,7 @@ TEST_F(Limits, EveryMethodOfBothLibrariesVerifies) {
     PlayerCodeContext& context = *PlayerCodeContext::of(*player->rootMovie);
     PlayerToplevel& top = context.toplevel();
     enterScripts(top.vm(), nullptr, &context, [&] {
-        for (ConstantPool* pool : {top.vm().builtinPool, &top.vm().playerPool()}) {
+        for (ConstantPool* pool : {top.vm().builtinPool, &top.vm().playerPool(*player->rootMovie)}) {
             for (Traits* type : pool->instanceTraits) {
                 const ScriptEnv* script =
                     top.libraryEnv->getNamedScriptEnv({type->ns, type->name, true}).value;

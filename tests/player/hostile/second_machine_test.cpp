@@ -116,7 +116,8 @@ class SecondMachine : public HostileCalls {
             upset = top->getClassByName(*context->domainEnv, top->core().internStringUTF8("Upset"));
             known = ArrayObject::make(*top);
             set(upset, "others", known->atom());
-            for (ConstantPool* pool : {top->vm().builtinPool, &top->vm().playerPool()}) listMembers(*pool);
+            for (ConstantPool* pool : {top->vm().builtinPool, &top->vm().playerPool(*top->firstMovie)})
+                listMembers(*pool);
             if (top->vm().stage) remember(top->vm().stage->atom());
         });
     }
@@ -280,7 +281,8 @@ class SecondMachine : public HostileCalls {
                                         "utf-8",
                                         "gb2312",
                                         "<p align='left'><b>x</b><img src='ball'></p>"};
-        const auto& strings = top->vm().playerPool().strings;  // names of events and choices among them
+        const auto& strings =
+            top->vm().playerPool(*top->firstMovie).strings;  // names of events and choices among them
         if (pick(2)) return strings[1 + pick(strings.size() - 1)]->atom();
         if (pick(20) == 0) return top->toAtom(std::string_view(longText));
         return top->toAtom(kOdd[pick(std::size(kOdd))]);
