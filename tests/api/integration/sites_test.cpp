@@ -538,7 +538,7 @@ TEST_F(Sites, AMovieOfTheFirstMachineLoadsOneOfTheSecond) {
         }
         createEmptyMovieClip("holder", 1);
         show("holder"); show("_level1");)"),
-              "null 1 null 2099\n20\n[object Stage] 2 null 2099\n20\n");
+              "null 1 null null\n20\n[object Stage] 2 null null\n20\n");
 }
 
 TEST_F(Sites, TagsFindTheCharactersOfTheLoaderByTheirClasses) {
