@@ -108,13 +108,17 @@ class CachedPicture final : public BitmapCache {
     void renderInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
                        FillColorRecord* clip);
     void drawInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip);
-    void drawMaskedByAlpha(DisplayObject& object, DisplayObject& maskObject, RenderPass& pass,
-                           BlendGroupStack* groups, FillColorRecord* clip);
+    template <class Draw>
+    void drawMaskedByAlpha(DisplayObject& maskObject, Point corner, RenderPass& pass, BlendGroupStack* groups,
+                           FillColorRecord* clip, Draw draw);
     void drawSurfaceAsFill(RenderPass& pass, const Rect& area, BlendGroupStack* groups,
                            FillColorRecord* clip);
     static Point cornerInPlane(const DisplayObject& object, const DisplayObject* plane, bool unfiltered);
+    // What cuts the content before it is filtered.
+    enum class MaskedBy { kNothing, kOutlines, kPixels, kPixelsInSpace };
+    static MaskedBy maskedBy(const DisplayObject& mask, const DisplayObject& object);
     void redrawSurface(DisplayObject& object);
-    void drawContent(DisplayObject& object, const Rect& pixels, bool withMaskOutlines);
+    void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);
     void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);
     void applyFilters(const DisplayObject& object, const Rect& wanted);
     RenderPass::Quad frameCorners() const;

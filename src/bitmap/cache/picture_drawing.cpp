@@ -18,9 +18,12 @@
 
 namespace {
 
+// In space it may be one of several layers, and that one empty.
 bool hasPlainPicture(const DisplayObject& object) {
-    return object.isRenderedThroughCache() && object.ext->bitmapCache->hasSurface() &&
-           !(object.ext->bitmapCache->drawnState.uses & BitmapCache::kOpaqueBackground);
+    if (!object.isRenderedThroughCache()) return false;
+    const BitmapCache& cache = *object.ext->bitmapCache;
+    const bool isThere = cache.hasSurface() || (cache.place && cache.place->childrenStandApart);
+    return isThere && !(cache.drawnState.uses & BitmapCache::kOpaqueBackground);
 }
 
 // Pixels mask pixels only between two plain pictures; else the mask's outlines count.
@@ -62,33 +65,26 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     blitToRaster(*player, output(), acceleratedCopy_, around, inPixels(shownArea), group ? &*group : nullptr);
 }
 
-void CachedPicture::renderInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
-                                  FillColorRecord* clip) {
-    DisplayObject* const mask = object.ext->maskLink;
-    const bool hasRoom = groups->groups.size() + 2 <= BlendGroupStack::kMaxGroups;
-    if (mask && hasRoom && masksByAlpha(*mask, object))
-        return drawMaskedByAlpha(object, *mask, pass, groups, clip);
-    if (mask) clip = pass.addScriptMask(object, {}, clip);
-    drawInSpace(object, pass, groups, clip);
-}
-
-// The two are put together as they are seen.
-void CachedPicture::drawMaskedByAlpha(DisplayObject& object, DisplayObject& maskObject, RenderPass& pass,
-                                      BlendGroupStack* groups, FillColorRecord* clip) {
+// The two are put together as they are seen, on a surface that has `corner` of the window at its own. What
+// `draw` adds to the raster goes into the group that it is given.
+template <class Draw>
+void CachedPicture::drawMaskedByAlpha(DisplayObject& maskObject, Point corner, RenderPass& pass,
+                                      BlendGroupStack* groups, FillColorRecord* clip, Draw draw) {
     CachedPicture& mask = of(maskObject);
     mask.redrawSurface(maskObject);
-    const Point corner = surfaceCornerOf(object);
     DisplayObject* const plane = planeAround(maskObject);
     Rect area = rectAt(cornerInPlane(maskObject, plane, false), mask.layout_.filtered);
     std::vector<RenderPass::Quad> open;
     if (plane) {
-        Cache3DState::View view = Cache3DState::of(*plane).pictureView(*plane, corner);
+        const Cache3DState& place = Cache3DState::of(*plane);
+        Matrix toTwips;
+        place.contentMatrix(*plane, surfaceCornerOf(*plane)).invert(&toTwips);
+        Cache3DState::View view = Cache3DState::viewOf(*plane, corner);
+        maskQuad_.matrix.fromMatrix2DUnitZ(toTwips);
+        maskQuad_.matrix.append(view.toEye);
         const Rect pixels = mask.wholePicture(mask.layout_.filtered);
-        PictureLayout seen;
-        seen.filtered = area;
-        maskQuad_.matrix = view.toEye;
-        maskQuad_.project(&view.perspective, seen.filteredInTwips(mask.look_.units), pixels.width(),
-                          pixels.height(), &area);
+        const Rect inPlane = area;
+        maskQuad_.project(&view.perspective, inPlane, pixels.width(), pixels.height(), &area);
         open = quadsOf(maskQuad_.outline());
     } else {
         area.offset(-corner.x, -corner.y);
@@ -102,13 +98,25 @@ void CachedPicture::drawMaskedByAlpha(DisplayObject& object, DisplayObject& mask
     pass.raster.advanceLayer(&both);
     BlendGroupStack inner = both;
     inner.groups.emplace_back();
-    drawInSpace(object, pass, &inner, clip);
+    draw(&inner, clip);
     both.groups.emplace_back().mode = kBlendAlpha;
     if (plane) {
         maskQuad_.draw(&pass.raster, &mask.output(), &mask.acceleratedCopy_, clip, &both);
     } else {
         mask.drawSurfaceAsFill(pass, area, &both, clip);
     }
+}
+
+void CachedPicture::renderInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
+                                  FillColorRecord* clip) {
+    DisplayObject* const mask = object.ext->maskLink;
+    const bool hasRoom = groups->groups.size() + 2 <= BlendGroupStack::kMaxGroups;
+    if (mask && hasRoom && masksByAlpha(*mask, object)) {
+        return drawMaskedByAlpha(*mask, surfaceCornerOf(object), pass, groups, clip,
+                                 [&](auto* inner, auto* open) { drawInSpace(object, pass, inner, open); });
+    }
+    if (mask) clip = pass.addScriptMask(object, {}, clip);
+    drawInSpace(object, pass, groups, clip);
 }
 
 void CachedPicture::drawInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
@@ -154,14 +162,23 @@ FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupS
 
 // --- Drawing
 
+CachedPicture::MaskedBy CachedPicture::maskedBy(const DisplayObject& mask, const DisplayObject& object) {
+    if (!masksByAlpha(mask, object)) return MaskedBy::kOutlines;
+    if (!MaskWay::isNeeded(mask, object)) return MaskedBy::kPixels;
+    // In a plane in space the picture lies otherwise than it is seen.
+    const bool isAsSeen = object.has3DTransform() || !planeAround(object);
+    return isAsSeen ? MaskedBy::kPixelsInSpace : MaskedBy::kOutlines;
+}
+
 void CachedPicture::redrawSurface(DisplayObject& object) {
     if (redrawing_) return;
     redrawing_ = true;
     DisplayObject* const mask = object.hasFlag(DisplayObject::kIsMask) || isProjected() || isWhole_
                                     ? nullptr
                                     : object.ext->maskLink.get();
-    const bool byAlpha = mask && masksByAlpha(*mask, object) && !MaskWay::isNeeded(*mask, object);
-    if (byAlpha && dirty.count) of(*mask).redrawSurface(*mask);
+    MaskedBy masked = MaskedBy::kNothing;
+    if (mask) masked = maskedBy(*mask, object);
+    if (masked == MaskedBy::kPixels && dirty.count) of(*mask).redrawSurface(*mask);
     if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) {
         scrollPixels(*surface, by.x, by.y);
         if (!has(kFilters)) acceleratedCopy_.shiftContents(by);
@@ -172,8 +189,8 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
     clearDirty();
     for (int i = 0; i < parts.count; ++i) {
         const Rect pixels = inPixels(parts.rects[i]);
-        drawContent(object, pixels, mask && !byAlpha);
-        if (byAlpha) applyMaskAlpha(object, pixels);
+        drawContent(object, pixels, masked);
+        if (masked == MaskedBy::kPixels) applyMaskAlpha(object, pixels);
         if (!has(kFilters)) acceleratedCopy_.markChanged(pixels);
     }
 
@@ -186,7 +203,7 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
     filtersStale_ = redrawing_ = false;
 }
 
-void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, bool withMaskOutlines) {
+void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked) {
     const bool turned = matrix_.isNotAxisAligned();
     const uint32_t background = drawnState.background | kOpaque;
     surface->fillRect(pixels, has(kOpaqueBackground) && !turned ? background : 0);
@@ -203,16 +220,26 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, bool 
         if (has(kOpaqueBackground)) pass.addQuad(frame, pass.newSolidFill(background), nullptr, nullptr);
         if (has(kScrollRect)) clip = pass.addQuadMask({&frame, 1}, nullptr);
     }
-    if (withMaskOutlines) clip = pass.addScriptMask(object, surfaceOffset, clip);
+    if (masked == MaskedBy::kOutlines) clip = pass.addScriptMask(object, surfaceOffset, clip);
 
     DrawContext context = contextInside();
     Scale9Grid ownGrid;
     const Scale9Grid* grid = prepareScale9Grid(object, around_, contentOffset(), &ownGrid, nullptr);
-    if (object.cacheOwner() == this) {
-        object.renderContent(pass, context, clip, grid);
-    } else {
+    const auto draw = [&](BlendGroupStack* groups, FillColorRecord* open) {
+        if (object.cacheOwner() == this) {
+            if (groups) context.groups = *groups;
+            return object.renderContent(pass, context, open, grid);
+        }
         object.draw(context, grid, false, false);
-        raster.addEdges(object.renderEdges, object.fillRecords, clip, nullptr);
+        raster.addEdges(object.renderEdges, object.fillRecords, open, groups);
+    };
+    if (masked == MaskedBy::kPixelsInSpace) {
+        const Point around = surfaceCornerOf(object);
+        const Point corner{around.x + surfaceOffset.x, around.y + surfaceOffset.y};
+        BlendGroupStack groups;
+        drawMaskedByAlpha(*object.ext->maskLink, corner, pass, &groups, clip, draw);
+    } else {
+        draw(nullptr, clip);
     }
     displayList->addFocusRect(&pass, this);
     raster.flush();

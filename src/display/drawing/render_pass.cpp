@@ -111,6 +111,12 @@ bool RenderPass::fillRectFast(const DisplayObject& object, const BlendGroupStack
     return true;
 }
 
+// In space an object may be nothing but its children, each with its own picture. A mask cuts them as one.
+static bool isMaskedInLayers(const DisplayObject& object, const BitmapCache& cache) {
+    return object.ext->maskLink && cache.place && cache.place->childrenStandApart &&
+           cache.shownArea.isEmpty() && !(cache.drawnState.uses & BitmapCache::kScrollRect);
+}
+
 void RenderPass::render(DisplayObject& object, const DrawContext& parentContext, FillColorRecord* clip,
                         const Scale9Grid* inheritedGrid) {
     if (object.parent && object.renderContext != object.parent->cacheOwner())
@@ -121,9 +127,9 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
     BitmapCache* const cache = object.isRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
     DrawContext context = parentContext;
     context.enter(object);
-    if (cache && cache->hasSurface()) {  // whose picture has all other colours
+    if (cache && (cache->hasSurface() || isMaskedInLayers(object, *cache))) {
         openGroup(object, &context);
-        return cache->render(object, *this, &context.groups, clip);
+        return cache->render(object, *this, &context.groups, clip);  // the picture has all other colours
     }
     if (object.ext->maskLink) clip = addScriptMask(object, {}, clip);
     if (cache) {

@@ -483,10 +483,23 @@ a.attachMovie("Blue", "small", 2, {_x: 20, _xscale: 200, _yscale: 200});
     }
 }
 
-// Also when only one of the two is there, or something beside them, and whatever changes then.
+// Also when only one of the two is there, or something beside or in them, and whatever changes then. What has
+// filters is put together first.
 TEST_F(SpaceTest, SoftMasksStaySoft) {
     constexpr uint32_t kHalfRed = 0xFF8080;
-    for (const char* const inSpace : {"a", "a.photo", "a.badge"}) {
+    const std::string filter = ".filters = [new F.BlurFilter(0, 0, 1)];";
+    const std::pair<std::vector<const char*>, std::string> kCases[] = {
+        {{"a"}, ""},
+        {{"a.photo"}, ""},
+        {{"a.badge"}, ""},
+        {{"a", "a.badge"}, ""},
+        {{"a", "a.badge"}, "a" + filter},
+        {{"a", "a.photo.badge"}, ""},
+        {{"a", "a.photo.badge"}, "a.photo" + filter},
+        {{"a.photo", "a.photo.badge"}, "a.photo" + filter},
+    };
+    for (const auto& [inSpace, filtered] : kCases) {
+        SCOPED_TRACE(std::string(inSpace.back()) + " " + filtered);
         play(R"(
 a = createEmptyMovieClip("a", 1);
 a.attachMovie("Red", "photo", 1, {_xscale: 400, _yscale: 400, cacheAsBitmap: true});
@@ -494,27 +507,29 @@ a.createEmptyMovieClip("mask", 2).attachMovie("Blue", "b", 1, {_x: 10, _xscale: 
 a.mask.cacheAsBitmap = true;
 a.photo.setMask(a.mask);
 a.attachMovie("Blue", "badge", 3, {_x: 50, _y: 40});
+a.photo.attachMovie("Blue", "badge", 3, {_x: 17, _y: 10, _xscale: 10, _yscale: 10});
 function step1() { a.mask._y = 20; }
 function step2() { a.mask.b._alpha = 100; }
 function step3() { a.mask._alpha = 50; }
 function step4() { a.mask.b._x = 0; }
 function step5() { a.photo._x = 10; }
 function step6() { a._x = 20; }
-)");
-        moveBack(inSpace, 0);
+)" + filtered);
+        for (const char* const object : inSpace) moveBack(object, 0);
         const auto isHalf = [&](int x, int y) {
-            EXPECT_NEAR(int(at(x, y) >> 8 & 255), int(kHalfRed >> 8 & 255), 3) << inSpace << x << "," << y;
-            EXPECT_EQ(at(x, y) >> 16, kHalfRed >> 16) << inSpace << x << "," << y;
+            EXPECT_NEAR(int(at(x, y) >> 8 & 255), int(kHalfRed >> 8 & 255), 3) << x << "," << y;
+            EXPECT_EQ(at(x, y) >> 16, kHalfRed >> 16) << x << "," << y;
         };
         isHalf(15, 5);
-        EXPECT_EQ(at(5, 5), 0xFFFFFFu) << inSpace;
-        EXPECT_EQ(at(35, 5), 0xFFFFFFu) << inSpace;
-        for (int i = 1; i <= 6; ++i) {
+        EXPECT_EQ(at(5, 5), 0xFFFFFFu);
+        EXPECT_EQ(at(35, 5), 0xFFFFFFu);
+        const int steps = inSpace.size() > 1 ? 4 : 6;  // the first machine moves nothing in space
+        for (int i = 1; i <= steps; ++i) {
             step();
             const std::vector<uint32_t> inSteps = pixels();
             forgetAllPictures();
             paint();
-            EXPECT_TRUE(pixels() == inSteps) << inSpace << i;
+            EXPECT_TRUE(pixels() == inSteps) << i;
             if (i != 2) isHalf(i < 6 ? 15 : 35, 25);
         }
     }
