@@ -100,6 +100,10 @@ Ork1ActionContext::~Ork1ActionContext() {
     target = targetOverride = nullptr;
 }
 
+TimelineThread* Ork1ActionContext::ownClipOrMovie() const {
+    return function && !body.timeline ? Ork1ScopeNode::movieAround(scopeChain) : ownClip();
+}
+
 void Ork1ActionContext::releaseFrameState() {
     function = nullptr;
     activation = nullptr;

@@ -112,6 +112,10 @@ class Ork1ActionContext : public GCFinalizable {
     bool targetOverridden = false;
     bool countsAsFrame = false;  // of the debugger's call stack
 
+    // The clip that the code is for; null: it has gone.
+    TimelineThread* ownClip() const { return function ? body.timeline.get() : target.get(); }
+    // When a function has lost it, the movie that was around it; null: that has gone, too.
+    TimelineThread* ownClipOrMovie() const;
     Ork1Object* ensureActivation();
     void releaseFrameState();
 };

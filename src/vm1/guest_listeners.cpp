@@ -96,7 +96,7 @@ MovieThread* GuestListeners::runningGuest() const {
     while (first && first->previous) first = first->previous;
     if (!first) return guestMovieAround(player_.currentMovie);
     MovieThread* const guest = first->function ? guestMovieAround(runsFor_) : nullptr;
-    return guest ? guest : guestMovieAround(clipOfCode(*first));
+    return guest ? guest : guestMovieAround(first->ownClipOrMovie());
 }
 
 void GuestListeners::added(Ork1Atom listener) {

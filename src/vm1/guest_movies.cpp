@@ -5,18 +5,11 @@
 #include "player/core/rights.h"
 #include "security/context.h"
 #include "vm1/guest_listeners.h"
-#include "vm1/object/ork1_scope.h"
 #include "vm1/ork1_machine.h"
-
-TimelineThread* clipOfCode(const Ork1ActionContext& context) {
-    if (!context.function) return context.target;
-    return context.body.timeline ? context.body.timeline.get()
-                                 : Ork1ScopeNode::movieAround(context.scopeChain);
-}
 
 MovieThread& mainMovieOfCode(const Player& player) {
     const Ork1ActionContext* const context = player.displayList.actions.currentContext;
-    MovieThread& main = mainMovieSeenFrom(context ? clipOfCode(*context) : nullptr, player);
+    MovieThread& main = mainMovieSeenFrom(context ? context->ownClipOrMovie() : nullptr, player);
     const SecurityContext* const rights = player.rights.securityContext;
     if (!main.usesOrk2() || !rights) return main;
     if (MovieThread* const guest = player.ork1->guestListeners->runningGuest()) return *guest;

@@ -4,8 +4,6 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
-class Ork1ActionContext;
-
 // A guest is a movie of the first machine that one of the second has loaded, or that has taken its place. Its
 // scripts know nothing of what is around it, and take it for the movie of level 0: paths begin at it, whether
 // or not it is on the stage.
@@ -48,9 +46,6 @@ inline MovieThread& mainMovieSeenFrom(const TimelineThread* clip, const Player& 
     if (!guest && clip) guest = guestAround(clip->movie->displayObject);
     return guest ? *guest->timeline->movie : *player.rootMovie;
 }
-
-// The clip that code runs for; the movie around it when it has gone; null: there is neither.
-TimelineThread* clipOfCode(const Ork1ActionContext& context);
 
 // Where paths begin for the code that runs, or that the player is about to call. Classes outlive the guest
 // that has brought them: when the player calls one of their functions, it runs in the guest that has come

@@ -190,11 +190,8 @@ class Ork1Machine final : public GCRootRegion {
     void runQueuedCalls();
 
     // --- target_paths.cpp. Clips, and through their variables other objects, by a path: "/menu/item",
-    // "_root.menu.item", "_level2", "..". Null: there is nothing, or it may not be reached.
-    //
-    // Code may have no clip: its own has gone, or SetTarget has found none. Its names and paths then begin at
-    // what is "_root" to it. Actions that need a clip go on doing nothing.
-    TimelineThread* clipOrRoot(TimelineThread* clip);
+    // "_root.menu.item", "_level2", "..". Null: there is nothing, or it may not be reached. They begin at
+    // `base`; null: the code has no clip, see code_place.h. Actions that need one do nothing then.
     enum PathFlag { kColonIsOrdinary = 1, kNoMembers = 2 };
     Ork1Object* resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags = 0);
     TimelineThread* findTarget(TimelineThread* base, const char* path, Access access = Access::kName);

@@ -16,6 +16,7 @@
 #include "player/core/script_run.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/code_place.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
@@ -101,10 +102,6 @@ class PathTokens {
     const bool colonsSeparate_;
 };
 
-bool hasLostClip(const Ork1ActionContext* context) {
-    return context && context->function && !context->body.timeline;
-}
-
 // One way through a path, from clip to clip, or from object to object once it has left the clips.
 class PathWalk {
   public:
@@ -136,10 +133,10 @@ class PathWalk {
   private:
     bool is(const char* word) const { return stringsEqual(tokens_.token, word, machine_.caseSensitive()); }
 
-    // For a clip that has gone. What is around it was around their movie, not around the clip.
-    bool standsIn(const DisplayObject& clip) const {
-        return hasLostClip(player_.displayList.actions.currentContext) &&
-               machine_.clipOrRoot(nullptr)->displayObject == &clip;
+    // To code whose own has gone. What is around it was around their movie, not around the code.
+    bool isLent(const DisplayObject& clip) const {
+        const CodePlace code(machine_, nullptr);
+        return code.kind == CodePlace::kGone && code.clip.displayObject == &clip;
     }
 
     // Not by the clip's own reference: that may be looking for its clip by this very path.
@@ -156,7 +153,7 @@ class PathWalk {
             return (clip_ = levelSeenFrom(clip_, level));
         if (!legacy_ && is("_root")) return (clip_ = machine_.rootClipOf(clip_));
         if (!std::strcmp(tokens_.token, "..") || (!legacy_ && is("_parent"))) {
-            return !(first && standsIn(*clip_)) && (clip_ = parentSeenFrom(*clip_));
+            return !(first && isLent(*clip_)) && (clip_ = parentSeenFrom(*clip_));
         }
         const Ork1ActionContext* context = player_.displayList.actions.currentContext;
         if (is("_global") && !(context && context->version <= 5)) {
@@ -210,13 +207,6 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
     return clip;
 }
 
-TimelineThread* Ork1Machine::clipOrRoot(TimelineThread* clip) {
-    if (clip) return clip;
-    const Ork1ActionContext* const context = player.displayList.actions.currentContext;
-    const TimelineThread* const around = hasLostClip(context) ? clipOfCode(*context) : nullptr;
-    return around ? rootClipOf(around->displayObject)->timeline.get() : &mainMovieOfCode(player);
-}
-
 // One that only waits for its handlers to see it go leaves its name to the next one.
 DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
     static constexpr CharacterKind kSeenByScripts[] = {kSpriteKind, kLoadedMovieKind, kButtonKind,
@@ -244,7 +234,7 @@ Ork1Object* Ork1Machine::resolveTargetPath(Ork1Object* base, const char* path, u
 }
 
 TimelineThread* Ork1Machine::findTarget(TimelineThread* base, const char* path, Access access) {
-    Ork1Atom reference = clipAtom(clipOrRoot(base));
+    Ork1Atom reference = clipAtom(&CodePlace(*this, base).clip);
     const uint32_t flags = isLegacyCode(player) ? kColonIsOrdinary : 0;
     Ork1Object* object = resolveTargetPath(toObject(&reference), path, flags);
     return object && canAccessObject(object, access) ? object->getDisplayObject() : nullptr;
@@ -264,9 +254,9 @@ bool Ork1Machine::staysInside(const TimelineThread* clip) const {
 }
 
 TimelineThread* Ork1Machine::findTargetOutward(TimelineThread* base, const char* path, Access access) {
-    base = clipOrRoot(base);
-    player.scriptRun.ignoreLockroot = !staysInside(base);
-    TimelineThread* clip = findTarget(base, path, access);
+    TimelineThread& place = CodePlace(*this, base).clip;
+    player.scriptRun.ignoreLockroot = !staysInside(&place);
+    TimelineThread* clip = findTarget(&place, path, access);
     player.scriptRun.ignoreLockroot = false;
     return clip;
 }
@@ -293,10 +283,9 @@ const char16_t* Ork1Machine::findVariableSeparator(Ork1String* name) {
 }
 
 TimelineThread* Ork1Machine::findTargetOrLevel(const char* text, TimelineThread* base, const char** rest) {
-    base = clipOrRoot(base);
     const char* separator = findSeparator(text, isLegacyCode(player));
     *rest = separator ? separator + 1 : text;
-    if (!separator || separator == text) return base;
+    if (!separator || separator == text) return &CodePlace(*this, base).clip;
     CharBuffer target;
     target.append(std::string(text, separator).c_str());
     return findTarget(base, target.text());
@@ -421,10 +410,10 @@ bool Ork1Machine::getTargetPath(TimelineThread* clip, char separator, CharBuffer
 TimelineThread* Ork1Machine::resolveFrame(const char* text, TimelineThread* base, int32_t* frame) {
     double number;
     const char* label = text;
-    TimelineThread* clip = clipOrRoot(base);
-    if (!parseNumberString(text, &number, false)) clip = findTargetOrLevel(text, base, &label);
-    // What is left running when its clip has gone must not turn another clip's pages.
-    if (!base && label == text && hasLostClip(player.displayList.actions.currentContext)) return nullptr;
+    const CodePlace place(*this, base);
+    TimelineThread* clip = &place.clip;
+    if (!parseNumberString(text, &number, false)) clip = findTargetOrLevel(text, clip, &label);
+    if (label == text && place.kind == CodePlace::kGone) return nullptr;
     if (!clip || (clip->scriptObject && !canAccessObject(clip->scriptObject, Access::kUse))) return nullptr;
 
     const char* digits = label + std::strspn(label, " \t\r\n");

@@ -5,24 +5,22 @@
 #include "display/display_list.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/clip_properties.h"
+#include "vm1/code_place.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
 
-// The objects that a lookup searches, innermost first.
+// The objects that a lookup searches, innermost first: those of blocks and functions, then a clip, then the
+// global one.
 class ScopeList {
   public:
-    ScopeList(Ork1Machine& machine, TimelineThread* base) {
-        Player& player = machine.player;
-        const bool hasClip = base;
-        base = machine.clipOrRoot(base);
-        Ork1Object* const clip = objectOf(machine, base);
-        const Ork1ActionContext* context = player.displayList.actions.currentContext;
+    ScopeList(Ork1Machine& machine, TimelineThread* base) : place_(machine, base) {
+        Ork1Object* const clip = objectOf(machine, place_.clip);
+        const Ork1ActionContext* context = machine.player.displayList.actions.currentContext;
         if (context && context->legacyRules) {
-            if (!hasClip) standIn_ = 0;
+            placeAt_ = 0;
             add(clip);
             return;
         }
@@ -33,17 +31,16 @@ class ScopeList {
         }
         for (const Ork1ScopeNode* node = context->scopeChain; node; node = node->next()) add(node->resolve());
         const bool clipHasGone = count == 2 && !objects[0];
-        if ((count >= 3 || clipHasGone) && takesPlaceInScope(base)) {
-            objects[count - 2] = clip;
-            if (!hasClip) standIn_ = count - 2;
+        if ((count >= 3 || clipHasGone) && takesPlaceInScope(&place_.clip)) {
+            placeAt_ = count - 2;
+            objects[placeAt_] = clip;
         }
     }
 
-    // Code without a clip sees the variables of another one, which must not fade or move in its place. What
-    // is around that one is not around the code.
-    bool hides(Ork1Machine& machine, uint32_t index, Ork1Atom name) const {
-        return index == standIn_ && (isOfOwnClip(machine.clipPropertyIndexByName(name)) ||
-                                     machine.isSameName(name.text(), machine.names.parent));
+    bool isInFrontOfClip(uint32_t index) const { return index + 2 < count; }
+    bool hides(uint32_t index, Ork1Atom name) const { return index == placeAt_ && !place_.lends(name); }
+    bool givesThis(uint32_t index, Ork1Atom function) const {
+        return isInFrontOfClip(index) || place_.lendsThis(function);
     }
 
     Ork1Object* objects[Ork1ScopeNode::kMaxLength + 1];  // null: gone
@@ -51,11 +48,12 @@ class ScopeList {
 
   private:
     static constexpr uint32_t kNone = ~0u;
-    uint32_t standIn_ = kNone;  // which of them
+    const CodePlace place_;
+    uint32_t placeAt_ = kNone;  // which of them is its clip
 
     // What the clip's reference leads to: its own object while the clip is there.
-    static Ork1Object* objectOf(Ork1Machine& machine, TimelineThread* clip) {
-        const Ork1Atom reference = machine.clipAtom(clip);
+    static Ork1Object* objectOf(Ork1Machine& machine, TimelineThread& clip) {
+        const Ork1Atom reference = machine.clipAtom(&clip);
         return reference.isClip() ? reference.clipHandle()->resolve() : nullptr;
     }
     void add(Ork1Object* object) { objects[count++] = object; }
@@ -154,10 +152,9 @@ bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* val
     const ScopeList scope(*this, base);
     for (uint32_t i = 0; i < scope.count; ++i) {
         Ork1Object* object = variable.find(*this, scope.objects[i]);
-        Ork1Object* holder = nullptr;
-        if (!variable.hasPath && scope.hides(*this, i, variable.name)) return false;
-        if (!object || !getMemberOrVariable(object, variable.name, value, flags, &holder)) continue;
-        if (thisValue) *thisValue = objectAtom(holder && (flags & kReportHolder) ? holder : object);
+        if (!variable.hasPath && scope.hides(i, variable.name)) return false;
+        if (!object || !getMemberOrVariable(object, variable.name, value, flags)) continue;
+        if (thisValue) *thisValue = scope.givesThis(i, *value) ? objectAtom(object) : Ork1Atom::undefined();
         return true;
     }
     return false;
@@ -169,7 +166,7 @@ void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom valu
     for (uint32_t i = 0; i < scope.count; ++i) {
         Ork1Object* object = variable.find(*this, scope.objects[i]);
         if (!object || !canAccessObject(object, Access::kName)) continue;
-        if (!variable.hasPath && scope.hides(*this, i, variable.name)) return;
+        if (!variable.hasPath && scope.hides(i, variable.name)) return;
 
         if (setMemberOfWrapper && object->isWrapper() && setMemberOfWrapper(*object, variable.name, value))
             return;
@@ -178,8 +175,8 @@ void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom valu
         if (property >= 0) return setClipMemberByName(clip, property, value);
         prepareToStore(object);
         // Only the clip's scope and the global object get new variables.
-        const bool takesNew = i + 2 >= scope.count;
-        if (takesNew || object->findProperty(variable.name) || inheritsSetter(*this, object, variable.name)) {
+        if (!scope.isInFrontOfClip(i) || object->findProperty(variable.name) ||
+            inheritsSetter(*this, object, variable.name)) {
             object->putMember(variable.name, value);
             return;
         }

@@ -11,6 +11,7 @@
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/code_place.h"
 #include "vm1/load_targets.h"
 #include "vm1/ork1_machine.h"
 
@@ -103,7 +104,8 @@ void send(Ork1NativeCall& call) {
     call.result = Ork1Atom::boolean(true);
     if (!window.isUndefined() && !window.isNull()) {
         call.machine().assignText(window, &request->target);
-        if (!aimRequest(call.player, *request, call.machine().clipOrRoot(call.clip)->displayObject)) return;
+        if (!aimRequest(call.player, *request, CodePlace(call.machine(), call.clip).clip.displayObject))
+            return;
     } else if (!isCommandTarget(request->url.text())) {
         request->loadTarget = std::make_unique<UnreadTarget>(call.player);
     }

@@ -12,6 +12,7 @@
 #include "player/movie/movie_thread.h"
 #include "player/movie/tag_reader.h"
 #include "security/context.h"
+#include "vm1/code_place.h"
 #include "vm1/guest_movies.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/load_targets.h"
@@ -46,7 +47,7 @@ void resolvePrintTarget(ActionFrame& frame, UrlRequest& request) {
 }
 
 void submit(ActionFrame& frame, Request request, WantedReply wanted = {}) {
-    DisplayObject* const place = frame.machine.clipOrRoot(frame.target)->displayObject;
+    DisplayObject* const place = CodePlace(frame.machine, frame.target).clip.displayObject;
     if (aimRequest(frame.player, *request, place, wanted)) frame.player.submitRequest(request.release());
 }
 
@@ -68,11 +69,11 @@ bool dropQuery(CharBuffer* url) {
 
 // --- Loads into the player
 
-bool closesOff(const TimelineThread* clip) {
-    const DisplayObject* object = clip ? clip->displayObject.get() : nullptr;
+bool closesOff(const TimelineThread& clip) {
+    const DisplayObject* object = clip.displayObject;
     if (!object || !object->hasFlag(DisplayObject::kLevelRoot)) return false;
     const DisplayObject* parent = object->parent;
-    return getMovieVersion(clip->movie) >= 8 ||
+    return getMovieVersion(clip.movie) >= 8 ||
            (parent && parent->timeline && getMovieVersion(parent->timeline->movie) >= 8);
 }
 
@@ -109,13 +110,13 @@ bool Ork1Machine::isLoadableUrl(const char* url) {
 bool Ork1Machine::resolveLoadTarget(TimelineThread* base, CharBuffer* target) {
     if (player.levelNumber(target->text(), true) >= 0) return true;
     TimelineThread* clip = target->isEmpty() ? base : findTargetOutward(base, target->text());
-    base = clipOrRoot(base);
+    const TimelineThread& place = CodePlace(*this, base).clip;
     // To a loaded movie that closes off what is around it, "/" means itself; to others, the level.
-    const bool toLevel = target->equals("/") && !closesOff(base);
+    const bool toLevel = target->equals("/") && !closesOff(place);
     if (!clip && !toLevel) return false;
     const bool inHigherLevel = clip && clip == clip->movie && clip->movie->levelNumber > 0;
     if (clip) getTargetPath(clip, '/', target);
-    const bool inGuest = guestAround(base->displayObject);
+    const bool inGuest = guestAround(place.displayObject);
     if (((toLevel && !inHigherLevel) || target->equals("/")) && !inGuest) target->assign("_level0");
     return true;
 }

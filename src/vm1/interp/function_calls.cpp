@@ -18,6 +18,7 @@
 #include "vm1/author_text.h"
 #include "vm1/builtins/library.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/code_place.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
 #include "vm1/interp/method_holder.h"
@@ -63,23 +64,6 @@ TimelineThread* firstClip(const Ork1Machine& machine, const Ork1ScopeNode* scope
 Ork1ScopeNode* clipScopeIn(Ork1ScopeNode* chain) {
     while (chain->length() > 2) chain = chain->next();
     return chain;
-}
-
-// `play()` and its like, called without an object, are for the clip of the code. Where that has gone they
-// must not turn the pages of the clip whose variables the code sees instead.
-bool movesPlayhead(Ork1Atom function) {
-    constexpr uint32_t kClipNatives = 900, kPlay = 12, kGotoAndStop = 17;
-    if (!function.plain().isObject()) return false;
-    const Ork1Extension& ext = *function.plain().object()->ext;
-    return ext.nativeKind == kClipNatives && ext.nativeMethod >= kPlay && ext.nativeMethod <= kGotoAndStop;
-}
-
-bool isNamedByWith(const Ork1Machine& machine, Ork1Atom clip) {
-    const Ork1ActionContext* const context = machine.player.displayList.actions.currentContext;
-    const Ork1ScopeNode* node = context ? context->scopeChain.get() : nullptr;
-    const Ork1Object* const object = clip.isClip() ? clip.clipHandle()->heldObject() : nullptr;
-    while (node && node->length() > 2 && node->heldObject() != object) node = node->next();
-    return node && node->length() > 2;
 }
 
 // Functions of the class library ask for their natives whenever they are called. By then a movie may have put
@@ -155,8 +139,6 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     }
     if (!call.thisObject) {
         found = getVariable(call.clip, call.name, &callee->function, &callee->thisValue, call.lookupFlags);
-        if (!call.clip && movesPlayhead(callee->function) && !isNamedByWith(*this, callee->thisValue))
-            callee->thisValue = Ork1Atom::undefined();
     } else {
         callee->thisValue = objectAtom(call.thisObject);
         Ork1Object** holder = call.construct ? nullptr : &callee->holder;
@@ -411,8 +393,8 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     TimelineThread* const clip = clipOfCall(call, callee, version);
     Ork1ScopeNode* scope = function.scopeChain;
     if (version <= 5) {
-        const bool hasLostClip = !clip && Ork1ScopeNode::movieAround(scope);
-        scope = hasLostClip ? clipScopeIn(scope) : scopeOfClip(clip);
+        const bool staysInMovie = !clip && Ork1ScopeNode::movieAround(scope);
+        scope = staysInMovie ? clipScopeIn(scope) : scopeOfClip(clip);
     }
     argumentCount = std::min(argumentCount, operandStack.count());  // getters may have taken from the stack
 
@@ -492,7 +474,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     preload(Ork1Function::kPreloadArguments, [&] { return argumentsOf(context); });
     preload(Ork1Function::kPreloadSuper, [&] { return super; });
     preload(Ork1Function::kPreloadRoot, [&] {
-        DisplayObject* const from = place ? place : clipOrRoot(nullptr)->displayObject.get();
+        DisplayObject* const from = place ? place : CodePlace(*this, nullptr).clip.displayObject.get();
         return referenceTo(from ? rootClipOf(from) : nullptr);
     });
     preload(Ork1Function::kPreloadParent,
@@ -574,9 +556,7 @@ Ork1Atom Ork1Machine::callWithStack(Ork1Object* function, Ork1Object* thisObject
     call.clip = thisObject ? thisObject->getDisplayObject() : nullptr;
     if (const Ork1ActionContext* context =
             call.clip ? nullptr : player.displayList.actions.currentContext.get()) {
-        call.clip = context->targetOverridden ? context->targetOverride
-                    : context->function       ? context->body.timeline
-                                              : context->target;
+        call.clip = context->targetOverridden ? context->targetOverride.get() : context->ownClip();
     }
     call.function = function;
     call.thisObject = thisObject;

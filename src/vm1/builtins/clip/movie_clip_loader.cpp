@@ -13,6 +13,7 @@
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/code_place.h"
 #include "vm1/load_targets.h"
 #include "vm1/ork1_machine.h"
 
@@ -140,7 +141,7 @@ Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
 }
 
 bool mayLoad(Ork1NativeCall& call, UrlRequest& request) {
-    DisplayObject* const place = call.machine().clipOrRoot(call.clip)->displayObject;
+    DisplayObject* const place = CodePlace(call.machine(), call.clip).clip.displayObject;
     return accessToLevel(call.player, place, request.target) != LevelAccess::kClosed;
 }
 

@@ -11,6 +11,7 @@
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/text/text_field_class.h"
 #include "vm1/builtins/text/text_format_class.h"
+#include "vm1/code_place.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
@@ -70,7 +71,7 @@ void getTextExtent(Ork1NativeCall& call) {
     const std::string text = bytesOf(machine, call.arguments[0]);
     const int32_t wrapWidth = machine.toInt32(call.argument(1));
 
-    TimelineThread& clip = *machine.clipOrRoot(call.clip);
+    TimelineThread& clip = CodePlace(machine, call.clip).clip;
     Extent extent;
     if (!text.empty() && machine.version() < 7) {
         extent = measureAlone(machine, *clip.movie, *format, text);

@@ -1,0 +1,46 @@
+#include "vm1/code_place.h"
+
+#include "display/action_queue.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/clip_properties.h"
+#include "vm1/guest_movies.h"
+#include "vm1/ork1_machine.h"
+
+namespace {
+
+const Ork1ActionContext* contextOf(const Ork1Machine& machine) {
+    return machine.player.displayList.actions.currentContext;
+}
+
+// Other code than functions ends with its clip.
+CodePlace::Kind kindWithoutClip(const Ork1ActionContext* context) {
+    return context && context->function && !context->ownClip() ? CodePlace::kGone : CodePlace::kNoTarget;
+}
+
+TimelineThread& lentClip(Ork1Machine& machine, CodePlace::Kind kind) {
+    const TimelineThread* const movie =
+        kind == CodePlace::kGone ? contextOf(machine)->ownClipOrMovie() : nullptr;
+    return movie ? *machine.rootClipOf(movie->displayObject)->timeline : mainMovieOfCode(machine.player);
+}
+
+}  // namespace
+
+CodePlace::CodePlace(Ork1Machine& machine, TimelineThread* clip)
+    : kind(clip ? kOwn : kindWithoutClip(contextOf(machine))), clip(clip ? *clip : lentClip(machine, kind)) {}
+
+bool CodePlace::isKept(Ork1Atom name) const {
+    Ork1Machine& machine = *clip.player->ork1;
+    return isOfOwnClip(machine.clipPropertyIndexByName(name)) ||
+           machine.isSameName(name.text(), machine.names.parent);
+}
+
+// `play()` and its like are for the clip of the code.
+bool CodePlace::turnsPages(Ork1Atom function) {
+    constexpr uint32_t kClipNatives = 900, kPlay = 12, kGotoAndStop = 17;
+    if (!function.plain().isObject()) return false;
+    const Ork1Extension& ext = *function.plain().object()->ext;
+    return ext.nativeKind == kClipNatives && ext.nativeMethod >= kPlay && ext.nativeMethod <= kGotoAndStop;
+}
