@@ -82,10 +82,10 @@ static bool findBuiltInMethod(Ork1Machine& machine, Ork1Object& object, Ork1Atom
 }
 
 bool Ork1Machine::findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork1Atom* function,
-                                          uint32_t flags, Ork1Object** holder) {
+                                          Ork1Object** holder) {
     {
         ScopedSecurityWarnings quiet(player, false);
-        if (getMemberOrVariable(object, name, function, flags, holder)) return true;
+        if (getMemberOrVariable(object, name, function, holder)) return true;
         if (findBuiltInMethod(*this, *object, name, function)) return true;
     }
     canAccessObject(object, Access::kUse);  // says why, if that is the reason

@@ -111,8 +111,7 @@ class Ork1Machine final : public GCRootRegion {
     void prepareToStore(Ork1Object* object) {
         if (!object->protoObject && object->getDisplayObject()) supplyClipPrototype(object);
     }
-    bool findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork1Atom* function, uint32_t flags,
-                                 Ork1Object** holder);
+    bool findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork1Atom* function, Ork1Object** holder);
 
     // --- conversions.cpp
     enum Hint { kNoHint = 0, kNumberHint = 1, kStringHint = 2 };
@@ -150,7 +149,6 @@ class Ork1Machine final : public GCRootRegion {
         bool construct = false;
         Ork1Object* function = nullptr;             // when the caller has found it already
         Ork1Atom thisText = Ork1Atom::undefined();  // with a native `function`: in the place of its wrapper
-        uint32_t lookupFlags = 0;
         bool runConstructEvent = false;
         bool quiet = false;  // no message when there is no such function
     };
@@ -210,18 +208,16 @@ class Ork1Machine final : public GCRootRegion {
     DisplayObject* childClip(DisplayObject* clip, Ork1Atom name);
 
     // --- variables.cpp. Names may be paths ("menu:item"). `base` is the clip whose code runs.
-    enum LookupFlag { kRestrictResolve = 1, kReportHolder = 2 };
-    bool getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue = nullptr,
-                     uint32_t flags = 0);
+    bool getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue = nullptr);
     void setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom value);
     bool deleteVariableByPath(TimelineThread* base, Ork1Atom name);
     Ork1ScopeNode* scopeOfClip(TimelineThread* clip);
 
     // --- members.cpp: members, and what clips show as members. False: there is none, *value is undefined.
     // `holder` gets the object of the prototype chain just before the one that has the member.
-    bool getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Atom* value, uint32_t flags = 0,
+    bool getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Atom* value,
                              Ork1Object** holder = nullptr);
-    bool getMemberByName(Ork1Object* object, const char* name, Ork1Atom* value, uint32_t flags = 0,
+    bool getMemberByName(Ork1Object* object, const char* name, Ork1Atom* value,
                          Ork1Object** holder = nullptr);
 
     // --- clip_properties.cpp: 0 "_x" to 21 "_ymouse"

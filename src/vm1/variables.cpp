@@ -122,8 +122,7 @@ Ork1ScopeNode* Ork1Machine::scopeOfClip(TimelineThread* clip) {
     return scope;
 }
 
-bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue,
-                              uint32_t flags) {
+bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue) {
     *value = Ork1Atom::undefined();
     const Ork1ActionContext* context = player.displayList.actions.currentContext;
     Ork1String* const text = name.text();
@@ -153,7 +152,7 @@ bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* val
     for (uint32_t i = 0; i < scope.count; ++i) {
         Ork1Object* object = variable.find(*this, scope.objects[i]);
         if (!variable.hasPath && scope.hides(i, variable.name)) return false;
-        if (!object || !getMemberOrVariable(object, variable.name, value, flags)) continue;
+        if (!object || !getMemberOrVariable(object, variable.name, value)) continue;
         if (thisValue) *thisValue = scope.givesThis(i, *value) ? objectAtom(object) : Ork1Atom::undefined();
         return true;
     }

@@ -86,7 +86,6 @@ void callByName(ActionFrame& frame, bool construct) {
     call.argumentCount = popCount(frame);
     call.clip = frame.target;
     call.construct = construct;
-    call.lookupFlags = Ork1Machine::kRestrictResolve;
     makeCall(frame, call);
 }
 
@@ -123,7 +122,6 @@ void callMethod(ActionFrame& frame, bool construct) {
     call.clip = object->getDisplayObject();
     if (!call.clip) call.clip = frame.target;
     call.construct = construct;
-    call.lookupFlags = Ork1Machine::kRestrictResolve;
     makeCall(frame, call);
 }
 

@@ -73,12 +73,9 @@ void GetVariable(ActionFrame& frame) {
     if (shutOut) quiet.emplace(frame.player, false);
     if (shutOut && machine.isSameName(name.text(), machine.names.parent)) {
         value = parentOf(machine, *frame.target);
-    } else if (!machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve) &&
-               !frame.player.scriptRun.settingUpGlobals) {
+    } else if (!machine.getVariable(frame.target, name, &value) && !frame.player.scriptRun.settingUpGlobals) {
         warn(frame, Message::kVariableMissing, name);
-        warnOfOtherCase(frame, [&](Ork1Atom* out) {
-            return machine.getVariable(frame.target, name, out, nullptr, Ork1Machine::kRestrictResolve);
-        });
+        warnOfOtherCase(frame, [&](Ork1Atom* out) { return machine.getVariable(frame.target, name, out); });
     }
     frame.stack.push(value);
     frame.lookupName = name;
@@ -135,10 +132,10 @@ void GetMember(ActionFrame& frame) {
             warn(frame, Message::kMemberOfNothing, frame.lookupName, name);
             frame.lookupName = name;
         }
-    } else if (!machine.getMemberOrVariable(object, name, &value, Ork1Machine::kRestrictResolve)) {
+    } else if (!machine.getMemberOrVariable(object, name, &value)) {
         value = Ork1Atom::undefined();
         warnOfOtherCase(frame, [&](Ork1Atom* out) {
-            const bool found = machine.getMemberOrVariable(object, name, out, Ork1Machine::kRestrictResolve);
+            const bool found = machine.getMemberOrVariable(object, name, out);
             if (found) warn(frame, Message::kMemberMissing, name);
             return found;
         });
@@ -259,7 +256,7 @@ void Enumerate(ActionFrame& frame) {
     const Ork1Atom name = frame.popName();
     frame.stack.push(Ork1Atom::undefined());
     Ork1Atom value;
-    if (frame.machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve)) {
+    if (frame.machine.getVariable(frame.target, name, &value)) {
         enumerate(frame, value);
     } else if (!frame.player.scriptRun.settingUpGlobals) {
         warn(frame, Message::kNothingToEnumerate, name);

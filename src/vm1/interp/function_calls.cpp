@@ -138,14 +138,12 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
         return true;
     }
     if (!call.thisObject) {
-        found = getVariable(call.clip, call.name, &callee->function, &callee->thisValue, call.lookupFlags);
+        found = getVariable(call.clip, call.name, &callee->function, &callee->thisValue);
     } else {
         callee->thisValue = objectAtom(call.thisObject);
         Ork1Object** holder = call.construct ? nullptr : &callee->holder;
-        found = mayAccess ? findMethodAcrossDomains(call.thisObject, call.name, &callee->function,
-                                                    call.lookupFlags, holder)
-                          : getMemberOrVariable(call.thisObject, call.name, &callee->function,
-                                                call.lookupFlags, holder);
+        found = mayAccess ? findMethodAcrossDomains(call.thisObject, call.name, &callee->function, holder)
+                          : getMemberOrVariable(call.thisObject, call.name, &callee->function, holder);
     }
     if (!found && !call.quiet) reportMissingFunction(*this, call.name);
     return found;

@@ -75,13 +75,13 @@ Ork1Atom Ork1Machine::valueOf(Ork1Object* object, Ork1Object* holder, Ork1Proper
     return callObject(hooks->getter.get().object(), object, nullptr, 0);
 }
 
-bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Atom* value, uint32_t flags,
+bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Atom* value,
                                       Ork1Object** holder) {
     *value = Ork1Atom::undefined();
     const Ork1ActionContext* context = player.displayList.actions.currentContext;
     const int32_t codeVersion = context ? context->version : version();
     Ork1String* const text = name.text();
-    if (text->nameInfo(player).isPlain && !(flags & kReportHolder) && isPlainObject(*this, object)) {
+    if (text->nameInfo(player).isPlain && isPlainObject(*this, object)) {
         const uint16_t obstacles = obstaclesToReading(codeVersion) | kClearedByStore;
         if (const PlainMember found = findPlainMember(*this, object, text, obstacles, text->recordHint)) {
             if (holder && codeVersion > 6) *holder = found.before;
@@ -100,7 +100,6 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
             Ork1Property* record = at->findProperty(name);
             if (record && isVisibleTo(context, record->attributes())) {
                 if (holder && codeVersion > 6) *holder = before;
-                if (holder && (flags & kReportHolder) && clip && at != start) *holder = at;
                 *value = valueOf(object, at, record);
                 return true;
             }
@@ -127,9 +126,9 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
     return true;
 }
 
-bool Ork1Machine::getMemberByName(Ork1Object* object, const char* name, Ork1Atom* value, uint32_t flags,
+bool Ork1Machine::getMemberByName(Ork1Object* object, const char* name, Ork1Atom* value,
                                   Ork1Object** holder) {
-    return getMemberOrVariable(object, makeName(name), value, flags, holder);
+    return getMemberOrVariable(object, makeName(name), value, holder);
 }
 
 // Scripts that run meanwhile can reach down the stack: what is popped again need not be a name any more.
