@@ -232,6 +232,8 @@ bool DisplayObject::updatePicture(const DrawContext& parentContext, RenderContex
         if (&target != renderContext) setRenderContext(&target);
         flags &= ~kParentChanges;
         *walkFlags &= kWalkInMask;
+    } else if (cache.place && cache.place->childrenStandApart) {
+        context->matrix = cache.contextInside().matrix;  // masks among them lie in its plane all the same
     }
     if (stale) *walkFlags |= kChanged;
     return cache.hasSurface();

@@ -535,6 +535,26 @@ function step6() { a._x = 20; }
     }
 }
 
+// A card that is nothing but what is in it, in a section that its page shows smaller and elsewhere.
+TEST_F(SpaceTest, SoftMasksLieInTheirPlane) {
+    play(R"(
+page = createEmptyMovieClip("page", 1);
+page._x = 20; page._xscale = page._yscale = 50;
+card = page.createEmptyMovieClip("card", 1);
+card.attachMovie("Red", "photo", 1, {_xscale: 400, _yscale: 400, cacheAsBitmap: true});
+card.createEmptyMovieClip("mask", 2).attachMovie("Blue", "b", 1, {_x: 40, _xscale: 200, _yscale: 200, _alpha: 50});
+card.mask.cacheAsBitmap = true;
+card.photo.setMask(card.mask);
+card.attachMovie("Blue", "badge", 3, {_x: 70, _y: 80});
+)");
+    moveBack("page.card", 0);
+    moveBack("page.card.badge", 0);
+    EXPECT_NEAR(int(at(45, 5) >> 8 & 255), 0x80, 3);
+    EXPECT_EQ(at(25, 5), 0xFFFFFFu);
+    EXPECT_EQ(at(54, 5), 0xFFFFFFu);
+    EXPECT_EQ(at(45, 14), 0xFFFFFFu);
+}
+
 // Only what is seen of it is drawn, and without the filters where they need all that is in it.
 TEST_F(SpaceTest, WhatIsVeryLargeShowsWhereItIs) {
     for (const bool hasInnerPlane : {false, true}) {
