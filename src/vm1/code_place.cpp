@@ -37,10 +37,12 @@ bool CodePlace::isKept(Ork1Atom name) const {
            machine.isSameName(name.text(), machine.names.parent);
 }
 
-// `play()` and its like are for the clip of the code.
-bool CodePlace::turnsPages(Ork1Atom function) {
-    constexpr uint32_t kClipNatives = 900, kPlay = 12, kGotoAndStop = 17;
+// `play()`, `swapDepths()` and their like are for the clip of the code.
+bool CodePlace::isForOwnClip(Ork1Atom function) {
+    constexpr uint32_t kClipNatives = 900, kSwapDepths = 1, kPlay = 12, kStartDrag = 20;
     if (!function.plain().isObject()) return false;
     const Ork1Extension& ext = *function.plain().object()->ext;
-    return ext.nativeKind == kClipNatives && ext.nativeMethod >= kPlay && ext.nativeMethod <= kGotoAndStop;
+    const uint32_t method = ext.nativeMethod;
+    return ext.nativeKind == kClipNatives &&
+           (method == kSwapDepths || (method >= kPlay && method <= kStartDrag));
 }

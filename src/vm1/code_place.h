@@ -30,12 +30,12 @@ class CodePlace {
 
     // To code that names no object: may it have the variable, and call the function with the clip as `this`?
     bool lends(Ork1Atom name) const { return kind == kOwn || !isKept(name); }
-    bool lendsThis(Ork1Atom function) const { return kind == kOwn || !turnsPages(function); }
+    bool lendsThis(Ork1Atom function) const { return kind == kOwn || !isForOwnClip(function); }
 
     const Kind kind;
     TimelineThread& clip;
 
   private:
     bool isKept(Ork1Atom name) const;
-    static bool turnsPages(Ork1Atom function);
+    static bool isForOwnClip(Ork1Atom function);
 };
