@@ -236,7 +236,7 @@ std::string StandalonePlayer::whyItEnds() const {
     const bool isCut = breaksOff(*rootMovie) && rootMovie->hasFailed() && !loadProblem_.empty();
     if (!damage.empty() && isCut) return "It cannot be loaded" + loadProblem_ + ".";
     if (!damage.empty()) return "It is damaged: " + damage + ".";
-    return scriptRun.abortScripts ? "There is not enough memory for it." : "";  // it has ended itself
+    return playback.lacksMemory ? "There is not enough memory for it." : "";  // it has ended itself
 }
 
 // An address that has answered with no movie, or not at all.

@@ -7,6 +7,7 @@
 // How the movie that is played is getting on. Made anew for each.
 struct Playback {
     bool badContent = false;  // the next play step ends it
+    bool lacksMemory = false;
     bool renderAborted = false;
     bool paused = false;
     bool updateRequested = false;  // by the event that is being handled: the window shows its effect at once

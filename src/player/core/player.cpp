@@ -187,7 +187,7 @@ void Player::markBadContent() {
 
 // Called from inside an allocation, so it only sets flags.
 void Player::stopForLackOfMemory() {
-    scriptRun.abortScripts = true;
+    scriptRun.abortScripts = playback.lacksMemory = true;
     api_calls::abortScripts(*this);
     markBadContent();
 }

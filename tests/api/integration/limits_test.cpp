@@ -332,7 +332,10 @@ TEST_F(Limits, ExhaustedMemoryEndsTheMovieAndTheNextOnePlays) {
         region::limitCollectedPages(region::collectedPagesInUse() + (32 << 20) / region::kPageSize);
         start("var all = {n: 0}; trace('begins'); for (;;) try { all = {n: 0, before: all, item: " +
               std::string(item) + "}; } catch (e) {}");
+        testing::internal::CaptureStderr();
         host::step(100);
+        EXPECT_TRUE(has(testing::internal::GetCapturedStderr(), "There is not enough memory for it."))
+            << item;
         EXPECT_EQ(trace, "begins\n") << item;
         EXPECT_FALSE(player->rootMovie->headerRead()) << item;
         region::limitCollectedPages(allPages);
@@ -340,6 +343,16 @@ TEST_F(Limits, ExhaustedMemoryEndsTheMovieAndTheNextOnePlays) {
     start("trace('next');");
     host::step(100);
     EXPECT_EQ(trace, "next\n");
+}
+
+TEST_F(Limits, AMovieThatRemovesItselfEndsInSilence) {
+    const odc::Bytes bytes =
+        odc::buildMovie("#movie 6 100x100 50\nswapDepths(5); this.removeMovieClip();").bytes;
+    testing::internal::CaptureStderr();
+    player = application.open(writeFile("old.zmv", {bytes.begin(), bytes.end()}).c_str());
+    host::step(100);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_FALSE(player->rootMovie->headerRead());
 }
 
 TEST_F(Limits, LoadedPhotosAreHeldOnceAndThoseWithoutRoomFail) {
