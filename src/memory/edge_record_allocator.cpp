@@ -25,6 +25,7 @@ bool EdgeRecordAllocator::findRecords() {
     if (!lists_) return addSlab();
     freeRecords_ = lists_;
     lists_ = lists_->nextList;
+    __builtin_prefetch(lists_, 1);
     isCounted_ = false;
     return true;
 }
@@ -61,7 +62,9 @@ void EdgeRecordAllocator::countLists() {
             --out_;
         }
     }
-    if (out_ == 0) releaseSlabs();
+    if (out_ != 0) return;
+    releaseSlabs();
+    listsOut_ = 0;
 }
 
 void EdgeRecordAllocator::releaseSlabs() {

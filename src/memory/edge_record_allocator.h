@@ -4,8 +4,8 @@
 #include <cstdint>
 
 // Records of one size for the renderer's edges: taken by the ten thousand for a frame and given back
-// together. One per player, script thread only, no lock. When no record is out, slabs beyond the first 4 MiB
-// go back to the heap.
+// together. One per player, script thread only, no lock. When no list is out, slabs beyond the first 4 MiB go
+// back to the heap.
 class EdgeRecordAllocator {
   public:
     explicit EdgeRecordAllocator(size_t recordSize);
@@ -13,13 +13,14 @@ class EdgeRecordAllocator {
     EdgeRecordAllocator(const EdgeRecordAllocator&) = delete;
     EdgeRecordAllocator& operator=(const EdgeRecordAllocator&) = delete;
 
-    // Not initialised; null when memory is exhausted.
-    void* take() {
+    // Not initialised; null when memory is exhausted. `beginsList`: it is not put into one that is there.
+    void* take(bool beginsList = true) {
         if (!freeRecords_ && !findRecords()) return nullptr;
         Record* r = freeRecords_;
         freeRecords_ = r->next;
         __builtin_prefetch(freeRecords_, 1);  // nobody has touched it since the last picture
         out_ += isCounted_;
+        listsOut_ += beginsList;
         return r;
     }
 
@@ -33,7 +34,7 @@ class EdgeRecordAllocator {
         auto* r = static_cast<Record*>(first);
         r->nextList = lists_;
         lists_ = r;
-        if (slabCount_ > kSlabsKept) countLists();
+        if (--listsOut_ <= 0 && slabCount_ > kSlabsKept) countLists();
     }
 
     bool isUsedUp() const { return !freeRecords_ && !lists_ && slabCount_ == kMostSlabs; }
@@ -59,5 +60,7 @@ class EdgeRecordAllocator {
     // How many are out. Those in lists still count as such, and where they have become the free records.
     size_t out_ = 0;
     bool isCounted_ = true;  // the free records do not
+    // Tells when counting is worth while. Too low where a part of a list has been given back.
+    int64_t listsOut_ = 0;
     const size_t size_;
 };

@@ -93,32 +93,55 @@ bool Raster::reachesRowsOf(const RasterEdge& e) const {
 }
 
 // The steps along flat curves lead beyond their points.
-inline Raster::Side Raster::sideOf(const RasterEdge& e) const {
-    const int32_t xmin = std::min({e.x0, e.cx, e.x1}), xmax = std::max({e.x0, e.cx, e.x1});
-    const int32_t stray = e.straight ? scale_ : scale_ + xmax - xmin;
+inline Raster::Side Raster::sideOf(int32_t xmin, int32_t xmax, bool straight) const {
+    const int32_t stray = straight ? scale_ : scale_ + xmax - xmin;
     return xmax + stray < clipSub_.xmin   ? Side::kLeft
            : xmin - stray > clipSub_.xmax ? Side::kRight
                                           : Side::kInside;
 }
 
+inline void Raster::addEdge(const RasterEdge& e, Rect* bounds) {
+    if (!reachesRowsOf(e)) return;
+    const int32_t xmin = std::min({e.x0, e.cx, e.x1}), xmax = std::max({e.x0, e.cx, e.x1});
+    *bounds = boundsOfBoth(*bounds, {xmin, xmax, e.y0, e.y1});
+    const Side side = sideOf(xmin, xmax, e.straight);
+    if (side == Side::kInside) [[likely]] {
+        table_.addEdge(e);
+    } else {
+        (side == Side::kLeft ? left_ : right_).add(e);
+        hasSideOutlines_ = true;
+    }
+}
+
+// Of a closed run that lies on one side of the clip, or not beyond its sides. False: its edges have to be
+// looked at one by one.
+bool Raster::addWhole(const EdgeRun& run, Rect* bounds) {
+    if (!run.isClosed()) return false;
+    const Rect area = run.bounds();
+    if (area.ymin > clipSub_.ymax || area.ymax <= clipSub_.ymin) return true;
+    const bool isBeside = sideOf(area.xmin, area.xmax, false) != Side::kInside;
+    if (!isBeside && (area.xmin < clipSub_.xmin || area.xmax > clipSub_.xmax)) return false;
+    *bounds = boundsOfBoth(*bounds, area);
+    hasSideOutlines_ |= isBeside;
+    for (const RasterEdge* e = isBeside ? run.after() : run.first(); e != run.after(); e = e->next)
+        if (reachesRowsOf(*e)) table_.addClosedEdge(*e);
+    return true;
+}
+
 Rect Raster::addEdgeList(RasterEdge* edges) {
     Rect bounds = {INT32_MAX, INT32_MIN, INT32_MAX, INT32_MIN};
-    bool reachesClip = false;
     const RasterEdge* e = edges;
-    for (; e && e->fill0; e = e->next) {
-        if (!reachesRowsOf(*e)) continue;
-        bounds.ymin = std::min(bounds.ymin, e->y0);
-        bounds.ymax = std::max(bounds.ymax, e->y1);
-        bounds.xmin = std::min({bounds.xmin, e->x0, e->cx, e->x1});
-        bounds.xmax = std::max({bounds.xmax, e->x0, e->cx, e->x1});
-        reachesClip = true;
-        const Side side = sideOf(*e);
-        if (side == Side::kInside) [[likely]] {
-            table_.addEdge(*e);
-        } else {
-            (side == Side::kLeft ? left_ : right_).add(*e);
-            hasSideOutlines_ = true;
+    for (const FillColorRecord* fill = nullptr; e && e->fill0;) {
+        if (fill != e->fill0) {
+            fill = e->fill0;
+            const EdgeRun& run = fill->edgeRun;
+            if (run.first() == e && addWhole(run, &bounds)) {
+                e = run.after();
+                continue;
+            }
         }
+        addEdge(*e, &bounds);
+        e = e->next;
     }
     for (SideOutline* outline : {&left_, &right_})
         outline->finish([this](const RasterEdge& upright) { table_.addEdge(upright); });
@@ -128,7 +151,7 @@ Rect Raster::addEdgeList(RasterEdge* edges) {
         return bounds;
     }
     if (edges) hasEdges_ = true;
-    if (!reachesClip) return bounds;
+    if (bounds.ymin > bounds.ymax) return bounds;
     isEmpty_ = false;
     lists_.push_back(edges);
     return bounds;

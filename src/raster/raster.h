@@ -89,8 +89,10 @@ class Raster {
     friend class BandPainter;
 
     enum class Side { kInside, kLeft, kRight };  // of the clip
-    Side sideOf(const RasterEdge& edge) const;
+    Side sideOf(int32_t xmin, int32_t xmax, bool straight) const;
     bool reachesRowsOf(const RasterEdge& edge) const;
+    void addEdge(const RasterEdge& edge, Rect* bounds);
+    bool addWhole(const EdgeRun& run, Rect* bounds);
     void fileOpenOutlines();
 
     int64_t pixelsIn(const Rect& bounds) const;  // inside the clip

@@ -308,6 +308,8 @@ void OutlineDrawing::returnToMark() {
         delete std::exchange(object_.fillRecords, object_.fillRecords->nextFill);
     firstFill_ = mark_->fills;
     plain_ = mark_->pen;
+    for (FillColorRecord* fill : {plain_.area.fill0, plain_.line.fill0})
+        if (fill) fill->edgeRun = {};  // its last edges have gone
     fillCount_ = mark_->fillCount;
     fillsLeft_ = mark_->fillsLeft;
     hasFill_ = mark_->hasFill;

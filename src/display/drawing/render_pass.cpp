@@ -336,7 +336,7 @@ void RenderPass::copyOutline(const RasterEdge* edges, FillColorRecord* fill, boo
     const int direction = joined && runBackward(edges) ? -1 : 1;
     for (const RasterEdge* edge = edges; edge; edge = edge->next) {
         if (edge->fill1) continue;  // inside
-        void* record = records.take();
+        void* record = records.take(!outlines_.back());
         if (!record) break;
         auto* copy = new (record) RasterEdge(*edge);
         copy->fill0 = fill;

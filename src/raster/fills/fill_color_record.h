@@ -6,6 +6,7 @@
 #include "foundation/geometry/rect.h"
 #include "raster/color_transform.h"
 #include "raster/scan/blend_groups.h"
+#include "raster/scan/edge_run.h"
 
 class BandPainter;
 class Raster;
@@ -114,6 +115,8 @@ struct FillColorRecord {
     // The clip fills that must cover a pixel too for this fill to show there: none, or the first of a chain.
     FillColorRecord* clipChain = nullptr;
     static FillColorRecord* clipChainEnd() { return reinterpret_cast<FillColorRecord*>(1); }
+
+    EdgeRun edgeRun;  // the last one that an EdgeBuilder has made
 
     int32_t crossings = 0;  // while a hit test counts the outlines on one side of its point
 

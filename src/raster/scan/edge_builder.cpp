@@ -30,6 +30,12 @@ bool isInside(const QuadCurve& c) {
     return (moved(c.x0) | moved(c.y0) | moved(c.cx) | moved(c.cy) | moved(c.x1) | moved(c.y1)) < 2 * kLimit;
 }
 
+// What flatness() calls 1 at most, of a curve inside the limits.
+bool isFlat(const QuadCurve& c) {
+    const int32_t x = ((c.x0 + c.x1) >> 1) - c.cx, y = ((c.y0 + c.y1) >> 1) - c.cy;
+    return c.isLine | (std::abs(x) + std::abs(y) <= 1);
+}
+
 bool isTall(const QuadCurve& c) {
     return int64_t(c.y1) - c.y0 > RasterEdge::kMaxCurveRows;
 }
@@ -53,22 +59,42 @@ EdgeBuilder::EdgeBuilder(RasterClient* client, RasterEdge** edgeList)
       movieVersion_(client->movieVersion()),
       vectorOutput_(client->vectorOutput()) {}
 
+inline void EdgeBuilder::addEdge(const QuadCurve& c, bool straight, int direction) {
+    void* record = records_->take(!*edgeList);
+    if (!record) return;
+    *edgeList = new (record)
+        RasterEdge{*edgeList,         fill0, fill1, c.x0, c.y0, c.cx, c.cy, c.x1, c.y1, straight, rule,
+                   int8_t(direction), width};
+}
+
 // Nearly all curves are ordinary: near the target, short, and without a turn. Which way they run cannot be
-// foreseen, so nothing branches on that.
-void EdgeBuilder::addCurve(const QuadCurve& c) {
-    const int32_t top = std::min(c.y0, c.y1), bottom = std::max(c.y0, c.y1);
+// foreseen, so nothing branches on that. False: it is another one.
+[[gnu::always_inline]] inline bool EdgeBuilder::addOrdinary(const QuadCurve& c, int direction) {
+    const int32_t upward = -int32_t(c.y0 > c.y1);
+    const int32_t swapX = (c.x0 ^ c.x1) & upward, swapY = (c.y0 ^ c.y1) & upward;
+    const int32_t top = c.y0 ^ swapY, bottom = c.y1 ^ swapY;
     const bool isOrdinary =
         isInside(c) && (c.isLine || (c.cy >= top - 2 && c.cy <= bottom + 2 && !isWide(c) &&
                                      bottom - top <= RasterEdge::kMaxCurveRows));
-    if (!isOrdinary || vectorOutput_ || boundsFlags) return addDirected(c, 1);
-    if (top == bottom) return;
-    const int32_t upward = -int32_t(c.y0 > c.y1), swap = (c.x0 ^ c.x1) & upward;
-    const QuadCurve down{c.x0 ^ swap, top,    c.cx,    std::min(std::max(c.cy, top), bottom),
-                         c.x1 ^ swap, bottom, c.isLine};
-    addEdge(down, down.flatness() <= 1, upward | 1);
+    if (!isOrdinary || vectorOutput_ || boundsFlags) return false;
+    if (top == bottom) return true;
+    const QuadCurve down{c.x0 ^ swapX, top,    c.cx,    std::min(std::max(c.cy, top), bottom),
+                         c.x1 ^ swapX, bottom, c.isLine};
+    addEdge(down, isFlat(down), (upward | 1) * direction);
+    return true;
 }
 
-void EdgeBuilder::addDirected(QuadCurve c, int direction) {
+void EdgeBuilder::addCurve(const QuadCurve& curve) {
+    const RasterEdge* const before = *edgeList;
+    if (!addOrdinary(curve, 1)) addOther(curve, 1);
+    if (*edgeList != before && fill0 && !fill1) fill0->edgeRun.add(curve, *edgeList, before);
+}
+
+void EdgeBuilder::addDirected(const QuadCurve& curve, int direction) {
+    if (!addOrdinary(curve, direction)) addOther(curve, direction);
+}
+
+void EdgeBuilder::addOther(QuadCurve c, int direction) {
     if (vectorOutput_) return addPiece(c, direction);
     if (c.y0 > c.y1) {
         c.reverse();
@@ -126,23 +152,6 @@ bool EdgeBuilder::addOutsidePiece(const QuadCurve& c, int direction) {
                  {x, std::clamp(c.y1, -kNearLimit, kNearLimit - 1)});
     if (line.y0 != line.y1) addEdge(line, true, direction);
     return true;
-}
-
-inline void EdgeBuilder::addEdge(const QuadCurve& c, bool straight, int direction) {
-    void* record = records_->take();
-    if (!record) return;
-    auto* edge = new (record) RasterEdge;
-    edge->fill0 = fill0;
-    edge->fill1 = fill1;
-    edge->x0 = c.x0, edge->y0 = c.y0;
-    edge->cx = c.cx, edge->cy = c.cy;
-    edge->x1 = c.x1, edge->y1 = c.y1;
-    edge->straight = straight;
-    edge->rule = rule;
-    edge->direction = int8_t(direction);
-    edge->strokeWidth = width;
-    edge->next = *edgeList;
-    *edgeList = edge;
 }
 
 void EdgeBuilder::collectBounds(const QuadCurve& piece) {

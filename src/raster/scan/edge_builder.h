@@ -38,7 +38,9 @@ class EdgeBuilder {
     Matrix boundsMatrix;  // maps the curves before their bounds are taken
 
   private:
-    void addDirected(QuadCurve curve, int direction);
+    bool addOrdinary(const QuadCurve& curve, int direction);
+    void addDirected(const QuadCurve& curve, int direction);
+    void addOther(QuadCurve curve, int direction);
     void halve(const QuadCurve& curve, int direction);
     void split(const QuadCurve& first, const QuadCurve& second, int direction);
     void addPiece(const QuadCurve& piece, int direction);

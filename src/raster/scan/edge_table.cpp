@@ -40,7 +40,7 @@ void EdgeTable::reset(int32_t topRow, int32_t rowCount, int pixelShift) {
     blockCount_ = (rowCount >> blockShift_) + 1;
     if (int(blocks_.size()) < blockCount_) blocks_.resize(blockCount_);
     listed_.clear();
-    outlines_.clear();
+    gaps_.clear();
     removeEdges();
     hasBackground_ = false;
     copiedWork_ = otherWork_ = sampleWork_ = 0;
@@ -51,12 +51,12 @@ void EdgeTable::removeEdges() {
         blocks_[i].edges.clear();
         blocks_[i].endRow = blocks_[i].slantedEndRow = INT32_MIN;
     }
-    std::ranges::fill(outlines_, Outline());
+    std::ranges::fill(gaps_, OutlineGaps());
     crossings_[kUpright] = crossings_[kSlanted] = countedCrossings_ = 0;
 }
 
 bool EdgeTable::hasOpenOutlines() const {
-    return std::ranges::any_of(outlines_, &Outline::isOpen);
+    return std::ranges::any_of(gaps_, &OutlineGaps::isOpen);
 }
 
 void EdgeTable::addFill(FillColorRecord& fill) {
@@ -71,7 +71,7 @@ uint32_t EdgeTable::list(FillColorRecord* fill) {
     fill->pass_ = pass_;
     fill->number_ = uint32_t(listed_.size());
     listed_.emplace_back().fill = fill;
-    outlines_.emplace_back();
+    gaps_.emplace_back();
     describe(fill->number_);
     return fill->number_;
 }
@@ -118,17 +118,16 @@ void EdgeTable::prepare(RowKind simplestKind) {
 }
 
 void EdgeTable::findKinds() {
-    kinds_.assign(outlines_.size(), RowKind::kAny);
+    kinds_.assign(gaps_.size(), RowKind::kAny);
     if (simplestKind_ == RowKind::kAny) return;
-    for (uint32_t i = 0; i < outlines_.size(); ++i) {
-        const Outline& outline = outlines_[i];
+    for (uint32_t i = 0; i < gaps_.size(); ++i) {
         const uint32_t place = placeOf(i);
         const ListedFill& fill = fills()[place];
         const bool isMask = fill.kind == kNoFill && fill.clip != ListedFill::kUnclipped;
         const bool isColor =
             fill.isEvenInRow && fill.clip != ListedFill::kChainEnd && !(traits_[place] & kMasks);
         const bool isLayer = !fill.isGrouped && (isMask || isColor);
-        if (outline.isOpen()) continue;
+        if (gaps_[i].isOpen()) continue;
         if (traits_[place] & kPlain) {
             kinds_[place] = RowKind::kOpaque;
         } else if (isLayer) {

@@ -8,6 +8,7 @@
 
 #include "foundation/geometry/rect.h"
 #include "raster/fills/fill_color_record.h"
+#include "raster/scan/outline_gaps.h"
 #include "raster/scan/raster_edge.h"
 
 // What a pass has collected: edges by the block of rows in which they begin to matter, and the fills they
@@ -71,7 +72,9 @@ class EdgeTable {
     // Pixels are 1 << pixelShift rows high.
     void reset(int32_t topRow, int32_t rowCount, int pixelShift);
 
-    void addEdge(const RasterEdge& edge);            // between the top row and the last one
+    // Between the top row and the last one.
+    void addEdge(const RasterEdge& edge);
+    void addClosedEdge(const RasterEdge& edge);      // one of an outline without gaps
     void setBackground() { hasBackground_ = true; }  // the first fill covers all, in one opaque colour
     bool hasBackground() const { return hasBackground_; }
     void addFill(FillColorRecord& fill);  // again after each change of the record
@@ -114,19 +117,6 @@ class EdgeTable {
     void sortFills();
     void findKinds();
 
-    // What has begun in a row and not ended is a gap, unless another edge goes on or comes back there.
-    struct Outline {
-        uint64_t gaps = 0;  // a sum that is 0 when there are none
-        bool toggles = false, winds = false;
-
-        bool isOpen() const { return gaps || (toggles && winds); }  // or cannot be followed
-    };
-    static uint64_t keyOf(int32_t row) {
-        const uint64_t key = (uint64_t(uint32_t(row)) + 1) * 0x9E3779B97F4A7C15;
-        return (key ^ key >> 29) * 0xBF58476D1CE4E5B9;
-    }
-    void followOutline(uint32_t fill, const RasterEdge& edge);
-
     static constexpr int kPixelRowsShift = 3;  // a block has eight rows of pixels
 
     int32_t topRow_ = 0, endRow_ = 0;
@@ -134,7 +124,7 @@ class EdgeTable {
     std::vector<Block> blocks_;  // the first blockCount_ of them; the others keep their memory
     int blockCount_ = 0;
     std::vector<ListedFill> listed_;  // as they came, which as a rule is their order
-    std::vector<Outline> outlines_;   // the same
+    std::vector<OutlineGaps> gaps_;   // in the outlines of each
     std::vector<ListedFill> sorted_;  // else
     std::vector<uint32_t> places_;    // and where each has gone
     const std::vector<ListedFill>* fills_ = &listed_;
@@ -152,27 +142,22 @@ class EdgeTable {
     uint32_t pass_ = 0;  // marks the fills that are listed here
 };
 
-inline void EdgeTable::followOutline(uint32_t fill, const RasterEdge& e) {
-    Outline& outline = outlines_[fill];
-    const uint64_t begin = keyOf(std::max(e.y0, topRow_)), end = keyOf(std::min(e.y1, endRow_));
-    if (e.rule == kWinding) {
-        outline.gaps += e.direction > 0 ? begin - end : end - begin;
-        outline.winds = true;
-    } else {
-        outline.gaps ^= begin ^ end;
-        outline.toggles = true;
-    }
+inline void EdgeTable::addEdge(const RasterEdge& e) {
+    addClosedEdge(e);
+    const int32_t top = std::max(e.y0, topRow_), end = std::min(e.y1, endRow_);
+    gaps_[e.fill0->number_].add(e.rule, top, end, e.direction);
+    if (e.rule == kToggleBoth && e.fill1) gaps_[e.fill1->number_].add(e.rule, top, end, e.direction);
 }
 
-[[gnu::always_inline]] inline void EdgeTable::addEdge(const RasterEdge& e) {
+[[gnu::always_inline]] inline void EdgeTable::addClosedEdge(const RasterEdge& e) {
     const FiledEdge::Effect effect = e.rule == kWinding
                                          ? e.direction > 0 ? FiledEdge::kWindsUp : FiledEdge::kWindsDown
                                      : e.rule == kToggleBoth && e.fill1 ? FiledEdge::kTogglesBoth
                                                                         : FiledEdge::kToggles;
     const uint32_t fill0 = numberOf(e.fill0),
                    fill1 = effect == FiledEdge::kTogglesBoth ? numberOf(e.fill1) : 0;
-    followOutline(fill0, e);
-    if (effect == FiledEdge::kTogglesBoth) followOutline(fill1, e);
+    gaps_[fill0].addClosed(e.rule);
+    if (effect == FiledEdge::kTogglesBoth) gaps_[fill1].addClosed(e.rule);
     const bool straight = e.straight || e.y1 - e.y0 > RasterEdge::kMaxCurveRows;
     const Slope slope = e.x0 == e.x1 ? kUpright : kSlanted;
     crossings_[slope] += std::min(e.y1 - e.y0, firstRowOf(blockCount_) - topRow_);

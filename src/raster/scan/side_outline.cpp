@@ -7,20 +7,35 @@ void SideOutline::reset(int32_t x, int32_t topRow, int32_t endRow) {
     x_ = x;
     topRow_ = topRow;
     endRow_ = endRow;
+    gaps_ = {};
+    spans_.clear();
     uprights_.clear();
-    turnCount_ = 0;
 }
 
 void SideOutline::add(const RasterEdge& edge) {
     const bool goesOn = edge.fill0 == like_.fill0 && edge.fill1 == like_.fill1 && edge.rule == like_.rule;
-    if (!goesOn || turnCount_ + 2 > kMostTurns) {
+    if (!goesOn) {
         passOn();
         like_.fill0 = edge.fill0;
         like_.fill1 = edge.fill1;
         like_.rule = edge.rule;
     }
-    addTurn(std::clamp(edge.y0, topRow_, endRow_), edge.direction);
-    addTurn(std::clamp(edge.y1, topRow_, endRow_), -edge.direction);
+    const Span span{std::max(edge.y0, topRow_), std::min(edge.y1, endRow_), edge.direction};
+    gaps_.add(edge.rule, span.topRow, span.endRow, span.direction);
+    spans_.push_back(span);
+}
+
+void SideOutline::passOn() {
+    if (gaps_.isOpen()) {
+        for (const Span& span : spans_) {
+            if (turnCount_ + 2 > kMostTurns) makeUprights();
+            addTurn(span.topRow, span.direction);
+            addTurn(span.endRow, -span.direction);
+        }
+        makeUprights();
+    }
+    gaps_ = {};
+    spans_.clear();
 }
 
 // The newest are the likeliest to go on.
@@ -35,8 +50,7 @@ void SideOutline::addTurn(int32_t row, int32_t change) {
     turns_[turnCount_++] = {row, change};
 }
 
-void SideOutline::passOn() {
-    if (turnCount_ == 0) return;
+void SideOutline::makeUprights() {
     std::sort(turns_, turns_ + turnCount_, [](const Turn& a, const Turn& b) { return a.row < b.row; });
     if (like_.rule == kWinding) {
         int32_t winding = 0;

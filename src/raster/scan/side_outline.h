@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "raster/scan/outline_gaps.h"
 #include "raster/scan/raster_edge.h"
 
 // What lies to one side of the clip. All that counts there is in which rows it switches its fills, so an
@@ -21,6 +22,10 @@ class SideOutline {
     }
 
   private:
+    struct Span {
+        int32_t topRow, endRow;
+        int32_t direction;
+    };
     // Where the edges so far begin or end, but for those that go on from each other.
     struct Turn {
         int32_t row;
@@ -28,12 +33,15 @@ class SideOutline {
     };
     static constexpr int kMostTurns = 16;
 
-    void passOn();  // what has been put together of the same fills becomes upright edges
+    void passOn();  // what has come of the same fills becomes upright edges, unless it is closed
     void addTurn(int32_t row, int32_t change);
+    void makeUprights();
     void addUpright(int32_t topRow, int32_t endRow, int direction);
 
     int32_t x_ = 0, topRow_ = 0, endRow_ = 0;
     RasterEdge like_;  // the fills and the rule of those edges
+    OutlineGaps gaps_;
+    std::vector<Span> spans_;
     Turn turns_[kMostTurns];
     int turnCount_ = 0;
     std::vector<RasterEdge> uprights_;
