@@ -148,7 +148,7 @@ void MovieClipObject::setFrameScript(int32_t frame, Atom function) {
 uint32_t MovieClipObject::frameScriptsBoundToIt() const {
     if (!frameScripts_) return 0;
     uint32_t count = 0;
-    for (int32_t i = frameScripts_->nextIndex(0); i; i = frameScripts_->nextIndex(i)) {
+    for (int32_t i = 0; (i = frameScripts_->nextIndex(i, &i));) {
         const Atom script = frameScripts_->valueAt(i);
         if (!script.isObject() || !script.object()->isMethodClosure()) continue;
         const auto& method = static_cast<const MethodClosure&>(*script.object());

@@ -130,8 +130,7 @@ template <class Visit>
 void EventDispatcherObject::forEachList(Visit visit) const {
     for (const bool capture : {false, true}) {
         const Hashtable& table = lists_[capture];
-        for (int32_t i = table.nextIndex(0); i; i = table.nextIndex(i))
-            visit(table.keyAt(i).string(), capture);
+        for (int32_t i = 0; (i = table.nextIndex(i, &i));) visit(table.keyAt(i).string(), capture);
     }
 }
 

@@ -56,7 +56,7 @@ struct ClassAliases : GCFinalizable {
 
     bool isOwned(Atom type) const { return owners->get(type).isObject(); }
     void dropOrphans() const {
-        for (int32_t at = 0; (at = aliases->nextIndex(at));) {
+        for (int32_t at = 0; (at = aliases->nextIndex(at, &at));) {
             if (!isOwned(aliases->keyAt(at))) aliases->remove(aliases->keyAt(at));
         }
     }

@@ -149,7 +149,7 @@ SharedObject::Image Ork2SharedObject::encodeWithout(const std::vector<std::strin
     if (isAmf0()) writer->beginWithin(data_);
     const size_t start = writer->stream.bytes.size();
     CollectedList<AtomField> names(top_->gc());  // getters may change the object
-    for (int32_t i = data_->nextNameIndex(0); i; i = data_->nextNameIndex(i)) names.add(data_->nextName(i));
+    for (int32_t i = 0; (i = data_->nextNameIndex(i, &i));) names.add(data_->nextName(i));
     for (const Atom each : names) {
         current = top_->core().string(each);
         if (!leftOut.empty() && std::ranges::count(leftOut, current->toUTF8())) continue;
@@ -202,7 +202,7 @@ std::optional<uint32_t> Ork2SharedObject::readData(std::span<const uint8_t> data
 void Ork2SharedObject::noteChangedObjects() {
     guarded([&] {
         CollectedList<AtomField> objects(top_->gc());  // their getters may change the data
-        for (int32_t i = data_->nextNameIndex(0); i; i = data_->nextNameIndex(i)) {
+        for (int32_t i = 0; (i = data_->nextNameIndex(i, &i));) {
             const Atom name = data_->nextName(i), value = data_->nextValue(i);
             value.isObject() ? void(objects.add(name)) : noteValue(name, value);
         }
@@ -232,7 +232,7 @@ void Ork2SharedObject::noteContent(Atom name) {
 }
 
 void Ork2SharedObject::noteDeletions() {
-    for (int32_t i = seen_->nextIndex(0); i; i = seen_->nextIndex(i)) {
+    for (int32_t i = 0; (i = seen_->nextIndex(i, &i));) {
         const Atom name = seen_->keyAt(i);
         if (data_->hasAtomProperty(name)) continue;
         const std::string text = top_->core().string(name)->toUTF8();

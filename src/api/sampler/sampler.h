@@ -20,7 +20,7 @@ class ReadOnceList : public ScriptObject {
     ReadOnceList(VTable* vtable, ScriptObject* prototype) : ScriptObject(vtable, prototype) {}
 
     bool hasPlainProperties() const final { return false; }
-    int32_t nextNameIndex(int32_t index) final { return position_ < size_ ? index + 1 : 0; }
+    int32_t nextNameIndex(int32_t index, ForInSite) final { return position_ < size_ ? index + 1 : 0; }
     Atom nextName(int32_t) final {
         position_ = size_;
         return Atom::undefined();

@@ -9,7 +9,7 @@ namespace {
 
 // Enumeration goes through the names, then from here on through the object keys, so neither part disturbs the
 // other when it grows.
-constexpr int32_t kObjectKeysStart = Hashtable::kIndexEnd;
+constexpr int32_t kObjectKeysStart = ForIn::kEnd;
 
 }  // namespace
 
@@ -45,13 +45,13 @@ bool DictionaryObject::hasAtomProperty(Atom name) {
     return withObjectKeys([&](auto& table) { return table.contains(name); });
 }
 
-int32_t DictionaryObject::nextNameIndex(int32_t index) {
+int32_t DictionaryObject::nextNameIndex(int32_t index, ForInSite site) {
     if (index < kObjectKeysStart) {
-        if (const int32_t next = ScriptObject::nextNameIndex(index)) return next;
+        if (const int32_t next = ScriptObject::nextNameIndex(index, site)) return next;
         index = kObjectKeysStart;
     }
     const int32_t next =
-        withObjectKeys([&](auto& table) { return table.nextIndex(index - kObjectKeysStart); });
+        withObjectKeys([&](auto& table) { return table.nextIndex(index - kObjectKeysStart, site); });
     return next ? kObjectKeysStart + next : 0;
 }
 

@@ -19,7 +19,7 @@ class DictionaryObject final : public ScriptObject {
     bool deleteAtomProperty(Atom name) override;
     bool hasAtomProperty(Atom name) override;
 
-    int32_t nextNameIndex(int32_t index) override;
+    int32_t nextNameIndex(int32_t index, ForInSite site) override;
     Atom nextName(int32_t index) override;
     Atom nextValue(int32_t index) override;
 

@@ -69,7 +69,7 @@ Atom ProxyObject::callProperty(const Multiname& name, int32_t argc, Atom* argv) 
     return ask(vmOf(this).name<"callProperty">(), keyOf(name), {argv + 1, size_t(argc)});
 }
 
-int32_t ProxyObject::nextNameIndex(int32_t index) {
+int32_t ProxyObject::nextNameIndex(int32_t index, ForInSite) {
     return core().integer(ask(vmOf(this).name<"nextNameIndex">(), core().intToAtom(index)));
 }
 

@@ -32,7 +32,7 @@ class ProxyObject final : public ScriptObject {
     bool delUintProperty(uint32_t index) override { return deleteAtomProperty(keyOf(index)); }
     bool hasUintProperty(uint32_t index) override { return hasAtomProperty(keyOf(index)); }
 
-    int32_t nextNameIndex(int32_t index) override;
+    int32_t nextNameIndex(int32_t index, ForInSite) override;
     Atom nextName(int32_t index) override;
     Atom nextValue(int32_t index) override;
 

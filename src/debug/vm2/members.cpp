@@ -179,7 +179,7 @@ void PlayerDebugger::listValues(MemberVisitor& visitor, Atom object, uint32_t fl
     for (int count = 0; count < kMost; ++count) {
         Atom name = Atom::undefined();
         const Result found = evaluate(getterTimeLimit, [&] {
-            index = object.object()->nextNameIndex(index);
+            index = object.object()->nextNameIndex(index, &index);
             if (!index) return Atom::undefined();
             name = object.object()->nextName(index);
             if (name.isObject()) name = name.object()->format(core_)->atom();

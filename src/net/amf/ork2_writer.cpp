@@ -140,12 +140,12 @@ void AmfWriter::withMembers(ScriptObject* object, IsWanted isWanted, Body body) 
     if (object->traits() == top_.core().traits.object) {
         count = object->dynamicCount();
     } else {
-        for (int32_t i = object->nextNameIndex(0); i; i = object->nextNameIndex(i)) ++count;
+        for (int32_t i = 0; (i = object->nextNameIndex(i, &i));) ++count;
     }
     const HeapScratch<NamedValue> members(top_.gc(), count);
     if (members.size() < count) top_.throwMemoryError();
     uint32_t found = 0;
-    for (int32_t i = object->nextNameIndex(0); i && found < count; i = object->nextNameIndex(i)) {
+    for (int32_t i = 0; (i = object->nextNameIndex(i, &i)) && found < count;) {
         const NamedValue member{object->nextName(i), object->nextValue(i)};
         if (isWanted(member)) members[found++] = member;
     }

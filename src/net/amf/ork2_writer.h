@@ -48,8 +48,7 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
     void writeDynamicProperty(String* name, Atom value) override;
     template <class Work>
     void forEachObject(const Work& work) const {  // that was written
-        for (int32_t i = objects_ ? objects_->nextIndex(0) : 0; i; i = objects_->nextIndex(i))
-            work(objects_->keyAt(i).object());
+        for (int32_t i = 0; objects_ && (i = objects_->nextIndex(i, &i));) work(objects_->keyAt(i).object());
     }
 
     // References of AMF0 that name other objects to the first machine.

@@ -22,6 +22,7 @@
 #include "memory/root_region.h"
 #include "vm2/core/atom.h"
 #include "vm2/core/errors.h"
+#include "vm2/core/for_in.h"
 #include "vm2/core/intern_tables.h"
 #include "vm2/core/print_writer.h"
 #include "vm2/core/string.h"
@@ -196,6 +197,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
     ExceptionFrame* exceptionFrame = nullptr;
     Exception* thrownException = nullptr;
     uintptr_t stackLimit;  // the lowest address that code may use
+    RunningForIns forIns{*this};
 
     // Set by timer threads. Code tests it at entries and backward branches, and then calls `attend`.
     enum Attention : uint32_t { kInterruptDue = 1, kSampleDue = 2 };

@@ -389,16 +389,16 @@ bool ScriptObject::hasUintProperty(uint32_t index) {
 
 // Indexes are a Shape's or a table's, which then holds all names too. A for-in that has begun with places
 // goes on with these names when the object gets a table meanwhile.
-int32_t ScriptObject::nextNameIndex(int32_t index) {
+int32_t ScriptObject::nextNameIndex(int32_t index, ForInSite site) {
     if (!isDynamic()) return 0;
     if (Shape* const known = shape()) {
         if (!known->isBesideTable) return known->nextIndex(index);
         leaveShape();
     }
     const Shape* former = formerShape();
-    if (!former) return table().nextIndex(index);
+    if (!former) return table().nextIndex(index, site);
     if (!index || index & kCountsPairs) {
-        index = table().nextIndex(index & ~kCountsPairs);
+        index = table().nextIndex(index & ~kCountsPairs, site);
         return index ? index | kCountsPairs : 0;
     }
     do {

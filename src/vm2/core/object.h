@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "vm2/core/atom.h"
+#include "vm2/core/for_in.h"
 #include "vm2/core/scriptable_object.h"
 #include "vm2/core/shape.h"
 #include "vm2/core/vtable.h"
@@ -122,7 +123,7 @@ class ScriptObject : public ScriptableObject {
 
     // --- Enumeration: index 0 starts, the answer 0 ends
 
-    virtual int32_t nextNameIndex(int32_t index);
+    virtual int32_t nextNameIndex(int32_t index, ForInSite site);
     virtual Atom nextName(int32_t index);
     virtual Atom nextValue(int32_t index);
 

@@ -5,10 +5,8 @@
 #include <cassert>
 #include <cstring>
 #include <utility>
-#include <vector>
 
 #include "memory/counting_record.h"
-#include "memory/stack_numbers.h"
 #include "vm2/core/core.h"
 #include "vm2/core/object.h"
 
@@ -67,8 +65,6 @@ struct {
 
 // Which pairs came one after the other, removed ones included.
 struct Hashtable::Order {
-    struct Loop;
-
     HiddenNumber count;
     HiddenNumber begin;                // a for-in shows none before
     HiddenNumber hasUnsortedIntegers;  // else they are at the start, by size
@@ -79,50 +75,6 @@ struct Hashtable::Order {
         entries().back() = pair;
     }
 };
-
-// A for-in that runs. Scripts change what they go through, start further loops over it in the middle, and
-// leave those by `break`, `return` or an error. So a loop has a place of its own, and before pairs or entries
-// change theirs, it takes with it the keys that it has not shown yet.
-//
-// Nobody tells when one is left early. From time to time those go whose index stands in no frame any more. So
-// the table of one may be gone, or be another by now, with other pairs.
-struct Hashtable::Order::Loop {
-    static constexpr int32_t kFirstIndex = kIndexEnd / 2;  // below it indexes count pairs
-
-    const Hashtable* table;
-    int32_t index;
-    uint32_t shown;  // the pair, unless the loop has keys
-    uint32_t next;   // of the keys that it has, else of the table's entries, or pairs without an Order
-    uint32_t end;
-    std::vector<Atom> keys;  // from the one that is shown on
-    bool ofArray;            // whose elements may lie elsewhere by now
-
-    static std::vector<Loop> running;  // the latest last
-    // The tables, and those of Arrays, that loops without keys go through, each as one of 64 bits. Most that
-    // change are not among them. What an Array holds may go elsewhere with any change.
-    static inline uint64_t tables = 0, arrays = 0;
-    static uint64_t bitOf(const Hashtable* table) { return uint64_t{1} << (toWord(table) / 8 % 64); }
-
-    static Loop* find(const Hashtable& table, int32_t index) {
-        const bool isLatest = !running.empty() && running.back().index == index;
-        if (!isLatest && !makeLatest(index)) [[unlikely]]
-            return nullptr;
-        return running.back().table == &table ? &running.back() : nullptr;
-    }
-    static bool makeLatest(int32_t index);
-    static Loop& start(const Hashtable& table);
-    static void endLatest();
-    static void dropLeft();
-    static void noteTables();
-    static void keepAll(const Hashtable& table);
-    void takeKeys();
-    int32_t goOnByKeys();
-
-    // The next pair that is shown, from a place on, which is then the one behind. Null: none before the end.
-    static const Pair* nextShown(const Hashtable& table, uint32_t& place, uint32_t end);
-};
-
-std::vector<Hashtable::Order::Loop> Hashtable::Order::Loop::running;
 
 void Hashtable::initialize(uint32_t capacity, Keys keys) {
     mask_ = std::bit_ceil(std::max(capacity, 2u)) - 1;
@@ -156,7 +108,7 @@ void Hashtable::add(Atom key, Atom value) {
         pair->value = value;
         return;
     }
-    if (Order::Loop::arrays & Order::Loop::bitOf(this)) Order::Loop::keepAll(*this);
+    if (hasForInOfArray_) letForInsTakeKeys();
     if (isFull() || (kinds & kOthers && !hasOrder())) {
         rebuild(isFull() ? grownCapacity() : capacity(), kinds);
         pair = probe(key);
@@ -185,7 +137,7 @@ uint32_t Hashtable::grownCapacity() const {
 }
 
 void Hashtable::rebuild(uint32_t capacity, uint8_t kinds) {
-    if (Order::Loop::tables & Order::Loop::bitOf(this)) Order::Loop::keepAll(*this);
+    if (hasForIn_) letForInsTakeKeys();
     const std::span<Pair> old = allPairs();
     Order* const known = hasOrder() ? &order() : nullptr;
     constexpr uint32_t kOrderPairs = sizeof(Order) / sizeof(Pair) + 1;  // in the room of so many pairs
@@ -227,7 +179,7 @@ Atom Hashtable::remove(Atom key) {
 }
 
 void Hashtable::removePair(Pair& pair) {
-    if (Order::Loop::arrays & Order::Loop::bitOf(this)) Order::Loop::keepAll(*this);
+    if (hasForInOfArray_) letForInsTakeKeys();
     pair.key = pair.value = Atom::undefined();
     hasRemoved_ = true;
 }
@@ -250,111 +202,44 @@ void Hashtable::setAtomPropertyIsEnumerable(Atom key, bool enumerable) {
 
 // --- for-in
 
-inline const Hashtable::Pair* Hashtable::Order::Loop::nextShown(const Hashtable& table, uint32_t& place,
-                                                                uint32_t end) {
-    const Pair* const pairs = table.pairs();
-    const uint32_t markBit = table.markBit_;
-    if (!table.hasOrder()) {
-        end = std::min(end, pairs ? table.capacity() : 0);
+RunningForIns& Hashtable::forIns() const {
+    return collectorOf(this)->core->forIns;
+}
+
+void Hashtable::letForInsTakeKeys() const {
+    forIns().takeKeysOf(*this);
+    hasForIn_ = hasForInOfArray_ = false;
+}
+
+const Hashtable::Pair* Hashtable::nextShown(uint32_t& place, uint32_t end) const {
+    const std::span<const Pair> all = allPairs();
+    const uint32_t markBit = markBit_;
+    if (!hasOrder()) {
+        end = std::min(end, uint32_t(all.size()));
         while (place < end) {
-            if (const Pair& pair = pairs[place++]; isShown(pair, markBit)) return &pair;
+            if (const Pair& pair = all[place++]; isShown(pair, markBit)) return &pair;
         }
         return nullptr;
     }
-    const std::span<const HiddenNumber> entries = table.order().entries();
+    const std::span<const HiddenNumber> entries = order().entries();
     end = std::min(end, uint32_t(entries.size()));
     while (place < end) {
-        if (const Pair& pair = pairs[entries[place++]]; isShown(pair, markBit)) return &pair;
+        if (const Pair& pair = all[entries[place++]]; isShown(pair, markBit)) return &pair;
     }
     return nullptr;
 }
 
-bool Hashtable::Order::Loop::makeLatest(int32_t index) {
-    const auto found = std::ranges::find(running.rbegin(), running.rend(), index, &Loop::index);
-    if (found == running.rend()) return false;
-    std::swap(*found, running.back());
-    return true;
-}
-
-inline Hashtable::Order::Loop& Hashtable::Order::Loop::start(const Hashtable& table) {
-    constexpr size_t kFew = 512;
-    static size_t most = kFew;
-    static int32_t newest = kFirstIndex;
-    if (running.size() >= most) {
-        dropLeft();
-        most = std::max(kFew, 2 * running.size());
-    }
-    newest = newest + 1 < kIndexEnd ? newest + 1 : kFirstIndex;
-    tables |= bitOf(&table);
-    Loop& loop = running.emplace_back();
-    loop.table = &table;
-    loop.index = newest;
-    return loop;
-}
-
-inline void Hashtable::Order::Loop::endLatest() {
-    running.pop_back();
-    if (running.empty()) tables = arrays = 0;
-}
-
-void Hashtable::Order::Loop::noteTables() {
-    tables = arrays = 0;
-    for (const Loop& loop : running) {
-        if (!loop.keys.empty()) continue;
-        tables |= bitOf(loop.table);
-        if (loop.ofArray) arrays |= bitOf(loop.table);
-    }
-}
-
-void Hashtable::Order::Loop::dropLeft() {
-    const auto [first, last] = std::ranges::minmax_element(running, {}, &Loop::index);
-    // Owners of a table put bits of their own above the index.
-    const std::vector<uint32_t> used = numbersOnStack(first->index, last->index, kIndexEnd - 1);
-    std::erase_if(running, [&used](const Loop& loop) {
-        return !std::ranges::binary_search(used, uint32_t(loop.index));
-    });
-    noteTables();
-}
-
-void Hashtable::Order::Loop::keepAll(const Hashtable& table) {
-    constexpr size_t kMany = 1 << 15;
-    static size_t seenInVain = 0;  // loops since the last search for those that were left
-    const auto isDisturbed = [&](const Loop& loop) { return loop.table == &table && loop.keys.empty(); };
-    const bool isQuiet = std::ranges::none_of(running, isDisturbed);
-    if (isQuiet && (seenInVain += running.size()) < kMany) return;
-    seenInVain = 0;
-    dropLeft();
-    for (Loop& loop : running) {
-        if (isDisturbed(loop)) loop.takeKeys();
-    }
-    noteTables();
-}
-
-void Hashtable::Order::Loop::takeKeys() {
-    const std::span<const Pair> pairs = table->allPairs();
-    keys.push_back(shown < pairs.size() ? table->keyOf(pairs[shown]) : Atom::undefined());
-    while (const Pair* pair = nextShown(*table, next, end)) keys.push_back(table->keyOf(*pair));
-    next = 1;
-}
-
-// The index, with kIndexEnd for an Array's element that is no longer in the table, or 0.
-int32_t Hashtable::Order::Loop::goOnByKeys() {
-    while (next < keys.size()) {
-        const Atom key = keys[next++];
-        if (table->getAtomPropertyIsEnumerable(key)) return index;
-        if (ofArray && key.isInt()) return index | kIndexEnd;
-    }
-    return 0;
-}
-
-int32_t Hashtable::nextIndex(int32_t index) const {
+int32_t Hashtable::nextIndex(int32_t index, ForInSite site) const {
     constexpr uint32_t kLongSearch = 64;
-    if (index) return nextInOrder(index);
+    if (index) {
+        ForIn* const loop = forInAt(index);
+        return loop ? nextOf(*loop) : 0;
+    }
     if (showsNothing_) return 0;
     if (hasOrder() && order().hasUnsortedIntegers) sortIntegers();
     uint32_t next = hasOrder() ? uint32_t(order().begin) : 0;
     if (pairs_ && !hasOrder() && firstVisited.pairs == pairs()) next = firstVisited.index;
-    const Pair* const first = Order::Loop::nextShown(*this, next, UINT32_MAX);
+    const Pair* const first = nextShown(next, UINT32_MAX);
     showsNothing_ = !first;
     if (!first) return 0;
     if (hasOrder()) {
@@ -362,34 +247,33 @@ int32_t Hashtable::nextIndex(int32_t index) const {
     } else if (next > kLongSearch) {
         firstVisited = {pairs(), next - 1};
     }
-    Order::Loop& loop = Order::Loop::start(*this);
+    hasForIn_ = true;
+    ForIn& loop = forIns().begin(*this, site);
     loop.shown = indexOf(first);
     loop.next = next;
     loop.end = hasOrder() ? uint32_t(order().count) : capacity();
     return loop.index;
 }
 
-int32_t Hashtable::nextInOrder(int32_t index) const {
-    Order::Loop* const loop = Order::Loop::find(*this, index);
-    if (!loop) return 0;
-    if (!loop->keys.empty()) {
-        if (const int32_t next = loop->goOnByKeys()) return next;
-    } else if (const Pair* pair = Order::Loop::nextShown(*this, loop->next, loop->end)) {
-        loop->shown = indexOf(pair);
-        return index;
+int32_t Hashtable::nextOf(ForIn& loop) const {
+    if (!loop.keys.empty()) {
+        if (const int32_t next = loop.goOnByKeys()) return next;
+    } else if (const Pair* const pair = nextShown(loop.next, loop.end)) {
+        loop.shown = indexOf(pair);
+        return loop.index;
     }
-    Order::Loop::endLatest();
+    forIns().end(loop);
     return 0;
 }
 
 // Behind elements that have been shown, the others come by size. From 0 on all come as usual.
-int32_t Hashtable::nextIndexFrom(int32_t integer) {
-    const int32_t index = nextIndex(0);
+int32_t Hashtable::nextIndexFrom(int32_t integer, ForInSite site) {
+    const int32_t index = nextIndex(0, site);
     if (!index) return 0;
-    Order::Loop& loop = Order::Loop::running.back();
+    ForIn& loop = *forInAt(index);
     loop.ofArray = true;
     if (!integer) {
-        Order::Loop::arrays |= Order::Loop::bitOf(this);
+        hasForInOfArray_ = true;
         return index;
     }
     loop.takeKeys();
@@ -398,12 +282,12 @@ int32_t Hashtable::nextIndexFrom(int32_t integer) {
         std::stable_partition(loop.keys.begin(), loop.keys.end(), [](Atom key) { return key.isInt(); });
     std::ranges::sort(loop.keys.begin(), names, {}, [](Atom key) { return key.intValue(); });
     if (!loop.keys.empty()) return index;
-    Order::Loop::endLatest();
+    forIns().end(loop);
     return 0;
 }
 
 void Hashtable::sortIntegers() const {
-    if (Order::Loop::tables & Order::Loop::bitOf(this)) Order::Loop::keepAll(*this);
+    if (hasForIn_) letForInsTakeKeys();
     Order& known = order();
     const std::span<HiddenNumber> entries = known.entries();
     const auto isRemoved = [&](uint32_t pair) { return !isLive(pairs()[pair]); };
@@ -422,8 +306,8 @@ void Hashtable::sortIntegers() const {
 const Hashtable::Pair* Hashtable::pairAt(int32_t index) const {
     uint32_t shown = uint32_t(index) - 1;
     const Pair* pair = nullptr;
-    if (index >= Order::Loop::kFirstIndex) {
-        const Order::Loop* const loop = Order::Loop::find(*this, index);
+    if (index >= ForIn::kFirstIndex) {
+        const ForIn* const loop = forInAt(index);
         if (!loop) return nullptr;
         if (!loop->keys.empty()) pair = find(loop->keys[loop->next - 1]);
         shown = loop->keys.empty() ? loop->shown : UINT32_MAX;
@@ -433,9 +317,8 @@ const Hashtable::Pair* Hashtable::pairAt(int32_t index) const {
 }
 
 Atom Hashtable::keyAt(int32_t index) const {
-    const Pair* const pair = pairAt(index);
-    if (pair) return keyOf(*pair);
-    const Order::Loop* const loop = Order::Loop::find(*this, index);
+    if (const Pair* const pair = pairAt(index)) return keyOf(*pair);
+    const ForIn* const loop = forInAt(index);
     return loop && loop->ofArray && loop->keys[loop->next - 1].isInt() ? loop->keys[loop->next - 1]
                                                                        : Atom::nullString();
 }
@@ -455,9 +338,9 @@ void WeakKeyHashtable::add(Atom key, Atom value) {
     Hashtable::add(key, value);
 }
 
-int32_t WeakKeyHashtable::nextIndex(int32_t index) const {
+int32_t WeakKeyHashtable::nextIndex(int32_t index, ForInSite site) const {
     do {
-        index = Hashtable::nextIndex(index);
+        index = Hashtable::nextIndex(index, site);
     } while (index && isDead(Hashtable::keyAt(index)));
     return index;
 }

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "vm2/core/atom.h"
+#include "vm2/core/for_in.h"
 
 namespace ork2 {
 
@@ -57,9 +58,9 @@ class Hashtable {
     // for-in. An index stands for a running loop, which nextIndex takes on by one; 0 starts, and is the end.
     // Each key that stays is shown once, one that comes meanwhile at most once, and never if the table has an
     // Order. Small indexes count pairs, from 1, for those who look at all. Where no key is: the null string.
-    static constexpr int32_t kIndexEnd = 1 << 27;
-    int32_t nextIndex(int32_t index) const;
-    int32_t nextIndexFrom(int32_t integer);  // of what an Array holds now; it looks itself what has gone
+    int32_t nextIndex(int32_t index, ForInSite site) const;
+    // Of what an Array holds now; it looks itself what has gone.
+    int32_t nextIndexFrom(int32_t integer, ForInSite site);
     Atom keyAt(int32_t index) const;
     Atom valueAt(int32_t index) const;
 
@@ -80,6 +81,7 @@ class Hashtable {
 
   private:
     friend struct Layout;
+    friend struct ForIn;
 
     struct Order;
     enum KeyKind : uint8_t { kIntegers = 1, kOthers = 2, kOfAll = 4 };
@@ -104,9 +106,17 @@ class Hashtable {
         return isLive(pair) && !(pair.key.get().w & markBit);
     }
     const Pair* pairAt(int32_t index) const;
+    // The next pair that is shown, from a place on, which is then the one behind. Null: none before the end.
+    const Pair* nextShown(uint32_t& place, uint32_t end) const;
+    RunningForIns& forIns() const;
+    ForIn* forInAt(int32_t index) const {
+        ForIn* const latest = RunningForIns::latest(*this, index);
+        return latest ? latest : forIns().find(*this, index);
+    }
+    void letForInsTakeKeys() const;
     bool hasOrder() const { return pairs_ && heldKinds_ & kOthers; }
     Order& order() const { return *reinterpret_cast<Order*>(pairs() + capacity()); }
-    int32_t nextInOrder(int32_t index) const;
+    int32_t nextOf(ForIn& loop) const;
     void sortIntegers() const;
     uint32_t grownCapacity() const;
     void rebuild(uint32_t capacity, uint8_t kinds);
@@ -116,7 +126,9 @@ class Hashtable {
     uint32_t count_;
     uint32_t mask_;
     uint8_t markBit_;  // kDontEnumerate or 0
-    bool hasRemoved_;
+    bool hasRemoved_ : 1;
+    // A for-in has begun that goes by the places of pairs, or by all that an Array holds here.
+    mutable bool hasForIn_ : 1, hasForInOfArray_ : 1;
     mutable bool showsNothing_;  // a for-in has found no pair, and none has come since
     uint8_t heldKinds_;          // of keys, removed ones included; and kOfAll
 };
@@ -136,8 +148,8 @@ class WeakKeyHashtable : public HeapHashtable {
     Atom get(Atom key) const { return Hashtable::get(getKey(key)); }
     void add(Atom key, Atom value);
     Atom remove(Atom key) { return Hashtable::remove(getKey(key)); }
-    int32_t nextIndex(int32_t index) const;  // passes over dead keys
-    Atom keyAt(int32_t index) const;         // undefined when the key has died since
+    int32_t nextIndex(int32_t index, ForInSite site) const;  // passes over dead keys
+    Atom keyAt(int32_t index) const;                         // undefined when the key has died since
     void prune();
 
     static Atom getKey(Atom key);  // the form in which it is stored

@@ -71,8 +71,8 @@ class MethodEnv {
     bool in(Atom name, Atom object) const;
 
     // Index 0 starts; the answer 0 ends.
-    int32_t hasnext(Atom object, int32_t index) const;
-    bool hasnext2(Atom& object, int32_t& index) const;  // goes on along the prototypes
+    int32_t hasnext(Atom object, int32_t index, ForInSite site) const;
+    bool hasnext2(Atom& object, int32_t& index, ForInSite site) const;  // goes on along the prototypes
     Atom nextname(Atom object, int32_t index) const;
     Atom nextvalue(Atom object, int32_t index) const;
 

@@ -99,15 +99,15 @@ static bool isOfAll(const Toplevel& toplevel, const ScriptObject& prototype) {
     });
 }
 
-int32_t MethodEnv::hasnext(Atom object, int32_t index) const {
+int32_t MethodEnv::hasnext(Atom object, int32_t index, ForInSite site) const {
     if (index < 0 || object.isNullOrUndefined()) return 0;
     if (object.isNamespace()) return object.ns()->nextNameIndex(index);
-    return firstHolder(toplevel(), object)->nextNameIndex(index);
+    return firstHolder(toplevel(), object)->nextNameIndex(index, site);
 }
 
-bool MethodEnv::hasnext2(Atom& object, int32_t& index) const {
+bool MethodEnv::hasnext2(Atom& object, int32_t& index, ForInSite site) const {
     if (index < 0) return false;
-    index = hasnext(object, index);
+    index = hasnext(object, index, site);
     if (index) return true;
 
     ScriptObject* next = nullptr;
@@ -117,7 +117,7 @@ bool MethodEnv::hasnext2(Atom& object, int32_t& index) const {
         next = delegateFor(*firstHolder(toplevel(), object), toplevel());
     }
     const auto isPassedOver = [&] { return method->pool->isBuiltin && isOfAll(toplevel(), *next); };
-    while (next && (isPassedOver() || !(index = next->nextNameIndex(0))))
+    while (next && (isPassedOver() || !(index = next->nextNameIndex(0, site))))
         next = delegateFor(*next, toplevel());
     object = Atom::fromObject(next);
     return index;

@@ -16,7 +16,7 @@ namespace {
 
 std::vector<int32_t> keysInOrder(const Hashtable& table) {
     std::vector<int32_t> keys;
-    for (int32_t i = table.nextIndex(0); i; i = table.nextIndex(i)) keys.push_back(table.keyAt(i).intValue());
+    for (int32_t i = 0; (i = table.nextIndex(i, &i));) keys.push_back(table.keyAt(i).intValue());
     return keys;
 }
 
@@ -98,7 +98,7 @@ TEST(Hashtable, WeakTablesKeepOnlyWhatOthersKeep) {
     gc->collect();
 
     int32_t keys = 0, values = 0;
-    for (int32_t i = byKey->nextIndex(0); i; i = byKey->nextIndex(i)) keys += byKey->keyAt(i).isObject();
+    for (int32_t i = 0; (i = byKey->nextIndex(i, &i));) keys += byKey->keyAt(i).isObject();
     for (int32_t i = 0; i <= kCount; ++i) values += byValue->get(Atom::fromSmallInt(i)).isObject();
     EXPECT_LT(keys, kStale);
     EXPECT_LT(values, kStale);

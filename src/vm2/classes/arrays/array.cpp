@@ -229,18 +229,18 @@ bool ArrayObject::getAtomPropertyIsEnumerable(Atom name) {
 
 static constexpr int32_t kBehindElements = 1 << 29;
 
-int32_t ArrayObject::nextNameIndex(int32_t index) {
+int32_t ArrayObject::nextNameIndex(int32_t index, ForInSite site) {
     const uint32_t count = dense_.size();
     if (uint32_t(index) < count) return index + 1;
     if (!isDynamic()) return 0;
     Hashtable& table = getTable();
-    int32_t next = index >= kBehindElements  ? table.nextIndex(index - kBehindElements)
-                   : uint32_t(index) > count ? table.nextIndexFrom(index)
-                                             : table.nextIndexFrom(0);
-    while (next & Hashtable::kIndexEnd) {  // no longer in the table
-        next &= ~Hashtable::kIndexEnd;
+    int32_t next = index >= kBehindElements  ? table.nextIndex(index - kBehindElements, site)
+                   : uint32_t(index) > count ? table.nextIndexFrom(index, site)
+                                             : table.nextIndexFrom(0, site);
+    while (next & ForIn::kEnd) {  // no longer in the table
+        next &= ~ForIn::kEnd;
         if (uint32_t(table.keyAt(next).intValue()) < count) break;
-        next = table.nextIndex(next);
+        next = table.nextIndex(next, site);
     }
     return next ? next + kBehindElements : 0;
 }

@@ -83,7 +83,7 @@ class ArrayObject : public ScriptObject {
     bool delUintProperty(uint32_t index) final;
     bool hasUintProperty(uint32_t index) final;
 
-    int32_t nextNameIndex(int32_t index) override;
+    int32_t nextNameIndex(int32_t index, ForInSite site) override;
     Atom nextName(int32_t index) override;
     Atom nextValue(int32_t index) override;
 

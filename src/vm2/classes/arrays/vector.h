@@ -54,7 +54,9 @@ class TypedVectorObject : public ScriptObject {
     Atom getUintProperty(uint32_t index) final;
     void setUintProperty(uint32_t index, Atom value) final;
     bool hasUintProperty(uint32_t index) final { return index < length(); }
-    int32_t nextNameIndex(int32_t index) final { return uint32_t(index) < length() ? index + 1 : 0; }
+    int32_t nextNameIndex(int32_t index, ForInSite) final {
+        return uint32_t(index) < length() ? index + 1 : 0;
+    }
     Atom nextName(int32_t index) final;
     Atom nextValue(int32_t index) final;
 

@@ -21,7 +21,7 @@ class QNameObject final : public E4XObject {
     bool equals(Atom other) override;
     Multiname multiname() const override;
 
-    int32_t nextNameIndex(int32_t index) override { return index < 2 ? index + 1 : 0; }
+    int32_t nextNameIndex(int32_t index, ForInSite) override { return index < 2 ? index + 1 : 0; }
     Atom nextName(int32_t index) override;
     Atom nextValue(int32_t index) override;
 

@@ -59,7 +59,9 @@ class XMLValue : public E4XObject {
     Atom callProperty(const Multiname& name, int32_t argc, Atom* argv) final;
     bool hasUintProperty(uint32_t index) final { return index < length(); }
 
-    int32_t nextNameIndex(int32_t index) final { return uint32_t(index) < length() ? index + 1 : 0; }
+    int32_t nextNameIndex(int32_t index, ForInSite) final {
+        return uint32_t(index) < length() ? index + 1 : 0;
+    }
     Atom nextName(int32_t index) final;
     Atom nextValue(int32_t index) final { return getUintProperty(uint32_t(index) - 1); }
 

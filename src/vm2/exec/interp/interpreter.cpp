@@ -132,6 +132,7 @@ static std::optional<Value> goOnCompiled(InterpretedFrame& frame) {
     --env->invocationCount;  // it counts itself again
     const Result result = env->method->impl(env, jit::kGoesOn, frame.registers, 0);
     if (!place.isInteger()) return late::fromResult(env->method->returnRep, result);
+    env->core->forIns.goOnIn(frame);
     env->core->callStack = &frame;
     frame.running = frame.code->at<QuickInstruction>(frame.code->turnAt(place.word()));
     frame.code->patience = jit::patience;

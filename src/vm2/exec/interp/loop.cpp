@@ -287,7 +287,7 @@ Value execute(InterpretedFrame& frame, const Instruction* ip) {
         const Value* scopes = registers + frame.code->localCount;
         GIVE(RISKING(kLateOperations[ip->c].routine(env, &B, scopes, ip->site)));
     }
-    doHasNext2:    GIVE(Value::boolean(RISKING(late::hasNext2(env, &B, &C))));
+    doHasNext2:    GIVE(Value::boolean(RISKING(late::hasNext2(env, &B, &C, ip->x))));
     doMath:        GIVE(Value::loaded(ip->function(B.asDouble(), C.asDouble())));
     doLoadMemory:  GIVE(RISKING(loadMemory(env, static_cast<Op>(ip->x), B.word())));
     doStoreMemory: RISKING(storeMemory(env, static_cast<Op>(ip->x), B.word(), C)); NEXT();

@@ -105,7 +105,7 @@ void QuickCodeWriter::emitSetTypedElement(uint32_t vector, Rep element) {
 void QuickCodeWriter::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
     beforeWriting(objectRegister);
     beforeWriting(indexRegister);
-    produce(QuickOp::kHasNext2, result, objectRegister, indexRegister);
+    produce(QuickOp::kHasNext2, result, objectRegister, indexRegister).x = state_->pc;
 }
 
 // --- Calls

@@ -198,8 +198,8 @@ Value typeOf(MethodEnv* env, Value* operands, const Value*, Site*) {
 
 // --- Iteration
 
-Value hasNext(MethodEnv* env, Value* operands, const Value*, Site*) {
-    return Value::integer(env->hasnext(operands[0].toAtom(*env->core), operands[1].asInt()));
+Value hasNext(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    return Value::integer(env->hasnext(operands[0].toAtom(*env->core), operands[1].asInt(), site));
 }
 
 static ArrayObject* arrayIn(const MethodEnv* env, Value object) {  // null: of a subclass, or none
@@ -214,22 +214,23 @@ static const Shape* shapeIn(Value object) {
 }
 
 // The next index of an object whose properties are its own matter; 0 also for all others.
-static int32_t nextIndexOf(const MethodEnv* env, Value object, int32_t index) {
+static int32_t nextIndexOf(const MethodEnv* env, Value object, int32_t index, ForInSite site) {
     if (const Shape* const shape = shapeIn(object)) return shape->nextIndex(index);
-    if (ArrayObject* const array = arrayIn(env, object)) return array->ArrayObject::nextNameIndex(index);
+    if (ArrayObject* const array = arrayIn(env, object))
+        return array->ArrayObject::nextNameIndex(index, site);
     const Traits* const type = object.isObject() ? object.object()->traits() : nullptr;
     const bool isMap = type && (type == env->core->traits.object || type->is(Traits::kDictionary));
-    return isMap ? object.object()->nextNameIndex(index) : 0;
+    return isMap ? object.object()->nextNameIndex(index, site) : 0;
 }
 
-bool hasNext2(MethodEnv* env, Value* object, Value* index) {
+bool hasNext2(MethodEnv* env, Value* object, Value* index, uint32_t offset) {
     int32_t position = index->asInt();
-    if (const int32_t next = position >= 0 ? nextIndexOf(env, *object, position) : 0) {
+    if (const int32_t next = position >= 0 ? nextIndexOf(env, *object, position, offset) : 0) {
         *index = Value::integer(next);
         return true;
     }
     Atom holder = object->toAtom(*env->core);
-    const bool found = env->hasnext2(holder, position);
+    const bool found = env->hasnext2(holder, position, offset);
     *object = Value::of(holder);
     *index = Value::integer(position);
     return found;

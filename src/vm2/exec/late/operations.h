@@ -42,8 +42,8 @@ Value nameAt(MethodEnv* env, Value object, int32_t index);
 // What instanceOf does.
 bool inherits(MethodEnv* env, Value object, Value constructor);
 
-// Not in the list, because it works on two registers.
-bool hasNext2(MethodEnv* env, Value* object, Value* index);
+// Not in the list, because it works on two registers. The offset is the instruction's in its method's code.
+bool hasNext2(MethodEnv* env, Value* object, Value* index, uint32_t offset);
 }  // namespace late
 
 struct LateOperation {

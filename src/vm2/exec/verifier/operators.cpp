@@ -146,7 +146,10 @@ void Verifier::storeToMemory(Traits* value) {
 void Verifier::iterate(LateOp op, Traits* result) {
     checkStack(2, 1);
     checkType(top(), types_.intType);
-    callLate(op, op == LateOp::kNextValue ? newSite<PropertySite>() : nullptr, 2, result);
+    Site* const site = op == LateOp::kNextValue ? newSite<PropertySite>()
+                       : op == LateOp::kHasNext ? newSite()
+                                                : nullptr;
+    callLate(op, site, 2, result);
 }
 
 void Verifier::hasNext2() {

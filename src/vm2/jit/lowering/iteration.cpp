@@ -49,7 +49,7 @@ void ObjectCode::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, u
     b_.store(pair, 0, read(objectRegister));
     b_.store(pair, sizeof(Value), box(operand(indexRegister)));
     const Ref second = b_.pure(MirOp::kAdd, Kind::kWord, pair, b_.word(sizeof(Value)));
-    b_.def(variableOf(result), call(Routine::kHasNext2, {pair, second}));
+    b_.def(variableOf(result), call(Routine::kHasNext2, {pair, second, b_.word(state_->pc)}));
     write(objectRegister, b_.load(Kind::kValue, pair, 0));
     write(indexRegister, b_.load(Kind::kWord, pair, sizeof(Value)));
     b_.jump(loop.done);

@@ -58,7 +58,8 @@ void CodegenMIR::goOn() {
         {.op = MirOp::kJump, .effect = Effect::kWrite, .variant = JumpWay::kIntoLoop, .number = loopHead_});
 }
 
-// To the interpreter, if the call has come from there.
+// To the interpreter, if the call has come from there. That takes the node off, and over what was begun in
+// it.
 void CodegenMIR::goBack() {
     const Ref registers = b_.use(givenRegisters_, Kind::kWord);
     const LabelId stay = b_.newLabel();
@@ -72,7 +73,6 @@ void CodegenMIR::goBack() {
                  value.rep() == Rep::kNumber ? boxed(Form::kDouble, held) : box({held, value.rep()}));
     }
     b_.store(registers, count * sizeof(Value), b_.constant(Kind::kValue, Value::integer(state_->pc).bits()));
-    popNode();
     closeLog();
     b_.control(MirOp::kReturn, b_.word(0));
     startBlock(stay);
