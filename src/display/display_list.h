@@ -18,6 +18,7 @@ struct Character;
 class DisplayObject;
 class MovieThread;
 struct Ork1Actions;
+class PageView;
 struct PlacementRecord;
 class Player;
 class Raster;
@@ -179,6 +180,7 @@ class DisplayList : public GCRootRegion {
     Member<DisplayObject> seekTarget;         // the clip that is being rebuilt, or null
     Member<DisplayObject> seekSavedChildren;  // its old child list during the replay
     bool seekRelayoutText = false;
+    PageView* page = nullptr;  // while one is shown, frames run without scripts and sounds
     bool removalsPending = false;
     bool inRemovalPass = false;
     Member<TimelineThread> destroyedTimeline;  // its object is being destroyed: nothing may be placed in it

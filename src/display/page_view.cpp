@@ -10,7 +10,7 @@
 PageView::PageView(TimelineThread& timeline)
     : timeline_(timeline),
       clip_(timeline.displayObject),
-      outer_(std::exchange(innermost_, this)),
+      outer_(std::exchange(timeline.player->displayList.page, this)),
       played_(timeline.state & TimelineThread::kPlaying),
       lastFrame_(timeline.currentFrame) {}
 
@@ -18,17 +18,17 @@ PageView::~PageView() {
     show(lastFrame_);
     timeline_.state |= played_;  // play() may begin anew
     while (first_) timeline_.player->displayList.unlinkChild(&first_);
-    innermost_ = outer_;
+    timeline_.player->displayList.page = outer_;
 }
 
 PageView* PageView::of(const DisplayObject* clip) {
-    PageView* view = innermost_;
+    PageView* view = clip ? clip->player().displayList.page : nullptr;
     while (view && (view->clip_ != clip || !view->keeps_)) view = view->outer_;
     return view;
 }
 
 void PageView::show(int32_t frame) {
-    timeline_.seekFrame(frame, true);
+    timeline_.showPage(frame);
 }
 
 void PageView::endAt(int32_t frame) {

@@ -11,15 +11,13 @@ class TimelineThread;
 // sounds. What they lack does not leave the clip: it waits here, and is there again with its frame, as the
 // user has left it. At the end the clip stands and plays as before.
 //
-// Only on the stack. A page's new clips may print, too.
+// Only on the stack: `DisplayList::page` names the innermost. A page's new clips may print, too.
 class PageView {
   public:
     explicit PageView(TimelineThread& timeline);
     ~PageView();  // what has not come back leaves now
     PageView(const PageView&) = delete;
     PageView& operator=(const PageView&) = delete;
-
-    static bool isAnyShown() { return innermost_; }  // frames then run without scripts and sounds
 
     void show(int32_t frame);
     // The clip goes there for good: what that frame lacks leaves as always.
@@ -31,8 +29,6 @@ class PageView {
     void putBack(Member<DisplayObject>* children);   // among these, before others of the same depth
 
   private:
-    static inline PageView* innermost_ = nullptr;
-
     TimelineThread& timeline_;
     const DisplayObject* const clip_;  // also when it has left meanwhile
     PageView* const outer_;

@@ -17,7 +17,6 @@
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "display/display_list.h"
-#include "display/page_view.h"
 #include "display/tree_walk.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
@@ -484,7 +483,8 @@ void frameEntered(TimelineThread& timeline) {
     DisplayObject* clip = timeline.displayObject;
     if (!clip) return;
     if (const DisplayObjectObject* object = DisplayObjectObject::of(clip)) {
-        if (!PageView::isAnyShown() && object->hasFrameScriptAtCurrentFrame()) queueFrameScript(*clip);
+        if (!timeline.player->displayList.page && object->hasFrameScriptAtCurrentFrame())
+            queueFrameScript(*clip);
     } else if (&timeline == timeline.movie && !clip->hasFlag(DisplayObject::kInitialized)) {
         clip->flags |= DisplayObject::kInitialized;  // one try is enough
         queueConstruction(*clip);

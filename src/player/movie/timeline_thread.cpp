@@ -199,14 +199,21 @@ void TimelineThread::advanceTo(int32_t frame, bool silent) {
     }
 }
 
-int TimelineThread::seekFrame(int32_t frame, bool silent) {
-    int32_t last = std::min(framesLoaded(), frameCount) - 1;
+int TimelineThread::seekFrame(int32_t frame) {
+    const int32_t last = std::min(framesLoaded(), frameCount) - 1;
     if (status || last < 0) return status;
-    if (!silent) {
-        const int32_t arrived = frame > last ? std::min(framesArrived(), frameCount) : 0;
-        awaitedFrame_ = arrived - 1 > last ? std::min(frame, arrived - 1) : -1;
-        if (awaitedFrame_ >= 0) return 0;
-    }
+    const int32_t arrived = frame > last ? std::min(framesArrived(), frameCount) : 0;
+    awaitedFrame_ = arrived - 1 > last ? std::min(frame, arrived - 1) : -1;
+    return awaitedFrame_ < 0 ? moveTo(frame, false) : 0;
+}
+
+void TimelineThread::showPage(int32_t frame) {
+    moveTo(frame, true);
+}
+
+int TimelineThread::moveTo(int32_t frame, bool silent) {
+    const int32_t last = std::min(framesLoaded(), frameCount) - 1;
+    if (status || last < 0) return status;
     frame = std::clamp(frame, 0, last);
     if (frame == currentFrame) return 0;
     readCodeOf(*this, frame);

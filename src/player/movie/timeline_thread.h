@@ -55,10 +55,10 @@ class TimelineThread : public GCFinalizable {
     void play();
     void stop();
     void gotoFrame(int32_t frame);  // and stop there
-    // Runs what leads to the frame, placements only, then the frame itself; with `silent` that too without
-    // sounds and scripts. 0, or -1 for damaged data. A frame that has arrived, but waits for an import, is
-    // gone to when that has finished.
-    int seekFrame(int32_t frame, bool silent = false);
+    // Runs what leads to the frame, placements only, then the frame itself. 0, or -1 for damaged data. A
+    // frame that has arrived, but waits for an import, is gone to when that has finished.
+    int seekFrame(int32_t frame);
+    void showPage(int32_t frame);  // one that is here, without its sounds and scripts: see PageView
     virtual int32_t framesLoaded() const { return frameCount; }
     virtual int32_t framesArrived() const { return frameCount; }  // with those that wait for imports
 
@@ -108,6 +108,7 @@ class TimelineThread : public GCFinalizable {
     enum Outcome { kDone, kNoFrame, kMoved, kDamaged };
     Outcome runFrame(int32_t frame, bool silent);
     Outcome runRestOfFrame(bool silent);
+    int moveTo(int32_t frame, bool silent);
     void advanceTo(int32_t frame, bool silent);
     void rewind();
     void seekBack(int32_t frame, bool silent);

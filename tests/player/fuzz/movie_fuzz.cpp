@@ -61,7 +61,7 @@ void playMovie(const uint8_t* data, size_t size) {
     }
     player.playback.badContent = false;
     movie.seekFrame(0);
-    movie.seekFrame(3, true);
+    movie.showPage(3);
     lookThrough(movie);
 }
 

@@ -60,7 +60,7 @@ TEST(Timeline, SeeksRunOnlyTheFrameTheyReach) {
     MovieThread& m = t.movie();
     const struct {
         int32_t to;
-        bool silent;
+        bool isForPage;
         const char* result;
     } kCases[] = {
         {2, false, "2(2:1)c "},  {2, false, "2(2:1)"},  // there already
@@ -69,7 +69,11 @@ TEST(Timeline, SeeksRunOnlyTheFrameTheyReach) {
     };
     run(t);
     for (const auto& c : kCases) {
-        EXPECT_EQ(m.seekFrame(c.to, c.silent), 0);
+        if (c.isForPage) {
+            m.showPage(c.to);
+        } else {
+            EXPECT_EQ(m.seekFrame(c.to), 0);
+        }
         EXPECT_EQ(std::to_string(m.currentFrame) + "(" + t.children() + ")" + run(t), c.result) << c.to;
     }
     m.gotoFrame(0);

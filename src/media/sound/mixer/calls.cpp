@@ -1,7 +1,6 @@
 #include <utility>
 
 #include "display/display_list.h"
-#include "display/page_view.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/event_sound.h"
 #include "media/sound/mixer/media_state.h"
@@ -16,18 +15,18 @@
 // What is heard stays as it is while a timeline shows pages for a printer: it then goes back.
 
 void sound_calls::start(TimelineThread& timeline, SoundCharacter& sound, const SoundInformation& how) {
-    if (PageView::isAnyShown()) return;
+    if (timeline.player->displayList.page) return;
     startEventSound(timeline, sound, how, how.plays);
 }
 
 void sound_calls::streamHead(TimelineThread& timeline, const SoundStreamHead& head) {
-    if (!PageView::isAnyShown() || !TimelineSound::find(timeline))
+    if (!timeline.player->displayList.page || !TimelineSound::find(timeline))
         TimelineSound::of(timeline).stream.takeHead(head);
 }
 
 void sound_calls::streamBlock(TimelineThread& timeline, std::span<const uint8_t> block) {
     TimelineSound* const sound = TimelineSound::find(timeline);
-    if (sound && !PageView::isAnyShown()) sound->stream.takeBlock(block);
+    if (sound && !timeline.player->displayList.page) sound->stream.takeBlock(block);
 }
 
 void sound_calls::stopStream(TimelineThread& timeline) {
