@@ -1,23 +1,20 @@
 #include "api/display/construction.h"
 
 #include <algorithm>
-#include <span>
 #include <utility>
 
 #include "api/display/bitmaps/bitmap.h"
-#include "api/display/default_classes.h"
-#include "api/display/display_object.natives.h"
 #include "api/display/loading/loader_info.h"
 #include "api/display/lost_clips.h"
-#include "api/display/movie_clip.natives.h"
 #include "api/display/objects.h"
-#include "api/display/stage.natives.h"
+#include "api/display/script_objects.h"
 #include "api/events/broadcasts.h"
 #include "api/events/raise.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "display/display_list.h"
 #include "display/tree_walk.h"
+#include "memory/script_thread.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
@@ -81,7 +78,6 @@ struct Queues : ApiService {
     Marked unmade, withScript;
     ObjectList construction, frameScripts;
     ObjectList newRoots;  // of movies whose scripts have yet to hear that it has begun
-    DisplayObject* pendingDisplayObject = nullptr;
 
     int runs = 0;  // on the stack
     // The innermost constructor or frame script that the queues have led to.
@@ -89,8 +85,7 @@ struct Queues : ApiService {
         DisplayObject* object = nullptr;
         bool constructs = false;
         bool isInConstructor = false;  // itself, or further out
-        int depth = 0;
-        bool isNamed = false;  // before the constructor is done
+        bool isNamed = false;          // before the constructor is done
     } work;
 };
 
@@ -167,33 +162,8 @@ void Marked::findIn(DisplayObject& clip, ObjectList& list) {
     for (DisplayObject* object : o ? sorted : found) list.add(object);
 }
 
-DisplayObjectObject* constructFor(DisplayObject& object, ClassClosure* type) {
-    Queues& queues = queuesOf(object);
-    const Finally clear([&] { queues.pendingDisplayObject = nullptr; });
-    queues.pendingDisplayObject = &object;
-    return PlayerToplevel::of(type).make<DisplayObjectObject>(type);
-}
-
-// Whose code makes the object's class. A movie of the first machine is made by its loader's.
-PlayerCodeContext* contextFor(const DisplayObject& object) {
-    MovieThread* movie = object.timeline ? object.timeline->movie.get() : object.character->movie;
-    if (!movie || movie->usesOrk2()) return movie ? PlayerCodeContext::of(*movie) : nullptr;
-    if (movie->parentMovie) return PlayerCodeContext::of(*movie->parentMovie);
-    // Imported from a movie of the first machine.
-    const DisplayObject* const parent = object.parent;
-    return parent && parent->character ? contextFor(*parent) : nullptr;
-}
-
 LoaderInfoObject* loaderInfoOf(const DisplayObject& root) {
     return root.timeline ? LoaderInfoObject::of(*root.timeline->movie) : nullptr;
-}
-
-// The parent's script object gets a property of the child's name.
-void nameIn(DisplayObjectObject* parent, const DisplayObject& child) {
-    const DisplayObjectObject* made = DisplayObjectObject::of(&child);
-    if (!parent || !made || hasLeftAgain(child)) return;
-    enterScripts(PlayerToplevel::of(made).vm(), nullptr, contextFor(child),
-                 [&] { parent->nameChild(child, made->atom()); });
 }
 
 void constructTimelineObject(DisplayObject& object, Queues& queues) {
@@ -224,7 +194,7 @@ void constructTimelineObject(DisplayObject& object, Queues& queues) {
 class AtWork final : UnwindScope {
   public:
     AtWork(Queues& queues, DisplayObject& object, bool constructs) : queues_(queues), before_(queues.work) {
-        queues.work = {&object, constructs, constructs || before_.isInConstructor, before_.depth + 1};
+        queues.work = {&object, constructs, constructs || before_.isInConstructor};
     }
     ~AtWork() override { queues_.work = before_; }
 
@@ -285,24 +255,40 @@ bool hasScript(const DisplayObject* clip) {
     return object && object->hasFrameScriptAtCurrentFrame();
 }
 
-// --- After a jump in a constructor or frame script
+// --- After a jump
+
+// What a jump runs at once.
+struct Reach {
+    DisplayObject* clip = nullptr;  // the scripts that are due in there; null: none
+    bool isFrame = false;           // whatever is new, too, and all hear of the frame
+    bool othersFirst = false;       // not before all that stands around the clip is constructed
+};
+
+bool isFrameWhole(const PlayerVmCore& core, const Queues& queues) {
+    return !queues.work.isInConstructor && !isAnythingMoving(core.player);
+}
+
+// Such code may lead to that of the next clip, which jumps as well. When they are so many in each other,
+// others wait until those further out on the stack go on: there they are in the batches.
+bool mayGoDeeper() {
+    constexpr uintptr_t kMostStack = 256 << 10;  // for about a hundred
+    return script_thread::stackTop() - reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < kMostStack;
+}
+
+// A jump elsewhere leaves all clips their turn, as the tree has them. While a script sets up what is in its
+// own clip, the others wait until it has ended.
 //
-// What its code needs next is in the clip that has jumped. Around that clip others still wait, and are in
-// the batches further out on the stack.
-
-// Such code may lead to that of the next clip, which jumps as well. From some depth on only what is in the
-// clip that has jumped runs at once, and the others when those further out go on.
-bool mayLeaveClip(const Queues& queues) {
-    constexpr int kMostInEachOther = 16;
-    return queues.work.depth <= kMostInEachOther;
-}
-
-bool isInOwnClip(const DisplayObject& jumping, const Queues& queues) {
-    return !queues.work.object || jumping.isSelfOrDescendantOf(queues.work.object);
-}
-
-bool holdsOwnClip(const DisplayObject& jumping, const Queues& queues) {
-    return queues.work.object && queues.work.object->isSelfOrDescendantOf(&jumping);
+// In a constructor, or while something moves, the frame is not whole. Then scripts outside of the clip wait:
+// they may name clips that are still to come. Those in the clip may name what stands beside it.
+Reach reachOf(DisplayObject& jumping, const PlayerVmCore& core, const Queues& queues) {
+    if (isMoving(jumping)) return {};
+    const DisplayObject* const own = queues.work.object;
+    const bool isInOwnClip = !own || jumping.isSelfOrDescendantOf(own);
+    const bool othersMayCome = mayGoDeeper();
+    if (isFrameWhole(core, queues))
+        return {.clip = isInOwnClip || !othersMayCome ? &jumping : &topOf(jumping), .isFrame = true};
+    if (!othersMayCome && !isInOwnClip && own->isSelfOrDescendantOf(&jumping)) return {};
+    return {.clip = &jumping, .othersFirst = othersMayCome && !isAnythingMoving(core.player)};
 }
 
 bool hasCodeToRun(DisplayObject& clip) {
@@ -320,18 +306,14 @@ void nameOwnClip(Queues& queues) {
     nameIn(DisplayObjectObject::of(own.parent), own);
 }
 
-// Scripts outside of the clip wait: they may name clips that are still to come.
-void executeWithin(DisplayObject& clip, PlayerVmCore& core, Queues& queues) {
-    if (!mayLeaveClip(queues) && !isInOwnClip(clip, queues) && holdsOwnClip(clip, queues)) return;
-    const bool othersMayCome = mayLeaveClip(queues) && !isAnythingMoving(core.player);
+void executeWithin(DisplayObject& clip, bool othersFirst, PlayerVmCore& core, Queues& queues) {
     if (queues.work.constructs && hasCodeToRun(clip)) nameOwnClip(queues);
     constructWithin(clip, queues, core.gc);
     while (true) {
         ObjectList batch(core.gc);
         queues.withScript.findIn(clip, batch);
         if (batch.empty()) return;
-        // Its scripts may name what stands beside it.
-        if (othersMayCome && std::ranges::any_of(batch, hasScript))
+        if (othersFirst && std::ranges::any_of(batch, hasScript))
             constructWithin(topOf(clip), queues, core.gc);
         for (DisplayObject* next : batch) {
             // A script may have taken it out of the clip, and sent it to another frame.
@@ -340,13 +322,6 @@ void executeWithin(DisplayObject& clip, PlayerVmCore& core, Queues& queues) {
             if (runFrameScript(*next, queues, core)) constructWithin(clip, queues, core.gc);
         }
     }
-}
-
-// A script that jumps elsewhere leaves the clips behind it their turn first, as the tree has them. While it
-// sets up what is in its own clip, those wait until it has ended.
-void queueAgain(DisplayObject& jumping, Queues& queues) {
-    const bool leaves = !isInOwnClip(jumping, queues) && mayLeaveClip(queues);
-    queues.withScript.findIn(leaves ? topOf(jumping) : jumping, queues.frameScripts);
 }
 
 void tellNewRoots(Queues& queues, uint32_t first, GC* gc) {
@@ -379,53 +354,6 @@ void execute(PlayerVmCore& core, Queues& queues, FrameEvents events) {
 }
 
 }  // namespace
-
-void createStage(PlayerCodeContext& context) {
-    PlayerVmCore& core = context.toplevel().vm();
-    const PseudoFrame frame(core, nullptr, &context);
-    core.stage = constructFor(*core.player.displayList.stageRoot,
-                              context.toplevel().playerClass(StageNatives::kClass));
-}
-
-DisplayObject* takePendingDisplayObject(PlayerVmCore& core) {
-    return std::exchange(core.service<Queues>().pendingDisplayObject, nullptr);
-}
-
-DisplayObjectObject* createScriptObjectFor(DisplayObject& object, AddedEvents events) {
-    PlayerCodeContext* context = object.character ? contextFor(object) : nullptr;
-    if (!context) return nullptr;
-    PlayerToplevel& top = context->toplevel();
-    DisplayObjectObject* made = nullptr;
-    enterScripts(top.vm(), nullptr, context, [&] {
-        ClassClosure* type = context->classForCharacter(*object.character);
-        if (!type) {
-            const std::optional<ApiClass> id = defaultClassOf(object);
-            if (!id) return;
-            type = top.playerClass(*id);
-        }
-        if (!type->instanceTraits()->isSubtypeOf(top.vm().classTraits(DisplayObjectNatives::kClass))) {
-            top.throwTypeError(ErrorId::kSymbolNotDisplayObject, type->instanceTraits());
-        }
-        made = constructFor(object, type);
-        if (events == AddedEvents::kSend) {
-            dispatchEventOfType(*made, top.vm().name<"added">(), Flow::kBubbles);
-            if (made->isOnStage()) dispatchEventOfType(*made, top.vm().name<"addedToStage">());
-        }
-        // The main timeline of the first movie plays on, whatever its class.
-        const bool isMovieClip = top.vm().isA(made->atom(), MovieClipNatives::kClass);
-        if (!isMovieClip && object.isClip() && object.isOrk2Content() && made->timeline())
-            made->timeline()->stop();
-    });
-    return made;
-}
-
-bool hasLeftAgain(const DisplayObject& object) {
-    if (object.parent || object.depth == DisplayObject::kScriptListDepth) return false;
-    // A jump in a movie up to version 9 makes no next one yet. There it stays known, as when it leaves later.
-    const bool staysKnown = DisplayObjectObject::parentOf(object) && object.timeline &&
-                            getMovieVersion(object.timeline->movie) <= 9;
-    return !staysKnown;
-}
 
 void queueConstruction(DisplayObject& object) {
     Queues& queues = queuesOf(object);
@@ -462,16 +390,17 @@ void executeQueued(PlayerVmCore& core, FrameEvents events) {
     if (mustWait(core)) return;
     Queues& queues = core.service<Queues>();
     if (core.stopScripts) return dropQueued(core, queues);
-    if (!queues.work.isInConstructor && !isAnythingMoving(core.player)) execute(core, queues, events);
+    if (isFrameWhole(core, queues)) execute(core, queues, events);
 }
 
 void executeAfterJump(PlayerVmCore& core, DisplayObject& clip) {
-    if (mustWait(core) || isMoving(clip)) return;
+    if (mustWait(core)) return;
     Queues& queues = core.service<Queues>();
     if (core.stopScripts) return dropQueued(core, queues);
-    if (queues.work.isInConstructor || isAnythingMoving(core.player))
-        return executeWithin(clip, core, queues);
-    if (queues.runs) queueAgain(clip, queues);
+    const Reach reach = reachOf(clip, core, queues);
+    if (!reach.clip) return;
+    if (!reach.isFrame) return executeWithin(clip, reach.othersFirst, core, queues);
+    if (queues.runs) queues.withScript.findIn(*reach.clip, queues.frameScripts);
     execute(core, queues, FrameEvents::kSend);
 }
 

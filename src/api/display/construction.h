@@ -11,22 +11,7 @@ class TimelineThread;
 
 namespace ork2 {
 
-class DisplayObjectObject;
-class PlayerCodeContext;
 class PlayerVmCore;
-
-void createStage(PlayerCodeContext& context);
-
-// Constructs the class that the object's character is linked to, or the one of its kind. Null when there is
-// none, or when the constructor has failed, which is reported.
-enum class AddedEvents { kSend, kLeaveOut };
-DisplayObjectObject* createScriptObjectFor(DisplayObject& object, AddedEvents events);
-// A constructor may jump, and its timeline take the new object out. The next one of its name may be there
-// then.
-bool hasLeftAgain(const DisplayObject& object);
-// The native object that the script object under construction is for, once; null when a script is
-// constructing.
-DisplayObject* takePendingDisplayObject(PlayerVmCore& core);
 
 void queueConstruction(DisplayObject& object);
 // Of a movie of the first machine that a Loader has loaded, before its first frame's scripts run: they find

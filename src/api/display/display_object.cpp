@@ -2,10 +2,10 @@
 
 #include "api/display/display_object.natives.h"
 
-#include "api/display/construction.h"
 #include "api/display/loading/loader_info.h"
 #include "api/display/movie_clip.natives.h"
 #include "api/display/objects.h"
+#include "api/display/script_objects.h"
 #include "api/display/stage.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"

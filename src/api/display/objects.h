@@ -2,14 +2,14 @@
 //
 // Each is a pair: a DisplayObject, which the stage places and draws, and the script object here. They hold
 // each other, and the collector frees both when neither a tree nor a script names them. Either may come
-// first: a timeline places a character and the player constructs its class (construction.h), or a script
+// first: a timeline places a character and the player constructs its class (script_objects.h), or a script
 // constructs a class, whose C++ constructor then calls createNativeObject.
 //
 // A movie may link any character to any of these classes, so the class says nothing certain about the kind of
 // the native object. And `nativeObject` is null once the first machine has taken the place away.
 //
 // Whether a script can still come back to a clip that has left the tree is seen by the count of references to
-// its script object (isInUse in construction.cpp). So the player's own records name these objects by native
+// its script object (isInUse in lost_clips.cpp). So the player's own records name these objects by native
 // object or uncounted: a counted field that a script cannot read keeps lost clips playing.
 #pragma once
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "api/display/construction.h"
+#include "api/display/script_objects.h"
 #include "api/display/simple_button.natives.h"
 #include "api/display/sprite.natives.h"
 #include "api/integration/enter.h"

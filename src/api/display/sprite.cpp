@@ -1,7 +1,7 @@
 #include "api/display/sprite.natives.h"
 
-#include "api/display/construction.h"
 #include "api/display/objects.h"
+#include "api/display/script_objects.h"
 #include "api/geom/values.h"
 #include "api/integration/toplevel.h"
 #include "foundation/numbers.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "api/display/construction.h"
+#include "api/display/script_objects.h"
 #include "api/display/sprite.natives.h"
 #include "api/errors/errors.natives.h"
 #include "api/integration/early_code.h"
