@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
