@@ -304,7 +304,7 @@ class VariablePlace {
         PathTokens path(text, !legacy, true);
         bool mayNameLevel = true;
         if (path.skipLeadingSlash()) {
-            names_.clear();
+            toRoot();
             mayNameLevel = false;
         }
         for (; path.read(); mayNameLevel = false) {
@@ -312,8 +312,9 @@ class VariablePlace {
             if (const int32_t level = mayNameLevel ? player.levelNumber(token) : -1; level >= 0) {
                 level_ = level;
                 names_.clear();
+                namesToRoot_ = 0;
             } else if (!legacy && is(token, "_root")) {
-                names_.clear();
+                toRoot();
             } else if (is(token, "_global") && !(context && context->version <= 5)) {
                 level_ = MovieThread::kGlobalLevel;
                 names_.clear();
@@ -342,22 +343,30 @@ class VariablePlace {
         return stringsEqual(token, word, machine_.caseSensitive());
     }
 
+    // What the code around calls its root may be a clip further down.
+    void toRoot() { names_.resize(std::min(names_.size(), namesToRoot_)); }
+
     void startAt(TimelineThread* base) {
         if (!base) return;
         const DisplayObject* object = base->displayObject;
         const DisplayObject* const stage = machine_.player.displayList.stageRoot;
+        const DisplayObject* const root = object ? machine_.rootClipOf(base->displayObject) : nullptr;
+        size_t belowRoot = 0;
         if (!object && base->movie) level_ = base->movie->levelNumber;
         for (; object && object->parent && object->parent != stage && !isGuest(*object) &&
                names_.size() < kMostNames;
              object = object->parent) {
+            if (object == root) belowRoot = names_.size();
             names_.insert(names_.begin(), nameOf(*object));
         }
+        namesToRoot_ = object == root ? 0 : names_.size() - belowRoot;
         if (object && object->parent == stage) level_ = levelOf(*object);
     }
 
     Ork1Machine& machine_;
     int32_t level_ = 0;
     std::vector<std::string> names_;
+    size_t namesToRoot_ = 0;  // as many of them lead to it
 };
 
 }  // namespace
