@@ -16,7 +16,7 @@
 
 void sound_calls::start(TimelineThread& timeline, SoundCharacter& sound, const SoundInformation& how) {
     if (timeline.player->displayList.page) return;
-    startEventSound(timeline, sound, how, how.plays);
+    startEventSound(timeline, sound, how, how.plays, getMovieVersion(timeline.movie));
 }
 
 void sound_calls::streamHead(TimelineThread& timeline, const SoundStreamHead& head) {

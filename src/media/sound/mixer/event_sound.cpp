@@ -37,7 +37,7 @@ const std::shared_ptr<SoundDefinition>& soundDefinition(SoundCharacter& characte
 }
 
 void startEventSound(TimelineThread& timeline, SoundCharacter& character, const SoundInformation& how,
-                     int32_t plays, const SoundListener& listener) {
+                     int32_t plays, int movieVersion, const SoundListener& listener) {
     const auto channel = std::make_shared<SoundChannel>();
     channel->origin = std::make_unique<SoundOrigin>(timeline, listener.object);
     if (listener.target) channel->origin->clip = listener.target;
@@ -46,6 +46,6 @@ void startEventSound(TimelineThread& timeline, SoundCharacter& character, const 
     channel->how = how;
     channel->loopsLeft = plays;
     channel->reportedPosition = listener.position;
-    channel->movieVersion = timeline.player->movieVersion();
+    channel->movieVersion = movieVersion;
     SoundMixer::of(*timeline.player->globals).startChannel(channel);
 }

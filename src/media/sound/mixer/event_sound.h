@@ -15,5 +15,6 @@ struct SoundListener {
 const std::shared_ptr<SoundDefinition>& soundDefinition(SoundCharacter& character);
 
 // Plays the sound so many times, at least once, under the timeline's transforms; or stops it, as `how` says.
+// `movieVersion`: of the movie that wants it.
 void startEventSound(TimelineThread& timeline, SoundCharacter& character, const SoundInformation& how,
-                     int32_t plays, const SoundListener& listener = {});
+                     int32_t plays, int movieVersion, const SoundListener& listener = {});

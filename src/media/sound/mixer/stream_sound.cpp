@@ -128,7 +128,7 @@ void StreamSound::startWhenBuffered() {
     channel->sound.format = {head_->format};
     channel->sound.seekSamples = head_->latency;
     channel->streamFeed = std::move(waitingFeed_);
-    channel->movieVersion = timeline_.player->movieVersion();
+    channel->movieVersion = getMovieVersion(timeline_.movie);
     if (!SoundMixer::of(*timeline_.player->globals).startChannel(channel)) return;
     channel_ = channel;
     excess_ = {};

@@ -172,7 +172,7 @@ void start(const SoundCall& sound) {
     if (!character) return;
     SoundInformation how;
     if (seconds > 0) how.inPoint44 = uint32_t(std::min<double>(seconds * kMixRate, UINT32_MAX));
-    startEventSound(timelineOf(sound), *character, how, loops,
+    startEventSound(timelineOf(sound), *character, how, loops, sound.call.player.movieVersion(),
                     {&sound.object, sound.state.position, sound.target});
 }
 

@@ -59,6 +59,13 @@ TEST(EventSounds, FormatsAndStartInformation) {
     }
 }
 
+// Older movies hear fewer sounds at a time, but a newer one inside them as many as it does alone.
+TEST(EventSounds, AreAsManyAsTheirOwnMovieMayHear) {
+    Stage stage("#movie 7\nloadMovieNum(\"new.zmv\", 1);\n#file new.zmv\n#movie 9\n" +
+                rawSound("s", {1}) + times(40, "#tag 15 $s 00\n") + "#end\n");
+    EXPECT_EQ(side(stage.play(500)), Samples{32});
+}
+
 TEST(EventSounds, ALowRateIsSmoothAcrossBuffers) {
     Samples slope(1000);
     for (int i = 0; i < 1000; ++i) slope[i] = int16_t(8 * (i + 1));
