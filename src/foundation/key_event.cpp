@@ -19,7 +19,9 @@ constexpr SpecialKeyCode kSpecialKeyCodes[] = {
 
 }  // namespace
 
-int32_t KeyEvent::scriptKeyCode() const {
+int32_t KeyEvent::scriptKeyCode(int movieVersion) const {
+    constexpr int kFirstWithPlaces = 10;
+    if (movieVersion >= kFirstWithPlaces && placeCode != -1) return placeCode;
     if (knownScriptKeyCode != -1) {
         return knownScriptKeyCode;
     }

@@ -43,6 +43,7 @@ struct KeyEvent {
 
     uint32_t key = 0;
     int32_t knownScriptKeyCode = -1;  // -1: derived from `key`
+    int32_t placeCode = -1;           // by the key's place, for movies from version 10 on; -1: as for others
     bool isSpecialKey = false;
     bool shift = false;
     bool controlOrCommand = false;
@@ -55,7 +56,8 @@ struct KeyEvent {
     uint32_t location = 0;       // 3 for keys of the numeric keypad
     std::string_view word = {};  // for a text, in one piece: what several keys have written together
 
-    int32_t scriptKeyCode() const;  // the number that scripts compare with
+    // The number that scripts compare with, in movies of that version.
+    int32_t scriptKeyCode(int movieVersion) const;
     int32_t characterCode() const;  // 0 for a key that writes nothing
     bool pressesButtons() const { return key == kEnter || key == kSpace; }
 };

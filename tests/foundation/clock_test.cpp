@@ -118,7 +118,7 @@ TEST(KeyEvent, ScriptKeyCodes) {
         event.key = c.key;
         event.isSpecialKey = c.isSpecial;
         event.knownScriptKeyCode = c.known;
-        EXPECT_EQ(event.scriptKeyCode(), c.code) << c.key;
+        EXPECT_EQ(event.scriptKeyCode(9), c.code) << c.key;
     }
 }
 

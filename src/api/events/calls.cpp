@@ -6,6 +6,7 @@
 #include "player/calls/events.h"
 #include "player/core/devices.h"
 #include "player/core/input.h"
+#include "player/core/script_run.h"
 
 using namespace ork2;
 
@@ -96,7 +97,7 @@ bool event_calls::key(Player& player, const KeyEvent& event, bool down) {
     DisplayObject* const focus = player.input.focus.object;
     EventDispatcherObject& target = keyTarget(player, focus);
     dispatchKeyboardEvent(target, down ? core.name<"keyDown">() : core.name<"keyUp">(), event.characterCode(),
-                          event.scriptKeyCode(), int32_t(event.location));
+                          event.scriptKeyCode(player.scriptRun.ork2Version), int32_t(event.location));
 
     const bool pressesFocus = down && event.pressesButtons() && !event.isRepeated &&
                               player.input.focus.rectShown && focus == player.input.focus.object;
@@ -115,7 +116,7 @@ bool event_calls::keepsFocus(Player& player, DisplayObject* from, DisplayObject*
     return dispatchFocusEvent(keyTarget(player, from),
                               byKey ? core.name<"keyFocusChange">() : core.name<"mouseFocusChange">(),
                               Flow::kBubblesCancelable, InteractiveObjectObject::of(to),
-                              byKey ? player.devices.lastKeyEvent.scriptKeyCode() : 0);
+                              byKey ? player.devices.lastKeyEvent.scriptKeyCode(player.scriptRun.ork2Version) : 0);
 }
 
 void event_calls::focusChanged(Player& player, DisplayObject* from, DisplayObject* to) {

@@ -121,8 +121,7 @@ KeyClass classOf(uint8_t key) {
 
 }  // namespace
 
-KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers, int movieVersion) {
-    constexpr int kFirstWithKeyPlaces = 10;
+KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers) {
     constexpr uint32_t kLastWithCode = 0xFF;  // other characters tell scripts nothing about their key
     const KeyClass found = classOf(key);
     const bool isUnlocked = found.kind == kKeypad && !character;  // the 5, while the others are arrows
@@ -137,14 +136,16 @@ KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers, int 
         // Signs have the numbers of arrows and other keys.
         const bool isSign = character < 0x80 && !std::isalnum(int(character));
         event.knownScriptKeyCode = isSign ? 0 : -1;
-    } else if (movieVersion >= kFirstWithKeyPlaces || character > kLastWithCode || event.keypad) {
+    } else if (character > kLastWithCode || event.keypad) {
         event.knownScriptKeyCode = kScriptCodes[key];
+    } else {
+        event.placeCode = kScriptCodes[key];
     }
     if (character && character != event.key) {
         // The space bar ends accents, and keypads differ by country. Any other special key has only ended the
         // work of an input method: no form is to be sent for that.
-        event.knownScriptKeyCode =
-            event.isSpecialKey && event.key != KeyEvent::kSpace ? 0 : event.scriptKeyCode();
+        if (event.isSpecialKey) event.knownScriptKeyCode = event.key == KeyEvent::kSpace ? ' ' : 0;
+        event.placeCode = -1;
         event.key = character;
         event.isSpecialKey = false;
     }

@@ -8,7 +8,7 @@
 // From keys by their place on the keyboard to what movies call them.
 
 // `character`: what the key types, 0 for nothing. `modifiers` are those of the platform's key events.
-KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers, int movieVersion);
+KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers);
 
 // For text fields: Ctrl with X, C, V or A becomes the command that it stands for.
 KeyEvent asEditKey(const KeyEvent& event);

@@ -36,7 +36,7 @@ bool WindowKeys::isModifierDown(int32_t scriptKeyCode) const {
 // Ctrl, Shift and Caps Lock count as keys of their own, Alt does not. False: it is an ordinary key.
 bool WindowKeys::sendModifier(const host::KeyInput& input) {
     constexpr uint8_t kCapsLockKey = 0x39;
-    KeyEvent event = buildKeyEvent(0, input.key, input.modifiers, player_.movieVersion());
+    KeyEvent event = buildKeyEvent(0, input.key, input.modifiers);
     if (!event.isSpecialKey) return false;
     if (event.key != KeyEvent::kShiftKey && event.key != KeyEvent::kControlKey &&
         event.key != KeyEvent::kOptionKey && event.key != KeyEvent::kCapsLock) {
@@ -46,7 +46,7 @@ bool WindowKeys::sendModifier(const host::KeyInput& input) {
     bool down = input.down;
     if (input.key == kCapsLockKey) {
         if (!input.down) return true;
-        down = isKeyHeld(event.scriptKeyCode());  // the lock is on
+        down = isKeyHeld(KeyEvent::kCapsLockCode);  // the lock is on
     }
     if (down) {
         player_.keyDown(event);
@@ -67,8 +67,7 @@ static uint32_t onlyCharacter(const std::string& text) {
 void WindowKeys::sendKey(uint32_t character, const host::KeyInput& input) {
     // A word comes from an input method, for which the key has done its work.
     const bool isWord = !character && !input.text.empty();
-    KeyEvent event =
-        buildKeyEvent(character, isWord ? host::kNoKey : input.key, input.modifiers, player_.movieVersion());
+    KeyEvent event = buildKeyEvent(character, isWord ? host::kNoKey : input.key, input.modifiers);
     event.isRepeated = input.repeat;
     if (!input.down) return player_.keyUp(event);
     if (input.repeat && event.controlOrCommand) return;

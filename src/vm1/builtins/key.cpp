@@ -21,7 +21,9 @@ void getAscii(Ork1NativeCall& call) {
 }
 
 void getCode(Ork1NativeCall& call) {
-    const int32_t code = mayHear(call.player) ? call.player.devices.lastKeyEvent.scriptKeyCode() : 0;
+    Player& player = call.player;
+    const int32_t code =
+        mayHear(player) ? player.devices.lastKeyEvent.scriptKeyCode(player.movieVersion()) : 0;
     call.result = call.machine().integer(code);
 }
 

@@ -190,27 +190,26 @@ TEST(KeyCodes, KeysHaveTheNumbersThatScriptsKnow) {
         int version;
         uint32_t expectedKey;
         bool special, keypad;
-        int32_t known, code;
+        int32_t code;
     } cases[] = {
-        {0x00, 'a', 10, 'a', false, false, 0x41, 0x41},
-        {0x00, 'a', 9, 'a', false, false, -1, 0x41},
-        {0x7B, 0, 9, KeyEvent::kLeft, true, false, -1, 37},
-        {0x12, '1', 8, '1', false, false, 49, 49},
-        {0x57, '5', 10, '5', false, true, 0x65, 0x65},
-        {0x5B, '8', 8, '8', false, true, 0x68, 0x68},
-        {0x4E, '-', 9, '-', false, true, 0x6D, 0x6D},
-        {0x57, 0, 8, 0, false, true, 0x65, 0x65},  // without Num Lock
-        {0x7F, 0x444, 10, 0x444, false, false, -1, 0x444},
-        {0x24, 0, 8, KeyEvent::kEnter, true, false, -1, 13},
+        {0x0C, 'a', 10, 'a', false, false, 'Q'},  // on a French keyboard
+        {0x0C, 'a', 9, 'a', false, false, 'A'},
+        {0x7B, 0, 9, KeyEvent::kLeft, true, false, 37},
+        {0x12, '1', 8, '1', false, false, 49},
+        {0x57, '5', 10, '5', false, true, 0x65},
+        {0x5B, '8', 8, '8', false, true, 0x68},
+        {0x4E, '-', 9, '-', false, true, 0x6D},
+        {0x57, 0, 8, 0, false, true, 0x65},  // without Num Lock
+        {0x7F, 0x444, 10, 0x444, false, false, 0x444},
+        {0x24, 0, 8, KeyEvent::kEnter, true, false, 13},
     };
     for (const auto& c : cases) {
-        KeyEvent event = buildKeyEvent(c.character, c.key, host::kShift, c.version);
+        KeyEvent event = buildKeyEvent(c.character, c.key, host::kShift);
         EXPECT_EQ(event.key, c.expectedKey) << int(c.key);
         EXPECT_EQ(event.isSpecialKey, c.special);
         EXPECT_EQ(event.keypad, c.keypad);
         EXPECT_EQ(event.location, c.keypad ? 3u : 0u);
-        EXPECT_EQ(event.knownScriptKeyCode, c.known) << int(c.key);
-        EXPECT_EQ(event.scriptKeyCode(), c.code) << int(c.key);
+        EXPECT_EQ(event.scriptKeyCode(c.version), c.code) << int(c.key);
         EXPECT_TRUE(event.shift && !event.controlOrCommand);
     }
 }
