@@ -113,10 +113,10 @@ bool event_calls::keepsFocus(Player& player, DisplayObject* from, DisplayObject*
     if (!stageOf(player)) return false;
     PlayerVmCore& core = *player.ork2;
     const bool byKey = reason == Player::kFocusByKey;
-    return dispatchFocusEvent(keyTarget(player, from),
-                              byKey ? core.name<"keyFocusChange">() : core.name<"mouseFocusChange">(),
-                              Flow::kBubblesCancelable, InteractiveObjectObject::of(to),
-                              byKey ? player.devices.lastKeyEvent.scriptKeyCode(player.scriptRun.ork2Version) : 0);
+    return dispatchFocusEvent(
+        keyTarget(player, from), byKey ? core.name<"keyFocusChange">() : core.name<"mouseFocusChange">(),
+        Flow::kBubblesCancelable, InteractiveObjectObject::of(to),
+        byKey ? player.devices.lastKeyEvent.scriptKeyCode(player.scriptRun.ork2Version) : 0);
 }
 
 void event_calls::focusChanged(Player& player, DisplayObject* from, DisplayObject* to) {

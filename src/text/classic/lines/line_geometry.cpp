@@ -135,10 +135,10 @@ double narrowingOf(TextField& field, const LineLayout& layout, TextLine& line) {
     return line.narrowing->factor;
 }
 
-// To whole layout units, with so many for each twip.
+// To whole layout units, with so many for each twip. It goes by the field's own movie alone: where that lies
+// inside an older one its text is measured for scripts and for the screen alike.
 int32_t scaledTwips(const TextField& field, double scale, int32_t twips) {
-    if (field.movieVersion() >= 8 && field.player.version8RulesApply())
-        return toLayoutUnits(std::nearbyint(float(scale) * float(twips)));
+    if (field.movieVersion() >= 8) return toLayoutUnits(std::nearbyint(float(scale) * float(twips)));
     return toLayoutUnits(std::round(scale * 65536) * twips / 65536);
 }
 

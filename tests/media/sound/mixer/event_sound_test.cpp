@@ -61,8 +61,8 @@ TEST(EventSounds, FormatsAndStartInformation) {
 
 // Older movies hear fewer sounds at a time, but a newer one inside them as many as it does alone.
 TEST(EventSounds, AreAsManyAsTheirOwnMovieMayHear) {
-    Stage stage("#movie 7\nloadMovieNum(\"new.zmv\", 1);\n#file new.zmv\n#movie 9\n" +
-                rawSound("s", {1}) + times(40, "#tag 15 $s 00\n") + "#end\n");
+    Stage stage("#movie 7\nloadMovieNum(\"new.zmv\", 1);\n#file new.zmv\n#movie 9\n" + rawSound("s", {1}) +
+                times(40, "#tag 15 $s 00\n") + "#end\n");
     EXPECT_EQ(side(stage.play(500)), Samples{32});
 }
 

@@ -1,0 +1,48 @@
+// What is seen of a movie inside an older or newer one: the same as when it plays alone.
+#include <algorithm>
+#include <cstdint>
+
+#include "tests/platform/shell/program_test.h"
+
+namespace {
+
+using Picture = std::vector<uint32_t>;
+
+Picture pictureOf(const std::string& movie) {
+    constexpr int kEnough = 500;  // for the disk, too
+    Application application;
+    application.open(movie.c_str());
+    host::step(kEnough);
+    const host::Pixels& frame = host::frame(host::window(0));
+    Picture picture;
+    for (int y = 0; y < frame.height; ++y) {
+        const uint32_t* const row =
+            frame.data + ptrdiff_t{y} * frame.rowBytes / ptrdiff_t{sizeof *frame.data};
+        for (int x = 0; x < frame.width; ++x) picture.push_back(row[x] & 0xFFFFFF);
+    }
+    return picture;
+}
+
+TEST(SectionPictures, AreThoseOfTheMovieAlone) {
+    const struct {
+        const char* what;
+        int shell, section;
+        const char* script;
+    } cases[] = {
+        {"a scaled text", 6, 8, R"(
+            createTextField("t", 1, 0, 0, 130, 30);
+            t.text = "Wherever it is";
+            t._xscale = t._yscale = 150;)"},
+    };
+    for (const auto& c : cases) {
+        const auto first = [](int version) { return "#movie " + std::to_string(version) + " 200x50\n"; };
+        const std::string alone = makeMovie("section.zmv", first(c.section) + c.script);
+        const std::string inside =
+            makeMovie("shell.zmv", first(c.shell) + "loadMovieNum(\"section.zmv\", 1);");
+        const Picture expected = pictureOf(alone);
+        EXPECT_GT(std::ranges::count(expected, 0u), 0) << c.what;
+        EXPECT_TRUE(pictureOf(inside) == expected) << c.what;
+    }
+}
+
+}  // namespace
