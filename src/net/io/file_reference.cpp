@@ -14,12 +14,6 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 
-namespace {
-
-constexpr int64_t kLargestFile = 0xFFFFFFFF;  // scripts count with 32 bits
-
-}  // namespace
-
 // --- Names and rules
 
 // Hidden files steer programs, and marks of direction make a name look as if it ended in another way.
@@ -163,6 +157,17 @@ class FileReference::UploadReply final : public LoadTarget {
     std::string reply_;
 };
 
+std::unique_ptr<FileJob> FileReference::openChosen() const {
+    constexpr uint32_t kPiece = 512 * 1024;
+    constexpr int64_t kLargest = 0xFFFFFFFF;  // scripts count with 32 bits
+    const auto open = [&files = player_.globals->files(), path = path_] {
+        std::unique_ptr<PlatformFileStream> file(files.openForRead(PlatformPath(path.c_str())));
+        int64_t size;
+        return file && file->getSize(size) && size <= kLargest ? std::move(file) : nullptr;
+    };
+    return FileJob::load(open, kPiece);
+}
+
 void FileReference::begin(SecurityContext& asking, const Url& url) {
     end();
     transfer_ = std::make_shared<FileReference*>(this);
@@ -174,6 +179,7 @@ void FileReference::begin(SecurityContext& asking, const Url& url) {
 
 void FileReference::end() {
     if (transfer_) *std::exchange(transfer_, nullptr) = nullptr;
+    uploaded_.reset();
     hasProgress_ = false;
     failure_ = Failure::kNone;
 }
@@ -228,19 +234,26 @@ void FileReference::startDownload() {
 }
 
 void FileReference::upload(SecurityContext& asking, const Url& url, const std::string& field) {
+    constexpr int kAtOnce = 250;  // milliseconds: a disk at work has answered by then
     begin(asking, url);
-    std::unique_ptr<PlatformFileStream> file(
-        player_.globals->files().openForRead(PlatformPath(path_.c_str())));
-    if (!file || !file->getSize(total_) || !total_ || total_ > kLargestFile)
-        return void(failure_ = Failure::kFailed);
+    field_ = field;
+    uploaded_ = openChosen();
+    uploaded_->awaitNews(kAtOnce);
+    startUpload();
+}
+
+void FileReference::startUpload() {
+    if (uploaded_->state() == FileJob::kRunning && uploaded_->total() < 0) return;
+    std::unique_ptr<FileJob> file = std::move(uploaded_);
+    total_ = std::max<int64_t>(file->total(), 0);
+    if (!total_) return void(failure_ = Failure::kFailed);
     std::vector<UploadBody::Variable> fields =
         decodeUrlVariables(variables, {.movieVersion = player_.movieVersion()});
     std::erase_if(fields, [](const auto& field) { return field.first.empty() || field.second.empty(); });
-    auto body =
-        std::make_unique<Upload>(transfer_, std::move(file), total_, name(), field, std::move(fields));
+    auto body = std::make_unique<Upload>(transfer_, std::move(file), name(), field_, fields);
     auto request = std::make_unique<UrlRequest>(&player_);
-    request->url = url.text;
-    request->securityContext = &asking;
+    request->url = url_.text;
+    request->securityContext = requester_;
     request->headers.assign(body->contentType().c_str());
     request->longBody = std::move(body);
     request->loadTarget = std::make_unique<UploadReply>(*this);
@@ -260,14 +273,7 @@ void FileReference::forbid(SecurityContext& asking, const Url& url, bool isUploa
 // --- Reading and writing on this machine
 
 void FileReference::load() {
-    constexpr uint32_t kPiece = 512 * 1024;
-    constexpr int64_t kLargest = 0xFFFFFFFF;  // scripts count with 32 bits
-    const auto open = [&files = player_.globals->files(), path = path_] {
-        std::unique_ptr<PlatformFileStream> file(files.openForRead(PlatformPath(path.c_str())));
-        int64_t size;
-        return file && file->getSize(size) && size <= kLargest ? std::move(file) : nullptr;
-    };
-    job_ = FileJob::load(open, kPiece);
+    job_ = openChosen();
     ++jobNumber_;
     jobIsOpen_ = false;
     done_ = total_ = 0;
@@ -335,6 +341,7 @@ bool FileReference::isBusy() const {
 void FileReference::service() {
     if (failure_ == Failure::kFailed) return finish(false);
     if (failure_ != Failure::kNone) return refuse(failure_ == Failure::kForbiddenUpload);
+    if (uploaded_) startUpload();
     tellProgress();
     if (job_) serviceJob();
 }

@@ -74,6 +74,7 @@ class FileReference : public FileChooser {
     class UploadReply;
     using Handle = std::shared_ptr<FileReference*>;  // holds null once the transfer is over
 
+    std::unique_ptr<FileJob> openChosen() const;
     void begin(SecurityContext& asking, const Url& url);
     void end();
     void refuse(bool isUpload);
@@ -81,6 +82,7 @@ class FileReference : public FileChooser {
     void tellProgress();
     void finish(bool success);
     void startDownload();
+    void startUpload();
     void startSaving();
     void serviceJob();
 
@@ -95,6 +97,9 @@ class FileReference : public FileChooser {
     Url url_;
     Handle transfer_;
     enum class Failure { kNone, kFailed, kForbiddenUpload, kForbiddenDownload } failure_ = Failure::kNone;
+
+    std::unique_ptr<FileJob> uploaded_;  // until the disk has said how long it is
+    std::string field_;                  // its name in the form
 
     std::unique_ptr<FileJob> job_;
     uint32_t jobNumber_ = 0;

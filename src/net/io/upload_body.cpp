@@ -1,11 +1,12 @@
 #include "net/io/upload_body.h"
 
 #include <algorithm>
+#include <optional>
 #include <string_view>
 
 #include "foundation/clock.h"
-#include "foundation/file_system.h"
 #include "foundation/noise.h"
+#include "net/io/file_job.h"
 
 namespace {
 
@@ -43,9 +44,9 @@ int copyFrom(std::string_view text, int64_t at, void* buffer, int size) {
 
 }  // namespace
 
-UploadBody::UploadBody(std::unique_ptr<PlatformFileStream> file, int64_t size, const std::string& name,
-                       const std::string& field, const std::vector<Variable>& variables)
-    : file_(std::move(file)), fileSize_(size), boundary_(makeBoundary()) {
+UploadBody::UploadBody(std::unique_ptr<FileJob> file, const std::string& name, const std::string& field,
+                       const std::vector<Variable>& variables)
+    : file_(std::move(file)), boundary_(makeBoundary()) {
     const std::string start = "--" + boundary_ + "\r\nContent-Disposition: form-data; name=";
     before_ = start + "\"Filename\"\r\n\r\n" + name + "\r\n";
     for (const auto& [key, value] : variables) before_ += start + quoted(key) + "\r\n\r\n" + value + "\r\n";
@@ -57,17 +58,28 @@ UploadBody::UploadBody(std::unique_ptr<PlatformFileStream> file, int64_t size, c
 UploadBody::~UploadBody() = default;
 
 int64_t UploadBody::size() const {
-    return int64_t(before_.size()) + fileSize_ + int64_t(behind_.size());
+    return int64_t(before_.size()) + file_->total() + int64_t(behind_.size());
 }
 
 int UploadBody::read(int64_t at, void* buffer, int size) {
-    const int64_t fileStart = int64_t(before_.size()), fileEnd = fileStart + fileSize_;
+    const int64_t fileStart = int64_t(before_.size()), fileEnd = fileStart + file_->total();
     if (at < fileStart) return copyFrom(before_, at, buffer, size);
     if (at >= fileEnd) return copyFrom(behind_, at - fileEnd, buffer, size);
-    int64_t position;
-    uint32_t count = 0;
-    const auto wanted = uint32_t(std::min<int64_t>(size, fileEnd - at));
-    const bool isRead =
-        file_->seek(at - fileStart, PlatformFile::kFromStart, position) && file_->read(buffer, wanted, count);
-    return isRead && count ? int(count) : -1;  // it has become shorter: what is promised cannot be kept
+    return readFile(at - fileStart, buffer, size);
+}
+
+int UploadBody::readFile(int64_t at, void* buffer, int size) {
+    if (at == pieceStart_ + int64_t(piece_.size())) {
+        const FileJob::State state = file_->state();
+        std::optional<std::vector<uint8_t>> next = file_->takePiece();
+        // It has become shorter: what is promised cannot be kept.
+        if (!next) return state == FileJob::kRunning ? 0 : -1;
+        pieceStart_ = at;
+        piece_ = std::move(*next);
+    }
+    if (at < pieceStart_) return -1;
+    const auto from = piece_.begin() + (at - pieceStart_);
+    const auto count = std::min<int64_t>(size, piece_.end() - from);
+    std::copy_n(from, count, static_cast<uint8_t*>(buffer));
+    return int(count);
 }

@@ -16,7 +16,7 @@ class HttpBody {
   public:
     virtual ~HttpBody() = default;
     virtual int64_t size() const = 0;
-    virtual int read(int64_t at, void* buffer, int size) = 0;  // how many; -1 ends the transfer
+    virtual int read(int64_t at, void* buffer, int size) = 0;  // how many; 0: not yet, -1 ends the transfer
 };
 
 struct HttpRequest {

@@ -38,7 +38,7 @@ struct HttpTransfer {
     std::string site, page;  // "http://host:port"; the address without its query
     HttpState state = HttpState::kRunning;
     HttpFailure failure = HttpFailure::kNone;
-    bool isFtp = false, isWaiting = true, paused = false;
+    bool isFtp = false, isWaiting = true, paused = false, waitsForBody = false;
     bool changesSomething = false, wasAsked = false;
     long askedAfter = 0;                     // bytes that had gone out before the request did
     Clock::time_point heard = Clock::now();  // since then its server has been silent, or it waits
@@ -157,6 +157,8 @@ size_t onBody(char* data, size_t, size_t count, HttpTransfer* transfer) {
 size_t readBody(char* buffer, size_t, size_t size, HttpTransfer* transfer) {
     const int count = transfer->sent->read(transfer->sentTo, buffer, int(size));
     if (count < 0) return CURL_READFUNC_ABORT;
+    transfer->waitsForBody = count == 0;
+    if (transfer->waitsForBody) return CURL_READFUNC_PAUSE;
     transfer->sentTo += count;
     return size_t(count);
 }
@@ -435,6 +437,10 @@ HttpState pollHttp(HttpTransfer* transfer) {
         transfer->paused = false;
         transfer->heard = Clock::now();
         curl_easy_pause(transfer->easy, CURLPAUSE_CONT);
+    }
+    if (transfer->waitsForBody) {
+        transfer->heard = Clock::now();
+        curl_easy_pause(transfer->easy, transfer->paused ? CURLPAUSE_RECV : CURLPAUSE_CONT);
     }
     // What another transfer's round has brought is looked at first: hundreds may wait for their servers.
     const bool hasNews = std::exchange(transfer->round, all.round) != all.round;

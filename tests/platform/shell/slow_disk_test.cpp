@@ -98,6 +98,50 @@ TEST_F(SlowDisk, AMovieWaitsForItsFilesButNotForEver) {
     }
 }
 
+TEST_F(SlowDisk, AnUploadWaitsForItsFileAndTheMoviePlaysOn) {
+    const std::string path = host::folder(host::Folder::kTemporary) + "/slow/photo.jpg";
+    const std::string photo = std::string(3'000'000, 'p') + "end";
+    std::ofstream(path, std::ios::binary) << photo;
+    const odc::Bytes movie = odc::buildMovie(R"(#movie 8 100x100 50
+        var f = new zindo.net.FileReference(), told = {};
+        told.onSelect = function() { f.upload('/upload'); trace('asked'); };
+        told.onComplete = function() { trace('complete'); };
+        told.onIOError = function() { trace('failed'); };
+        f.addListener(told);
+        f.browse();
+        onEnterFrame = function() { trace('-'); };)")
+                                 .bytes;
+    TestServer server;
+    server.set("a.localhost/main.zmv", TestServer::response({movie.begin(), movie.end()}));
+    server.set("a.localhost/upload", TestServer::response("thanks"));
+    const std::string address = "http://a.localhost:" + std::to_string(server.port) + "/main.zmv";
+    const auto hears = [this](const char* what) {
+        std::string heard;
+        return waitFor([&] { return (heard += traces.take()).find(what) != heard.npos; });
+    };
+    for (const off_t there : {0, 1'000'000}) {
+        disk = kHangs;
+        goodBytes = there;
+        host::answer(0, {path});
+        StandalonePlayer* player = application.open(address.c_str());
+        ASSERT_TRUE(hears("asked"));
+        host::step(2000);
+        EXPECT_GE(traces.take().size(), 160u);
+        disk = kQuick;
+        EXPECT_TRUE(hears("complete"));
+        const std::vector<std::string> requests = server.requestsFor("a.localhost/upload");
+        ASSERT_FALSE(requests.empty());
+        EXPECT_NE(requests.back().find("\r\n\r\n" + photo + "\r\n--"), std::string::npos);
+
+        disk = kFails;
+        host::answer(0, {path});
+        application.close(*player);
+        player = application.open(address.c_str());
+        EXPECT_TRUE(hears("failed"));
+        application.close(*player);
+    }
+}
+
 TEST_F(SlowDisk, TheUserReadsWhyNothingPlays) {
     const std::string path = makeMovie("slow/movie.zmv", kLarge);
     disk = kFails;
