@@ -121,7 +121,7 @@ FileJob::State FileJob::Work::read(const Open& open, uint32_t pieceSize) {
     int64_t left;
     if (!file || !file->getSize(left)) return kFailed;
     total = left;
-    while (left && !ends) {
+    while (left && pieceSize && !ends) {
         std::vector<uint8_t> piece(size_t(std::min<int64_t>(left, pieceSize)));
         uint32_t count;
         if (!file->read(piece.data(), uint32_t(piece.size()), count) || !count) return kFailed;

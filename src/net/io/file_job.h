@@ -17,7 +17,7 @@ class FileJob {
     enum State { kRunning, kDone, kFailed };
     using Open = std::function<std::unique_ptr<PlatformFileStream>()>;
 
-    // `open` runs on the thread. Null: there is no such file.
+    // `open` runs on the thread. Null: there is no such file. Pieces of no size: only the total is wanted.
     static std::unique_ptr<FileJob> load(Open open, uint32_t pieceSize);
     // What is at `path` stays until all is written.
     static std::unique_ptr<FileJob> save(FileSystem& files, const std::string& path,

@@ -157,15 +157,13 @@ class FileReference::UploadReply final : public LoadTarget {
     std::string reply_;
 };
 
-std::unique_ptr<FileJob> FileReference::openChosen() const {
-    constexpr uint32_t kPiece = 512 * 1024;
+FileJob::Open FileReference::opener() const {
     constexpr int64_t kLargest = 0xFFFFFFFF;  // scripts count with 32 bits
-    const auto open = [&files = player_.globals->files(), path = path_] {
+    return [&files = player_.globals->files(), path = path_] {
         std::unique_ptr<PlatformFileStream> file(files.openForRead(PlatformPath(path.c_str())));
         int64_t size;
         return file && file->getSize(size) && size <= kLargest ? std::move(file) : nullptr;
     };
-    return FileJob::load(open, kPiece);
 }
 
 void FileReference::begin(SecurityContext& asking, const Url& url) {
@@ -179,7 +177,7 @@ void FileReference::begin(SecurityContext& asking, const Url& url) {
 
 void FileReference::end() {
     if (transfer_) *std::exchange(transfer_, nullptr) = nullptr;
-    uploaded_.reset();
+    measured_.reset();
     hasProgress_ = false;
     failure_ = Failure::kNone;
 }
@@ -234,23 +232,21 @@ void FileReference::startDownload() {
 }
 
 void FileReference::upload(SecurityContext& asking, const Url& url, const std::string& field) {
-    constexpr int kAtOnce = 250;  // milliseconds: a disk at work has answered by then
+    constexpr int kAtOnce = 10;  // milliseconds; a script may send hundreds of files
     begin(asking, url);
     field_ = field;
-    uploaded_ = openChosen();
-    uploaded_->awaitNews(kAtOnce);
-    startUpload();
+    measured_ = FileJob::load(opener(), 0);
+    if (measured_->awaitNews(kAtOnce)) startUpload();
 }
 
 void FileReference::startUpload() {
-    if (uploaded_->state() == FileJob::kRunning && uploaded_->total() < 0) return;
-    std::unique_ptr<FileJob> file = std::move(uploaded_);
-    total_ = std::max<int64_t>(file->total(), 0);
+    total_ = std::max<int64_t>(measured_->total(), 0);
+    measured_.reset();
     if (!total_) return void(failure_ = Failure::kFailed);
     std::vector<UploadBody::Variable> fields =
         decodeUrlVariables(variables, {.movieVersion = player_.movieVersion()});
     std::erase_if(fields, [](const auto& field) { return field.first.empty() || field.second.empty(); });
-    auto body = std::make_unique<Upload>(transfer_, std::move(file), name(), field_, fields);
+    auto body = std::make_unique<Upload>(transfer_, opener(), total_, name(), field_, fields);
     auto request = std::make_unique<UrlRequest>(&player_);
     request->url = url_.text;
     request->securityContext = requester_;
@@ -273,7 +269,8 @@ void FileReference::forbid(SecurityContext& asking, const Url& url, bool isUploa
 // --- Reading and writing on this machine
 
 void FileReference::load() {
-    job_ = openChosen();
+    constexpr uint32_t kPiece = 512 * 1024;
+    job_ = FileJob::load(opener(), kPiece);
     ++jobNumber_;
     jobIsOpen_ = false;
     done_ = total_ = 0;
@@ -341,7 +338,7 @@ bool FileReference::isBusy() const {
 void FileReference::service() {
     if (failure_ == Failure::kFailed) return finish(false);
     if (failure_ != Failure::kNone) return refuse(failure_ == Failure::kForbiddenUpload);
-    if (uploaded_) startUpload();
+    if (measured_ && measured_->state() != FileJob::kRunning) startUpload();
     tellProgress();
     if (job_) serviceJob();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -10,6 +11,7 @@
 #include "net/io/file_chooser.h"
 
 class FileJob;
+class PlatformFileStream;
 
 // One file that the user has chosen for a script, and what is done with it: sent to a server, filled from
 // one, read or written. The file references of both script machines derive from it; they make the checks that
@@ -74,7 +76,7 @@ class FileReference : public FileChooser {
     class UploadReply;
     using Handle = std::shared_ptr<FileReference*>;  // holds null once the transfer is over
 
-    std::unique_ptr<FileJob> openChosen() const;
+    std::function<std::unique_ptr<PlatformFileStream>()> opener() const;
     void begin(SecurityContext& asking, const Url& url);
     void end();
     void refuse(bool isUpload);
@@ -98,7 +100,7 @@ class FileReference : public FileChooser {
     Handle transfer_;
     enum class Failure { kNone, kFailed, kForbiddenUpload, kForbiddenDownload } failure_ = Failure::kNone;
 
-    std::unique_ptr<FileJob> uploaded_;  // until the disk has said how long it is
+    std::unique_ptr<FileJob> measured_;  // before an upload: the disk is asked how long the file is
     std::string field_;                  // its name in the form
 
     std::unique_ptr<FileJob> job_;

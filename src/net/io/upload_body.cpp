@@ -6,7 +6,6 @@
 
 #include "foundation/clock.h"
 #include "foundation/noise.h"
-#include "net/io/file_job.h"
 
 namespace {
 
@@ -44,9 +43,9 @@ int copyFrom(std::string_view text, int64_t at, void* buffer, int size) {
 
 }  // namespace
 
-UploadBody::UploadBody(std::unique_ptr<FileJob> file, const std::string& name, const std::string& field,
+UploadBody::UploadBody(FileJob::Open open, int64_t size, const std::string& name, const std::string& field,
                        const std::vector<Variable>& variables)
-    : file_(std::move(file)), boundary_(makeBoundary()) {
+    : open_(std::move(open)), fileSize_(size), boundary_(makeBoundary()) {
     const std::string start = "--" + boundary_ + "\r\nContent-Disposition: form-data; name=";
     before_ = start + "\"Filename\"\r\n\r\n" + name + "\r\n";
     for (const auto& [key, value] : variables) before_ += start + quoted(key) + "\r\n\r\n" + value + "\r\n";
@@ -58,17 +57,19 @@ UploadBody::UploadBody(std::unique_ptr<FileJob> file, const std::string& name, c
 UploadBody::~UploadBody() = default;
 
 int64_t UploadBody::size() const {
-    return int64_t(before_.size()) + file_->total() + int64_t(behind_.size());
+    return int64_t(before_.size()) + fileSize_ + int64_t(behind_.size());
 }
 
 int UploadBody::read(int64_t at, void* buffer, int size) {
-    const int64_t fileStart = int64_t(before_.size()), fileEnd = fileStart + file_->total();
+    const int64_t fileStart = int64_t(before_.size()), fileEnd = fileStart + fileSize_;
     if (at < fileStart) return copyFrom(before_, at, buffer, size);
     if (at >= fileEnd) return copyFrom(behind_, at - fileEnd, buffer, size);
-    return readFile(at - fileStart, buffer, size);
+    return readFile(at - fileStart, buffer, int(std::min<int64_t>(size, fileEnd - at)));
 }
 
 int UploadBody::readFile(int64_t at, void* buffer, int size) {
+    constexpr uint32_t kPiece = 512 * 1024;
+    if (!file_) file_ = FileJob::load(open_, kPiece);
     if (at == pieceStart_ + int64_t(piece_.size())) {
         const FileJob::State state = file_->state();
         std::optional<std::vector<uint8_t>> next = file_->takePiece();

@@ -4,17 +4,17 @@
 #include <string>
 #include <vector>
 
+#include "net/io/file_job.h"
 #include "player/core/url_request.h"
 
-class FileJob;
-
-// A file and some variables as a form that a browser would send. The file is read as it goes out.
+// A file and some variables as a form that a browser would send. The file is opened when its turn comes, and
+// read as it goes out: hundreds may wait for a server.
 class UploadBody : public SentBody {
   public:
     using Variable = std::pair<std::string, std::string>;
 
-    // The length of `file` is known, and not 0.
-    UploadBody(std::unique_ptr<FileJob> file, const std::string& name, const std::string& field,
+    // The file is not empty, and has `size` bytes.
+    UploadBody(FileJob::Open open, int64_t size, const std::string& name, const std::string& field,
                const std::vector<Variable>& variables);
     ~UploadBody() override;
 
@@ -26,7 +26,9 @@ class UploadBody : public SentBody {
   private:
     int readFile(int64_t at, void* buffer, int size);
 
-    const std::unique_ptr<FileJob> file_;
+    const FileJob::Open open_;
+    const int64_t fileSize_;
+    std::unique_ptr<FileJob> file_;
     std::vector<uint8_t> piece_;  // of it, and where it begins
     int64_t pieceStart_ = 0;
     const std::string boundary_;
