@@ -127,7 +127,7 @@ DisplayObject* DisplayList::finishSeekRebuild() {
     DisplayObject* clip = seekTarget;
     if (!clip) return nullptr;
     constexpr uint32_t kFirstScriptDepth = 16384;  // negative depths count as high ones, too
-    const bool legacy = player->movieVersion() <= 9;
+    const bool legacy = clip->movieVersion() <= 9;
 
     Member<DisplayObject> old = seekSavedChildren, toRemove;
     seekSavedChildren = nullptr;
