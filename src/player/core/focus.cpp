@@ -58,12 +58,23 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
     invalidateFocusRect();
 }
 
+// -1: as the player has it. In a level a main timeline of the first machine sets that for the whole player;
+// in a clip it does so for what it holds.
+static int8_t wantedFocusRect(const DisplayObject& object) {
+    int8_t wanted = object.ext->focusRect;
+    for (const DisplayObject* around = object.parent; wanted < 0 && around; around = around->parent) {
+        const bool isLoaded = around->character && around->character->kind == kLoadedMovieKind;
+        if (isLoaded && !around->isOrk2Content()) wanted = around->ext->focusRect;
+    }
+    return wanted;
+}
+
 void Player::invalidateFocusRect() {
     DisplayObject* object = input.focus.object;
     if (!object || !input.focus.rectShown) return;
     displayList.invalidateFocusRect(object);
     displayList.focusRect.setEmpty();
-    const int8_t wanted = object->ext->focusRect;
+    const int8_t wanted = wantedFocusRect(*object);
     if (wanted == 0 || (wanted < 0 && !displayList.focusRectEnabled)) return;
     Rect bounds;
     object->focusBounds(&bounds);
