@@ -232,11 +232,9 @@ void FileReference::startDownload() {
 }
 
 void FileReference::upload(SecurityContext& asking, const Url& url, const std::string& field) {
-    constexpr int kAtOnce = 10;  // milliseconds; a script may send hundreds of files
     begin(asking, url);
     field_ = field;
     measured_ = FileJob::load(opener(), 0);
-    if (measured_->awaitNews(kAtOnce)) startUpload();
 }
 
 void FileReference::startUpload() {
