@@ -281,7 +281,7 @@ bool mayGoDeeper() {
 // In a constructor, or while something moves, the frame is not whole. Then scripts outside of the clip wait:
 // they may name clips that are still to come. Those in the clip may name what stands beside it.
 Reach reachOf(DisplayObject& jumping, const PlayerVmCore& core, const Queues& queues) {
-    if (isMoving(jumping)) return {};
+    if (isInFrame(jumping)) return {};
     const DisplayObject* const own = queues.work.object;
     const bool isInOwnClip = !own || jumping.isSelfOrDescendantOf(own);
     const bool othersMayCome = mayGoDeeper();

@@ -4,11 +4,13 @@
 #include "player/movie/timeline_thread.h"
 
 bool isAnythingMoving(const Player& player) {
-    return MovingTimeline::any([&](const TimelineThread& timeline) { return timeline.player == &player; });
+    return MovingTimeline::any(
+        [&](const MovingTimeline& moving) { return moving.timeline.player == &player; });
 }
 
-bool isMoving(const DisplayObject& clip) {
-    return MovingTimeline::any([&](const TimelineThread& timeline) {
-        return timeline.displayObject && timeline.displayObject->isSelfOrDescendantOf(&clip);
+bool isInFrame(const DisplayObject& clip) {
+    return MovingTimeline::any([&](const MovingTimeline& moving) {
+        const DisplayObject* const object = moving.timeline.displayObject;
+        return moving.isInFrame() && object && object->isSelfOrDescendantOf(&clip);
     });
 }

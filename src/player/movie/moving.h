@@ -8,23 +8,29 @@ class DisplayObject;
 class Player;
 class TimelineThread;
 
-// A timeline moves while a frame of it, or a jump to one, is on the stack. What its clip holds then is not
-// yet what the frame has, and scripts that listen for removals may run.
+// A timeline moves while a frame of it, or a jump to one, is on the stack. What its clip holds then need not
+// yet be what the frame has, and scripts that listen for removals may run.
 bool isAnythingMoving(const Player& player);
-bool isMoving(const DisplayObject& clip);  // or something in it
+// The clip, or something in it, has yet to get what its frame places. One that such a script has sent
+// elsewhere has its new frame, though the old jump is still on the stack.
+bool isInFrame(const DisplayObject& clip);
 
 // On the stack for each timeline that does.
 class MovingTimeline : UnwindScope {
   public:
     explicit MovingTimeline(const TimelineThread& timeline)
-        : timeline_(timeline), outer_(std::exchange(innermost_, this)) {}
+        : timeline(timeline), outer_(std::exchange(innermost_, this)) {}
+
+    virtual bool isInFrame() const = 0;
 
     template <class Predicate>
     static bool any(Predicate predicate) {
         const MovingTimeline* moving = innermost_;
-        while (moving && !predicate(moving->timeline_)) moving = moving->outer_;
+        while (moving && !predicate(*moving)) moving = moving->outer_;
         return moving;
     }
+
+    const TimelineThread& timeline;
 
   protected:
     ~MovingTimeline() override { innermost_ = outer_; }
@@ -32,6 +38,5 @@ class MovingTimeline : UnwindScope {
   private:
     static inline const MovingTimeline* innermost_ = nullptr;
 
-    const TimelineThread& timeline_;
     const MovingTimeline* const outer_;
 };

@@ -38,6 +38,7 @@ class TimelineThread::Running final : MovingTimeline {
         ++timeline->running_;
     }
     ~Running() override { --timeline_->running_; }
+    bool isInFrame() const override { return timeline_->inFrame_; }
 
   private:
     TimelineThread* timeline_;
