@@ -87,6 +87,7 @@ class EventDispatcherObject : public ScriptObject {
 
   protected:
     virtual bool hidesForeignListeners() const { return false; }
+    void callListeners(std::span<const Listener> listeners, EventObject& event);
 
   private:
     friend struct EventDispatcherNatives;
@@ -97,7 +98,6 @@ class EventDispatcherObject : public ScriptObject {
     template <class Visit>
     void forEachList(Visit visit) const;
     void flowThrough(EventObject& event, std::span<EventDispatcherObject* const> ancestors);
-    void callListeners(std::span<const Listener> listeners, EventObject& event);
 
     Hashtable lists_[2] = {};  // type to ListenerList, by `capture`
     Member<ScriptObject> target_;

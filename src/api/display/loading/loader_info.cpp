@@ -7,7 +7,6 @@
 #include "api/events/dispatcher.natives.h"
 #include "api/events/listeners.h"
 #include "api/events/raise.h"
-#include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "api/system/application_domain.h"
 #include "api/utils/byte_array.h"
@@ -177,9 +176,7 @@ void LoaderInfoObject::invokeListeners(EventObject& event) {
     };
     ++now->readers;
     for (const Listener& listener : now->all()) {
-        if (hasHeard(listener) || event.immediatePropagationStopped) continue;
-        Atom argv[] = {toplevel().atom(), event.atom()};
-        enterScripts(PlayerVmCore::of(core()), nullptr, nullptr, [&] { listener.function->call(1, argv); });
+        if (!hasHeard(listener) && !event.immediatePropagationStopped) callListeners({&listener, 1}, event);
     }
     --now->readers;
 }
