@@ -8,6 +8,7 @@
 #include "foundation/patience.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
+#include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
@@ -66,6 +67,13 @@ DisplayObject* objectOf(const TrackedButton& tracked) {
     return tracked.object ? static_cast<DisplayObject*>(tracked.object->get()) : nullptr;
 }
 
+// In movies up to version 8 one button at a time is over or down, in newer ones one for each.
+bool sharesMouseWithKeys(const DisplayObject& button) {
+    constexpr int kLast = 8;
+    const bool isPlain = !button.timeline && button.character;
+    return (isPlain ? getMovieVersion(button.character->movie) : button.movieVersion()) <= kLast;
+}
+
 }  // namespace
 
 // --- Following the mouse and the focus
@@ -73,8 +81,10 @@ DisplayObject* objectOf(const TrackedButton& tracked) {
 bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboard) {
     if (target && target->isOrk2Content() && !target->isSelfOrDescendantOf(stageRoot)) return false;
     const bool focusIsLost = keyboard && !target;
-    // By the main movie, whichever code moves the focus: what the keys have entered they must also leave.
-    if (keyboard && getMovieVersion(player->rootMovie) <= 8) {
+    // By the button's own movie, whichever code moves the focus: what the keys have entered they must also
+    // leave.
+    if (keyboard && (target ? sharesMouseWithKeys(*target) : keysHaveMouseButton)) {
+        if (objectOf(keyButton)) trackButton(nullptr, false, true);  // that of a newer movie
         // What the mouse holds down is the mouse's until it lets go, also when it takes the focus.
         const bool isHeld = mouseButton.state == kButtonDown || mouseButton.state == kButtonDownOutside;
         if (!keysHaveMouseButton && isHeld && objectOf(mouseButton)) return false;
@@ -83,6 +93,8 @@ bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboa
         keyboard = false;
         keysHaveMouseButton = true;
     } else {
+        if (keyboard && keysHaveMouseButton)  // that of an older movie: the mouse has it back
+            trackButton(player->input.mouseTarget.get(), player->devices.mouseIsDown, false);
         keysHaveMouseButton = false;
     }
     TrackedButton& tracked = keyboard ? keyButton : mouseButton;

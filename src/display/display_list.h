@@ -171,7 +171,7 @@ class DisplayList : public GCRootRegion {
     SafeList<MovieThread> loadingMovies;  // in the order in which they were asked for
 
     TrackedButton mouseButton, keyButton;
-    bool keysHaveMouseButton = false;  // up to version 8, until the mouse does something
+    bool keysHaveMouseButton = false;  // in movies up to version 8, until the mouse does something
     Rect focusRect;                    // sub-pixels; empty: none is shown
     bool focusRectEnabled = true;
     int32_t instanceCounter = 0;
