@@ -14,6 +14,7 @@
 #include "player/movie/character.h"
 #include "vm1/builtins/bitmap/filters.h"
 #include "vm1/builtins/geometry_objects.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 // MovieClip and Button: masks, tab order, blending, stretching, and what goes through the bitmap cache.
@@ -32,7 +33,9 @@ void setMask(Ork1NativeCall& call) {
 void getDepth(Ork1NativeCall& call) {
     constexpr uint32_t kFirstDepth = 16384;  // that timelines leave to scripts
     const DisplayObject* clip = call.thisClip();
-    if (clip) call.result = call.machine().integer(int32_t(uint32_t(clip->depth) - kFirstDepth));
+    if (!clip) return;
+    const int32_t depth = isGuest(*clip) ? 0 : clip->depth;  // for its scripts it is the main movie
+    call.result = call.machine().integer(int32_t(uint32_t(depth) - kFirstDepth));
 }
 
 void getTabIndex(Ork1NativeCall& call) {
