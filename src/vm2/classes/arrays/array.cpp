@@ -196,9 +196,21 @@ bool ArrayObject::namesDenseElement(Atom name) const {
     return indexOfName(name).value_or(UINT32_MAX) < dense_.size();
 }
 
+// Whether there can be an element or not: an empty stack asks for "-1" or "4294967295" by `this[length - 1]`.
+static bool isWholeNumber(Atom name) {
+    if (!name.isString()) return name.isInt();
+    Text digits = name.string()->view();
+    if (digits.starts_with(u'-')) digits.remove_prefix(1);
+    return !digits.empty() && digits.find_first_not_of(u"0123456789") == Text::npos;
+}
+
 Atom ArrayObject::getAtomProperty(Atom name) {
     if (namesDenseElement(name)) return dense_[*indexOfName(name)].toAtom(core());
     if (name == core().names.length->atom() && isDynamic()) return core().uintToAtom(length_);
+    if (!isDynamic() && isWholeNumber(name))
+        return findAlongChain(visibleDelegate(*this), keyOf(name))
+            .value_or(Value::undefined())
+            .toAtom(core());
     return ScriptObject::getAtomProperty(name);
 }
 

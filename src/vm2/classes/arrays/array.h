@@ -14,7 +14,7 @@ namespace ork2 {
 // Scripts make most arrays small, so one of the class itself has room for a few elements in the object.
 //
 // An instance of a subclass that is not dynamic has the dense part only. The methods of Array change it;
-// scripts read it by index, but can neither store elements so nor set the length.
+// scripts read it by index, as any array, but can neither store elements so nor set the length.
 class ArrayObject : public ScriptObject {
   public:
     ArrayObject(VTable* vtable, ScriptObject* delegate) : ScriptObject(vtable, delegate, 0) {}
@@ -41,9 +41,7 @@ class ArrayObject : public ScriptObject {
 
     // What the virtual operations do, for callers that know the type, and may. A negative index is an
     // ordinary name.
-    Atom _getUintProperty(uint32_t index) {
-        return index < dense_.size() ? dense_[index].toAtom(core()) : ScriptObject::getUintProperty(index);
-    }
+    Atom _getUintProperty(uint32_t index) { return getValue(index).toAtom(core()); }
     void _setUintProperty(uint32_t index, Atom value) { setValue(index, Value::of(value)); }
 
     // Elements as they are stored, without a box for a number.
