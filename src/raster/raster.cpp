@@ -11,7 +11,7 @@ namespace {
 
 constexpr Rect kNoBounds = {INT32_MAX, 0, INT32_MAX, 0};
 
-Rect boundsOfBoth(const Rect& a, const Rect& b) {
+[[gnu::always_inline]] inline Rect boundsOfBoth(const Rect& a, const Rect& b) {
     return {std::min(a.xmin, b.xmin), std::max(a.xmax, b.xmax), std::min(a.ymin, b.ymin),
             std::max(a.ymax, b.ymax)};
 }

@@ -1,11 +1,55 @@
 #include "raster/fills/fill_color_record.h"
 
+#include <new>
+#include <utility>
+
 #include "raster/raster.h"
 
 const FillKind noFill = {};
 
 const FillKind* const fillKinds[kFillKindCount] = {&solidFill, &bitmapFill, &gradientFill,    &lcdGlyphFill,
                                                    &glyphFill, &noFill,     &perspectiveFill, &shaderFill};
+
+namespace {
+
+class SpareRecords {
+  public:
+    ~SpareRecords() {
+        while (void* record = take()) ::operator delete(record);
+    }
+    void* take() {  // or null
+        if (!first_) return nullptr;
+        --count_;
+        return std::exchange(first_, first_->next);
+    }
+    bool keep(void* record) {
+        if (count_ == kMost) return false;
+        ++count_;
+        first_ = new (record) Spare{first_};
+        return true;
+    }
+
+  private:
+    struct Spare {
+        Spare* next;
+    };
+    static constexpr int kMost = (8 << 20) / sizeof(FillColorRecord);
+
+    Spare* first_ = nullptr;
+    int count_ = 0;
+};
+thread_local SpareRecords spareRecords;
+
+}  // namespace
+
+void* FillColorRecord::operator new(size_t size) {
+    void* const spare = spareRecords.take();
+    return spare ? spare : ::operator new(size);
+}
+
+void FillColorRecord::operator delete(void* record) {
+    if (!spareRecords.keep(record)) ::operator delete(record);
+}
 
 FillColorRecord::~FillColorRecord() {
     releaseCache();

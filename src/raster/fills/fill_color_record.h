@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 
@@ -81,6 +82,9 @@ struct FillColorRecord {
     ~FillColorRecord();
     FillColorRecord(const FillColorRecord&) = delete;
     FillColorRecord& operator=(const FillColorRecord&) = delete;
+    // Pictures of small shapes take them by the ten thousand, so each thread keeps some for the next picture.
+    static void* operator new(size_t size);
+    static void operator delete(void* record);
 
     void setKind(FillKindNumber newKind);  // fresh data, unless it is of that kind already
     void setSolidColor(const ColorTransform& transform, uint8_t red, uint8_t green, uint8_t blue,

@@ -77,6 +77,8 @@ struct SpanKernels {
     // Adds the colour to the sums of 16 pixels, once for each of their samples. Returns a bit for each pixel
     // that has any.
     uint16_t (*addSamples)(const PixelSamples& samples, ColorQuad color, ColorQuad* sums);
+    // The same where all 16 pixels then have all their samples: they are painted, and the sums are 0 again.
+    void (*paintLastSamples)(const PixelSamples& samples, ColorQuad color, ColorQuad* sums, uint32_t* pixels);
     // 16 pixels under several layers. Opaque ones together cover all samples, and the lowest is one of them.
     void (*paintLayers)(const PixelLayer* layers, const PixelSamples* samples, uint32_t lowest,
                         uint32_t* pixels);

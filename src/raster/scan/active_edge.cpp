@@ -153,7 +153,6 @@ void ActiveEdges::sortByFill() {
         edges_.resize(count_);
         giveEachFillItsEdge(&edges_);
         count_ = edges_.size();
-        for (ActiveEdge& edge : edges_) edge.begin = 0;
         std::sort(edges_.begin(), edges_.end(), isNearer);
         order_ = Order::kFills;
     }

@@ -85,7 +85,7 @@ class ActiveEdges {
   private:
     // The order of edges in one place shows nowhere: nothing lies between them.
     static bool isLeft(const ActiveEdge& a, const ActiveEdge& b) { return a.x < b.x; }
-    int64_t findColumns(const ActiveEdge& edge, EdgeCrossing* crossing);
+    int64_t findColumns(const ActiveEdge& edge, uint32_t begin, EdgeCrossing* crossing);
     void sortIncoming();
     void sortByFill();
     void sortByColumn();
@@ -140,19 +140,20 @@ void ActiveEdges::walk(int32_t row, Cross cross) {
 }
 
 // Returns the x below the pixel row.
-inline int64_t ActiveEdges::findColumns(const ActiveEdge& edge, EdgeCrossing* crossing) {
+[[gnu::always_inline]] inline int64_t ActiveEdges::findColumns(const ActiveEdge& edge, uint32_t begin,
+                                                               EdgeCrossing* crossing) {
     int64_t nextX;
     __m128i upper, lower;  // the x of two rows each
     if (edge.curve) {
         int64_t x[] = {edge.x, edge.x, edge.x, edge.x, edge.x};
-        curves_[edge.curve - 1].nextRows(x + edge.begin + 1, std::end(x));
+        curves_[edge.curve - 1].nextRows(x + begin + 1, std::end(x));
         // One by one, as they were stored: the processor waits for larger pieces.
         auto load = [&](int row) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(x + row)); };
         upper = _mm_unpacklo_epi64(load(0), load(1));
         lower = _mm_unpacklo_epi64(load(2), load(3));
         nextX = x[4];
     } else {
-        const int64_t first = edge.x - edge.begin * edge.dx;
+        const int64_t first = edge.x - begin * edge.dx;
         upper = _mm_set_epi64x(first + edge.dx, first);
         lower = _mm_add_epi64(upper, _mm_set1_epi64x(2 * edge.dx));
         nextX = first + 4 * edge.dx;
@@ -185,21 +186,21 @@ void ActiveEdges::walkFills(int32_t endRow, AddCrossing addCrossing, EndFill end
     ActiveEdge* end = next_.data();
     while (old != oldEnd || added != addedEnd) {
         const uint32_t fill = std::max(old->fill0, added->fill0);
-        auto pass = [&](const ActiveEdge& edge) __attribute__((always_inline)) {
+        auto pass = [&](const ActiveEdge& edge, uint32_t begin) __attribute__((always_inline)) {
             EdgeCrossing& crossing = addCrossing();
             crossing.toggles = edge.effect == FiledEdge::kToggles;
             crossing.falls = -int64_t(edge.effect == FiledEdge::kWindsDown);
-            crossing.rows = 15u << edge.begin & 15;
-            if (edge.endRow < endRow) crossing.rows &= 15u >> (endRow - edge.endRow);
-            const int64_t nextX = findColumns(edge, &crossing);
-            if (edge.endRow <= endRow) return drop(edge);
+            crossing.rows = 15u << begin & 15u >> std::max(endRow - edge.endRow, 0);
+            const int64_t nextX = findColumns(edge, begin, &crossing);
+            const bool isOver = edge.endRow <= endRow;  // cannot be foreseen: nothing branches on it
             *end = edge;
             end->x = nextX;
-            end->begin = 0;
-            ++end;
+            end += !isOver;
+            slanted_ -= isOver & !edge.isUpright();
+            if (isOver & (edge.curve != 0)) unusedCurves_.push_back(edge.curve);
         };
-        for (; old != oldEnd && old->fill0 == fill; ++old) pass(*old);
-        for (; added != addedEnd && added->fill0 == fill; ++added) pass(*added);
+        for (; old != oldEnd && old->fill0 == fill; ++old) pass(*old, 0);
+        for (; added != addedEnd && added->fill0 == fill; ++added) pass(*added, added->begin);
         endFill(fill);
     }
     incoming_.clear();

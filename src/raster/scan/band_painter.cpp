@@ -88,6 +88,7 @@ bool BandPainter::paintByFills(int32_t row, RowKind kind) {
     const int32_t endRow = row + FillSamples::kScale, pixelRow = row / FillSamples::kScale;
     auto addCrossing = [&]() -> EdgeCrossing& { return samples_.addCrossing(); };
     activateEdges(row, endRow);
+    samples_.makeRoom(2 * edges_.size());  // some may be those of two fills
     if (kind == RowKind::kOpaque) {
         opaqueRow_.begin(pixelRow);
         edges_.walkFills(endRow, addCrossing,

@@ -1,5 +1,7 @@
 #include "raster/scan/edge_builder.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <cstddef>
 #include <cstdlib>
@@ -26,14 +28,20 @@ bool fits(int32_t v) {
 }
 
 bool isInside(const QuadCurve& c) {
-    auto moved = [](int32_t v) { return uint32_t(v) + kLimit; };
-    return (moved(c.x0) | moved(c.y0) | moved(c.cx) | moved(c.cy) | moved(c.x1) | moved(c.y1)) < 2 * kLimit;
+    auto moved = [](const int32_t* points) {
+        return _mm_add_epi32(_mm_loadu_si128(reinterpret_cast<const __m128i*>(points)),
+                             _mm_set1_epi32(kLimit));
+    };
+    constexpr int kBits = 18;
+    static_assert(2 * kLimit == 1 << kBits);
+    const __m128i outside = _mm_srli_epi32(_mm_or_si128(moved(&c.x0), moved(&c.cx)), kBits);
+    return _mm_movemask_epi8(_mm_cmpeq_epi32(outside, _mm_setzero_si128())) == 0xFFFF;
 }
 
 // What flatness() calls 1 at most, of a curve inside the limits.
 bool isFlat(const QuadCurve& c) {
     const int32_t x = ((c.x0 + c.x1) >> 1) - c.cx, y = ((c.y0 + c.y1) >> 1) - c.cy;
-    return c.isLine | (std::abs(x) + std::abs(y) <= 1);
+    return c.isLine || (std::abs(x) + std::abs(y) <= 1);
 }
 
 bool isTall(const QuadCurve& c) {
@@ -74,8 +82,9 @@ inline void EdgeBuilder::addEdge(const QuadCurve& c, bool straight, int directio
     const int32_t swapX = (c.x0 ^ c.x1) & upward, swapY = (c.y0 ^ c.y1) & upward;
     const int32_t top = c.y0 ^ swapY, bottom = c.y1 ^ swapY;
     const bool isOrdinary =
-        isInside(c) && (c.isLine || (c.cy >= top - 2 && c.cy <= bottom + 2 && !isWide(c) &&
-                                     bottom - top <= RasterEdge::kMaxCurveRows));
+        isInside(c) &&
+        (c.isLine || (c.cy >= top - 2 && c.cy <= bottom + 2 &&
+                      std::max(std::abs(c.x1 - c.x0), bottom - top) <= RasterEdge::kMaxCurveRows));
     if (!isOrdinary || vectorOutput_ || boundsFlags) return false;
     if (top == bottom) return true;
     const QuadCurve down{c.x0 ^ swapX, top,    c.cx,    std::min(std::max(c.cy, top), bottom),

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "foundation/geometry/point.h"
 #include "foundation/geometry/quad_curve.h"
 #include "foundation/geometry/rect.h"
 #include "raster/scan/outline_gaps.h"
@@ -20,17 +21,14 @@ class EdgeRun {
     void add(const QuadCurve& curve, const RasterEdge* first, const RasterEdge* after) {
         if (after != first_ || !after) begin(curve, after);
         first_ = first;
-        gaps_ += OutlineGaps::keyOf(curve.y0) - OutlineGaps::keyOf(curve.y1);
-        for (const int32_t* points : {&curve.x0, &curve.cx}) {
-            const __m128 two = _mm_cvtepi32_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(points)));
-            lowest_ = _mm_min_ps(lowest_, two);
-            highest_ = _mm_max_ps(highest_, two);
-        }
+        if (!(curve.start() == end_)) goOnFrom(curve);
+        end_ = curve.end();
+        include(&curve.cx);
     }
 
     const RasterEdge* first() const { return first_; }
     const RasterEdge* after() const { return after_; }
-    bool isClosed() const { return gaps_ == 0; }
+    bool isClosed() const { return open_ == OutlineGaps::keyOf(end_.y); }
     Rect bounds() const {
         const __m128 low = _mm_min_ps(lowest_, _mm_movehl_ps(lowest_, lowest_)),
                      high = _mm_max_ps(highest_, _mm_movehl_ps(highest_, highest_));
@@ -44,11 +42,22 @@ class EdgeRun {
   private:
     void begin(const QuadCurve& curve, const RasterEdge* after) {
         after_ = after;
-        gaps_ = 0;
+        end_ = curve.start();
+        open_ = OutlineGaps::keyOf(end_.y);
         lowest_ = highest_ = _mm_cvtepi32_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(&curve.x0)));
+    }
+    void goOnFrom(const QuadCurve& curve) {
+        open_ += OutlineGaps::keyOf(curve.y0) - OutlineGaps::keyOf(end_.y);
+        include(&curve.x0);
+    }
+    void include(const int32_t* points) {  // this one and the next
+        const __m128 two = _mm_cvtepi32_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(points)));
+        lowest_ = _mm_min_ps(lowest_, two);
+        highest_ = _mm_max_ps(highest_, two);
     }
 
     const RasterEdge *first_ = nullptr, *after_ = nullptr;
-    uint64_t gaps_ = 0;
+    Point end_;                    // of the last curve
+    uint64_t open_ = 0;            // where curves have begun, less where others have ended, as a sum of keys
     __m128 lowest_{}, highest_{};  // x, y, x, y
 };

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <numeric>
+#include <utility>
 
 namespace {
 
@@ -138,8 +139,8 @@ void EdgeTable::findKinds() {
 
 void EdgeTable::countShape(int64_t pixels, std::span<FillColorRecord* const> fills) {
     FillWork dearest{0, 0};
-    bool isCopied = crossings_[kSlanted] == countedCrossings_;
-    countedCrossings_ = crossings_[kSlanted];
+    bool isCopied = std::exchange(countedCrossings_, crossings_[kSlanted]) == crossings_[kSlanted];
+    if (pixels == 0) return;
     for (const FillColorRecord* fill : fills) {
         const FillWork work = workOf(*fill);
         dearest = {std::max(dearest.pixel, work.pixel), std::max(dearest.sample, work.sample)};

@@ -21,6 +21,7 @@
 // A copy of what painting needs, so that it reads one piece of memory after the other.
 struct FiledEdge {
     enum Effect : uint8_t { kToggles, kTogglesBoth, kWindsUp, kWindsDown };
+    static Effect windingOf(int direction) { return Effect(kWindsUp + (direction < 0)); }
 
     int32_t x0, y0, cx, cy, x1, y1;
     uint32_t fill0;       // see EdgeTable::placeOf
@@ -150,8 +151,7 @@ inline void EdgeTable::addEdge(const RasterEdge& e) {
 }
 
 [[gnu::always_inline]] inline void EdgeTable::addClosedEdge(const RasterEdge& e) {
-    const FiledEdge::Effect effect = e.rule == kWinding
-                                         ? e.direction > 0 ? FiledEdge::kWindsUp : FiledEdge::kWindsDown
+    const FiledEdge::Effect effect = e.rule == kWinding                 ? FiledEdge::windingOf(e.direction)
                                      : e.rule == kToggleBoth && e.fill1 ? FiledEdge::kTogglesBoth
                                                                         : FiledEdge::kToggles;
     const uint32_t fill0 = numberOf(e.fill0),

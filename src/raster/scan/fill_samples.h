@@ -27,11 +27,11 @@ class FillSamples {
     int endWord() const { return int(changes_.size()); }
     Word inside(int word) const;  // the clip
 
-    // To be filled in: an edge of the fill that is taken next.
-    EdgeCrossing& addCrossing() {
-        if (count_ == crossings_.size()) crossings_.resize(2 * count_ + SpanKernels::kMostCrossings);
-        return crossings_[count_++];
+    void makeRoom(size_t crossings) {  // for as many of one fill
+        if (crossings_.size() < crossings) crossings_.resize(crossings);
     }
+    // To be filled in: an edge of the fill that is taken next.
+    EdgeCrossing& addCrossing() { return crossings_[count_++]; }
 
     // Marks the pixels inside which that fill ends and begins again, or the other way round, in one place: no
     // sample tells. A word of `pixels` has the bits of their first samples.

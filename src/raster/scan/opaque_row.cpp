@@ -16,6 +16,21 @@ uint64_t bit(int word) {
     return uint64_t{1} << (word & 63);
 }
 
+constexpr FillSamples::Word kWhole{{kAll, kAll, kAll, kAll}};
+
+// In vectors: what is stored in parts keeps a reader of the whole waiting.
+FillSamples::Word without(const FillSamples::Word& samples, const FillSamples::Word& others) {
+    FillSamples::Word left;
+    for (int i = 0; i < kScale; i += 2) {
+        auto load = [i](const FillSamples::Word& word) {
+            return _mm_loadu_si128(reinterpret_cast<const __m128i*>(word.rows + i));
+        };
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(left.rows + i),
+                         _mm_andnot_si128(load(others), load(samples)));
+    }
+    return left;
+}
+
 // Calls visit(word) for those of a set that lie in a range, from left to right.
 template <class Visit>
 void forWords(const std::vector<uint64_t>& set, int begin, int end, Visit visit) {
@@ -57,20 +72,20 @@ void OpaqueRow::paintFill(FillSamples* samples, ColorQuad color) {
 
 inline void OpaqueRow::take(int word, const Word& covered, ColorQuad color) {
     uint64_t &whole = whole_[word >> 6], &partial = partial_[word >> 6];
-    Word& free = free_[word];
     if (whole & bit(word)) {
         whole ^= bit(word);
         if (covered.all() == kAll) return fill(word, word + 1, color);
         partial |= bit(word);
-        for (int row = 0; row < kScale; ++row) free.rows[row] = ~covered.rows[row];
+        free_[word] = without(kWhole, covered);
         mix(word, covered, color);
     } else if (partial & bit(word)) {
-        Word taken;
-        for (int row = 0; row < kScale; ++row) {
-            taken.rows[row] = covered.rows[row] & free.rows[row];
-            free.rows[row] ^= taken.rows[row];
+        const Word free = free_[word], rest = without(free, covered);
+        if (!rest.any()) {
+            partial ^= bit(word);
+            return takeRest(word, color);
         }
-        if (!free.any()) partial ^= bit(word);
+        const Word taken = without(free, rest);
+        free_[word] = rest;
         if (taken.any()) mix(word, taken, color);
     }
 }
@@ -89,7 +104,7 @@ void OpaqueRow::takeBetween(int begin, int end, const Word& covered, ColorQuad c
         fillEnd = word + 1;
     });
     fill(fillBegin, fillEnd, color);
-    forWords(partial_, begin, end, [&](int word) { mix(word, free_[word], color); });
+    forWords(partial_, begin, end, [&](int word) { takeRest(word, color); });
     for (int group = begin >> 6; group << 6 < end; ++group) {
         uint64_t taken = kAll;
         if (group == begin >> 6) taken &= kAll << (begin & 63);
@@ -103,6 +118,16 @@ inline void OpaqueRow::fill(int begin, int end, ColorQuad color) {
     if (begin == end) return;
     auto* const pixels = reinterpret_cast<uint32_t*>(painter_.destRow);
     fillPixels(pixels + begin * kWordPixels, (end - begin) * kWordPixels, packPixel32(color));
+}
+
+// What is still free in a word of which others have some. Only those that the clip cuts wait for the end.
+inline void OpaqueRow::takeRest(int word, ColorQuad color) {
+    if (!(wholeAtFirst_[word >> 6] & bit(word))) return mix(word, free_[word], color);
+    mixedWords_[word >> 6] &= ~bit(word);
+    mixed_[word] = 0;
+    const size_t pixel = size_t(word) * kWordPixels;
+    kernels_.paintLastSamples(free_[word], color, &sums_[pixel],
+                              reinterpret_cast<uint32_t*>(painter_.destRow) + pixel);
 }
 
 inline void OpaqueRow::mix(int word, const Word& samples, ColorQuad color) {
@@ -120,20 +145,10 @@ bool OpaqueRow::finish() {
 
 void OpaqueRow::paintMixed(int word) {
     ColorQuad* const sums = &sums_[size_t(word) * kWordPixels];
-    if (mixed_[word] == 0xFFFF && !(partial_[word >> 6] & bit(word))) {
-        auto* const from = reinterpret_cast<__m128i*>(sums);
-        auto* const to = reinterpret_cast<__m128i*>(painter_.destRow + word * kWordPixels * 4);
-        for (int i = 0; i < kWordPixels / 4; ++i) {
-            const __m128i first = _mm_srli_epi16(_mm_loadu_si128(from + 2 * i), 4),
-                          second = _mm_srli_epi16(_mm_loadu_si128(from + 2 * i + 1), 4);
-            _mm_storeu_si128(to + i, _mm_packus_epi16(first, second));
-        }
-    } else {
-        for (uint32_t bits = mixed_[word]; bits; bits &= bits - 1) {
-            const int pixel = std::countr_zero(bits);
-            const ColorQuad color = shiftQuad(sums[pixel], kScale);
-            storePixel(painter_, word * kWordPixels + pixel, color, color.alpha);
-        }
+    for (uint32_t bits = mixed_[word]; bits; bits &= bits - 1) {
+        const int pixel = std::countr_zero(bits);
+        const ColorQuad color = shiftQuad(sums[pixel], kScale);
+        storePixel(painter_, word * kWordPixels + pixel, color, color.alpha);
     }
     std::fill_n(sums, kWordPixels, ColorQuad{});
     mixed_[word] = 0;

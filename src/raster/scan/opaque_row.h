@@ -28,6 +28,7 @@ class OpaqueRow {
     void take(int word, const Word& covered, ColorQuad color);
     void takeBetween(int begin, int end, const Word& covered, ColorQuad color);
     void fill(int begin, int end, ColorQuad color);
+    void takeRest(int word, ColorQuad color);
     void mix(int word, const Word& samples, ColorQuad color);
     void paintMixed(int word);
 

@@ -16,7 +16,7 @@ class SideOutline {
     // After the last edge of a list. Calls use(edge) for those at x that do the same.
     template <class Use>
     void finish(Use use) {
-        passOn();
+        if (!spans_.empty()) passOn();
         for (const RasterEdge& upright : uprights_) use(upright);
         uprights_.clear();
     }

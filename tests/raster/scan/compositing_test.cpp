@@ -9,6 +9,7 @@
 #include "raster/fills/bitmap_fill.h"
 #include "raster/kernels/lanes.h"
 #include "raster/kernels/span_kernels.h"
+#include "raster/scan/destination.h"
 #include "tests/raster/canvas.h"
 #include "tests/support/shader_text.h"
 
@@ -135,10 +136,17 @@ TEST(Compositing, SamplesInAllForms) {
             expected[i % 64 / 4] = addQuads(expected[i % 64 / 4], color);
             touched |= uint16_t(1 << i % 64 / 4);
         }
+        std::vector<uint32_t> painted;
+        for (const ColorQuad& sum : expected) painted.push_back(packPixel32(shiftQuad(sum, 4)));
         for (const SpanKernels* kernels : {&plainKernels, &sse2Kernels, &spanKernels()}) {
             std::vector<ColorQuad> sums(16, {7, 7, 7, 7});
             ASSERT_EQ(kernels->addSamples(samples, color, sums.data()), touched);
             ASSERT_EQ(sums, expected);
+            sums.assign(16, {7, 7, 7, 7});
+            std::vector<uint32_t> pixels(16);
+            kernels->paintLastSamples(samples, color, sums.data(), pixels.data());
+            ASSERT_EQ(pixels, painted);
+            ASSERT_EQ(sums, std::vector<ColorQuad>(16));
         }
     }
 }
