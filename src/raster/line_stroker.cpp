@@ -238,13 +238,13 @@ void LineStroker::strokePiece(const QuadCurve& piece, LineJoin style, int depth,
     const Point n0 = normal(startWay, half);
     const Point n1 = piece.isLine ? n0 : normal(endWay, half);
     const Point start = piece.start(), end = piece.end();
-    Sides sides{{}, {}, start, end, startWay, endWay, isStraightened};
+    QuadCurve left, right;
     if (piece.isLine) {
-        sides.left.setLine(start + n0, end + n1);
-        sides.right.setLine(start - n0, end - n1);
+        left.setLine(start + n0, end + n1);
+        right.setLine(start - n0, end - n1);
     } else {
-        sides.left.follow(piece, start + n0, end + n1);
-        sides.right.follow(piece, start - n0, end - n1);
+        left.follow(piece, start + n0, end + n1);
+        right.follow(piece, start - n0, end - n1);
         // Where the way turns back, the sides can run on far beyond it.
         auto runsOn = [&](const QuadCurve& side) {
             return approxDistance(middleOf(side), middleOf(piece)) > half + scale_ / 2;
@@ -252,12 +252,12 @@ void LineStroker::strokePiece(const QuadCurve& piece, LineJoin style, int depth,
         const double along = dot(startWay, endWay);
         const double across = double(startWay.x) * endWay.y - double(startWay.y) * endWay.x;
         const bool isHairpin = along < -std::fabs(across);
-        if (isHairpin || (along < 0 && (runsOn(sides.left) || runsOn(sides.right)))) {
+        if (isHairpin || (along < 0 && (runsOn(left) || runsOn(right)))) {
             if (depth < kMaxHalvings && piece.flatness() >= kLeastBend) return strokeHalves();
             return strokeTurn(piece, startWay, endWay, style);
         }
     }
-    addSides(sides, style);
+    addSides({left, right, start, end, startWay, endWay, isStraightened}, style);
 }
 
 // A hairpin bend narrower than a pixel: one way there, one way back, and the pen's own roundness between

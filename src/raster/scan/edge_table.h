@@ -21,7 +21,9 @@
 // A copy of what painting needs, so that it reads one piece of memory after the other.
 struct FiledEdge {
     enum Effect : uint8_t { kToggles, kTogglesBoth, kWindsUp, kWindsDown };
-    static Effect windingOf(int direction) { return Effect(kWindsUp + (direction < 0)); }
+    static Effect windingOf(int direction) {  // without a branch: it cannot be foreseen
+        return Effect(kWindsUp + (uint32_t(direction) >> 31));
+    }
 
     int32_t x0, y0, cx, cy, x1, y1;
     uint32_t fill0;       // see EdgeTable::placeOf

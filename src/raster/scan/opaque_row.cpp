@@ -70,7 +70,7 @@ void OpaqueRow::paintFill(FillSamples* samples, ColorQuad color) {
     });
 }
 
-inline void OpaqueRow::take(int word, const Word& covered, ColorQuad color) {
+[[gnu::always_inline]] inline void OpaqueRow::take(int word, const Word& covered, ColorQuad color) {
     uint64_t &whole = whole_[word >> 6], &partial = partial_[word >> 6];
     if (whole & bit(word)) {
         whole ^= bit(word);
