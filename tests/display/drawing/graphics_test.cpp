@@ -250,10 +250,12 @@ TEST_F(GraphicsTest, BoundsKnowLinesAndTheirJoints) {
 
 // Scripts add to a drawing between pictures and hit tests, which go on from what was drawn before.
 TEST_F(GraphicsTest, ADrawingThatGrowsLooksAsDrawnAtOnce) {
-    for (unsigned seed = 1; seed <= (getenv("ZINDO_GC") ? 2 : 60); ++seed) {
+    for (unsigned seed = 1; seed <= (getenv("ZINDO_GC") ? 3 : 60); ++seed) {
         std::mt19937 random(seed);
         const auto upTo = [&](int n) { return int(random() % n); };
-        const auto place = [&] { return Point{upTo(80 * 20), upTo(60 * 20)}; };
+        const int beside = seed % 3 ? 0 : 5;  // pictures on each side, as when one has zoomed in
+        const auto along = [&](int size) { return upTo(size * (1 + 2 * beside)) - size * beside; };
+        const auto place = [&] { return Point{along(80 * 20), along(60 * 20)}; };
         Graphics& g = start(seed % 4 ? 10 : 7);
         DisplayObject& owner = *player->child(1);
         const auto add = [&] {
