@@ -143,10 +143,9 @@ void Graphics::addSegment(const QuadCurve& segment) {
         area_.unionWith(bounds, &area_);
         area_.includePoint(start_);
     }
-    if (version() >= 8) {
-        segment.getTightBounds(&bounds);
-        edgeBounds_.unionWith(bounds, &edgeBounds_);
-    }
+    if (version() >= 8) segment.getTightBounds(&bounds);
+    if (isFilling_) bounds.includePoint(start_);  // a line closes the area, wherever its outline has begun
+    if (version() >= 8) edgeBounds_.unionWith(bounds, &edgeBounds_);
     includeStroke(bounds);
 }
 

@@ -250,7 +250,7 @@ TEST_F(GraphicsTest, BoundsKnowLinesAndTheirJoints) {
 
 // Scripts add to a drawing between pictures and hit tests, which go on from what was drawn before.
 TEST_F(GraphicsTest, ADrawingThatGrowsLooksAsDrawnAtOnce) {
-    for (unsigned seed = 1; seed <= (getenv("ZINDO_GC") ? 3 : 60); ++seed) {
+    for (unsigned seed = 1; seed <= (getenv("ZINDO_GC") ? 3 : 80); ++seed) {
         std::mt19937 random(seed);
         const auto upTo = [&](int n) { return int(random() % n); };
         const int beside = seed % 3 ? 0 : 5;  // pictures on each side, as when one has zoomed in
