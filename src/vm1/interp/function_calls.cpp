@@ -93,16 +93,17 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
     const MovieThread* const movie = machine.player.currentMovie;  // of the caller, whose clip may have gone
     Ork1Object* const page =
         movie && machine.player.displayList.actions.currentContext ? movie->scriptObject.get() : nullptr;
-    if (!page || !name.isNonEmptyName() || !function.object()->isFunction()) return false;
-    const uint8_t* const body = static_cast<const Ork1Function*>(function.object())->body;
-    Ork1Atom named, opensPage;
-    const auto isSame = [&](Ork1Atom own) {
-        own = own.plain();
-        return own.isObject() && own.object()->isFunction() &&
-               static_cast<const Ork1Function*>(own.object())->body == body;
+    if (!page || !name.isNonEmptyName()) return false;
+    const auto bodyOf = [](Ork1Atom value) -> const uint8_t* {  // null: it has none in a script
+        value = value.plain();
+        const bool isScripts =
+            value.isObject() && value.object()->isFunction() && !value.object()->ext->native;
+        return isScripts ? static_cast<const Ork1Function*>(value.object())->body : nullptr;
     };
-    return isLibraryCode(body) && machine.getMemberOrVariable(page, name, &named) && isSame(named) &&
-           machine.getMemberByName(page, "getURL", &opensPage) && isSame(opensPage);
+    const uint8_t* const body = bodyOf(function);
+    Ork1Atom named, opensPage;
+    return isLibraryCode(body) && machine.getMemberOrVariable(page, name, &named) && bodyOf(named) == body &&
+           machine.getMemberByName(page, "getURL", &opensPage) && bodyOf(opensPage) == body;
 }
 
 // What a chain of super objects stands for.
