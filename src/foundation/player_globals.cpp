@@ -12,7 +12,6 @@
 #include "foundation/file_system.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
-#include "foundation/trust_folders.h"
 #include "foundation/url.h"
 #include "foundation/worker_pool.h"
 #include "memory/region.h"

@@ -8,7 +8,7 @@
 #include "api/display/objects.h"
 #include "api/display/simple_button.h"
 #include "api/display/simple_button.natives.h"
-#include "api/integration/early_code.h"
+#include "api/integration/code_context.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "api/text/text_field.h"

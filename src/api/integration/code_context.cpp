@@ -6,7 +6,6 @@
 #include "api/display/script_objects.h"
 #include "api/display/sprite.natives.h"
 #include "api/errors/errors.natives.h"
-#include "api/integration/early_code.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "debug/profiler/profiler_output.h"
@@ -33,6 +32,11 @@ struct LinkingMovies : ApiService {
     std::vector<PlayerCodeContext*> all;
 };
 
+// Code and class links of frames that their movie's timeline has not reached.
+//
+// A library may stand still in its first frame, so its code is read as soon as it has arrived. But the first
+// frames of an application may load what the next ones need. Until the timeline gets there, code that lacks a
+// class waits, and links make their classes only when somebody wants one.
 struct EarlyCode : ApiService {
     using ApiService::ApiService;
 

@@ -55,4 +55,6 @@ class PlayerCodeContext final : public CodeContext {
     std::unordered_map<const Traits*, Character*> characterOfClass_;
 };
 
+void frameReached(MovieThread& movie, int32_t frame);  // before it runs: what has waited for it is due
+
 }  // namespace ork2

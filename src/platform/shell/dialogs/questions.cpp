@@ -3,7 +3,6 @@
 
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
-#include "foundation/trust_folders.h"
 #include "platform/host/dialog.h"
 #include "platform/shell/standalone_player.h"
 #include "player/core/debugging.h"
