@@ -67,6 +67,15 @@ DisplayObject* objectOf(const TrackedButton& tracked) {
     return tracked.object ? static_cast<DisplayObject*>(tracked.object->get()) : nullptr;
 }
 
+// What lies behind everything that reacts: the ground of a movie of the second machine, or its Loader that
+// shows one of the first.
+bool isGround(const DisplayObject& object) {
+    if (!object.isOrk2Content() || object.hasButtonHandlers()) return false;
+    const bool showsOldMovie = object.firstChild && !object.firstChild->isOrk2Content();
+    if (showsOldMovie || !object.character) return showsOldMovie;
+    return object.character->kind == kStageKind || object.character->kind == kLoadedMovieKind;
+}
+
 // In movies up to version 8 one button at a time is over or down, in newer ones one for each.
 bool sharesMouseWithKeys(const DisplayObject& button) {
     constexpr int kLast = 8;
@@ -116,7 +125,9 @@ bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboa
 // One step; false when there is none to take.
 bool DisplayList::followTarget(TrackedButton& tracked, DisplayObject* target, bool mouseDown, bool keyboard) {
     DisplayObject* current = objectOf(tracked);
-    if (!current) tracked.clear();
+    // In the first machine a ground takes no press, so its menus open for a mouse that comes from there.
+    const bool comesFromGround = current && target && !target->isOrk2Content() && isGround(*current);
+    if (!current || comesFromGround) tracked.clear();
     const bool onIt = current == target;
     auto take = [&](DisplayObject* object, Transition transition) {
         buttonTransition(object, transition, keyboard);
