@@ -38,9 +38,13 @@ class PlaceInSpace {
     // its own drawing, which lies flat in the window.
     enum Part { kDrawing, kChildren };
     virtual bool lookInto(DisplayObject& object, Part part, Matrix* toPlane, Point* point) const = 0;
+    // From the plane of another object in space, or with null from the stage, to this one, as both are seen.
+    // In twips: (x, y, 0) becomes (x, y, 1) times how far the place is from the eye.
+    virtual Matrix4 wayFrom(DisplayObject* plane, DisplayObject& object) const = 0;
 
     Matrix4 matrix;  // into the parent's space, in twips. Whoever changes it invalidates the object
     bool childrenStandApart = false;  // they draw into the surface around the object, not into its own
+    bool isCutInPlane = false;        // by its mask, which its filters follow; else as both are seen
     // A scale-9 grid needs the object's size in space, so its picture is drawn in that size; one that would
     // be too large is drawn smaller. Else (1, 1).
     FloatPoint gridScale{1, 1};

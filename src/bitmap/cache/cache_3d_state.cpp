@@ -10,6 +10,7 @@
 #include "display/drawing/draw_context.h"
 #include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
+#include "display/stage_space.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 
@@ -204,6 +205,9 @@ void Cache3DState::setRotationAndScale(const Pose& pose) {
 void Cache3DState::chooseMode(DisplayObject& object) {
     mode_ = modeOf(object);
     childrenStandApart = mode_ == kLayers;
+    // Filters and a background follow the outline that a mask leaves.
+    constexpr uint32_t kFollowing = BitmapCache::kFilters | BitmapCache::kOpaqueBackground;
+    isCutInPlane = mode_ == kFlat && (object.ext->bitmapCache->state.uses & kFollowing);
     for (DisplayObject* child = object.firstChild; child && mode_ != kFlat; child = child->nextSibling) {
         if (!child->hasFlag(DisplayObject::kIsMask)) make3D(*child);  // in space it would hide everything
     }
@@ -281,6 +285,101 @@ Cache3DState::View Cache3DState::viewOf(DisplayObject& object, Point corner) {
 Cache3DState::View Cache3DState::pictureView(DisplayObject& object, Point corner) const {
     View view = viewOf(object, corner);
     view.toEye.prependScale(1 / gridScale.x, 1 / gridScale.y, 1);
+    return view;
+}
+
+// --- From one plane to another
+
+static DisplayObject* planeOutside(const DisplayObject& plane) {
+    DisplayObject* const parent = plane.parent;
+    return parent && parent->has3DTransform() ? parent : nullptr;
+}
+
+// To a plane around this one; null: to the stage. Nothing: it stands out of that.
+static std::optional<Matrix> flatWayOut(const DisplayObject* plane, const DisplayObject* around) {
+    Matrix way;
+    way.setIdentity(true);
+    for (; plane != around; plane = planeOutside(*plane)) {
+        std::optional<Matrix> flat = flatPlace(Cache3DState::of(*plane));
+        if (!flat) return {};
+        way.concat(*flat, &way);
+        DisplayObject* const parent = plane->parent;
+        const Point scrolled = scrollOf(parent);
+        way.tx -= scrolled.x;
+        way.ty -= scrolled.y;
+        if (!parent || parent->has3DTransform()) continue;
+        Matrix toStage = flatMatrixToStage(*parent);
+        way.concat(toStage, &way);
+    }
+    return way;
+}
+
+// What only follows something else into space lies in one plane with it, whatever the eye sees of that.
+static std::optional<Matrix> flatWayBetween(const DisplayObject* from, const DisplayObject* to) {
+    const auto isAround = [](const DisplayObject* around, const DisplayObject* plane) {
+        while (plane && plane != around) plane = planeOutside(*plane);
+        return plane == around;
+    };
+    const DisplayObject* around = from;
+    while (!isAround(around, to)) around = planeOutside(*around);
+    std::optional<Matrix> way = flatWayOut(from, around), back = flatWayOut(to, around);
+    if (!way || !back || !back->invert(&*back)) return {};
+    way->concat(*back, &*way);
+    return way;
+}
+
+Matrix4 Cache3DState::wayFrom(DisplayObject* plane, DisplayObject& object) const {
+    Matrix4 way;
+    if (const std::optional<Matrix> flat = flatWayBetween(plane, &object)) {
+        way.fromMatrix2DUnitZ(*flat);
+        way.m[14] = 1;
+        return way;
+    }
+    const View to = viewOf(object);
+    const float focalLength = to.perspective.focalLength;
+    if (plane) {
+        const View from = viewOf(*plane);
+        Matrix4 otherEye;
+        otherEye.m[0] = otherEye.m[5] = from.perspective.focalLength / focalLength;
+        otherEye.m[8] = (from.eye.x - to.eye.x) / focalLength;
+        otherEye.m[9] = (from.eye.y - to.eye.y) / focalLength;
+        way = from.toEye;
+        way.append(otherEye);
+    } else {
+        const float scale = float(scaleOf(object)) / kTwipsPerPixel;
+        way.appendScale(scale, scale, 1);
+        way.appendTranslation(-to.eye.x, -to.eye.y, focalLength);
+    }
+    // A ray from the eye is made of the plane's two sides and the way to its origin.
+    Matrix4 rays;
+    for (const auto& [row, from] : {std::pair(0, 0), {1, 1}, {2, kTranslationRow}}) {
+        const Vector4 side = to.toEye.row(from);
+        rays.setRow(row, {side.x, side.y, side.z, 0});
+    }
+    if (!rays.invert()) return Matrix4();
+    way.append(rays);
+    return way;
+}
+
+Cache3DState::View Cache3DState::viewAlong(const MaskWay& way) {
+    View view;
+    DisplayObject& object = way.to() ? *way.to() : *way.from();
+    const float scale = float(scaleOf(object)), subpixels = scale / kTwipsPerPixel;
+    if (way.to()) {
+        constexpr float kNearest = 0.01f;  // in twips
+        const FloatPoint grid = of(object).gridScale;
+        Matrix4& toSurface = view.perspective.projection;
+        toSurface.setDiagonal(0);
+        toSurface.m[0] = subpixels * grid.x;
+        toSurface.m[5] = subpixels * grid.y;
+        toSurface.setRow(2, {float(-way.corner().x), float(-way.corner().y), 1, 1});
+        view.perspective.scale = scale;
+        view.perspective.focalLength = kNearest;
+        view.toEye = way.inPlane();
+    } else {
+        view = viewOf(object, way.corner());
+    }
+    view.toEye.prependScale(1 / subpixels, 1 / subpixels, 1);
     return view;
 }
 

@@ -5,6 +5,8 @@
 #include "display/bitmap_cache.h"
 #include "raster/projected_quad.h"
 
+class MaskWay;
+
 // An object in space. It is drawn flat, a pixel for a pixel, and that picture is seen in perspective.
 //
 // Its own matrix stays the identity. Between two objects in space all are, and so are all children of an
@@ -40,6 +42,7 @@ class Cache3DState final : public PlaceInSpace {
     void mapIntoPlane(DisplayObject& object, Point* point) const override;
     void leaveSpace(DisplayObject& object, DrawContext* context) const override;
     bool lookInto(DisplayObject& object, Part part, Matrix* toPlane, Point* point) const override;
+    Matrix4 wayFrom(DisplayObject* plane, DisplayObject& object) const override;
     FloatPoint pointToStage(DisplayObject& object, FloatPoint point, float z) const override;
     FloatPoint pointFromStage(DisplayObject& object, FloatPoint point) const override;
     Point position() const override;
@@ -65,6 +68,7 @@ class Cache3DState final : public PlaceInSpace {
     static View viewOf(DisplayObject& object, Point corner = {});
     View pictureView(DisplayObject& object, Point corner = {}) const;  // from the picture in the plane
     Matrix contentMatrix(DisplayObject& object, Point corner) const;   // in a plane the corner does not count
+    static View viewAlong(const MaskWay& way);  // from a mask's plane, in sub-pixels as the way counts them
 
     ProjectedQuad quad;     // as of the last update
     bool byScript = false;  // a script has put the object here, not just what is around it or in it

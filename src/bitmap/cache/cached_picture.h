@@ -13,6 +13,7 @@
 #include "raster/gpu_card.h"
 
 enum class Message : int;
+class MaskWay;
 
 // The bitmap cache of a display object: decides in each update what of its picture still holds, and draws the
 // rest when the picture is next seen.
@@ -109,9 +110,9 @@ class CachedPicture final : public BitmapCache {
                        FillColorRecord* clip);
     void drawInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip);
     template <class Draw>
-    void drawMaskedByAlpha(DisplayObject& maskObject, Point corner, RenderPass& pass, BlendGroupStack* groups,
-                           FillColorRecord* clip, Draw draw);
-    void drawSurfaceAsFill(RenderPass& pass, const Rect& area, BlendGroupStack* groups,
+    void drawMaskedByAlpha(DisplayObject& maskObject, const MaskWay& way, RenderPass& pass,
+                           BlendGroupStack* groups, FillColorRecord* clip, Draw draw);
+    void drawSurfaceAsFill(RenderPass& pass, const Rect& area, Matrix way, BlendGroupStack* groups,
                            FillColorRecord* clip);
     static Point cornerInPlane(const DisplayObject& object, const DisplayObject* plane, bool unfiltered);
     // What cuts the content before it is filtered.

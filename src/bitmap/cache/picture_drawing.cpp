@@ -1,6 +1,8 @@
 // Drawing a cached picture, and showing it.
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -44,6 +46,11 @@ std::vector<RenderPass::Quad> quadsOf(const Polygon3D& polygon) {
     return quads;
 }
 
+RenderPass::Quad transformed(RenderPass::Quad corners, const Matrix& matrix) {
+    for (Point& corner : corners) matrix.transformPoint(corner, &corner);
+    return corners;
+}
+
 }  // namespace
 
 // --- Showing
@@ -61,34 +68,52 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     }
     redrawSurface(object);
     const std::optional<BlendGroup> group = pass.groupOnCard(*groups, clip);
-    if (!isPlain && !(group && around.isEmpty())) return drawSurfaceAsFill(pass, shownArea, groups, clip);
+    if (!isPlain && !(group && around.isEmpty()))
+        return drawSurfaceAsFill(pass, shownArea, Matrix(), groups, clip);
     blitToRaster(*player, output(), acceleratedCopy_, around, inPixels(shownArea), group ? &*group : nullptr);
 }
 
-// The two are put together as they are seen, on a surface that has `corner` of the window at its own. What
-// `draw` adds to the raster goes into the group that it is given.
+// From a plane's picture, or for null from the window, to sub-pixels of the plane as MaskWay counts them.
+static Matrix pictureToPlane(DisplayObject* plane, const DisplayList& list) {
+    Matrix way =
+        plane ? Cache3DState::of(*plane).contentMatrix(*plane, surfaceCornerOf(*plane)) : list.stageMatrix;
+    way.invert(&way);
+    Matrix scale;
+    const float subpixels = float(list.raster->scale()) / kTwipsPerPixel;
+    scale.setScaleFloat(subpixels, subpixels);
+    way.concat(scale, &way);
+    return way;
+}
+
+// The two are put together where the mask cuts its object. What `draw` adds to the raster goes into the group
+// that it is given.
 template <class Draw>
-void CachedPicture::drawMaskedByAlpha(DisplayObject& maskObject, Point corner, RenderPass& pass,
+void CachedPicture::drawMaskedByAlpha(DisplayObject& maskObject, const MaskWay& way, RenderPass& pass,
                                       BlendGroupStack* groups, FillColorRecord* clip, Draw draw) {
     CachedPicture& mask = of(maskObject);
     mask.redrawSurface(maskObject);
     DisplayObject* const plane = planeAround(maskObject);
-    Rect area = rectAt(cornerInPlane(maskObject, plane, false), mask.layout_.filtered);
+    const Rect area = rectAt(cornerInPlane(maskObject, plane, false), mask.layout_.filtered);
     std::vector<RenderPass::Quad> open;
-    if (plane) {
-        const Cache3DState& place = Cache3DState::of(*plane);
-        Matrix toTwips;
-        place.contentMatrix(*plane, surfaceCornerOf(*plane)).invert(&toTwips);
-        Cache3DState::View view = Cache3DState::viewOf(*plane, corner);
-        maskQuad_.matrix.fromMatrix2DUnitZ(toTwips);
+    std::optional<Matrix> flat = way.flat();
+    if (!plane && !way.to()) {
+        flat.emplace();
+        flat->tx = -way.corner().x;
+        flat->ty = -way.corner().y;
+    } else if (flat) {
+        Matrix inPlane = pictureToPlane(plane, *displayList);
+        inPlane.concat(*flat, &*flat);
+    }
+    if (flat) {
+        open = {transformed(RenderPass::cornersOf(area), *flat)};
+    } else {
+        Cache3DState::View view = Cache3DState::viewAlong(way);
+        maskQuad_.matrix.fromMatrix2DUnitZ(pictureToPlane(plane, *displayList));
         maskQuad_.matrix.append(view.toEye);
         const Rect pixels = mask.wholePicture(mask.layout_.filtered);
-        const Rect inPlane = area;
-        maskQuad_.project(&view.perspective, inPlane, pixels.width(), pixels.height(), &area);
+        Rect seen;
+        maskQuad_.project(&view.perspective, area, pixels.width(), pixels.height(), &seen);
         open = quadsOf(maskQuad_.outline());
-    } else {
-        area.offset(-corner.x, -corner.y);
-        open = {RenderPass::cornersOf(area)};
     }
     clip = pass.addQuadMask(open, clip);
 
@@ -100,19 +125,19 @@ void CachedPicture::drawMaskedByAlpha(DisplayObject& maskObject, Point corner, R
     inner.groups.emplace_back();
     draw(&inner, clip);
     both.groups.emplace_back().mode = kBlendAlpha;
-    if (plane) {
-        maskQuad_.draw(&pass.raster, &mask.output(), &mask.acceleratedCopy_, clip, &both);
+    if (flat) {
+        mask.drawSurfaceAsFill(pass, area, *flat, &both, clip);
     } else {
-        mask.drawSurfaceAsFill(pass, area, &both, clip);
+        maskQuad_.draw(&pass.raster, &mask.output(), &mask.acceleratedCopy_, clip, &both);
     }
 }
 
 void CachedPicture::renderInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
                                   FillColorRecord* clip) {
-    DisplayObject* const mask = object.ext->maskLink;
+    DisplayObject* const mask = space().isCutInPlane ? nullptr : object.ext->maskLink.get();
     const bool hasRoom = groups->groups.size() + 2 <= BlendGroupStack::kMaxGroups;
     if (mask && hasRoom && masksByAlpha(*mask, object)) {
-        return drawMaskedByAlpha(*mask, surfaceCornerOf(object), pass, groups, clip,
+        return drawMaskedByAlpha(*mask, MaskWay(*mask, object, {}), pass, groups, clip,
                                  [&](auto* inner, auto* open) { drawInSpace(object, pass, inner, open); });
     }
     if (mask) clip = pass.addScriptMask(object, {}, clip);
@@ -133,16 +158,24 @@ void CachedPicture::drawInSpace(DisplayObject& object, RenderPass& pass, BlendGr
     pass.renderChildren(object, {matrix_, colors_, *groups}, clip, nullptr);
 }
 
-void CachedPicture::drawSurfaceAsFill(RenderPass& pass, const Rect& area, BlendGroupStack* groups,
+// `way`: from where the area lies to the surface.
+void CachedPicture::drawSurfaceAsFill(RenderPass& pass, const Rect& area, Matrix way, BlendGroupStack* groups,
                                       FillColorRecord* clip) {
+    Matrix back;
+    if (!way.invert(&back)) return;
     const Rect all = inPixels(area);
     view_.initView(&output(), all.width(), all.height());
     FillColorRecord* fill = pass.newFill(kBitmapFill);
     setBitmapFill(*fill, ColorTransform(), &view_, Matrix(), true, false);
+    // A pixel is read at its middle.
+    const auto fixed = [](double value) { return int64_t(std::llround(value * (1 << 16))); };
+    const double pixel = look_.units.pixel;
     SampleMatrix& toPicture = fill->data<BitmapFillData>().inverse;
-    toPicture.tx = -int64_t{all.xmin} << 16;
-    toPicture.ty = -int64_t{all.ymin} << 16;
-    pass.addQuad(RenderPass::cornersOf(area), fill, clip, groups);
+    toPicture.a = fixed(back.getA()), toPicture.b = fixed(back.getB());
+    toPicture.c = fixed(back.getC()), toPicture.d = fixed(back.getD());
+    toPicture.tx = fixed((back.getA() + back.getC() - 1) / 2 + back.tx / pixel - all.xmin);
+    toPicture.ty = fixed((back.getB() + back.getD() - 1) / 2 + back.ty / pixel - all.ymin);
+    pass.addQuad(transformed(RenderPass::cornersOf(area), way), fill, clip, groups);
 }
 
 FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupStack* groups,
@@ -164,18 +197,15 @@ FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupS
 
 CachedPicture::MaskedBy CachedPicture::maskedBy(const DisplayObject& mask, const DisplayObject& object) {
     if (!masksByAlpha(mask, object)) return MaskedBy::kOutlines;
-    if (!MaskWay::isNeeded(mask, object)) return MaskedBy::kPixels;
-    // In a plane in space the picture lies otherwise than it is seen.
-    const bool isAsSeen = object.has3DTransform() || !planeAround(object);
-    return isAsSeen ? MaskedBy::kPixelsInSpace : MaskedBy::kOutlines;
+    return MaskWay::isNeeded(mask, object) ? MaskedBy::kPixelsInSpace : MaskedBy::kPixels;
 }
 
 void CachedPicture::redrawSurface(DisplayObject& object) {
     if (redrawing_) return;
     redrawing_ = true;
-    DisplayObject* const mask = object.hasFlag(DisplayObject::kIsMask) || isProjected() || isWhole_
-                                    ? nullptr
-                                    : object.ext->maskLink.get();
+    const bool isCutWhenShown = isWhole_ || (isProjected() && !space().isCutInPlane);
+    DisplayObject* const mask =
+        object.hasFlag(DisplayObject::kIsMask) || isCutWhenShown ? nullptr : object.ext->maskLink.get();
     MaskedBy masked = MaskedBy::kNothing;
     if (mask) masked = maskedBy(*mask, object);
     if (masked == MaskedBy::kPixels && dirty.count) of(*mask).redrawSurface(*mask);
@@ -234,10 +264,9 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, Maske
         raster.addEdges(object.renderEdges, object.fillRecords, open, groups);
     };
     if (masked == MaskedBy::kPixelsInSpace) {
-        const Point around = surfaceCornerOf(object);
-        const Point corner{around.x + surfaceOffset.x, around.y + surfaceOffset.y};
+        DisplayObject& mask = *object.ext->maskLink;
         BlendGroupStack groups;
-        drawMaskedByAlpha(*object.ext->maskLink, corner, pass, &groups, clip, draw);
+        drawMaskedByAlpha(mask, MaskWay(mask, object, surfaceOffset), pass, &groups, clip, draw);
     } else {
         draw(nullptr, clip);
     }

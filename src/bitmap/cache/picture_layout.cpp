@@ -44,16 +44,17 @@ void addToDigest(uint64_t* digest, const Value& value) {
 }
 
 // Four points of the mask's plane in that of what it masks, which tell where all others are.
-std::array<Point, 4> cornersSeenFrom(const DisplayObject& masked, const DisplayObject& mask) {
+std::array<Point, 4> cornersSeenBy(const MaskWay& way) {
     constexpr int32_t kSide = 1 << 10;
-    const MaskWay way(mask, masked, {});
     return {way.map({0, 0}), way.map({kSide, 0}), way.map({0, kSide}), way.map({kSide, kSide})};
 }
 
 // Its mask does not count for what is in the picture.
 bool isCutWhenShown(const DisplayObject& object) {
-    return object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) &&
-           object.isRenderedThroughCache() && CachedPicture::of(object).isWhole(object);
+    if (!object.ext->maskLink || object.hasFlag(DisplayObject::kIsMask) || !object.isRenderedThroughCache())
+        return false;
+    if (object.has3DTransform()) return !Cache3DState::of(object).isCutInPlane;
+    return CachedPicture::of(object).isWhole(object);
 }
 
 // Measures one picture, with those in it.
@@ -169,8 +170,7 @@ BoundsPass::Covered BoundsPass::contentBounds(DisplayObject& object, const Matri
     if (object.has3DTransform() && Cache3DState::of(object).childrenStandApart) return bounds;
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
         bounds.add(computeCacheBounds(*child, matrix));
-    if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) && !object.has3DTransform() &&
-        !isCutWhenShown(object))
+    if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) && !isCutWhenShown(object))
         clipToMask(object, around, &bounds);
     return bounds;
 }
@@ -185,10 +185,22 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Covered
     const Point maskStep = isMaskUpdated(mask, object) ? pendingScroll(mask) : Point();
     aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx + maskStep.x - objectStep.x;
     aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty + maskStep.y - objectStep.y;
+    bool isInOtherPlane = MaskWay::isNeeded(mask, object);
+    std::array<Point, 4> seen{};
+    if (isInOtherPlane) {
+        const MaskWay way(mask, object, {});
+        if (const std::optional<Matrix> flat = way.flat()) {
+            isInOtherPlane = false;
+            aroundMask.matrix = concat(way.aroundMask().matrix, *flat);
+            const bool isPlane = way.to() == &object;
+            aroundMask.matrix.tx += around.tx - (isPlane ? 0 : aroundObject.matrix.tx);
+            aroundMask.matrix.ty += around.ty - (isPlane ? 0 : aroundObject.matrix.ty);
+        } else {
+            seen = cornersSeenBy(way);
+        }
+    }
     Matrix4 place;
     place.fromMatrix2DUnitZ(concat(mask.matrix, aroundMask.matrix));
-    const bool isInOtherPlane = MaskWay::isNeeded(mask, object);
-    const std::array<Point, 4> seen = isInOtherPlane ? cornersSeenFrom(object, mask) : std::array<Point, 4>();
     forFramesWithout(mask, [&](PictureLayout& layout) {
         addToDigest(&layout.masks, place);
         if (isInOtherPlane) addToDigest(&layout.masks, seen);

@@ -1,5 +1,7 @@
 #include "display/drawing/mask_way.h"
 
+#include <algorithm>
+
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
@@ -15,10 +17,8 @@ DisplayObject* planeAround(const DisplayObject& object) {
 
 namespace {
 
-// What is in space itself is seen on the stage.
-DisplayObject* planeOfPicture(const DisplayObject& object) {
-    return object.has3DTransform() ? nullptr : planeAround(object);
-}
+constexpr float kNearest = 0.001f;    // to the eye, where nothing is seen
+constexpr float kFarthest = 1 << 26;  // on a surface
 
 PlaceInSpace& placeOf(const DisplayObject& object) {
     return *object.ext->bitmapCache->place;
@@ -34,24 +34,49 @@ Point cornerOnStage(const DisplayObject& object) {
     return corner;
 }
 
+// See PlaceInSpace::isCutInPlane.
+bool isCutInItself(const DisplayObject& masked) {
+    return masked.has3DTransform() && placeOf(masked).isCutInPlane;
+}
+
 float subpixelsPerTwip(const DisplayObject& object) {
     return float(object.player().displayList.raster->scale()) / kTwipsPerPixel;
+}
+
+DisplayObject* planeOfCut(DisplayObject& masked) {
+    if (isCutInItself(masked)) return &masked;
+    return masked.has3DTransform() ? nullptr : planeAround(masked);
 }
 
 }  // namespace
 
 Point pictureCorner(const DisplayObject& object) {
-    return planeOfPicture(object) ? object.cacheOffsetToAncestor() : cornerOnStage(object);
+    const bool isInPlane = !object.has3DTransform() && planeAround(object);
+    return isInPlane ? object.cacheOffsetToAncestor() : cornerOnStage(object);
 }
 
 bool MaskWay::isNeeded(const DisplayObject& mask, const DisplayObject& masked) {
-    return planeAround(mask) != planeOfPicture(masked);
+    if (isCutInItself(masked)) return true;
+    return planeAround(mask) != (masked.has3DTransform() ? nullptr : planeAround(masked));
 }
 
-MaskWay::MaskWay(const DisplayObject& mask, const DisplayObject& masked, Point surfaceOffset)
-    : mask_(mask), from_(planeAround(mask)), to_(planeOfPicture(masked)) {
-    const Point corner = pictureCorner(masked);
+MaskWay::MaskWay(const DisplayObject& mask, DisplayObject& masked, Point surfaceOffset)
+    : mask_(mask), from_(planeAround(mask)), to_(planeOfCut(masked)) {
+    const Point corner = isCutInItself(masked) ? Point() : pictureCorner(masked);
     corner_ = {corner.x + surfaceOffset.x, corner.y + surfaceOffset.y};
+    if (to_) inPlane_ = placeOf(*to_).wayFrom(from_, *to_);
+}
+
+std::optional<Matrix> MaskWay::flat() const {
+    const float* const m = inPlane_.m;
+    if (!to_ || m[2] != 0 || m[6] != 0 || m[14] != 1) return {};
+    const float scale = subpixelsPerTwip(mask_);
+    const FloatPoint grid = placeOf(*to_).gridScale;
+    Matrix way;
+    way.set(m[0] * grid.x, m[1] * grid.y, m[4] * grid.x, m[5] * grid.y,
+            roundToInt(m[12] * scale * grid.x) - corner_.x, roundToInt(m[13] * scale * grid.y) - corner_.y,
+            true);
+    return way;
 }
 
 DrawContext MaskWay::aroundMask() const {
@@ -80,12 +105,14 @@ Point MaskWay::fromWindow(Point subpixels) const {
 Point MaskWay::map(Point subpixels) const {
     const float scale = subpixelsPerTwip(mask_);
     FloatPoint at{float(subpixels.x) / scale, float(subpixels.y) / scale};
-    if (from_) at = placeOf(*from_).pointToStage(*from_, at, 0);
     if (to_) {
-        const PlaceInSpace& plane = placeOf(*to_);
-        at = plane.pointFromStage(*to_, at);
-        at = {at.x * scale * plane.gridScale.x, at.y * scale * plane.gridScale.y};
+        const FloatPoint grid = placeOf(*to_).gridScale;
+        const Vector4 seen = inPlane_.transformPoint(at.x, at.y, 0);
+        const float toSurface = scale / std::max(seen.z, kNearest);
+        at = {std::clamp(seen.x * toSurface * grid.x, -kFarthest, kFarthest),
+              std::clamp(seen.y * toSurface * grid.y, -kFarthest, kFarthest)};
     } else {
+        if (from_) at = placeOf(*from_).pointToStage(*from_, at, 0);
         mask_.player().displayList.stageMatrix.transformPointFloat(at, &at);
     }
     return {roundToInt(at.x) - corner_.x, roundToInt(at.y) - corner_.y};

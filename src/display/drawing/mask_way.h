@@ -1,7 +1,10 @@
 #pragma once
 
+#include <optional>
+
 #include "display/drawing/draw_context.h"
 #include "foundation/geometry/point.h"
+#include "raster/matrix4.h"
 
 class DisplayObject;
 
@@ -12,22 +15,29 @@ DisplayObject* planeAround(const DisplayObject& object);
 // in space is the stage. Sub-pixels.
 Point pictureCorner(const DisplayObject& object);
 
-// From a mask to the surface that its object is drawn into, by way of the stage. As long as both lie in one
-// plane a matrix does it (DisplayObject::maskTransform); an object in space may have its mask in itself, or
-// outside.
+// From a mask to the surface where it cuts its object, as both are seen. As long as both lie in one plane a
+// matrix does it (DisplayObject::maskTransform); an object in space may have its mask in itself, or outside.
 class MaskWay {
   public:
     // `surfaceOffset`: what the surface has at its corner, in that around the object.
-    MaskWay(const DisplayObject& mask, const DisplayObject& masked, Point surfaceOffset);
+    MaskWay(const DisplayObject& mask, DisplayObject& masked, Point surfaceOffset);
 
     static bool isNeeded(const DisplayObject& mask, const DisplayObject& masked);
 
     DrawContext aroundMask() const;  // to sub-pixels of the mask's plane
     Point map(Point subpixels) const;
+    std::optional<Matrix> flat() const;       // the same, if the planes lie in each other
     Point fromWindow(Point subpixels) const;  // back into the mask's plane
+
+    // The planes that they lie in; null: the stage.
+    DisplayObject* from() const { return from_; }
+    DisplayObject* to() const { return to_; }
+    const Matrix4& inPlane() const { return inPlane_; }  // see PlaceInSpace::wayFrom()
+    Point corner() const { return corner_; }             // of the surface in its plane
 
   private:
     const DisplayObject& mask_;
-    DisplayObject *const from_, *const to_;  // in whose planes they lie; null: on the stage
+    DisplayObject *const from_, *const to_;
+    Matrix4 inPlane_;
     Point corner_;
 };
