@@ -1,6 +1,7 @@
 #include "vm1/load_targets.h"
 
 #include <memory>
+#include <utility>
 
 #include "display/display_object.h"
 #include "foundation/interval_timers.h"
@@ -54,12 +55,34 @@ TimelineThread* findClip(const Requester& asker, const std::string& path) {
 
 // --- Movies
 
+static const FailedLoadScope* failedLoad = nullptr;
+
+FailedLoadScope::FailedLoadScope(TimelineThread* place, TimelineThread* failed)
+    : place(place), failed(failed), around_(std::exchange(failedLoad, this)) {}
+
+FailedLoadScope::~FailedLoadScope() {
+    failedLoad = around_;
+}
+
 ClipTarget::ClipTarget(Player& player, const char* path)
     : MovieTarget(player, player.levelNumber(path, true), player.rights.currentGlobalContext()),
       asker_(player),
-      path_(path) {}
+      path_(path) {
+    if (failedLoad && failedLoad->place && findPlace() == failedLoad->place)
+        standsInFor_ = failedLoad->failed;
+}
+
+TimelineThread* ClipTarget::findPlace() const {
+    return level_ >= 0 ? player_.findLevel(level_) : findClip(asker_, path_);
+}
+
+bool ClipTarget::isTaken() const {
+    const TimelineThread* const now = standsInFor_ ? findPlace() : nullptr;
+    return now && now != standsInFor_ && now->movie == now && now->movie->initialUrl.hasText();
+}
 
 MovieThread* ClipTarget::openMovie() {
+    if (isTaken()) return nullptr;
     if (level_ >= 0) return MovieTarget::openMovie();
     TimelineThread* clip = findClip(asker_, path_);
     if (!clip || !clip->displayObject) return nullptr;
@@ -68,6 +91,7 @@ MovieThread* ClipTarget::openMovie() {
 }
 
 bool ClipTarget::unload() {
+    if (isTaken()) return true;
     if (level_ >= 0) return MovieTarget::unload();
     if (MovieThread* empty = openMovie()) empty->loadComplete(false);
     return true;

@@ -26,6 +26,22 @@ bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, Wante
 // By its full path. Null: there is none, or it may not be reached.
 TimelineThread* findClip(const Requester& asker, const std::string& path);
 
+// Around what listeners hear of a load that has failed. What they load into the same place stands in for that
+// load: it leaves the place to whatever else has been asked for since.
+class FailedLoadScope {
+  public:
+    FailedLoadScope(TimelineThread* place, TimelineThread* failed);
+    ~FailedLoadScope();
+    FailedLoadScope(const FailedLoadScope&) = delete;
+    FailedLoadScope& operator=(const FailedLoadScope&) = delete;
+
+    TimelineThread* const place;   // as it is now
+    TimelineThread* const failed;  // what the load had put there
+
+  private:
+    const FailedLoadScope* const around_;
+};
+
 // A movie or an image for a clip or a level.
 class ClipTarget : public MovieTarget {
   public:
@@ -38,6 +54,12 @@ class ClipTarget : public MovieTarget {
 
     const Requester asker_;
     const std::string path_;
+
+  private:
+    TimelineThread* findPlace() const;
+    bool isTaken() const;
+
+    Member<TimelineThread> standsInFor_;  // null: it takes the place from whatever is there
 };
 
 // The listeners of a MovieClipLoader hear of the end of a load whose clip something else has taken, before

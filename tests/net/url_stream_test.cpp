@@ -310,6 +310,44 @@ TEST_F(Loading, WhoListensHearsWhenSomethingElseTakesTheClip) {
               "start _level0.a\n-\n");
 }
 
+// A gallery shows what was asked for last. Its substitute comes where that is missing, and never in its
+// place.
+TEST_F(Loading, ASubstituteForAFailedLoadLeavesThePlaceToALaterOne) {
+    for (const char* name : {"one", "two", "substitute"})
+        serve("a/" + std::string(name) + ".zmv", movie("trace('  " + std::string(name) + "'); stop();"));
+    server.set("a.localhost/half.zmv", TestServer::response(movie("")).substr(0, 150) + TestServer::kSilence);
+    EXPECT_EQ(play(R"(
+        var loader = new MovieClipLoader(), errors = 0;
+        loader.onLoadError = function(clip, error) {
+            trace(error);
+            ++errors % 2 ? loader.loadClip("substitute.zmv", clip) : clip.loadMovie("substitute.zmv");
+        };
+        function later(step) { then(function() { step(); setTimeout(function() { trace("-"); next(); }, 100); }); }
+        function show(url) { later(function() { loader.loadClip(url, a); }); }
+        createEmptyMovieClip("a", 1);
+        createEmptyMovieClip("b", 2);
+        show("missing.zmv"); show("half.zmv"); show("one.zmv"); show("half.zmv"); show("two.zmv");
+        show("half.zmv"); show("missing.zmv");
+        later(function() { loader.loadClip("missing.zmv", a); loader.loadClip("two.zmv", a); });
+        later(function() { loader.loadClip("half.zmv", a); loader.loadClip("missing.zmv", b); });
+        later(function() { loader.loadClip("one.zmv", a); loader.loadClip("two.zmv", b); });
+        show("half.zmv"); later(function() { loader.unloadClip(a); });
+        later(function() { loader.loadClip("half.zmv", 5); }); later(function() { loader.loadClip("one.zmv", 5); });
+        then(function() { loader.onLoadError = function(clip) { clip.unloadMovie(); }; next(); });
+        show("half.zmv"); show("two.zmv");
+        then(function() { trace(a._url.substr(-7)); });)"),
+              "URLNotFound\n  substitute\n-\n"
+              "-\nLoadNeverCompleted\n  one\n-\n"
+              "-\nLoadNeverCompleted\n  two\n-\n"
+              "-\nLoadNeverCompleted\nURLNotFound\n  substitute\n-\n"
+              "URLNotFound\n  two\n-\n"
+              "URLNotFound\n  substitute\n-\n"
+              "LoadNeverCompleted\n  one\n  two\n-\n"
+              "-\nLoadNeverCompleted\n  substitute\n-\n"
+              "-\nLoadNeverCompleted\n  one\n-\n"
+              "-\n  two\n-\ntwo.zmv\n");
+}
+
 // It breaks off behind an import whose library is slow, or comes at once.
 TEST_F(Loading, ACutMovieIsAnErrorWhateverItImports) {
     const std::string section =

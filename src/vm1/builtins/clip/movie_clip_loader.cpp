@@ -43,6 +43,7 @@ class LoadNews final : public GCRootRegion {
         asker.player.runQueuedScripts();
     }
     void tellError(TimelineThread* clip) {
+        const FailedLoadScope scope(clip, movie ? movie.get() : clip);
         const Ork1Atom error = machine().text(started_ ? "LoadNeverCompleted" : "URLNotFound", 7);
         tell(clip, "onLoadError", {error, machine().integer(statusCode)});
     }
@@ -51,8 +52,9 @@ class LoadNews final : public GCRootRegion {
 
     const Requester asker;
     const Member<Ork1Object> loader;
-    Member<DisplayObject> place;  // of the movie
-    int32_t level = 0;            // 0: it is in a clip
+    Member<TimelineThread> movie;  // null: the load has not begun
+    Member<DisplayObject> place;   // of the movie
+    int32_t level = 0;             // 0: it is in a clip
     int32_t statusCode = 0;
 
   private:
@@ -71,6 +73,7 @@ class ClipLoadRecord final : public ClipTarget {
     void onRefused(Refusal) override { news_->tellError(findClip(asker_, path_)); }
     bool onOpen() override {
         if (!ClipTarget::onOpen()) return false;
+        news_->movie = movie;
         news_->place = movie->displayObject;
         news_->level = movie->levelNumber;
         return true;
