@@ -335,7 +335,7 @@ TEST_F(Loading, ASubstituteForAFailedLoadLeavesThePlaceToALaterOne) {
         later(function() { loader.loadClip("half.zmv", 5); }); later(function() { loader.loadClip("one.zmv", 5); });
         then(function() { loader.onLoadError = function(clip) { clip.unloadMovie(); }; next(); });
         show("half.zmv"); show("two.zmv");
-        then(function() { trace(a._url.substr(-7)); });)"),
+        then(function() { trace(a._url.substr(-7)); next(); });)"),
               "URLNotFound\n  substitute\n-\n"
               "-\nLoadNeverCompleted\n  one\n-\n"
               "-\nLoadNeverCompleted\n  two\n-\n"
