@@ -42,6 +42,12 @@ class PictureSurface final : public SoftwareSurface {
     const int64_t bytes_;
 };
 
+bool holdsText(DisplayObject& root) {
+    DisplayObject* object = &root;
+    while (object && !object->isTextField()) object = object->nextInTree(&root);
+    return object;
+}
+
 bool differByPlaceOnly(const Matrix& a, const Matrix& b) {
     return a.getA() == b.getA() && a.getB() == b.getB() && a.getC() == b.getC() && a.getD() == b.getD();
 }
@@ -140,10 +146,10 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     if (DrawContext::takesColorsAsWhole(object)) context.colorTransform.setIdentity();
     if (object.hasFlag(DisplayObject::kIsMask)) context.colorTransform = colorsOfMask(object);
     around_ = parentContext.matrix;
-    bool isPart = false;  // that may be another one now
+    bool isLimited = false;  // perhaps otherwise now
     if (place) {
-        isPart = !space().limits.part.isEmpty();
-        const bool mayHaveGrown = !hasSurface() || isPart || contentStale || !layout_.standsAlone() ||
+        isLimited = space().limits != Cache3DState::Limits();
+        const bool mayHaveGrown = !hasSurface() || isLimited || contentStale || !layout_.standsAlone() ||
                                   object.hasFlag(DisplayObject::kDescendantChanged) ||
                                   ((object.flags & kOwnChanges) && hasOwnContent(object));
         mayHaveGrown ? fitInSpace(object, target) : space().chooseMode(object);
@@ -174,7 +180,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     if (scrollStep != Point()) ++scrolls_;
 
     const Rect oldFiltered = layout_.filtered;
-    if (stale || isPart || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
+    if (stale || isLimited || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
         !layout_.standsAlone())
         stale = measure(object, stale);
     if (object.ext->maskLink || isWhole_) stale = chooseWhole(object, looksOtherwise, stale);
@@ -389,11 +395,13 @@ void CachedPicture::fitInSpace(DisplayObject& object, const RenderContext& targe
     const auto pixels = [&](int32_t side, float scale) {
         return int32_t(float(side / raster.scale()) * scale) + kMargin;
     };
+    const bool isEven = holdsText(object);  // letters are only as wide as they are high
     for (FloatPoint& resolution = limits.resolution;;) {
         const int32_t width = pixels(layout.filtered.width(), resolution.x),
                       height = pixels(layout.filtered.height(), resolution.y);
         if (player->isBitmapSizeAllowed(width, height, owningMovieVersion(object))) break;
-        (width > height ? resolution.x : resolution.y) *= kStep;
+        if (isEven || width > height) resolution.x *= kStep;
+        if (isEven || width <= height) resolution.y *= kStep;
     }
     layoutWithin(object, limits);
 }

@@ -111,6 +111,11 @@ bool RenderPass::fillRectFast(const DisplayObject& object, const BlendGroupStack
     return true;
 }
 
+// What is in space is seen there only as a picture, and not at all while that has nothing in it or no memory.
+static bool lacksPicture(const DisplayObject& object) {
+    return object.has3DTransform() && !object.ext->bitmapCache->hasSurface();
+}
+
 // In space an object may be nothing but its children, each with its own picture. A mask cuts them as one.
 static bool isMaskedInLayers(const DisplayObject& object, const BitmapCache& cache) {
     return object.ext->maskLink && cache.place && cache.place->childrenStandApart &&
@@ -131,6 +136,7 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
         openGroup(object, &context);
         return cache->render(object, *this, &context.groups, clip);  // the picture has all other colours
     }
+    if (lacksPicture(object) && !cache->place->childrenStandApart) return;
     if (object.ext->maskLink) clip = addScriptMask(object, {}, clip);
     if (cache) {
         BlendGroupStack background = context.groups;  // a member of its own in the group around it
@@ -154,7 +160,7 @@ void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillCo
     BlendGroupStack* groups = context.groups.groups.empty() ? nullptr : &context.groups;
     const DisplayObject* const printed = player().displayList.printTarget;
     const CharacterKindOps& content = contentOf(*this);
-    Rect reach = drawnBounds;
+    Rect reach = lacksPicture(*this) ? Rect() : drawnBounds;
     reach.outset(pass.raster.scale());  // smoothed borders may lie just outside
     if (reach.intersects(pass.raster.clipSubpixels()) && (!printed || isSelfOrDescendantOf(printed))) {
         if (!content.render || !content.render(*this, pass, context, clip)) {

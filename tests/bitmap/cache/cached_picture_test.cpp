@@ -625,6 +625,47 @@ function step3() { draw(0, 20); }
     }
 }
 
+TEST_F(SpaceTest, WhatIsVeryLargeIsNotSeenWhenItHasLeft) {
+    play(R"(
+a = createEmptyMovieClip("a", 1);
+a.beginFill(0xFF0000); a.lineTo(1e5, 0); a.lineTo(1e5, 20); a.lineTo(0, 20);
+)");
+    moveBack("a", 0);
+    EXPECT_EQ(topRows(1), "RRRRRRRR\n");
+    Cache3DState::of(named("a")).matrix.appendTranslation(-1e7, 0, 0);
+    named("a").invalidate();
+    for (int i = 0; i < 2; ++i) {
+        paint();
+        EXPECT_EQ(topRows(1), "........\n") << i;
+        forgetAllPictures();
+    }
+}
+
+// On a road to the horizon, which has fewer pixels when it is very long.
+TEST_F(SpaceTest, TextsKeepTheirShapeOnWhatIsVeryLarge) {
+    std::vector<int> ends;
+    for (const char* const length : {"1000", "12000"}) {
+        play(std::string("length = ") + length + R"(;
+a = createEmptyMovieClip("a", 1);
+a._y = 55;
+a.beginFill(0xFF0000); a.lineTo(2, 0); a.lineTo(2, -length); a.lineTo(0, -length);
+a.createTextField("t", 1, 5, -25, 75, 25);
+a.t.text = "HHHHHH";
+)");
+        moveBack("a", 0);
+        Cache3DState::of(named("a")).setRotationAndScale({{-75, 0, 0}, {1, 1, 1}});
+        named("a").invalidate();
+        paint();
+        int end = 0;
+        for (int i = 0; i < 80 * 60; ++i) {
+            if ((at(i % 80, i / 80) >> 16) < 0xB0) end = std::max(end, i % 80);
+        }
+        ends.push_back(end);
+    }
+    EXPECT_GT(ends[0], 40);
+    EXPECT_NEAR(ends[1], ends[0], 6);
+}
+
 TEST_F(SpaceTest, WhatComesAfterTheStageWasDrawnIntoABitmapIsSeen) {
     play(R"(
 m = attachMovie("Red", "m", 1);
