@@ -4,6 +4,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/drawing/mask_way.h"
 #include "display/tree_walk.h"
 #include "display/window_pixels.h"
 #include "foundation/geometry/fixed_math.h"
@@ -288,7 +289,7 @@ bool isMaskUpdated(const DisplayObject& mask, const DisplayObject& masked) {
 
 void DisplayObject::maskTransform(const DisplayObject& mask, DrawContext* out) const {
     mask.concatenatedTransform(out);
-    const Point from = mask.cacheOffsetToAncestor(), to = cacheOffsetToAncestor();
+    const Point from = mask.cacheOffsetToAncestor(), to = pictureCorner(*this);
     out->matrix.tx += from.x - to.x;
     out->matrix.ty += from.y - to.y;
     if (isMaskUpdated(mask, *this)) return;

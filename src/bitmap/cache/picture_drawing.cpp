@@ -278,8 +278,7 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, Maske
 // its surface with `unfiltered`.
 Point CachedPicture::cornerInPlane(const DisplayObject& object, const DisplayObject* plane, bool unfiltered) {
     Point corner;
-    if (plane && plane->cacheOwner() == plane->ext->bitmapCache)
-        corner = plane->ext->bitmapCache->surfaceOffset;
+    if (plane) corner = plane->ext->bitmapCache->surfaceOffset;
     for (const DisplayObject* above = &object; above != plane; above = above->parent, unfiltered = true) {
         if (!above->wasRenderedThroughCache() || !of(*above).hasSurface()) continue;
         if (above != &object && above->cacheOwner() != &of(*above)) continue;

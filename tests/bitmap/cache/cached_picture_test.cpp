@@ -538,28 +538,29 @@ function step6() { a._x = 20; }
 // It follows the outline that the mask leaves, wherever the two lie.
 TEST_F(SpaceTest, AShadowFollowsTheMask) {
     for (const std::string holder : {"a", "a.other", "a.photo", "_root"}) {
-        for (const std::string cached : {"true", "false"}) {
+        for (const std::string kind : {"soft", "hard", "soft, plain", "hard, plain"}) {
             for (const auto& inSpace : std::vector<std::vector<const char*>>{
                      {}, {"a"}, {"a", "a.badge"}, {"a.photo"}, {"a", "a.photo"}, {"a.badge"}}) {
-                SCOPED_TRACE(holder + " " + cached + " " + (inSpace.empty() ? "" : inSpace.back()));
-                play(R"(
+                SCOPED_TRACE(holder + " " + kind + " " + (inSpace.empty() ? "" : inSpace.back()));
+                play("function holder() { return " + holder + "; }\nkind = '" + kind + R"(';
 a = createEmptyMovieClip("a", 1);
+a.beginFill(0); a.moveTo(-8, -8); a.lineTo(0, -8); a.lineTo(0, 0); a.lineTo(-8, 0); a.endFill();
 a.attachMovie("Red", "photo", 1, {_x: 10, cacheAsBitmap: true});
 a.attachMovie("Blue", "badge", 2, {_x: 50});
 a.createEmptyMovieClip("other", 3)._x = 10;
-m = )" + holder +
-                     ".attachMovie('Blue', 'm', 9, {cacheAsBitmap: " + cached + R"(});
+m = holder().attachMovie("Blue", "m", 9, {cacheAsBitmap: kind.indexOf("soft") == 0});
 a.photo.setMask(m);
 point = {x: 10, y: 0};
 m._parent.globalToLocal(point);
 m._x = point.x;
-a.photo.filters = [new F.DropShadowFilter(10, 0, 0, 1, 0, 0)];
+if (kind.indexOf("plain") < 0) a.photo.filters = [new F.DropShadowFilter(10, 0, 0, 1, 0, 0)];
 function step1() { m._y = 10; }
 )");
                 for (const char* const object : inSpace) moveBack(object, 0);
-                EXPECT_EQ(topRows(2), ".Rk..B..\n........\n");
+                const std::string row = kind.ends_with("plain") ? "R." : "Rk";
+                EXPECT_EQ(topRows(2), "." + row + "..B..\n........\n");
                 step();
-                EXPECT_EQ(topRows(2), ".....B..\n.Rk.....\n");
+                EXPECT_EQ(topRows(2), ".....B..\n." + row + ".....\n");
             }
         }
     }
