@@ -34,8 +34,8 @@ class PlaceInSpace {
     // As DisplayObject::stageWalk(), for the object itself.
     virtual void leaveSpace(DisplayObject& object, DrawContext* context) const = 0;
     // Where it is now, whatever was last drawn: from its own drawing, or from what is in it, to sub-pixels of
-    // a plane, and the point there that is seen at that one of the window. False: the object has no plane for
-    // its own drawing, which lies flat in the window.
+    // a plane, and the point there that is seen at that one of the window. False: the object's picture has
+    // its own drawing as the eye sees it, not as it lies there.
     enum Part { kDrawing, kChildren };
     virtual bool lookInto(DisplayObject& object, Part part, Matrix* toPlane, Point* point) const = 0;
     // From the plane of another object in space, or with null from the stage, to this one, as both are seen.

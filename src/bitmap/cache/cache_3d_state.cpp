@@ -94,7 +94,7 @@ Matrix unscrolledToWindow(const DisplayObject& object) {
     return out;
 }
 
-// Its own drawing is not seen in perspective; it only stands where the object's origin is seen.
+// The picture as the eye sees it stands where the object's origin is seen.
 Matrix compositedMatrix(DisplayObject& object, Point corner) {
     const Cache3DState::View view = Cache3DState::viewOf(object, corner);
     const int32_t origin[2] = {};
@@ -442,13 +442,9 @@ Point Cache3DState::pointInPlane(DisplayObject& object, Point point) const {
 }
 
 bool Cache3DState::lookInto(DisplayObject& object, Part part, Matrix* toPlane, Point* point) const {
-    if (part == kDrawing && modeOf(object) == kComposited) {
-        *toPlane = compositedMatrix(object, {});
-        return false;
-    }
     *toPlane = planeMatrix(object);
     *point = pointInPlane(object, *point);
-    return true;
+    return part != kDrawing || modeOf(object) != kComposited;
 }
 
 FloatPoint Cache3DState::pointFromStage(DisplayObject& object, FloatPoint point) const {

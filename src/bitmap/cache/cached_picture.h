@@ -115,6 +115,7 @@ class CachedPicture final : public BitmapCache {
     void drawSurfaceAsFill(RenderPass& pass, const Rect& area, Matrix way, BlendGroupStack* groups,
                            FillColorRecord* clip);
     static Point cornerInPlane(const DisplayObject& object, const DisplayObject* plane, bool unfiltered);
+    class DrawingInSpace;
     // What cuts the content before it is filtered.
     enum class MaskedBy { kNothing, kOutlines, kPixels, kPixelsInSpace };
     static MaskedBy maskedBy(const DisplayObject& mask, const DisplayObject& object);

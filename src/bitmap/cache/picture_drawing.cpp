@@ -195,6 +195,61 @@ FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupS
 
 // --- Drawing
 
+// What is drawn in an object itself while things in it stand out of its plane and all is put together as the
+// eye sees it: a picture of its own, which lasts until the raster has painted it.
+class CachedPicture::DrawingInSpace {
+  public:
+    // `corner`: of the window, where the surface has its own.
+    DrawingInSpace(DisplayObject& object, const ColorTransform& colors, Point corner) {
+        Player& player = object.player();
+        Rect area;
+        object.contentBounds(true, &area);
+        if (area.isEmpty()) return;
+        area.outset(kTwipsPerPixel);  // its sides are smoothed
+        Point size;
+        double scale = 1;
+        for (; size == Point(); scale *= kSmaller) {
+            const Point wanted{int32_t(std::ceil(twipsToPixels(area.width()) * scale)),
+                               int32_t(std::ceil(twipsToPixels(area.height()) * scale))};
+            if (player.isBitmapSizeAllowed(wanted.x, wanted.y, owningMovieVersion(object))) size = wanted;
+        }
+        picture_ = makeSurface(size.x, size.y, kPixels32Alpha);
+        if (!picture_) return;
+
+        Raster raster(&player.globals->workerPool());
+        beginOffscreenPass(player, raster, *picture_, {0, size.x, 0, size.y});
+        const double toX = double(size.x) * raster.scale() / area.width(),
+                     toY = double(size.y) * raster.scale() / area.height();
+        DrawContext context;
+        context.colorTransform = colors;
+        context.matrix.set(toX, 0, 0, toY, roundToInt(-area.xmin * toX), roundToInt(-area.ymin * toY), true);
+        object.freeRenderCache();
+        object.draw(context, nullptr, false, false);
+        raster.addEdges(object.renderEdges, object.fillRecords, nullptr, nullptr);
+        raster.flush();
+        object.freeRenderCache();
+
+        Cache3DState::View view = Cache3DState::viewOf(object, corner);
+        quad_.matrix = view.toEye;
+        Rect seen;
+        if (!quad_.project(&view.perspective, area, size.x, size.y, &seen)) picture_.reset();
+    }
+    void draw(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip) {
+        if (picture_) {
+            quad_.draw(&pass.raster, picture_.get(), &copy_, clip, groups);
+        } else if (groups) {
+            pass.raster.advanceLayer(groups);  // the children form a group of their own
+        }
+    }
+
+  private:
+    static constexpr double kSmaller = 7 / 8.0;
+
+    std::unique_ptr<RasterTarget> picture_;
+    ProjectedQuad quad_;
+    AcceleratedCopy copy_;
+};
+
 CachedPicture::MaskedBy CachedPicture::maskedBy(const DisplayObject& mask, const DisplayObject& object) {
     if (!masksByAlpha(mask, object)) return MaskedBy::kOutlines;
     return MaskWay::isNeeded(mask, object) ? MaskedBy::kPixelsInSpace : MaskedBy::kPixels;
@@ -255,7 +310,18 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, Maske
     DrawContext context = contextInside();
     Scale9Grid ownGrid;
     const Scale9Grid* grid = prepareScale9Grid(object, around_, contentOffset(), &ownGrid, nullptr);
+    std::optional<DrawingInSpace> drawing;
+    if (place && space().mode() == Cache3DState::kComposited) {
+        const Point around = surfaceCornerOf(object);
+        drawing.emplace(object, context.colorTransform,
+                        Point{around.x + surfaceOffset.x, around.y + surfaceOffset.y});
+    }
     const auto draw = [&](BlendGroupStack* groups, FillColorRecord* open) {
+        if (drawing) {
+            if (groups) context.groups = *groups;
+            drawing->draw(pass, groups, open);
+            return pass.renderChildren(object, context, open, grid);
+        }
         if (object.cacheOwner() == this) {
             if (groups) context.groups = *groups;
             return object.renderContent(pass, context, open, grid);

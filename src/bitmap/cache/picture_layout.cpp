@@ -95,6 +95,8 @@ class BoundsPass {
     Covered computeCacheBounds(DisplayObject& object, const Matrix& around);
     Covered computeCacheBounds3D(DisplayObject& object);
     Covered contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix);
+    Point corner() const;
+    Cache3DState::View viewOf(DisplayObject& object);
     void clipToMask(DisplayObject& object, const Matrix& around, Covered* bounds);
 
     template <class Work>
@@ -132,19 +134,30 @@ BoundsPass::Covered BoundsPass::computeCacheBounds(DisplayObject& object, const 
     return area;
 }
 
-BoundsPass::Covered BoundsPass::computeCacheBounds3D(DisplayObject& object) {
-    if (object.player().stackExhausted()) return {};
+// What the innermost picture has at its corner, in the window.
+Point BoundsPass::corner() const {
     DisplayObject& measured = innermost_->object;
     const Point phase = innermost_->layout.phase;
     const Matrix window = measured.has3DTransform() ? Cache3DState::of(measured).contentMatrix(measured, {})
                                                     : flatMatrixToWindow(measured);
-    const Point corner{window.tx - phase.x, window.ty - phase.y};
+    return {window.tx - phase.x, window.ty - phase.y};
+}
+
+// Into the innermost picture, which holds only while the eye sees the object from there.
+Cache3DState::View BoundsPass::viewOf(DisplayObject& object) {
+    const Cache3DState::View view = Cache3DState::viewOf(object, corner());
+    addToDigest(&innermost_->layout.eye, view.toEye);
+    addToDigest(&innermost_->layout.eye, view.perspective.projection);
+    return view;
+}
+
+BoundsPass::Covered BoundsPass::computeCacheBounds3D(DisplayObject& object) {
+    if (object.player().stackExhausted()) return {};
     Cache3DState& space = Cache3DState::of(object);
     space.chooseMode(object);
     CachedPicture::of(object).setScale(units_.pixel);
-    const Cache3DState::View view = Cache3DState::viewOf(object, corner);
-    addToDigest(&innermost_->layout.eye, view.toEye);
-    addToDigest(&innermost_->layout.eye, view.perspective.projection);
+    viewOf(object);
+    const Point corner = this->corner();
 
     const Matrix matrix = space.contentMatrix(object, corner);
     const PictureLayout layout = computeCacheRects(object, matrix, units_.phaseOf(matrix));
@@ -164,7 +177,13 @@ BoundsPass::Covered BoundsPass::contentBounds(DisplayObject& object, const Matri
                                               const Matrix& matrix) {
     Covered bounds;
     if (object.player().stackExhausted()) return bounds;
-    object.boundsThroughMatrix(matrix, &bounds.all);
+    if (object.has3DTransform() && Cache3DState::of(object).mode() == Cache3DState::kComposited) {
+        Rect drawing;
+        object.contentBounds(true, &drawing);
+        bounds.all = viewOf(object).project(drawing);
+    } else {
+        object.boundsThroughMatrix(matrix, &bounds.all);
+    }
     bounds.boxes = bounds.all;
     if (object.isTextField()) object.boxThroughMatrix(matrix, &bounds.boxes);
     if (object.has3DTransform() && Cache3DState::of(object).childrenStandApart) return bounds;

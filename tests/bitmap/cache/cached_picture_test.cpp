@@ -586,6 +586,24 @@ card.attachMovie("Blue", "badge", 3, {_x: 70, _y: 80});
     EXPECT_EQ(at(45, 14), 0xFFFFFFu);
 }
 
+// Though what is in it stands apart there, and all is put together for its filters or as a layer.
+TEST_F(SpaceTest, ADrawingIsSeenInItsPlane) {
+    for (const std::string looks : {"", "a.filters = [new F.BlurFilter(0, 0)];", "a.blendMode = 'layer';"}) {
+        play(R"(
+a = createEmptyMovieClip("a", 1);
+a.beginFill(0xFF0000); a.moveTo(-20, -30); a.lineTo(80, -30); a.lineTo(80, 30); a.lineTo(-20, 30);
+a.attachMovie("Blue", "b", 1, {_x: 40, _y: 10, _xscale: 200, _yscale: 200});
+)" + looks);
+        moveBack("a", kEyeDistance);
+        const std::string flat = picture();
+        EXPECT_EQ(flat, ".RRRRR..\n.RRRRR..\n.RRRBR..\n........\n........\n........\n") << looks;
+        moveBack("a.b", 0);
+        EXPECT_EQ(picture(), flat) << looks;
+        EXPECT_EQ(player->displayList.objectUnderPoint({12, 12}), &named("a")) << looks;
+        EXPECT_FALSE(player->displayList.objectUnderPoint({72, 12})) << looks;
+    }
+}
+
 // Only what is seen of it is drawn, and without the filters where they need all that is in it.
 TEST_F(SpaceTest, WhatIsVeryLargeShowsWhereItIs) {
     for (const bool hasInnerPlane : {false, true}) {
