@@ -458,7 +458,7 @@ void removedByTimeline(DisplayObject& object, bool inJumpBack) {
         announceRemoved(object);
         // Up to version 9 its scripts still find what was around it. After a jump back that still knows it by
         // name, too: the scripts of the new frame may have to tidy up after it.
-        const bool staysKnown = object.player().scriptRun.ork2Version <= 9;
+        const bool staysKnown = object.parent && object.parent->movieVersion() <= 9;
         if (staysKnown) DisplayObjectObject::of(&object)->formerParent = object.parent;
         DisplayObjectObject* parent = DisplayObjectObject::of(object.parent);
         if (parent && !(staysKnown && inJumpBack)) parent->clearParentReference(object);

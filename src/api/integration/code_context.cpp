@@ -82,7 +82,9 @@ bool anyLinkWaits(PlayerVmCore& core) {
 
 const EarlyCode::Link* linkTo(PlayerCodeContext& movie, const Traits& type) {
     const std::vector<EarlyCode::Link>& links = earlyCodeOf(movie).links;
-    if (links.empty() || movie.domainEnv->domain->getNamedTraits(type.name, type.ns) != &type) return nullptr;
+    if (links.empty() ||
+        movie.domainEnv->domain->getNamedTraits(type.pool->spell(type.ns, type.name)) != &type)
+        return nullptr;
     const std::string package = type.ns->uri()->toUTF8();
     const std::string name = (package.empty() ? "" : package + ".") + type.name->toUTF8();
     const auto found = std::ranges::find(links, name, &EarlyCode::Link::className);
@@ -157,7 +159,8 @@ PlayerCodeContext* PlayerCodeContext::make(MovieThread& movie, DomainEnv* domain
 }
 
 PlayerCodeContext::PlayerCodeContext(MovieThread& movie, DomainEnv* domainEnv)
-    : movie(&movie),
+    : CodeContext(getMovieVersion(&movie) >= 10),
+      movie(&movie),
       securityContext(movie.securityContext),
       domainEnv(domainEnv),
       linkedClasses_(GC::of(this)) {}
@@ -240,7 +243,7 @@ void frameReached(MovieThread& movie, int32_t frame) {
 }
 
 ScriptEnv* PlayerCodeContext::loadKobTag(std::span<const uint8_t> kob) {
-    ConstantPool& pool = *parseKobFile(toplevel(), domainEnv->domain, kob);
+    ConstantPool& pool = *parseKobFile(toplevel(), domainEnv->domain, kob, isVersion10);
     if (PlayerDebugger* debugger = PlayerDebugger::of(*movie->player)) debugger->codeLoaded(pool, *movie);
     return prepareScripts(pool, *domainEnv, this);
 }

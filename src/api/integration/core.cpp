@@ -83,18 +83,14 @@ void PlayerVmCore::presweep() {
 
 // --- The player's library
 
-// It has a domain of its own, so that it can be parsed again for a movie of the other version.
 ConstantPool& PlayerVmCore::playerPool(const MovieThread& firstMovie) {
     int32_t& version = player.scriptRun.ork2Version;
     if (!version)
         version = getMovieVersion(player.rootMovie->usesOrk2() ? player.rootMovie.get() : &firstMovie);
-    const bool version10 = version >= 10;
-    if (!playerPool_ || version10 != contentIsVersion10) {
+    contentIsVersion10 = version >= 10;
+    if (!playerPool_) {
         const PseudoFrame frame(*this, "[playerglobal.kob]");
-        static constexpr std::string_view kVersion10[] = {"10"};
-        playerPool_ = parseLibrary(*this, nullptr, gcNew<Domain>(gc, 0, builtinDomain), kPlayerLibrary,
-                                   std::span(kVersion10, version10 ? 1 : 0));
-        contentIsVersion10 = version10;
+        playerPool_ = parseLibrary(*this, nullptr, gcNew<Domain>(gc, 0, builtinDomain), kPlayerLibrary);
     }
     return *playerPool_;
 }

@@ -82,7 +82,7 @@ class PlayerVmCore final : public OrkCore, private OutputStream {
 
     // --- The player's library
 
-    // Parsed on first use, for ScriptRun::ork2Version.
+    // Parsed on first use.
     ConstantPool& playerPool(const MovieThread& firstMovie);
     Traits* classTraits(ApiClass id);
     bool isA(Atom value, ApiClass id) { return value.isObject() && istype(value, classTraits(id)); }

@@ -95,9 +95,8 @@ PlayerCodeContext& PlayerToplevel::codeContext() const {
 
 ClassClosure* PlayerToplevel::getPlayerClass(ApiClass id) {
     const Traits* instances = vm().classTraits(id);
-    const Multiname name(instances->ns, instances->name, true);
+    const Multiname name = instances->pool->spell(instances->ns, instances->name);
     ScriptEnv* script = libraryEnv->getNamedScriptEnv(name).value;
-    if (!script) throwReferenceError(ErrorId::kClassNotFound, name);  // one of a later version
     ScriptObject* global = script->global();
     auto* found = static_cast<ClassClosure*>(getproperty(global->atom(), name, global->vtable).object());
     // Its script has been cut short, as by a stack that was nearly used up.

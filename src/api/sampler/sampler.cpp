@@ -23,7 +23,7 @@ bool maySample(const NativeCall& call) {
 template <class T>
 void fill(ScriptObject* sample, std::string_view name, const T& value) {
     OrkCore& core = sample->core();
-    const Binding slot = sample->traits()->findBinding(core.internStringUTF8(name), core.publicNamespace);
+    const Binding slot = sample->traits()->findBinding({core.publicNamespace, core.internStringUTF8(name)});
     sample->setSlotAtom(slot.index(), PlayerToplevel::of(sample).toAtom(value));
 }
 
@@ -184,7 +184,9 @@ void MemberNameListNatives::constructor(NativeCall&, MemberNameListObject* self,
 void MemberNameListObject::list(const Traits* type) {
     type_ = type;
     for (; type; type = type->base) {
-        type->bindings.forEach([this](const auto& entry) { names_.emplace_back(entry.name(), entry.ns()); });
+        type->bindings.forEach([this](const auto& entry) {
+            if (core().finds(entry.since())) names_.emplace_back(entry.name(), entry.ns());
+        });
     }
     size_ = uint32_t(names_.size());
 }

@@ -90,8 +90,8 @@ class TypeDescriber {
         }
         for (const Traits* owner = type; owner; owner = owner->base) {
             owner->bindings.forEach([&](const MultinameHashtable::Entry& entry) {
-                if (isShown(entry.ns(), *interfaces) && !isAlias(owner, entry.ns()) &&
-                    isNearest(type, owner, entry))
+                if (top_.core().finds(entry.since()) && isShown(entry.ns(), *interfaces) &&
+                    !isAlias(owner, entry.ns()) && isNearest(type, owner, entry))
                     member(type, entry);
             });
         }

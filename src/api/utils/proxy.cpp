@@ -40,7 +40,7 @@ Atom ProxyObject::ask(String* method, Atom first, std::span<const Atom> more) {
     argv[1] = first;
     std::ranges::copy(more, argv.begin() + 2);
     // Not by way of callproperty: a subclass that has broken the binding would come back here for ever.
-    const Binding binding = traits()->findBinding(method, vmOf(this).service<ProxyNames>().ns);
+    const Binding binding = traits()->findBinding({vmOf(this).service<ProxyNames>().ns, method});
     if (!binding.isMethod()) toplevel().throwTypeError(ErrorId::kNotAFunction, method);
     return vtable->method(binding.index())->coerceEnter(int32_t(argv.size()) - 1, argv.data());
 }

@@ -150,6 +150,7 @@ void PlayerDebugger::listType(MemberVisitor& visitor, Atom object, const Traits*
     for (; type; type = isStatic ? nullptr : type->base.get()) {
         if (flags & kWithHeaders) visitor.typeHeader(type->format()->toUTF8());
         type->bindings.forEach([&](const MultinameHashtable::Entry& entry) {
+            if (!core_.finds(entry.since())) return;
             const Binding binding = Binding::fromWord(entry.value);
             const uint32_t memberFlags =
                 flagsOf(entry.ns()) | (isStatic ? MemberVisitor::kStatic : MemberVisitor::kPlain);

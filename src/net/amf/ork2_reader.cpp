@@ -144,8 +144,8 @@ void AmfReader::storeMember(ScriptObject* object, String* name, Atom value) {
     });
 }
 
-Traits* AmfReader::typeOfMember(const ScriptObject& object, const String* name) const {
-    const Binding binding = object.traits()->findBinding(name, top_.core().publicNamespace);
+Traits* AmfReader::typeOfMember(const ScriptObject& object, String* name) const {
+    const Binding binding = object.traits()->findBinding({top_.core().publicNamespace, name});
     if (binding.kind() == Binding::kVariable) return object.traits()->slots()[binding.index()].type;
     if (!binding.hasSetter()) return nullptr;
     MethodInfo& setter = *object.vtable->method(binding.setterId())->method;
@@ -302,8 +302,7 @@ ScriptObject* AmfReader::referable(Read read) {
 Atom AmfReader::amf3() {
     using enum Amf3Marker;
     const auto marker = Amf3Marker(byte());
-    if (marker > kByteArray && top_.player().scriptRun.ork2Version <= 9)
-        top_.throwRangeError(ErrorId::kIndexOutOfBounds);
+    if (marker > kByteArray && !top_.core().runsVersion10()) top_.throwRangeError(ErrorId::kIndexOutOfBounds);
     switch (marker) {
         case kUndefined:
             return Atom::undefined();

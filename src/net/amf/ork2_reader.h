@@ -94,7 +94,7 @@ class AmfReader final : public DataInput {
     ScriptObject* knownInAmf0(uint32_t number);
     ScriptObject* newInstance(ClassClosure* type);
     void storeMember(ScriptObject* object, String* name, Atom value);
-    Traits* typeOfMember(const ScriptObject& object, const String* name) const;
+    Traits* typeOfMember(const ScriptObject& object, String* name) const;
     Atom fitted(Atom value, Traits* type, const ScriptObject& holder);
 
     // --- AMF0

@@ -119,9 +119,9 @@ void AmfWriter::describe(Traits* type, ClassInfo& info) const {
 
 // A public variable, or an accessor that reads and writes.
 bool AmfWriter::isSerialized(const Traits* type, const Multiname& name) const {
-    const Namespace* const publicNamespace = top_.core().publicNamespace;
+    Namespace* const publicNamespace = top_.core().publicNamespace;
     if (!name.containsNamespace(publicNamespace)) return false;
-    const Binding binding = type->findBinding(name.name, publicNamespace);
+    const Binding binding = type->findBinding({publicNamespace, name.name});
     const auto isTransient = [&](MetadataPos list) {
         bool found = false;
         forEachMetadata(list, &top_, [&](Text each, KobReader&) { found |= each == u"Transient"; });
@@ -389,7 +389,7 @@ void AmfWriter::amf3Object(ScriptObject* value) {
                                               kIntVector,   kUintVector, kDoubleVector, kObjectVector};
     guardWalk(top_);
     Kind kind = kindOf(value);
-    if (kind == Kind::kDictionary && top_.player().scriptRun.ork2Version <= 9) kind = Kind::kObject;
+    if (kind == Kind::kDictionary && !top_.core().runsVersion10()) kind = Kind::kObject;
     amf3Marker(kMarkers[int(kind)]);
     if (kind == Kind::kLeftOut) return;
     if (const std::optional<uint32_t> known = enter(value)) return u29(uint64_t{*known} << 1);

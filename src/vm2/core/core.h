@@ -209,6 +209,11 @@ class OrkCore : public GCRootRegion, public GCObserver {
             interruptScript();
     }
 
+    // Is the running code that of a movie from version 10 on? Where no movie's runs, contentIsVersion10
+    // tells.
+    bool runsVersion10() const;
+    bool finds(Since since) const { return since == Since::kAlways || runsVersion10(); }
+
     // --- Shared by all code
 
     ConstantStrings names{};
@@ -233,7 +238,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
     std::unique_ptr<DynamicProfiler> dynamicProfiler;
     CallObserver* hooks = nullptr;
     bool verbose = false;             // the parser and the verifier list what they read
-    bool contentIsVersion10 = false;  // as the player's library is; XML asks
+    bool contentIsVersion10 = false;  // the first movie: see runsVersion10
     CompilerSwitches compiler;
     bool verifyEagerly = false;
     bool compileInitializers = false;

@@ -22,16 +22,12 @@ Domain::Domain(Domain* base) : base(base) {}
 
 Domain::~Domain() = default;
 
-Traits* Domain::getNamedTraits(const String* name, const Namespace* ns) const {
-    return askFromRoot(this, [&](const Domain& domain) { return domain.namedTraits.get(name, ns); });
+Traits* Domain::getNamedTraits(const Multiname& name) const {
+    return askFromRoot(this, [&](const Domain& domain) { return domain.namedTraits.getMulti(name).value; });
 }
 
 Found<MethodInfo> Domain::getNamedScript(const Multiname& name) const {
     return askFromRoot(this, [&](const Domain& domain) { return domain.namedScripts.getMulti(name); });
-}
-
-MethodInfo* Domain::lookupScript(const String* name, const Namespace* ns) const {
-    return askFromRoot(this, [&](const Domain& domain) { return domain.namedScripts.get(name, ns); });
 }
 
 bool Domain::setGlobalMemory(DomainMemoryProvider* provider) {

@@ -38,10 +38,8 @@ class Domain final : public GCFinalizable {
     explicit Domain(Domain* base);
     ~Domain() override;
 
-    Traits* getNamedTraits(const String* name, const Namespace* ns) const;
-    // Both answer the initializer of the script that defines the name.
-    Found<MethodInfo> getNamedScript(const Multiname& name) const;
-    MethodInfo* lookupScript(const String* name, const Namespace* ns) const;
+    Traits* getNamedTraits(const Multiname& name) const;            // of one namespace
+    Found<MethodInfo> getNamedScript(const Multiname& name) const;  // the initializer of the defining script
 
     // --- The bytes behind the memory instructions. Code reads base and size anew at each access.
 

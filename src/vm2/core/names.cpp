@@ -69,6 +69,10 @@ bool Multiname::matches(const Multiname* other) const {
            std::ranges::any_of(namespaces(), [&](auto* ns) { return ns->hasUriAndKindOf(*wanted); });
 }
 
+bool Multiname::isInNewCode() const {
+    return name->gc()->core->runsVersion10();
+}
+
 String* Multiname::format(OrkCore& core, Format format) const {
     const Text localName = hasRuntimeName() ? u"[]" : name ? name->view() : u"*";
     StringBuilder text(core.gc);

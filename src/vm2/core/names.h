@@ -9,6 +9,7 @@
 
 #include "vm2/core/atom.h"
 #include "vm2/core/scriptable_object.h"
+#include "vm2/core/since.h"
 
 namespace ork2 {
 
@@ -78,6 +79,11 @@ class Multiname {
         kRuntimeName = 0x08,       // so does the name
         kNamespaceSet = 0x10,
         kParameterized = 0x40,  // a generic type, applied to `typeParameter`
+        // Whose code spells it, which tells what it finds (Since): that of libraries and of movies from
+        // version 10 on, or of older ones. Without either a native does it for the running code.
+        kInNewCode = 0x20,
+        kInOldCode = 0x80,
+        kWhoseCode = kInNewCode | kInOldCode,
     };
     enum class Format { kFull, kNameOnly, kNamespacesOnly };
 
@@ -113,6 +119,15 @@ class Multiname {
     bool containsNamespace(const Namespace* ns) const {
         return hasNamespaceSet() ? set_ && set_->contains(ns) : ns_ == ns;
     }
+    bool canMean(Since since) const {
+        return since == Since::kAlways || flags & kInNewCode || (!(flags & kInOldCode) && isInNewCode());
+    }
+    // The same name in one namespace, spelled by the same code.
+    Multiname in(Namespace* ns) const {
+        Multiname one(ns, name);
+        one.flags = flags & kWhoseCode;
+        return one;
+    }
 
     // Each also drops the flags that it contradicts. Null is the wildcard.
     void setName(String* interned) {
@@ -143,6 +158,8 @@ class Multiname {
     String* name = nullptr;      // interned
 
   private:
+    bool isInNewCode() const;  // the running code
+
     union {
         Namespace* ns_ = nullptr;
         const NamespaceSet* set_;

@@ -56,18 +56,20 @@ Binding findByOtherUri(Traits* type, const Multiname& name) {
             if (entry.ns() == meant) members->push_back(entry);
         });
         for (const MultinameHashtable::Entry& member : *members)
-            type->bindings.add(member.name(), unknown, member.value);
-        return type->findBinding(name.name, unknown);
+            type->bindings.add(member.name(), unknown, member.value, member.since());
+        return type->findBinding(name);
     }
     return {};
 }
 
 }  // namespace
 
-ConstantPool::ConstantPool(OrkCore& core, Domain* domain, std::span<const uint8_t> kob)
+ConstantPool::ConstantPool(OrkCore& core, Domain* domain, std::span<const uint8_t> kob, Of of)
     : core(&core),
       bytes(kob.begin(), kob.end()),
       domain(domain),
+      isBuiltin(of == Of::kLibrary),
+      isVersion10(of != Of::kOldMovie),
       verbose(core.verbose),
       strings(core.gc),
       namespaces(core.gc),
@@ -151,8 +153,8 @@ Traits* ConstantPool::resolveTypeName(uint32_t index, Toplevel* toplevel, Void v
 Traits* ConstantPool::getNamedTraits(const Multiname& name, Toplevel* toplevel) const {
     if (!name.isBinding()) return nullptr;
     Traits* found = nullptr;
-    for (const Namespace* ns : name.namespaces()) {
-        Traits* type = getTraits(name.name, ns);
+    for (Namespace* ns : name.namespaces()) {
+        Traits* type = getTraits(name.in(ns));
         if (found && type && type != found) {
             core->throwErrorV(toplevel ? toplevel->builtinClass(CoreClass::kReferenceError) : nullptr,
                               ErrorId::kAmbiguousName, name);
@@ -162,9 +164,9 @@ Traits* ConstantPool::getNamedTraits(const Multiname& name, Toplevel* toplevel) 
     return found;
 }
 
-Traits* ConstantPool::getTraits(const String* name, const Namespace* ns) const {
-    Traits* type = domain->getNamedTraits(name, ns);
-    return type ? type : namedTraits.get(name, ns);
+Traits* ConstantPool::getTraits(const Multiname& name) const {
+    Traits* type = domain->getNamedTraits(name);
+    return type ? type : namedTraits.getMulti(name).value;
 }
 
 Traits* ConstantPool::resolveParameterizedType(Traits* factory, Traits* parameter) {
@@ -188,7 +190,7 @@ Binding ConstantPool::checkOverride(Traits* type, const TraitEntry& entry, Tople
     Binding inherited;
     if (const Traits* base = type->base) {
         const bool isProtected = name.getNamespace() == type->protectedNs && base->protectedNs;
-        inherited = base->findBinding(name.name, isProtected ? base->protectedNs.get() : name.getNamespace());
+        inherited = base->findBinding(name.in(isProtected ? base->protectedNs.get() : name.getNamespace()));
         if (!inherited && entry.overrides) inherited = findByOtherUri(type->base, name);
     }
 

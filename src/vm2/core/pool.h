@@ -59,6 +59,7 @@ struct TraitEntry {
     TraitKind kind;
     bool overrides;
     ConstantKind valueKind;
+    Since since;
     uint32_t name;         // multiname
     uint32_t place;        // slot or dispatch id
     uint32_t subject;      // by kind: the multiname of the slot's type, the class, or the method
@@ -74,12 +75,19 @@ struct ConstantRef {
 
 class ConstantPool final : public GCFinalizable {
   public:
+    enum class Of { kLibrary, kMovie, kOldMovie };  // the last: of a version before 10
     enum class Void { kRefused, kAllowed };
 
-    ConstantPool(OrkCore& core, Domain* domain, std::span<const uint8_t> kob);
+    ConstantPool(OrkCore& core, Domain* domain, std::span<const uint8_t> kob, Of of);
     ~ConstantPool() override;
 
     const Multiname& multiname(uint32_t index) const { return multinames[index]; }  // stays where it is
+    Multiname::Flag whoseCode() const { return isVersion10 ? Multiname::kInNewCode : Multiname::kInOldCode; }
+    Multiname spell(Namespace* ns, String* name) const {  // as this file's code does it
+        Multiname own(ns, name, true);
+        own.setFlag(whoseCode());
+        return own;
+    }
 
     // The start value of a slot or an optional parameter; VerifyError 1102 when it does not fit the type.
     Atom getDefaultValue(ConstantRef constant, Traits* type, Toplevel* toplevel) const;
@@ -89,7 +97,7 @@ class ConstantPool final : public GCFinalizable {
     // Null for index 0, the any type. VerifyError 1014 when there is no such class.
     Traits* getTraitsOrThrow(uint32_t multinameIndex, Toplevel* toplevel, Void voidType = Void::kRefused);
     Traits* getNamedTraits(const Multiname& name, Toplevel* toplevel) const;  // or null; may throw 1008
-    Traits* getTraits(const String* name, const Namespace* ns) const;
+    Traits* getTraits(const Multiname& name) const;                           // of one namespace
     // Null for any other factory than Vector.
     Traits* resolveParameterizedType(Traits* factory, Traits* parameter);
 
@@ -109,7 +117,8 @@ class ConstantPool final : public GCFinalizable {
     OrkCore* const core;
     const std::vector<uint8_t> bytes;
     Member<Domain> domain;
-    bool isBuiltin = false;  // one of the program's own libraries
+    const bool isBuiltin;    // one of the program's own libraries
+    const bool isVersion10;  // or later: finds all that the libraries have
     bool verbose = false;
 
     std::vector<int32_t> ints;

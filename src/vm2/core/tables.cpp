@@ -398,7 +398,7 @@ void MultinameHashtable::reserve(uint32_t count) {
     GC::free(old.data());
 }
 
-void MultinameHashtable::add(String* name, Namespace* ns, uint32_t value) {
+void MultinameHashtable::add(String* name, Namespace* ns, uint32_t value, Since since) {
     reserve(size_ + 1);
     Entry* entry = probe(name, [&](const Entry& e) { return e.ns() == ns; });
     if (!entry->nameWord) {
@@ -407,7 +407,7 @@ void MultinameHashtable::add(String* name, Namespace* ns, uint32_t value) {
         ns->incrementRef();
         ++size_;
     }
-    *entry = {toWord(name), toWord(ns), value};
+    *entry = {toWord(name), toWord(ns) | uint32_t(since), value};
     if (GC::marking()) {
         GC::markStoredInto(entry, name);
         GC::markStoredInto(entry, ns);
@@ -423,7 +423,7 @@ uint32_t MultinameHashtable::getMulti(const Multiname& name) const {
     if (!size_) return 0;
     uint32_t found = 0;
     probe(name.name, [&](const Entry& entry) {
-        if (!name.containsNamespace(entry.ns())) return false;
+        if (!name.containsNamespace(entry.ns()) || !name.canMean(entry.since())) return false;
         found = found && found != entry.value ? kAmbiguous : entry.value;
         return found == kAmbiguous;
     });

@@ -9,6 +9,7 @@
 
 #include "vm2/core/atom.h"
 #include "vm2/core/for_in.h"
+#include "vm2/core/since.h"
 
 namespace ork2 {
 
@@ -173,15 +174,16 @@ class MultinameHashtable {
 
     struct Entry {
         String* name() const { return fromWord<String>(nameWord); }
-        Namespace* ns() const { return fromWord<Namespace>(nsWord); }
+        Namespace* ns() const { return payload<Namespace>(nsWord); }
+        Since since() const { return Since(nsWord & 1); }
         uint32_t nameWord, nsWord, value;
     };
 
     void reserve(uint32_t count);
-    void add(String* name, Namespace* ns, uint32_t value);  // replaces
+    void add(String* name, Namespace* ns, uint32_t value, Since since = Since::kAlways);  // replaces
 
-    uint32_t get(const String* name, const Namespace* ns) const;
-    // kAmbiguous when two of the name's namespaces give different values.
+    uint32_t get(const String* name, const Namespace* ns) const;  // whoever asks
+    // What the name's code finds. kAmbiguous when two of its namespaces give different values.
     uint32_t getMulti(const Multiname& name) const;
     uint32_t getName(const String* name) const;  // in whatever namespace
 
@@ -215,9 +217,11 @@ struct Found {
 template <class T>
 class DefinitionTable {
   public:
-    void add(String* name, Namespace* ns, T* value) { table_.add(name, ns, toWord(value)); }
-    void addIfAbsent(String* name, Namespace* ns, T* value) {
-        if (!get(name, ns)) add(name, ns, value);
+    void add(String* name, Namespace* ns, T* value, Since since = Since::kAlways) {
+        table_.add(name, ns, toWord(value), since);
+    }
+    void addIfAbsent(String* name, Namespace* ns, T* value, Since since = Since::kAlways) {
+        if (!get(name, ns)) add(name, ns, value, since);
     }
     T* get(const String* name, const Namespace* ns) const { return fromWord<T>(table_.get(name, ns)); }
     T* getName(const String* name) const { return fromWord<T>(table_.getName(name)); }

@@ -127,13 +127,6 @@ void Traits::addSupertype(Traits* type) {
     type->forEachSupertype(add);
 }
 
-Binding Traits::findBinding(const String* name, const Namespace* ns) const {
-    for (const Traits* type = this; type; type = type->base) {
-        if (const uint32_t word = type->bindings.get(name, ns)) return Binding::fromWord(word);
-    }
-    return {};
-}
-
 Binding Traits::findBinding(const Multiname& name) const {
     if (!name.isBinding()) return {};
     for (const Traits* type = this; type; type = type->base) {
@@ -149,8 +142,8 @@ Binding Traits::findLibraryMember(const Multiname& name) const {
     if (!name.isBinding() || std::ranges::none_of(name.namespaces(), mayBeLibrary)) return {};
     for (const Traits* type = this; type; type = type->base) {
         if (!type->pool || !type->pool->isBuiltin || type->isInterface()) continue;
-        for (const Namespace* ns : {core->coreNamespace, core->publicNamespace}) {
-            if (const uint32_t word = type->bindings.get(name.name, ns)) return Binding::fromWord(word);
+        for (Namespace* ns : {core->coreNamespace, core->publicNamespace}) {
+            if (const uint32_t word = type->bindings.getMulti(name.in(ns))) return Binding::fromWord(word);
         }
     }
     return {};

@@ -155,9 +155,8 @@ class alignas(8) Traits {
     bool isInterface() const { return is(kInterface); }
     bool isLinked() const { return is(kLinked); }
 
-    // --- Names: this type's own, then along the bases
+    // --- Names, as the code that spells them knows them: this type's own, then along the bases
 
-    Binding findBinding(const String* name, const Namespace* ns) const;
     Binding findBinding(const Multiname& name) const;  // none unless name.isBinding(); may be ambiguous
     // Compilers may know the namespace of our libraries' members by another URI than we do. For names that
     // findBinding does not know: the member that is meant if one of their namespaces is such a one.

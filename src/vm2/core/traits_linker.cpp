@@ -220,8 +220,8 @@ class TraitsLinker {
     // A public member implements an interface's, and is bound under the interface's namespace too.
     Binding findImplementation(const MultinameHashtable::Entry& member, Binding wanted) {
         auto isSameKind = [&](Binding b) { return wanted.isMethod() ? b.isMethod() : b.isAccessor(); };
-        const Binding exact = type_.findBinding(member.name(), member.ns());
-        const Binding inPublic = type_.findBinding(member.name(), core_.publicNamespace);
+        const Binding exact = type_.findBinding(type_.pool->spell(member.ns(), member.name()));
+        const Binding inPublic = type_.findBinding(type_.pool->spell(core_.publicNamespace, member.name()));
         // A subclass may have added the other half of an accessor since its base was bound this way.
         const bool isOutdated =
             exact.isAccessor() && inPublic.isAccessor() && exact.index() == inPublic.index();

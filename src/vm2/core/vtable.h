@@ -24,7 +24,12 @@ class Toplevel;
 class VTable;
 
 // Whose code a pool is. The player derives from it; the machine only hands it back.
-class CodeContext : public GCFinalizable {};
+class CodeContext : public GCFinalizable {
+  public:
+    explicit CodeContext(bool isVersion10) : isVersion10(isVersion10) {}
+
+    const bool isVersion10;  // or later
+};
 
 class PoolEnv {
   public:

@@ -78,6 +78,11 @@ CodeContext* currentCodeContext(const OrkCore& core) {
     return nullptr;
 }
 
+bool OrkCore::runsVersion10() const {
+    const CodeContext* running = currentCodeContext(*this);
+    return running ? running->isVersion10 : contentIsVersion10;
+}
+
 Namespace* currentDefaultXmlNamespace(const OrkCore& core) {
     for (const CallStackNode* node = core.callStack; node; node = node->next) {
         if (!node->env) continue;

@@ -76,7 +76,8 @@ void registerCoreClass(Toplevel& toplevel, MethodInfo* classInit, ClassClosure* 
 std::optional<uint32_t> slotOfClass(const ScriptObject* global, const ClassClosure* made) {
     if (!global) return std::nullopt;
     const Traits* instances = made->instanceTraits();
-    const Binding binding = global->traits()->findBinding(instances->name, instances->ns);
+    const Binding binding =
+        global->traits()->findBinding(instances->pool->spell(instances->ns, instances->name));
     if (!binding.isSlot() || global->traits()->slots()[binding.index()].type != made->traits())
         return std::nullopt;
     return binding.index();

@@ -76,7 +76,7 @@ bool MethodEnv::in(Atom name, Atom object) const {
     Traits* type = toplevel().toTraits(object);
     if (!(name.isObject() && OrkCore::isDictionary(object))) {
         String* text = core->intern(name);
-        if (type->findBinding(text, core->publicNamespace)) return true;
+        if (type->findBinding({core->publicNamespace, text})) return true;
         name = text->atom();
     }
     for (ScriptObject* holder = firstHolder(toplevel(), object); holder;

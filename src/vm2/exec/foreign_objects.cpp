@@ -12,7 +12,7 @@ ClassClosure* libraryClass(const Toplevel& toplevel, const Traits* instances) {
         ClassClosure* type = toplevel.builtinClass(CoreClass(id));
         if (type && type->traits()->itraits == instances) return type;
     }
-    const Multiname name(instances->ns, instances->name, true);
+    const Multiname name = instances->pool->spell(instances->ns, instances->name);
     ScriptEnv* script = toplevel.vtable->poolEnv->domainEnv->getNamedScriptEnv(name).value;
     const ScriptObject* global = script ? script->global() : nullptr;
     const Atom found =

@@ -25,10 +25,10 @@ void exportDefs(ScriptEnv* script) {
     PoolEnv& poolEnv = *script->vtable->poolEnv;
     script->vtable->traits->bindings.forEach([&](const MultinameHashtable::Entry& entry) {
         if (entry.ns()->isPrivate())
-            return poolEnv.privateScripts.addIfAbsent(entry.name(), entry.ns(), script);
+            return poolEnv.privateScripts.addIfAbsent(entry.name(), entry.ns(), script, entry.since());
         if (poolEnv.pool->verbose)
             script->core->console.format("exporting %S::%S\n", entry.ns()->uri(), entry.name());
-        poolEnv.domainEnv->namedScripts.addIfAbsent(entry.name(), entry.ns(), script);
+        poolEnv.domainEnv->namedScripts.addIfAbsent(entry.name(), entry.ns(), script, entry.since());
     });
 }
 

@@ -27,7 +27,7 @@ void inheritProtectedBindings(Traits& type) {
     if (!type.base || !type.base->protectedNs || !type.protectedNs) return;
     type.base->bindings.forEach([&](const MultinameHashtable::Entry& entry) {
         if (entry.ns() == type.base->protectedNs)
-            type.bindings.add(entry.name(), type.protectedNs, entry.value);
+            type.bindings.add(entry.name(), type.protectedNs, entry.value, entry.since());
     });
 }
 
@@ -43,7 +43,8 @@ void KobParser::parseInstanceInfos() {
     for (uint32_t i = 0; i < count; ++i) {
         Traits* type = parseInstanceInfo(i);
         pool_.instanceTraits.add(type);
-        if (!pool_.getTraits(type->name, type->ns)) pool_.namedTraits.add(type->name, type->ns, type);
+        if (!pool_.getTraits(pool_.spell(type->ns, type->name)))
+            pool_.namedTraits.add(type->name, type->ns, type);
     }
 }
 
@@ -210,13 +211,7 @@ void KobParser::parseTrait(Traits& type, bool isScript, uint32_t maxSlotId) {
         entry.metadataPos = in_.position();
         annotation = parseTraitMetadata();
     }
-    if (annotation.excluded) {
-        if (pool_.verbose)
-            out_.write("            skipping definition name=")
-                .writeMultiname(&pool_.multiname(entry.name))
-                .write("\n");
-        return;
-    }
+    entry.since = annotation.since;
 
     if (entry.isSlot()) {
         bindSlot(type, entry, maxSlotId ? fileId : 0, maxSlotId);
@@ -236,7 +231,7 @@ KobParser::Annotation KobParser::parseTraitMetadata() {
         const uint32_t index = in_.u30();
         if (index >= annotations_.size())
             in_.fail(ErrorId::kPoolIndexRange, index, uint32_t(annotations_.size()));
-        all.excluded |= annotations_[index].excluded;
+        all.since = std::max(all.since, annotations_[index].since);
         all.methodFlags |= annotations_[index].methodFlags;
         if (pool_.verbose) {
             out_.format("            [%S]\n",
@@ -257,7 +252,7 @@ void KobParser::bindSlot(Traits& type, TraitEntry& entry, uint32_t slotId, uint3
 
     const Binding binding(entry.kind == TraitKind::kSlot ? Binding::kVariable : Binding::kConstant,
                           entry.place);
-    type.bindings.add(name.name, name.getNamespace(), binding.word());
+    type.bindings.add(name.name, name.getNamespace(), binding.word(), entry.since);
 }
 
 void KobParser::checkClassTrait(const TraitEntry& entry, bool isScript) {
@@ -294,7 +289,7 @@ void KobParser::bindMethod(Traits& type, TraitEntry& entry, uint32_t methodFlags
             Binding(Binding::Kind(current.kind() | (isGetter ? Binding::kGetter : Binding::kSetter)), id);
         entry.place = isGetter ? binding.getterId() : binding.setterId();
     }
-    type.bindings.add(name.name, name.getNamespace(), binding.word());
+    type.bindings.add(name.name, name.getNamespace(), binding.word(), entry.since);
 }
 
 void KobParser::listTrait(const TraitEntry& entry, uint32_t fileId, bool isFinal) {

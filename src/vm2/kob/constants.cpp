@@ -184,6 +184,8 @@ ConstantKind KobParser::parseMultiname(uint32_t index) {
                 pool_.namespaceSets[checkNonZeroIndex(in_.u30(), pool_.namespaceSets.size())]);
         }
     }
+    // What a library looks up by a name from elsewhere is its caller's matter.
+    if (!pool_.isBuiltin || !name.hasRuntimeName()) name.setFlag(pool_.whoseCode());
     pool_.multinames[index] = name;
     return kind;
 }

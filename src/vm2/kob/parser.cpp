@@ -14,35 +14,33 @@ namespace ork2 {
 namespace {
 
 ConstantPool* decodeKob(OrkCore& core, Toplevel* toplevel, Domain* domain, std::span<const uint8_t> kob,
-                        const NativeLibrary* natives, AllowedVersions versions) {
+                        const NativeLibrary* natives, ConstantPool::Of of) {
     const Op interrupted = core.dynamicProfiler ? core.dynamicProfiler->current() : Op{};
     if (core.dynamicProfiler) core.dynamicProfiler->mark(Op::kDecode);
-    auto* pool = gcNew<ConstantPool>(core.gc, 0, core, domain, kob);
-    pool->isBuiltin = natives;
-    KobParser(*pool, toplevel, natives, versions).parse();
+    auto* pool = gcNew<ConstantPool>(core.gc, 0, core, domain, kob, of);
+    KobParser(*pool, toplevel, natives).parse();
     if (core.dynamicProfiler) core.dynamicProfiler->resume(interrupted);
     return pool;
 }
 
 }  // namespace
 
-ConstantPool* parseKobFile(Toplevel& toplevel, Domain* domain, std::span<const uint8_t> kob) {
+ConstantPool* parseKobFile(Toplevel& toplevel, Domain* domain, std::span<const uint8_t> kob,
+                           bool isVersion10) {
     assert(script_thread::isCurrent());
-    return decodeKob(toplevel.core(), &toplevel, domain, kob, nullptr, {});
+    return decodeKob(toplevel.core(), &toplevel, domain, kob, nullptr,
+                     isVersion10 ? ConstantPool::Of::kMovie : ConstantPool::Of::kOldMovie);
 }
 
-ConstantPool* parseLibrary(OrkCore& core, Toplevel* toplevel, Domain* domain, const NativeLibrary& library,
-                           AllowedVersions versions) {
-    return decodeKob(core, toplevel, domain, library.kob, &library, versions);
+ConstantPool* parseLibrary(OrkCore& core, Toplevel* toplevel, Domain* domain, const NativeLibrary& library) {
+    return decodeKob(core, toplevel, domain, library.kob, &library, ConstantPool::Of::kLibrary);
 }
 
-KobParser::KobParser(ConstantPool& pool, Toplevel* toplevel, const NativeLibrary* natives,
-                     AllowedVersions versions)
+KobParser::KobParser(ConstantPool& pool, Toplevel* toplevel, const NativeLibrary* natives)
     : pool_(pool),
       core_(*pool.core),
       toplevel_(toplevel),
       natives_(natives),
-      versions_(versions),
       in_(pool, 0, toplevel),
       out_(core_.console),
       anyName_(core_.publicNamespace, core_.names.asterisk, true) {}
@@ -159,25 +157,16 @@ KobParser::Annotation KobParser::parseMetadataInfo() {
     Annotation annotation;
     if (name->view() == u"NeedsDxns") annotation.methodFlags = MethodInfo::kNeedsDxns;
     if (name->view() == u"VerboseVerify") annotation.methodFlags = MethodInfo::kVerboseVerify;
-    const bool limitsVersion = versions_ && name->view() == u"Version";
+    if (pool_.isBuiltin && name->view() == u"Version") annotation.since = Since::kVersion10;
 
     if (pool_.verbose) out_.format("    %S", name);
     const uint32_t itemCount = in_.count();
     for (uint32_t i = 0; i < itemCount; ++i) {
         const uint32_t key = in_.u30(), value = in_.u30();
         if (pool_.verbose) out_.format("%c%d,%d", i ? ' ' : '(', key, value);
-        if (limitsVersion && !key) {
-            annotation.excluded |=
-                !isAllowedVersion(pool_.strings[checkNonZeroIndex(value, pool_.strings.size())]);
-        }
     }
     if (pool_.verbose) out_.write(itemCount ? ")\n" : "\n");
     return annotation;
-}
-
-bool KobParser::isAllowedVersion(const String* version) const {
-    return std::ranges::any_of(*versions_,
-                               [&](std::string_view allowed) { return version->equalsLatin1(allowed); });
 }
 
 // --- Bodies
@@ -247,13 +236,13 @@ void KobParser::declareDefinitions(MethodInfo* script) {
         String* name = pool_.multiname(entry.name).name;
         Namespace* ns = pool_.multiname(entry.name).getNamespace();
         if (ns->isPrivate()) {
-            pool_.privateScripts.addIfAbsent(name, ns, script);
+            pool_.privateScripts.addIfAbsent(name, ns, script, entry.since);
             continue;
         }
-        if (entry.isSlot() || !domain.lookupScript(name, ns))
-            domain.namedScripts.addIfAbsent(name, ns, script);
+        if (entry.isSlot() || !domain.getNamedScript(pool_.multiname(entry.name)))
+            domain.namedScripts.addIfAbsent(name, ns, script, entry.since);
         if (entry.kind == TraitKind::kClass)
-            domain.namedTraits.addIfAbsent(name, ns, pool_.instanceTraits[entry.subject]);
+            domain.namedTraits.addIfAbsent(name, ns, pool_.instanceTraits[entry.subject], entry.since);
     }
 }
 

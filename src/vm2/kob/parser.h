@@ -5,9 +5,7 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
-#include <string_view>
 
 namespace ork2 {
 
@@ -17,14 +15,12 @@ class OrkCore;
 class Toplevel;
 struct NativeLibrary;
 
-// With such a list, a definition marked [Version("x")] exists only if x is in it.
-using AllowedVersions = std::optional<std::span<const std::string_view>>;
+// Code from a movie, of version 10 or later or not. The bytes are copied.
+ConstantPool* parseKobFile(Toplevel& toplevel, Domain* domain, std::span<const uint8_t> kob,
+                           bool isVersion10 = true);
 
-// Code from a movie. The bytes are copied.
-ConstantPool* parseKobFile(Toplevel& toplevel, Domain* domain, std::span<const uint8_t> kob);
-
-// One of the program's own libraries. Without a toplevel a fault ends the program.
-ConstantPool* parseLibrary(OrkCore& core, Toplevel* toplevel, Domain* domain, const NativeLibrary& library,
-                           AllowedVersions versions = {});
+// One of the program's own libraries. What it marks [Version("10")] is Since::kVersion10. Without a toplevel
+// a fault ends the program.
+ConstantPool* parseLibrary(OrkCore& core, Toplevel* toplevel, Domain* domain, const NativeLibrary& library);
 
 }  // namespace ork2

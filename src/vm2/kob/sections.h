@@ -14,7 +14,7 @@ namespace ork2 {
 
 class KobParser final : UnwindScope {
   public:
-    KobParser(ConstantPool& pool, Toplevel* toplevel, const NativeLibrary* natives, AllowedVersions versions);
+    KobParser(ConstantPool& pool, Toplevel* toplevel, const NativeLibrary* natives);
 
     void parse();
 
@@ -34,7 +34,7 @@ class KobParser final : UnwindScope {
     };
     // What metadata says to the parser.
     struct Annotation {
-        bool excluded = false;  // by its version: the definition does not exist
+        Since since = Since::kAlways;
         uint32_t methodFlags = 0;
     };
 
@@ -44,7 +44,6 @@ class KobParser final : UnwindScope {
     MethodInfo* makeMethod(uint32_t index, uint8_t flags, uint32_t nameIndex);
     void parseMetadataInfos();
     Annotation parseMetadataInfo();
-    bool isAllowedVersion(const String* version) const;
     void parseMethodBodies();
     void parseMethodBody();
     uint32_t parseHandlers();
@@ -111,7 +110,6 @@ class KobParser final : UnwindScope {
     OrkCore& core_;
     Toplevel* const toplevel_;
     const NativeLibrary* const natives_;
-    const AllowedVersions versions_;
     KobReader in_;
     PrintWriter& out_;
     const Multiname anyName_;

@@ -12,8 +12,9 @@ class Od3Movies : public NetworkTest {
     // Its script has `id(f)`, the result or the error's number; `load(url, then, context)`, which calls
     // `then(loader)` on success and traces a failure; and `next()`, which runs the first of its `steps`.
     std::string od3(const std::string& script, const std::string& directives = "",
-                    const std::string& options = "") const {
-        const std::string source = "#movie 10 100x100 50 " + options + "\n" + directives + R"(
+                    const std::string& options = "", int version = 10) const {
+        const std::string source =
+            "#movie " + std::to_string(version) + " 100x100 50 " + options + "\n" + directives + R"(
             function id(f:Function):* { try { return f(); } catch (e:Error) { return e.errorID; } }
             function ids(...fs):void { trace(fs.map(function(f, ...rest) { return String(id(f)); }).join(" ")); }
             var steps:Array = [];

@@ -556,4 +556,36 @@ TEST_F(Sites, TagsFindTheCharactersOfTheLoaderByTheirClasses) {
     EXPECT_GT(std::ranges::count(host::heard(), 0x2000), 100);
 }
 
+// Each plays as it does alone, whatever the version of the other and wherever it comes from.
+TEST_F(Sites, AGuestKnowsTheClassesOfItsOwnVersion) {
+    const std::string later = "ApplicationDomain.currentDomain.hasDefinition('zindo.geom.Vector3D')";
+    const std::string old = R"(
+        dynamic class Old extends MovieClip {}
+        class Ball extends Sprite { public var z:String = "own"; }
+        trace(new Ball().z, )" +
+                            later + ");";
+    const std::string young = R"(
+        dynamic class Young extends MovieClip {}
+        var flat:Sprite = new Sprite();
+        flat.z = 5;
+        trace(flat.z, new Vector3D(1, 2, 3).z, )" +
+                              later + ");";
+    for (const std::string site : {"a", "b", "c"}) {
+        serve(site + "/old.zmv", od3(old, "#class . Old\n", "", 9));
+        serve(site + "/young.zmv", od3(young, "#class . Young\n"));
+    }
+    const std::string shell = R"(
+        var imported:LoaderContext = new LoaderContext(false, null, SecurityDomain.currentDomain);
+        function then(loader:Loader):void {}
+        for each (var file:String in ["old.zmv", "young.zmv"]) {
+            load(file, then); load("$b/" + file, then); load("$c/" + file, then, imported);
+        }
+        next();)";
+    for (const int version : {9, 10}) {
+        serve("a/main.zmv", od3(shell, "", "", version));
+        EXPECT_EQ(playUrl("$a/main.zmv"), "own false\nown false\nown false\n5 3 true\n5 3 true\n5 3 true\n")
+            << version;
+    }
+}
+
 }  // namespace

@@ -505,30 +505,25 @@ TEST(KobFile, AFileCutAnywhereIsRefusedAndDefinesNothing) {
               "uncaught VerifyError: Error #1042: Not an KOB file.  major_version=46 minor_version=15.\n");
 }
 
-TEST(KobFile, ALibraryLacksWhatIsMarkedForOtherVersions) {
+TEST(KobFile, OnlyNewCodeFindsWhatALibraryMarksAsNew) {
     Kob kob;
-    auto versioned = [&](const char* name, const char* version) {
-        return Fields{kob.name(name),
-                      kTraitHasMetadata,
-                      0,
-                      0,
-                      0,
-                      1,
-                      kob.metadata.add({kob.string("Version"), 1, 0, kob.string(version)})};
-    };
-    kob.globals = {versioned("later", "11"), versioned("now", "10")};
+    const uint32_t mark = kob.metadata.add({kob.string("Version"), 1, 0, kob.string("10")});
+    kob.globals = {Fields{kob.name("later"), kTraitHasMetadata, 0, 0, 0, 1, mark}, slot(kob, "early", "int")};
     const Fields file = kob.bytes();
 
     TestMachine machine;
-    constexpr std::string_view kAllowed[] = {"10"};
     OrkCore& core = machine.core();
-    const ConstantPool* pool =
-        parseLibrary(core, &machine.toplevel(), machine.domainEnv().domain, {file, {}, {}}, kAllowed);
-    const Traits* script = pool->scripts[0]->declaringTraits;
-    EXPECT_FALSE(script->findBinding(core.internStringUTF8("later"), core.publicNamespace));
-    EXPECT_EQ(script->findBinding(core.internStringUTF8("now"), core.publicNamespace),
-              Binding(Binding::kVariable, 0));
-    EXPECT_TRUE(script->getSlotMetadataPos(0));
+    const ConstantPool& library =
+        *parseLibrary(core, &machine.toplevel(), machine.domainEnv().domain, {file, {}, {}});
+    const Traits& script = *library.scripts[0]->declaringTraits;
+    const auto slotOf = [&](const char* name) {
+        return script.findBinding({core.publicNamespace, core.internStringUTF8(name)});
+    };
+    EXPECT_FALSE(slotOf("later"));
+    EXPECT_TRUE(slotOf("early"));
+    core.contentIsVersion10 = true;
+    EXPECT_EQ(slotOf("later"), Binding(Binding::kVariable, 0));
+    EXPECT_TRUE(script.getSlotMetadataPos(0));
 }
 
 TEST(KobFile, TheVerboseListingNamesEachEntry) {

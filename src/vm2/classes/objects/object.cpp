@@ -35,7 +35,7 @@ Atom ClassClass::construct(int32_t, Atom*) {
 bool ObjectNatives::_hasOwnProperty(NativeCall& call, ObjectClass*, Atom o, String* name) {
     if (o.isNullOrUndefined()) return false;
     name = internName(call.core, name);
-    if (call.toplevel().toTraits(o)->findBinding(name, call.core.publicNamespace)) return true;
+    if (call.toplevel().toTraits(o)->findBinding({call.core.publicNamespace, name})) return true;
     return o.isObject() && o.object()->hasAtomProperty(name->atom());
 }
 

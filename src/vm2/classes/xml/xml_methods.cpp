@@ -69,7 +69,7 @@ Multiname anyAttribute() {
 Atom toInserted(NativeCall& call, Atom value) {
     if (call.core.isXML(value) || call.core.isXMLList(value)) return value;
     const Atom text = call.core.string(value)->atom();
-    return call.core.contentIsVersion10 ? text : XMLClass::of(call.toplevel()).toXML(text);
+    return call.core.runsVersion10() ? text : XMLClass::of(call.toplevel()).toXML(text);
 }
 
 // `offset` from the child; without a child at the end that lies opposite.

@@ -31,7 +31,7 @@ void StoredName::set(const Multiname& name) {
     name_ = name.name;
     namespace_ = name.hasNamespaceSet() ? nullptr : name.getNamespace();
     set_ = const_cast<NamespaceSet*>(name.namespaceSet());
-    flags_ = name.flags;
+    flags_ = name.flags & ~uint32_t{Multiname::kWhoseCode};
 }
 
 Multiname StoredName::get() const {
@@ -42,7 +42,7 @@ Multiname StoredName::get() const {
 }
 
 bool StoredName::is(const Multiname& name) const {
-    return name_ == name.name && flags_ == name.flags &&
+    return name_ == name.name && flags_ == (name.flags & ~uint32_t{Multiname::kWhoseCode}) &&
            (set_ ? set_ == name.namespaceSet() : namespace_ == name.getNamespace());
 }
 

@@ -64,8 +64,9 @@ void Verifier::callMember(Traits* owner, const Multiname& name, Binding binding,
     if (owner->isInterface()) {
         auto* site = newSite<InterfaceSite>();
         for (Namespace* ns : name.namespaces()) {
-            if (owner->findBinding(name.name, ns) == binding) site->name = Multiname(ns, name.name);
+            if (owner->findBinding(name.in(ns)) == binding) site->name = name.in(ns);
         }
+        site->name.setFlag(Multiname::kInNewCode);  // as the class that implements it may have been
         site->wanted = binding.isMethod() ? Binding::kMethod : argc ? Binding::kSetter : Binding::kGetter;
         site->method = callee;
         site->entry = callee ? static_cast<uint32_t>(callee->id) % Traits::kInterfaceTableSize : 0;

@@ -39,7 +39,7 @@ bool Verifier::isHiddenInSubclass(const Traits& type, const Multiname& name) {
         const Traits* other =
             classInit->declaringTraits ? classInit->declaringTraits->itraits.get() : nullptr;
         return other && other->isSubtypeOf(&type) &&
-               other->findBinding(name) != other->findBinding(name.name, core_.publicNamespace);
+               other->findBinding(name) != other->findBinding(name.in(core_.publicNamespace));
     });
 }
 
@@ -49,7 +49,7 @@ bool Verifier::takesActualType(uint32_t object, const Multiname& name) {
     Traits* type = state_[object].actual;
     if (!type || name.isRuntime() || !name.isBinding()) return false;
     const Binding binding = bindingOf(type, name);
-    if (!binding || binding != type->findBinding(name.name, core_.publicNamespace) ||
+    if (!binding || binding != type->findBinding(name.in(core_.publicNamespace)) ||
         isHiddenInSubclass(*type, name)) {
         return false;
     }
@@ -70,8 +70,10 @@ bool Verifier::isNamedByLiteral(const Multiname& name, uint32_t key) const {
     return first < '0' || first > '9';
 }
 
-static Multiname withName(Multiname name, String* text) {
+// The literal is a part of this file's code as much as a name is.
+static Multiname withName(Multiname name, String* text, const ConstantPool& pool) {
     name.setName(text);
+    name.setFlag(pool.whoseCode());
     return name;
 }
 
@@ -93,7 +95,7 @@ PropertySite* Verifier::newElementSite(const Multiname& name, uint32_t object) {
 
 void Verifier::getProperty(const Multiname& name, uint32_t operands) {
     if (isNamedByLiteral(name, top())) {
-        const Multiname fixed = withName(name, state_[top()].literal);
+        const Multiname fixed = withName(name, state_[top()].literal, pool_);
         pop();
         return getProperty(fixed, operands - 1);
     }
@@ -129,7 +131,7 @@ void Verifier::setProperty(bool initializes) {
     Multiname name = checkMultiname(instruction_.first);
     uint32_t operands = checkNameOperands(name, 2, 0);
     if (const uint32_t key = below(2); isNamedByLiteral(name, key)) {
-        name.setName(state_[key].literal);
+        name = withName(name, state_[key].literal, pool_);
         sink_.emitCopy(top(), key);
         state_[key] = state_[top()];
         pop();
