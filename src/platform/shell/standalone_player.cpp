@@ -256,12 +256,11 @@ void StandalonePlayer::networkTick() {
     } else if (!endReported_) {
         endReported_ = true;
         // One that another movie has asked for has not given the window its name.
-        const bool isOther = rootMovie->bytesReceived && rootMovie->contentKind == MovieThread::kNothing;
         const std::string damage = damageThatEnds(*rootMovie);
         reportEnd(rootMovie->url.hasText() ? readableAddress(rootMovie->url) : title(),
-                  isOther           ? "It is no movie."
-                  : !damage.empty() ? "It is damaged: " + damage + "."
-                                    : "It cannot be loaded" + loadProblem_ + ".");
+                  rootMovie->isOtherContent() ? "It is no movie."
+                  : !damage.empty()           ? "It is damaged: " + damage + "."
+                                              : "It cannot be loaded" + loadProblem_ + ".");
     }
 }
 

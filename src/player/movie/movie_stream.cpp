@@ -78,14 +78,17 @@ static bool isPicture(MovieThread::ContentKind kind) {
     return kind > MovieThread::kMovie && kind != MovieThread::kMp3;
 }
 
+// The picture is there, or all of it that will ever come.
+void MovieThread::endPicture() {
+    if (!image_.empty()) feedImageMovie(*this, image_);
+    image_ = {};
+}
+
 void MovieThread::endData() {
     if (ended_) return;
     const PlainAccount::Scope work(player->gc);
     if (contentKind == kNothing && !failed_) recognize();
-    if (!image_.empty()) {
-        feedImageMovie(*this, image_);
-        image_ = {};
-    }
+    endPicture();
     ended_ = true;
     if (bytesReceived) totalBytes = int32_t(bytesReceived);  // which not every server tells before
     if (bytes) setKnownEnd(bytes->size());
@@ -101,6 +104,11 @@ void MovieThread::loadComplete(bool success) {
     const bool hasWaited = start_ == Start::kWhenComplete;
     if (hasWaited) start_ = debug_calls::holdsBack(*this) ? Start::kWithStep : Start::kAtOnce;
     if (success) return endData();
+    if (isRoot() && !image_.empty()) {
+        endPicture();
+        onDataAvailable();
+        if (!damageThatEnds(*this).empty()) reportBreakOff(*this, bytesReceived);  // that is why
+    }
     failed_ = ended_ = true;
     if (!isRoot()) return;
     if (bytes) setKnownEnd(bytes->size());

@@ -54,6 +54,8 @@ class MovieThread : public TimelineThread {
     void loadComplete(bool success);
     bool hasEnded() const { return ended_; }  // nothing more will arrive
     bool hasFailed() const { return failed_; }
+    // Its first bytes are there, and begin neither a movie nor a picture.
+    bool isOtherContent() const { return contentKind == kNothing && bytesReceived && !headCount_; }
 
     // For bytes that are known to be a movie's: pushData() finds out what arrives.
     void streamData(const uint8_t* data, uint32_t count);
@@ -175,6 +177,7 @@ class MovieThread : public TimelineThread {
     };
     Ahead lookAhead() const;  // at what waits for an import
     void setKnownEnd(uint32_t end);
+    void endPicture();
 
     TagReader definitions_;             // at the next tag whose definition has not been read
     std::vector<CodeTag> codeOfFrame_;  // that is still arriving

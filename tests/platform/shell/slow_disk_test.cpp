@@ -155,20 +155,33 @@ TEST_F(SlowDisk, TheUserReadsWhyNothingPlays) {
     std::ifstream(path, std::ios::binary).read(movie.data(), std::streamsize(movie.size()));
     TestServer server;
     const std::string site = "http://a.localhost:" + std::to_string(server.port);
-    for (const size_t length : {12, 100'000})  // with a part of its header, and with all of it
-        server.set("a.localhost/" + std::to_string(length),
-                   "HTTP/1.1 200 OK\r\nContent-Length: 2000000\r\n\r\n" + movie.substr(0, length));
+    const std::string cut = "It cannot be loaded: the connection has broken off.";
+    const std::string gif("GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+    const std::string png("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\0\2\0\0\0\1\x08\2\0\0\0{@\xE8\xDD", 33);
+    const struct {
+        std::string address, reason, sent;
+    } cases[] = {{path, "It cannot be loaded: the disk does not give all of it.", ""},
+                 {site + "/signature", cut, movie.substr(0, 5)},
+                 {site + "/header", cut, movie.substr(0, 12)},
+                 {site + "/start", cut, movie},
+                 {site + "/size", cut, png},
+                 {site + "/text", "It is no movie.", "It works!"},
+                 {site + "/picture", "", gif}};  // all of it is there, whatever the server has announced
     disk = kFails;
     goodBytes = 100'000;
-    const std::pair<std::string, std::string> cases[] = {{path, "the disk does not give all of it"},
-                                                         {site + "/12", "the connection has broken off"},
-                                                         {site + "/100000", "the connection has broken off"}};
-    for (const auto& [address, reason] : cases) {
+    for (const auto& c : cases) {
+        server.set("a.localhost" + c.address.substr(c.address.rfind('/')),
+                   "HTTP/1.1 200 OK\r\nContent-Length: 2000000\r\n\r\n" + c.sent);
         testing::internal::CaptureStderr();
-        application.open(address.c_str());
+        const StandalonePlayer* const player = application.open(c.address.c_str());
         for (int i = 0; i < 100; ++i) host::stepUntil([](void*) { return false; }, nullptr, 2);
-        EXPECT_EQ(testing::internal::GetCapturedStderr(),
-                  "zindo-player: cannot play " + address + ": It cannot be loaded: " + reason + ".\n");
+        const std::string told = testing::internal::GetCapturedStderr();
+        if (c.reason.empty()) {
+            EXPECT_EQ(told, "");
+            EXPECT_EQ(player->rootMovie->currentFrame, 0);
+        } else {
+            EXPECT_EQ(told, "zindo-player: cannot play " + c.address + ": " + c.reason + "\n");
+        }
     }
 }
 
