@@ -24,6 +24,14 @@ std::optional<menu_calls::ScriptMenu> findScriptMenu(DisplayObject& target, Capt
     return {};
 }
 
+// The mouse has no target where a movie of the first machine only shows something. Null: nothing is there.
+DisplayObject* levelUnderMouse(Player& player) {
+    const DisplayObject* const stage = player.displayList.stageRoot;
+    DisplayObject* object = player.displayList.objectUnderPoint(player.devices.mousePixels);
+    while (object && object->parent != stage) object = object->parent;
+    return object;
+}
+
 }  // namespace
 
 ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck isAllowed) {
@@ -33,6 +41,7 @@ ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck
     if (!movie.headerRead() || player.playback.badContent || player.isHeld()) return menu;
     menu.movie = movie.bytes;
     if (isUnderMouse) target = player.displayList.mouseTargetAt(player.devices.mousePixels, true);
+    DisplayObject* const level = target ? nullptr : levelUnderMouse(player);
     if (!target) target = movie.displayObject;
     if (!target) return menu;
 
@@ -40,7 +49,9 @@ ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck
         if (isUnderMouse) menu.link = text_calls::linkAt(*target, player.devices.mousePixels);
         if (text_calls::isSelectable(*target)) menu.kind = ContextMenu::Kind::kText;
     }
-    if (auto found = findScriptMenu(*target, isAllowed)) {
+    auto found = level ? findScriptMenu(*level, isAllowed) : std::nullopt;
+    if (!found) found = findScriptMenu(*target, isAllowed);
+    if (found) {
         menu.builtIn = found->builtIn;
         if (found->custom && !found->custom->items.empty()) menu.custom = std::move(found->custom);
         if (found->link) menu.link = std::move(found->link);

@@ -414,6 +414,32 @@ loader.load(new URLRequest("guest.zmv"));
     EXPECT_EQ(traces.take(), "_level0 ");
 }
 
+// Where it shows something. The empty stage is the main movie's, and so is a level without a menu.
+TEST_F(MenuTest, AMovieInALevelHasItsOwnContextMenu) {
+    const auto withMenu = [](const std::string& name) {
+        return "menu = new ContextMenu();\nmenu.hideBuiltInItems();\nmenu.customItems.push(new "
+               "ContextMenuItem(\"" +
+               name + "\", function(owner) { trace(owner); }));\n";
+    };
+    makeMovie("level.zmv", "#movie 8\n#box b 20 50 0000FF\n#place b - 1\n" + withMenu("Level"));
+    makeMovie("plain.zmv", "#movie 8\n#box b 20 50 0000FF\n#place b - 1 40 0\n");
+    host::Window* window =
+        open("shell.zmv", "#movie 8 100x100 20\n" + withMenu("Shell") +
+                              "loadMovieNum(\"level.zmv\", 5);\nloadMovieNum(\"plain.zmv\", 6);\n");
+    host::step(500);
+    const struct {
+        int x;
+        const char *item, *owner;
+    } places[] = {{10, "Level", "_level5 "}, {30, "Shell", "_level0 "}, {50, "Shell", "_level0 "}};
+    for (const auto& place : places) {
+        click(place.x, 20);
+        EXPECT_EQ(host::shown(),
+                  Lines{std::string("\n") + place.item + "\n-\nSettings...\nAbout Zindo Player"});
+        host::sendMenu(window, kMovieContextMenu, 1);
+        EXPECT_EQ(traces.take(), place.owner);
+    }
+}
+
 TEST_F(MenuTest, FileDialogsNameTheSiteThatAsks) {
     open("asks.zmv", "#movie 8 50x50\n");
     const SecurityContext& local = *player->securityContextOfRoot();
