@@ -259,7 +259,12 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
     if (!child->parent) {
         child->invalidateDrawnTree();  // masks in it may cover something on the stage
     } else {
-        stays ? child->invalidate(kMoved) : markLeaving(*child);
+        if (stays) {
+            child->invalidate(kMoved);
+            child->invalidateMasked();
+        } else {
+            markLeaving(*child);
+        }
         if (!child->parent->unlinkByIndex(child)) return;
     }
 

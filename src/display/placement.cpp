@@ -415,6 +415,7 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
     if ((record.flags & PlacementRecord::kCharacter) && record.character &&
         mayBecome(*object, *record.character)) {
         object->invalidate();
+        object->invalidateMasked();  // it may become one without areas, which covers nothing
         if (object->ork2Object() && object->character->kind != record.character->kind)
             return placeInstead(*this, *object, record);
         const bool wasField = object->ext->textField;

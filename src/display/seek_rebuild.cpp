@@ -1,5 +1,6 @@
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "display/bitmap_cache.h"
 #include "display/clip_names.h"
@@ -121,6 +122,24 @@ struct Merge {
     void advance() { cursor = &(*cursor)->nextSibling; }
 };
 
+struct Listed {
+    DisplayObject* child;
+    size_t masks;  // that cover it
+};
+
+// What scripts have listed. A mask covers it up to the first sibling that lies too high, which may come or
+// go; it stays itself, in its order.
+std::vector<Listed> listedByScripts(DisplayObject* first) {
+    std::vector<Listed> all;
+    std::vector<int32_t> open;  // up to where the masks around cover
+    for (DisplayObject* o = first; o; o = o->nextSibling) {
+        while (!open.empty() && o->depth > open.back()) open.pop_back();
+        if (o->depth == DisplayObject::kScriptListDepth) all.push_back({o, open.size()});
+        if (o->ext->clipDepth && !o->hasFlag(DisplayObject::kIsMask)) open.push_back(o->ext->clipDepth);
+    }
+    return all;
+}
+
 }  // namespace
 
 DisplayObject* DisplayList::finishSeekRebuild() {
@@ -131,6 +150,7 @@ DisplayObject* DisplayList::finishSeekRebuild() {
 
     Member<DisplayObject> old = seekSavedChildren, toRemove;
     seekSavedChildren = nullptr;
+    const std::vector<Listed> listedBefore = listedByScripts(old);
     Merge merge{&old, &clip->firstChild, &toRemove};
     PageView* const kept = PageView::of(clip);
     // At most one of those that were kept for a depth is that of this frame. Who waits to leave is below all.
@@ -175,6 +195,11 @@ DisplayObject* DisplayList::finishSeekRebuild() {
     clip->flags |= DisplayObject::kChildrenChanged;
     lastFound = {};
     seekTarget = nullptr;
+    const std::vector<Listed> listedNow = listedByScripts(clip->firstChild);
+    for (size_t i = 0; i < listedNow.size(); ++i) {
+        if (i >= listedBefore.size() || listedNow[i].masks != listedBefore[i].masks)
+            listedNow[i].child->invalidate();
+    }
 
     for (DisplayObject* o = toRemove; o; o = o->nextSibling)
         if (o->wasRenderedThroughCache()) o->ext->bitmapCache->releaseSurfaces();

@@ -393,10 +393,11 @@ FillColorRecord* RenderPass::addQuadMask(std::span<const Quad> quads, FillColorR
 }
 
 void RenderPass::addFrame(const Rect& r, int32_t width, uint32_t argb, const Rect& spared) {
-    const Rect sides[] = {{r.xmin, r.xmin + width, r.ymin, r.ymax},
-                          {r.xmax - width, r.xmax, r.ymin, r.ymax},
-                          {r.xmin, r.xmax, r.ymin, r.ymin + width},
-                          {r.xmin, r.xmax, r.ymax - width, r.ymax}};
+    const int32_t across = std::min(width, r.width()), down = std::min(width, r.height());
+    const Rect sides[] = {{r.xmin, r.xmin + across, r.ymin, r.ymax},
+                          {r.xmax - across, r.xmax, r.ymin, r.ymax},
+                          {r.xmin, r.xmax, r.ymin, r.ymin + down},
+                          {r.xmin, r.xmax, r.ymax - down, r.ymax}};
     std::vector<Quad> parts;
     for (const Rect& side : sides) {
         const int32_t top = std::max(side.ymin, spared.ymin), bottom = std::min(side.ymax, spared.ymax);

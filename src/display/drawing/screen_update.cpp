@@ -61,9 +61,11 @@ void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
     raster.releaseBackgroundCache();
 }
 
-// Whether the focused object has left its frame behind. `drawnInto`: the surface that both were on.
+// Whether the focused object has left its frame behind, or has got something to frame. `drawnInto`: the
+// surface that both were on.
 bool hasFocusMoved(const DisplayList& list, const RenderContext* drawnInto) {
-    DisplayObject* focused = list.focusRect.isEmpty() ? nullptr : list.player->input.focus.object.get();
+    const auto& focus = list.player->input.focus;
+    DisplayObject* focused = focus.rectShown ? focus.object.get() : nullptr;
     if (!focused) return false;
     Rect bounds;
     focused->focusBounds(&bounds);

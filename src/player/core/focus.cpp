@@ -76,6 +76,7 @@ void Player::invalidateFocusRect() {
     displayList.focusRect.setEmpty();
     const int8_t wanted = wantedFocusRect(*object);
     if (wanted == 0 || (wanted < 0 && !displayList.focusRectEnabled)) return;
+    if (!object->isSelfOrDescendantOf(displayList.stageRoot)) return;
     Rect bounds;
     object->focusBounds(&bounds);
     displayList.stageMatrix.transformRect(bounds, &displayList.focusRect);

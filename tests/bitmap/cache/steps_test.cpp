@@ -105,14 +105,17 @@ addEventListener("enterFrame", function(e:Event):void {
 
 class StepsTest : public PictureTest {
   protected:
-    void play(int seed, bool space) {
+    static std::string random(int seed) {
+        return "#movie 10 80x60 12 od3\n"
+               "stage.quality = 'low';\nstage.scaleMode = 'noScale';\n"
+               "var seed:Number = " +
+               std::to_string(seed * 7919) + ", space:Boolean = " + (seed % 2 ? "true" : "false") + ";\n" +
+               kScript;
+    }
+    void play(const std::string& movie) {
         player.reset(new PicturePlayer(&globals));
         player->resize(80, 60);
-        player->show(
-            "#movie 10 80x60 12 od3\nstage.quality = 'low';\nstage.scaleMode = 'noScale';\nvar seed:Number "
-            "= " +
-            std::to_string(seed * 7919) + ", space:Boolean = " + (space ? "true" : "false") + ";\n" +
-            kScript);
+        player->show(movie);
         player->recalcLayout();
         next();
     }
@@ -131,7 +134,24 @@ class StepsTest : public PictureTest {
         for (DisplayObject* object = root; object; object = object->nextInTree(root)) {
             if (object->ext->bitmapCache) object->ext->bitmapCache->releaseSurfaces();
         }
+        player->displayList.freeAllRenderCaches();
         player->displayList.resetSurfaceBounds();
+    }
+    void expectWholePictures(const std::string& movie, int frames) {
+        std::vector<std::vector<uint32_t>> wanted;
+        for (const bool fromNothing : {true, false}) {
+            play(movie);
+            for (int frame = 0; frame < frames; ++frame) {
+                if (fromNothing) forgetAllPictures();
+                next();
+                const std::vector<uint32_t> got = pixels();
+                if (fromNothing) wanted.push_back(got);
+                const size_t i = std::ranges::mismatch(got, wanted[frame]).in1 - got.begin();
+                ASSERT_EQ(i, got.size()) << "frame " << frame << ", at " << i % 80 << "," << i / 80 << ": "
+                                         << std::hex << got[i] << " for " << wanted[frame][i] << " in\n"
+                                         << movie;
+            }
+        }
     }
 };
 
@@ -305,22 +325,45 @@ addEventListener("enterFrame", function(e:Event):void {
 // picture was copied between them.
 TEST_F(StepsTest, GiveTheWholePicture) {
     const int seeds = getenv("ZINDO_GC") ? 2 : 60, frames = 60;
-    for (int seed = 1; seed <= seeds; ++seed) {
-        std::vector<std::vector<uint32_t>> wanted;
-        for (const bool fromNothing : {true, false}) {
-            play(seed, seed % 2);
-            for (int frame = 0; frame < frames; ++frame) {
-                if (fromNothing) forgetAllPictures();
-                next();
-                const std::vector<uint32_t> got = pixels();
-                if (fromNothing) wanted.push_back(got);
-                const size_t i = std::ranges::mismatch(got, wanted[frame]).in1 - got.begin();
-                ASSERT_EQ(i, got.size())
-                    << "seed " << seed << ", frame " << frame << ", at " << i % 80 << "," << i / 80 << ": "
-                    << std::hex << got[i] << " for " << wanted[frame][i];
-            }
-        }
-    }
+    for (int seed = 1; seed <= seeds && !HasFailure(); ++seed) expectWholePictures(random(seed), frames);
+}
+
+// Where such movies once left traces.
+TEST_F(StepsTest, GiveTheWholePictureInSmallMovies) {
+    const std::string shapes = R"(
+#box red 20 14 FF0000
+#box blue 12 22 0000FF
+#shape ring
+line 3 008080
+E 10 10 9 7
+#end
+)";
+    const std::string od3 = "#movie 10 80x60 12 od3\n" + shapes, script = R"(
+stage.quality = 'low';
+var s:Sprite = new Sprite(), n:int;
+function draw():void { s.graphics.beginFill(0xFF00); s.graphics.drawRect(0, 0, 10, 10); }
+addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
+                      end = " } });\n";
+    const std::string kMovies[] = {
+        // A mask of a timeline that a script puts elsewhere among its siblings
+        od3 +
+            "#clip pair\n#place red - 1 16 13 clip=5\n#place blue - 3 34 13\n#place red - 6 0 24\n#end\n"
+            "#place pair pair 1\n" +
+            script + "case 2: pair.setChildIndex(pair.getChildAt(0), 2);" + end,
+        // and one that becomes a drawing without areas, which covers nothing
+        "#movie 9 80x60 12\n" + shapes +
+            "#place red - 1 0 0 clip=2\n#place blue - 2 30 20\n#frame +2\n"
+            "#move 1 character=ring\n#frame\nstop();\n",
+        // What a script has added comes below a mask when the timeline goes back
+        od3 +
+            "#clip loop\n#place red - 1 12 13 clip=2\n#frame +2\n#place blue - 6 39 9\n#end\n"
+            "#place loop loop 1\n" +
+            script + "case 2: draw(); loop.addChild(s);" + end,
+        // The frame of the focus: around what was empty, and what is too small for it
+        od3 + script +
+            "case 1: addChild(s); stage.focus = s; break; case 3: draw(); break; case 5: s.scaleX = 0;" + end,
+    };
+    for (const std::string& movie : kMovies) expectWholePictures(movie, 8);
 }
 
 }  // namespace
