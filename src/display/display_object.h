@@ -234,7 +234,9 @@ class DisplayObject : public GCFinalizable {
 
     // --- invalidation.cpp
     void invalidate(uint32_t changeFlags = kChanged);
-    void invalidateMasked();  // the siblings that it covers: they show elsewhere too when it comes or goes
+    // The siblings that it covers: they show elsewhere too when it comes or goes.
+    void invalidateMasked(uint32_t changeFlags = kChanged);
+    bool hasOutlines(const DrawContext& context) const;  // as a mask; perhaps
     void markAncestorsChanged();
     void updateWalk(const DrawContext& parentContext, uint32_t walkFlags);
 
@@ -256,7 +258,6 @@ class DisplayObject : public GCFinalizable {
   private:
     // Of updateWalk(), beside the flags that tell what has changed above
     enum WalkFlag : uint32_t { kWalkHidden = 0x20000, kWalkInMask = 0x4000000 };
-    bool hasOutlines(const DrawContext& context) const;
     bool markChangedPixels(const Matrix& toDevice);
     bool updatePicture(const DrawContext& parentContext, RenderContext& target, DrawContext* context,
                        uint32_t* walkFlags);

@@ -209,7 +209,8 @@ void Cache3DState::chooseMode(DisplayObject& object) {
     constexpr uint32_t kFollowing = BitmapCache::kFilters | BitmapCache::kOpaqueBackground;
     isCutInPlane = mode_ == kFlat && (object.ext->bitmapCache->state.uses & kFollowing);
     for (DisplayObject* child = object.firstChild; child && mode_ != kFlat; child = child->nextSibling) {
-        if (!child->hasFlag(DisplayObject::kIsMask)) make3D(*child);  // in space it would hide everything
+        const bool isMask = child->hasFlag(DisplayObject::kIsMask) || child->ext->clipDepth;
+        if (!isMask) make3D(*child);  // one in space has no outlines
     }
 
     gridScale = {1, 1};

@@ -139,17 +139,16 @@ void DisplayObject::markAncestorsChanged() {
     if (top != player().displayList.stageRoot && !isTold) markMaskedFrom(*top);
 }
 
-// Whether the object, as a mask, may have some.
 bool DisplayObject::hasOutlines(const DrawContext& context) const {
     if (firstChild) return true;
     return contentOf(*this).draw && !(isClip() && !ext->graphics) &&
            !(context.isFlat() && movieVersion() >= 8);
 }
 
-void DisplayObject::invalidateMasked() {
+void DisplayObject::invalidateMasked(uint32_t changeFlags) {
     if (!ext->clipDepth) return;
     for (DisplayObject* next = nextSibling; next && next->depth <= ext->clipDepth; next = next->nextSibling)
-        next->invalidate();
+        next->invalidate(changeFlags);
 }
 
 void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFlags) {
@@ -182,6 +181,8 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
     if (!hasFlag(kVisible) && !(walkFlags & kWalkInMask)) walkFlags |= kWalkHidden;
     // An empty mask covers nothing.
     if (ext->clipDepth && (!hasFlag(kDrawn) || !hasOutlines(context))) invalidateMasked();
+    // What it uncovers in space is seen elsewhere.
+    if (MaskWay::isNeededBeside(*this) && (flags & (kChanges | kDescendantChanged))) invalidateMasked(kMoved);
     const bool inPicture = cached && updatePicture(parentContext, *target, &context, &walkFlags);
     if (stretchesAnew(*this, context.matrix)) {
         flags |= kChanged;

@@ -60,12 +60,22 @@ bool MaskWay::isNeeded(const DisplayObject& mask, const DisplayObject& masked) {
     return planeAround(mask) != (masked.has3DTransform() ? nullptr : planeAround(masked));
 }
 
+bool MaskWay::isNeededBeside(const DisplayObject& mask) {
+    if (!mask.ext->clipDepth || mask.has3DTransform() || !planeAround(mask)) return false;
+    const DisplayObject* next = mask.nextSibling;
+    while (next && (next->ext->clipDepth || next->hasFlag(DisplayObject::kIsMask))) next = next->nextSibling;
+    return next && next->has3DTransform();
+}
+
 MaskWay::MaskWay(const DisplayObject& mask, DisplayObject& masked, Point surfaceOffset)
     : mask_(mask), from_(planeAround(mask)), to_(planeOfCut(masked)) {
     const Point corner = isCutInItself(masked) ? Point() : pictureCorner(masked);
     corner_ = {corner.x + surfaceOffset.x, corner.y + surfaceOffset.y};
     if (to_) inPlane_ = placeOf(*to_).wayFrom(from_, *to_);
 }
+
+MaskWay::MaskWay(const DisplayObject& mask)
+    : mask_(mask), from_(planeAround(mask)), to_(nullptr), corner_(cornerOnStage(mask)) {}
 
 std::optional<Matrix> MaskWay::flat() const {
     const float* const m = inPlane_.m;

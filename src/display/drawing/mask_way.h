@@ -21,8 +21,11 @@ class MaskWay {
   public:
     // `surfaceOffset`: what the surface has at its corner, in that around the object.
     MaskWay(const DisplayObject& mask, DisplayObject& masked, Point surfaceOffset);
+    // For a layer that masks those beside it, which all are in space then.
+    explicit MaskWay(const DisplayObject& mask);
 
     static bool isNeeded(const DisplayObject& mask, const DisplayObject& masked);
+    static bool isNeededBeside(const DisplayObject& mask);
 
     DrawContext aroundMask() const;  // to sub-pixels of the mask's plane
     Point map(Point subpixels) const;

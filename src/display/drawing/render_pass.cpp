@@ -199,8 +199,15 @@ DisplayObject* RenderPass::renderMasked(DisplayObject& mask, const DrawContext& 
                                         FillColorRecord* clip) {
     DisplayObject* next = mask.nextSibling;
     if (mask.has3DTransform()) return next;
-    FillColorRecord* inside = addMask(mask, context, clip);
-    if (!mask.firstChild && !mask.fillRecords) {
+    const bool standApart = MaskWay::isNeededBeside(mask);
+    FillColorRecord* inside = nullptr;
+    if (standApart) {
+        const MaskWay way(mask);
+        inside = addMask(mask, way.aroundMask(), clip, &way);
+    } else {
+        inside = addMask(mask, context, clip);
+    }
+    if (standApart ? !mask.hasOutlines(context) : !mask.firstChild && !mask.fillRecords) {
         mask.flags &= ~DisplayObject::kDrawn;
         return next;
     }

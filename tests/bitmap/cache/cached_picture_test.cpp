@@ -566,6 +566,29 @@ function step1() { m._y = 10; }
     }
 }
 
+TEST_F(SpaceTest, AMaskLayerCoversWhatHasLeftItsPlane) {
+    play(R"(
+#clip Card
+#place Blue m 1 0 0 clip=2
+#place Red photo 2
+#place Blue badge 3 30 0
+#end
+#place Card a 1 10 0
+function step1() { a.m._x = 10; }
+function step2() { a.m._alpha = 0; a.filters = [new F.DropShadowFilter(10, 90, 0, 1, 0, 0)]; }
+function step3() { a.m._x = 0; }
+)");
+    moveBack("a", 0);
+    for (const char* const inSpace : {"a", "a.badge"}) {
+        moveBack(inSpace, 0);
+        EXPECT_EQ(topRows(2), ".R..B...\n........\n") << inSpace;
+    }
+    for (const char* const rows : {"..R.B...\n........\n", "..R.B...\n..k.k...\n", ".R..B...\n.k..k...\n"}) {
+        step();
+        EXPECT_EQ(topRows(2), rows);
+    }
+}
+
 // A card that is nothing but what is in it, in a section that its page shows smaller and elsewhere.
 TEST_F(SpaceTest, SoftMasksLieInTheirPlane) {
     play(R"(
