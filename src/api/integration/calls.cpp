@@ -17,6 +17,7 @@
 #include "player/calls/api_text.h"
 #include "player/calls/damage.h"
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 
@@ -50,6 +51,12 @@ void collectLost(Player& player) {
 
 bool isRunning(const Player& player) {
     return player.ork2 && player.ork2->isRunning();
+}
+
+int runningVersion(const Player& player) {
+    if (!isRunning(player)) return 0;
+    const auto* context = static_cast<const PlayerCodeContext*>(currentCodeContext(*player.ork2));
+    return context ? getMovieVersion(context->movie) : player.scriptRun.ork2Version;
 }
 
 void abortScripts(Player& player) {

@@ -21,7 +21,8 @@ void finishFrame(Player& player);    // the same, with the events that each fram
 void collectLost(Player& player);    // what no script reaches, but not what may come back by itself
 void serviceSounds(Player& player);  // asks for samples, and tells of sounds that have ended
 bool isRunning(const Player& player);
-void abortScripts(Player& player);  // the content is bad
+int runningVersion(const Player& player);  // of the movie whose code runs; 0: none does
+void abortScripts(Player& player);         // the content is bad
 void pauseWatchdog(Player& player, bool pause);
 void reset(Player& player);
 void destroy(Player& player);

@@ -108,5 +108,6 @@ int Player::movieVersion() const {
     if (context && context != scriptRun.waiting && context->version) return context->version;
     const SecurityContext* const own = context ? nullptr : rights.currentGlobalContext();
     if (own && !own->usesOrk2) return own->version;
-    return api_calls::isRunning(*this) ? scriptRun.ork2Version : getMovieVersion(rootMovie);
+    const int running = api_calls::runningVersion(*this);
+    return running ? running : getMovieVersion(rootMovie);
 }
