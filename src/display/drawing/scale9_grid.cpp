@@ -1,6 +1,8 @@
 #include "display/drawing/scale9_grid.h"
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "display/bitmap_cache.h"
 #include "display/button_areas.h"
@@ -124,6 +126,19 @@ bool takesPartInGridAround(const DisplayObject& object) {
     return (kind == kShapeKind || kind == kMorphShapeKind) && !object.isRenderedThroughCache();
 }
 
+// What a timeline masks is drawn without the grid around it.
+static bool isMaskedByTimeline(const DisplayObject& object) {
+    constexpr int32_t kNowhere = std::numeric_limits<int32_t>::min();
+    int32_t reach = kNowhere;  // of the masks so far
+    for (const DisplayObject* o = object.parent->firstChild; o; o = o->nextSibling) {
+        if (o->depth > reach) reach = kNowhere;
+        if (o == &object) break;
+        if (o->ext->clipDepth && !o->hasFlag(DisplayObject::kIsMask))
+            reach = std::max<int32_t>(reach, o->ext->clipDepth);
+    }
+    return reach != kNowhere;
+}
+
 const Matrix& Scale9Grid::regionOf(const Point& p) const {
     const int row = p.y <= grid.ymin ? 0 : p.y >= grid.ymax ? 2 : 1;
     const int column = p.x <= grid.xmin ? 0 : p.x < grid.xmax ? 1 : 2;
@@ -202,7 +217,9 @@ bool stretchInScale9Grid(DisplayObject& object, const Matrix& toDevice, const Re
     Scale9Grid grid;
     if (!scale9GridInside(object, toDevice, &grid)) {
         Matrix toParent, next = toDevice;
-        if (!isInGrid || !takesPartInGridAround(object) || !object.matrix.invert(&toParent)) return false;
+        if (!isInGrid || !takesPartInGridAround(object) || isMaskedByTimeline(object) ||
+            !object.matrix.invert(&toParent))
+            return false;
         toParent.concat(next, &next);
         if (!scale9GridInside(*object.parent, next, &grid)) return false;
         grid.toGridObject = object.matrix;

@@ -359,6 +359,11 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "#clip loop\n#place red - 1 12 13 clip=2\n#frame +2\n#place blue - 6 39 9\n#end\n"
             "#place loop loop 1\n" +
             script + "case 2: draw(); loop.addChild(s);" + end,
+        // What is masked in a grid leaves the place that it has without the grid
+        od3 +
+            "#clip loop\n#place blue - 3 31 0 clip=6\n#frame +2\n#place red - 6 32 6\n#end\n#place loop loop "
+            "1\n" +
+            script + "case 1: loop.scale9Grid = new Rectangle(3, 3, 10, 8); loop.scaleX = 0.5;" + end,
         // The frame of the focus: around what was empty, and what is too small for it
         od3 + script +
             "case 1: addChild(s); stage.focus = s; break; case 3: draw(); break; case 5: s.scaleX = 0;" + end,
