@@ -364,6 +364,11 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "#clip loop\n#place blue - 3 31 0 clip=6\n#frame +2\n#place red - 6 32 6\n#end\n#place loop loop "
             "1\n" +
             script + "case 1: loop.scale9Grid = new Rectangle(3, 3, 10, 8); loop.scaleX = 0.5;" + end,
+        // A text that was drawn wider into a bitmap keeps its size on the stage
+        od3 + "#text t 1 4 10 40 20\n" + script +
+            "case 1: addChild(s); t.text = 'W'; t.autoSize = 'right'; break; case 3: new BitmapData(80, "
+            "60).draw(t, new Matrix(2)); draw(); break; case 4: s.scaleX = s.scaleY = 6; s.alpha = 0.3;" +
+            end,
         // The frame of the focus: around what was empty, and what is too small for it
         od3 + script +
             "case 1: addChild(s); stage.focus = s; break; case 3: draw(); break; case 5: s.scaleX = 0;" + end,

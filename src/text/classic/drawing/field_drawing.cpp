@@ -8,6 +8,7 @@
 #include "player/core/player.h"
 #include "text/classic/drawing/field_painter.h"
 #include "text/classic/editing/selection.h"
+#include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
@@ -289,7 +290,7 @@ static Rect areaOfLetters(TextField& field) {
 }
 
 bool drawTextField(TextField& field, const DrawContext& context, bool asMask) {
-    validateLayout(field);
+    validateSizeAndLayout(field);  // a picture at another scale may have been the last
     const bool outlines = field.hasFlag(TextField::kUseOutlines);
     const std::unique_ptr<FieldPainter> painter =
         (outlines ? newOutlinePainter : newDevicePainter)(field, context, asMask);
