@@ -205,7 +205,7 @@ void DisplayObject::boxThroughMatrix(const Matrix& toDevice, Rect* out) {
                                           : uint8_t{kScalingLines | kFixedLines};
     const LineTips* const tips = tipsOf(*this);
     const int32_t leastReach = tips ? leastReachOf(*tips, toDevice, lines, scale) : 0;
-    if (version8 && (outlines || edges != shape || leastReach || inGrid)) {
+    if (inGrid || (version8 && (outlines || edges != shape || leastReach))) {
         if (!stretchInScale9Grid(*this, toDevice, edges, out)) toDevice.transformRect(edges, out);
         out->outset(std::max(strokeReach(edges, shape, toDevice, lines, scale), leastReach));
         if (movieVersion() >= 9 && !out->isEmpty()) {

@@ -140,6 +140,15 @@ std::vector<Listed> listedByScripts(DisplayObject* first) {
     return all;
 }
 
+// On no stage the first change tells all masks, see DisplayObject::markAncestorsChanged(). Those in the old
+// list were out of its reach.
+void tellMasksOffStage(DisplayObject& clip, const DisplayObject* stageRoot) {
+    if (clip.isSelfOrDescendantOf(stageRoot)) return;
+    for (DisplayObject* inner = clip.firstChild; inner; inner = inner->nextInTree(&clip)) {
+        if (inner->hasFlag(DisplayObject::kIsMask)) inner->markAncestorsChanged();
+    }
+}
+
 }  // namespace
 
 DisplayObject* DisplayList::finishSeekRebuild() {
@@ -200,6 +209,7 @@ DisplayObject* DisplayList::finishSeekRebuild() {
         if (i >= listedBefore.size() || listedNow[i].masks != listedBefore[i].masks)
             listedNow[i].child->invalidate();
     }
+    tellMasksOffStage(*clip, stageRoot);
 
     for (DisplayObject* o = toRemove; o; o = o->nextSibling)
         if (o->wasRenderedThroughCache()) o->ext->bitmapCache->releaseSurfaces();

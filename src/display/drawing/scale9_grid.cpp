@@ -126,7 +126,7 @@ bool takesPartInGridAround(const DisplayObject& object) {
     return (kind == kShapeKind || kind == kMorphShapeKind) && !object.isRenderedThroughCache();
 }
 
-// What a timeline masks is drawn without the grid around it.
+// What a timeline masks is drawn without the grid around it, unless the mask turns out to be empty.
 static bool isMaskedByTimeline(const DisplayObject& object) {
     constexpr int32_t kNowhere = std::numeric_limits<int32_t>::min();
     int32_t reach = kNowhere;  // of the masks so far
@@ -215,15 +215,18 @@ bool stretchInScale9Grid(DisplayObject& object, const Matrix& toDevice, const Re
     // Masks keep their outlines, whatever is around them.
     if ((!isInGrid && object.ext->scale9Grid.isEmpty()) || object.isInMask()) return false;
     Scale9Grid grid;
-    if (!scale9GridInside(object, toDevice, &grid)) {
+    const bool isOwn = scale9GridInside(object, toDevice, &grid);
+    if (!isOwn) {
         Matrix toParent, next = toDevice;
-        if (!isInGrid || !takesPartInGridAround(object) || isMaskedByTimeline(object) ||
-            !object.matrix.invert(&toParent))
-            return false;
+        if (!isInGrid || !takesPartInGridAround(object) || !object.matrix.invert(&toParent)) return false;
         toParent.concat(next, &next);
         if (!scale9GridInside(*object.parent, next, &grid)) return false;
         grid.toGridObject = object.matrix;
     }
     grid.mapRect(part, out);
+    if (isOwn || !isMaskedByTimeline(object)) return true;
+    Rect plain;
+    toDevice.transformRect(part, &plain);
+    out->unionWith(plain, out);
     return true;
 }

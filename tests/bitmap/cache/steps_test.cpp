@@ -369,6 +369,17 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "case 1: addChild(s); t.text = 'W'; t.autoSize = 'right'; break; case 3: new BitmapData(80, "
             "60).draw(t, new Matrix(2)); draw(); break; case 4: s.scaleX = s.scaleY = 6; s.alpha = 0.3;" +
             end,
+        // A mask that lies on no stage, in a clip that plays
+        od3 +
+            "#clip part\n#place red - 1\n#end\n#clip loop\n#place part - 6\n#frame\n#end\n#class loop "
+            "Loop\n" +
+            "dynamic class Loop extends MovieClip {}\nvar around:Sprite = new Sprite(), loop:Loop = new "
+            "Loop(), cover:Shape = new Shape();\n" +
+            script +
+            "case 1: draw(); addChild(s); around.addChild(loop); loop.addChild(cover); s.mask = cover; "
+            "cover.graphics.beginFill(0); cover.graphics.drawRect(0, 0, 4, 9); break; case 4: case 5: loop.x "
+            "+= 3;" +
+            end,
         // The frame of the focus: around what was empty, and what is too small for it
         od3 + script +
             "case 1: addChild(s); stage.focus = s; break; case 3: draw(); break; case 5: s.scaleX = 0;" + end,
