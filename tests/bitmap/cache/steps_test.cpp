@@ -11,6 +11,32 @@
 
 namespace {
 
+const std::string kShapes = R"(
+#box red 20 14 FF0000
+#box blue 12 22 0000FF
+#shape ring
+line 3 008080
+E 10 10 9 7
+#end
+)";
+
+// A timeline with masks that plays by itself.
+const std::string kScene = kShapes + R"(
+#clip scene
+#place red - 1 3 3 clip=3
+#place blue - 2 8 0
+#place ring - 6
+#frame
+#move 1 x=9
+#remove 6
+#frame
+#place red - 6 20 20
+#move 1 character=ring
+#end
+#class scene Scene
+dynamic class Scene extends MovieClip {}
+)";
+
 const std::string kScript = R"(
 function pick(n:int):int { seed = (seed * 16807) % 2147483647; return seed % n; }
 var map:BitmapData = new BitmapData(16, 16, false, 0x8080), picture:BitmapData = new BitmapData(12, 12, true, 0xFF00FF00);
@@ -21,9 +47,10 @@ function draw(g:Graphics):void {
     g.drawRect(pick(9), pick(9), 4 + pick(20), 4 + pick(20));
 }
 function make():DisplayObject {
-    switch (pick(4)) {
+    switch (pick(5)) {
     case 0: var shape:Shape = new Shape(); draw(shape.graphics); return shape;
     case 1: return new Bitmap(picture);
+    case 2: return new Scene();
     default: var sprite:Sprite = new Sprite(); if (pick(3)) draw(sprite.graphics); return sprite;
     }
 }
@@ -106,7 +133,7 @@ addEventListener("enterFrame", function(e:Event):void {
 class StepsTest : public PictureTest {
   protected:
     static std::string random(int seed) {
-        return "#movie 10 80x60 12 od3\n"
+        return "#movie 10 80x60 12 od3\n" + kScene +
                "stage.quality = 'low';\nstage.scaleMode = 'noScale';\n"
                "var seed:Number = " +
                std::to_string(seed * 7919) + ", space:Boolean = " + (seed % 2 ? "true" : "false") + ";\n" +
@@ -330,15 +357,7 @@ TEST_F(StepsTest, GiveTheWholePicture) {
 
 // Where such movies once left traces.
 TEST_F(StepsTest, GiveTheWholePictureInSmallMovies) {
-    const std::string shapes = R"(
-#box red 20 14 FF0000
-#box blue 12 22 0000FF
-#shape ring
-line 3 008080
-E 10 10 9 7
-#end
-)";
-    const std::string od3 = "#movie 10 80x60 12 od3\n" + shapes, script = R"(
+    const std::string od3 = "#movie 10 80x60 12 od3\n" + kShapes, script = R"(
 stage.quality = 'low';
 var s:Sprite = new Sprite(), n:int;
 function draw():void { s.graphics.beginFill(0xFF00); s.graphics.drawRect(0, 0, 10, 10); }
@@ -351,7 +370,7 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "#place pair pair 1\n" +
             script + "case 2: pair.setChildIndex(pair.getChildAt(0), 2);" + end,
         // and one that becomes a drawing without areas, which covers nothing
-        "#movie 9 80x60 12\n" + shapes +
+        "#movie 9 80x60 12\n" + kShapes +
             "#place red - 1 0 0 clip=2\n#place blue - 2 30 20\n#frame +2\n"
             "#move 1 character=ring\n#frame\nstop();\n",
         // What a script has added comes below a mask when the timeline goes back
