@@ -483,7 +483,7 @@ std::vector<Scene> makeScenes() {
         beside.push_back(path);
     }
 
-    for (const char* name : {"turned", "dashes", "rings", "letters", "large", "beside"})
+    for (const char* name : {"turned", "rings", "letters", "large"})
         std::ranges::find(scenes, name, &Scene::name)->goal = 1;
 
     for (const char* name : {"small", "strokes"}) {

@@ -303,12 +303,13 @@ void LineStroker::strokeThinPiece(const QuadCurve& piece, int depth) {
              kBevelJoin);
 }
 
-// The outline runs back along the left side and forth along the right one.
+// The outline runs back along the left side and forth along the right one. That waits for what comes at the
+// piece's end: a dash then is one line around, which costs less than four that begin anew.
 void LineStroker::addSides(const Sides& sides, LineJoin style) {
+    if (hasPieces_) addSide(last_.right, last_.start, last_.end);
     QuadCurve back = sides.left;
     back.reverse();
     addSide(back, sides.end, sides.start);
-    addSide(sides.right, sides.start, sides.end);
     if (hasPieces_) {
         joinSides(last_, sides, style);
     } else {
@@ -367,12 +368,15 @@ void LineStroker::joinSides(const Sides& before, const Sides& after, LineJoin st
 void LineStroker::finish() {
     if (drawsCentreLines()) return;
     if (hasPieces_) {
-        if (last_.end == first_.start && !(styleFlags & kNeverClose)) {
+        const bool isClosed = last_.end == first_.start && !(styleFlags & kNeverClose);
+        if (!isClosed)
+            addCap(isThin() ? kNoCap : startCapOf(styleFlags), first_.left.start(), first_.right.start(),
+                   first_.start);
+        addSide(last_.right, last_.start, last_.end);
+        if (isClosed) {
             joinSides(last_, first_, isThin() ? kBevelJoin : join());
         } else {
             addCap(isThin() ? kNoCap : endCapOf(styleFlags), last_.right.end(), last_.left.end(), last_.end);
-            addCap(isThin() ? kNoCap : startCapOf(styleFlags), first_.left.start(), first_.right.start(),
-                   first_.start);
         }
     } else if (hasPoint_) {
         addDot();

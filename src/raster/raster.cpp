@@ -109,7 +109,7 @@ inline void Raster::addEdge(const RasterEdge& e, Rect* bounds) {
         table_.addEdge(e);
     } else {
         (side == Side::kLeft ? left_ : right_).add(e);
-        hasSideOutlines_ = true;
+        hasSideEdges_ = hasSideOutlines_ = true;
     }
 }
 
@@ -119,7 +119,8 @@ bool Raster::addWhole(const EdgeRun& run, Rect* bounds) {
     if (!run.isClosed()) return false;
     const Rect area = run.bounds();
     if (area.ymin > clipSub_.ymax || area.ymax <= clipSub_.ymin) return true;
-    const bool isBeside = sideOf(area.xmin, area.xmax, false) != Side::kInside;
+    const int32_t stray = scale_ + area.xmax - area.xmin;
+    const bool isBeside = (area.xmax + stray < clipSub_.xmin) | (area.xmin - stray > clipSub_.xmax);
     if (!isBeside && (area.xmin < clipSub_.xmin || area.xmax > clipSub_.xmax)) return false;
     *bounds = boundsOfBoth(*bounds, area);
     hasSideOutlines_ |= isBeside;
@@ -143,8 +144,10 @@ Rect Raster::addEdgeList(RasterEdge* edges) {
         addEdge(*e, &bounds);
         e = e->next;
     }
-    for (SideOutline* outline : {&left_, &right_})
-        outline->finish([this](const RasterEdge& upright) { table_.addEdge(upright); });
+    if (std::exchange(hasSideEdges_, false)) {
+        for (SideOutline* outline : {&left_, &right_})
+            outline->finish([this](const RasterEdge& upright) { table_.addEdge(upright); });
+    }
     bounds_ = boundsOfBoth(bounds_, bounds);
     if (e) {
         client->reportEdgeWithoutFill();

@@ -117,6 +117,7 @@ class Raster {
     EdgeTable table_;
     std::vector<const RasterEdge*> lists_;  // that it was made from
     SideOutline left_, right_;
+    bool hasSideEdges_ = false;                 // that wait there
     bool hasSideOutlines_ = false;              // which stand for edges in the table
     std::vector<FillColorRecord*> shapeFills_;  // while a shape is added
     FillColorRecord backgroundFill_{this};

@@ -46,6 +46,14 @@ inline Point middle(Point p, Point q) {  // rounded down
     return {int32_t((int64_t(p.x) + q.x) >> 1), int32_t((int64_t(p.y) + q.y) >> 1)};
 }
 
+// At `part`, 0 to 1 in 16.16, of the way from p to q.
+inline Point between(Point p, Point q, int32_t part) {
+    auto mix = [part](int32_t from, int32_t to) {
+        return int32_t(from + (((int64_t(to) - from) * part + 0x8000) >> 16));
+    };
+    return {mix(p.x, q.x), mix(p.y, q.y)};
+}
+
 // |dx| + |dy| less half the smaller: at most 12 % too long. Saturated at 0x7FFFFFFF.
 inline int32_t approxDistance(Point p, Point q) {
     int64_t dx = std::llabs(int64_t(p.x) - q.x), dy = std::llabs(int64_t(p.y) - q.y);

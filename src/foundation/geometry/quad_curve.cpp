@@ -7,14 +7,6 @@
 
 namespace {
 
-int32_t between(int32_t from, int32_t to, int32_t t) {
-    return int32_t(from + (((int64_t(to) - from) * t + 0x8000) >> 16));
-}
-
-Point between(Point p, Point q, int32_t t) {
-    return {between(p.x, q.x, t), between(p.y, q.y, t)};
-}
-
 Point rounded(FloatPoint p) {
     return {roundToInt(p.x), roundToInt(p.y)};
 }
@@ -57,25 +49,6 @@ void QuadCurve::setFromFloats(FloatPoint p0, FloatPoint c, FloatPoint p1) {
 
 void QuadCurve::setLineFromFloats(FloatPoint p0, FloatPoint p1) {
     setLine(rounded(p0), rounded(p1));
-}
-
-void QuadCurve::splitHalf(QuadCurve* first, QuadCurve* second) const {
-    splitAt(0x8000, first, second);
-}
-
-void QuadCurve::splitAt(int32_t t, QuadCurve* first, QuadCurve* second) const {
-    QuadCurve whole = *this;
-    if (whole.isLine) {
-        Point cut = between(whole.start(), whole.end(), t);
-        first->setLine(whole.start(), cut);
-        second->setLine(cut, whole.end());
-        return;
-    }
-    Point before = between(whole.start(), whole.control(), t),
-          after = between(whole.control(), whole.end(), t);
-    Point cut = between(before, after, t);
-    first->set(whole.start(), before, cut);
-    second->set(cut, after, whole.end());
 }
 
 void QuadCurve::getExtents(Rect* out) const {

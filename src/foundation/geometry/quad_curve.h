@@ -30,7 +30,7 @@ struct QuadCurve {
         std::swap(x0, x1);
         std::swap(y0, y1);
     }
-    void splitHalf(QuadCurve* first, QuadCurve* second) const;
+    void splitHalf(QuadCurve* first, QuadCurve* second) const { splitAt(0x8000, first, second); }
     void splitAt(int32_t t, QuadCurve* first, QuadCurve* second) const;  // t: 0 to 1 in 16.16
 
     void getExtents(Rect* out) const;      // of the three points
@@ -49,3 +49,18 @@ struct QuadCurve {
 
     void toCubic(Point out[4]) const;  // the same curve as a cubic: start, two control points, end
 };
+
+// Inline: a curve that has just been written in parts keeps a reader of the whole waiting.
+inline void QuadCurve::splitAt(int32_t t, QuadCurve* first, QuadCurve* second) const {
+    const Point from = start(), bend = control(), to = end();
+    if (isLine) {
+        const Point cut = between(from, to, t);
+        first->setLine(from, cut);
+        second->setLine(cut, to);
+        return;
+    }
+    const Point before = between(from, bend, t), behind = between(bend, to, t);
+    const Point cut = between(before, behind, t);
+    first->set(from, before, cut);
+    second->set(cut, behind, to);
+}

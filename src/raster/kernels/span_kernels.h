@@ -39,6 +39,17 @@ struct CoveredWord {
     int32_t word;
 };
 
+// A pixel row that single opaque colours share, by words of 16 pixels. From the nearest fill to the furthest,
+// each takes the samples that it covers and that no nearer one has taken.
+struct SharedRow {
+    uint64_t *whole, *partial;  // sets of words of which all samples are free yet, or some
+    PixelSamples* free;
+    const uint64_t* inside;  // words that the clip does not cut: they are painted once nothing is free there
+    ColorQuad* sums;         // by pixel: the colours of the samples that are taken, until it is painted
+    uint32_t* pixels;        // of the target
+    ColorQuad color;         // that takes samples now
+};
+
 // One colour over 16 pixels, or over some of their samples.
 struct PixelLayer {
     ColorQuad color;
@@ -69,16 +80,12 @@ struct SpanKernels {
     void (*unpack)(const uint32_t* pixels, ColorQuad* colors, int count, bool opaque);
 
     // Finds what an outline covers in each word that its edges cross, from left to right. Returns the number
-    // of words, or -1 when they lie too far apart. Columns count as if they lay between `left` and
-    // `right`.
+    // of words, or -1 when they lie too far apart. Columns count as if they lay between `left` and `right`.
+    // With a `row`, an outline that lies in one word or two takes them at once, and none are returned.
     static constexpr int kMostCrossings = 15;
     int (*coverWords)(const EdgeCrossing* crossings, int count, int32_t left, int32_t right,
-                      CoveredWord* words);
-    // Adds the colour to the sums of 16 pixels, once for each of their samples. Returns a bit for each pixel
-    // that has any.
-    uint16_t (*addSamples)(const PixelSamples& samples, ColorQuad color, ColorQuad* sums);
-    // The same where all 16 pixels then have all their samples: they are painted, and the sums are 0 again.
-    void (*paintLastSamples)(const PixelSamples& samples, ColorQuad color, ColorQuad* sums, uint32_t* pixels);
+                      CoveredWord* words, const SharedRow* row);
+    void (*takeSamples)(const SharedRow& row, int word, const PixelSamples& covered);
     // 16 pixels under several layers. Opaque ones together cover all samples, and the lowest is one of them.
     void (*paintLayers)(const PixelLayer* layers, const PixelSamples* samples, uint32_t lowest,
                         uint32_t* pixels);

@@ -3,6 +3,7 @@
 #include <emmintrin.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstddef>
 #include <cstdlib>
 #include <new>
@@ -27,21 +28,31 @@ bool fits(int32_t v) {
     return v >= -kLimit && v < kLimit;
 }
 
-bool isInside(const QuadCurve& c) {
-    auto moved = [](const int32_t* points) {
-        return _mm_add_epi32(_mm_loadu_si128(reinterpret_cast<const __m128i*>(points)),
-                             _mm_set1_epi32(kLimit));
-    };
+// A curve's upper and lower end, each as one number: x | y << 32. Which way it runs cannot be foreseen, so
+// nothing may branch on that.
+struct Ends {
+    int64_t top, bottom;
+    int direction;  // -1: it runs upwards
+
+    Ends(Point start, Point end) {
+        const int64_t from = std::bit_cast<int64_t>(start), to = std::bit_cast<int64_t>(end);
+        const int64_t upward = ((to >> 32) - (from >> 32)) >> 63, swap = (from ^ to) & upward;
+        top = from ^ swap;
+        bottom = to ^ swap;
+        direction = int(upward) | 1;
+    }
+};
+
+bool areInside(Point a, Point b, Point c) {
     constexpr int kBits = 18;
     static_assert(2 * kLimit == 1 << kBits);
-    const __m128i outside = _mm_srli_epi32(_mm_or_si128(moved(&c.x0), moved(&c.cx)), kBits);
-    return _mm_movemask_epi8(_mm_cmpeq_epi32(outside, _mm_setzero_si128())) == 0xFFFF;
+    auto moved = [](int32_t v) { return uint32_t(v) + kLimit; };
+    return (moved(a.x) | moved(a.y) | moved(b.x) | moved(b.y) | moved(c.x) | moved(c.y)) >> kBits == 0;
 }
 
-// What flatness() calls 1 at most, of a curve inside the limits.
-bool isFlat(const QuadCurve& c) {
-    const int32_t x = ((c.x0 + c.x1) >> 1) - c.cx, y = ((c.y0 + c.y1) >> 1) - c.cy;
-    return c.isLine || (std::abs(x) + std::abs(y) <= 1);
+// Whether low <= v <= high.
+bool isBetween(int32_t v, int32_t low, int32_t high) {
+    return uint32_t(v - low) <= uint32_t(high - low);
 }
 
 bool isTall(const QuadCurve& c) {
@@ -52,9 +63,9 @@ bool isWide(const QuadCurve& c) {
     return std::abs(int64_t(c.x1) - c.x0) > RasterEdge::kMaxCurveRows;
 }
 
-// Where the curve turns from running up to running down or back, 0 to 1 in 16.16.
-int32_t turningPoint(const QuadCurve& c) {
-    int64_t rise = int64_t(c.y0) - c.cy, bend = rise + c.y1 - c.cy;
+// Where a curve turns from running up to running down or back, 0 to 1 in 16.16.
+int32_t turningPoint(int32_t y0, int32_t cy, int32_t y1) {
+    int64_t rise = int64_t(y0) - cy, bend = rise + y1 - cy;
     const int excess = std::abs(rise) > INT32_MAX || std::abs(bend) > INT32_MAX ? 3 : 0;
     return fixedDiv(int32_t(rise >> excess), int32_t(bend >> excess));
 }
@@ -75,66 +86,109 @@ inline void EdgeBuilder::addEdge(const QuadCurve& c, bool straight, int directio
                    int8_t(direction), width};
 }
 
-// Nearly all curves are ordinary: near the target, short, and without a turn. Which way they run cannot be
-// foreseen, so nothing branches on that. False: it is another one.
-[[gnu::always_inline]] inline bool EdgeBuilder::addOrdinary(const QuadCurve& c, int direction) {
-    const int32_t upward = -int32_t(c.y0 > c.y1);
-    const int32_t swapX = (c.x0 ^ c.x1) & upward, swapY = (c.y0 ^ c.y1) & upward;
-    const int32_t top = c.y0 ^ swapY, bottom = c.y1 ^ swapY;
-    const bool isOrdinary =
-        isInside(c) &&
-        (c.isLine || (c.cy >= top - 2 && c.cy <= bottom + 2 &&
-                      std::max(std::abs(c.x1 - c.x0), bottom - top) <= RasterEdge::kMaxCurveRows));
-    if (!isOrdinary || vectorOutput_ || boundsFlags) return false;
-    if (top == bottom) return true;
-    const QuadCurve down{c.x0 ^ swapX, top,    c.cx,    std::min(std::max(c.cy, top), bottom),
-                         c.x1 ^ swapX, bottom, c.isLine};
-    addEdge(down, isFlat(down), (upward | 1) * direction);
+// Of a curve inside the limits. Nearly all are short and do not turn. False: it is another one.
+[[gnu::always_inline]] inline bool EdgeBuilder::addShort(Point p0, Point c, Point p1, bool isLine,
+                                                         int direction) {
+    const Ends ends(p0, p1);
+    const int32_t y0 = int32_t(ends.top >> 32), y1 = int32_t(ends.bottom >> 32);
+    int32_t cy = c.y;
+    bool straight = true;
+    if (!isLine) {
+        constexpr int32_t kLongest = RasterEdge::kMaxCurveRows;
+        if (!isBetween(cy, y0 - 2, y1 + 2) || y1 - y0 > kLongest ||
+            !isBetween(p1.x - p0.x, -kLongest, kLongest))
+            return false;
+        cy = cy < y0 ? y0 : cy;
+        cy = cy > y1 ? y1 : cy;
+        // The control point is hardly off the middle: the sum and the difference of both ways are small.
+        const int32_t x = ((p0.x + p1.x) >> 1) - c.x, y = ((y0 + y1) >> 1) - cy;
+        straight = isBetween(x + y, -1, 1) & isBetween(x - y, -1, 1);
+    }
+    if (y0 == y1) return true;
+    RasterEdge** const list = edgeList;
+    RasterEdge* const next = *list;
+    void* record = records_->take(!next);
+    if (!record) return true;
+    *list = new (record) RasterEdge{next, fill0,    fill1, int32_t(ends.top),
+                                    y0,   c.x,      cy,    int32_t(ends.bottom),
+                                    y1,   straight, rule,  int8_t(ends.direction * direction),
+                                    width};
     return true;
 }
 
-void EdgeBuilder::addCurve(const QuadCurve& curve) {
+// Whether it lies inside the limits, and edges are all that is asked for.
+inline bool EdgeBuilder::isOrdinary(Point start, Point control, Point end) const {
+    return !vectorOutput_ && !boundsFlags && areInside(start, control, end);
+}
+
+void EdgeBuilder::addPoints(Point start, Point control, Point end, bool isLine) {
     const RasterEdge* const before = *edgeList;
-    if (!addOrdinary(curve, 1)) addOther(curve, 1);
-    if (*edgeList != before && fill0 && !fill1) fill0->edgeRun.add(curve, *edgeList, before);
+    if (!isOrdinary(start, control, end) || !addShort(start, control, end, isLine, 1))
+        return addOtherPoints(start, control, end, isLine);
+    extendRun(start, control, end, before);
 }
 
-void EdgeBuilder::addDirected(const QuadCurve& curve, int direction) {
-    if (!addOrdinary(curve, direction)) addOther(curve, direction);
+void EdgeBuilder::addOtherPoints(Point start, Point control, Point end, bool isLine) {
+    const RasterEdge* const before = *edgeList;
+    addOther(start, control, end, isLine, 1);
+    extendRun(start, control, end, before);
 }
 
-void EdgeBuilder::addOther(QuadCurve c, int direction) {
-    if (vectorOutput_) return addPiece(c, direction);
-    if (c.y0 > c.y1) {
-        c.reverse();
-        direction = -direction;
+inline void EdgeBuilder::extendRun(Point start, Point control, Point end, const RasterEdge* before) {
+    if (*edgeList != before && fill0 && !fill1) fill0->edgeRun.add(start, control, end, *edgeList, before);
+}
+
+void EdgeBuilder::addPart(Point start, Point control, Point end, bool isLine, int direction) {
+    if (!isOrdinary(start, control, end) || !addShort(start, control, end, isLine, direction))
+        addOther(start, control, end, isLine, direction);
+}
+
+void EdgeBuilder::addOther(Point start, Point control, Point end, bool isLine, int direction) {
+    if (!vectorOutput_) {
+        const Ends ends(start, end);
+        start = std::bit_cast<Point>(ends.top);
+        end = std::bit_cast<Point>(ends.bottom);
+        direction *= ends.direction;
     }
-    if (!c.isLine) {
-        if (c.cy < c.y0 && c.cy >= c.y0 - 2) c.cy = c.y0;
-        if (c.cy > c.y1 && c.cy <= c.y1 + 2) c.cy = c.y1;
-        if (c.cy < c.y0 || c.cy > c.y1) {
-            QuadCurve first, second;
-            c.splitAt(turningPoint(c), &first, &second);
-            return split(first, second, direction);
+    if (!vectorOutput_ && !isLine) {
+        if (control.y < start.y && control.y >= start.y - 2) control.y = start.y;
+        if (control.y > end.y && control.y <= end.y + 2) control.y = end.y;
+        if (control.y < start.y || control.y > end.y) {
+            const int32_t turn = turningPoint(start.y, control.y, end.y);
+            return split(start, control, end, isLine, turn, direction);
         }
+    }
+    QuadCurve curve;
+    curve.set(start, control, end);
+    curve.isLine = isLine;
+    addMonotone(curve, direction);
+}
+
+void EdgeBuilder::addMonotone(const QuadCurve& c, int direction) {
+    if (vectorOutput_) return addPiece(c, direction);
+    if (!c.isLine) {
         if (!boundsFlags && addOutsidePiece(c, direction)) return;
         if (isTall(c) || (movieVersion_ > 7 && isWide(c))) return halve(c, direction);
     }
     if (c.y0 != c.y1) addPiece(c, direction);
 }
 
-void EdgeBuilder::halve(const QuadCurve& curve, int direction) {
+void EdgeBuilder::halve(const QuadCurve& c, int direction) {
     if (records_->isUsedUp() || patience::isLost()) return;
-    QuadCurve first, second;
-    curve.splitHalf(&first, &second);
-    split(first, second, direction);
+    constexpr int32_t kHalf = 0x8000;
+    split(c.start(), c.control(), c.end(), c.isLine, kHalf, direction);
 }
 
-void EdgeBuilder::split(const QuadCurve& first, const QuadCurve& second, int direction) {
+inline void EdgeBuilder::split(Point start, Point control, Point end, bool isLine, int32_t part,
+                               int direction) {
     if (splitDepth_ == kMaxSplitDepth) return;
     ++splitDepth_;
-    addDirected(first, direction);
-    addDirected(second, direction);
+    QuadCurve whole, first, second;
+    whole.set(start, control, end);
+    whole.isLine = isLine;
+    whole.splitAt(part, &first, &second);
+    addPart(start, first.control(), first.end(), isLine, direction);
+    addPart(first.end(), second.control(), end, isLine, direction);
     --splitDepth_;
 }
 

@@ -25,7 +25,8 @@ class EdgeBuilder {
 
     EdgeBuilder(RasterClient* client, RasterEdge** edgeList);
 
-    void addCurve(const QuadCurve& curve);
+    // The points go by registers: a curve that has just been written cannot be read in larger pieces at once.
+    void addCurve(const QuadCurve& c) { addPoints(c.start(), c.control(), c.end(), c.isLine); }
 
     FillColorRecord* fill0 = nullptr;  // must be set before edges are made
     FillColorRecord* fill1 = nullptr;
@@ -38,11 +39,16 @@ class EdgeBuilder {
     Matrix boundsMatrix;  // maps the curves before their bounds are taken
 
   private:
-    bool addOrdinary(const QuadCurve& curve, int direction);
-    void addDirected(const QuadCurve& curve, int direction);
-    void addOther(QuadCurve curve, int direction);
+    void addPoints(Point start, Point control, Point end, bool isLine);
+    bool isOrdinary(Point start, Point control, Point end) const;
+    bool addShort(Point start, Point control, Point end, bool isLine, int direction);
+    void addPart(Point start, Point control, Point end, bool isLine, int direction);
+    void addOtherPoints(Point start, Point control, Point end, bool isLine);
+    void extendRun(Point start, Point control, Point end, const RasterEdge* before);
+    void addOther(Point start, Point control, Point end, bool isLine, int direction);
+    void addMonotone(const QuadCurve& curve, int direction);
     void halve(const QuadCurve& curve, int direction);
-    void split(const QuadCurve& first, const QuadCurve& second, int direction);
+    void split(Point start, Point control, Point end, bool isLine, int32_t part, int direction);
     void addPiece(const QuadCurve& piece, int direction);
     bool addOutsidePiece(const QuadCurve& piece, int direction);
     void addEdge(const QuadCurve& piece, bool straight, int direction);

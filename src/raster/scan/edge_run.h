@@ -2,10 +2,10 @@
 
 #include <emmintrin.h>
 
+#include <bit>
 #include <cstdint>
 
 #include "foundation/geometry/point.h"
-#include "foundation/geometry/quad_curve.h"
 #include "foundation/geometry/rect.h"
 #include "raster/scan/outline_gaps.h"
 #include "raster/scan/raster_edge.h"
@@ -18,12 +18,12 @@
 class EdgeRun {
   public:
     // The curve has made the edges from `first` up to `after`, which was the first one before.
-    void add(const QuadCurve& curve, const RasterEdge* first, const RasterEdge* after) {
-        if (after != first_ || !after) begin(curve, after);
+    void add(Point start, Point control, Point end, const RasterEdge* first, const RasterEdge* after) {
+        if (after != first_ || !after) begin(start, after);
         first_ = first;
-        if (!(curve.start() == end_)) goOnFrom(curve);
-        end_ = curve.end();
-        include(&curve.cx);
+        if (start != end_) goOnFrom(start);
+        end_ = end;
+        include(control, end);
     }
 
     const RasterEdge* first() const { return first_; }
@@ -40,20 +40,23 @@ class EdgeRun {
     }
 
   private:
-    void begin(const QuadCurve& curve, const RasterEdge* after) {
+    void begin(Point start, const RasterEdge* after) {
         after_ = after;
-        end_ = curve.start();
-        open_ = OutlineGaps::keyOf(end_.y);
-        lowest_ = highest_ = _mm_cvtepi32_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(&curve.x0)));
+        end_ = start;
+        open_ = OutlineGaps::keyOf(start.y);
+        lowest_ = highest_ = toFloats(start, start);
     }
-    void goOnFrom(const QuadCurve& curve) {
-        open_ += OutlineGaps::keyOf(curve.y0) - OutlineGaps::keyOf(end_.y);
-        include(&curve.x0);
+    void goOnFrom(Point start) {
+        open_ += OutlineGaps::keyOf(start.y) - OutlineGaps::keyOf(end_.y);
+        include(start, start);
     }
-    void include(const int32_t* points) {  // this one and the next
-        const __m128 two = _mm_cvtepi32_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(points)));
-        lowest_ = _mm_min_ps(lowest_, two);
-        highest_ = _mm_max_ps(highest_, two);
+    void include(Point p, Point q) {
+        const __m128 both = toFloats(p, q);
+        lowest_ = _mm_min_ps(lowest_, both);
+        highest_ = _mm_max_ps(highest_, both);
+    }
+    static __m128 toFloats(Point p, Point q) {
+        return _mm_cvtepi32_ps(_mm_set_epi64x(std::bit_cast<int64_t>(q), std::bit_cast<int64_t>(p)));
     }
 
     const RasterEdge *first_ = nullptr, *after_ = nullptr;

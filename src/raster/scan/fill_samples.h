@@ -38,10 +38,22 @@ class FillSamples {
     void markMeetings(std::vector<uint64_t>* pixels);
 
     // Calls take(begin, end, samples) for words that are covered alike, from left to right, and forgets them.
+    // With a `row`, an outline that lies in one word or two, as most do, takes them there at once instead.
     template <class Take>
-    void take(Take take);
+    void take(Take take, const SharedRow* row = nullptr) {
+        covered_ = count_ <= SpanKernels::kMostCrossings
+                       ? kernels_.coverWords(crossings_.data(), int(count_), left_, right_, words_, row)
+                       : kMany;
+        if (covered_ > 0) {
+            takeFew(take);
+        } else if (covered_ < 0) {
+            takeMany(take);
+        }
+        count_ = 0;
+    }
 
   private:
+    static constexpr int kMany = -1;  // as the kernel says it
     struct Turn {
         int32_t column, direction;
     };
@@ -60,7 +72,9 @@ class FillSamples {
     void addWindings(int word, Word* on);
     void findBorders(std::span<const EdgeCrossing> crossings);
     template <class Take>
-    bool takeFew(Take take);
+    void takeFew(Take take);
+    template <class Take>
+    void takeMany(Take take);
     template <class Pass, class Take>
     void passChanged(Pass pass, Take take);
 
@@ -68,6 +82,8 @@ class FillSamples {
     int32_t left_ = 0, right_ = 0;         // of the clip
     std::vector<EdgeCrossing> crossings_;  // the first count_, of one fill
     size_t count_ = 0;
+    CoveredWord words_[SpanKernels::kMostCrossings * kScale];
+    int covered_ = 0;            // words, if the edges were few; else -1
     std::vector<Word> crossed_;  // samples that an edge has crossed, while meetings are looked for
 
     // Of one with many edges:
@@ -100,9 +116,8 @@ void FillSamples::passChanged(Pass pass, Take take) {
 }
 
 template <class Take>
-void FillSamples::take(Take take) {
-    if (takeFew(take)) return;
-    findWound({crossings_.data(), std::exchange(count_, 0)});
+[[gnu::noinline]] void FillSamples::takeMany(Take take) {
+    findWound({crossings_.data(), count_});
     if (digits_) {
         passChanged([this](int word, Word* on) { addWindings(word, on); }, take);
         digits_ = 0;
@@ -119,16 +134,10 @@ void FillSamples::take(Take take) {
         take);
 }
 
-// Most shapes have few edges in a row.
 template <class Take>
-bool FillSamples::takeFew(Take take) {
-    if (count_ > SpanKernels::kMostCrossings) return false;
-    CoveredWord words[SpanKernels::kMostCrossings * kScale];
-    const int count = kernels_.coverWords(crossings_.data(), int(count_), left_, right_, words);
-    if (count < 0) return false;
-    count_ = 0;
+[[gnu::noinline]] void FillSamples::takeFew(Take take) {
     const CoveredWord* last = nullptr;
-    for (const CoveredWord* covered = words; covered != words + count; last = covered++) {
+    for (const CoveredWord* covered = words_; covered != words_ + covered_; last = covered++) {
         if (last && last->word + 1 < covered->word) {
             Word between;
             for (int row = 0; row < kScale; ++row) between.rows[row] = -(last->samples.rows[row] >> 63);
@@ -136,5 +145,4 @@ bool FillSamples::takeFew(Take take) {
         }
         take(covered->word, covered->word + 1, covered->samples);
     }
-    return true;
 }

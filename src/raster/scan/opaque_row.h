@@ -25,11 +25,8 @@ class OpaqueRow {
     using Word = FillSamples::Word;
     using WordSet = std::vector<uint64_t>;
 
-    void take(int word, const Word& covered, ColorQuad color);
-    void takeBetween(int begin, int end, const Word& covered, ColorQuad color);
-    void fill(int begin, int end, ColorQuad color);
-    void takeRest(int word, ColorQuad color);
-    void mix(int word, const Word& samples, ColorQuad color);
+    void takeBetween(int begin, int end, const Word& covered);
+    void fill(int begin, int end);
     void paintMixed(int word);
 
     BandPainter& painter_;
@@ -39,7 +36,6 @@ class OpaqueRow {
     WordSet whole_, partial_, wholeAtFirst_, partialAtFirst_;
     std::vector<Word> free_, freeAtFirst_;
 
-    std::vector<ColorQuad> sums_;  // of the samples of a pixel
-    std::vector<uint16_t> mixed_;  // by word: the pixels that have such a sum
-    WordSet mixedWords_;           // that have any of them
+    std::vector<ColorQuad> sums_;  // of the samples of a pixel that others have taken
+    SharedRow row_;                // all this, for the kernels
 };

@@ -123,30 +123,51 @@ TEST(Compositing, BlendModesInAllForms) {
     }
 }
 
-TEST(Compositing, SamplesInAllForms) {
+// Colours take samples of a row of three words one after the other, the last of them all that is left. The
+// clip cuts the last word, which waits for others.
+TEST(Compositing, SharedRowsInAllForms) {
+    constexpr int kWords = 3, kPixels = kWords * 16;
     std::mt19937_64 random(6);
-    const ColorQuad color{3, 0, 255, 128};
     for (int round = 0; round < 200; ++round) {
-        PixelSamples samples;
-        for (uint64_t& row : samples.rows) row = random() & (round % 2 ? random() & random() : ~uint64_t{0});
-        std::vector<ColorQuad> expected(16, {7, 7, 7, 7});
-        uint16_t touched = 0;
-        for (int i = 0; i < 256; ++i) {
-            if (!(samples.rows[i / 64] >> i % 64 & 1)) continue;
-            expected[i % 64 / 4] = addQuads(expected[i % 64 / 4], color);
-            touched |= uint16_t(1 << i % 64 / 4);
+        std::vector<std::pair<int, PixelSamples>> takings;
+        for (int i = 0; i < 8; ++i) {
+            takings.push_back({int(random() % kWords), {}});
+            for (uint64_t& row : takings.back().second.rows)
+                row = random() & (round % 2 ? random() & random() : ~uint64_t{0});
         }
-        std::vector<uint32_t> painted;
-        for (const ColorQuad& sum : expected) painted.push_back(packPixel32(shiftQuad(sum, 4)));
+        for (int word = 0; word < kWords; ++word) takings.push_back({word, {{~0ull, ~0ull, ~0ull, ~0ull}}});
+        auto colorOf = [](size_t taking) {
+            return ColorQuad{3, uint8_t(taking), 255, uint8_t(200 + taking)};
+        };
+
+        std::vector<int> owners(kWords * 256, -1);
+        std::vector<ColorQuad> expected(kPixels);
+        for (size_t i = 0; i < takings.size(); ++i) {
+            for (int sample = 0; sample < 256; ++sample) {
+                int& owner = owners[takings[i].first * 256 + sample];
+                if (owner >= 0 || !(takings[i].second.rows[sample / 64] >> sample % 64 & 1)) continue;
+                owner = int(i);
+                ColorQuad& sum = expected[takings[i].first * 16 + sample % 64 / 4];
+                sum = addQuads(sum, colorOf(i));
+            }
+        }
         for (const SpanKernels* kernels : {&plainKernels, &sse2Kernels, &spanKernels()}) {
-            std::vector<ColorQuad> sums(16, {7, 7, 7, 7});
-            ASSERT_EQ(kernels->addSamples(samples, color, sums.data()), touched);
-            ASSERT_EQ(sums, expected);
-            sums.assign(16, {7, 7, 7, 7});
-            std::vector<uint32_t> pixels(16);
-            kernels->paintLastSamples(samples, color, sums.data(), pixels.data());
-            ASSERT_EQ(pixels, painted);
-            ASSERT_EQ(sums, std::vector<ColorQuad>(16));
+            const uint64_t inside = 0b011;
+            uint64_t whole = inside, partial = 0b100;
+            std::vector<PixelSamples> free(kWords, {{~0ull, ~0ull, ~0ull, ~0ull}});
+            std::vector<ColorQuad> sums(kPixels);
+            std::vector<uint32_t> pixels(kPixels);
+            SharedRow row{&whole, &partial, free.data(), &inside, sums.data(), pixels.data(), {}};
+            for (size_t i = 0; i < takings.size(); ++i) {
+                row.color = colorOf(i);
+                kernels->takeSamples(row, takings[i].first, takings[i].second);
+            }
+            EXPECT_EQ(whole | partial, 0u);
+            for (int i = 0; i < kPixels; ++i) {
+                const bool isPainted = inside >> i / 16 & 1;
+                ASSERT_EQ(pixels[i], isPainted ? packPixel32(shiftQuad(expected[i], 4)) : 0) << round;
+                ASSERT_EQ(sums[i], isPainted ? ColorQuad{} : expected[i]) << round;
+            }
         }
     }
 }
@@ -176,7 +197,7 @@ TEST(Compositing, CoveredWordsInAllForms) {
         for (const SpanKernels* kernels : {&plainKernels, &sse2Kernels, &spanKernels()}) {
             CoveredWord words[4 * SpanKernels::kMostCrossings];
             const int count =
-                kernels->coverWords(crossings.data(), int(crossings.size()), left, right, words);
+                kernels->coverWords(crossings.data(), int(crossings.size()), left, right, words, nullptr);
             if (width > 2000 && count < 0) continue;
             ASSERT_GT(count, 0);
             for (int i = 0; i < count; ++i) {
