@@ -93,8 +93,11 @@ void LayeredRow::cutPixels(int begin, int end, const Word& covered) {
     for (int word = begin; word < end; ++word) cut_[word] |= changes;
 }
 
-// Nearly all words of wide shapes are free, and few layers lie in them.
+// Nearly all words of wide shapes are free, and few layers lie in them. Neighbours that show the same so far
+// go on sharing their layers.
 void LayeredRow::showWhole(int begin, int end, ColorQuad color) {
+    uint32_t shared = PixelLayer::kNone;  // the new layer, and what is above it
+    uint32_t above = PixelLayer::kNone;
     for (int word = begin; word < end; ++word) {
         Layers& layers = words_[word];
         if (free_[word].all() != FillSamples::kAll || layers.count >= depth_) {
@@ -103,7 +106,13 @@ void LayeredRow::showWhole(int begin, int end, ColorQuad color) {
         }
         if (color.alpha == kOpaque) free_[word] = {};
         ++layers.count;
-        addLayer(&layers, color, PixelLayer::kAll);
+        if (shared != PixelLayer::kNone && layers.lowest == above) {
+            layers.lowest = shared;
+        } else {
+            above = layers.lowest;
+            addLayer(&layers, color, PixelLayer::kAll);
+            shared = layers.lowest;
+        }
     }
 }
 
@@ -124,6 +133,7 @@ void LayeredRow::show(int word, const Word& covered, ColorQuad color) {
 // For a layer with these samples. Where there are as many as are kept, the lowest one gives way.
 void LayeredRow::makeRoom(int word, const Word& samples) {
     if (words_[word].count == depth_ + 1) {  // the first one that may be too deep
+        stopSharing(word);
         depths_[word] = {};
         for (uint32_t i = words_[word].lowest; i != PixelLayer::kNone; i = layers_[i].above) {
             const PixelLayer& layer = layers_[i];
@@ -138,6 +148,16 @@ void LayeredRow::makeRoom(int word, const Word& samples) {
     for (int row = 0; row < FillSamples::kScale; ++row) others.rows[row] = samples.rows[row] ^ full.rows[row];
     countLayer(word, others);
     takeFromLowest(word, full);
+}
+
+// Gives the word layers of its own, which may change.
+void LayeredRow::stopSharing(int word) {
+    for (uint32_t* place = &words_[word].lowest; *place != PixelLayer::kNone;) {
+        const PixelLayer layer = layers_[*place];
+        *place = uint32_t(layers_.size());
+        layers_.push_back(layer);
+        place = &layers_.back().above;
+    }
 }
 
 LayeredRow::Word LayeredRow::fullSamples(int word, const Word& samples) const {
@@ -195,6 +215,8 @@ void LayeredRow::paint() {
         end = std::min(first + kWordPixels, clip.xmax);
         if (!hasBackground_) {
             paintOverTarget(word, begin, end);
+        } else if (begin > clip.xmin && words_[word].lowest == words_[word - 1].lowest) {
+            fillPixels(row + begin, end - begin, row[begin - 1]);  // they cover all of both words
         } else if (end - begin == kWordPixels) {
             kernels_.paintLayers(layers_.data(), samples_.data(), words_[word].lowest, row + begin);
         } else {

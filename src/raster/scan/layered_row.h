@@ -51,6 +51,7 @@ class LayeredRow {
     void show(int word, const Word& covered, ColorQuad color);
     void addLayer(Layers* layers, ColorQuad color, uint32_t samples);
     void makeRoom(int word, const Word& samples);
+    void stopSharing(int word);
     Word fullSamples(int word, const Word& samples) const;
     void takeFromLowest(int word, Word samples);
     void paintOverTarget(int word, int begin, int end);
