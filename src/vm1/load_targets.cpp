@@ -57,8 +57,8 @@ TimelineThread* findClip(const Requester& asker, const std::string& path) {
 
 static const FailedLoadScope* failedLoad = nullptr;
 
-FailedLoadScope::FailedLoadScope(TimelineThread* place, TimelineThread* failed)
-    : place(place), failed(failed), around_(std::exchange(failedLoad, this)) {}
+FailedLoadScope::FailedLoadScope(Player& player, TimelineThread* place, TimelineThread* failed)
+    : place(place), remains(new Remains(player.gc, failed)), around_(std::exchange(failedLoad, this)) {}
 
 FailedLoadScope::~FailedLoadScope() {
     failedLoad = around_;
@@ -69,7 +69,7 @@ ClipTarget::ClipTarget(Player& player, const char* path)
       asker_(player),
       path_(path) {
     if (failedLoad && failedLoad->place && findPlace() == failedLoad->place)
-        standsInFor_ = failedLoad->failed;
+        standsInFor_ = failedLoad->remains;
 }
 
 TimelineThread* ClipTarget::findPlace() const {
@@ -78,11 +78,17 @@ TimelineThread* ClipTarget::findPlace() const {
 
 bool ClipTarget::isTaken() const {
     const TimelineThread* const now = standsInFor_ ? findPlace() : nullptr;
-    return now && now != standsInFor_ && now->movie == now && now->movie->initialUrl.hasText();
+    return now && now != standsInFor_->movie && now->movie == now && now->movie->initialUrl.hasText();
 }
 
 MovieThread* ClipTarget::openMovie() {
     if (isTaken()) return nullptr;
+    MovieThread* const movie = openPlace();
+    if (standsInFor_) standsInFor_->movie = movie;
+    return movie;
+}
+
+MovieThread* ClipTarget::openPlace() {
     if (level_ >= 0) return MovieTarget::openMovie();
     TimelineThread* clip = findClip(asker_, path_);
     if (!clip || !clip->displayObject) return nullptr;

@@ -27,16 +27,22 @@ bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, Wante
 TimelineThread* findClip(const Requester& asker, const std::string& path);
 
 // Around what listeners hear of a load that has failed. What they load into the same place stands in for that
-// load: it leaves the place to whatever else has been asked for since.
+// load, the last as always: it leaves the place to whatever else has been asked for since.
 class FailedLoadScope {
   public:
-    FailedLoadScope(TimelineThread* place, TimelineThread* failed);
+    // What the load had put there, and then what has been loaded instead.
+    struct Remains : GCRootRegion {
+        Remains(GC* gc, TimelineThread* movie) : GCRootRegion(gc), movie(movie) {}
+        Member<TimelineThread> movie;
+    };
+
+    FailedLoadScope(Player& player, TimelineThread* place, TimelineThread* failed);
     ~FailedLoadScope();
     FailedLoadScope(const FailedLoadScope&) = delete;
     FailedLoadScope& operator=(const FailedLoadScope&) = delete;
 
-    TimelineThread* const place;   // as it is now
-    TimelineThread* const failed;  // what the load had put there
+    TimelineThread* const place;  // as it is now
+    const std::shared_ptr<Remains> remains;
 
   private:
     const FailedLoadScope* const around_;
@@ -58,8 +64,9 @@ class ClipTarget : public MovieTarget {
   private:
     TimelineThread* findPlace() const;
     bool isTaken() const;
+    MovieThread* openPlace();
 
-    Member<TimelineThread> standsInFor_;  // null: it takes the place from whatever is there
+    std::shared_ptr<FailedLoadScope::Remains> standsInFor_;  // null: for nothing, and it takes the place
 };
 
 // The listeners of a MovieClipLoader hear of the end of a load whose clip something else has taken, before

@@ -335,6 +335,11 @@ TEST_F(Loading, ASubstituteForAFailedLoadLeavesThePlaceToALaterOne) {
         later(function() { loader.loadClip("half.zmv", 5); }); later(function() { loader.loadClip("one.zmv", 5); });
         then(function() { loader.onLoadError = function(clip) { clip.unloadMovie(); }; next(); });
         show("half.zmv"); show("two.zmv");
+        then(function() {
+            loader.onLoadError = function(clip) { clip.loadMovie("one.zmv"); this.loadClip("substitute.zmv", clip); };
+            next();
+        });
+        show("missing.zmv"); show("half.zmv"); show("two.zmv");
         then(function() { trace(a._url.substr(-7)); next(); });)"),
               "URLNotFound\n  substitute\n-\n"
               "-\nLoadNeverCompleted\n  one\n-\n"
@@ -345,7 +350,8 @@ TEST_F(Loading, ASubstituteForAFailedLoadLeavesThePlaceToALaterOne) {
               "LoadNeverCompleted\n  one\n  two\n-\n"
               "-\nLoadNeverCompleted\n  substitute\n-\n"
               "-\nLoadNeverCompleted\n  one\n-\n"
-              "-\n  two\n-\ntwo.zmv\n");
+              "-\n  two\n-\n"
+              "  substitute\n-\n-\n  two\n-\ntwo.zmv\n");
 }
 
 // It breaks off behind an import whose library is slow, or comes at once.

@@ -43,7 +43,7 @@ class LoadNews final : public GCRootRegion {
         asker.player.runQueuedScripts();
     }
     void tellError(TimelineThread* clip) {
-        const FailedLoadScope scope(clip, movie ? movie.get() : clip);
+        const FailedLoadScope scope(asker.player, clip, movie ? movie.get() : clip);
         const Ork1Atom error = machine().text(started_ ? "LoadNeverCompleted" : "URLNotFound", 7);
         tell(clip, "onLoadError", {error, machine().integer(statusCode)});
     }
