@@ -54,6 +54,11 @@ class Ork1CustomMenu final : public CustomMenu {
     Ork1Object* objects_[kMaxItems] = {};
 };
 
+// Games have things of their own that they call their menu.
+bool isContextMenu(const Members& menu) {
+    return menu.object("builtInItems") || menu.object("customItems");
+}
+
 void readBuiltInItems(const Members& flags, BuiltInItems* out) {
     out->zoom = flags.flag("zoom");
     out->quality = flags.flag("quality");
@@ -91,12 +96,12 @@ std::optional<menu_calls::ScriptMenu> menu_calls::ork1Menu(DisplayObject& owner,
     Ork1Machine& machine = *player.ork1;
     const CalleeRights rights(player, object->effectiveContext());
     Ork1Object* const menu = Members(machine, object).object("menu");
-    if (!menu) return {};
+    const Members members(machine, menu);
+    if (!menu || !isContextMenu(members)) return {};
 
     machine.callHandler(menu, kOnSelect, {machine.objectAtom(object), machine.objectAtom(menu)});
     player.runQueuedScripts();
     ScriptMenu result;
-    const Members members(machine, menu);
     if (Ork1Object* flags = members.object("builtInItems"))
         readBuiltInItems(Members(machine, flags), &result.builtIn);
     auto custom = std::make_unique<Ork1CustomMenu>(machine, object);

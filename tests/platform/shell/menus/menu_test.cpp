@@ -422,7 +422,9 @@ TEST_F(MenuTest, AMovieInALevelHasItsOwnContextMenu) {
                name + "\", function(owner) { trace(owner); }));\n";
     };
     makeMovie("level.zmv", "#movie 8\n#box b 20 50 0000FF\n#place b - 1\n" + withMenu("Level"));
-    makeMovie("plain.zmv", "#movie 8\n#box b 20 50 0000FF\n#place b - 1 40 0\n");
+    makeMovie("plain.zmv",  // what it calls its menu is the game's own
+              "#movie 8\n#box b 20 50 0000FF\n#place b - 1 40 0\n"
+              "menu = {onSelect: function(item) { trace(\"wrong\"); }};\n");
     host::Window* window =
         open("shell.zmv", "#movie 8 100x100 20\n" + withMenu("Shell") +
                               "loadMovieNum(\"level.zmv\", 5);\nloadMovieNum(\"plain.zmv\", 6);\n");
