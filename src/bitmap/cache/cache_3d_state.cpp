@@ -205,9 +205,11 @@ void Cache3DState::setRotationAndScale(const Pose& pose) {
 void Cache3DState::chooseMode(DisplayObject& object) {
     mode_ = modeOf(object);
     childrenStandApart = mode_ == kLayers;
-    // Filters and a background follow the outline that a mask leaves.
-    constexpr uint32_t kFollowing = BitmapCache::kFilters | BitmapCache::kOpaqueBackground;
-    isCutInPlane = mode_ == kFlat && (object.ext->bitmapCache->state.uses & kFollowing);
+    // Filters follow the outline that a mask leaves, and so does a background that lies in a cached picture.
+    constexpr uint32_t kCachedBackground = BitmapCache::kCacheAsBitmap | BitmapCache::kOpaqueBackground;
+    const uint32_t uses = object.ext->bitmapCache->state.uses;
+    isCutInPlane =
+        mode_ == kFlat && ((uses & BitmapCache::kFilters) || (uses & kCachedBackground) == kCachedBackground);
     for (DisplayObject* child = object.firstChild; child && mode_ != kFlat; child = child->nextSibling) {
         const bool isMask = child->hasFlag(DisplayObject::kIsMask) || child->ext->clipDepth;
         if (!isMask) make3D(*child);  // one in space has no outlines

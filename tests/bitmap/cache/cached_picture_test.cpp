@@ -566,6 +566,24 @@ function step1() { m._y = 10; }
     }
 }
 
+TEST_F(SpaceTest, AMaskCutsAPlainBackground) {
+    for (const std::string cached : {"true", "false"}) {
+        for (const char* const inSpace : {"", "a", "a.photo"}) {
+            play(R"(
+a = createEmptyMovieClip("a", 1);
+a.attachMovie("Red", "photo", 1, {opaqueBackground: 0});
+a.photo.attachMovie("Blue", "b", 1, {_x: 40});
+a.photo.setMask(a.createEmptyMovieClip("m", 2));
+a.m.attachMovie("Blue", "b", 1, {_x: 10});
+a.m.attachMovie("Blue", "c", 2, {_x: 30, _y: 10});
+a.m.cacheAsBitmap = )" +
+                 cached + ";\n");
+            if (*inSpace) moveBack(inSpace, 0);
+            EXPECT_EQ(topRows(2), ".R......\n...k....\n") << cached << " " << inSpace;
+        }
+    }
+}
+
 TEST_F(SpaceTest, AMaskLayerCoversWhatHasLeftItsPlane) {
     play(R"(
 #clip Card
