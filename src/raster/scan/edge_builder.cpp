@@ -1,7 +1,5 @@
 #include "raster/scan/edge_builder.h"
 
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <bit>
 #include <cstddef>
@@ -21,7 +19,8 @@ constexpr int kMaxSplitDepth = 16;
 
 // Edges end here on all four sides: 32,000 pixels at the finest antialiasing, wider than any target. What
 // lies further out cannot be seen, only its effect on the fills to its right.
-constexpr int32_t kLimit = 1 << 17;
+constexpr int kLimitBits = 17;
+constexpr int32_t kLimit = 1 << kLimitBits;
 constexpr int32_t kNearLimit = kLimit - 64;  // cut pieces reach a little beyond it
 
 bool fits(int32_t v) {
@@ -43,11 +42,17 @@ struct Ends {
     }
 };
 
-bool areInside(Point a, Point b, Point c) {
-    constexpr int kBits = 18;
-    static_assert(2 * kLimit == 1 << kBits);
-    auto moved = [](int32_t v) { return uint32_t(v) + kLimit; };
-    return (moved(a.x) | moved(a.y) | moved(b.x) | moved(b.y) | moved(c.x) | moved(c.y)) >> kBits == 0;
+// From -2^bits on, up to below 2^bits.
+bool areWithin(int bits, Point a, Point b, Point c) {
+    auto moved = [bits](int32_t v) { return uint32_t(v) + (1u << bits); };
+    return (moved(a.x) | moved(a.y) | moved(b.x) | moved(b.y) | moved(c.x) | moved(c.y)) >> (bits + 1) == 0;
+}
+
+QuadCurve curveOf(Point start, Point control, Point end, bool isLine) {
+    QuadCurve curve;
+    curve.set(start, control, end);
+    curve.isLine = isLine;
+    return curve;
 }
 
 // Whether low <= v <= high.
@@ -55,12 +60,8 @@ bool isBetween(int32_t v, int32_t low, int32_t high) {
     return uint32_t(v - low) <= uint32_t(high - low);
 }
 
-bool isTall(const QuadCurve& c) {
-    return int64_t(c.y1) - c.y0 > RasterEdge::kMaxCurveRows;
-}
-
-bool isWide(const QuadCurve& c) {
-    return std::abs(int64_t(c.x1) - c.x0) > RasterEdge::kMaxCurveRows;
+bool isLong(int32_t from, int32_t to) {
+    return std::abs(int64_t(to) - from) > RasterEdge::kMaxCurveRows;
 }
 
 // Where a curve turns from running up to running down or back, 0 to 1 in 16.16.
@@ -118,7 +119,7 @@ inline void EdgeBuilder::addEdge(const QuadCurve& c, bool straight, int directio
 
 // Whether it lies inside the limits, and edges are all that is asked for.
 inline bool EdgeBuilder::isOrdinary(Point start, Point control, Point end) const {
-    return !vectorOutput_ && !boundsFlags && areInside(start, control, end);
+    return !vectorOutput_ && !boundsFlags && areWithin(kLimitBits, start, control, end);
 }
 
 void EdgeBuilder::addPoints(Point start, Point control, Point end, bool isLine) {
@@ -157,36 +158,27 @@ void EdgeBuilder::addOther(Point start, Point control, Point end, bool isLine, i
             const int32_t turn = turningPoint(start.y, control.y, end.y);
             return split(start, control, end, isLine, turn, direction);
         }
+        const bool isNear = areWithin(kLimitBits - 1, start, control, end);
+        if (!isNear && !boundsFlags && addOutsidePiece(curveOf(start, control, end, isLine), direction))
+            return;
+        if (isLong(start.y, end.y) || (movieVersion_ > 7 && isLong(start.x, end.x)))
+            return halve(start, control, end, isLine, direction);
     }
-    QuadCurve curve;
-    curve.set(start, control, end);
-    curve.isLine = isLine;
-    addMonotone(curve, direction);
+    if (vectorOutput_ || start.y != end.y) addPiece(curveOf(start, control, end, isLine), direction);
 }
 
-void EdgeBuilder::addMonotone(const QuadCurve& c, int direction) {
-    if (vectorOutput_) return addPiece(c, direction);
-    if (!c.isLine) {
-        if (!boundsFlags && addOutsidePiece(c, direction)) return;
-        if (isTall(c) || (movieVersion_ > 7 && isWide(c))) return halve(c, direction);
-    }
-    if (c.y0 != c.y1) addPiece(c, direction);
-}
-
-void EdgeBuilder::halve(const QuadCurve& c, int direction) {
+void EdgeBuilder::halve(Point start, Point control, Point end, bool isLine, int direction) {
     if (records_->isUsedUp() || patience::isLost()) return;
     constexpr int32_t kHalf = 0x8000;
-    split(c.start(), c.control(), c.end(), c.isLine, kHalf, direction);
+    split(start, control, end, isLine, kHalf, direction);
 }
 
 inline void EdgeBuilder::split(Point start, Point control, Point end, bool isLine, int32_t part,
                                int direction) {
     if (splitDepth_ == kMaxSplitDepth) return;
     ++splitDepth_;
-    QuadCurve whole, first, second;
-    whole.set(start, control, end);
-    whole.isLine = isLine;
-    whole.splitAt(part, &first, &second);
+    QuadCurve first, second;
+    curveOf(start, control, end, isLine).splitAt(part, &first, &second);
     addPart(start, first.control(), first.end(), isLine, direction);
     addPart(first.end(), second.control(), end, isLine, direction);
     --splitDepth_;
@@ -196,7 +188,7 @@ void EdgeBuilder::addPiece(const QuadCurve& c, int direction) {
     if (boundsFlags) collectBounds(c);
     if (boundsFlags & kOnlyBounds) return;
     if (!fits(c.x0) || !fits(c.y0) || !fits(c.cx) || !fits(c.cy) || !fits(c.x1) || !fits(c.y1)) {
-        if (!addOutsidePiece(c, direction)) halve(c, direction);
+        if (!addOutsidePiece(c, direction)) halve(c.start(), c.control(), c.end(), c.isLine, direction);
         return;
     }
     addEdge(c, c.isLine || c.flatness() <= 1, direction);

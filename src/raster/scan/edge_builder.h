@@ -46,8 +46,7 @@ class EdgeBuilder {
     void addOtherPoints(Point start, Point control, Point end, bool isLine);
     void extendRun(Point start, Point control, Point end, const RasterEdge* before);
     void addOther(Point start, Point control, Point end, bool isLine, int direction);
-    void addMonotone(const QuadCurve& curve, int direction);
-    void halve(const QuadCurve& curve, int direction);
+    void halve(Point start, Point control, Point end, bool isLine, int direction);
     void split(Point start, Point control, Point end, bool isLine, int32_t part, int direction);
     void addPiece(const QuadCurve& piece, int direction);
     bool addOutsidePiece(const QuadCurve& piece, int direction);
