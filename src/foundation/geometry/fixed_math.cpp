@@ -1,5 +1,6 @@
 #include "foundation/geometry/fixed_math.h"
 
+#include <array>
 #include <cmath>
 
 namespace {
@@ -19,28 +20,32 @@ constexpr int32_t kCosines[129] = {
 
 constexpr int kStepsPerTurn = 512;
 
-int32_t cosineOfStep(int step) {
-    step &= kStepsPerTurn - 1;
-    if (step > kStepsPerTurn / 2) step = kStepsPerTurn - step;
-    return step <= kStepsPerTurn / 4 ? kCosines[step] : -kCosines[kStepsPerTurn / 2 - step];
-}
+// Of a whole turn and its first step again. The quarter that an angle lies in cannot be foreseen, so nothing
+// branches on that.
+constexpr auto turnCosines = [] {
+    constexpr int kHalf = kStepsPerTurn / 2, kQuarter = kStepsPerTurn / 4;
+    std::array<int32_t, kStepsPerTurn + 1> turn{};
+    for (int step = 0; step <= kStepsPerTurn; ++step) {
+        const int inHalf = step > kHalf ? kStepsPerTurn - step : step;
+        turn[size_t(step)] = inHalf <= kQuarter ? kCosines[inHalf] : -kCosines[kHalf - inHalf];
+    }
+    return turn;
+}();
 
 int32_t cosine(int64_t angle, int bitsIn, int bitsOut) {
     const int64_t wholeDegrees = (angle >> bitsIn) % 360, fraction = angle & ((int64_t(1) << bitsIn) - 1);
     const int64_t inTurn = (wholeDegrees < 0 ? wholeDegrees + 360 : wholeDegrees) << bitsIn | fraction;
     const int64_t steps = ((inTurn * kStepsPerTurn << 16) >> bitsIn) / 360;  // 16.16
-    int32_t from = cosineOfStep(int(steps >> 16)), to = cosineOfStep(int(steps >> 16) + 1);
+    const int32_t from = turnCosines[size_t(steps >> 16)], to = turnCosines[size_t(steps >> 16) + 1];
     int32_t value = from + fixedMul(to - from, int32_t(steps & 0xFFFF));
     return bitsOut >= 16 ? value << (bitsOut - 16) : (value + (0x8000 >> bitsOut)) >> (16 - bitsOut);
 }
 
 int32_t atan2Degrees(int64_t y, int64_t x, int bitsOut) {
-    double degrees;
-    if (x == 0) {
-        degrees = y < 0 ? -90 : 90;
-    } else {
-        degrees = std::atan(double(y) / double(x)) * (180 / M_PI);
-        if (x < 0) degrees += y < 0 ? -180 : 180;
+    double degrees = y < 0 ? -90 : 90;
+    if (x != 0) {
+        const double turn = std::copysign(180.0, double(y));
+        degrees = std::atan(double(y) / double(x)) * (180 / M_PI) + (x < 0 ? turn : 0);
     }
     return roundToInt(degrees * double(int64_t(1) << bitsOut));
 }
