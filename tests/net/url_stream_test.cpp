@@ -315,6 +315,7 @@ TEST_F(Loading, WhoListensHearsWhenSomethingElseTakesTheClip) {
 TEST_F(Loading, ASubstituteForAFailedLoadLeavesThePlaceToALaterOne) {
     for (const char* name : {"one", "two", "substitute"})
         serve("a/" + std::string(name) + ".zmv", movie("trace('  " + std::string(name) + "'); stop();"));
+    server.set("a.localhost/silent.zmv", TestServer::kSilence);
     server.set("a.localhost/half.zmv", TestServer::response(movie("")).substr(0, 150) + TestServer::kSilence);
     EXPECT_EQ(play(R"(
         var loader = new MovieClipLoader(), errors = 0;
@@ -340,6 +341,11 @@ TEST_F(Loading, ASubstituteForAFailedLoadLeavesThePlaceToALaterOne) {
             next();
         });
         show("missing.zmv"); show("half.zmv"); show("two.zmv");
+        then(function() {
+            var urls = ["silent.zmv", "silent.zmv", "one.zmv"];
+            onEnterFrame = function() { if (urls.length) loader.loadClip(urls.shift(), a); };
+            setTimeout(next, 200);
+        });
         then(function() { trace(a._url.substr(-7)); next(); });)"),
               "URLNotFound\n  substitute\n-\n"
               "-\nLoadNeverCompleted\n  one\n-\n"
@@ -351,7 +357,8 @@ TEST_F(Loading, ASubstituteForAFailedLoadLeavesThePlaceToALaterOne) {
               "-\nLoadNeverCompleted\n  substitute\n-\n"
               "-\nLoadNeverCompleted\n  one\n-\n"
               "-\n  two\n-\n"
-              "  substitute\n-\n-\n  two\n-\ntwo.zmv\n");
+              "  substitute\n-\n-\n  two\n-\n"
+              "  one\none.zmv\n");
 }
 
 // It breaks off behind an import whose library is slow, or comes at once.

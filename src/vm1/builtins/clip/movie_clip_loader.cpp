@@ -33,19 +33,17 @@ class LoadNews final : public GCRootRegion {
     }
     void tell(TimelineThread* clip, const char* event, std::initializer_list<Ork1Atom> more = {}) {
         if (!clip || !clip->displayObject) return;
-        {
-            const Requester::Scope scope(asker);
-            Ork1Atom arguments[3] = {machine().clipAtom(clip)};
-            std::copy(more.begin(), more.end(), arguments + 1);
-            machine().broadcastMessage(loader, machine().makeName(event), arguments,
-                                       1 + uint32_t(more.size()));
-        }
+        callListeners(clip, event, more);
         asker.player.runQueuedScripts();
     }
     void tellError(TimelineThread* clip) {
-        const FailedLoadScope scope(asker.player, clip, movie ? movie.get() : clip);
+        if (!clip || !clip->displayObject) return;
         const Ork1Atom error = machine().text(started_ ? "LoadNeverCompleted" : "URLNotFound", 7);
-        tell(clip, "onLoadError", {error, machine().integer(statusCode)});
+        {
+            const FailedLoadScope scope(asker.player, clip, movie ? movie.get() : clip);
+            callListeners(clip, "onLoadError", {error, machine().integer(statusCode)});
+        }
+        asker.player.runQueuedScripts();  // others may have waited, and what they load stands in for nothing
     }
     // The movie that was to come will not. Whatever has its place now stands there for it.
     void tellBroken() { tellError(level ? asker.player.findLevel(level) : place->timeline.get()); }
@@ -59,6 +57,12 @@ class LoadNews final : public GCRootRegion {
 
   private:
     Ork1Machine& machine() const { return *asker.player.ork1; }
+    void callListeners(TimelineThread* clip, const char* event, std::initializer_list<Ork1Atom> more) {
+        const Requester::Scope scope(asker);
+        Ork1Atom arguments[3] = {machine().clipAtom(clip)};
+        std::copy(more.begin(), more.end(), arguments + 1);
+        machine().broadcastMessage(loader, machine().makeName(event), arguments, 1 + uint32_t(more.size()));
+    }
 
     bool started_ = false;
 };
