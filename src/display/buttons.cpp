@@ -125,8 +125,11 @@ bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboa
 // One step; false when there is none to take.
 bool DisplayList::followTarget(TrackedButton& tracked, DisplayObject* target, bool mouseDown, bool keyboard) {
     DisplayObject* current = objectOf(tracked);
-    // In the first machine a ground takes no press, so its menus open for a mouse that comes from there.
-    const bool comesFromGround = current && target && !target->isOrk2Content() && isGround(*current);
+    // In the first machine a ground takes no press, so its menus open for a mouse that comes from there,
+    // unless a movie of the second drags something with it.
+    const DisplayObject* const dragged = player->input.drag.object.get();
+    const bool comesFromGround = current && target && !target->isOrk2Content() && isGround(*current) &&
+                                 !(dragged && dragged->isOrk2Content());
     if (!current || comesFromGround) tracked.clear();
     const bool onIt = current == target;
     auto take = [&](DisplayObject* object, Transition transition) {
