@@ -134,7 +134,8 @@ const PictureLayout* CachedPicture::layoutIfUnchanged(const DisplayObject& objec
     const bool changedInside = contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
                                ((object.flags & kOwnChanges) && hasOwnContent(object));
     const bool sameLook = state == drawnState && units == look_.units && m.getA() == look_.a &&
-                          m.getB() == look_.b && m.getC() == look_.c && m.getD() == look_.d;
+                          m.getB() == look_.b && m.getC() == look_.c && m.getD() == look_.d &&
+                          object.ext->scale9Grid == look_.scale9Grid;
     return hasSurface() && !changedInside && sameLook && layout_.standsAlone() ? &layout_ : nullptr;
 }
 

@@ -2,15 +2,19 @@
 
 #include "display/bitmap_cache.h"
 #include "display/display_object.h"
+#include "player/core/input.h"
+#include "player/core/player.h"
 #include "player/movie/character.h"
 #include "raster/color_transform.h"
 
-// A background has its own colour, and letters may be drawn by the device.
+// A background has its own colour, as the frame of the focus has, and letters may be drawn by the device.
 static bool ignoresColors(const DisplayObject& object) {
     const BitmapCache* const cache = object.ext->bitmapCache;
     const bool isText =
         object.isTextField() || (object.character && object.character->kind == kStaticTextKind);
-    return isText || (cache && (cache->state.uses & BitmapCache::kOpaqueBackground));
+    const auto& focus = object.player().input.focus;
+    const bool isFramed = focus.rectShown && focus.object == &object;
+    return isText || isFramed || (cache && (cache->state.uses & BitmapCache::kOpaqueBackground));
 }
 
 bool hasFadedAway(const DisplayObject& object, const ColorTransform& colors) {

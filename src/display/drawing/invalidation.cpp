@@ -53,25 +53,6 @@ bool innerMaskChanges(const DisplayObject& masked) {
     return (mask->flags & (kChanges | DisplayObject::kDescendantChanged)) && holdsPicture(*mask);
 }
 
-// What a grid holds decides how it stretches. For a change in one: whether something that has not changed
-// itself must be drawn anew.
-bool stretchesAnew(DisplayObject& object, const Matrix& toDevice) {
-    if (object.ext->scale9Grid.isEmpty() || !object.hasFlag(DisplayObject::kDescendantChanged)) return false;
-    auto hasMoved = [](DisplayObject& part, const Matrix& matrix) {
-        Rect now;
-        part.boundsThroughMatrix(matrix, &now);
-        return now != part.drawnBounds;
-    };
-    if (hasMoved(object, toDevice)) return true;
-    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
-        if ((child->flags & kChanges) || !takesPartInGridAround(*child)) continue;
-        DrawContext context{toDevice, {}, {}};
-        context.enter(*child);
-        if (hasMoved(*child, context.matrix)) return true;
-    }
-    return false;
-}
-
 // The first child of a clip and the last one change how its own drawing looks: alone in a blended clip it has
 // the clip's colours in itself.
 bool looksOtherwise(const DisplayObject& object) {
@@ -184,7 +165,7 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
     // What it uncovers in space is seen elsewhere.
     if (MaskWay::isNeededBeside(*this) && (flags & (kChanges | kDescendantChanged))) invalidateMasked(kMoved);
     const bool inPicture = cached && updatePicture(parentContext, *target, &context, &walkFlags);
-    if (stretchesAnew(*this, context.matrix)) {
+    if (takeNewStretch(*this)) {
         flags |= kChanged;
         if (inPicture) ext->bitmapCache->addDirty(ext->bitmapCache->bounds, false);
     }

@@ -90,12 +90,12 @@ Matrix stretchOf(const DisplayObject& object) {
     return stretch;
 }
 
-bool build(Scale9Grid* out, DisplayObject& object, const Rect& grid) {
+// `content`: what the object holds, unscaled.
+bool build(Scale9Grid* out, const DisplayObject& object, const Rect& grid, const Rect& content) {
     const Matrix stretch = stretchOf(object);
     out->grid = grid;
     if (grid.xmin + 1 > grid.xmax || grid.ymin + 1 > grid.ymax || !stretch.isPositiveScaleOnly())
         return false;
-    const Rect content = unscaledBounds(object);
     if (content.isEmpty()) return false;
 
     Matrix scale = stretch;
@@ -189,7 +189,7 @@ const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevic
         own.toDevice.tx -= contentOffset.x;
         own.toDevice.ty -= contentOffset.y;
         own.toGridObject.setIdentity(object.player().version8RulesApply());
-        if (build(&own, object, object.ext->scale9Grid)) {
+        if (build(&own, object, object.ext->scale9Grid, unscaledBounds(object))) {
             *out = own;
             return out;
         }
@@ -204,10 +204,26 @@ const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevic
 bool scale9GridInside(DisplayObject& owner, const Matrix& toDevice, Scale9Grid* out) {
     if (owner.ext->scale9Grid.isEmpty()) return false;
     Matrix toAround, next = toDevice;
-    if (!stretchOf(owner).invert(&toAround) || !build(out, owner, owner.ext->scale9Grid)) return false;
+    if (!stretchOf(owner).invert(&toAround) ||
+        !build(out, owner, owner.ext->scale9Grid, unscaledBounds(owner)))
+        return false;
     toAround.concat(next, &out->toDevice);
     out->toGridObject.setIdentity(owner.player().version8RulesApply());
     return true;
+}
+
+bool takeNewStretch(DisplayObject& owner) {
+    const Rect& grid = owner.ext->scale9Grid;
+    if (grid.isEmpty()) return false;
+    const Rect content = unscaledBounds(owner), old = owner.ext->drawnInGrid;
+    if (content == old) return false;
+    owner.setProperty(&DisplayObjectExtension::drawnInGrid, content);
+    Scale9Grid now, before;
+    const bool counts = build(&now, owner, grid, content);
+    if (counts != build(&before, owner, grid, old)) return true;
+    return counts && !std::ranges::equal(now.regions, before.regions, [](const Matrix& a, const Matrix& b) {
+               return a.nearlyEqualFloat(b, 0);
+           });
 }
 
 bool stretchInScale9Grid(DisplayObject& object, const Matrix& toDevice, const Rect& part, Rect* out) {

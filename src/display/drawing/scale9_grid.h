@@ -36,5 +36,9 @@ const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevic
 // is no grid that counts.
 bool scale9GridInside(DisplayObject& owner, const Matrix& toDevice, Scale9Grid* out);
 
+// For the update walk, at each change in `owner`: whether what its grid holds is now stretched otherwise than
+// when this was last asked, also what has not changed itself.
+bool takeNewStretch(DisplayObject& owner);
+
 // Where a part of an object's drawing ends up in its own grid, or in that of its parent.
 bool stretchInScale9Grid(DisplayObject& object, const Matrix& toDevice, const Rect& part, Rect* out);

@@ -402,6 +402,23 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
         // The frame of the focus: around what was empty, and what is too small for it
         od3 + script +
             "case 1: addChild(s); stage.focus = s; break; case 3: draw(); break; case 5: s.scaleX = 0;" + end,
+        // The frame of the focus in a cached clip that has faded away, in another one
+        od3 + script +
+            "case 1: var outer:Sprite = new Sprite(), inner:Sprite = new Sprite(); addChild(outer); "
+            "outer.addChild(inner); inner.addChild(s); draw(); outer.cacheAsBitmap = inner.cacheAsBitmap = "
+            "true; inner.alpha = 0; stage.focus = s; break; case 4: stage.focus = null;" +
+            end,
+        // A grid that comes to a cached clip in another one, whose edge it moves by a pixel
+        od3 + "#clip panel\n#place red - 1 8 21\n#end\n#place panel panel 1\n" + script +
+            "case 1: addChild(s); s.addChild(panel); panel.scaleX = 0.5; panel.cacheAsBitmap = true; break; "
+            "case 3: s.cacheAsBitmap = true; break; case 5: panel.scale9Grid = new Rectangle(5, 5, 4, 4);" +
+            end,
+        // Something leaves a stretched panel with a grid: what stays is stretched otherwise in the same box
+        "#movie 10 80x60 12\n" + kShapes +
+            "#shape star\nfill FF00C0\nM 0 0 L 24 4 10 20 Z\n#end\n"
+            "#clip panel\n#place ring - 5 0 24\n#place star - 4 4 0 rotate=30\n#place red - 1 26 25\n"
+            "#frame\n#remove 5\n#end\n#place panel panel 1 17 0\n_quality = 'LOW';\n"
+            "panel._width = 40; panel.scale9Grid = new zindo.geom.Rectangle(5, 5, 4, 4);\n",
     };
     for (const std::string& movie : kMovies) expectWholePictures(movie, 8);
 }
