@@ -3,6 +3,7 @@
 #include "bitmap/cache/perspective_settings.h"
 #include "bitmap/codecs/codecs.h"
 #include "bitmap/data/shown_bitmaps.h"
+#include "display/display_object.h"
 #include "player/calls/bitmap.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -56,5 +57,6 @@ void bitmap_calls::createPerspective(DisplayObject& root) {
 }
 
 void bitmap_calls::movedInSpace(DisplayObject& object) {
-    relativeMatrix3D(object);
+    const bool hasOnlyFollowed = !Cache3DState::of(object).byScript && !object.parent->has3DTransform();
+    hasOnlyFollowed ? leftSpace(object) : relativeMatrix3D(object);
 }
