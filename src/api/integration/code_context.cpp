@@ -135,6 +135,14 @@ DomainEnv* applicationEnvOf(PlayerVmCore& core, MovieThread& movie) {
     return gcNew<DomainEnv>(core.gc, 0, gcNew<Domain>(core.gc, 0, shared->domain.get()), shared);
 }
 
+// What a movie loads into its own domain is a part of it, as a library of tweens.
+int versionOf(const MovieThread& movie, const DomainEnv* domainEnv) {
+    const int own = getMovieVersion(&movie);
+    const PlayerCodeContext* loader =
+        movie.parentMovie ? PlayerCodeContext::ifMade(*movie.parentMovie) : nullptr;
+    return loader && loader->domainEnv == domainEnv ? std::max(own, loader->version) : own;
+}
+
 }  // namespace
 
 PlayerCodeContext* PlayerCodeContext::ifMade(const MovieThread& movie) {
@@ -159,8 +167,9 @@ PlayerCodeContext* PlayerCodeContext::make(MovieThread& movie, DomainEnv* domain
 }
 
 PlayerCodeContext::PlayerCodeContext(MovieThread& movie, DomainEnv* domainEnv)
-    : CodeContext(getMovieVersion(&movie) >= 10),
+    : CodeContext(versionOf(movie, domainEnv) >= 10),
       movie(&movie),
+      version(versionOf(movie, domainEnv)),
       securityContext(movie.securityContext),
       domainEnv(domainEnv),
       linkedClasses_(GC::of(this)) {}
@@ -243,7 +252,10 @@ void frameReached(MovieThread& movie, int32_t frame) {
 }
 
 ScriptEnv* PlayerCodeContext::loadKobTag(std::span<const uint8_t> kob) {
-    ConstantPool& pool = *parseKobFile(toplevel(), domainEnv->domain, kob, isVersion10);
+    const CodeOf of = getMovieVersion(movie) >= 10 ? CodeOf::kMovie
+                      : isVersion10                ? CodeOf::kOldPart
+                                                   : CodeOf::kOldMovie;
+    ConstantPool& pool = *parseKobFile(toplevel(), domainEnv->domain, kob, of);
     if (PlayerDebugger* debugger = PlayerDebugger::of(*movie->player)) debugger->codeLoaded(pool, *movie);
     return prepareScripts(pool, *domainEnv, this);
 }

@@ -42,6 +42,7 @@ class PlayerCodeContext final : public CodeContext {
     void unbindCharacters();
 
     Member<MovieThread> movie;
+    const int version;  // whose rules its code follows: those of a newer movie that it is a part of
     Member<SecurityContext> securityContext;
     Member<DomainEnv> domainEnv;
 

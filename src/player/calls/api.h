@@ -21,7 +21,7 @@ void finishFrame(Player& player);    // the same, with the events that each fram
 void collectLost(Player& player);    // what no script reaches, but not what may come back by itself
 void serviceSounds(Player& player);  // asks for samples, and tells of sounds that have ended
 bool isRunning(const Player& player);
-int runningVersion(const Player& player);  // of the movie whose code runs; 0: none does
+int runningVersion(const Player& player);  // whose rules the running code follows; 0: none runs
 void abortScripts(Player& player);         // the content is bad
 void pauseWatchdog(Player& player, bool pause);
 void reset(Player& player);

@@ -64,12 +64,11 @@ Binding findByOtherUri(Traits* type, const Multiname& name) {
 
 }  // namespace
 
-ConstantPool::ConstantPool(OrkCore& core, Domain* domain, std::span<const uint8_t> kob, Of of)
+ConstantPool::ConstantPool(OrkCore& core, Domain* domain, std::span<const uint8_t> kob, CodeOf of)
     : core(&core),
       bytes(kob.begin(), kob.end()),
       domain(domain),
-      isBuiltin(of == Of::kLibrary),
-      isVersion10(of != Of::kOldMovie),
+      isBuiltin(of == CodeOf::kLibrary),
       verbose(core.verbose),
       strings(core.gc),
       namespaces(core.gc),
@@ -78,6 +77,7 @@ ConstantPool::ConstantPool(OrkCore& core, Domain* domain, std::span<const uint8_
       instanceTraits(core.gc),
       classInits(core.gc),
       scripts(core.gc),
+      of_(of),
       pendingVerification_(core.gc) {}
 
 ConstantPool::~ConstantPool() = default;
@@ -190,7 +190,8 @@ Binding ConstantPool::checkOverride(Traits* type, const TraitEntry& entry, Tople
     Binding inherited;
     if (const Traits* base = type->base) {
         const bool isProtected = name.getNamespace() == type->protectedNs && base->protectedNs;
-        inherited = base->findBinding(name.in(isProtected ? base->protectedNs.get() : name.getNamespace()));
+        inherited =
+            base->findBinding(spell(isProtected ? base->protectedNs.get() : name.getNamespace(), name.name));
         if (!inherited && entry.overrides) inherited = findByOtherUri(type->base, name);
     }
 

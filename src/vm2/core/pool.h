@@ -75,17 +75,19 @@ struct ConstantRef {
 
 class ConstantPool final : public GCFinalizable {
   public:
-    enum class Of { kLibrary, kMovie, kOldMovie };  // the last: of a version before 10
     enum class Void { kRefused, kAllowed };
 
-    ConstantPool(OrkCore& core, Domain* domain, std::span<const uint8_t> kob, Of of);
+    ConstantPool(OrkCore& core, Domain* domain, std::span<const uint8_t> kob, CodeOf of);
     ~ConstantPool() override;
 
     const Multiname& multiname(uint32_t index) const { return multinames[index]; }  // stays where it is
-    Multiname::Flag whoseCode() const { return isVersion10 ? Multiname::kInNewCode : Multiname::kInOldCode; }
-    Multiname spell(Namespace* ns, String* name) const {  // as this file's code does it
+    // What the names in its code find.
+    Multiname::Flag whoseCode() const {
+        return of_ == CodeOf::kOldMovie ? Multiname::kInOldCode : Multiname::kInNewCode;
+    }
+    Multiname spell(Namespace* ns, String* name) const {  // as its definitions do it
         Multiname own(ns, name, true);
-        own.setFlag(whoseCode());
+        own.setFlag(of_ == CodeOf::kOldPart ? Multiname::kInOldCode : whoseCode());
         return own;
     }
 
@@ -117,8 +119,7 @@ class ConstantPool final : public GCFinalizable {
     OrkCore* const core;
     const std::vector<uint8_t> bytes;
     Member<Domain> domain;
-    const bool isBuiltin;    // one of the program's own libraries
-    const bool isVersion10;  // or later: finds all that the libraries have
+    const bool isBuiltin;  // one of the program's own libraries
     bool verbose = false;
 
     std::vector<int32_t> ints;
@@ -147,6 +148,7 @@ class ConstantPool final : public GCFinalizable {
     Traits* resolveTypeName(uint32_t multinameIndex, Toplevel* toplevel, Void voidType, int depth);
     Atom getConstant(ConstantRef constant, Traits* type, Toplevel* toplevel) const;
 
+    const CodeOf of_;
     CollectedList<Member<MethodInfo>> pendingVerification_;
 };
 

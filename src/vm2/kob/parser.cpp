@@ -14,7 +14,7 @@ namespace ork2 {
 namespace {
 
 ConstantPool* decodeKob(OrkCore& core, Toplevel* toplevel, Domain* domain, std::span<const uint8_t> kob,
-                        const NativeLibrary* natives, ConstantPool::Of of) {
+                        const NativeLibrary* natives, CodeOf of) {
     const Op interrupted = core.dynamicProfiler ? core.dynamicProfiler->current() : Op{};
     if (core.dynamicProfiler) core.dynamicProfiler->mark(Op::kDecode);
     auto* pool = gcNew<ConstantPool>(core.gc, 0, core, domain, kob, of);
@@ -25,15 +25,13 @@ ConstantPool* decodeKob(OrkCore& core, Toplevel* toplevel, Domain* domain, std::
 
 }  // namespace
 
-ConstantPool* parseKobFile(Toplevel& toplevel, Domain* domain, std::span<const uint8_t> kob,
-                           bool isVersion10) {
+ConstantPool* parseKobFile(Toplevel& toplevel, Domain* domain, std::span<const uint8_t> kob, CodeOf of) {
     assert(script_thread::isCurrent());
-    return decodeKob(toplevel.core(), &toplevel, domain, kob, nullptr,
-                     isVersion10 ? ConstantPool::Of::kMovie : ConstantPool::Of::kOldMovie);
+    return decodeKob(toplevel.core(), &toplevel, domain, kob, nullptr, of);
 }
 
 ConstantPool* parseLibrary(OrkCore& core, Toplevel* toplevel, Domain* domain, const NativeLibrary& library) {
-    return decodeKob(core, toplevel, domain, library.kob, &library, ConstantPool::Of::kLibrary);
+    return decodeKob(core, toplevel, domain, library.kob, &library, CodeOf::kLibrary);
 }
 
 KobParser::KobParser(ConstantPool& pool, Toplevel* toplevel, const NativeLibrary* natives)

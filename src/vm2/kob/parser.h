@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <span>
 
+#include "vm2/core/since.h"
+
 namespace ork2 {
 
 class ConstantPool;
@@ -15,9 +17,9 @@ class OrkCore;
 class Toplevel;
 struct NativeLibrary;
 
-// Code from a movie, of version 10 or later or not. The bytes are copied.
+// Code from a movie. The bytes are copied.
 ConstantPool* parseKobFile(Toplevel& toplevel, Domain* domain, std::span<const uint8_t> kob,
-                           bool isVersion10 = true);
+                           CodeOf of = CodeOf::kMovie);
 
 // One of the program's own libraries. What it marks [Version("10")] is Since::kVersion10. Without a toplevel
 // a fault ends the program.
