@@ -44,7 +44,7 @@ class LentTree {
     struct Saved {
         DisplayObject& object;
         uint32_t flags;
-        Rect drawnBounds;
+        Rect drawnBounds, drawnInGrid;
         Matrix matrix;  // lost when a neighbour draws it into space
         DisplayObject* mask;
         RenderContext* context;  // both counted
@@ -58,8 +58,8 @@ class LentTree {
 
     void save(DisplayObject& object) {
         BitmapCache* const cache = object.ext->bitmapCache;
-        saved_.push_back({object, object.flags, object.drawnBounds, object.matrix, object.ext->maskLink,
-                          object.renderContext, cache});
+        saved_.push_back({object, object.flags, object.drawnBounds, object.ext->drawnInGrid, object.matrix,
+                          object.ext->maskLink, object.renderContext, cache});
         if (object.renderContext) object.renderContext->retain();
         if (cache) cache->retain();
     }
@@ -89,6 +89,7 @@ class LentTree {
         forgetDrawing(object);
         object.flags = saved.flags & ~DisplayObject::kTransientCache;
         object.drawnBounds = saved.drawnBounds;
+        object.setProperty(&DisplayObjectExtension::drawnInGrid, saved.drawnInGrid);
         object.matrix = saved.matrix;
         object.setRenderContext(saved.context);
         object.setCacheState(saved.cache);

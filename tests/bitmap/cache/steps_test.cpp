@@ -419,6 +419,14 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "#clip panel\n#place ring - 5 0 24\n#place star - 4 4 0 rotate=30\n#place red - 1 26 25\n"
             "#frame\n#remove 5\n#end\n#place panel panel 1 17 0\n_quality = 'LOW';\n"
             "panel._width = 40; panel.scale9Grid = new zindo.geom.Rectangle(5, 5, 4, 4);\n",
+        // The same, just before the panel is drawn into a bitmap
+        od3 +
+            "#clip panel\n#place red - 5 19 22\n#place blue - 1 8 5\n#frame +3\n#move 1 character=ring\n"
+            "#frame\nstop();\n#end\n#place panel panel 1\n" +
+            script +
+            "case 1: panel.scaleY = 1.3; panel.scale9Grid = new Rectangle(5, 5, 4, 4); } "
+            "new BitmapData(80, 60).draw(panel); switch (0) { case 1:" +
+            end,
     };
     for (const std::string& movie : kMovies) expectWholePictures(movie, 8);
 }
