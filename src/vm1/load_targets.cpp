@@ -55,21 +55,22 @@ TimelineThread* findClip(const Requester& asker, const std::string& path) {
 
 // --- Movies
 
-static const FailedLoadScope* failedLoad = nullptr;
-
 FailedLoadScope::FailedLoadScope(Player& player, TimelineThread* place, TimelineThread* failed)
-    : place(place), remains(new Remains(player.gc, failed)), around_(std::exchange(failedLoad, this)) {}
+    : place(place),
+      remains(new Remains(player.gc, failed)),
+      player_(player),
+      around_(std::exchange(player.scriptRun.failedLoad, this)) {}
 
 FailedLoadScope::~FailedLoadScope() {
-    failedLoad = around_;
+    player_.scriptRun.failedLoad = around_;
 }
 
 ClipTarget::ClipTarget(Player& player, const char* path)
     : MovieTarget(player, player.levelNumber(path, true), player.rights.currentGlobalContext()),
       asker_(player),
       path_(path) {
-    if (failedLoad && failedLoad->place && findPlace() == failedLoad->place)
-        standsInFor_ = failedLoad->remains;
+    const FailedLoadScope* const failed = player.scriptRun.failedLoad;
+    if (failed && failed->place && findPlace() == failed->place) standsInFor_ = failed->remains;
 }
 
 TimelineThread* ClipTarget::findPlace() const {

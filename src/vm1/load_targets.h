@@ -45,6 +45,7 @@ class FailedLoadScope {
     const std::shared_ptr<Remains> remains;
 
   private:
+    Player& player_;
     const FailedLoadScope* const around_;
 };
 

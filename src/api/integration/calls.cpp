@@ -55,7 +55,7 @@ bool isRunning(const Player& player) {
 
 int runningVersion(const Player& player) {
     if (!isRunning(player)) return 0;
-    const auto* context = static_cast<const PlayerCodeContext*>(currentCodeContext(*player.ork2));
+    const CodeContext* const context = currentCodeContext(*player.ork2);
     return context ? context->version : player.scriptRun.ork2Version;
 }
 

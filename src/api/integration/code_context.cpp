@@ -135,7 +135,7 @@ DomainEnv* applicationEnvOf(PlayerVmCore& core, MovieThread& movie) {
     return gcNew<DomainEnv>(core.gc, 0, gcNew<Domain>(core.gc, 0, shared->domain.get()), shared);
 }
 
-// What a movie loads into its own domain is a part of it, as a library of tweens.
+// What a movie loads into its own domain is a part of it, as a library of tweens, and follows its rules.
 int versionOf(const MovieThread& movie, const DomainEnv* domainEnv) {
     const int own = getMovieVersion(&movie);
     const PlayerCodeContext* loader =
@@ -167,9 +167,8 @@ PlayerCodeContext* PlayerCodeContext::make(MovieThread& movie, DomainEnv* domain
 }
 
 PlayerCodeContext::PlayerCodeContext(MovieThread& movie, DomainEnv* domainEnv)
-    : CodeContext(versionOf(movie, domainEnv) >= 10),
+    : CodeContext(versionOf(movie, domainEnv)),
       movie(&movie),
-      version(versionOf(movie, domainEnv)),
       securityContext(movie.securityContext),
       domainEnv(domainEnv),
       linkedClasses_(GC::of(this)) {}
@@ -253,7 +252,7 @@ void frameReached(MovieThread& movie, int32_t frame) {
 
 ScriptEnv* PlayerCodeContext::loadKobTag(std::span<const uint8_t> kob) {
     const CodeOf of = getMovieVersion(movie) >= 10 ? CodeOf::kMovie
-                      : isVersion10                ? CodeOf::kOldPart
+                      : isVersion10()              ? CodeOf::kOldPart
                                                    : CodeOf::kOldMovie;
     ConstantPool& pool = *parseKobFile(toplevel(), domainEnv->domain, kob, of);
     if (PlayerDebugger* debugger = PlayerDebugger::of(*movie->player)) debugger->codeLoaded(pool, *movie);

@@ -42,7 +42,6 @@ class PlayerCodeContext final : public CodeContext {
     void unbindCharacters();
 
     Member<MovieThread> movie;
-    const int version;  // whose rules its code follows: those of a newer movie that it is a part of
     Member<SecurityContext> securityContext;
     Member<DomainEnv> domainEnv;
 

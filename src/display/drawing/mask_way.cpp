@@ -43,21 +43,19 @@ float subpixelsPerTwip(const DisplayObject& object) {
     return float(object.player().displayList.raster->scale()) / kTwipsPerPixel;
 }
 
-DisplayObject* planeOfCut(DisplayObject& masked) {
-    if (isCutInItself(masked)) return &masked;
-    return masked.has3DTransform() ? nullptr : planeAround(masked);
+// What is in space itself is seen on the stage.
+DisplayObject* planeOfPicture(const DisplayObject& object) {
+    return object.has3DTransform() ? nullptr : planeAround(object);
 }
 
 }  // namespace
 
 Point pictureCorner(const DisplayObject& object) {
-    const bool isInPlane = !object.has3DTransform() && planeAround(object);
-    return isInPlane ? object.cacheOffsetToAncestor() : cornerOnStage(object);
+    return planeOfPicture(object) ? object.cacheOffsetToAncestor() : cornerOnStage(object);
 }
 
 bool MaskWay::isNeeded(const DisplayObject& mask, const DisplayObject& masked) {
-    if (isCutInItself(masked)) return true;
-    return planeAround(mask) != (masked.has3DTransform() ? nullptr : planeAround(masked));
+    return isCutInItself(masked) || planeAround(mask) != planeOfPicture(masked);
 }
 
 bool MaskWay::isNeededBeside(const DisplayObject& mask) {
@@ -68,7 +66,7 @@ bool MaskWay::isNeededBeside(const DisplayObject& mask) {
 }
 
 MaskWay::MaskWay(const DisplayObject& mask, DisplayObject& masked, Point surfaceOffset)
-    : mask_(mask), from_(planeAround(mask)), to_(planeOfCut(masked)) {
+    : mask_(mask), from_(planeAround(mask)), to_(isCutInItself(masked) ? &masked : planeOfPicture(masked)) {
     const Point corner = isCutInItself(masked) ? Point() : pictureCorner(masked);
     corner_ = {corner.x + surfaceOffset.x, corner.y + surfaceOffset.y};
     if (to_) inPlane_ = placeOf(*to_).wayFrom(from_, *to_);

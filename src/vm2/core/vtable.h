@@ -26,9 +26,11 @@ class VTable;
 // Whose code a pool is. The player derives from it; the machine only hands it back.
 class CodeContext : public GCFinalizable {
   public:
-    explicit CodeContext(bool isVersion10) : isVersion10(isVersion10) {}
+    explicit CodeContext(int version) : version(version) {}
 
-    const bool isVersion10;  // or later
+    bool isVersion10() const { return version >= 10; }
+
+    const int version;  // whose rules its code follows
 };
 
 class PoolEnv {

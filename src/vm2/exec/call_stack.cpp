@@ -80,7 +80,7 @@ CodeContext* currentCodeContext(const OrkCore& core) {
 
 bool OrkCore::runsVersion10() const {
     const CodeContext* running = currentCodeContext(*this);
-    return running ? running->isVersion10 : contentIsVersion10;
+    return running ? running->isVersion10() : contentIsVersion10;
 }
 
 Namespace* currentDefaultXmlNamespace(const OrkCore& core) {
