@@ -130,15 +130,17 @@ KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers) {
     event.isSpecialKey = found.kind == kSpecial;
     event.keypad = found.kind == kKeypad;
     event.location = event.keypad ? 3 : 0;
+    // Signs have the numbers of arrows and other keys. Some keyboards have them where others have letters.
+    const bool isSign = character < 0x80 && !std::isalnum(int(character));
+    const bool isSignForLetter = isSign && found.kind == kPlain && std::isalpha(kScriptCodes[key]);
     if (found.kind == kFixedCode) {
         event.knownScriptKeyCode = found.code;
     } else if (key == host::kNoKey) {
-        // Signs have the numbers of arrows and other keys.
-        const bool isSign = character < 0x80 && !std::isalnum(int(character));
         event.knownScriptKeyCode = isSign ? 0 : -1;
     } else if (character > kLastWithCode || event.keypad) {
         event.knownScriptKeyCode = kScriptCodes[key];
     } else {
+        if (isSignForLetter) event.knownScriptKeyCode = 0;
         event.placeCode = kScriptCodes[key];
     }
     if (character && character != event.key) {

@@ -194,6 +194,9 @@ TEST(KeyCodes, KeysHaveTheNumbersThatScriptsKnow) {
     } cases[] = {
         {0x0C, 'a', 10, 'a', false, false, 'Q'},  // on a French keyboard
         {0x0C, 'a', 9, 'a', false, false, 'A'},
+        {0x0E, '.', 8, '.', false, false, 0},  // on a Dvorak keyboard: not Delete
+        {0x0E, '.', 10, '.', false, false, 'E'},
+        {0x0A, '<', 8, '<', false, false, '<'},
         {0x7B, 0, 9, KeyEvent::kLeft, true, false, 37},
         {0x12, '1', 8, '1', false, false, 49},
         {0x57, '5', 10, '5', false, true, 0x65},
