@@ -161,9 +161,10 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     const Rect oldArea = shownArea, oldSeenArea = seenArea_;
     const bool looksOtherwise =
         look != look_ || (hadSurface ? (object.flags & kOwnChanges) && hasOwnContent(object) : changed);
+    if (looksOtherwise) ownDrawing_.reset();
     bool stale = (std::exchange(maskChanged, false) && !isWhole_) || looksOtherwise;
     // The walk must come to what does not just move with the picture.
-    if (changed && (layout_.masksOutside || look.mode == Cache3DState::kLayers)) stale = true;
+    const bool goesOn = changed && (layout_.masksOutside || look.mode == Cache3DState::kLayers);
     if (context.colorTransform != colors_) {
         filtersStale_ = true;
         fadeMasked(object);
@@ -206,7 +207,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
         if (shown) target.addDirty(seenArea_, true);
     }
     shown_ = shown;
-    return hasSurface() ? stale : hadSurface;
+    return hasSurface() ? stale || goesOn : hadSurface;
 }
 
 void CachedPicture::placePicture(DisplayObject& object) {
@@ -472,6 +473,7 @@ bool CachedPicture::allocateSurfaces() {
 void CachedPicture::dropSurfaces() {
     shapeSurface_.reset();
     filterSurface_.reset();
+    ownDrawing_.reset();
     acceleratedCopy_ = {};
     setSurface(nullptr);
 }

@@ -133,6 +133,7 @@ class CachedPicture final : public BitmapCache {
     DisplayObjectFilterList filters_;
     std::unique_ptr<RasterTarget> shapeSurface_, filterSurface_;  // may be larger than their pictures
     BitmapSurface view_;                                          // of the output, for a fill
+    std::shared_ptr<DrawingInSpace> ownDrawing_;                  // while it looks the same
     ProjectedQuad maskQuad_;                                      // a mask in another plane in space
     AcceleratedCopy acceleratedCopy_;                             // of the output
 

@@ -196,46 +196,48 @@ FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupS
 // --- Drawing
 
 // What is drawn in an object itself while things in it stand out of its plane and all is put together as the
-// eye sees it: a picture of its own, which lasts until the raster has painted it.
+// eye sees it: a picture of its own, which serves wherever that plane turns.
 class CachedPicture::DrawingInSpace {
   public:
-    // `corner`: of the window, where the surface has its own.
-    DrawingInSpace(DisplayObject& object, const ColorTransform& colors, Point corner) {
+    DrawingInSpace(DisplayObject& object, const ColorTransform& colors) {
         Player& player = object.player();
-        Rect area;
-        object.contentBounds(true, &area);
-        if (area.isEmpty()) return;
-        area.outset(kTwipsPerPixel);  // its sides are smoothed
+        object.contentBounds(true, &area_);
+        if (area_.isEmpty()) return;
+        area_.outset(kTwipsPerPixel);  // its sides are smoothed
         Point size;
         double scale = 1;
         for (; size == Point(); scale *= kSmaller) {
-            const Point wanted{int32_t(std::ceil(twipsToPixels(area.width()) * scale)),
-                               int32_t(std::ceil(twipsToPixels(area.height()) * scale))};
+            const Point wanted{int32_t(std::ceil(twipsToPixels(area_.width()) * scale)),
+                               int32_t(std::ceil(twipsToPixels(area_.height()) * scale))};
             if (player.isBitmapSizeAllowed(wanted.x, wanted.y, owningMovieVersion(object))) size = wanted;
         }
-        picture_ = makeSurface(size.x, size.y, kPixels32Alpha);
-        if (!picture_) return;
+        if (!of(object).fitSurface(&picture_, {0, size.x, 0, size.y}, kPixels32Alpha)) return;
 
         Raster raster(&player.globals->workerPool());
         beginOffscreenPass(player, raster, *picture_, {0, size.x, 0, size.y});
-        const double toX = double(size.x) * raster.scale() / area.width(),
-                     toY = double(size.y) * raster.scale() / area.height();
+        const double toX = double(size.x) * raster.scale() / area_.width(),
+                     toY = double(size.y) * raster.scale() / area_.height();
         DrawContext context;
         context.colorTransform = colors;
-        context.matrix.set(toX, 0, 0, toY, roundToInt(-area.xmin * toX), roundToInt(-area.ymin * toY), true);
+        context.matrix.set(toX, 0, 0, toY, roundToInt(-area_.xmin * toX), roundToInt(-area_.ymin * toY),
+                           true);
         object.freeRenderCache();
         object.draw(context, nullptr, false, false);
         raster.addEdges(object.renderEdges, object.fillRecords, nullptr, nullptr);
         raster.flush();
         object.freeRenderCache();
-
+    }
+    // `corner`: of the window, where the surface has its own.
+    void place(DisplayObject& object, Point corner) {
+        isSeen_ = false;
+        if (!picture_) return;
         Cache3DState::View view = Cache3DState::viewOf(object, corner);
         quad_.matrix = view.toEye;
         Rect seen;
-        if (!quad_.project(&view.perspective, area, size.x, size.y, &seen)) picture_.reset();
+        isSeen_ = quad_.project(&view.perspective, area_, picture_->width(), picture_->height(), &seen);
     }
     void draw(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip) {
-        if (picture_) {
+        if (isSeen_) {
             quad_.draw(&pass.raster, picture_.get(), &copy_, clip, groups);
         } else if (groups) {
             pass.raster.advanceLayer(groups);  // the children form a group of their own
@@ -245,8 +247,10 @@ class CachedPicture::DrawingInSpace {
   private:
     static constexpr double kSmaller = 7 / 8.0;
 
+    Rect area_;  // twips
     std::unique_ptr<RasterTarget> picture_;
     ProjectedQuad quad_;
+    bool isSeen_ = false;
     AcceleratedCopy copy_;
 };
 
@@ -310,16 +314,16 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, Maske
     DrawContext context = contextInside();
     Scale9Grid ownGrid;
     const Scale9Grid* grid = prepareScale9Grid(object, around_, contentOffset(), &ownGrid, nullptr);
-    std::optional<DrawingInSpace> drawing;
-    if (place && space().mode() == Cache3DState::kComposited) {
+    const bool isComposited = place && space().mode() == Cache3DState::kComposited;
+    if (isComposited) {
+        if (!ownDrawing_) ownDrawing_ = std::make_shared<DrawingInSpace>(object, context.colorTransform);
         const Point around = surfaceCornerOf(object);
-        drawing.emplace(object, context.colorTransform,
-                        Point{around.x + surfaceOffset.x, around.y + surfaceOffset.y});
+        ownDrawing_->place(object, {around.x + surfaceOffset.x, around.y + surfaceOffset.y});
     }
     const auto draw = [&](BlendGroupStack* groups, FillColorRecord* open) {
-        if (drawing) {
+        if (isComposited) {
             if (groups) context.groups = *groups;
-            drawing->draw(pass, groups, open);
+            ownDrawing_->draw(pass, groups, open);
             return pass.renderChildren(object, context, open, grid);
         }
         if (object.cacheOwner() == this) {

@@ -118,11 +118,30 @@ function change(o:DisplayObject):void {
     default: var made:DisplayObject = make(); all.push(made); container().addChild(made);
     }
 }
-var home:Sprite = new Sprite();
+var home:Sprite = new Sprite(), cards:Array = [];
 addChild(home);
+// Something may stand out of it.
+function addCard():void {
+    var c:Sprite = new Sprite(), badge:DisplayObject = make();
+    draw(c.graphics); c.x = pick(40); c.y = pick(30); c.rotationY = 30 * pick(4);
+    c.addChild(badge); badge.x = pick(20); if (pick(3)) badge.z = -10 * pick(4);
+    if (pick(2)) c.filters = [filter()]; else c.blendMode = ["layer", "multiply", "normal"][pick(3)];
+    home.addChild(c); cards.push(c); all.push(c, badge);
+}
+function turn(c:Sprite):void {
+    switch (pick(5)) {
+    case 0: c.rotationY += 10; break;
+    case 1: c.z += 5; break;
+    case 2: if (c.parent) c.parent.addChild(c); break;
+    case 3: if (c.numChildren) c.getChildAt(0).z = pick(4) * 10; break;
+    case 4: draw(c.graphics); break;
+    }
+}
+if (space) for (var k:int = 0; k < 2; k++) addCard();
 for (var i:int = 0; i < 7; i++) { var first:DisplayObject = make(); all.push(first); first.x = pick(40); first.y = pick(30); container().addChild(first); }
 addEventListener("enterFrame", function(e:Event):void {
     if (moving) moving.x = (moving.x + 1) % 40;
+    if (space) turn(cards[pick(2)]);
     for (var n:int = pick(3); n >= 0; n--) {
         try { change(any()); } catch (error:Error) {}
         if (pick(2)) try { again(any()); } catch (error:Error) {}
