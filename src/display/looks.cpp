@@ -23,11 +23,13 @@ Looks::Looks(const DisplayObject& object)
     if (cache->place) inSpace_ = cache->place->matrix;
 }
 
-// A picture is kept while its object only moves. That of a text in the plane has its letters on whole pixels.
+// A picture is kept while its object only moves, or gets other colours, filters and the like: it compares
+// those by itself. That of a text in the plane has its letters on whole pixels.
 void Looks::markChanges(DisplayObject& object) const {
     const Looks now(object);
-    if (now.style_ != style_) return object.invalidate();
-    if (bitsOf(now.matrix_) == bitsOf(matrix_) && now.inSpace_ == inSpace_) return;
-    const bool keepsPicture = object.has3DTransform() || !object.ext->textField;
+    const bool hasMoved = bitsOf(now.matrix_) != bitsOf(matrix_) || now.inSpace_ != inSpace_;
+    if (!hasMoved && now.style_ == style_) return;
+    const bool keepsPicture =
+        now.style_.ratio == style_.ratio && (!hasMoved || object.has3DTransform() || !object.ext->textField);
     object.invalidate(keepsPicture ? DisplayObject::kMoved : DisplayObject::kChanged);
 }

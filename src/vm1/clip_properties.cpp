@@ -218,7 +218,7 @@ void setAlpha(DisplayObject& object, double value) {
     transform.alphaMultiplier = multiplier;
     transform.updateFlags();
     object.setColorTransform(transform);
-    object.invalidate();
+    object.invalidate(DisplayObject::kMoved);
 }
 
 void setVisible(DisplayObject& object, bool visible, Player& player) {
@@ -228,7 +228,7 @@ void setVisible(DisplayObject& object, bool visible, Player& player) {
     if (!visible && player.input.focus.object && player.input.focus.object->isSelfOrDescendantOf(&object)) {
         player.setStageFocus(nullptr, Player::kFocusByScript);  // its handlers may remove the object
     }
-    if (object.character) object.invalidate();
+    if (object.character) object.invalidate(DisplayObject::kMoved);
 }
 
 // What these movies read is a little off. A scale that they only write back stays, or the clip would shrink
