@@ -57,6 +57,13 @@ void bitmap_calls::createPerspective(DisplayObject& root) {
 }
 
 void bitmap_calls::movedInSpace(DisplayObject& object) {
-    const bool hasOnlyFollowed = !Cache3DState::of(object).byScript && !object.parent->has3DTransform();
-    hasOnlyFollowed ? leftSpace(object) : relativeMatrix3D(object);
+    if (object.has3DTransform() && !Cache3DState::of(object).byScript) returnToPlanes(object);
+    relativeMatrix3D(object);
+}
+
+void bitmap_calls::leftPlaceInSpace(DisplayObject& parent) {
+    for (const DisplayObject* child = parent.firstChild; child; child = child->nextSibling) {
+        if (needsSpace(*child)) return;
+    }
+    leftSpace(parent);
 }

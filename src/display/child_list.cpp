@@ -6,6 +6,7 @@
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/mask_way.h"
 #include "player/calls/api.h"
 #include "player/calls/bitmap.h"
 #include "player/core/input.h"
@@ -241,6 +242,7 @@ void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
     child->flags |= kScriptControlled;
     child->depth = kScriptListDepth;
     if (hadFocus) list.dropKeyButton();
+    if (child->has3DTransform() && has3DTransform()) bitmap_calls::leftPlaceInSpace(*this);
 }
 
 void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
@@ -256,6 +258,7 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
     if (stays && child->depth == kScriptListDepth && indexOfChild(child) == index) return;
 
     player().resetFocusIfInside(child);  // the frame leaves one picture and comes into another
+    DisplayObject* const left = stays ? nullptr : child->parent.get();
     if (!child->parent) {
         child->invalidateDrawnTree();  // masks in it may cover something on the stage
     } else {
@@ -282,7 +285,9 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
     link = child;
 
     child->setRenderContext(cacheOwner());
-    if (child->has3DTransform()) bitmap_calls::movedInSpace(*child);
+    const bool wasInSpace = child->has3DTransform();
+    if (!stays && (wasInSpace || planeAround(*child))) bitmap_calls::movedInSpace(*child);
+    if (left && wasInSpace && left->has3DTransform()) bitmap_calls::leftPlaceInSpace(*left);
     child->invalidate(stays ? kMoved : kChanged);
     child->invalidateMasked();
     flags |= kDescendantChanged;

@@ -166,6 +166,7 @@ bool DisplayObject::setMask(DisplayObject* mask) {
         mask->setClipDepth(0);
         maskingChanged(*mask);
         setMaskLink(mask);
+        if (mask->has3DTransform()) bitmap_calls::movedInSpace(*mask);
     }
     invalidateMasked();
     setClipDepth(0);

@@ -5,6 +5,7 @@
 #include "display/drawing/render_context.h"
 #include "display/page_view.h"
 #include "player/calls/api.h"
+#include "player/calls/bitmap.h"
 #include "player/calls/debug.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
@@ -63,6 +64,8 @@ void DisplayList::removeNow(Member<DisplayObject>* link, Leaving how) {
     api_calls::removedByTimeline(*child, how == Leaving::kInJumpBack);
     child->parent = nullptr;
     if (hadFocus) dropKeyButton();
+    if (container && child->has3DTransform() && container->has3DTransform())
+        bitmap_calls::leftPlaceInSpace(*container);
 }
 
 // Queues the handlers of the clip and of what is in it that want to see it go. True: there are some.

@@ -155,18 +155,34 @@ static std::optional<Matrix> flatPlace(const Cache3DState& place) {
     return std::ranges::equal(place.matrix.m, same.m) ? std::optional(flat) : std::nullopt;
 }
 
+// Where an object lies that has only followed others into space.
+static std::optional<Matrix> placeOfFollower(const DisplayObject& object) {
+    if (!object.has3DTransform() || object.ext->matrix3DObject) return {};
+    const Cache3DState& place = Cache3DState::of(object);
+    return place.byScript ? std::nullopt : flatPlace(place);
+}
+
+bool needsSpace(const DisplayObject& object) {
+    for (const DisplayObject* inner = &object; inner; inner = inner->nextInTree(&object)) {
+        if (inner->has3DTransform() && !placeOfFollower(*inner)) return true;
+    }
+    return false;
+}
+
 // The next picture finds out which of them something else in space still needs there.
-void leftSpace(DisplayObject& object) {
-    DisplayObject* top = &object;
-    while (top->parent && top->parent->has3DTransform()) top = top->parent;
-    for (DisplayObject* inner = top; inner; inner = inner->nextInTree(top)) {
-        if (!inner->has3DTransform() || Cache3DState::of(*inner).byScript || inner->ext->matrix3DObject)
-            continue;
-        if (const std::optional<Matrix> flat = flatPlace(Cache3DState::of(*inner))) {
+void returnToPlanes(DisplayObject& object) {
+    for (DisplayObject* inner = &object; inner; inner = inner->nextInTree(&object)) {
+        if (const std::optional<Matrix> flat = placeOfFollower(*inner)) {
             inner->setMatrix(*flat);
             inner->invalidate();
         }
     }
+}
+
+void leftSpace(DisplayObject& object) {
+    DisplayObject* top = &object;
+    while (top->parent && top->parent->has3DTransform()) top = top->parent;
+    returnToPlanes(*top);
     relativeMatrix3D(*top);
 }
 

@@ -84,7 +84,9 @@ class Cache3DState final : public PlaceInSpace {
 
 void make3D(DisplayObject& object);            // where it is now
 void relativeMatrix3D(DisplayObject& object);  // after it has got another place or parent
+void returnToPlanes(DisplayObject& object);    // what in it has only followed something else into space
 void leftSpace(DisplayObject& object);         // what has only followed it there does so too
+bool needsSpace(const DisplayObject& object);  // it, or something in it, has not only followed
 
 // From any object to the stage, in twips and without perspective.
 Matrix4 concatenatedMatrix3D(const DisplayObject& object);

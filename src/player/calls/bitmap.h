@@ -47,6 +47,8 @@ DisplayObjectFilterList* readFilters(TagReader& reader);  // the caller's, until
 void freeFilters(DisplayObjectFilterList* filters);
 BitmapCache* createCache(DisplayList* list, Player* player);  // without references
 void createPerspective(DisplayObject& root);                  // for the root clip of a loaded movie
-void movedInSpace(DisplayObject& object);  // an object with a place in space has another parent
+// The object has another parent, or has become a mask; it, or one around it, has a place in space.
+void movedInSpace(DisplayObject& object);
+void leftPlaceInSpace(DisplayObject& parent);  // one of two in space is no longer the other's child
 
 }  // namespace bitmap_calls

@@ -374,6 +374,42 @@ TEST_F(StepsTest, GiveTheWholePicture) {
     for (int seed = 1; seed <= seeds && !HasFailure(); ++seed) expectWholePictures(random(seed), frames);
 }
 
+// However a script has come there.
+TEST_F(StepsTest, WhatIsTheSameLooksTheSame) {
+    const std::string start = "#movie 10 80x60 12 od3\n" + kShapes + R"(
+stage.quality = 'low';
+var card:Sprite = new Sprite(), panel:Sprite = new Sprite(), photo:Sprite = new Sprite(), badge:Sprite = new Sprite(), n:int;
+for each (var s:Sprite in [photo, badge]) { s.graphics.beginFill(s == photo ? 0xFF0000 : 0xFF); s.graphics.drawRect(0, 0, 20, 15); }
+addChild(card);
+addEventListener('enterFrame', function(e:Event):void { switch (++n) { case 1: )";
+    const struct {
+        std::string first, then, atOnce;
+    } kWays[] = {
+        // What holds something in space comes onto a turned card
+        {"panel.addChild(photo); photo.rotationX = 30; card.rotationY = 20;", "card.addChild(panel);",
+         "card.addChild(panel); panel.addChild(photo); card.rotationY = 20; photo.rotationX = 30;"},
+        // What has stood out of the card leaves it to the rest
+        {"card.addChild(photo); card.addChild(badge); card.rotationY = 20; badge.z = -9; photo.scaleY = 1.5;",
+         "addChild(badge);",
+         "card.addChild(photo); addChild(badge); card.rotationY = 20; badge.z = -9; photo.scaleY = 1.5;"},
+        {"card.addChild(photo); card.addChild(badge); card.rotationY = 20; badge.z = -9; photo.scaleY = 1.5;",
+         "card.removeChild(badge);", "card.addChild(photo); card.rotationY = 20; photo.scaleY = 1.5;"},
+        // A mask that was to be seen on a card with things in space
+        {"card.addChild(photo); card.addChild(badge); card.rotationY = 10; photo.z = 0;",
+         "photo.mask = badge;",
+         "card.addChild(photo); card.addChild(badge); photo.mask = badge; card.rotationY = 10; photo.z = 0;"},
+    };
+    for (const auto& way : kWays) {
+        const std::string end = " } });\n";
+        play(start + way.first + " break; case 3: " + way.then + end);
+        for (int frame = 0; frame < 4; ++frame) next();
+        const std::vector<uint32_t> got = pixels();
+        play(start + way.atOnce + end);
+        next();
+        EXPECT_EQ(got, pixels()) << way.first << way.then;
+    }
+}
+
 // Where such movies once left traces.
 TEST_F(StepsTest, GiveTheWholePictureInSmallMovies) {
     const std::string od3 = "#movie 10 80x60 12 od3\n" + kShapes, script = R"(
