@@ -1,6 +1,7 @@
 #include "api/display/stage.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "api/display/container.natives.h"
 #include "api/display/stage.natives.h"
@@ -171,9 +172,10 @@ String* StageNatives::get_colorCorrection(NativeCall& call, StageObject*) {
 
 void StageNatives::set_colorCorrection(NativeCall& call, StageObject*, String* value) {
     Player& player = ownedPlayer(call);
-    player.stageView.colorCorrection =
+    const int32_t correction =
         PlayerToplevel::of(call).enumValue(kColorCorrections, "colorCorrection", value);
-    player.displayList.invalidateAll();
+    if (std::exchange(player.stageView.colorCorrection, correction) != correction)
+        player.displayList.invalidateAll();
 }
 
 String* StageNatives::get_colorCorrectionSupport(NativeCall& call, StageObject*) {
@@ -243,8 +245,7 @@ bool StageNatives::get_stageFocusRect(NativeCall& call, StageObject*) {
 
 void StageNatives::set_stageFocusRect(NativeCall& call, StageObject*, bool value) {
     Player& player = ownedPlayer(call);
-    player.displayList.focusRectEnabled = value;
-    player.invalidateFocusRect();
+    if (std::exchange(player.displayList.focusRectEnabled, value) != value) player.invalidateFocusRect();
 }
 
 // --- Children

@@ -28,6 +28,14 @@ void placeInPlane(DisplayObject& object, const Matrix& matrix) {
     if (wasInSpace) leftSpace(object);
 }
 
+// A copy of the settings; null: none of its own.
+void setPerspective(DisplayObject& object, const PerspectiveSettings* settings) {
+    const std::shared_ptr<PerspectiveSettings> before = object.ext->perspective;
+    settings ? givePerspective(object, *settings) : object.setPerspective(nullptr);
+    const std::shared_ptr<PerspectiveSettings>& now = object.ext->perspective;
+    if (before && now ? *before != *now : before != now) object.invalidate();
+}
+
 // The stage refuses here what its own setters refuse: all levels lie on it, and the settings panel above
 // them.
 DisplayObject* changedBy(NativeCall& call, const TransformObject& transform) {
@@ -60,10 +68,7 @@ void DisplayObjectNatives::set_transform(NativeCall& call, DisplayObjectObject* 
         changeInSpace(*object, [&](Cache3DState& place) { place.matrix = Cache3DState::of(*model).matrix; });
     } else {
         placeInPlane(*object, model->matrix);
-        if (model->ext->perspective) {
-            givePerspective(*object, *model->ext->perspective);
-            object->invalidate();
-        }
+        if (model->ext->perspective) setPerspective(*object, model->ext->perspective.get());
     }
     object->setColorTransform(ColorTransform(model->ext->colorTransform));
     changedByScript(*object, before);
@@ -161,14 +166,17 @@ void TransformNatives::set_perspective(NativeCall&, TransformObject* self,
                                        PerspectiveProjectionObject* value) {
     DisplayObject* object = self->displayObject();
     if (!object) return;
-    value ? givePerspective(*object, *value->settings) : object->setPerspective(nullptr);
-    changedByScript(*object);
+    setPerspective(*object, value ? value->settings.get() : nullptr);
+    object->flags |= DisplayObject::kScriptControlled;
 }
 
 // --- PerspectiveProjection
 
-void PerspectiveProjectionObject::changed() {
-    if (owner && owner->nativeObject) changedByScript(*owner->nativeObject);
+void PerspectiveProjectionObject::changedFrom(const PerspectiveSettings& before) {
+    DisplayObject* const object = owner ? owner->nativeObject.get() : nullptr;
+    if (!object) return;
+    object->flags |= DisplayObject::kScriptControlled;
+    if (*settings != before) object->invalidate();
 }
 
 double PerspectiveProjectionNatives::get_fieldOfView(NativeCall&, PerspectiveProjectionObject* self) {
@@ -179,8 +187,9 @@ void PerspectiveProjectionNatives::set_fieldOfView(NativeCall& call, Perspective
                                                    double degrees) {
     if (!(degrees > 0 && degrees < kStraightAngle))
         call.toplevel().throwArgumentError(ErrorId::kFieldOfViewRange);
+    const PerspectiveSettings before = *self->settings;
     self->settings->fieldOfView = degrees * std::numbers::pi / kStraightAngle;
-    self->changed();
+    self->changedFrom(before);
 }
 
 double PerspectiveProjectionNatives::get_focalLength(NativeCall&, PerspectiveProjectionObject* self) {
@@ -191,8 +200,9 @@ void PerspectiveProjectionNatives::set_focalLength(NativeCall& call, Perspective
                                                    double pixels) {
     if (!(pixels > 0) || std::isinf(pixels))
         call.toplevel().throwArgumentError(ErrorId::kInvalidFocalLength, pixels);
+    const PerspectiveSettings before = *self->settings;
     self->settings->setFocalLength(pixels);
-    self->changed();
+    self->changedFrom(before);
 }
 
 ScriptObject* PerspectiveProjectionNatives::get_projectionCenter(NativeCall& call,
@@ -204,8 +214,9 @@ void PerspectiveProjectionNatives::set_projectionCenter(NativeCall& call, Perspe
                                                         ScriptObject* value) {
     PlayerToplevel::of(call).checkNullArgument(value, "projectionCenter");
     const auto [x, y] = readPoint(value);
+    const PerspectiveSettings before = *self->settings;
     self->settings->center = {float(x), float(y)};
-    self->changed();
+    self->changedFrom(before);
 }
 
 }  // namespace ork2

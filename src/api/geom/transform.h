@@ -20,8 +20,8 @@ class PerspectiveProjectionObject final : public ScriptObject {
   public:
     using ScriptObject::ScriptObject;
 
-    // Repaints the display object that it was read from.
-    void changed();
+    // Repaints the display object that it was read from, unless its settings are as they were.
+    void changedFrom(const PerspectiveSettings& before);
 
     std::shared_ptr<PerspectiveSettings> settings = std::make_shared<PerspectiveSettings>();
     Member<DisplayObjectObject> owner;  // shares the settings; null for one that a script has made

@@ -46,9 +46,10 @@ Settings* settingsOf(const Self* self) {
 }
 
 void setAmount(Self* self, float Settings::*amount, double value, double limit) {
+    const FieldLooks before(self->field());
     if (Settings* const settings = settingsOf(self))
         settings->*amount = std::isnan(value) ? 0 : float(std::clamp(value, -limit, limit));
-    self->show();
+    self->show(before);
 }
 
 }  // namespace
@@ -127,6 +128,7 @@ StyleSheetObject* TextFieldNatives::get_styleSheet(NativeCall&, Self* self) {
 }
 
 void TextFieldNatives::set_styleSheet(NativeCall&, Self* self, StyleSheetObject* value) {
+    if (!value && !self->field().styleSheet) return;
     value ? value->attachTo(self->field()) : setStyleSheet(self->field(), nullptr);
     self->show();
 }
@@ -157,8 +159,9 @@ FLAG(useRichTextClipboard, kUseRichTextClipboard, true)
         return self->field().name;                                           \
     }                                                                        \
     void TextFieldNatives::set_##name(NativeCall&, Self* self, Type value) { \
+        const FieldLooks before(self->field());                              \
         self->field().name = value;                                          \
-        self->show();                                                        \
+        self->show(before);                                                  \
     }
 FIELD(bool, condenseWhite)
 FIELD(bool, mouseWheelEnabled)
@@ -225,8 +228,9 @@ String* TextFieldNatives::get_autoSize(NativeCall& call, Self* self) {
 }
 
 void TextFieldNatives::set_autoSize(NativeCall& call, Self* self, String* value) {
+    const FieldLooks before(self->field());
     self->field().setAutoSize(PlayerToplevel::of(call).enumValue(kAutoSizes, "autoSize", value));
-    self->show();
+    self->show(before);
 }
 
 #define MEASURE(Type, name, measure)                             \
@@ -263,9 +267,10 @@ String* TextFieldNatives::get_antiAliasType(NativeCall& call, Self* self) {
 }
 
 void TextFieldNatives::set_antiAliasType(NativeCall& call, Self* self, String* value) {
+    const FieldLooks before(self->field());
     changeSmoothing(self->field(), &Settings::antiAliasType,
                     PlayerToplevel::of(call).enumValue(kAntiAliasTypes, "antiAliasType", value));
-    self->show();
+    self->show(before);
 }
 
 String* TextFieldNatives::get_gridFitType(NativeCall& call, Self* self) {
@@ -274,9 +279,10 @@ String* TextFieldNatives::get_gridFitType(NativeCall& call, Self* self) {
 }
 
 void TextFieldNatives::set_gridFitType(NativeCall& call, Self* self, String* value) {
+    const FieldLooks before(self->field());
     changeSmoothing(self->field(), &Settings::gridFitType,
                     PlayerToplevel::of(call).enumValue(kGridFitTypes, "gridFitType", value));
-    self->show();
+    self->show(before);
 }
 
 double TextFieldNatives::get_thickness(NativeCall&, Self* self) {

@@ -12,6 +12,7 @@ class DisplayObject;
 class PerspectiveSettings {
   public:
     explicit PerspectiveSettings(const Rect& stage = {0, 10000, 0, 10000});  // twips; looks at its middle
+    bool operator==(const PerspectiveSettings&) const = default;
 
     // In sub-pixels at that scale. `eye`: the center on the stage; `screen`: from there to a surface.
     Perspective update(int32_t scale, FloatPoint eye, const Matrix& screen) const;

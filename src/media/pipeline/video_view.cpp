@@ -104,8 +104,8 @@ void VideoView::show(const VideoSource& source) {
 }
 
 void VideoView::clear() {
-    isCleared_ = picture() != nullptr;
-    object()->invalidate();
+    const bool clears = picture() != nullptr;
+    if (std::exchange(isCleared_, clears) != clears) object()->invalidate();
 }
 
 bool VideoView::smoothing() const {
@@ -113,8 +113,7 @@ bool VideoView::smoothing() const {
 }
 
 void VideoView::setSmoothing(bool on) {
-    characterOf(*object()).smoothing = on;
-    object()->invalidate();
+    if (std::exchange(characterOf(*object()).smoothing, on) != on) object()->invalidate();
 }
 
 int VideoView::deblocking() const {

@@ -13,6 +13,7 @@ class TextRenderSettings {
     enum GridFit { kNoFit = 0, kPixelFit = 1, kSubpixelFit = 2, kUnsetFit = 7 };
 
     explicit TextRenderSettings(const Character& text);
+    bool operator==(const TextRenderSettings&) const = default;
 
     int32_t antiAliasType = kNormal;
     int32_t gridFitType = kUnsetFit;

@@ -40,7 +40,13 @@ FieldLooks::FieldLooks(const TextField& field)
       backgroundColor_(field.backgroundColor),
       scroll_(field.scroll),
       hscroll_(field.hscroll),
+      selectionStart_(field.selectionStart),
+      selectionEnd_(field.selectionEnd),
+      alwaysShowSelection_(field.alwaysShowSelection),
+      autoSize_(field.autoSize),
       textColor_(field.defaultFormat.color) {
+    const DisplayObject* const object = field.displayObject;
+    if (object && object->ext->fontRenderingState) smoothing_ = *object->ext->fontRenderingState;
     for (int32_t i = 0; textColor_ && i < field.formats.size(); ++i) {
         if (field.formats[uint16_t(i)].color != field.defaultFormat.color) textColor_.reset();
     }

@@ -13,8 +13,8 @@ Character* emptyFieldCharacter(MovieThread& movie);                  // of the f
 void setFieldSize(TextField& field, int32_t width, int32_t height);  // pixels
 void showChange(TextField& field);                                   // a script may have removed it meanwhile
 
-// How a field is drawn, apart from its text, its formats and its size. Whoever sets something of that takes
-// its looks before, and shows a change after: most of what movies set in every frame is there already.
+// How a field is drawn, apart from its text, its formats and its size. Whoever sets a property takes the
+// looks before, and shows a change after: most of what movies set in every frame is there already.
 class FieldLooks {
   public:
     explicit FieldLooks(const TextField& field);  // as they are now
@@ -26,6 +26,10 @@ class FieldLooks {
 
     uint32_t flags_, borderColor_, backgroundColor_;
     int32_t scroll_, hscroll_;
+    int32_t selectionStart_, selectionEnd_;
+    bool alwaysShowSelection_;
+    TextField::AutoSize autoSize_;
+    std::optional<TextRenderSettings> smoothing_;
     std::optional<uint32_t> textColor_;  // that all text has
 };
 

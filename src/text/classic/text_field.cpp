@@ -78,6 +78,7 @@ void TextField::setUnscaled() {
 }
 
 void TextField::setAutoSize(AutoSize mode) {
+    if (mode == autoSize) return;
     autoSize = mode;
     invalidateMetrics();
 }

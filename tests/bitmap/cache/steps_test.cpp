@@ -210,7 +210,10 @@ other.graphics.beginFill(0xFF); other.graphics.drawRect(0, 0, 10, 20);
 flat.graphics.beginFill(0xFF00); flat.graphics.drawRect(0, 0, 10, 20); flat.x = 40; flat.z = 50;
 flat.scaleX = 1.3; flat.rotationY = 33;
 t.text = "abc"; t.y = 30; t.textColor = 0xFF;
-for each (var o:DisplayObject in [s, other, flat, t]) addChild(o);
+var pixels:BitmapData = new BitmapData(9, 9), picture:Bitmap = new Bitmap(pixels), video:Video = new Video(9, 9);
+var view:PerspectiveProjection = new PerspectiveProjection();
+view.fieldOfView = 70;
+for each (var o:DisplayObject in [s, other, flat, t, picture, video]) addChild(o);
 var grid:Rectangle = new Rectangle(5, 5, 5, 5), frame:Rectangle = new Rectangle(2, 2, 15, 15);
 var m:Matrix = new Matrix(0.9, 0.1, 0.2, 1.1, 100, 50), c:ColorTransform = new ColorTransform(0.5, 1, 1, 1, 30);
 addEventListener("enterFrame", function(e:Event):void { )";
@@ -242,6 +245,11 @@ onEnterFrame = function() { )";
         "t.border = t.wordWrap = t.multiline = t.embedFonts = false",
         "t.borderColor = t.backgroundColor = 0xFF00",
         "t.type = 'dynamic'",
+        "t.autoSize = 'none'",
+        "t.condenseWhite = false; t.mouseWheelEnabled = true",
+        "t.maxChars = 0",
+        "t.antiAliasType = 'normal'; t.gridFitType = 'none'; t.thickness = 20; t.sharpness = 30",
+        "t.styleSheet = null",
     };
     std::vector<std::string> forOd3{
         "s.x = 1; s.y = 2",
@@ -267,6 +275,13 @@ onEnterFrame = function() { )";
         "stage.scaleMode = 'noScale'",
         "stage.align = 'TL'",
         "stage.stageFocusRect = false",
+        "stage.colorCorrection = 'default'",
+        "t.alwaysShowSelection = true; t.setSelection(1, 2)",
+        "picture.bitmapData = pixels",
+        "video.smoothing = true; video.clear()",
+        "root.transform.perspective = view",
+        "root.transform.perspective.fieldOfView = 60",
+        "root.transform.perspective.projectionCenter = new Point(9, 9)",
     };
     std::vector<std::string> forOd2{
         "s._x = 1; s._y = 2",
@@ -329,8 +344,10 @@ TEST_F(StepsTest, ATextShowsEachChangeOfItsLooks) {
              "t.scroll = t.scrollV = on ? 1 : 2;",
              "var f = t.getTextFormat(); f.size = on ? 20 : 10; t.setTextFormat(f);",
              "var f = t.getTextFormat(); f.leftMargin = on ? 20 : 0; t.setTextFormat(f);",
+             "t.alwaysShowSelection = true; t.setSelection(0, on ? 2 : 3);",
          }) {
         for (const bool od3 : {false, true}) {
+            if (!od3 && change.find("setSelection") != change.npos) continue;
             const std::string scroll = "t.scroll = ";
             std::string line = change;
             if (od3 && line.starts_with(scroll)) line.erase(0, scroll.size());

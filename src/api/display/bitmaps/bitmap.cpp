@@ -93,7 +93,9 @@ BitmapDataObject* BitmapNatives::get_bitmapData(NativeCall&, BitmapObject* self)
 }
 
 void BitmapNatives::set_bitmapData(NativeCall&, BitmapObject* self, BitmapDataObject* value) {
-    withItsPicture(self)->show(value);
+    withItsPicture(self);
+    if (value != self->bitmapData() || self->snapping() != ShownBitmap::kWhenUnscaled || self->isSmooth())
+        self->show(value);
 }
 
 String* BitmapNatives::get_pixelSnapping(NativeCall& call, BitmapObject* self) {

@@ -61,6 +61,7 @@ Ork1Atom getSheet(Machine&, TextField& field) {
     return styleSheetOf(field);
 }
 void setSheet(Machine& m, TextField& field, Ork1Atom value) {
+    if (!value.isObject() && !field.styleSheet) return;
     setStyleSheet(field, value.isObject() ? newStyleSheetRef(m, value) : nullptr);
     showChange(field);
 }
@@ -154,7 +155,6 @@ void setAutoSize(Machine& m, TextField& field, Ork1Atom value) {
     for (int each = 1; each < std::ssize(kAutoSizeNames); ++each)
         if (equalsNoCase(name.c_str(), kAutoSizeNames[each])) mode = each;
     field.setAutoSize(static_cast<TextField::AutoSize>(mode));
-    showChange(field);
 }
 
 // What depends on the lines is asked for only when they are up to date.
@@ -188,7 +188,6 @@ template <int32_t Settings::*member, auto& names>
 void setSmoothing(Machine& m, TextField& field, Ork1Atom value) {
     const auto* found = std::ranges::find(names, bytesOf(m, value));
     if (found != std::end(names)) changeSmoothing(field, member, static_cast<int32_t>(found - names));
-    showChange(field);
 }
 
 template <float Settings::*member>
@@ -201,7 +200,6 @@ void setAmount(Machine& m, TextField& field, Ork1Atom value) {
     if (field.movieVersion() >= 9) amount = std::clamp<double>(amount, -limit, limit);
     if (field.displayObject)
         ensureTextRenderSettings(*field.displayObject).*member = static_cast<float>(amount);
-    showChange(field);
 }
 
 // --- The tables
