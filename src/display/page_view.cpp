@@ -1,9 +1,12 @@
 #include "display/page_view.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/same_character.h"
 #include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
 
@@ -28,6 +31,8 @@ PageView* PageView::of(const DisplayObject* clip) {
 }
 
 void PageView::show(int32_t frame) {
+    if (frame == timeline_.currentFrame) return;
+    if (keeps_ && !hasCompared_) timeline_.showPage(lastFrame_);
     timeline_.showPage(frame);
 }
 
@@ -50,4 +55,105 @@ void PageView::putBack(Member<DisplayObject>* children) {
         children = &child->nextSibling;
         child->invalidate();
     }
+}
+
+// --- What scripts have made of the own frame
+
+bool PageView::isOwnFrame() const {
+    return timeline_.currentFrame == lastFrame_;
+}
+
+void PageView::leaveOutOverruled(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf) {
+    if (!hasCompared_) compare(old, staysInPlaceOf);
+    overruling_.clear();
+    for (Member<DisplayObject>* link = &clip_->firstChild; *link;) {
+        DisplayObject* const placed = *link;
+        const Overruled* const found = findOverruled(*placed);
+        if (!found) {
+            link = &placed->nextSibling;
+            continue;
+        }
+        if (found->instead) overruling_.push_back(found->instead);
+        *link = placed->nextSibling;
+        placed->nextSibling = nullptr;
+        placed->destroyChildren();
+        placed->dispose();
+    }
+}
+
+// The first frame that is built anew is the clip's own.
+void PageView::compare(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf) {
+    hasCompared_ = true;
+    std::vector<DisplayObject*> changed;  // by scripts
+    std::vector<DisplayObject*> inVain;
+    DisplayObject* placed = clip_->firstChild;
+    for (; old; old = old->nextSibling) {
+        own_.emplace(old, own_.size());
+        const bool isListed = old->depth == DisplayObject::kScriptListDepth;
+        while (!isListed && placed && placed->depth < old->depth) {
+            inVain.push_back(placed);
+            placed = placed->nextSibling;
+        }
+        const bool stays =
+            !isListed && placed && placed->depth == old->depth && staysInPlaceOf(*old, *placed);
+        if (stays)
+            placed = placed->nextSibling;
+        else
+            changed.push_back(old);
+    }
+    for (; placed; placed = placed->nextSibling) inVain.push_back(placed);
+
+    for (const DisplayObject* object : inVain) {
+        const auto isIt = [object](const DisplayObject* o) {
+            return isSameCharacter(o->character, object->character) && firstName(*o) == firstName(*object);
+        };
+        const auto isItThere = [&](const DisplayObject* o) { return o->depth == object->depth && isIt(o); };
+        auto found = std::ranges::find_if(changed, isItThere);
+        if (found == changed.end()) found = std::ranges::find_if(changed, isIt);
+        DisplayObject* const instead = found == changed.end() ? nullptr : *found;
+        if (instead) changed.erase(found);
+        overruled_.push_back(
+            {object->depth, firstName(*object), object->character->movie, object->character->id, instead});
+    }
+}
+
+const PageView::Overruled* PageView::findOverruled(const DisplayObject& placed) const {
+    const auto found = std::ranges::find_if(overruled_, [&placed](const Overruled& o) {
+        return o.depth == placed.depth && o.character == placed.character->id &&
+               o.movie == placed.character->movie && o.name == firstName(placed);
+    });
+    return found == overruled_.end() ? nullptr : &*found;
+}
+
+bool PageView::holdsPlace(const DisplayObject& old) const {
+    return isOwnFrame() ? own_.contains(&old) : std::ranges::count(overruling_, &old) != 0;
+}
+
+bool PageView::shows(const DisplayObject& old) const {
+    return old.hasFlag(DisplayObject::kPlacedByScript) || holdsPlace(old);
+}
+
+void PageView::arrange(Member<DisplayObject>* leaving) {
+    if (!isOwnFrame()) return;
+    std::vector<DisplayObject*> own;
+    Member<DisplayObject>* end = leaving;
+    while (*end) end = &(*end)->nextSibling;
+    for (Member<DisplayObject>* link = &clip_->firstChild; DisplayObject* const child = *link;) {
+        if (own_.contains(child)) {
+            own.push_back(child);
+            link = &child->nextSibling;
+        } else {
+            *link = child->nextSibling;
+            child->nextSibling = nullptr;
+            *end = child;
+            end = &child->nextSibling;
+        }
+    }
+    std::ranges::sort(own, {}, [this](const DisplayObject* child) { return own_.at(child); });
+    Member<DisplayObject>* link = &clip_->firstChild;
+    for (DisplayObject* const child : own) {
+        *link = child;
+        link = &child->nextSibling;
+    }
+    *link = nullptr;
 }

@@ -1,3 +1,4 @@
+#include <functional>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -159,9 +160,10 @@ DisplayObject* DisplayList::finishSeekRebuild() {
 
     Member<DisplayObject> old = seekSavedChildren, toRemove;
     seekSavedChildren = nullptr;
+    PageView* const kept = PageView::of(clip);
+    if (kept) kept->leaveOutOverruled(old, std::bind_front(&DisplayList::staysInPlaceOf, this));
     const std::vector<Listed> listedBefore = listedByScripts(old);
     Merge merge{&old, &clip->firstChild, &toRemove};
-    PageView* const kept = PageView::of(clip);
     // At most one of those that were kept for a depth is that of this frame. Who waits to leave is below all.
     const auto isFollowedBySameDepth = [kept](const DisplayObject& o) {
         return kept && o.depth >= 0 && o.nextSibling && o.nextSibling->depth == o.depth;
@@ -175,8 +177,7 @@ DisplayObject* DisplayList::finishSeekRebuild() {
             insertBefore = false;
         } else if (!rebuilt || o->depth < rebuilt->depth) {
             if (legacy) insertBefore = false;
-            const bool showsOnAllPages = kept && o->hasFlag(DisplayObject::kPlacedByScript);
-            if (static_cast<uint32_t>(o->depth) >= kFirstScriptDepth || showsOnAllPages) {
+            if (static_cast<uint32_t>(o->depth) >= kFirstScriptDepth || (kept && kept->shows(*o))) {
                 merge.keepOld();
                 insertBefore = false;
             } else {
@@ -197,10 +198,11 @@ DisplayObject* DisplayList::finishSeekRebuild() {
         } else {
             if (!isFollowedBySameDepth(*o)) merge.advance();
             const bool isWaiting = o->depth < 0 && isLeaving(*o);  // its handlers still want to see it go
-            isWaiting ? merge.keepOld() : merge.removeOld();
+            isWaiting || (kept && kept->holdsPlace(*o)) ? merge.keepOld() : merge.removeOld();
             insertBefore = false;
         }
     }
+    if (kept) kept->arrange(&toRemove);
     clip->flags |= DisplayObject::kChildrenChanged;
     lastFound = {};
     seekTarget = nullptr;

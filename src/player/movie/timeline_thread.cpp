@@ -216,7 +216,7 @@ int TimelineThread::moveTo(int32_t frame, bool silent) {
     const int32_t last = std::min(framesLoaded(), frameCount) - 1;
     if (status || last < 0) return status;
     frame = std::clamp(frame, 0, last);
-    if (frame == currentFrame) return 0;
+    if (frame == currentFrame && !silent) return 0;
     readCodeOf(*this, frame);
     if (status || !bytes) return status;
     text_calls::beforeSeek(*player);

@@ -489,6 +489,52 @@ s.t.backgroundColor = 0xFF0000;
     }
 }
 
+TEST_F(Print, WhatScriptsHaveRemovedRaisedOrMovedStaysSoOnAllPages) {
+    const struct {
+        std::string script;
+        odc::Language language;
+    } movies[] = {{"hint.swapDepths(100); hint.removeMovieClip(); below.swapDepths(above);\n"
+                   "below.inner.text = above.inner.text = 'X';\n",
+                   odc::Language::kOd2},
+                  {"removeChild(hint); addChild(below); getChildAt(0).x = 50;\n"
+                   "below.inner.text = above.inner.text = 'X';\n",
+                   odc::Language::kOd3}};
+    for (const auto& movie : movies) {
+        open(R"(#movie 9 200x200 20
+#box r 150 150 FF0000
+#box g 200 200 00FF00
+#box b 150 150 0000FF
+#clip red
+#place r - 1
+#text inner 2 0 0 50 50
+#end
+#clip blue
+#place b - 1
+#text inner 2 0 0 50 50
+#end
+#clip green
+#place g - 1
+#end
+#frame +0 #p
+#place g - 1 180 180
+#place red below 2
+#place blue above 3 50 50
+#place green hint 4
+stop();
+)" + movie.script +
+                 "#frame #p\n#move 4 x=1\n#frame #p\n#remove 3\n",
+             movie.language);
+        const Picture screen = ofWindow();
+        EXPECT_EQ(screen.at(100, 100), (std::array{255, 0, 0}));
+        for (int time = 0; time < 2; ++time) {
+            EXPECT_EQ(colorsOf(printByMenu()), "rrr");
+            host::step(100);
+            EXPECT_EQ(difference(ofWindow(), screen), 0);
+        }
+        host::sendClose(host::window(0));
+    }
+}
+
 TEST_F(Print, AFormThatPrintsItsPagesKeepsWhatIsWrittenInIt) {
     const std::string form = R"(#movie 9 200x200 20
 #clip part
