@@ -17,12 +17,13 @@
 namespace odc {
 namespace {
 
-// The character kind that each tag defines; -1 for none.
+enum TagPlace { Any, Main };
 struct TagKind {
-    int code, kind;
+    int code, kind;  // of the character that it defines; -1: none
+    TagPlace place;
 };
 constexpr TagKind kTagKinds[] = {
-#define TAG(code, name, kind, version, place) {code, kind},
+#define TAG(code, name, kind, version, place) {code, kind, place},
 #include "player/movie/tags.def"
 };
 constexpr int kBitmap = 1;
@@ -364,10 +365,11 @@ class Builder {
     }
 
     // #tag CODE, then hexadecimal bytes, "text", $CHARACTER for its id, or @FILE for its content. A defining
-    // tag may name a new character.
+    // tag may name a new character, also in a clip's block.
     void rawTag(Words* line) {
         const int code = line->whole("a tag code", 0, 1023), kind = kindOf(code);
         bool picture = std::ranges::count(kPictureTags, code) != 0;  // the first file must be one
+        Writer* tags = &timeline_->tags();
         Writer body;
         while (line->hasWord()) {
             const std::string word = line->word("bytes"), rest = word.substr(1);
@@ -383,6 +385,7 @@ class Builder {
             } else if (word[0] == '$') {
                 const std::string name = unquoted(rest);
                 const bool isNew = kind >= 0 && !characters_.contains(name);
+                if (findTag(code).place == Main) tags = definitions();
                 body.u16(uint32_t(isNew ? define(name, kind, *line) : character(name, *line).id));
             } else if (word.size() == 2 &&
                        std::from_chars(word.data(), word.data() + 2, byte, 16).ptr == word.data() + 2) {
@@ -392,17 +395,17 @@ class Builder {
             }
         }
         if (code == tag::DebugId && job_.debug) job_.debug->identities[fileName_] = body.bytes;
-        timeline_->tags().tag(code, body.bytes);
+        tags->tag(code, body.bytes);
         for (const auto& [placing, at] : kPlacingTags)
             if (code == placing && body.bytes.size() >= at + 2)
                 timeline_->slots[body.bytes[at] | body.bytes[at + 1] << 8].isFilledByTag = true;
     }
 
-    static int kindOf(int code) {
-        for (const TagKind& t : kTagKinds)
-            if (t.code == code) return t.kind;
-        return -1;
+    static TagKind findTag(int code) {
+        const auto found = std::ranges::find(kTagKinds, code, &TagKind::code);
+        return found != std::end(kTagKinds) ? *found : TagKind{code, -1, Any};
     }
+    static int kindOf(int code) { return findTag(code).kind; }
 
     static bool isPicture(const Bytes& file) {
         const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
