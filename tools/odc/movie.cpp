@@ -50,6 +50,7 @@ constexpr int kPictureTags[] = {tag::ImageBitmap, tag::ImageBitmapAlpha, tag::Im
 constexpr std::string_view kPictureSignatures[] = {"\xFF\xD8", "\x89PNG\r\n\x1A\n", "GIF87a", "GIF89a"};
 
 constexpr int kFirstOd3Version = 9;
+constexpr int kFirstVersionWithImages = 8;  // among what tags place
 constexpr int kFirstVersionWithWinding = 10;
 constexpr int kFirstVersionThatKeeps = 6;  // before, what is placed replaces what its depth holds
 constexpr uint32_t kSecondMachine = 0x8;   // among the file attributes
@@ -278,6 +279,13 @@ class Builder {
         for (int code : kUnseenTags)
             if (found.kind == kindOf(code)) line.fail(name + " is nothing that can be seen");
         return found;
+    }
+
+    // A symbol of a library may be a picture, too; for any other the flag says nothing.
+    int imageFlag(const Character& placed) const {
+        const bool isImported =
+            placed.kind == kindOf(tag::ImportAssets1) && version_ >= kFirstVersionWithImages;
+        return placed.kind == kBitmap || isImported ? kImage : 0;
     }
 
     Drawing drawing() const {
@@ -576,7 +584,7 @@ class Builder {
         }
         place.look.read(line);
         place.readOptions(line);
-        place.flags |= changes({}, place.look) | (what.kind == kBitmap ? kImage : 0);
+        place.flags |= changes({}, place.look) | imageFlag(what);
         if (source_.nextIs("#on")) {
             if (what.kind != kindOf(tag::Sprite) && what.kind != kindOf(tag::ImportAssets1))
                 throw Error(source_.number() + 1, what.kind == kindOf(tag::Button2)
@@ -630,7 +638,7 @@ class Builder {
         if (const auto name = line->option("character")) {
             const auto& what = visible(unquoted(*name), *line);
             record.character = what.id;
-            record.flags |= kCharacter | (what.kind == kBitmap ? kImage : 0);
+            record.flags |= kCharacter | imageFlag(what);
         }
         record.readOptions(line);
         const int count = line->wholeOption("over", 1, 65535).value_or(1);
