@@ -220,10 +220,24 @@ bool DisplayObject::unlinkByIndex(DisplayObject* child) {
     return true;
 }
 
-// Also for the pictures that it leaves.
-static void markLeaving(DisplayObject& child) {
-    child.invalidate();
-    child.invalidateDrawnTree();
+static bool masksOutside(const DisplayObject& object, const DisplayObject& tree) {
+    return object.hasFlag(DisplayObject::kIsMask) && !object.ext->maskLink->isSelfOrDescendantOf(&tree);
+}
+
+// Where the child was last drawn, with all that is in it, also for the pictures that it leaves. It takes its
+// own along as they are.
+static void markTakingPictures(DisplayObject& child) {
+    for (DisplayObject* object = &child; object; object = object->nextInTree(&child)) {
+        if (object->renderContext == child.renderContext || masksOutside(*object, child))
+            object->invalidateDrawnArea();
+    }
+}
+
+// For a child that brings them back.
+static void markMaskedOutside(DisplayObject& child) {
+    for (DisplayObject* object = &child; object; object = object->nextInTree(&child)) {
+        if (masksOutside(*object, child)) object->ext->maskLink->invalidate();
+    }
 }
 
 void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
@@ -236,7 +250,8 @@ void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
     if (child->parent != this) return;
     DisplayList& list = player().displayList;
     const bool hadFocus = list.hideFocusIn(*child);
-    markLeaving(*child);
+    child->invalidate(kMoved);
+    markTakingPictures(*child);
     if (!unlinkByIndex(child)) return;
     child->freeRenderCacheTree();  // drawn for this place
     child->flags |= kScriptControlled;
@@ -257,16 +272,21 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
     const bool stays = child->parent == this;
     if (stays && child->depth == kScriptListDepth && indexOfChild(child) == index) return;
 
+    // Others take all children out first. A text may come back between two pixels, and is drawn for these.
+    const bool returns = !child->parent && child->renderContext == cacheOwner() && !child->isTextField();
+
     player().resetFocusIfInside(child);  // the frame leaves one picture and comes into another
     DisplayObject* const left = stays ? nullptr : child->parent.get();
     if (!child->parent) {
-        child->invalidateDrawnTree();  // masks in it may cover something on the stage
+        // Masks in it may cover something on the stage.
+        returns ? markMaskedOutside(*child) : child->invalidateDrawnTree();
     } else {
         if (stays) {
             child->invalidate(kMoved);
             child->invalidateMasked();
         } else {
-            markLeaving(*child);
+            child->invalidate();
+            child->invalidateDrawnTree();
         }
         if (!child->parent->unlinkByIndex(child)) return;
     }
@@ -288,7 +308,7 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
     const bool wasInSpace = child->has3DTransform();
     if (!stays && (wasInSpace || planeAround(*child))) bitmap_calls::movedInSpace(*child);
     if (left && wasInSpace && left->has3DTransform()) bitmap_calls::leftPlaceInSpace(*left);
-    child->invalidate(stays ? kMoved : kChanged);
+    child->invalidate(stays || returns ? kMoved : kChanged);
     child->invalidateMasked();
     flags |= kDescendantChanged;
     player().resetFocusIfInside(child);

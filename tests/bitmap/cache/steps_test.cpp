@@ -129,12 +129,13 @@ function addCard():void {
     home.addChild(c); cards.push(c); all.push(c, badge);
 }
 function turn(c:Sprite):void {
-    switch (pick(5)) {
+    switch (pick(6)) {
     case 0: c.rotationY += 10; break;
     case 1: c.z += 5; break;
     case 2: if (c.parent) c.parent.addChild(c); break;
     case 3: if (c.numChildren) c.getChildAt(0).z = pick(4) * 10; break;
     case 4: draw(c.graphics); break;
+    case 5: for (var n:int = home.numChildren; n > 0; n--) home.addChild(home.removeChildAt(pick(n))); break;
     }
 }
 if (space) for (var k:int = 0; k < 2; k++) addCard();
