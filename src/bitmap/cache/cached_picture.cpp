@@ -159,9 +159,11 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     const Look look = lookOf(object, context);
     const bool hadSurface = hasSurface();
     const Rect oldArea = shownArea, oldSeenArea = seenArea_;
-    const bool looksOtherwise =
-        look != look_ || (hadSurface ? (object.flags & kOwnChanges) && hasOwnContent(object) : changed);
-    if (looksOtherwise) ownDrawing_.reset();
+    const bool showsOther = hadSurface ? (object.flags & kOwnChanges) && hasOwnContent(object) : changed;
+    const bool looksOtherwise = look != look_ || showsOther;
+    Look unturned = look;  // the object's own plane is the same wherever that turns
+    unturned.a = look_.a, unturned.b = look_.b, unturned.c = look_.c, unturned.d = look_.d;
+    if (unturned != look_ || showsOther) ownDrawing_.reset();
     bool stale = (std::exchange(maskChanged, false) && !isWhole_) || looksOtherwise;
     // The walk must come to what does not just move with the picture.
     const bool goesOn = changed && (layout_.masksOutside || look.mode == Cache3DState::kLayers);
