@@ -1,10 +1,13 @@
 #include "display/graphics.h"
 
 #include <algorithm>
+#include <array>
+#include <type_traits>
 
 #include "display/character_kind.h"
 #include "display/display_object.h"
 #include "display/drawing/graphics_drawing.h"
+#include "foundation/digest.h"
 #include "foundation/numbers.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -49,7 +52,39 @@ int32_t Graphics::version() const {
 
 // --- The list
 
+// What bitmaps and shaders show may be something else each time.
+void Graphics::addPaintToDigest(const Paint& paint) {
+    static uint64_t others = 0;
+    if (const auto* solid = std::get_if<SolidPaint>(&paint)) {
+        addToDigest(&digest_, solid->argb);
+    } else if (const auto* gradient = std::get_if<GradientPaint>(&paint)) {
+        const Matrix& m = gradient->matrix;
+        addToDigest(&digest_, std::array{m.a, m.b, m.c, m.d, m.tx, m.ty, int32_t{m.isFloat}});
+        addToDigest(&digest_, std::array<int32_t, 3>{gradient->isLinear, gradient->spreadInterpolation,
+                                                     gradient->focalRatio});
+        addToDigest(&digest_, gradient->record.count);
+        addToDigest(&digest_, gradient->record.ratios);
+        addToDigest(&digest_, gradient->record.colors);
+    } else {
+        addToDigest(&digest_, ++others);
+    }
+}
+
+Graphics::Change Graphics::takeChange() {
+    const LastPicture before = std::exchange(lastPicture, {digest_, false});
+    if (before.digest != digest_) return before.isCleared ? Change::kOther : Change::kAdded;
+    changed_.setEmpty();
+    return Change::kNone;
+}
+
 void Graphics::add(Command command) {
+    addToDigest(&digest_, command.index());
+    std::visit(
+        [this](const auto& content) {
+            using Content = std::decay_t<decltype(content)>;
+            if constexpr (std::has_unique_object_representations_v<Content>) addToDigest(&digest_, content);
+        },
+        command);
     if (commands_.size() < kMostCommands) commands_.push_back(command);
     mustMeasure_ = hasMiters_;
     changed_.unionWith(area_, &changed_);
@@ -76,12 +111,15 @@ void Graphics::clear() {
     lineTips_ = {};
     edgeBounds_.setEmpty();
     strokeBounds_.setEmpty();
-    owner_.invalidate();
+    digest_ = 0;
+    lastPicture.isCleared = true;
+    owner_.invalidate(DisplayObject::kPixelsChanged);
     owner_.freeRenderCache();
 }
 
 void Graphics::copyFrom(const Graphics& source) {
     if (&source == this) return;
+    digest_ = source.digest_;
     commands_ = source.commands_;
     paints_ = source.paints_;
     for (Paint& paint : paints_) {
@@ -202,6 +240,7 @@ void Graphics::drawTriangles(const double* vertices, uint32_t vertexCount, const
 void Graphics::beginFill(Paint paint) {
     isFilling_ = true;
     area_.setEmpty();
+    addPaintToDigest(paint);
     add(BeginFill{append(&paints_, std::move(paint))});
 }
 
@@ -232,10 +271,12 @@ void Graphics::lineStyle(int32_t widthPixels, uint32_t rgb, double alphaPercent,
         for (const Point& end : {pen_, start_}) closing.includePoint(end);
         includeStroke(closing);
     }
+    addToDigest(&digest_, style);
     add(SetLine{append(&lineStyles_, style)});
 }
 
 void Graphics::linePaint(Paint paint) {
+    addPaintToDigest(paint);
     add(SetLinePaint{append(&paints_, std::move(paint))});
 }
 

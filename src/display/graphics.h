@@ -96,6 +96,16 @@ class Graphics {
     uint8_t lineSorts() const { return lineSorts_; }
     const LineTips& lineTips() const { return lineTips_; }
 
+    // What has become of the drawing since the last picture. Scripts often clear it in every frame, and draw
+    // the same again.
+    enum class Change { kNone, kAdded, kOther };
+    Change takeChange();
+    struct LastPicture {
+        uint64_t digest = 0;  // of what was drawn then
+        bool isCleared = false;
+    };
+    LastPicture lastPicture;  // whoever walks through the tree for a picture elsewhere puts it back
+
     void forgetDrawing() { drawing_.reset(); }  // with the owner's render cache
     // The outlines of what has changed in the picture, while things are only added.
     Rect takeChanged() { return std::exchange(changed_, Rect()); }
@@ -147,12 +157,14 @@ class Graphics {
     };
 
     void add(Command command);
+    void addPaintToDigest(const Paint& paint);
     void addSegment(const QuadCurve& segment);
     void includeStroke(Rect edges);
     bool takeMeshRoom(uint64_t values);
     int32_t version() const;
 
     DisplayObject& owner_;
+    uint64_t digest_ = 0;  // of the commands and their paints
     std::vector<Command> commands_;
     std::vector<Paint> paints_;
     std::vector<LineStyle> lineStyles_;

@@ -1,13 +1,13 @@
 #include "bitmap/cache/picture_layout.h"
 
 #include <array>
-#include <cstring>
 
 #include "bitmap/cache/cache_3d_state.h"
 #include "bitmap/cache/cached_picture.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/mask_way.h"
+#include "foundation/digest.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -29,18 +29,6 @@ Rect outlineBounds(DisplayObject& object, const Matrix& around) {
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
         bounds.unionWith(outlineBounds(*child, matrix), &bounds);
     return bounds;
-}
-
-template <class Value>
-void addToDigest(uint64_t* digest, const Value& value) {
-    constexpr uint64_t kOdd = 0x9E3779B97F4A7C15;
-    uint64_t words[sizeof value / sizeof(uint64_t)];
-    std::memcpy(words, &value, sizeof value);
-    for (const uint64_t word : words) {
-        *digest = (*digest ^ word) * kOdd;
-        *digest ^= *digest >> 32;
-    }
-    *digest |= 1;  // 0 stands for nothing
 }
 
 // Four points of the mask's plane in that of what it masks, which tell where all others are.

@@ -12,6 +12,7 @@
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/render_pass.h"
+#include "display/graphics.h"
 #include "media/pipeline/video_view.h"
 #include "player/calls/bitmap.h"
 #include "player/core/playback.h"
@@ -49,6 +50,7 @@ class LentTree {
         DisplayObject* mask;
         RenderContext* context;  // both counted
         BitmapCache* cache;
+        Graphics::LastPicture drawing;
     };
 
     static void forgetDrawing(DisplayObject& object) {
@@ -58,8 +60,10 @@ class LentTree {
 
     void save(DisplayObject& object) {
         BitmapCache* const cache = object.ext->bitmapCache;
-        saved_.push_back({object, object.flags, object.drawnBounds, object.ext->drawnInGrid, object.matrix,
-                          object.ext->maskLink, object.renderContext, cache});
+        saved_.push_back(
+            {object, object.flags, object.drawnBounds, object.ext->drawnInGrid, object.matrix,
+             object.ext->maskLink, object.renderContext, cache,
+             object.ext->graphics ? object.ext->graphics->lastPicture : Graphics::LastPicture()});
         if (object.renderContext) object.renderContext->retain();
         if (cache) cache->retain();
     }
@@ -90,6 +94,7 @@ class LentTree {
         object.flags = saved.flags & ~DisplayObject::kTransientCache;
         object.drawnBounds = saved.drawnBounds;
         object.setProperty(&DisplayObjectExtension::drawnInGrid, saved.drawnInGrid);
+        if (object.ext->graphics) object.ext->graphics->lastPicture = saved.drawing;
         object.matrix = saved.matrix;
         object.setRenderContext(saved.context);
         object.setCacheState(saved.cache);

@@ -62,6 +62,14 @@ bool looksOtherwise(const DisplayObject& object) {
     return std::exchange(drawing->isColoredAsWhole, asWhole) != asWhole;
 }
 
+// Before all else: what a script has drawn anew is mostly what was there.
+void takeChangeOfDrawing(DisplayObject& object) {
+    if (!(object.flags & kChanges) || !object.ext->graphics) return;
+    const Graphics::Change change = object.ext->graphics->takeChange();
+    if (change == Graphics::Change::kNone) object.flags &= ~DisplayObject::kPixelsChanged;
+    if (change == Graphics::Change::kOther) object.flags |= DisplayObject::kChanged;
+}
+
 bool isInGrid(const DisplayObject& object) {
     return !object.ext->scale9Grid.isEmpty() || (object.parent && !object.parent->ext->scale9Grid.isEmpty());
 }
@@ -133,6 +141,7 @@ void DisplayObject::invalidateMasked(uint32_t changeFlags) {
 }
 
 void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFlags) {
+    takeChangeOfDrawing(*this);
     if (!(walkFlags & kParentChanges) && !(flags & (kChanges | kDescendantChanged))) return;
     if (player().stackExhausted()) return;
 

@@ -41,11 +41,13 @@ const std::string kScript = R"(
 function pick(n:int):int { seed = (seed * 16807) % 2147483647; return seed % n; }
 var map:BitmapData = new BitmapData(16, 16, false, 0x8080), picture:BitmapData = new BitmapData(12, 12, true, 0xFF00FF00);
 var all:Array = [], moving:DisplayObject;
+var drawings:Dictionary = new Dictionary();  // the rectangles in each
 function draw(g:Graphics):void {
-    if (pick(2)) g.clear();
-    g.beginFill([0xFF0000, 0xFF, 0xFF00, 0xC0C000][pick(4)]);
-    g.drawRect(pick(9), pick(9), 4 + pick(20), 4 + pick(20));
+    if (!drawings[g] || pick(2)) { g.clear(); drawings[g] = []; }
+    drawings[g].push([[0xFF0000, 0xFF, 0xFF00, 0xC0C000][pick(4)], pick(9), pick(9), 4 + pick(20), 4 + pick(20)]);
+    fill(g, drawings[g][drawings[g].length - 1]);
 }
+function fill(g:Graphics, r:Array):void { g.beginFill(r[0]); g.drawRect(r[1], r[2], r[3], r[4]); }
 function make():DisplayObject {
     switch (pick(5)) {
     case 0: var shape:Shape = new Shape(); draw(shape.graphics); return shape;
@@ -77,10 +79,12 @@ function again(o:DisplayObject):void {
     o.transform.colorTransform = o.transform.colorTransform; o.filters = o.filters; o.mask = o.mask;
     if (o.transform.matrix3D) { o.z = o.z; o.rotationY = o.rotationY; } else if (pick(3)) o.transform.matrix = o.transform.matrix;
     if (o.parent == home && pick(2)) home.setChildIndex(o, home.getChildIndex(o));
+    var g:Graphics = o is Sprite ? Sprite(o).graphics : o is Shape ? Shape(o).graphics : null;
+    if (g && drawings[g]) { g.clear(); for each (var r:Array in drawings[g]) fill(g, r); }
 }
 function change(o:DisplayObject):void {
     var here:DisplayObjectContainer = o.parent, m:Matrix, c:ColorTransform;
-    switch (pick(35)) {
+    switch (pick(36)) {
     case 0: case 1: o.x = pick(40); break;
     case 2: o.y += pick(5) - 2; break;
     case 3: o.visible = pick(4) > 0; break;
@@ -115,6 +119,7 @@ function change(o:DisplayObject):void {
         }
         break;
     case 32: moving = any(); if (pick(3)) { moving.cacheAsBitmap = true; moving.filters = []; moving.mask = any(); } break;
+    case 33: new BitmapData(30, 30).draw(pick(2) ? any() : home); break;
     default: var made:DisplayObject = make(); all.push(made); container().addChild(made);
     }
 }
@@ -267,6 +272,7 @@ onEnterFrame = function() { )";
         "s.scale9Grid = grid",
         "s.mask = other",
         "s.mask = null",
+        "other.graphics.clear(); other.graphics.beginFill(0xFF); other.graphics.drawRect(0, 0, 10, 20)",
         "setChildIndex(s, 0)",
         "addChild(t)",
         "swapChildren(s, s)",
@@ -299,6 +305,7 @@ onEnterFrame = function() { )";
         "s.scale9Grid = new R(5, 5, 5, 5)",
         "color.setRGB(0x123456)",
         "color.setTransform({ra: 50, rb: 12})",
+        "with (other) { clear(); beginFill(0xFF); moveTo(0, 0); lineTo(9, 0); lineTo(0, 9); endFill(); }",
         "s.setMask(other)",
         "s.setMask(null)",
         "s.swapDepths(1)",

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+
+// A digest tells two runs of values apart, but for one chance in 2^63. It is no protection against anybody
+// who looks for two that are alike. 0 stands for no values.
+template <class Value>
+void addToDigest(uint64_t* digest, const Value& value) {
+    constexpr uint64_t kOdd = 0x9E3779B97F4A7C15;
+    uint64_t words[(sizeof value + sizeof(uint64_t) - 1) / sizeof(uint64_t)] = {};
+    std::memcpy(words, &value, sizeof value);
+    for (const uint64_t word : words) {
+        *digest = (*digest ^ word) * kOdd;
+        *digest ^= *digest >> 32;
+    }
+    *digest |= 1;
+}
