@@ -81,7 +81,7 @@ class DisplayObject : public GCFinalizable {
         kLoadedMovieRoot = 0x400000,
         kTransientCache = 0x1000000,  // built for a hit test
         kBeingBuilt = 0x2000000,      // its first frame or first button state is on the stack
-        kPixelsChanged = 0x8000000,   // of a bitmap, in part
+        kPixelsChanged = 0x8000000,   // of a bitmap, in part; or what is drawn or written, perhaps as it was
         kRemovalByScript = 0x10000000,
         kAwaitsOrk2Object = 0x40000000,
     };

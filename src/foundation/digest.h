@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <string_view>
 
 // A digest tells two runs of values apart, but for one chance in 2^63. It is no protection against anybody
 // who looks for two that are alike. 0 stands for no values.
@@ -15,4 +16,9 @@ void addToDigest(uint64_t* digest, const Value& value) {
         *digest ^= *digest >> 32;
     }
     *digest |= 1;
+}
+
+inline void addTextToDigest(uint64_t* digest, std::string_view text) {
+    addToDigest(digest, text.size());
+    for (const char letter : text) addToDigest(digest, letter);
 }

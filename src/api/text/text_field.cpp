@@ -79,7 +79,7 @@ TextField& TextFieldObject::laidOutField() const {
 }
 
 void TextFieldObject::show() {
-    showChange(*field_);
+    showText(*field_);
     endChange();
 }
 

@@ -19,6 +19,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
+#include "text/classic/text_field.h"
 
 namespace {
 
@@ -51,6 +52,7 @@ class LentTree {
         RenderContext* context;  // both counted
         BitmapCache* cache;
         Graphics::LastPicture drawing;
+        uint64_t text;
     };
 
     static void forgetDrawing(DisplayObject& object) {
@@ -60,10 +62,10 @@ class LentTree {
 
     void save(DisplayObject& object) {
         BitmapCache* const cache = object.ext->bitmapCache;
-        saved_.push_back(
-            {object, object.flags, object.drawnBounds, object.ext->drawnInGrid, object.matrix,
-             object.ext->maskLink, object.renderContext, cache,
-             object.ext->graphics ? object.ext->graphics->lastPicture : Graphics::LastPicture()});
+        saved_.push_back({object, object.flags, object.drawnBounds, object.ext->drawnInGrid, object.matrix,
+                          object.ext->maskLink, object.renderContext, cache,
+                          object.ext->graphics ? object.ext->graphics->lastPicture : Graphics::LastPicture(),
+                          object.ext->textField ? TextField::of(object)->shownText : 0});
         if (object.renderContext) object.renderContext->retain();
         if (cache) cache->retain();
     }
@@ -95,6 +97,7 @@ class LentTree {
         object.drawnBounds = saved.drawnBounds;
         object.setProperty(&DisplayObjectExtension::drawnInGrid, saved.drawnInGrid);
         if (object.ext->graphics) object.ext->graphics->lastPicture = saved.drawing;
+        if (object.ext->textField) TextField::of(object)->shownText = saved.text;
         object.matrix = saved.matrix;
         object.setRenderContext(saved.context);
         object.setCacheState(saved.cache);

@@ -62,9 +62,12 @@ bool looksOtherwise(const DisplayObject& object) {
     return std::exchange(drawing->isColoredAsWhole, asWhole) != asWhole;
 }
 
-// Before all else: what a script has drawn anew is mostly what was there.
-void takeChangeOfDrawing(DisplayObject& object) {
-    if (!(object.flags & kChanges) || !object.ext->graphics) return;
+// Before all else: what a script has drawn or written anew is mostly what was there.
+void takeChangeOfContent(DisplayObject& object) {
+    if (!(object.flags & kChanges)) return;
+    if (object.ext->textField && text_calls::takeSameText(object))
+        object.flags &= ~DisplayObject::kPixelsChanged;
+    if (!object.ext->graphics) return;
     const Graphics::Change change = object.ext->graphics->takeChange();
     if (change == Graphics::Change::kNone) object.flags &= ~DisplayObject::kPixelsChanged;
     if (change == Graphics::Change::kOther) object.flags |= DisplayObject::kChanged;
@@ -141,7 +144,7 @@ void DisplayObject::invalidateMasked(uint32_t changeFlags) {
 }
 
 void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFlags) {
-    takeChangeOfDrawing(*this);
+    takeChangeOfContent(*this);
     if (!(walkFlags & kParentChanges) && !(flags & (kChanges | kDescendantChanged))) return;
     if (player().stackExhausted()) return;
 

@@ -22,6 +22,9 @@ void createField(DisplayObject& field);
 void layOut(DisplayObject& field);        // shows its variable, which may run a script
 void releaseField(DisplayObject& field);  // the object goes away, and with it the field's variable
 void invalidated(DisplayObject& field);   // its object has changed
+// For the walk before a picture: whether the field shows what it did in the last one, though a script has set
+// its text or formats.
+bool takeSameText(DisplayObject& field);
 void resize(DisplayObject& field, bool width, double pixels);
 // They may stand out of the field's box, which is in twips.
 Rect areaOfLetters(DisplayObject& field, const Matrix& toDevice, const Rect& box);

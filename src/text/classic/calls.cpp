@@ -1,7 +1,10 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <utility>
 
 #include "display/character_kind.h"
+#include "foundation/digest.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -21,6 +24,41 @@ namespace {
 bool draw(DisplayObject& object, const CharacterKindOps::DrawRequest& request) {
     TextField* field = TextField::of(object);
     return !field || drawTextField(*field, request.context, request.clipOnly);
+}
+
+void addFormat(uint64_t* digest, const TextFormatRecord& format) {
+    for (const std::string* text : {&format.legacyFontName, &format.fontName, &format.url, &format.target})
+        addTextToDigest(digest, *text);
+    addToDigest(digest, std::array{int64_t{format.styleFlags}, int64_t{format.color}, int64_t{format.size},
+                                   int64_t{format.letterSpacing}});
+}
+
+void addFormat(uint64_t* digest, const ParagraphFormat& format) {
+    addToDigest(digest, std::array{format.align, format.leftMargin, format.rightMargin, format.indent,
+                                   format.leading, format.blockIndent, int32_t{format.bullet}});
+    for (const int32_t stop : format.tabStops) addToDigest(digest, stop);
+}
+
+// Of the text, and of what a script may move with it. 0: inline images, which come when they like.
+uint64_t digestOf(const TextField& field) {
+    if (field.images) return 0;
+    uint64_t digest = 0;
+    addToDigest(&digest, std::array{field.bounds.xmin, field.bounds.xmax, field.bounds.ymin,
+                                    field.bounds.ymax, field.scroll, field.hscroll, field.selectionStart,
+                                    field.selectionEnd, int32_t{field.isEditable()}});
+    addFormat(&digest, field.defaultFormat);
+    addFormat(&digest, field.defaultParagraphFormat);
+    TextCell last{0, UINT16_MAX, UINT16_MAX};
+    for (int32_t line = 0; line < field.lineCount(); ++line) {
+        for (const TextCell& cell : field.line(line).cells) {
+            if (cell.format != last.format) addFormat(&digest, field.formats[cell.format]);
+            if (cell.paragraphFormat != last.paragraphFormat)
+                addFormat(&digest, field.paragraphFormats[cell.paragraphFormat]);
+            addToDigest(&digest, cell.code);
+            last = cell;
+        }
+    }
+    return digest;
 }
 
 void bounds(const DisplayObject& object, bool, Rect* out) {
@@ -50,6 +88,12 @@ void text_calls::releaseField(DisplayObject& object) {
     unbindVariable(*TextField::of(object));
     TextField::of(object)->displayObject = nullptr;
     object.setTextField(nullptr);
+}
+
+bool text_calls::takeSameText(DisplayObject& object) {
+    TextField& field = *TextField::of(object);
+    const uint64_t now = object.hasFlag(DisplayObject::kPixelsChanged) ? digestOf(field) : 0;
+    return std::exchange(field.shownText, now) == now && now;
 }
 
 void text_calls::invalidated(DisplayObject& object) {

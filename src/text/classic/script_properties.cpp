@@ -34,6 +34,10 @@ void showChange(TextField& field) {
     if (field.displayObject) field.displayObject->invalidate();
 }
 
+void showText(TextField& field) {
+    if (field.displayObject) field.displayObject->invalidate(DisplayObject::kPixelsChanged);
+}
+
 FieldLooks::FieldLooks(const TextField& field)
     : flags_(field.flags),
       borderColor_(field.borderColor),

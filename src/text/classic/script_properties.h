@@ -12,6 +12,7 @@
 Character* emptyFieldCharacter(MovieThread& movie);                  // of the fields that its scripts make
 void setFieldSize(TextField& field, int32_t width, int32_t height);  // pixels
 void showChange(TextField& field);                                   // a script may have removed it meanwhile
+void showText(TextField& field);  // the same for its text and formats, which may be those that are shown
 
 // How a field is drawn, apart from its text, its formats and its size. Whoever sets a property takes the
 // looks before, and shows a change after: most of what movies set in every frame is there already.

@@ -91,6 +91,9 @@ class TextField final : public GCFinalizable, public TextContent {
     Member<DisplayObject> displayObject;  // null: it measures, or its object is gone
     uint32_t flags = 0;
     bool changed = false;  // text, selection or scrolling, since it was last drawn
+    // Of the text that the last picture shows; 0: unknown. Whoever walks through the tree for a picture
+    // elsewhere puts it back.
+    uint64_t shownText = 0;
 
     // --- Place and layout
     Rect bounds{0, 0, 0, 0};    // twips

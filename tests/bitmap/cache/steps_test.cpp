@@ -246,6 +246,10 @@ onEnterFrame = function() { )";
         "s.filters = s.filters",
         "s.filters = []",
         "t.text = 'abc'",
+        "t.text = 'xyz'; t.text = 'abc'",
+        "t.htmlText = '<b>Score</b>: 5'",
+        "t.text = 'abc'; var f = t.getTextFormat(); f.size = 15; f.italic = true; t.setTextFormat(f)",
+        "t.replaceText(0, 2, 'ab')",
         "t.textColor = 0xFF",
         "t.setTextFormat(t.getTextFormat())",
         "t.border = t.wordWrap = t.multiline = t.embedFonts = false",
@@ -343,6 +347,10 @@ TEST_F(StepsTest, ATextShowsEachChangeOfItsLooks) {
     const std::string kEnds[] = {" };\n", " });\n"};
     for (const std::string change : {
              "t.border = on;",
+             "t.text = on ? 'abc' : 'abd';",
+             "t.htmlText = on ? '<b>abc</b>' : 'abc';",
+             "t.text = 'abc'; t.htmlText = on ? '<i>abc</i>' : '<p align=\"right\">abc</p>';",
+             "t.text = 'abc'; t.textColor = on ? 0xFF : 0; t.text = 'abcd';",
              "t.background = on; t.backgroundColor = 0xFFFF;",
              "t.border = true; t.borderColor = on ? 0xFF : 0;",
              "t.background = true; t.backgroundColor = on ? 0xFF : 0;",

@@ -125,7 +125,7 @@ void replaceSel(Ork1NativeCall& call) {
     field = unstyledField(call, 1);  // unless a script has removed it
     if (!field) return;
     replaceSelection(*field, bytesToCodes(text, field->movieVersion()));
-    showChange(*field);
+    showText(*field);
 }
 
 void replaceText(Ork1NativeCall& call) {
@@ -135,7 +135,7 @@ void replaceText(Ork1NativeCall& call) {
     field = unstyledField(call, 3);  // unless a script has removed it
     if (!field) return;
     ::replaceText(*field, begin, end, bytesToCodes(text, field->movieVersion()));
-    showChange(*field);
+    showText(*field);
 }
 
 // Of the first `count` arguments: all text, one character, or from where to where.
@@ -169,7 +169,7 @@ void setFormat(Ork1NativeCall& call) {
     const LinkWriters links =
         format->url.value_or(u"").empty() ? LinkWriters() : LinkWriters::ofRunningScript(*field);
     if (range == kNewText) return setNewTextFormat(*field, *format, &links);
-    if (setTextFormatOfRange(*field, *format, range.begin, range.end, &links)) showChange(*field);
+    if (setTextFormatOfRange(*field, *format, range.begin, range.end, &links)) showText(*field);
 }
 
 constexpr Ork1NativeMethod kMethods[] = {

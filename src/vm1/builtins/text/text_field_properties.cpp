@@ -40,7 +40,7 @@ Ork1Atom getHtml(Machine& m, TextField& field) {
 template <bool html>
 void setAllText(Machine& m, TextField& field, Ork1Atom value) {
     const std::string text = bytesFor(field, m, value);
-    if (setText(field, text, html, LinkWriters::ofRunningScript(field))) showChange(field);
+    if (setText(field, text, html, LinkWriters::ofRunningScript(field))) showText(field);
     storeToVariable(field);
 }
 
