@@ -52,7 +52,8 @@ class LentTree {
         RenderContext* context;  // both counted
         BitmapCache* cache;
         Graphics::LastPicture drawing;
-        uint64_t text;
+        uint64_t shownText;
+        Rect textBounds;  // which fits itself; letters are as wide as their pixels allow
     };
 
     static void forgetDrawing(DisplayObject& object) {
@@ -62,10 +63,11 @@ class LentTree {
 
     void save(DisplayObject& object) {
         BitmapCache* const cache = object.ext->bitmapCache;
+        const TextField* const field = TextField::of(object);
         saved_.push_back({object, object.flags, object.drawnBounds, object.ext->drawnInGrid, object.matrix,
                           object.ext->maskLink, object.renderContext, cache,
                           object.ext->graphics ? object.ext->graphics->lastPicture : Graphics::LastPicture(),
-                          object.ext->textField ? TextField::of(object)->shownText : 0});
+                          field ? field->shownText : 0, field ? field->bounds : Rect()});
         if (object.renderContext) object.renderContext->retain();
         if (cache) cache->retain();
     }
@@ -97,7 +99,11 @@ class LentTree {
         object.drawnBounds = saved.drawnBounds;
         object.setProperty(&DisplayObjectExtension::drawnInGrid, saved.drawnInGrid);
         if (object.ext->graphics) object.ext->graphics->lastPicture = saved.drawing;
-        if (object.ext->textField) TextField::of(object)->shownText = saved.text;
+        if (TextField* const field = TextField::of(object)) {
+            field->shownText = saved.shownText;
+            field->boundsChanged |= field->bounds != saved.textBounds;
+            field->bounds = saved.textBounds;
+        }
         object.matrix = saved.matrix;
         object.setRenderContext(saved.context);
         object.setCacheState(saved.cache);

@@ -476,6 +476,11 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "case 1: addChild(s); t.text = 'W'; t.autoSize = 'right'; break; case 3: new BitmapData(80, "
             "60).draw(t, new Matrix(2)); draw(); break; case 4: s.scaleX = s.scaleY = 6; s.alpha = 0.3;" +
             end,
+        // and its place, when it is aligned otherwise after that
+        od3 + "#text t 1 30 10 40 20\n" + script +
+            "case 1: t.text = 'Wolf'; t.autoSize = 'center'; break; case 3: new BitmapData(80, "
+            "60).draw(t, new Matrix(2)); break; case 4: t.autoSize = 'left';" +
+            end,
         // A mask that lies on no stage, in a clip that plays
         od3 +
             "#clip part\n#place red - 1\n#end\n#clip loop\n#place part - 6\n#frame\n#end\n#class loop "
