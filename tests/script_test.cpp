@@ -28,6 +28,7 @@
 #include "platform/headless/headless.h"
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
+#include "player/core/lifetime.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_machine.h"
 
@@ -104,14 +105,27 @@ odc::Bytes shellFor(const std::string& source, int version) {
     return odc::buildMovie(movie + script, ".", odc::Language::kOd3).bytes;
 }
 
+// On a busy machine the files that a movie loads come later. It stands still until then; so does its time
+// here.
+void playFor(StandalonePlayer& player, int ms) {
+    constexpr int kLongest = 5000;
+    const auto hasFiles = [](void* who) {
+        return !static_cast<StandalonePlayer*>(who)->lifetime.awaitedFiles;
+    };
+    for (; ms > 0; --ms) {
+        host::step(1);
+        host::stepUntil(hasFiles, &player, kLongest);
+    }
+}
+
 // Until its first frame has been played.
-void awaitSection(const StandalonePlayer& player) {
+void awaitSection(StandalonePlayer& player) {
     constexpr int kMost = 1000;
     for (int now = 0; now < kMost; ++now) {
         for (const MovieThread* movie : player.loadedMovies) {
             if (movie != player.rootMovie && movie->displayObject && movie->currentFrame >= 0) return;
         }
-        host::step(1);
+        playFor(player, 1);
     }
     throw odc::Error(0, "the shell does not load it");
 }
@@ -151,7 +165,7 @@ std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled,
                 // The frame that is due at the end is played, whichever way its time is rounded.
                 due += player->rootMovie->framePeriod;
                 const int end = int(std::floor(due + 0.001)) + 1;
-                host::step(end - now);
+                playFor(*player, end - now);
                 now = end;
             }
             if (player->ork1 && !player->ork1->missingNatives.empty()) {

@@ -109,10 +109,12 @@ std::optional<std::vector<uint8_t>> FileJob::takePiece() {
     return piece;
 }
 
+// In short naps: a machine that stands still for a while does so for the thread, too.
 bool FileJob::awaitNews(int ms) {
     std::unique_lock guard(work_->lock);
-    return work_->news.wait_for(guard, milliseconds(ms),
-                                [this] { return work_->state != kRunning || !work_->pieces.empty(); });
+    const auto hasNews = [this] { return work_->state != kRunning || !work_->pieces.empty(); };
+    while (!hasNews() && ms-- > 0) work_->news.wait_for(guard, milliseconds(1));
+    return hasNews();
 }
 
 // Exactly as many bytes as there were at the start: a file that grows meanwhile would never end.
