@@ -162,14 +162,18 @@ class LineDrawing {
         const double x = part.left - scrolled_, end = part.right - scrolled_;
         const bool selected = isSelected(part);
         if (selected) drawGround(x, end);
-        if (!isTab(field_, line().cells[part.begin]))
-            painter_.drawText(run, x, baseline_, selected ? colors_.letters : run.format.color);
+        const uint32_t color = selected ? colors_.letters : run.format.color;
+        if (!isTab(field_, line().cells[part.begin])) painter_.drawText(run, x, baseline_, color);
+        drawUnderline(run.format, toLayoutUnits(x), toLayoutUnits(end) - (selected ? 1 : 0), color);
         if (!selected && isPartlySelected(part)) drawSelectedLetters(run, part);
-        if (run.format.styleFlags & TextFormatRecord::kUnderline) {
-            const int32_t y = baseline_ + (bottom_ - baseline_) / 2;
-            const int32_t left = toLayoutUnits(x), right = std::min(toLayoutUnits(end), field_.textRect.xmax);
-            if (left <= right) painter_.drawLine({left, y}, {right, y}, run.format.color);
-        }
+    }
+
+    // With both ends, so that of selected letters stops short of where their ground does.
+    void drawUnderline(const TextFormatRecord& format, int32_t left, int32_t right, uint32_t color) {
+        if (!(format.styleFlags & TextFormatRecord::kUnderline)) return;
+        const int32_t y = baseline_ + (bottom_ - baseline_) / 2;
+        right = std::min(right, field_.textRect.xmax);
+        if (left <= right) painter_.drawLine({left, y}, {right, y}, color);
     }
 
     // In their places among the others.
@@ -181,8 +185,9 @@ class LineDrawing {
             if (first == letters.end()) return;
             end = std::find_if_not(first, letters.end(), isSelectedLetter);
             const Rect ground = drawGround(first->left - scrolled_, end[-1].right - scrolled_);
-            if (!ground.isEmpty())
-                painter_.drawPart(run, part.left - scrolled_, baseline_, colors_.letters, ground);
+            if (ground.isEmpty()) continue;
+            painter_.drawPart(run, part.left - scrolled_, baseline_, colors_.letters, ground);
+            drawUnderline(run.format, ground.xmin, ground.xmax - 1, colors_.letters);
         }
     }
 

@@ -133,6 +133,7 @@ TEST_F(DrawingTest, SelectedTextIsSeenOnAnyGround) {
         TextField& f = place({.flags = TextField::kUseOutlines | TextField::kBorder});
         f.backgroundColor = 0xFF000000 | c.background;
         f.defaultFormat.color = 0xFF000000 | c.letters;
+        f.defaultFormat.styleFlags |= TextFormatRecord::kUnderline;
         append(u"abc");
         f.selectionStart = 1;
         f.selectionEnd = 2;
@@ -142,6 +143,7 @@ TEST_F(DrawingTest, SelectedTextIsSeenOnAnyGround) {
         const uint32_t ground = at(2 + 8 + 7, 9);
         EXPECT_NE(ground, c.background) << &c - cases;
         EXPECT_NE(ground, at(5 + 8, 9)) << &c - cases;
+        EXPECT_EQ(at(2 + 8 + 4, 16), at(5 + 8, 9)) << "its underline, " << &c - cases;
     }
 }
 
