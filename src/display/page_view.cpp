@@ -63,6 +63,10 @@ bool PageView::isOwnFrame() const {
     return timeline_.currentFrame == lastFrame_;
 }
 
+void PageView::notePlaced(const DisplayObject& child) {
+    framesOfPlaced_[&child] = timeline_.currentFrame;
+}
+
 void PageView::leaveOutOverruled(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf) {
     if (!hasCompared_) compare(old, staysInPlaceOf);
     overruling_.clear();
@@ -79,6 +83,7 @@ void PageView::leaveOutOverruled(DisplayObject* old, const StaysInPlaceOf& stays
         placed->destroyChildren();
         placed->dispose();
     }
+    framesOfPlaced_.clear();
 }
 
 // The first frame that is built anew is the clip's own.
@@ -112,14 +117,15 @@ void PageView::compare(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf)
         if (found == changed.end()) found = std::ranges::find_if(changed, isIt);
         DisplayObject* const instead = found == changed.end() ? nullptr : *found;
         if (instead) changed.erase(found);
-        overruled_.push_back(
-            {object->depth, firstName(*object), object->character->movie, object->character->id, instead});
+        overruled_.push_back({object->depth, framesOfPlaced_[object], firstName(*object),
+                              object->character->movie, object->character->id, instead});
     }
 }
 
-const PageView::Overruled* PageView::findOverruled(const DisplayObject& placed) const {
-    const auto found = std::ranges::find_if(overruled_, [&placed](const Overruled& o) {
-        return o.depth == placed.depth && o.character == placed.character->id &&
+const PageView::Overruled* PageView::findOverruled(const DisplayObject& placed) {
+    const int32_t frame = framesOfPlaced_[&placed];
+    const auto found = std::ranges::find_if(overruled_, [frame, &placed](const Overruled& o) {
+        return o.depth == placed.depth && o.frame == frame && o.character == placed.character->id &&
                o.movie == placed.character->movie && o.name == firstName(placed);
     });
     return found == overruled_.end() ? nullptr : &*found;

@@ -18,6 +18,7 @@ class TimelineThread;
 //
 // A timeline places anew what its frames have. Where scripts have moved, removed or sent elsewhere what it
 // had placed in the clip's own frame, that is overruled on all pages: what they have made of it shows there.
+// What comes in another frame, though it may look the same, is not.
 //
 // Only on the stack: `DisplayList::page` names the innermost. A page's new clips may print, too.
 class PageView {
@@ -38,6 +39,7 @@ class PageView {
 
     // --- For seeks. The clip holds what its timeline has placed for the frame, `old` all others.
     using StaysInPlaceOf = std::function<bool(DisplayObject& old, DisplayObject& placed)>;
+    void notePlaced(const DisplayObject& child);
     void leaveOutOverruled(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf);
     bool holdsPlace(const DisplayObject& old) const;  // whatever the timeline has there
     bool shows(const DisplayObject& old) const;       // though the timeline has nothing there
@@ -45,7 +47,7 @@ class PageView {
 
   private:
     struct Overruled {
-        int32_t depth;
+        int32_t depth, frame;  // in which it is placed
         std::string name;
         const MovieThread* movie;  // and its character's number
         uint16_t character;
@@ -54,7 +56,7 @@ class PageView {
 
     bool isOwnFrame() const;
     void compare(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf);
-    const Overruled* findOverruled(const DisplayObject& placed) const;
+    const Overruled* findOverruled(const DisplayObject& placed);
 
     TimelineThread& timeline_;
     DisplayObject* const clip_;  // also when it has left meanwhile
@@ -64,6 +66,7 @@ class PageView {
     bool keeps_ = true, hasCompared_ = false;
     Member<DisplayObject> first_;
     std::unordered_map<const DisplayObject*, size_t> own_;  // the own frame's children, with their places
+    std::unordered_map<const DisplayObject*, int32_t> framesOfPlaced_;
     std::vector<Overruled> overruled_;
     std::vector<const DisplayObject*> overruling_;  // on this page
 };

@@ -10,6 +10,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/looks.h"
+#include "display/page_view.h"
 #include "display/same_character.h"
 #include "player/calls/api.h"
 #include "player/calls/bitmap.h"
@@ -161,6 +162,7 @@ DisplayObject* DisplayList::placeCharacter(DisplayObject* parent, const Placemen
         *link = object;
         addToChildIndex(*object);
         object->timeline = parent->timeline;
+        if (PageView* const view = PageView::of(parent)) view->notePlaced(*object);
     }
     object->setRenderContext((parent ? parent : stageRoot.get())->cacheOwner());
     fillNewObject(*object, record);

@@ -535,6 +535,25 @@ stop();
     }
 }
 
+TEST_F(Print, WhatAnotherPageBringsAnewShowsThereThoughItsLikeHasBeenRemoved) {
+    for (const auto& [script, language] :
+         {std::pair("hint.swapDepths(100); hint.removeMovieClip();\n", odc::Language::kOd2),
+          {"removeChild(hint);\n", odc::Language::kOd3}}) {
+        open(std::string(R"(#movie 9 200x200 20
+#box r 200 200 FF0000
+#clip red
+#place r - 1
+#end
+#frame +0 #p
+#place red hint 1
+stop();
+)") + script + "#frame #p\n#move 1 x=1\n#frame #p\n#remove 1\n#place red hint 1\n",
+             language);
+        EXPECT_EQ(colorsOf(printByMenu()), "wwr");
+        host::sendClose(host::window(0));
+    }
+}
+
 TEST_F(Print, AFormThatPrintsItsPagesKeepsWhatIsWrittenInIt) {
     const std::string form = R"(#movie 9 200x200 20
 #clip part
