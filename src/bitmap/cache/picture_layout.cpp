@@ -37,11 +37,15 @@ std::array<Point, 4> cornersSeenBy(const MaskWay& way) {
     return {way.map({0, 0}), way.map({kSide, 0}), way.map({0, kSide}), way.map({kSide, kSide})};
 }
 
+bool isComposited(const DisplayObject& object) {
+    return object.has3DTransform() && Cache3DState::of(object).mode() == Cache3DState::kComposited;
+}
+
 // Its mask does not count for what is in the picture.
 bool isCutWhenShown(const DisplayObject& object) {
     if (!object.ext->maskLink || object.hasFlag(DisplayObject::kIsMask) || !object.isRenderedThroughCache())
         return false;
-    if (object.has3DTransform()) return !Cache3DState::of(object).isCutInPlane;
+    if (object.has3DTransform()) return !Cache3DState::of(object).isCutInPlane && !isComposited(object);
     return CachedPicture::of(object).isWhole(object);
 }
 
@@ -165,7 +169,7 @@ BoundsPass::Covered BoundsPass::contentBounds(DisplayObject& object, const Matri
                                               const Matrix& matrix) {
     Covered bounds;
     if (object.player().stackExhausted()) return bounds;
-    if (object.has3DTransform() && Cache3DState::of(object).mode() == Cache3DState::kComposited) {
+    if (isComposited(object)) {
         Rect drawing;
         object.contentBounds(true, &drawing);
         bounds.all = viewOf(object).project(drawing);
@@ -213,7 +217,7 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Covered
         if (isInOtherPlane) addToDigest(&layout.masks, seen);
     });
     if (mask.isRenderedThroughCache()) return;  // its filters may reach further
-    if (isInOtherPlane) return;
+    if (isInOtherPlane || isComposited(object)) return;
     const Rect open = outlineBounds(mask, aroundMask.matrix);
     bounds->all.intersect(open, &bounds->all);
     bounds->boxes.intersect(open, &bounds->boxes);

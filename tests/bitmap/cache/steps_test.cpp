@@ -520,6 +520,21 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "case 1: panel.scaleY = 1.3; panel.scale9Grid = new Rectangle(5, 5, 4, 4); } "
             "new BitmapData(80, 60).draw(panel); switch (0) { case 1:" +
             end,
+        // A cached panel with a grid moves in what is shown smaller: its sides do not jump to and fro
+        od3 + script +
+            "case 1: var around:Sprite = new Sprite(); addChild(around); around.addChild(s); draw(); "
+            "around.scaleX = 0.75; s.x = 30; s.cacheAsBitmap = true; s.scale9Grid = new Rectangle(3, 3, 4, "
+            "4); "
+            "break; default: s.x++;" +
+            end,
+        // What is put together in space, below a mask on a card that turns
+        od3 + "var card:Sprite = new Sprite();\n" + script +
+            "case 1: var world:Sprite = new Sprite(), cover:Shape = new Shape(); addChild(world); "
+            "world.addChild(s); draw(); s.scaleX = s.scaleY = 4; s.z = 10; world.z = 0; world.blendMode = "
+            "'layer'; addChild(card); card.addChild(cover); cover.graphics.beginFill(0); "
+            "cover.graphics.drawRect(17, 11, 22, 14); world.mask = cover; break; case 3: card.rotationY = "
+            "30;" +
+            end,
     };
     for (const std::string& movie : kMovies) expectWholePictures(movie, 8);
 }
