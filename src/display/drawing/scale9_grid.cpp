@@ -81,11 +81,12 @@ Rect unscaledBounds(DisplayObject& object) {
     return all;
 }
 
-// What stretches the object: in space that is only its scale there.
+// What stretches the object, from its own origin: in space that is only its scale there.
 Matrix stretchOf(const DisplayObject& object) {
-    if (!object.has3DTransform()) return object.matrix;
+    Matrix stretch = object.matrix;
+    stretch.tx = stretch.ty = 0;
+    if (!object.has3DTransform()) return stretch;
     const FloatPoint scale = object.ext->bitmapCache->place->gridScale;
-    Matrix stretch;
     stretch.setScaleFloat(scale.x, scale.y);
     return stretch;
 }
@@ -98,10 +99,8 @@ bool build(Scale9Grid* out, const DisplayObject& object, const Rect& grid, const
         return false;
     if (content.isEmpty()) return false;
 
-    Matrix scale = stretch;
-    scale.tx = scale.ty = 0;
     Rect scaled;
-    scale.transformRect(content, &scaled);
+    stretch.transformRect(content, &scaled);
     Axis x, y;
     if (!x.build(content.xmin, content.xmax, grid.xmin, grid.xmax, scaled.xmin, scaled.xmax) ||
         !y.build(content.ymin, content.ymax, grid.ymin, grid.ymax, scaled.ymin, scaled.ymax))
@@ -112,8 +111,6 @@ bool build(Scale9Grid* out, const DisplayObject& object, const Rect& grid, const
             Matrix::mapRectToRect({x.from[column], x.from[column + 1], y.from[row], y.from[row + 1]},
                                   {x.to[column], x.to[column + 1], y.to[row], y.to[row + 1]}, &region,
                                   stretch.isFloat);
-            region.tx = saturateToInt32(int64_t{region.tx} + stretch.tx);
-            region.ty = saturateToInt32(int64_t{region.ty} + stretch.ty);
         }
     }
     return true;
@@ -182,7 +179,11 @@ const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevic
     if (!takesPartInGridAround(object)) inherited = nullptr;
     if (!object.ext->scale9Grid.isEmpty()) {
         Scale9Grid own;
+        Matrix whole = object.matrix;
         own.toDevice = toDevice;
+        whole.concat(own.toDevice, &whole);
+        own.toDevice.tx = whole.tx;
+        own.toDevice.ty = whole.ty;
         Matrix unstretched;
         if (object.has3DTransform() && stretchOf(object).invert(&unstretched))
             unstretched.concat(own.toDevice, &own.toDevice);

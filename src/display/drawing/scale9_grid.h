@@ -12,7 +12,9 @@ struct Scale9Grid {
     Rect grid;            // in the space of the object that has it
     Matrix toGridObject;  // from the object that is drawn
     Matrix regions[9];    // row by row
-    Matrix toDevice;      // from the parent of the object that has the grid, to sub-pixels
+    // To sub-pixels, from the space that the regions lead to: that around the object that has the grid, but
+    // with this one's origin. Where the origin lies counts in whole sub-pixels, as without a grid.
+    Matrix toDevice;
 
     void mapPoint(const Point& in, Point* out) const;
     void mapPointFloat(const FloatPoint& in, FloatPoint* out) const;
