@@ -32,6 +32,14 @@ void setFlat(DisplayObject& object, ClipProperty property, double value) {
     object.player().ork1->setClipProperty(&object, property, value);
 }
 
+// For what flat objects have, too: who has only followed others into space stays a follower.
+template <class Change>
+void changeWhereItIs(DisplayObject& object, Change change) {
+    const bool byScript = Cache3DState::of(object).byScript;
+    changeInSpace(object, change);
+    Cache3DState::of(object).byScript = byScript;
+}
+
 double position(DisplayObject* object, Axis axis) {
     if (!object) return 0;
     if (object->has3DTransform())
@@ -42,9 +50,10 @@ double position(DisplayObject* object, Axis axis) {
 void setPosition(DisplayObject* object, Axis axis, double value) {
     if (!object) return;
     if (axis != kZAxis && !object->has3DTransform()) return setFlat(*object, axis == kXAxis ? kX : kY, value);
-    changeInSpace(*object, [=](Cache3DState& place) {
+    const auto move = [=](Cache3DState& place) {
         place.matrix.m[kTranslation + axis] = float(orZero(value) * kTwipsPerPixel);
-    });
+    };
+    axis == kZAxis ? changeInSpace(*object, move) : changeWhereItIs(*object, move);
 }
 
 double scale(DisplayObject* object, Axis axis) {
@@ -58,24 +67,28 @@ void setScale(DisplayObject* object, Axis axis, double value) {
     if (axis != kZAxis && !object->has3DTransform()) {
         return setFlat(*object, axis == kXAxis ? kXScale : kYScale, value * kPercent);
     }
-    changeInSpace(*object, [=](Cache3DState& place) {
+    const auto stretch = [=](Cache3DState& place) {
         Cache3DState::Pose pose = place.pose();
         pose.scale[axis] = std::abs(value) >= kLeastScale ? value : kLeastScale;
         place.setRotationAndScale(pose);
-    });
+    };
+    axis == kZAxis ? changeInSpace(*object, stretch) : changeWhereItIs(*object, stretch);
 }
 
 double rotationInSpace(const DisplayObject* object, Axis axis) {
     return object && object->has3DTransform() ? Cache3DState::of(*object).pose().degrees[axis] : 0;
 }
 
-void setRotationInSpace(DisplayObject* object, Axis axis, double value) {
-    if (!object) return;
-    changeInSpace(*object, [=](Cache3DState& place) {
+auto turnTo(Axis axis, double value) {
+    return [=](Cache3DState& place) {
         Cache3DState::Pose pose = place.pose();
         pose.degrees[axis] = orZero(value);
         place.setRotationAndScale(pose);
-    });
+    };
+}
+
+void setRotationInSpace(DisplayObject* object, Axis axis, double value) {
+    if (object) changeInSpace(*object, turnTo(axis, value));
 }
 
 double extent(DisplayObject* object, Axis axis) {
@@ -91,7 +104,7 @@ void setExtent(DisplayObject* object, Axis axis, double value) {
     if (!object->has3DTransform()) return setFlat(*object, property, value);
     if (object->character->kind == kEditTextKind) return setFlat(*object, property, orZero(value));
 
-    changeInSpace(*object, [=](Cache3DState& place) {
+    changeWhereItIs(*object, [=](Cache3DState& place) {
         Cache3DState::Pose pose = place.pose();
         place.setRotationAndScale({pose.degrees, {1, 1, 1}});
         const double unscaled = extent(object, axis);
@@ -117,10 +130,11 @@ Cache3DState* putIntoSpace(DisplayObject& object) {
     if (!object.has3DTransform()) {
         make3D(object);
         relativeMatrix3D(object);
-        if (object.has3DTransform()) Cache3DState::of(object).byScript = true;
     }
     object.flags |= DisplayObject::kScriptControlled;
-    return object.has3DTransform() ? &Cache3DState::of(object) : nullptr;
+    if (!object.has3DTransform()) return nullptr;
+    Cache3DState::of(object).byScript = true;
+    return &Cache3DState::of(object);
 }
 
 #define PROPERTY(name, get, set, axis)                                                            \
@@ -150,8 +164,9 @@ double DisplayObjectNatives::get_rotation(NativeCall&, DisplayObjectObject* self
 
 void DisplayObjectNatives::set_rotation(NativeCall&, DisplayObjectObject* self, double value) {
     DisplayObject* object = self->nativeObject;
-    if (object && !object->has3DTransform()) return setFlat(*object, kRotation, value);
-    setRotationInSpace(object, kZAxis, value);
+    if (!object) return;
+    if (!object->has3DTransform()) return setFlat(*object, kRotation, value);
+    changeWhereItIs(*object, turnTo(kZAxis, value));
 }
 
 }  // namespace ork2
