@@ -114,11 +114,11 @@ void CachedPicture::setScale(int32_t pixel) {
     raster.setTarget(surface, nullptr, pixel);
 }
 
-// What is in space was seen from where the scroll rectangles around it were then.
+// What is in space was seen, or cut by a mask, from where the scroll rectangles around it were then.
 const PictureLayout* CachedPicture::measuredLayout(const Matrix& matrix, Point phase) const {
     for (const Measured& m : measured_) {
         if (m.update == updates_ && m.layout.phase == phase && differByPlaceOnly(m.matrix, matrix) &&
-            (!m.layout.eye || m.scrolls == scrolls_))
+            ((!m.layout.eye && !m.layout.masks) || m.scrolls == scrolls_))
             return &m.layout;
     }
     return nullptr;

@@ -527,6 +527,15 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "4); "
             "break; default: s.x++;" +
             end,
+        // What is cached and below a mask on the stage scrolls on a turned card
+        od3 + script +
+            "case 1: var cover:Shape = new Shape(), photo:Shape = new Shape(); addChild(s); "
+            "s.addChild(photo); "
+            "photo.graphics.beginFill(0xFF0000); photo.graphics.drawRect(7, 0, 20, 16); s.x = 8; s.y = 16; "
+            "s.rotationY = 10; photo.cacheAsBitmap = true; addChild(cover); photo.mask = cover; "
+            "cover.graphics.beginFill(0); cover.graphics.drawRect(0, 5, 22, 20); break; "
+            "case 4: s.scrollRect = new Rectangle(4, -3, 30, 20);" +
+            end,
         // What is put together in space, below a mask on a card that turns
         od3 + "var card:Sprite = new Sprite();\n" + script +
             "case 1: var world:Sprite = new Sprite(), cover:Shape = new Shape(); addChild(world); "
