@@ -208,6 +208,7 @@ void strokePaths(const Scene& scene, Canvas& c, const Pen& pen) {
         RasterEdge* edges = nullptr;
         LineStroker stroker(&c, scale, &edges, uint16_t(pen.join << 4 | pen.cap << 6 | pen.cap << 8),
                             kMiterLimit);
+        stroker.setShown(*c.raster.surroundings());
         stroker.setWidth(roundToInt(pen.width * scale), fill);
         QuadCurve curve;
         const std::vector<Vertex>& p = path.points;
@@ -441,9 +442,7 @@ std::vector<Scene> makeScenes() {
         polygons.back().closed = true;
     }
 
-    auto& dashes = addStrokes("dashes", {2, kRoundJoin, kNoCap});
-    for (int i = 0; i < 400; ++i) {
-        Path line = zigzag(1, 800);
+    auto dashed = [](Path line) {
         const Vertex from = line.points[0], to = line.points[1];
         const double length = std::hypot(to.x - from.x, to.y - from.y);
         line.points.clear();
@@ -452,8 +451,10 @@ std::vector<Scene> makeScenes() {
                 {from.x + (to.x - from.x) * at / length, from.y + (to.y - from.y) * at / length});
         if (line.points.size() % 2) line.points.push_back(to);
         line.dashed = true;
-        dashes.push_back(line);
-    }
+        return line;
+    };
+    auto& dashes = addStrokes("dashes", {2, kRoundJoin, kNoCap});
+    for (int i = 0; i < 400; ++i) dashes.push_back(dashed(zigzag(1, 800)));
 
     auto& rings = addStrokes("rings", {8});
     for (int i = 0; i < 500; ++i) rings.push_back(blob(random, 20 + randomUpTo(random, 80), 8));
@@ -482,6 +483,18 @@ std::vector<Scene> makeScenes() {
         for (Vertex& v : path.points) v.x += x;
         beside.push_back(path);
     }
+
+    // Maps of thirty windows.
+    auto spread = [&](Path path) {
+        const double x = randomUpTo(random, 6 * kWidth) - 3 * kWidth,
+                     y = randomUpTo(random, 5 * kHeight) - 2.5 * kHeight;
+        for (Vertex& v : path.points) v = {v.x + x, v.y + y};
+        return path;
+    };
+    auto& roads = addStrokes("roads_beside", {6});
+    for (int i = 0; i < 6000; ++i) roads.push_back(spread(zigzag(20, 80)));
+    auto& paths = addStrokes("dashes_beside", {2, kRoundJoin, kNoCap});
+    for (int i = 0; i < 3000; ++i) paths.push_back(spread(dashed(zigzag(1, 800))));
 
     for (const char* name : {"turned", "rings", "letters", "large"})
         std::ranges::find(scenes, name, &Scene::name)->goal = 1;

@@ -26,14 +26,17 @@ class Outlines {
         object.freeRenderCache();
         object.draw(context, grid, true, asMask);
     }
-    // `drawnAt`: the corner of the surface that they were drawn into; none: they are not up to date.
-    Outlines(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid,
+    // For a test at `point`. `drawnAt`: the corner of the surface that they were drawn into; none: they are
+    // not up to date.
+    Outlines(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid, Point point,
              const std::optional<Point>& drawnAt)
         : object_(object) {
         const FillColorRecord* const fills = object.fillRecords;
         const bool isKept = fills && fills->owner == object.targetRaster();
         if (drawnAt && isKept && !object.hasFlag(DisplayObject::kTransientCache)) {
             corner_ = *drawnAt;
+            if (fills->partial && !fills->partial->area.containsPoint(onSurface(point)))
+                OutlineDrawing::complete(object);
             return;
         }
         GraphicsDrawing::putAside(object);
@@ -84,9 +87,11 @@ class Outlines {
     }
 
   private:
+    Point onSurface(Point p) const { return {p.x - corner_.x, p.y - corner_.y}; }
+
     template <class Use>
     void forCrossed(Point p, Use use) const {
-        p = {p.x - corner_.x, p.y - corner_.y};
+        p = onSurface(p);
         for (const RasterEdge* edge = object_.renderEdges; edge; edge = edge->next) {
             if (p.y < edge->y0 || p.y >= edge->y1) continue;
             const QuadCurve curve{edge->x0, edge->y0, edge->cx, edge->cy, edge->x1, edge->y1, edge->straight};
@@ -384,11 +389,12 @@ bool HitTest::covers(DisplayObject& object, const Place& inside) {
         const DrawContext context = inWindowPixels(inside.context, inside.density);
         const Point point = inWindowPixels(inside.point, inside.density);
         object.boundsThroughMatrix(context.matrix, &bounds);
-        return bounds.containsPoint(point) && Outlines(object, context, nullptr, std::nullopt).cover(point);
+        return bounds.containsPoint(point) &&
+               Outlines(object, context, nullptr, point, std::nullopt).cover(point);
     }
     object.boundsThroughMatrix(toSurface, &bounds);
     return bounds.containsPoint(inside.point) &&
-           Outlines(object, inside.context, inside.grid, inside.drawnAt).cover(inside.point);
+           Outlines(object, inside.context, inside.grid, inside.point, inside.drawnAt).cover(inside.point);
 }
 
 bool HitTest::isClosed(const DisplayObject& object) {

@@ -13,6 +13,7 @@ constexpr int kMaxHalvings = 5;
 constexpr int kLeastBend = 7;         // of curves that are halved
 constexpr int kMaxThinHalvings = 16;  // each quarters the bend
 constexpr int kShortestArc = 5;       // between its ends
+constexpr int kMostRounding = 16;     // of points, with their way to a pixel; sub-pixels
 constexpr int32_t kDegree = 0x10000;
 
 Point operator+(Point a, Point b) {
@@ -173,9 +174,18 @@ void LineStroker::setWidth(int newWidth, FillColorRecord* fill) {
     width_ = std::max(newWidth, scale_);
     width = drawsCentreLines() ? static_cast<uint16_t>(width_) : 0;
     if (width) return;
-    hasPieces_ = hasPoint_ = false;
+    hasPieces_ = hasPoint_ = hasGap_ = false;
     wide_ = width_ > kThinWidth;
     if (styleFlags & kPixelHinting) width_ &= -scale_;
+    reached_ = shown_;
+    LineTips tips;
+    tips.includeLine(width_, styleFlags, miterLimit);
+    reached_.outset(saturateToInt32(int64_t{width_} + tips.miterReach(width_ / 2) + kMostRounding));
+}
+
+bool LineStroker::isBeside(const QuadCurve& c) const {
+    return std::max({c.x0, c.cx, c.x1}) < reached_.xmin || std::min({c.x0, c.cx, c.x1}) > reached_.xmax ||
+           std::max({c.y0, c.cy, c.y1}) < reached_.ymin || std::min({c.y0, c.cy, c.y1}) > reached_.ymax;
 }
 
 void LineStroker::addSegment(const QuadCurve& curve) {
@@ -184,6 +194,12 @@ void LineStroker::addSegment(const QuadCurve& curve) {
         return;
     }
     if (curve.start() == curve.end() && curve.start() == curve.control()) return;
+    // The outline goes round each stretch between those that are left out, and so stays closed. How it does
+    // that at their ends, nobody sees.
+    if (isBeside(curve)) {
+        hasGap_ = hasLeftOut_ = true;
+        return;
+    }
     if (isThin()) {
         strokeThinPiece(curve, 0);
     } else {
@@ -311,11 +327,12 @@ void LineStroker::addSides(const Sides& sides, LineJoin style) {
     back.reverse();
     addSide(back, sides.end, sides.start);
     if (hasPieces_) {
-        joinSides(last_, sides, style);
+        joinSides(last_, sides, hasGap_ ? kNoJoin : style);
     } else {
         first_ = sides;
         hasPieces_ = true;
     }
+    hasGap_ = false;
     last_ = sides;
 }
 
@@ -378,10 +395,10 @@ void LineStroker::finish() {
         } else {
             addCap(isThin() ? kNoCap : endCapOf(styleFlags), last_.right.end(), last_.left.end(), last_.end);
         }
-    } else if (hasPoint_) {
+    } else if (hasPoint_ && !hasGap_) {
         addDot();
     }
-    hasPieces_ = hasPoint_ = false;
+    hasPieces_ = hasPoint_ = hasGap_ = false;
 }
 
 void LineStroker::addCap(LineCap cap, Point from, Point to, Point centre) {

@@ -56,6 +56,11 @@ class LineStroker : public EdgeBuilder {
     LineStroker(RasterClient* client, int antialiasScale, RasterEdge** edgeList, uint16_t styleFlags = 0,
                 uint16_t miterLimit = 0);
 
+    // What lies beyond that area, in sub-pixels, may be left out from the next path on. Within it, the
+    // strokes stay as they are.
+    void setShown(const Rect& area) { shown_ = area; }
+    bool hasLeftOut() const { return hasLeftOut_; }
+
     void setWidth(int width, FillColorRecord* fill);  // at least one pixel is drawn
     void addSegment(const QuadCurve& curve);
     void finish();
@@ -72,6 +77,7 @@ class LineStroker : public EdgeBuilder {
         bool isStraightened;     // its own bends are too small to tell where it goes
     };
 
+    bool isBeside(const QuadCurve& curve) const;
     LineJoin join() const { return joinOf(styleFlags); }
     bool drawsCentreLines() const { return printsVectors_ && styleFlags == 0; }
     bool isThin() const { return !wide_ && (!(styleFlags & kPixelHinting) || scale_ == 1); }
@@ -95,7 +101,11 @@ class LineStroker : public EdgeBuilder {
     bool printsVectors_;
     bool wide_ = false;
     int width_ = 0;
+    Rect shown_ = {INT32_MIN, INT32_MAX, INT32_MIN, INT32_MAX};
+    Rect reached_ = shown_;  // by lines of that style
+    bool hasLeftOut_ = false;
     bool hasPieces_ = false;
+    bool hasGap_ = false;    // what came last was left out
     bool hasPoint_ = false;  // something was added, be it without length
     Point lastPoint_;
     Sides first_, last_;

@@ -237,6 +237,14 @@ void Raster::setBackground(uint8_t blue, uint8_t green, uint8_t red) {
     table_.setBackground();
 }
 
+std::optional<Rect> Raster::surroundings() const {
+    constexpr int32_t kMargin = 64;  // pixels
+    if (!target_) return {};
+    Rect area{-kMargin, target_->width() + kMargin, -kMargin, target_->height() + kMargin};
+    scaleRectToSubpixels(&area);
+    return area;
+}
+
 int64_t Raster::pixelsIn(const Rect& bounds) const {
     const int64_t width =
                       std::min(bounds.xmax, clipSub_.xmax) - int64_t(std::max(bounds.xmin, clipSub_.xmin)),

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "foundation/geometry/rect.h"
@@ -82,6 +83,7 @@ class Raster {
     const Rect& clipPixels() const { return clipPx_; }
     const Rect& clipSubpixels() const { return clipSub_; }
     const Rect& bounds() const { return bounds_; }  // of all edges since reset()
+    std::optional<Rect> surroundings() const;       // in sub-pixels: the target, and a little beside it
     bool isEmpty() const { return isEmpty_; }
     bool hasBlendGroups() const { return hasBlendGroups_; }
 

@@ -362,6 +362,16 @@ TEST_F(Repainting, keepsTheTipsOfDrawings) {
     }
 }
 
+TEST_F(Repainting, showsLinesThatAWiderWindowUncovers) {
+    const std::string road = "#shape road\nline 4 FF0000\nM 10 30 L 60 30 300 30 390 30\n#end\n";
+    show("#movie 8 80x60 12\n" + road + "#place road - 1\n", 80, 60,
+         {StageMode::kNoScale, StageMode::kLeft | StageMode::kTop});
+    player->resize(400, 60);
+    paint();
+    EXPECT_EQ(at(350, 30), 0xFF0000u);
+    expectComplete("");
+}
+
 // Where a curve turns back sharply, its line runs on into a tip.
 TEST_F(Repainting, keepsTheTipsOfLinesThatTurnBack) {
     const std::string hook = "line 3 FF0000\nM 0 1 L 12 6 Q 26 8 2 5\n";

@@ -348,6 +348,56 @@ TEST(LineStroker, ReachesNoFurtherThanItsTips) {
     }
 }
 
+// A map that lies mostly beside its window: what is left out there changes no pixel.
+TEST(LineStroker, WhatLiesBesideThePictureMayBeLeftOut) {
+    std::mt19937 random(8);
+    auto pick = [&](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
+    int leftOut = 0;
+    for (int round = 0; round < 3000; ++round) {
+        constexpr int kSize = 40;
+        const int scale = 1 << pick(0, 2), width = pick(1, (pick(0, 2) ? 8 : 60) * scale),
+                  far = kSize * scale << pick(0, 4);
+        const auto flags = static_cast<uint16_t>(pick(0, 0x7FF) & ~8);
+        const auto miterLimit = static_cast<uint16_t>(pick(0x100, 0x800));
+        std::vector<std::vector<QuadCurve>> paths(pick(1, 4));
+        for (auto& path : paths) {
+            auto point = [&] {
+                return Point{pick(-far, kSize * scale + far), pick(-far, kSize * scale + far)};
+            };
+            const Point first = point();
+            Point at = first;
+            for (int pieces = pick(1, 8); pieces > 0; --pieces) {
+                Point end = pick(0, 5) ? point() : Point{at.x + pick(-3, 3), at.y + pick(-3, 3)};
+                if (pieces == 1 && pick(0, 1)) end = first;
+                QuadCurve& piece = path.emplace_back();
+                pick(0, 1) ? piece.set(at, point(), end) : piece.setLine(at, end);
+                at = end;
+            }
+        }
+        const int version = pick(7, 10);
+        const auto paint = [&](bool whole) {
+            auto canvas = std::make_unique<Canvas>(kSize, kSize, scale, kPixels32, version);
+            canvas->raster.setBackground(255, 255, 255);
+            Stroke s(canvas.get(), width, flags, miterLimit);
+            if (!whole) s.stroker.setShown({0, kSize * scale, 0, kSize * scale});
+            for (const auto& path : paths) {
+                s.stroker.setWidth(width, s.fill);
+                for (const QuadCurve& piece : path) s.stroker.addSegment(piece);
+                s.stroker.finish();
+            }
+            leftOut += s.stroker.hasLeftOut();
+            canvas->raster.addEdges(s.edges, s.fill, nullptr, nullptr);
+            canvas->raster.flush();
+            return canvas;
+        };
+        const auto all = paint(true), shown = paint(false);
+        for (int i = 0; i < kSize * kSize; ++i)
+            ASSERT_EQ(all->at(i % kSize, i / kSize), shown->at(i % kSize, i / kSize))
+                << "round " << round << " at " << i % kSize << ", " << i / kSize;
+    }
+    EXPECT_GT(leftOut, 1000);
+}
+
 TEST(LineStroker, EndlessCoordinates) {
     const int32_t far[] = {INT32_MIN, INT32_MAX, -100000000, 0, 400, 100000000};
     std::mt19937 random(6);

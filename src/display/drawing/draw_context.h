@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "foundation/geometry/matrix.h"
 #include "raster/color_transform.h"
 #include "raster/scan/blend_groups.h"
@@ -11,6 +13,8 @@ struct DrawContext {
     Matrix matrix;  // from the object's parent, later from the object itself, to sub-pixels
     ColorTransform colorTransform;
     BlendGroupStack groups;  // around the object, outermost first
+    // Where on the surface it is seen, in sub-pixels: lines beside that may be left out. None: everywhere.
+    std::optional<Rect> shown;
 
     // --- transform.cpp
     void enter(const DisplayObject& object);  // from its parent into the object

@@ -100,7 +100,8 @@ bool GraphicsDrawing::canBeKept(const DisplayObject& object, const CharacterKind
 
 // Hit tests do not look at colours.
 bool GraphicsDrawing::serves(const CharacterKindOps::DrawRequest& request) const {
-    return isAside_ && canBeKept(object_, request) && outlines_.isFor(*object_.targetRaster()) &&
+    return isAside_ && canBeKept(object_, request) &&
+           outlines_.isFor(*object_.targetRaster(), request.context.shown) &&
            areSame(request.context.matrix, matrix_) &&
            (request.transient || request.context.colorTransform == colors_);
 }

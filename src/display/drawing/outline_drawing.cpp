@@ -97,6 +97,10 @@ OutlineDrawing::OutlineDrawing(DisplayObject& object, const DrawContext& context
     if (onlyBounds)
         plain_.area.boundsFlags = plain_.line.boundsFlags =
             EdgeBuilder::kOnlyBounds | EdgeBuilder::kEveryFirst;
+    if (context.shown && !onlyBounds && !grid) {
+        partial_ = {*context.shown, toDevice_, colors_};
+        plain_.line.setShown(partial_->area);
+    }
     if (!grid) return;
     // Both ways are measured, so that fills can be stretched from one to the other.
     plain_.area.boundsFlags = plain_.line.boundsFlags = EdgeBuilder::kOnlyBounds | EdgeBuilder::kSampledFirst;
@@ -289,6 +293,9 @@ void OutlineDrawing::finish() {
         placeFill(*fill, toDevice);
         if (fill->procsChosen) fill->releaseCache();  // for another place
     }
+    if (object_.fillRecords)
+        object_.fillRecords->partial =
+            plain_.line.hasLeftOut() ? std::make_unique<PartialDrawing>(*partial_) : nullptr;
 }
 
 void OutlineDrawing::mark() {
@@ -316,6 +323,12 @@ void OutlineDrawing::returnToMark() {
     hasLine_ = mark_->hasLine;
 }
 
-bool OutlineDrawing::isFor(const Raster& raster) const {
-    return &raster == &raster_ && raster.scale() == scale_;
+void OutlineDrawing::complete(DisplayObject& object) {
+    const PartialDrawing drawn = *object.fillRecords->partial;
+    object.freeRenderCache();
+    object.draw({drawn.toDevice, drawn.colors, {}, {}}, nullptr, false, false);
+}
+
+bool OutlineDrawing::isFor(const Raster& raster, const std::optional<Rect>& shown) const {
+    return &raster == &raster_ && raster.scale() == scale_ && (!partial_ || partial_->covers(shown));
 }

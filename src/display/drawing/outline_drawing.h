@@ -5,6 +5,7 @@
 
 #include "display/drawing/draw_context.h"
 #include "foundation/geometry/quad_curve.h"
+#include "raster/fills/fill_color_record.h"
 #include "raster/graphics_mesh.h"
 #include "raster/line_stroker.h"
 
@@ -56,7 +57,11 @@ class OutlineDrawing {
     // Without a grid a finished drawing can go on: what it has drawn since the mark is taken back.
     void mark();
     void returnToMark();
-    bool isFor(const Raster& raster) const;  // in the scale that it had
+    // In the scale that it had, and with all that shows there, also of what is still to come.
+    bool isFor(const Raster& raster, const std::optional<Rect>& shown) const;
+
+    // Draws an object again with the lines that it lacks beside the surface.
+    static void complete(DisplayObject& object);
 
   private:
     // The curves as they are, or through the grid.
@@ -79,6 +84,7 @@ class OutlineDrawing {
 
     DisplayObject& object_;
     const ColorTransform colors_;
+    std::optional<PartialDrawing> partial_;  // unless lines are drawn wherever they lie
     Matrix toDevice_;
     const Scale9Grid* grid_;
     Raster& raster_;

@@ -18,7 +18,9 @@ void DisplayObject::draw(const DrawContext& context, const Scale9Grid* grid, boo
     Raster* raster = targetRaster();
     if (!raster || !character) return;
     const bool forOtherRaster = fillRecords && fillRecords->owner != raster;
-    if (forOtherRaster || (hasFlag(kTransientCache) && !transient)) freeRenderCache();
+    const bool lacksLines =
+        fillRecords && fillRecords->partial && !fillRecords->partial->covers(context.shown);
+    if (forOtherRaster || lacksLines || (hasFlag(kTransientCache) && !transient)) freeRenderCache();
     if (renderEdges || fillRecords) return;
     if (character->movie && character->movie->status) return;
 

@@ -164,6 +164,7 @@ void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillCo
     reach.outset(pass.raster.scale());  // smoothed borders may lie just outside
     if (reach.intersects(pass.raster.clipSubpixels()) && (!printed || isSelfOrDescendantOf(printed))) {
         if (!content.render || !content.render(*this, pass, context, clip)) {
+            context.shown = pass.raster.surroundings();
             draw(context, grid, false, false);
             if (player().playback.badContent) return;
             if (!pass.fillRectFast(*this, context.groups, clip))

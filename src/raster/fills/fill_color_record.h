@@ -3,7 +3,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 
+#include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
 #include "raster/color_transform.h"
 #include "raster/scan/blend_groups.h"
@@ -70,6 +72,15 @@ extern const FillKind solidFill, bitmapFill, gradientFill, lcdGlyphFill, glyphFi
     shaderFill;
 extern const FillKind* const fillKinds[kFillKindCount];
 
+// How a drawing was made from which lines were left out, because they lie beside the area that shows.
+struct PartialDrawing {
+    Rect area;  // in sub-pixels
+    Matrix toDevice;
+    ColorTransform colors;
+
+    bool covers(const std::optional<Rect>& shown) const { return shown && area.contains(*shown); }
+};
+
 // An area's paint: which colour each covered pixel gets, and how it combines with what lies below.
 //
 // Drawing code makes records, chains them through nextFill, hands them to Raster::addEdges() with the edges
@@ -115,6 +126,7 @@ struct FillColorRecord {
     FillData* kindData = nullptr;  // owned by the record, in a worker's copy maybe by the original
     std::shared_ptr<const BlendGroupStack> blendStack;  // the groups it is painted in, or none
     FillColorRecord* nextFill = nullptr;                // for the drawing code
+    std::unique_ptr<const PartialDrawing> partial;  // the same, of a drawing's first fill; null: it is whole
 
     // The clip fills that must cover a pixel too for this fill to show there: none, or the first of a chain.
     FillColorRecord* clipChain = nullptr;

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "display/display_list.h"
+#include "display/drawing/outline_drawing.h"
 #include "display/graphics.h"
 #include "tests/display/drawing/picture_test.h"
 
@@ -287,8 +288,12 @@ TEST_F(GraphicsTest, ADrawingThatGrowsLooksAsDrawnAtOnce) {
         };
         const auto hits = [&] {
             std::string found;
-            for (int i = 0; i < 48; ++i)
-                found += player->displayList.objectUnderPoint({i % 8 * 10 + 3, i / 8 * 10 + 3}) ? 'x' : '.';
+            for (const int far : {1, 1 + 2 * beside}) {
+                for (int i = 0; i < 48; ++i) {
+                    const int x = (i % 8 * 10 - 37) * far + 40, y = (i / 8 * 10 - 27) * far + 30;
+                    found += player->displayList.objectUnderPoint({x, y}) ? 'x' : '.';
+                }
+            }
             return found;
         };
         for (int step = 0; step < 300; ++step) {
@@ -297,6 +302,12 @@ TEST_F(GraphicsTest, ADrawingThatGrowsLooksAsDrawnAtOnce) {
             if (!upTo(6)) {
                 paint();
                 const std::vector<uint32_t> painted = picture();
+                if (owner.fillRecords && owner.fillRecords->partial) {
+                    OutlineDrawing::complete(owner);
+                    player->displayList.invalidateAll();
+                    paint();
+                    ASSERT_TRUE(picture() == painted) << seed << ": step " << step << ", with all lines";
+                }
                 player->displayList.resetSurfaceBounds();
                 paint();
                 ASSERT_TRUE(picture() == painted) << seed << ": step " << step;
@@ -307,6 +318,7 @@ TEST_F(GraphicsTest, ADrawingThatGrowsLooksAsDrawnAtOnce) {
         const std::string grown = hits();
         paint();
         const std::vector<uint32_t> pixels = picture();
+        EXPECT_EQ(hits(), grown) << seed << ": as painted";
         owner.freeRenderCache();
         EXPECT_EQ(hits(), grown) << seed;
         player->displayList.freeAllRenderCaches();
