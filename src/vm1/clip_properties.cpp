@@ -294,7 +294,6 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
             return;
     }
     object->flags |= DisplayObject::kScriptControlled;
-    player.resetFocusIfInside(object);
 }
 
 void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value) {

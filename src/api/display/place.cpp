@@ -111,7 +111,6 @@ void setExtent(DisplayObject* object, Axis axis, double value) {
         pose.scale[axis] = unscaled ? orZero(value) / unscaled : 0;
         place.setRotationAndScale(pose);
     });
-    object->player().resetFocusIfInside(object);
 }
 
 }  // namespace

@@ -220,6 +220,7 @@ var pixels:BitmapData = new BitmapData(9, 9), picture:Bitmap = new Bitmap(pixels
 var view:PerspectiveProjection = new PerspectiveProjection();
 view.fieldOfView = 70;
 for each (var o:DisplayObject in [s, other, flat, t, picture, video]) addChild(o);
+stage.focus = s;
 var grid:Rectangle = new Rectangle(5, 5, 5, 5), frame:Rectangle = new Rectangle(2, 2, 15, 15);
 var m:Matrix = new Matrix(0.9, 0.1, 0.2, 1.1, 100, 50), c:ColorTransform = new ColorTransform(0.5, 1, 1, 1, 30);
 addEventListener("enterFrame", function(e:Event):void { )";
@@ -235,6 +236,8 @@ s.filters = [new F.DropShadowFilter()];
 color = new Color(s);
 createTextField("t", 3, 0, 30, 50, 20);
 t.text = "abc";
+s.onPress = function() {};
+Selection.setFocus(s);
 onEnterFrame = function() { )";
     const std::vector<std::string> both{
         "s.opaqueBackground = 0xFFFF00",
