@@ -84,8 +84,9 @@ bool CachedPicture::setFilters(const DisplayObjectFilterList* filters) {
     if (!filters) filters = &none;
     const bool differ = !filters_.equals(*filters);
     // Maps are equal whatever they show; scripts set the same filter again to have it read anew.
-    if (differ || filters_.readsBitmaps()) {
-        filters_.assign(*filters);
+    const bool readsBitmaps = filters_.readsBitmaps();
+    filters_.assign(*filters);  // scripts read what they have set, though it may look the same
+    if (differ || readsBitmaps) {
         filtersStale_ = contentStale = true;
         ++filterChanges;
     }

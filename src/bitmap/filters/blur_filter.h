@@ -14,8 +14,8 @@ class BlurFilter final : public BitmapFilter {
                             FilterScale scale = {}) const override;
     Rect influence(const Rect& changed, FilterScale scale) const override;
 
-    double blurX = 4, blurY = 4;  // size of the box
-    int32_t quality = 1;          // passes
+    BlurSize blurX = 4, blurY = 4;  // of the box
+    int32_t quality = 1;            // passes
 
   private:
     bool applyRect(const FilterJob& job, const Area& area) const override;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 
@@ -20,6 +21,20 @@ struct FilterScale {
     double x = 1, y = 1;
 
     bool operator==(const FilterScale&) const = default;
+};
+
+// A filter's size of blur. Up to 1 nothing is blurred, so these are equal: movies that ease one to 0 never
+// quite arrive.
+class BlurSize {
+  public:
+    BlurSize(double size) : size_(size) {}
+    operator double() const { return size_; }
+    bool operator==(const BlurSize& other) const {
+        return std::max(size_, 1.0) == std::max(other.size_, 1.0);
+    }
+
+  private:
+    double size_;
 };
 
 // One use of a filter. All in pixels of 32-bit targets; rectangles and points may lie anywhere.

@@ -24,7 +24,7 @@ class DropShadowFilter : public BitmapFilter {
 
     uint32_t color = 0xFF000000;        // straight; a bevel's highlight
     uint32_t shadowColor = 0xFF000000;  // of a bevel
-    double blurX = 4, blurY = 4;
+    BlurSize blurX = 4, blurY = 4;
     int32_t quality = 1;
     int32_t strength = 256;  // 8.8
     double angle = 0.785398163, distance = 4;
