@@ -21,6 +21,7 @@
 #include "text/classic/html/html_writer.h"
 #include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/script_properties.h"
 #include "text/classic/set_text.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
@@ -114,8 +115,7 @@ void unmark(TextField& field) {
 
 void show(TextField& field, Ork1Atom value) {
     const OwnedText text = field.player.ork1->toCString(value);
-    const bool isNew = setText(field, text ? text.get() : "", true);
-    if (isNew && field.displayObject) field.displayObject->invalidate();
+    if (setText(field, text ? text.get() : "", true)) showText(field);
 }
 
 void store(TextField& field, const Variable& variable, const std::string& text) {

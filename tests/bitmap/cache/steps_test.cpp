@@ -300,8 +300,9 @@ onEnterFrame = function() { )";
     std::vector<std::string> forOd2{
         "s._x = 1; s._y = 2",
         "t.scroll = 1",
-        "t.variable = 'text'; text = 'abc'",
+        "t.html = true; t.variable = 'text'; text = ''; text = '<b>abc</b>'",
         "t.styleSheet = new TextField.StyleSheet()",
+        "Selection.setFocus(t); Selection.setSelection(0, 2)",
         "if (!f) f = new F.BlurFilter(0.9, 0.9); f.blurX /= 2; f.blurY = f.blurX; s.filters = [f]",
         "if (!f) f = new F.GlowFilter(255, 1, 0.9, 0.9); f.blurX /= 2; f.blurY = f.blurX; s.filters = [f]",
         "s._xscale = 70; s._yscale = 110",

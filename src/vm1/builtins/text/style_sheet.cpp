@@ -44,7 +44,7 @@ void update(Ork1NativeCall& call) {
     const auto restyle = [](DisplayObject& object) {
         TextField& field = *TextField::of(object);
         reapplyStyleSheet(field);
-        showChange(field);
+        showText(field);
     };
     DisplayObject& stage = *call.player.displayList.stageRoot;
     forEachThatStays(stage, usesIt, restyle);

@@ -54,7 +54,7 @@ Ork1Atom getVariable(Machine& m, TextField& field) {
 void setVariable(Machine& m, TextField& field, Ork1Atom value) {
     field.variableChooser = m.player.rights.currentGlobalContext();
     setVariableName(field, isNothing(value) ? "" : bytesOf(m, value));
-    showChange(field);
+    showText(field);
 }
 
 Ork1Atom getSheet(Machine&, TextField& field) {
@@ -63,7 +63,7 @@ Ork1Atom getSheet(Machine&, TextField& field) {
 void setSheet(Machine& m, TextField& field, Ork1Atom value) {
     if (!value.isObject() && !field.styleSheet) return;
     setStyleSheet(field, value.isObject() ? newStyleSheetRef(m, value) : nullptr);
-    showChange(field);
+    showText(field);
 }
 
 // --- Switches
