@@ -53,8 +53,28 @@ function make():DisplayObject {
     case 0: var shape:Shape = new Shape(); draw(shape.graphics); return shape;
     case 1: return new Bitmap(picture);
     case 2: return new Scene();
+    case 3: if (texts) { var t:TextField = new TextField(); t.width = 30; t.height = 20; write(t); return t; }
     default: var sprite:Sprite = new Sprite(); if (pick(3)) draw(sprite.graphics); return sprite;
     }
+}
+function write(t:TextField):void {
+    var f:TextFormat = new TextFormat("_sans", 8 + 4 * pick(3), [0xFF0000, 0xFF][pick(2)], pick(2));
+    switch (pick(11)) {
+    case 0: case 1: t.text = ["abc", "de fg", "x"][pick(3)]; break;
+    case 2: t.htmlText = ["<b>abc</b>", "<font color='#00FF00'>a</font>bc"][pick(2)]; break;
+    case 3: case 4: t.setTextFormat(f); break;
+    case 5: t.autoSize = ["none", "left", "center", "right"][pick(4)]; break;
+    case 6: t.border = pick(2); break;
+    case 7: t.wordWrap = pick(2); break;
+    case 8: t.textColor = pick(0xFFFFFF); break;
+    case 9: t.replaceText(0, 1, "Q"); break;
+    case 10: t.replaceText(t.length, t.length, "z"); t.scrollH = pick(5); break;
+    }
+}
+function writeAgain(t:TextField):void {
+    if (!t.length) return;
+    var text:String = t.text, f:TextFormat = t.getTextFormat();
+    t.text = pick(2) ? "" : text; t.text = text; t.setTextFormat(f); t.autoSize = t.autoSize;
 }
 function any():DisplayObject { return all[pick(all.length)]; }
 function container():DisplayObjectContainer {
@@ -79,11 +99,13 @@ function again(o:DisplayObject):void {
     o.transform.colorTransform = o.transform.colorTransform; o.filters = o.filters; o.mask = o.mask;
     if (o.transform.matrix3D) { o.z = o.z; o.rotationY = o.rotationY; } else if (pick(3)) o.transform.matrix = o.transform.matrix;
     if (o.parent == home && pick(2)) home.setChildIndex(o, home.getChildIndex(o));
+    if (o is TextField) writeAgain(TextField(o));
     var g:Graphics = o is Sprite ? Sprite(o).graphics : o is Shape ? Shape(o).graphics : null;
     if (g && drawings[g]) { g.clear(); for each (var r:Array in drawings[g]) fill(g, r); }
 }
 function change(o:DisplayObject):void {
     var here:DisplayObjectContainer = o.parent, m:Matrix, c:ColorTransform;
+    if (o is TextField && pick(2)) write(TextField(o));
     switch (pick(36)) {
     case 0: case 1: o.x = pick(40); break;
     case 2: o.y += pick(5) - 2; break;
@@ -161,8 +183,8 @@ class StepsTest : public PictureTest {
         return "#movie 10 80x60 12 od3\n" + kScene +
                "stage.quality = 'low';\nstage.scaleMode = 'noScale';\n"
                "var seed:Number = " +
-               std::to_string(seed * 7919) + ", space:Boolean = " + (seed % 2 ? "true" : "false") + ";\n" +
-               kScript;
+               std::to_string(seed * 7919) + ", space:Boolean = " + (seed % 2 ? "true" : "false") +
+               ", texts:Boolean = " + (seed % 3 ? "false" : "true") + ";\n" + kScript;
     }
     void play(const std::string& movie) {
         player.reset(new PicturePlayer(&globals));
