@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "display/character_kind.h"
@@ -10,6 +11,7 @@
 #include "player/movie/character.h"
 #include "text/classic/aa/smooth_static_text.h"
 #include "text/classic/bound_variables.h"
+#include "text/classic/drawing/embedded_font.h"
 #include "text/classic/drawing/field_drawing.h"
 #include "text/classic/drawing/static_device_text.h"
 #include "text/classic/inline_images.h"
@@ -43,15 +45,21 @@ void addFormat(uint64_t* digest, const ParagraphFormat& format) {
 uint64_t digestOf(const TextField& field) {
     if (field.images) return 0;
     uint64_t digest = 0;
+    const auto addLetters = [&](const TextFormatRecord& format) {
+        addFormat(&digest, format);
+        if (!field.hasFlag(TextField::kUseOutlines)) return;
+        const std::optional<EmbeddedFont> font = findEmbeddedFont(field, format);  // may have come since
+        addToDigest(&digest, font ? &font->character() : nullptr);
+    };
     addToDigest(&digest, std::array{field.bounds.xmin, field.bounds.xmax, field.bounds.ymin,
                                     field.bounds.ymax, field.scroll, field.hscroll, field.selectionStart,
                                     field.selectionEnd, int32_t{field.isEditable()}});
-    addFormat(&digest, field.defaultFormat);
+    addLetters(field.defaultFormat);
     addFormat(&digest, field.defaultParagraphFormat);
     TextCell last{0, UINT16_MAX, UINT16_MAX};
     for (int32_t line = 0; line < field.lineCount(); ++line) {
         for (const TextCell& cell : field.line(line).cells) {
-            if (cell.format != last.format) addFormat(&digest, field.formats[cell.format]);
+            if (cell.format != last.format) addLetters(field.formats[cell.format]);
             if (cell.paragraphFormat != last.paragraphFormat)
                 addFormat(&digest, field.paragraphFormats[cell.paragraphFormat]);
             addToDigest(&digest, cell.code);

@@ -8,8 +8,9 @@ const FontMetrics& ensureMetrics(TextField& field, TextFormatRecord& format) {
     if (format.metrics) return *format.metrics;
     if (!field.hasFlag(TextField::kUseOutlines))
         return format.metrics.emplace(getDeviceFontMetrics(field, format));
+    static constexpr FontMetrics kNone;
     const std::optional<EmbeddedFont> font = findEmbeddedFont(field, format);
-    return format.metrics.emplace(font ? font->metrics(format.height()) : FontMetrics());
+    return font ? format.metrics.emplace(font->metrics(format.height())) : kNone;  // it may still come
 }
 
 ShownRun::ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t to,

@@ -409,6 +409,37 @@ TEST_F(StepsTest, ATextShowsEachChangeOfItsLooks) {
     }
 }
 
+// Which another movie brings.
+TEST_F(StepsTest, ATextThatIsSetAgainShowsInAFontThatHasComeSince) {
+    const std::string font = R"(#movie 10 80x60 12 od3
+#tag 48 $font 80 01 01 46 01 00 04 00 1F 00 10 16 00 00 00 00 1F A0 00 1F C0 1F 40 80 00 00 3E 80 00 01 00 7D FE 00 00 00 00 41 00 02 00 00 00 00 58 02 00 00 00
+#class font Letters
+package { public class Letters extends Font {} }
+)";
+    std::string bytes;
+    for (const uint8_t byte : odc::buildMovie(font).bytes) bytes += std::to_string(byte) + ",";
+    player.reset(new PicturePlayer(&globals));
+    player->resize(80, 60);
+    player->show(R"(#movie 10 80x60 12 od3
+var t:TextField = new TextField(), loader:Loader = new Loader(), movie:ByteArray = new ByteArray(), steps:int = 0;
+t.embedFonts = true;
+addChild(t);
+addEventListener("enterFrame", function(e:Event):void {
+    t.htmlText = "<font face='F' size='40' color='#0000FF'>A</font>";
+    if (++steps == 4) loader.loadBytes(movie);
+});
+loader.contentLoaderInfo.addEventListener("complete", function(e:Event):void {
+    Font.registerFont(loader.contentLoaderInfo.applicationDomain.getDefinition("Letters") as Class);
+});
+for each (var byte:int in [)" +
+                 bytes + "]) movie.writeByte(byte);\n");
+    player->recalcLayout();
+    for (int frame = 0; frame < 3; ++frame) next();
+    EXPECT_EQ(cells(10, {{0xFF, 'B'}}).find('B'), std::string::npos);
+    for (int frame = 0; frame < 8; ++frame) next();
+    EXPECT_NE(cells(10, {{0xFF, 'B'}}).find('B'), std::string::npos);
+}
+
 // What scrolls below its mask is kept whole until it gets a filter, which follows the mask's outline.
 TEST_F(StepsTest, AShadowOnWhatHasScrolledShowsInThePictureAroundIt) {
     player.reset(new PicturePlayer(&globals));
