@@ -70,14 +70,22 @@ void PageView::notePlaced(const DisplayObject& child) {
 void PageView::leaveOutOverruled(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf) {
     if (!hasCompared_) compare(old, staysInPlaceOf);
     overruling_.clear();
+    DisplayObject* nextOwn = old;
     for (Member<DisplayObject>* link = &clip_->firstChild; *link;) {
         DisplayObject* const placed = *link;
         const Overruled* const found = findOverruled(*placed);
-        if (!found) {
+        DisplayObject* own = found || !isOwnFrame() ? nullptr : findOwn(nextOwn, placed->depth);
+        if (!found && !own && isOwnFrame())
+            own = findOwn(old, placed->depth);  // what scripts list mixes them
+        if (!found && !own) {
             link = &placed->nextSibling;
             continue;
         }
-        if (found->instead) overruling_.push_back(found->instead);
+        if (found && found->instead) overruling_.push_back(found->instead);
+        if (own) {  // though another page may have brought its like
+            staysInPlaceOf(*own, *placed);
+            nextOwn = own->nextSibling;
+        }
         *link = placed->nextSibling;
         placed->nextSibling = nullptr;
         placed->destroyChildren();
@@ -131,6 +139,11 @@ const PageView::Overruled* PageView::findOverruled(const DisplayObject& placed) 
     return found == overruled_.end() ? nullptr : &*found;
 }
 
+DisplayObject* PageView::findOwn(DisplayObject* first, int32_t depth) const {
+    while (first && (first->depth != depth || !own_.contains(first))) first = first->nextSibling;
+    return first;
+}
+
 bool PageView::holdsPlace(const DisplayObject& old) const {
     return isOwnFrame() ? own_.contains(&old) : std::ranges::count(overruling_, &old) != 0;
 }
@@ -139,27 +152,25 @@ bool PageView::shows(const DisplayObject& old) const {
     return old.hasFlag(DisplayObject::kPlacedByScript) || holdsPlace(old);
 }
 
-void PageView::arrange(Member<DisplayObject>* leaving) {
+void PageView::arrange(Member<DisplayObject>* old, Member<DisplayObject>* leaving) {
     if (!isOwnFrame()) return;
     std::vector<DisplayObject*> own;
-    Member<DisplayObject>* end = leaving;
-    while (*end) end = &(*end)->nextSibling;
-    for (Member<DisplayObject>* link = &clip_->firstChild; DisplayObject* const child = *link;) {
+    while (DisplayObject* const child = *old) {
+        if (!own_.contains(child)) child->invalidateMasked();  // while they still follow it
+        *old = child->nextSibling;
+        child->nextSibling = nullptr;
         if (own_.contains(child)) {
             own.push_back(child);
-            link = &child->nextSibling;
         } else {
-            *link = child->nextSibling;
-            child->nextSibling = nullptr;
-            *end = child;
-            end = &child->nextSibling;
+            *leaving = child;
+            leaving = &child->nextSibling;
         }
     }
     std::ranges::sort(own, {}, [this](const DisplayObject* child) { return own_.at(child); });
     Member<DisplayObject>* link = &clip_->firstChild;
     for (DisplayObject* const child : own) {
+        child->nextSibling = *link;
         *link = child;
         link = &child->nextSibling;
     }
-    *link = nullptr;
 }

@@ -43,7 +43,8 @@ class PageView {
     void leaveOutOverruled(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf);
     bool holdsPlace(const DisplayObject& old) const;  // whatever the timeline has there
     bool shows(const DisplayObject& old) const;       // though the timeline has nothing there
-    void arrange(Member<DisplayObject>* leaving);     // the own frame's children, as they were
+    // The own frame has its children back, as they were; all others leave. On other pages: nothing.
+    void arrange(Member<DisplayObject>* old, Member<DisplayObject>* leaving);
 
   private:
     struct Overruled {
@@ -56,6 +57,7 @@ class PageView {
 
     bool isOwnFrame() const;
     void compare(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf);
+    DisplayObject* findOwn(DisplayObject* first, int32_t depth) const;  // among these siblings
     const Overruled* findOverruled(const DisplayObject& placed);
 
     TimelineThread& timeline_;

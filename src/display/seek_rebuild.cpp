@@ -163,6 +163,7 @@ DisplayObject* DisplayList::finishSeekRebuild() {
     PageView* const kept = PageView::of(clip);
     if (kept) kept->leaveOutOverruled(old, std::bind_front(&DisplayList::staysInPlaceOf, this));
     const std::vector<Listed> listedBefore = listedByScripts(old);
+    if (kept) kept->arrange(&old, &toRemove);
     Merge merge{&old, &clip->firstChild, &toRemove};
     // At most one of those that were kept for a depth is that of this frame. Who waits to leave is below all.
     const auto isFollowedBySameDepth = [kept](const DisplayObject& o) {
@@ -202,7 +203,6 @@ DisplayObject* DisplayList::finishSeekRebuild() {
             insertBefore = false;
         }
     }
-    if (kept) kept->arrange(&toRemove);
     clip->flags |= DisplayObject::kChildrenChanged;
     lastFound = {};
     seekTarget = nullptr;

@@ -554,6 +554,32 @@ stop();
     }
 }
 
+TEST_F(Print, WhatPagesMoveIsBackInItsPlaceAmongWhatScriptsHaveRaised) {
+    open(R"(#movie 9 200x200 20
+#box r 90 40 FF0000
+#box b 40 40 0000FF
+#clip blue
+#place b - 1
+#end
+#frame +0 #p
+#text t 1 0 0 60 30
+#place blue - 4 125 36
+gotoAndStop(2);
+#frame #p
+#place r - 7 53 72
+#remove 1
+addChild(getChildAt(0));
+#frame #p
+#move 7 x=87
+)",
+         odc::Language::kOd3);
+    const Picture screen = ofWindow();
+    EXPECT_EQ(screen.at(60, 80), (std::array{255, 0, 0}));
+    EXPECT_NE(printByMenu(), "");
+    host::step(100);
+    EXPECT_EQ(difference(ofWindow(), screen), 0);
+}
+
 TEST_F(Print, AFormThatPrintsItsPagesKeepsWhatIsWrittenInIt) {
     const std::string form = R"(#movie 9 200x200 20
 #clip part
