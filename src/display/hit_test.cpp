@@ -427,7 +427,8 @@ bool HitTest::isBehindMask(DisplayObject& object) {
 
 bool HitTest::masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty,
                          int64_t* joined) {
-    if (mask.has3DTransform() || mask.player().stackExhausted()) return whenEmpty;
+    const bool isInOtherPlane = mask.has3DTransform() && (joined || !mask.hasFlag(DisplayObject::kIsMask));
+    if (isInOtherPlane || mask.player().stackExhausted()) return whenEmpty;
     DrawContext context = around;
     context.enter(mask);
     if (isClosed(mask)) {

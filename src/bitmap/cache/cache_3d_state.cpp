@@ -228,7 +228,7 @@ void Cache3DState::chooseMode(DisplayObject& object) {
         mode_ == kFlat && ((uses & BitmapCache::kFilters) || (uses & kCachedBackground) == kCachedBackground);
     for (DisplayObject* child = object.firstChild; child && mode_ != kFlat; child = child->nextSibling) {
         const bool isMask = child->hasFlag(DisplayObject::kIsMask) || child->ext->clipDepth;
-        if (!isMask) make3D(*child);  // one in space has no outlines
+        if (!isMask) make3D(*child);  // a layer in space masks nothing
     }
 
     gridScale = {1, 1};

@@ -30,8 +30,8 @@ bool hasPlainPicture(const DisplayObject& object) {
 
 // Pixels mask pixels only between two plain pictures; else the mask's outlines count.
 bool masksByAlpha(const DisplayObject& mask, const DisplayObject& masked) {
-    return hasPlainPicture(masked) && hasPlainPicture(mask) && !mask.has3DTransform() &&
-           isMaskUpdated(mask, masked);
+    const bool isFlat = !mask.has3DTransform() || Cache3DState::of(mask).mode() == Cache3DState::kFlat;
+    return hasPlainPicture(masked) && hasPlainPicture(mask) && isFlat && isMaskUpdated(mask, masked);
 }
 
 // All that a polygon without dents covers.
@@ -92,8 +92,10 @@ void CachedPicture::drawMaskedByAlpha(DisplayObject& maskObject, const MaskWay& 
                                       BlendGroupStack* groups, FillColorRecord* clip, Draw draw) {
     CachedPicture& mask = of(maskObject);
     mask.redrawSurface(maskObject);
-    DisplayObject* const plane = planeAround(maskObject);
-    const Rect area = rectAt(cornerInPlane(maskObject, plane, false), mask.layout_.filtered);
+    DisplayObject* const plane = way.from();
+    const Rect area = plane == &maskObject
+                          ? mask.layout_.filtered
+                          : rectAt(cornerInPlane(maskObject, plane, false), mask.layout_.filtered);
     std::vector<RenderPass::Quad> open;
     std::optional<Matrix> flat = way.flat();
     if (!plane && !way.to()) {

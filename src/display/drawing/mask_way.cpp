@@ -43,6 +43,11 @@ float subpixelsPerTwip(const DisplayObject& object) {
     return float(object.player().displayList.raster->scale()) / kTwipsPerPixel;
 }
 
+// A mask that is in space itself has a plane of its own.
+DisplayObject* planeOfMask(DisplayObject& mask) {
+    return mask.has3DTransform() ? &mask : planeAround(mask);
+}
+
 // What is in space itself is seen on the stage.
 DisplayObject* planeOfPicture(const DisplayObject& object) {
     return object.has3DTransform() ? nullptr : planeAround(object);
@@ -55,7 +60,7 @@ Point pictureCorner(const DisplayObject& object) {
 }
 
 bool MaskWay::isNeeded(const DisplayObject& mask, const DisplayObject& masked) {
-    return isCutInItself(masked) || planeAround(mask) != planeOfPicture(masked);
+    return isCutInItself(masked) || mask.has3DTransform() || planeAround(mask) != planeOfPicture(masked);
 }
 
 bool MaskWay::isNeededBeside(const DisplayObject& mask) {
@@ -65,8 +70,8 @@ bool MaskWay::isNeededBeside(const DisplayObject& mask) {
     return next && next->has3DTransform();
 }
 
-MaskWay::MaskWay(const DisplayObject& mask, DisplayObject& masked, Point surfaceOffset)
-    : mask_(mask), from_(planeAround(mask)), to_(isCutInItself(masked) ? &masked : planeOfPicture(masked)) {
+MaskWay::MaskWay(DisplayObject& mask, DisplayObject& masked, Point surfaceOffset)
+    : mask_(mask), from_(planeOfMask(mask)), to_(isCutInItself(masked) ? &masked : planeOfPicture(masked)) {
     const Point corner = isCutInItself(masked) ? Point() : pictureCorner(masked);
     corner_ = {corner.x + surfaceOffset.x, corner.y + surfaceOffset.y};
     if (to_) inPlane_ = placeOf(*to_).wayFrom(from_, *to_);
@@ -91,7 +96,7 @@ DrawContext MaskWay::aroundMask() const {
     DrawContext context;
     const float scale = subpixelsPerTwip(mask_);
     context.matrix.setScaleFloat(scale, scale);
-    if (!mask_.parent) return context;
+    if (!mask_.parent || from_ == &mask_) return context;
     context.precede(flatMatrixToStage(*mask_.parent));
     const Point scrolled = scrollOf(mask_.parent);
     Matrix moved;

@@ -20,7 +20,7 @@ Point pictureCorner(const DisplayObject& object);
 class MaskWay {
   public:
     // `surfaceOffset`: what the surface has at its corner, in that around the object.
-    MaskWay(const DisplayObject& mask, DisplayObject& masked, Point surfaceOffset);
+    MaskWay(DisplayObject& mask, DisplayObject& masked, Point surfaceOffset);
     // For a layer that masks those beside it, which all are in space then.
     explicit MaskWay(const DisplayObject& mask);
 
@@ -32,7 +32,7 @@ class MaskWay {
     std::optional<Matrix> flat() const;       // the same, if the planes lie in each other
     Point fromWindow(Point subpixels) const;  // back into the mask's plane
 
-    // The planes that they lie in; null: the stage.
+    // The planes that they lie in, which is the mask itself if that is in space; null: the stage.
     DisplayObject* from() const { return from_; }
     DisplayObject* to() const { return to_; }
     const Matrix4& inPlane() const { return inPlane_; }  // see PlaceInSpace::wayFrom()

@@ -315,7 +315,8 @@ void RenderPass::collectOwnOutlines(DisplayObject& object, const DrawContext& co
 // `joined`: the outlines of several objects may overlap, and must not cancel each other.
 void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& parentContext,
                                  FillColorRecord* fill, bool joined, const MaskWay* way) {
-    if (object.has3DTransform() || object.player().stackExhausted()) return;
+    const bool isInOtherPlane = object.has3DTransform() && !(way && way->from() == &object);
+    if (isInOtherPlane || object.player().stackExhausted()) return;
     DrawContext context = parentContext;
     context.enter(object);
     collectOwnOutlines(object, context, fill, joined, way);

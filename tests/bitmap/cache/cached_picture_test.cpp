@@ -535,6 +535,38 @@ function step6() { a._x = 20; }
     }
 }
 
+// Whatever it masks, which may be turned along with it.
+TEST_F(SpaceTest, AMaskInSpaceOpensWhatIsSeenThroughIt) {
+    for (const std::string looks :
+         {"", "photo.cacheAsBitmap = true;", "photo.filters = [new F.BlurFilter(0, 0)];"}) {
+        for (const std::string mask :
+             {"", "m.cacheAsBitmap = true;", "m.filters = [new F.BlurFilter(0, 0)];"}) {
+            for (const auto& inSpace :
+                 std::vector<std::vector<const char*>>{{}, {"a"}, {"a.photo"}, {"a", "a.badge"}}) {
+                SCOPED_TRACE(looks + mask + (inSpace.empty() ? "" : inSpace.back()));
+                play(R"(
+a = createEmptyMovieClip("a", 1);
+photo = a.createEmptyMovieClip("photo", 1);
+photo.beginFill(0xFF0000); photo.lineTo(80, 0); photo.lineTo(80, 60); photo.lineTo(0, 60);
+a.attachMovie("Blue", "badge", 2, {_x: 70});
+m = a.createEmptyMovieClip("m", 3);
+m.attachMovie("Blue", "b", 1, {_xscale: 400, _yscale: 400});
+m._x = 40; m._y = 30;
+photo.setMask(m);
+)" + looks + mask);
+                for (const char* const object : inSpace) moveBack(object, 0);
+                EXPECT_EQ(picture().substr(27), "....RRRR\n....RRRR\n....RRRR\n");
+                moveBack("a.m", kEyeDistance);
+                EXPECT_EQ(picture(), ".......B\n........\n........\n....RR..\n....RR..\n........\n");
+                EXPECT_EQ(player->displayList.objectUnderPoint({55, 45}), &named("a.photo"));
+                EXPECT_FALSE(player->displayList.objectUnderPoint({65, 45}));
+                moveBack("a.m", -kEyeDistance / 2);
+                EXPECT_EQ(picture().substr(27), "....RRR.\n....RRR.\n....RRR.\n");
+            }
+        }
+    }
+}
+
 // It follows the outline that the mask leaves, wherever the two lie.
 TEST_F(SpaceTest, AShadowFollowsTheMask) {
     for (const std::string holder : {"a", "a.other", "a.photo", "_root"}) {
