@@ -111,8 +111,7 @@ Matrix compositedMatrix(DisplayObject& object, Point corner) {
 FloatPoint eyeOf(const DisplayObject& holder, const Matrix& screen) {
     const FloatPoint center = holder.ext->perspective->center;
     Matrix toStage = followedByInverse(flatMatrixToWindow(holder), screen);
-    const CharacterKind kind = holder.character ? holder.character->kind : kStageKind;
-    if (kind != kStageKind && kind != kLoadedMovieKind) {
+    if (!isRoot(holder)) {
         const float pixel = float(scaleOf(holder)) / kTwipsPerPixel;
         toStage.set(pixel, 0, 0, pixel, toStage.tx, toStage.ty, true);
     }

@@ -41,10 +41,14 @@ void PerspectiveSettings::setFocalLength(double pixels) {
     fieldOfView = 2 * std::atan2(twipsToPixels(stageSize.x) / 2, pixels);
 }
 
+bool isRoot(const DisplayObject& object) {
+    const CharacterKind kind = object.character ? object.character->kind : kStageKind;
+    return kind == kStageKind || kind == kLoadedMovieKind;
+}
+
 DisplayObject* findPerspectiveProjection(DisplayObject& object) {
     for (DisplayObject* above = &object; above; above = above->parent) {
-        if (!above->ext->perspective && above->character && above->character->kind == kStageKind)
-            createRootPerspective(*above);
+        if (!above->ext->perspective && above->character && isRoot(*above)) createRootPerspective(*above);
         if (above->ext->perspective) return above;
     }
     return nullptr;

@@ -29,6 +29,8 @@ class PerspectiveSettings {
 // A copy, for the stage that the object belongs to.
 void givePerspective(DisplayObject& object, PerspectiveSettings settings);
 
+bool isRoot(const DisplayObject& object);  // the stage, or a movie's: its center is a place in it
+
 // The object, or the nearest one around it, that has settings; a root gets some. Null: it is on no stage.
 DisplayObject* findPerspectiveProjection(DisplayObject& object);
 void createRootPerspective(DisplayObject& root);
