@@ -185,6 +185,22 @@ for (var i = 0; i < 4; i++) {
 }
 )",
          odc::Language::kOd3},
+        {"what has its mask in another plane",
+         R"(function box(color, size, parent) {
+  var made = parent.addChild(new Sprite());
+  made.graphics.beginFill(color);
+  made.graphics.drawRect(0, 0, size, size);
+  return made;
+}
+var card = addChild(new Sprite()), below = box(0xC00000, 90, this), beside = box(0x0000C0, 90, this);
+card.x = 20; card.y = 10; card.rotationY = 60;
+below.mask = box(0, 70, card);
+beside.x = 100; beside.y = 100;
+beside.mask = box(0, 70, this);
+beside.mask.x = beside.mask.y = 110; beside.mask.rotationX = 60;
+box(0x008040, 30, this).x = 160;
+)",
+         odc::Language::kOd3},
         {"lines with gradients, lines that keep their width, and hairlines", R"(#shape s
 line 12 linear 20 0 180 0 FF0000 0000FF
 M 20 30 Q 100 90 180 30

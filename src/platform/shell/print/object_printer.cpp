@@ -9,6 +9,7 @@
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/mask_way.h"
 #include "display/drawing/render_pass.h"
 #include "display/drawing/scale9_grid.h"
 #include "foundation/numbers.h"
@@ -65,7 +66,8 @@ bool isPlainPicture(const DisplayObject& object) {
 bool isBlended(const DisplayObject& object, const ColorTransform& colors) {
     const DisplayObject* const mask = object.ext->maskLink;
     const bool isMaskedByAlpha = mask && isPlainPicture(*mask) && isPlainPicture(object);
-    return object.has3DTransform() || object.ext->blendMode > kBlendLayer ||
+    const bool isMaskedInSpace = mask && MaskWay::isNeeded(*mask, object);
+    return object.has3DTransform() || isMaskedInSpace || object.ext->blendMode > kBlendLayer ||
            hasUse(object, BitmapCache::kFilters) || isMaskedByAlpha || colors.alphaMultiplier != 256 ||
            colors.alphaOffset;
 }
