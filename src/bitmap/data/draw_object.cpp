@@ -19,6 +19,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
+#include "text/classic/lines/reflow.h"
 #include "text/classic/text_field.h"
 
 namespace {
@@ -43,6 +44,14 @@ class LentTree {
     }
 
   private:
+    // Letters are as wide as their pixels allow. So at another scale a field may fit itself otherwise, and
+    // have less to scroll.
+    struct ShownText {
+        uint64_t digest = 0;
+        Rect bounds;
+        Matrix toDevice;
+        int32_t scroll = 0, hscroll = 0;
+    };
     struct Saved {
         DisplayObject& object;
         uint32_t flags;
@@ -52,8 +61,7 @@ class LentTree {
         RenderContext* context;  // both counted
         BitmapCache* cache;
         Graphics::LastPicture drawing;
-        uint64_t shownText;
-        Rect textBounds;  // which fits itself; letters are as wide as their pixels allow
+        ShownText text;
     };
 
     static void forgetDrawing(DisplayObject& object) {
@@ -67,7 +75,9 @@ class LentTree {
         saved_.push_back({object, object.flags, object.drawnBounds, object.ext->drawnInGrid, object.matrix,
                           object.ext->maskLink, object.renderContext, cache,
                           object.ext->graphics ? object.ext->graphics->lastPicture : Graphics::LastPicture(),
-                          field ? field->shownText : 0, field ? field->bounds : Rect()});
+                          field ? ShownText{field->shownText, field->bounds, field->deviceMatrix,
+                                            field->scroll, field->hscroll}
+                                : ShownText()});
         if (object.renderContext) object.renderContext->retain();
         if (cache) cache->retain();
     }
@@ -91,6 +101,16 @@ class LentTree {
         Cache3DState::of(saved.object).matrix = static_cast<const Cache3DState&>(*saved.cache->place).matrix;
     }
 
+    static void takeBack(TextField& field, const ShownText& saved) {
+        field.shownText = saved.digest;
+        field.boundsChanged |= field.bounds != saved.bounds;
+        field.bounds = saved.bounds;
+        if (!saved.scroll && !saved.hscroll) return;
+        validateLayoutAt(field, saved.toDevice);  // whose units `hscroll` has
+        field.scroll = saved.scroll;
+        field.hscroll = saved.hscroll;
+    }
+
     static void takeBack(const Saved& saved) {
         DisplayObject& object = saved.object;
         object.setMaskLink(saved.mask);
@@ -99,11 +119,7 @@ class LentTree {
         object.drawnBounds = saved.drawnBounds;
         object.setProperty(&DisplayObjectExtension::drawnInGrid, saved.drawnInGrid);
         if (object.ext->graphics) object.ext->graphics->lastPicture = saved.drawing;
-        if (TextField* const field = TextField::of(object)) {
-            field->shownText = saved.shownText;
-            field->boundsChanged |= field->bounds != saved.textBounds;
-            field->bounds = saved.textBounds;
-        }
+        if (TextField* const field = TextField::of(object)) takeBack(*field, saved.text);
         object.matrix = saved.matrix;
         object.setRenderContext(saved.context);
         object.setCacheState(saved.cache);

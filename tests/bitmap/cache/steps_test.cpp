@@ -542,6 +542,13 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "case 1: t.text = 'Wolf'; t.autoSize = 'center'; break; case 3: new BitmapData(80, "
             "60).draw(t, new Matrix(2)); break; case 4: t.autoSize = 'left';" +
             end,
+        // and how far it is scrolled
+        od3 + "#text t 1 30 10 40 20\n" + script +
+            "case 1: t.text = 'Wolf Wolf\\nWolf\\nWolf'; t.type = 'input'; t.scrollH = 21; t.scrollV = 3; "
+            "break; "
+            "case 3: new BitmapData(80, 60).draw(t, new Matrix(3, 0, 0, 2)); new BitmapData(80, "
+            "60).draw(t);" +
+            end,
         // A mask that lies on no stage, in a clip that plays
         od3 +
             "#clip part\n#place red - 1\n#end\n#clip loop\n#place part - 6\n#frame\n#end\n#class loop "
