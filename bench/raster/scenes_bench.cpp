@@ -177,6 +177,19 @@ void fillGroups(const Scene& scene, Canvas& c) {
     }
 }
 
+// A drawing that is multiplied as a whole.
+void fillOneGroup(const Scene& scene, Canvas& c) {
+    BlendGroupStack group;
+    group.groups.push_back({.mode = kBlendMultiply});
+    c.raster.advanceLayer(&group);
+    for (const Path& path : scene.paths) {
+        BlendGroupStack groups = group;
+        groups.groups.emplace_back();
+        FillColorRecord* fill = c.solid(path.argb);
+        c.addEdges(edgesOf(path, c, fill), fill, &groups);
+    }
+}
+
 // Each mask with the shapes that follow it, up to the next one.
 constexpr size_t kMaskedShapes = 50;
 
@@ -315,6 +328,15 @@ void cairoGroups(const Scene& scene, cairo_t* cr) {
         cairo_paint(cr);
         cairo_set_operator(cr, CAIRO_OPERATOR_OVER);
     }
+}
+
+void cairoOneGroup(const Scene& scene, cairo_t* cr) {
+    cairo_push_group(cr);
+    cairoFillPaths(scene, cr);
+    cairo_pop_group_to_source(cr);
+    cairo_set_operator(cr, CAIRO_OPERATOR_MULTIPLY);
+    cairo_paint(cr);
+    cairo_set_operator(cr, CAIRO_OPERATOR_OVER);
 }
 
 void cairoMasked(const Scene& scene, cairo_t* cr) {
@@ -498,6 +520,13 @@ std::vector<Scene> makeScenes() {
 
     for (const char* name : {"turned", "rings", "letters", "large"})
         std::ranges::find(scenes, name, &Scene::name)->goal = 1;
+
+    Scene multiplied = *std::ranges::find(scenes, "small", &Scene::name);
+    multiplied.name += "_multiplied";
+    multiplied.drawHere = fillOneGroup;
+    multiplied.drawCairo = cairoOneGroup;
+    multiplied.goal = 1;
+    scenes.push_back(multiplied);
 
     for (const char* name : {"small", "strokes"}) {
         Scene scene = *std::ranges::find(scenes, name, &Scene::name);

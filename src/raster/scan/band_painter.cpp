@@ -275,9 +275,11 @@ void BandPainter::gatherLayers(int32_t cover) {
     int32_t lowest = std::max(cover, thin_.highest(LayerTree::kHides));
     if (lowest < 0) lowest = thin_.lowest(LayerTree::kPaints);
     layers_.clear();
-    for (int32_t n = thin_.highest(LayerTree::kPaints); n > lowest && layers_.size() + 1 < limit;
-         n = thin_.below(n))
-        layers_.push_back(uint32_t(n));
+    thin_.takeDown([&](int32_t n) {
+        const bool hasRoom = n > lowest && layers_.size() + 1 < limit;
+        if (hasRoom) layers_.push_back(uint32_t(n));
+        return hasRoom;
+    });
     if (lowest >= 0) layers_.push_back(uint32_t(lowest));
 }
 
@@ -290,11 +292,11 @@ void BandPainter::paintSpan(int32_t x0, int32_t x1) {
         std::all_of(layers_.begin(), layers_.end(), repeats))
         repeatingPixels_ += x1 - x0;
     FillColorRecord* layers[kMaxLayersWithoutAntialiasing];
-    for (size_t i = 0; i < layers_.size(); ++i) layers[i] = &fill(layers_[i]);
+    const int count = seenFills(layers_.data(), layers_.size(), layers);
     if (layers[0]->blendMode == kBlendOpaque) {
         if (layers[0]->spanProc) layers[0]->spanProc(*layers[0], *this, x0, x1);
     } else {
-        compositeLayers(*this, x0, x1, layers, int(layers_.size()));
+        compositeLayers(*this, x0, x1, layers, count);
     }
 }
 
@@ -328,4 +330,16 @@ FillColorRecord& BandPainter::fill(uint32_t number) {
     if (copies_.empty()) copies_.resize(traits_.size());
     if (!copies_[number]) copies_[number] = listed.fill->copyForWorker();
     return *copies_[number];
+}
+
+int BandPainter::seenFills(const uint32_t* layers, size_t count, FillColorRecord** seen) {
+    const ListedFill* hiding = nullptr;
+    FillColorRecord** end = seen;
+    for (size_t i = 0; i < count; ++i) {
+        const ListedFill& listed = fills()[layers[i]];
+        if (hiding && shareGroup(*hiding->fill, *listed.fill, hiding->hiddenGroup)) continue;
+        if (listed.hiddenGroup != ListedFill::kNoGroup) hiding = &listed;
+        *end++ = &fill(layers[i]);
+    }
+    return int(end - seen);
 }

@@ -55,6 +55,9 @@ class BandPainter {
     const std::vector<ListedFill>& fills() const;
     const ColorQuad* plainColors() const;    // of the kPlain ones among them
     FillColorRecord& fill(uint32_t number);  // as this thread may use it
+    // The same for layers, the topmost first, without those that an opaque colour hides in their blend group.
+    // Returns how many are left.
+    int seenFills(const uint32_t* layers, size_t count, FillColorRecord** seen);
 
   private:
     bool isTooSlow();

@@ -9,16 +9,6 @@
 
 namespace {
 
-const BlendGroup* groupAt(const FillColorRecord& fill, size_t level) {
-    return fill.blendStack && level < fill.blendStack->groups.size() ? &fill.blendStack->groups[level]
-                                                                     : nullptr;
-}
-
-bool shareGroup(const FillColorRecord& a, const FillColorRecord& b, size_t level) {
-    const BlendGroup *ga = groupAt(a, level), *gb = groupAt(b, level);
-    return ga && gb && ga->id == gb->id;
-}
-
 bool changesAlphaBelow(const BlendGroup& group) {
     return group.mode == kBlendAlpha || group.mode == kBlendErase;
 }

@@ -20,6 +20,17 @@ void compositeOverBackground(const BandPainter& painter, int x0, int x1, const C
 ColorQuad compositePixelLayers(const BandPainter& painter, int x, FillColorRecord* const* layers, int count,
                                ColorQuad below);
 
+// The blend group of that level in which the fill is painted, or null.
+inline const BlendGroup* groupAt(const FillColorRecord& fill, size_t level) {
+    return fill.blendStack && level < fill.blendStack->groups.size() ? &fill.blendStack->groups[level]
+                                                                     : nullptr;
+}
+
+inline bool shareGroup(const FillColorRecord& a, const FillColorRecord& b, size_t level) {
+    const BlendGroup *ga = groupAt(a, level), *gb = groupAt(b, level);
+    return ga && gb && ga->id == gb->id;
+}
+
 ColorQuad pixelColor(FillColorRecord& fill, const BandPainter& painter, int x);
 
 // For what is alone in its groups, from the one that is being drawn inward: the colour transforms of them

@@ -16,6 +16,20 @@ bool repeatsByRow(const FillColorRecord& fill) {
     });
 }
 
+// In a few modes inside other groups, what is alone in its group looks a little different from what is not.
+// There an opaque shape hides none, as those below it still tell which of the two holds.
+uint8_t groupHiddenBy(const FillColorRecord& fill) {
+    if (!fill.blendStack || fill.kind != kSolidFill || fill.color.alpha != 255) return ListedFill::kNoGroup;
+    const std::vector<BlendGroup>& groups = fill.blendStack->groups;
+    const auto heedsOthers = [](const BlendGroup& g) {
+        return g.mode == kBlendOpaque || g.mode == kBlendOverlay || g.mode == kBlendHardlight;
+    };
+    if (std::any_of(groups.begin() + 1, groups.end(), heedsOthers)) return ListedFill::kNoGroup;
+    size_t level = groups.size();
+    while (level > 0 && groups[level - 1].mode == kBlendNormal) --level;  // these have no surface
+    return level > 0 ? uint8_t(level - 1) : ListedFill::kNoGroup;
+}
+
 // What a fill costs in nanoseconds: by the pixel where all samples of one are alike, as inside a shape, and
 // by the sample where edges cross the pixel.
 struct FillWork {
@@ -91,7 +105,8 @@ void EdgeTable::describe(uint32_t number) {
                        fill.blendMode,
                        fill.blendStack != nullptr,
                        repeatsByRow(fill),
-                       fillKinds[fill.kind]->isEvenInRow && fillKinds[fill.kind]->isEvenInRow(fill)};
+                       fillKinds[fill.kind]->isEvenInRow && fillKinds[fill.kind]->isEvenInRow(fill),
+                       groupHiddenBy(fill)};
 }
 
 void EdgeTable::prepare(RowKind simplestKind) {

@@ -39,11 +39,13 @@ struct ListedFill {
     uint64_t layerKey;
     uint32_t clip;  // number of the first clip fill, or one of the two below
     uint8_t kind, blendMode;
-    bool isGrouped;     // it is painted in blend groups
-    bool repeatsByRow;  // over the same opaque colours it leaves the same in every row
-    bool isEvenInRow;   // it has one colour there
+    bool isGrouped;       // it is painted in blend groups
+    bool repeatsByRow;    // over the same opaque colours it leaves the same in every row
+    bool isEvenInRow;     // it has one colour there
+    uint8_t hiddenGroup;  // the level of the blend group in which it hides what lies below it, or kNoGroup
 
     static constexpr uint32_t kUnclipped = 0xFFFFFFFF, kChainEnd = 0xFFFFFFFE;
+    static constexpr uint8_t kNoGroup = 0xFF;
 };
 
 // What scanning asks of every fill it meets; kept apart for that reason.

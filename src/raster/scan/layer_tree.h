@@ -61,19 +61,26 @@ class LayerTree {
         if (isList_) return on_.empty() || sight == kHides ? kNone : on_.front();
         return seen(1) & sight ? descend(1, sight, 0) : kNone;
     }
+    // Calls take(n) for those that paint, from the highest down, as long as it returns true.
+    template <class Take>
+    void takeDown(Take take) const {
+        if (isList_) {
+            std::find_if_not(on_.rbegin(), on_.rend(), take);
+            return;
+        }
+        int32_t n = highest(kPaints);
+        while (n != kNone && take(n)) n = below(n);
+    }
+
+  private:
     // The next one that paints, below one that does.
     int32_t below(int32_t n) const {
-        if (isList_) {
-            const auto place = std::lower_bound(on_.begin(), on_.end(), n);
-            return place == on_.begin() ? kNone : place[-1];
-        }
         for (uint32_t node = leaves_ + uint32_t(n); node > 1; node /= 2) {
             if ((node & 1) && (seen(node - 1) & kPaints)) return descend(node - 1, kPaints, 1);
         }
         return kNone;
     }
 
-  private:
     uint8_t seen(uint32_t node) const { return closed_[node] ? sights_[node] & kIsOn : sights_[node]; }
 
     void tellAbove(uint32_t node) {

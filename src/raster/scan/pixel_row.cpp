@@ -138,6 +138,7 @@ void PixelRow::paintRuns() {
     const Span* next[kMaxSubRows];  // the span of each row that is not yet passed
     for (int s = 0; s < scale_; ++s) next[s] = spans_[s].begin();
 
+    std::ranges::fill(kept_, LayeredColor());
     Run run;
     for (run.x0 = clip.xmin; run.x0 < clip.xmax; run.x0 = run.x1) {
         run.x1 = clip.xmax;
@@ -153,7 +154,7 @@ void PixelRow::paintRuns() {
             run.x1 = std::min(run.x1, hasBegun ? span.x1 : span.x0);
             if (hasBegun && span.count)
                 run.slots[run.slotCount++] = {span.count == 1 ? &span.layers : &layers_[span.layers],
-                                              span.count};
+                                              span.count, s};
         }
         if (run.slotCount < scale_) isCopyable_ = false;
         if (isLast) break;
@@ -189,7 +190,7 @@ void PixelRow::describe(Run* run) const {
             if (!fill.repeatsByRow) run->repeatsByRow = false;
             if (fill.blendMode == kBlendOpaque) continue;
             run->layered = true;
-            if (fill.kind == kLcdGlyphFill || fill.fill->blendStack) run->needsBackground = true;
+            if (fill.kind == kLcdGlyphFill || fill.isGrouped) run->needsBackground = true;
         }
     }
 }
@@ -229,8 +230,8 @@ void PixelRow::paintCommonPixels(const Run& run, int x0, int x1) {
         return;
     }
     FillColorRecord* layers[kMaxFillDepth];
-    for (uint32_t i = 0; i < slot.count; ++i) layers[i] = &painter_.fill(slot.layers[i]);
-    compositeLayers(painter_, x0, x1, layers, int(slot.count));
+    const int count = painter_.seenFills(slot.layers, slot.count, layers);
+    compositeLayers(painter_, x0, x1, layers, count);
 }
 
 void PixelRow::paintMixedPixels(const Run& run, int x0, int x1) {
@@ -249,20 +250,35 @@ void PixelRow::paintMixedPixels(const Run& run, int x0, int x1) {
 }
 
 ColorQuad PixelRow::sumAt(const Run& run, int x) {
-    const ColorQuad first = slotColor(run, run.slots[0], x);
+    const auto colorOf = [&](int slot) {
+        return run.layered ? keptColor(run, slot, x) : slotColor(run, run.slots[slot], x);
+    };
+    const ColorQuad first = colorOf(0);
     if (!run.differs) return scaleQuad(first, run.slotCount);
     ColorQuad sum = first;
-    for (int s = 1; s < run.slotCount; ++s) sum = addQuads(sum, slotColor(run, run.slots[s], x));
+    for (int s = 1; s < run.slotCount; ++s) sum = addQuads(sum, colorOf(s));
     return sum;
+}
+
+// The slots before this one have been asked for.
+ColorQuad PixelRow::keptColor(const Run& run, int slot, int x) {
+    const Slot& own = run.slots[slot];
+    LayeredColor& kept = kept_[own.subRow];
+    if (kept.layers == own.layers && kept.x == x && kept.hasBackground == run.needsBackground)
+        return kept.color;
+    const bool isRepeated = slot > 0 && showsSame(own, run.slots[slot - 1]);
+    kept = {own.layers, x, run.needsBackground,
+            isRepeated ? kept_[run.slots[slot - 1].subRow].color : slotColor(run, own, x)};
+    return kept.color;
 }
 
 ColorQuad PixelRow::slotColor(const Run& run, const Slot& slot, int x) {
     if (run.needsBackground) {
         FillColorRecord* layers[kMaxFillDepth];
-        for (uint32_t i = 0; i < slot.count; ++i) layers[i] = &painter_.fill(slot.layers[i]);
+        const int count = painter_.seenFills(slot.layers, slot.count, layers);
         ColorQuad color;
         painter_.fetchBackground(x, x + 1, &color);
-        return compositePixelLayers(painter_, x, layers, int(slot.count), color);
+        return compositePixelLayers(painter_, x, layers, count, color);
     }
     const ListedFill* const fills = painter_.fills().data();
     auto layerColor = [&](uint32_t number) {

@@ -49,6 +49,7 @@ class PixelRow {
     struct Slot {
         const uint32_t* layers;
         uint32_t count;
+        int subRow;
     };
     struct Run {
         int32_t x0, x1;
@@ -72,7 +73,8 @@ class PixelRow {
     bool isOpaque(const Run& run, int x);
     void paintCommonPixels(const Run& run, int x0, int x1);
     void paintMixedPixels(const Run& run, int x0, int x1);
-    ColorQuad sumAt(const Run& run, int x);  // of the colours of a column of samples
+    ColorQuad sumAt(const Run& run, int x);                // of the colours of a column of samples
+    ColorQuad keptColor(const Run& run, int slot, int x);  // of layers
     ColorQuad slotColor(const Run& run, const Slot& slot, int x);
     void addToPixel(const Run& run, int x, int weight);
     void finishPixel();
@@ -94,4 +96,14 @@ class PixelRow {
     int pixelX_ = 0;
     ColorQuad pixelSum_{};
     int pixelCover_ = 0;  // how much of it needs nothing from below, summed up as alpha is
+
+    // What the layers of a span looked like in the last pixel, by row of samples: an edge that crosses a
+    // pixel cuts it into several runs, in most rows of which the same span goes on.
+    struct LayeredColor {
+        const uint32_t* layers = nullptr;
+        int x = 0;
+        bool hasBackground = false;  // it is among them
+        ColorQuad color{};
+    };
+    LayeredColor kept_[kMaxSubRows];
 };
