@@ -120,6 +120,7 @@ TextFormatObject* TextFieldNatives::getNewTextFormat(NativeCall& call, Self* sel
 void TextFieldNatives::setNewTextFormat(NativeCall& call, Self* self, TextFormatObject* format) {
     PlayerToplevel::of(call).checkNullArgument(format, "format");
     ::setNewTextFormat(unstyledField(call, self), format->format);
+    self->show();
 }
 
 bool TextFieldNatives::isFontCompatible(NativeCall& call, ClassClosure*, String* fontName,

@@ -277,6 +277,7 @@ onEnterFrame = function() { )";
         "t.replaceText(0, 2, 'ab')",
         "t.textColor = 0xFF",
         "t.setTextFormat(t.getTextFormat())",
+        "t.setNewTextFormat(t.getNewTextFormat())",
         "t.border = t.wordWrap = t.multiline = t.embedFonts = false",
         "t.borderColor = t.backgroundColor = 0xFF00",
         "t.type = 'dynamic'",
@@ -390,6 +391,9 @@ TEST_F(StepsTest, ATextShowsEachChangeOfItsLooks) {
              "t.scroll = t.scrollV = on ? 1 : 2;",
              "var f = t.getTextFormat(); f.size = on ? 20 : 10; t.setTextFormat(f);",
              "var f = t.getTextFormat(); f.leftMargin = on ? 20 : 0; t.setTextFormat(f);",
+             "t.border = true; t.type = 'input'; t.autoSize = 'left'; "
+             "var f = t.getNewTextFormat(); f.size = on ? 20 : 10; t.setNewTextFormat(f);",  // the caret's
+                                                                                             // room
              "t.alwaysShowSelection = true; t.setSelection(0, on ? 2 : 3);",
          }) {
         for (const bool od3 : {false, true}) {

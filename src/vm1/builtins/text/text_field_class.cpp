@@ -168,8 +168,12 @@ void setFormat(Ork1NativeCall& call) {
     if (!field || !format) return;
     const LinkWriters links =
         format->url.value_or(u"").empty() ? LinkWriters() : LinkWriters::ofRunningScript(*field);
-    if (range == kNewText) return setNewTextFormat(*field, *format, &links);
-    if (setTextFormatOfRange(*field, *format, range.begin, range.end, &links)) showText(*field);
+    if (range == kNewText) {
+        setNewTextFormat(*field, *format, &links);
+        showText(*field);
+    } else if (setTextFormatOfRange(*field, *format, range.begin, range.end, &links)) {
+        showText(*field);
+    }
 }
 
 constexpr Ork1NativeMethod kMethods[] = {
