@@ -13,6 +13,7 @@
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
+#include "text/classic/text_measuring.h"
 
 namespace {
 
@@ -138,12 +139,20 @@ struct KeptText {
     bool isAll = false;
 };
 
+// Whether an embedded font has come since the field was measured without it.
+bool getsFont(TextField& field, TextFormatRecord& format) {
+    if (!field.hasFlag(TextField::kUseOutlines) || format.metrics) return false;
+    ensureMetrics(field, format);
+    return format.metrics.has_value();
+}
+
 // The whole paragraphs that setting the text would make anew just as they are.
 KeptText textToKeep(TextField& field, std::u16string_view codes) {
     KeptText kept;
     if (!field.isAsSet || !InputFilter(field, TextSource::kScript).passesAll()) return kept;
     const int32_t format = field.internFormat(field.defaultFormat);
     const int32_t paragraph = field.internParagraphFormat(field.defaultParagraphFormat);
+    if (format < 0 || getsFont(field, field.formats[uint16_t(format)])) return kept;
     size_t at = 0;
     for (int32_t i = 0; i < field.lineCount(); ++i) {
         const TextLine& line = field.line(i);

@@ -444,6 +444,41 @@ for each (var byte:int in [)" +
     EXPECT_NE(cells(10, {{0xFF, 'B'}}).find('B'), std::string::npos);
 }
 
+// Or which its own movie brings later, also where the script sets the very same text.
+TEST_F(StepsTest, ATextThatIsSetAgainLooksAsIfItsFontHadBeenThereFromTheStart) {
+    const std::string font =
+        "#frame +3\n#tag 48 $font 80 01 01 46 03 00 08 00 08 00 08 00 23 00 10 16 00 00 00 00 1F A0 00 1F C0 "
+        "1F 40 80 00 00 3E 80 00 01 00 7D FE 00 00 00 00 41 42 63 00 02 00 00 00 00 58 02 58 02 58 02 00 00 "
+        "00 00 00\n";
+    for (const std::string movie : {
+             "#movie 8 80x60 12\ncreateTextField('t', 1, 0, 0, 80, 60); stop(); t.embedFonts = true;\n"
+             "t.setNewTextFormat(new TextFormat('F', 20)); onEnterFrame = function() { t.text = 'ABc'; };\n",
+             "#movie 10 80x60 12 od3\nvar t:TextField = new TextField(); stop(); t.embedFonts = true; "
+             "addChild(t);\n"
+             "t.setNewTextFormat(new TextFormat('F', 20));\n"
+             "addEventListener('enterFrame', function(e:Event):void { t.text = 'A'; t.text = 'ABc'; });\n",
+         }) {
+        player.reset(new PicturePlayer(&globals));
+        player->resize(80, 60);
+        const odc::Bytes bytes = odc::buildMovie(movie + font).bytes;
+        MovieThread& root = *player->openLevel(0);
+        const size_t first = bytes.size() - 20;  // within the font
+        root.setTotalBytes(static_cast<int32_t>(bytes.size()));
+        root.pushData(bytes.data(), static_cast<uint32_t>(first));
+        player->recalcLayout();
+        for (int frame = 0; frame < 6; ++frame) next();
+        const std::vector<uint32_t> before = pixels();
+        root.pushData(bytes.data() + first, static_cast<uint32_t>(bytes.size() - first));
+        root.loadComplete(true);
+        for (int frame = 0; frame < 3; ++frame) next();
+        const std::vector<uint32_t> got = pixels();
+        EXPECT_NE(got, before) << movie;
+        play(movie + font);
+        next();
+        EXPECT_EQ(got, pixels()) << movie;
+    }
+}
+
 // What scrolls below its mask is kept whole until it gets a filter, which follows the mask's outline.
 TEST_F(StepsTest, AShadowOnWhatHasScrolledShowsInThePictureAroundIt) {
     player.reset(new PicturePlayer(&globals));
