@@ -64,6 +64,7 @@ bool setText(TextField& field, const std::string& text, bool html, const LinkWri
 void setStyleSheet(TextField& field, TextStyleSheetRef* sheet) {
     removeLinkStyle(field);
     field.styleSheet = sheet;
+    field.invalidateExtent();  // the caret needs room again, or no more
     reapplyStyleSheet(field);
 }
 

@@ -588,6 +588,12 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "case 3: new BitmapData(80, 60).draw(t, new Matrix(3, 0, 0, 2)); new BitmapData(80, "
             "60).draw(t);" +
             end,
+        // The caret has room again when a style sheet goes
+        od3 + "#text t 1 30 10 40 20\n" + script +
+            "case 1: t.text = 'Wolf'; t.type = 'input'; t.autoSize = 'center'; t.border = true; t.styleSheet "
+            "= "
+            "new StyleSheet(); break; case 3: t.styleSheet = null; break; case 5: t.text = t.text;" +
+            end,
         // A mask that lies on no stage, in a clip that plays
         od3 +
             "#clip part\n#place red - 1\n#end\n#clip loop\n#place part - 6\n#frame\n#end\n#class loop "
