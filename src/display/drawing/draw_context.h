@@ -14,7 +14,7 @@ struct DrawContext {
     ColorTransform colorTransform;
     BlendGroupStack groups;  // around the object, outermost first
     // Where on the surface it is seen, in sub-pixels: lines beside that may be left out. None: everywhere.
-    std::optional<Rect> shown;
+    std::optional<Rect> shown = std::nullopt;
 
     // --- transform.cpp
     void enter(const DisplayObject& object);  // from its parent into the object
