@@ -78,18 +78,21 @@ Graphics::Change Graphics::takeChange() {
 }
 
 void Graphics::add(Command command) {
+    const bool isMassData =
+        std::holds_alternative<DrawPath>(command) || std::holds_alternative<DrawTriangles>(command);
     addToDigest(&digest_, command.index());
     std::visit(
-        [this](const auto& content) {
-            using Content = std::decay_t<decltype(content)>;
-            if constexpr (std::has_unique_object_representations_v<Content>) addToDigest(&digest_, content);
+        [this]<class Content>(const Content& content) {
+            // Masses of values count as new each time.
+            if constexpr (!std::is_empty_v<Content> && !std::is_same_v<Content, DrawPath>) {
+                static_assert(std::has_unique_object_representations_v<Content>, "gaps have random bits");
+                addToDigest(&digest_, content);
+            }
         },
         command);
     if (commands_.size() < kMostCommands) commands_.push_back(command);
     mustMeasure_ = hasMiters_;
     changed_.unionWith(area_, &changed_);
-    const bool isMassData =
-        std::holds_alternative<DrawPath>(command) || std::holds_alternative<DrawTriangles>(command);
     owner_.invalidate(isMassData ? DisplayObject::kChanged : DisplayObject::kPixelsChanged);
     GraphicsDrawing::putAside(owner_);
 }

@@ -109,8 +109,16 @@ struct Print : testing::Test {
 };
 
 TEST_F(Print, LooksAsInTheWindow) {
+    const std::string box = R"(function box(color, size, parent) {
+  var made = parent.addChild(new Sprite());
+  made.graphics.beginFill(color);
+  made.graphics.drawRect(0, 0, size, size);
+  return made;
+}
+)";
     const struct {
-        const char *what, *source;
+        const char* what;
+        std::string source;
         odc::Language language = odc::Language::kOd2;
     } scenes[] = {
         {"shapes that share an edge, a hole, curves",
@@ -169,13 +177,7 @@ addChild(bar).mask = add(new TextElement("Mask", new ElementFormat(own, 60)), 5,
 )",
          odc::Language::kOd3},
         {"objects that have left their parents' planes, with what is in them",
-         R"(function box(color, size, parent) {
-  var made = parent.addChild(new Sprite());
-  made.graphics.beginFill(color);
-  made.graphics.drawRect(0, 0, size, size);
-  return made;
-}
-for (var i = 0; i < 4; i++) {
+         box + R"(for (var i = 0; i < 4; i++) {
   var outer = box(0xC00000, 80, this), inner = box(0x0000C0, 40, outer);
   outer.x = 10 + i % 2 * 100; outer.y = 10 + int(i / 2) * 100;
   inner.x = inner.y = 20;
@@ -186,13 +188,8 @@ for (var i = 0; i < 4; i++) {
 )",
          odc::Language::kOd3},
         {"what has its mask in another plane",
-         R"(function box(color, size, parent) {
-  var made = parent.addChild(new Sprite());
-  made.graphics.beginFill(color);
-  made.graphics.drawRect(0, 0, size, size);
-  return made;
-}
-var card = addChild(new Sprite()), below = box(0xC00000, 90, this), beside = box(0x0000C0, 90, this);
+         box +
+             R"(var card = addChild(new Sprite()), below = box(0xC00000, 90, this), beside = box(0x0000C0, 90, this);
 card.x = 20; card.y = 10; card.rotationY = 60;
 below.mask = box(0, 70, card);
 beside.x = 100; beside.y = 100;
