@@ -121,12 +121,18 @@ ScriptObject* AmfReader::known(const ObjectTable& table, uint32_t index) const {
     return table[index];
 }
 
+// A class may stand for values that are no objects, as String does.
 ScriptObject* AmfReader::newInstance(ClassClosure* type) {
     if (type == top_.builtinClass(CoreClass::kObject)) return top_.newPlainObject(Shape::kUsualRoom);
+    const auto construct = [&] {
+        Atom argv[] = {Atom::null()};
+        const Atom made = type->construct(0, argv);
+        return made.isObject() ? made.object() : top_.newPlainObject(Shape::kUsualRoom);
+    };
     return runningScripts([&] {
-        if (!outlivesConstructors) return top_.make(type);
+        if (!outlivesConstructors) return construct();
         ScriptObject* made = nullptr;
-        if (!attempt(top_.core(), [&] { made = top_.make(type); }) &&
+        if (!attempt(top_.core(), [&] { made = construct(); }) &&
             !attempt(top_.core(), [&] { made = type->newInstance(); }))
             made = top_.newPlainObject(Shape::kUsualRoom);
         return made;
