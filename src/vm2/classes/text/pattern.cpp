@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <new>
 #include <optional>
 #include <string>
 #include <utility>
@@ -19,6 +20,9 @@
 namespace ork2 {
 
 namespace {
+
+// The library refuses what is longer. Only comments could make a pattern so long that it has room for.
+constexpr size_t kLongestPattern = 1 << 20;
 
 // What the library works with. There is one script thread, and no search runs inside another.
 class Workspace {
@@ -43,7 +47,7 @@ class Workspace {
         results = nullptr;
     }
 
-    pcre2_compile_context* const compiling = pcre2_compile_context_create(nullptr);
+    pcre2_compile_context* const compiling = countedCompiling();
     pcre2_match_context* const matching = pcre2_match_context_create(nullptr);
     pcre2_match_data* results = nullptr;
 
@@ -53,6 +57,7 @@ class Workspace {
 
     Workspace() {
         pcre2_set_newline(compiling, PCRE2_NEWLINE_LF);
+        pcre2_set_max_pattern_length(compiling, kLongestPattern);
         pcre2_set_heap_limit(matching, kHeapLimitKiB);
         pcre2_jit_stack_assign(matching, nullptr, stack_);
         const auto ask = [](pcre2_callout_block*, void*) {
@@ -65,6 +70,16 @@ class Workspace {
         pcre2_match_context_free(matching);
         pcre2_compile_context_free(compiling);
         pcre2_jit_stack_free(stack_);
+    }
+
+    // What is compiled belongs to the movie.
+    static pcre2_compile_context* countedCompiling() {
+        pcre2_general_context* const memory = pcre2_general_context_create(
+            [](size_t size, void*) { return ::operator new(size, std::nothrow); },
+            [](void* block, void*) { ::operator delete(block); }, nullptr);
+        pcre2_compile_context* const context = pcre2_compile_context_create(memory);
+        pcre2_general_context_free(memory);
+        return context;
     }
 
     pcre2_jit_stack* const stack_ = pcre2_jit_stack_create(kStackStart, kStackLimit, nullptr);
@@ -103,6 +118,20 @@ std::optional<char16_t> escapedUnit(Text source, size_t at) {
     return char16_t(unit);
 }
 
+using Ranges = std::vector<std::pair<char16_t, char16_t>>;
+
+// In order, and none touches the next.
+Ranges merged(Ranges ranges) {
+    std::ranges::sort(ranges);
+    Ranges result;
+    for (const auto& [first, last] : ranges) {
+        const bool goesOn = !result.empty() && first <= result.back().second + 1;
+        goesOn ? void(result.back().second = std::max(result.back().second, last))
+               : void(result.emplace_back(first, last));
+    }
+    return result;
+}
+
 // An escaped half of a pair, or a class of nothing else: [\ud800-\udbff].
 struct Halves {
     static Halves at(Text source, size_t start, bool (*isHalf)(uint32_t)) {
@@ -121,16 +150,17 @@ struct Halves {
             const bool isRange = found.isClass && next() == '-';
             at += isRange;
             const std::optional<char16_t> last = isRange ? take() : first;
-            if (!last) return {};
+            if (!last || *last < *first) return {};
             found.ranges.emplace_back(*first, *last);
             if (!found.isClass) break;
         }
         if (found.ranges.empty() || (found.isClass && next() != ']')) return {};
+        found.ranges = merged(std::move(found.ranges));
         found.length = at + found.isClass - start;
         return found;
     }
 
-    std::vector<std::pair<char16_t, char16_t>> ranges;
+    Ranges ranges;
     size_t length = 0;  // 0: there is none
     bool isClass = false;
 };
@@ -165,10 +195,10 @@ void appendPairs(std::u16string& pattern, const Halves& high, const Halves& low)
 }
 
 // Scripts write a letter as \uXXXX, the library as \x{XXXX}. Half a pair is what searched texts have in its
-// place.
+// place. The result ends where it has become too long.
 std::u16string withLibraryEscapes(Text source) {
     std::u16string result;
-    for (size_t at = 0, taken; at < source.size(); at += taken) {
+    for (size_t at = 0, taken; at < source.size() && result.size() <= kLongestPattern; at += taken) {
         const Halves high = Halves::at(source, at, UnicodeUtils::isHighSurrogate),
                      low = Halves::at(source, at + high.length, UnicodeUtils::isLowSurrogate);
         if (high.length && low.length) {
@@ -226,6 +256,29 @@ T patternInfo(const pcre2_code* code, uint32_t what) {
     return value;
 }
 
+// Answers its size; 0 where there is none, as for a pattern that forbids it.
+size_t makeMachineCode(pcre2_code* code) {
+    return pcre2_jit_compile(code, PCRE2_JIT_COMPLETE) ? 0 : patternInfo<size_t>(code, PCRE2_INFO_JITSIZE);
+}
+
+// Each group that is called, as by (?1) or (?&name), gets machine code of its own with all that lies in it:
+// of nested ones a thousand times the pattern's size.
+bool callsManyGroups(Text units) {
+    constexpr int kMany = 100;
+    int calls = 0;
+    const auto count = [&](Text start, Text next) {
+        for (size_t at = 0; (at = units.find(start, at)) != Text::npos;) {
+            at += start.size();
+            at += at < units.size() && (units[at] == '+' || units[at] == '-');
+            calls += at < units.size() && next.find(units[at]) != Text::npos;
+        }
+    };
+    count(u"(?", u"0123456789R&");
+    count(u"(?P", u">");
+    count(u"\\g", u"<'");
+    return calls > kMany;
+}
+
 }  // namespace
 
 String* wellFormed(String* text) {
@@ -261,7 +314,8 @@ Pattern::Pattern(String* text, uint8_t optionBits) : source(text), options(optio
     dependsOnStart_ = contains(u"\\G");
     // Machine code leaves other values in groups that such constructs have abandoned.
     constexpr Text kAtomic[] = {u"*+", u"++", u"?+", u"(?>"};
-    if (std::ranges::none_of(kAtomic, contains)) searchesUntilMachineCode_ = kSearchesBeforeMachineCode;
+    if (std::ranges::none_of(kAtomic, contains) && !callsManyGroups(units))
+        searchesUntilMachineCode_ = kSearchesBeforeMachineCode;
 }
 
 Pattern::~Pattern() {
@@ -279,10 +333,7 @@ void Pattern::considerMachineCode(size_t subjectLength) {
     constexpr size_t kLongSubject = 1000;
     if (!searchesUntilMachineCode_ || (--searchesUntilMachineCode_ && subjectLength < kLongSubject)) return;
     searchesUntilMachineCode_ = 0;
-    size_t codeSize = 0;  // stays 0 for a pattern that forbids it
-    if (pcre2_jit_compile(code_, PCRE2_JIT_COMPLETE) == 0)
-        codeSize = patternInfo<size_t>(code_, PCRE2_INFO_JITSIZE);
-    hasMachineCode_ = codeSize != 0;
+    machineCode_.resize(int64_t(makeMachineCode(code_)));
 }
 
 int Pattern::search(Text units, size_t from, size_t lastStart) {
@@ -295,7 +346,7 @@ int Pattern::search(Text units, size_t from, size_t lastStart) {
             return match(code, PCRE2_SPTR(units.data()), units.size(), from, flags, workspace.results,
                          workspace.matching);
         };
-        const int found = hasMachineCode_ ? with(pcre2_jit_match, 0) : PCRE2_ERROR_JIT_STACKLIMIT;
+        const int found = machineCode_.bytes() ? with(pcre2_jit_match, 0) : PCRE2_ERROR_JIT_STACKLIMIT;
         return found != PCRE2_ERROR_JIT_STACKLIMIT ? found
                                                    : with(pcre2_match, PCRE2_NO_UTF_CHECK | PCRE2_NO_JIT);
     };
@@ -306,7 +357,8 @@ int Pattern::search(Text units, size_t from, size_t lastStart) {
     if (!askingCode_) {
         askingCode_ = compileLeniently(withLibraryEscapes(wellFormed(source)->view()),
                                        libraryOptions_ | PCRE2_AUTO_CALLOUT);
-        if (hasMachineCode_) pcre2_jit_compile(askingCode_, PCRE2_JIT_COMPLETE);
+        if (machineCode_.bytes() && askingCode_)
+            machineCode_.resize(machineCode_.bytes() + int64_t(makeMachineCode(askingCode_)));
     }
     return askingCode_ ? run(askingCode_, kMostSteps) : found;
 }

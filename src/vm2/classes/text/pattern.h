@@ -5,6 +5,7 @@
 #include <span>
 
 #include "memory/member.h"
+#include "memory/plain_account.h"
 #include "vm2/core/string.h"
 
 // Regular expressions over the machine's own text, by PCRE2's 16-bit library. Positions are those of scripts.
@@ -77,8 +78,8 @@ class Pattern final : public GCRefCounted {
     uint32_t libraryOptions_ = 0;
     uint32_t groupCount_ = 0, namedGroupCount_ = 0;
     uint32_t searchesUntilMachineCode_ = 0;  // 0: it has it, or never will
-    bool hasMachineCode_ = false;
-    bool dependsOnStart_ = false;  // \G: the search cannot be split
+    PlainAccount::Share machineCode_;        // empty: it has none
+    bool dependsOnStart_ = false;            // \G: the search cannot be split
 };
 
 }  // namespace ork2
