@@ -73,6 +73,21 @@ ColorTransform colorsOfMask(const DisplayObject& mask) {
     return colors;
 }
 
+// A strip that rolls by is drawn anew only now and then.
+Rect withRoom(const Rect& part, int32_t pixel) {
+    const int32_t room = 256 * pixel, step = 1024 * pixel;
+    const auto down = [&](int32_t side) { return int32_t(std::floor((double(side) - room) / step)) * step; };
+    return {down(part.xmin), -down(-part.xmax), down(part.ymin), -down(-part.ymax)};
+}
+
+// Where a window makes it larger than movies may have it.
+bool isAffordable(const Rect& pixels) {
+    constexpr int32_t kMostSide = 1 << 14;
+    constexpr int64_t kMostPixels = 1 << 26;
+    return pixels.width() <= kMostSide && pixels.height() <= kMostSide &&
+           int64_t{pixels.width()} * pixels.height() <= kMostPixels;
+}
+
 }  // namespace
 
 CachedPicture& CachedPicture::of(const DisplayObject& object) {
@@ -184,12 +199,13 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     scrollOffset = scrolled;
     if (scrollStep != Point()) ++scrolls_;
 
-    const Rect oldFiltered = layout_.filtered;
     if (stale || isLimited || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
         !layout_.standsAlone())
         stale = measure(object, stale);
     if (object.ext->maskLink || isWhole_) stale = chooseWhole(object, looksOtherwise, stale);
-    if (stale || layout_.filtered != oldFiltered) {
+    const Held held = std::exchange(held_, partToHold(object, target));
+    stale |= held_.picture != held.picture;
+    if (stale || held_.filtered != held.filtered) {
         if (isTooLarge(object) || !allocateSurfaces()) dropSurfaces();
         stale |= hasSurface() != hadSurface;
         filtersStale_ = true;
@@ -215,16 +231,16 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
 
 void CachedPicture::placePicture(DisplayObject& object) {
     const Point corner = look_.units.cornerOf(matrix_);
-    shownArea = layout_.filtered;
+    shownArea = hasSurface() ? held_.filtered : layout_.filtered;
     shownArea.offset(corner.x, corner.y);
     surfaceOffset = {};
     if (hasSurface()) {
-        surfaceOffset = {matrix_.tx - layout_.phase.x + layout_.picture.xmin,
-                         matrix_.ty - layout_.phase.y + layout_.picture.ymin};
+        surfaceOffset = {matrix_.tx - layout_.phase.x + held_.picture.xmin,
+                         matrix_.ty - layout_.phase.y + held_.picture.ymin};
     }
     if (!isProjected() || !hasSurface()) return;
     Cache3DState::View view = space().pictureView(object, surfaceCornerOf(object));
-    const Rect pixels = wholePicture(layout_.filtered);
+    const Rect pixels = wholePicture(held_.filtered);
     space().quad.matrix = view.toEye;
     if (!space().quad.project(&view.perspective, layout_.filteredInTwips(look_.units), pixels.width(),
                               pixels.height(), &shownArea))
@@ -303,7 +319,8 @@ void CachedPicture::endUpdate(DisplayObject& object) {
 
 // Keeps the pixels that stay in sight, which move by `step`. False: all must be drawn anew.
 bool CachedPicture::scroll(DisplayObject& object, Point step) {
-    if (!hasSurface() || matrix_.isNotAxisAligned() || hasOwnContent(object) || !layout_.standsAlone())
+    if (!hasSurface() || matrix_.isNotAxisAligned() || hasOwnContent(object) || !layout_.standsAlone() ||
+        holdsParts(object))
         return false;
     Rect kept = bounds;
     kept.offset(step.x, step.y);
@@ -323,6 +340,14 @@ bool CachedPicture::scroll(DisplayObject& object, Point step) {
     filtersStale_ = true;
     moveCachedDescendants(object, step);
     return true;
+}
+
+// What scrolls into sight is not in them.
+bool CachedPicture::holdsParts(DisplayObject& object) {
+    DisplayObject* inner = object.firstChild;
+    while (inner && !(inner->wasRenderedThroughCache() && of(*inner).holdsPart()))
+        inner = inner->nextInTree(&object);
+    return inner;
 }
 
 void CachedPicture::moveCachedDescendants(DisplayObject& object, Point by) {
@@ -353,11 +378,46 @@ void CachedPicture::moveBy(Point by) {
 // --- Surfaces
 
 // Of the picture and of what its filters make of it.
-bool CachedPicture::isSizeAllowed(const DisplayObject& object, const PictureLayout& layout) const {
-    const int32_t pixel = raster.scale();
+bool CachedPicture::isSizeAllowed(const DisplayObject& object, const PictureLayout& layout,
+                                  FilterScale enlarged) const {
+    const auto pixels = [&](int32_t side, double scale) {
+        const int32_t rounding = scale > 1 ? 2 : 0;
+        return int32_t((side / raster.scale() - rounding) / std::max(scale, 1.0));
+    };
     return std::ranges::all_of(std::array{layout.picture, layout.filtered}, [&](const Rect& r) {
-        return player->isBitmapSizeAllowed(r.width() / pixel, r.height() / pixel, owningMovieVersion(object));
+        return player->isBitmapSizeAllowed(pixels(r.width(), enlarged.x), pixels(r.height(), enlarged.y),
+                                           owningMovieVersion(object));
     });
+}
+
+// Of these only what looks otherwise without a picture stays one.
+bool CachedPicture::isOnlyEnlarged(const DisplayObject& object) const {
+    const DisplayObject* const other = object.ext->maskLink;  // which it may mask softly, or be masked by
+    const bool isNeeded = has(kFilters) || (other && other->isRenderedThroughCache());
+    return isNeeded && !place && !planeAround(object) && !isSizeAllowed(object, layout_) &&
+           isSizeAllowed(object, layout_, look_.units.filterScale);
+}
+
+// With all that its filters need for what can be seen. `target`: which it is drawn into.
+CachedPicture::Held CachedPicture::partToHold(const DisplayObject& object,
+                                              const RenderContext& target) const {
+    const Held all{layout_.picture, layout_.filtered};
+    const DisplayObject* const other = object.ext->maskLink;
+    const bool isSeenElsewhere = other && (!other->parent || other->parent->cacheOwner() != &target);
+    if (!isOnlyEnlarged(object) || isSeenElsewhere || filters_.countFromCorner()) return all;
+
+    const FilterScale scale = look_.units.filterScale;
+    Rect reach = filters_.influence({0, 1, 0, 1}, scale);
+    if (other && other->isRenderedThroughCache()) reach = of(*other).filters_.influence(reach, scale);
+    const int32_t pixel = look_.units.pixel;
+    Rect part = target.bounds;
+    part.outset(std::max({-reach.xmin, reach.xmax, -reach.ymin, reach.ymax}) * pixel);
+    const Point corner = look_.units.cornerOf(matrix_);
+    part.offset(-corner.x, -corner.y);
+    Held held;
+    all.picture.intersect(withRoom(part, pixel), &held.picture);
+    if (!held.picture.isEmpty()) held.filtered = filters_.generateFilterRect(held.picture, pixel, scale);
+    return held;
 }
 
 void CachedPicture::warnOfSize(Message message, const PictureLayout& layout) {
@@ -369,9 +429,9 @@ void CachedPicture::warnOfSize(Message message, const PictureLayout& layout) {
 
 bool CachedPicture::isTooLarge(const DisplayObject& object) {
     if (failed_ || look_.printing || !(state.uses & (kCacheAsBitmap | kFilters | kInSpace))) return true;
-    if (isSizeAllowed(object, layout_)) {
+    if (isSizeAllowed(object, layout_) || isOnlyEnlarged(object)) {
         warned_ = warned_ && place;
-        return false;
+        return !isAffordable(wholePicture(held_.filtered));
     }
     if (has(kFilters)) warnOfSize(Message::kPictureTooLarge, layout_);
     return true;
@@ -421,10 +481,10 @@ PictureLayout CachedPicture::layoutWithin(DisplayObject& object, const Cache3DSt
     return PictureLayout::of(object, around, units.phaseOf(around), units);
 }
 
-// What is seen of the object's plane, in twips and with room around it: a strip that rolls by is drawn anew
-// only now and then. Empty: the plane goes on to the horizon.
+// What is seen of the object's plane, in twips and with room around it. Empty: the plane goes on to the
+// horizon.
 Rect CachedPicture::partInSight(DisplayObject& object, const RenderContext& target) const {
-    constexpr int32_t kFar = 1 << 24, kRoom = 256 * kTwipsPerPixel, kStep = 1024 * kTwipsPerPixel;
+    constexpr int32_t kFar = 1 << 24;
     const Point corner = surfaceCornerOf(object);
     Rect part;
     for (int i = 0; i < 4; ++i) {
@@ -437,8 +497,7 @@ Rect CachedPicture::partInSight(DisplayObject& object, const RenderContext& targ
         if (std::max(std::abs(int64_t{at.x}), std::abs(int64_t{at.y})) > kFar) return {};
         part.includePoint(at);
     }
-    const auto down = [&](int32_t side) { return int32_t(std::floor(double(side - kRoom) / kStep)) * kStep; };
-    return {down(part.xmin), -down(-part.xmax), down(part.ymin), -down(-part.ymax)};
+    return withRoom(part, kTwipsPerPixel);
 }
 
 // A surface serves while the picture fits and fills three quarters of it. False: there is no memory.
@@ -459,15 +518,14 @@ bool CachedPicture::fitSurface(std::unique_ptr<RasterTarget>* target, const Rect
 }
 
 bool CachedPicture::allocateSurfaces() {
-    if (layout_.picture.isEmpty()) return false;
+    if (held_.picture.isEmpty()) return false;
     const bool opaque = !has(kFilters) && has(kOpaqueBackground) && !matrix_.isNotAxisAligned();
     if (!has(kFilters) && filterSurface_) {
         filterSurface_.reset();
         acceleratedCopy_ = {};
     }
-    failed_ =
-        !fitSurface(&shapeSurface_, wholePicture(layout_.picture), opaque ? kPixels32 : kPixels32Alpha) ||
-        (has(kFilters) && !fitSurface(&filterSurface_, wholePicture(layout_.filtered), kPixels32Alpha));
+    failed_ = !fitSurface(&shapeSurface_, wholePicture(held_.picture), opaque ? kPixels32 : kPixels32Alpha) ||
+              (has(kFilters) && !fitSurface(&filterSurface_, wholePicture(held_.filtered), kPixels32Alpha));
     if (failed_) return false;
     setSurface(shapeSurface_.get());
     return true;
@@ -487,7 +545,7 @@ void CachedPicture::setSurface(RasterTarget* target) {
     trackingEnabled = target;
     pixelFormat = target ? target->pixelFormat() : kNoPixelFormat;
     raster.setTarget(target, nullptr, 0);
-    const Rect all{0, layout_.picture.width(), 0, layout_.picture.height()};
+    const Rect all{0, held_.picture.width(), 0, held_.picture.height()};
     if (!target || all != bounds) clearDirty();
     bounds = all;
 }
@@ -514,9 +572,9 @@ Rect CachedPicture::wholePicture(const Rect& subpixels) const {
 Rect CachedPicture::filteredPart(const Rect& changedPixels) const {
     const int32_t pixel = look_.units.pixel;
     Rect part = filters_.influence(changedPixels, look_.units.filterScale);
-    part.offset((layout_.picture.xmin - layout_.filtered.xmin) / pixel,
-                (layout_.picture.ymin - layout_.filtered.ymin) / pixel);
-    part.intersect(wholePicture(layout_.filtered), &part);
+    part.offset((held_.picture.xmin - held_.filtered.xmin) / pixel,
+                (held_.picture.ymin - held_.filtered.ymin) / pixel);
+    part.intersect(wholePicture(held_.filtered), &part);
     return part;
 }
 

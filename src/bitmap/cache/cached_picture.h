@@ -25,6 +25,9 @@ class MaskWay;
 // A picture below a mask is cut by that when it is drawn, and so no larger than what is seen. One that goes
 // on looking the same while the mask moves over it, or it below the mask, is kept whole and cut when it is
 // shown.
+//
+// Movies may have pictures up to a size. One that only the window or paper has made larger stays one, and its
+// surfaces hold the part that can be seen.
 class CachedPicture final : public BitmapCache {
   public:
     using BitmapCache::BitmapCache;
@@ -75,6 +78,10 @@ class CachedPicture final : public BitmapCache {
         bool operator==(const Look&) const = default;
     };
 
+    struct Held {
+        Rect picture, filtered;  // as in the layout
+    };
+
     struct Measured {
         PictureLayout layout;
         Matrix matrix;
@@ -88,9 +95,14 @@ class CachedPicture final : public BitmapCache {
     void measureAs(DisplayObject& object, bool whole);
     void placePicture(DisplayObject& object);
     bool scroll(DisplayObject& object, Point step);
+    static bool holdsParts(DisplayObject& object);
     void moveCachedDescendants(DisplayObject& object, Point by);
     void moveBy(Point by);
-    bool isSizeAllowed(const DisplayObject& object, const PictureLayout& layout) const;
+    bool isSizeAllowed(const DisplayObject& object, const PictureLayout& layout,
+                       FilterScale enlarged = {}) const;
+    bool isOnlyEnlarged(const DisplayObject& object) const;
+    Held partToHold(const DisplayObject& object, const RenderContext& target) const;
+    bool holdsPart() const { return hasSurface() && held_.picture != layout_.picture; }
     void warnOfSize(Message message, const PictureLayout& layout);
     bool isTooLarge(const DisplayObject& object);
     void fitInSpace(DisplayObject& object, const RenderContext& target);
@@ -140,6 +152,7 @@ class CachedPicture final : public BitmapCache {
     // As of the last update
     Look look_;
     PictureLayout layout_;
+    Held held_;                         // by the surfaces
     std::array<Measured, 2> measured_;  // at the old phase and the new one
     Matrix around_, matrix_;            // from the parent and from the object to the surface around it
     ColorTransform colors_;

@@ -94,8 +94,8 @@ void CachedPicture::drawMaskedByAlpha(DisplayObject& maskObject, const MaskWay& 
     mask.redrawSurface(maskObject);
     DisplayObject* const plane = way.from();
     const Rect area = plane == &maskObject
-                          ? mask.layout_.filtered
-                          : rectAt(cornerInPlane(maskObject, plane, false), mask.layout_.filtered);
+                          ? mask.held_.filtered
+                          : rectAt(cornerInPlane(maskObject, plane, false), mask.held_.filtered);
     std::vector<RenderPass::Quad> open;
     std::optional<Matrix> flat = way.flat();
     if (!plane && !way.to()) {
@@ -112,7 +112,7 @@ void CachedPicture::drawMaskedByAlpha(DisplayObject& maskObject, const MaskWay& 
         Cache3DState::View view = Cache3DState::viewAlong(way);
         maskQuad_.matrix.fromMatrix2DUnitZ(pictureToPlane(plane, *displayList));
         maskQuad_.matrix.append(view.toEye);
-        const Rect pixels = mask.wholePicture(mask.layout_.filtered);
+        const Rect pixels = mask.wholePicture(mask.held_.filtered);
         Rect seen;
         maskQuad_.project(&view.perspective, area, pixels.width(), pixels.height(), &seen);
         open = quadsOf(maskQuad_.outline());
@@ -287,7 +287,7 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
 
     // Between several filters nothing is kept, so they work on all of the picture.
     if (has(kFilters) && (filtersStale_ || (parts.count && filters_.size() > 1))) {
-        applyFilters(object, wholePicture(layout_.filtered));
+        applyFilters(object, wholePicture(held_.filtered));
     } else if (has(kFilters)) {
         for (int i = 0; i < parts.count; ++i) applyFilters(object, filteredPart(inPixels(parts.rects[i])));
     }
@@ -355,7 +355,7 @@ Point CachedPicture::cornerInPlane(const DisplayObject& object, const DisplayObj
         if (!above->wasRenderedThroughCache() || !of(*above).hasSurface()) continue;
         if (above != &object && above->cacheOwner() != &of(*above)) continue;
         const CachedPicture& picture = of(*above);
-        const Rect& rect = unfiltered ? picture.layout_.picture : picture.layout_.filtered;
+        const Rect& rect = unfiltered ? picture.held_.picture : picture.held_.filtered;
         const Point origin = picture.look_.units.cornerOf(picture.matrix_);
         corner = {corner.x + origin.x + rect.xmin, corner.y + origin.y + rect.ymin};
     }
@@ -368,7 +368,7 @@ void CachedPicture::applyMaskAlpha(const DisplayObject& object, const Rect& pixe
     const Point from = cornerInPlane(object, nullptr, true), to = cornerInPlane(maskObject, nullptr, false);
     const Point place{(to.x - from.x) / look_.units.pixel, (to.y - from.y) / look_.units.pixel};
     Rect open, closed[4];
-    pixels.intersect(rectAt(place, mask.wholePicture(mask.layout_.filtered)), &open);
+    pixels.intersect(rectAt(place, mask.wholePicture(mask.held_.filtered)), &open);
     for (int i = subtractRect(open, pixels, closed); i-- > 0;) surface->fillRect(closed[i], 0);
     for (int32_t y = open.ymin; y < open.ymax; ++y) {
         const uint32_t* alphas = pixelAddress(mask.output(), open.xmin - place.x, y - place.y);
@@ -384,7 +384,7 @@ void CachedPicture::applyFilters(const DisplayObject& object, const Rect& wanted
     const FilterScale scale = look_.units.filterScale;
     std::unique_ptr<RasterTarget> between;
     const RasterTarget* source = surface;
-    Rect picture = wholePicture(layout_.picture);
+    Rect picture = wholePicture(held_.picture);
     for (size_t i = 0; i < filters_.size(); ++i) {
         const Rect covered = filters_[i].generateFilterRect(picture, picture, 1, scale);
         const bool isLast = i + 1 == filters_.size();
@@ -393,6 +393,7 @@ void CachedPicture::applyFilters(const DisplayObject& object, const Rect& wanted
 
         FilterJob job(*source, picture, isLast ? *filterSurface_ : *next, {-covered.xmin, -covered.ymin});
         job.setPlayer(*player);
+        job.player = nullptr;  // the size is allowed
         job.movieVersion = owningMovieVersion(object);
         job.scale = scale;
         job.sourceBounds = picture;

@@ -120,6 +120,12 @@ bool DisplayObjectFilterList::readsBitmaps() const {
         filters_, [](const auto& filter) { return filter->filterType() == BitmapFilter::kDisplacementMap; });
 }
 
+bool DisplayObjectFilterList::countFromCorner() const {
+    return readsBitmaps() || std::ranges::any_of(filters_, [](const auto& filter) {
+               return filter->filterType() == BitmapFilter::kShader;
+           });
+}
+
 Rect DisplayObjectFilterList::generateFilterRect(Rect picture, int32_t unit, FilterScale scale) const {
     for (const auto& filter : filters_) picture = filter->generateFilterRect(picture, picture, unit, scale);
     return picture;

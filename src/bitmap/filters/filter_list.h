@@ -19,7 +19,8 @@ class DisplayObjectFilterList {
     void assign(const DisplayObjectFilterList& other);
     void clear() { filters_.clear(); }
     bool equals(const DisplayObjectFilterList& other) const;
-    bool readsBitmaps() const;  // other than the source: equal filters may give other pixels later
+    bool readsBitmaps() const;     // other than the source: equal filters may give other pixels later
+    bool countFromCorner() const;  // of the picture: a part of that would look otherwise
 
     bool empty() const { return filters_.empty(); }
     size_t size() const { return filters_.size(); }

@@ -383,6 +383,41 @@ function step3() { a._xscale = 100; }
     EXPECT_EQ(topRows(4), "........\nRRRRRRRR\nRRRRRRRR\nkkkkkkkk\n");
 }
 
+TEST_F(CacheTest, WhatTheWindowEnlargesKeepsItsFiltersAndSoftMasks) {
+    const std::string source = R"(
+a = createEmptyMovieClip("a", 1);
+a.attachMovie("Red", "strip", 1, {_xscale: 10000, _yscale: 50});
+for (i = 0; i < 100; i++) a.attachMovie("Blue", "b" + i, 2 + i, {_x: i * 20 + 1 * (i % 3), _yscale: 50});
+function step1() { a.filters = [new F.DropShadowFilter(10, 90, 0, 1, 0, 0)]; }
+function step2() { a._x = -1310; }
+function step3() { a.b66._y = 5; }
+function step4() { view = createEmptyMovieClip("view", 0); view.createEmptyMovieClip("in", 1); a.removeMovieClip();
+                   a = view.in.attachMovie("Red", "a", 1, {_xscale: 10000}); a.attachMovie("Blue", "b", 1, {_x: 14});
+                   a.filters = [new F.DropShadowFilter(10, 90, 0, 1, 0, 0)];
+                   view.cacheAsBitmap = true; view.scrollRect = new R(0, 0, 80, 40); }
+function step5() { view.scrollRect = new R(1390, 0, 80, 40); }
+function step6() { view.scrollRect = new R(1440, 0, 80, 40); }
+function step7() { a.filters = []; a.cacheAsBitmap = true; view.scrollRect = null;
+                   m = createEmptyMovieClip("m", 2); m.beginFill(0, 40); m.lineTo(2000, 0); m.lineTo(2000, 15); m.lineTo(0, 15);
+                   m.cacheAsBitmap = true; a.setMask(m); }
+function step8() { m._x = -1960; }
+)";
+    std::vector<std::string> seen;
+    for (const int scale : {1, 2, 3}) {
+        play(source);
+        player->resize(80 * scale, 60 * scale);
+        std::string all;
+        for (int i = 0; i < 8; ++i) {
+            step();
+            all += cells(10 * scale, {{0xFFFFFF, '.'}, {0xFF0000, 'R'}, {0xFF, 'B'}, {0, 'k'}}) + "\n";
+        }
+        EXPECT_EQ(player->taken(), "") << scale;
+        seen.push_back(all);
+    }
+    EXPECT_EQ(seen[1], seen[0]);
+    EXPECT_EQ(seen[2], seen[0]);
+}
+
 TEST_F(CacheTest, BeyondTheLimitOfAllPicturesObjectsAreDrawnDirectly) {
     const int64_t usual = std::exchange(CachedPicture::mostBytes, 2 * 24 * 24 * 4);
     play("for (i = 0; i < 4; i++) attachMovie('Red', 'a' + i, i, {_x: i * 20, cacheAsBitmap: true});\n");

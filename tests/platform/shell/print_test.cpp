@@ -232,6 +232,9 @@ t.setTextFormat(new TextFormat("_sans", 30, 0));
         {"a filter of an old movie on what is as large as the paper",
          "#box bar 260 100 0060C0\n#clip c\n#place bar - 1\n#end\n#place bar - 1 0 180\n"
          "#place c - 2 -30 40 filter=blur:40,40,8\n"},
+        {"a shadow on what is much wider than the paper",
+         "#box bar 2800 60 0060C0\n#clip c\n#place bar - 1\n#end\n#place bar - 1 0 180\n"
+         "#place c - 2 -1300 40 filter=shadow:000000FF,4,4,90,40,1,1\n"},
         {"texts that fill their fields, are cut off, or have been scrolled", R"(#text a 1 5 5 90 190
 #text b 2 105 5 50 20
 #text c 3 160 5 35 20
