@@ -151,7 +151,7 @@ int32_t reachOfDrawnLines(const DisplayObject& object, const Matrix& toDevice) {
     const LineTips* const tips = tipsOf(object);
     if (!tips) return 0;
     const uint8_t lines = contentOf(object).lines(object);
-    const int scale = object.targetRaster()->scale();
+    const int scale = pixelOfDrawing(object);
     return halfOnDevice((tips->widestLine() + 1) / 2, toDevice, lines, scale) +
            leastReachOf(*tips, toDevice, lines, scale) + tipReach(*tips, toDevice, lines, scale);
 }
@@ -194,7 +194,7 @@ void DisplayObject::boxThroughMatrix(const Matrix& toDevice, Rect* out) {
     getShownBounds(true, &shape);
     getShownBounds(false, &edges);
     const Raster* raster = targetRaster();
-    const int scale = raster ? raster->scale() : 1;
+    const int scale = raster ? raster->scale() : 1, windowPixel = pixelOfDrawing(*this);
     const CharacterKindOps& content = contentOf(*this);
     const bool version8 = movieVersion() >= 8;
     const bool outlines = character->kind == kShapeKind || character->kind == kMorphShapeKind;
@@ -204,10 +204,10 @@ void DisplayObject::boxThroughMatrix(const Matrix& toDevice, Rect* out) {
                           : content.lines ? content.lines(*this)
                                           : uint8_t{kScalingLines | kFixedLines};
     const LineTips* const tips = tipsOf(*this);
-    const int32_t leastReach = tips ? leastReachOf(*tips, toDevice, lines, scale) : 0;
+    const int32_t leastReach = tips ? leastReachOf(*tips, toDevice, lines, windowPixel) : 0;
     if (inGrid || (version8 && (outlines || edges != shape || leastReach))) {
         if (!stretchInScale9Grid(*this, toDevice, edges, out)) toDevice.transformRect(edges, out);
-        out->outset(std::max(strokeReach(edges, shape, toDevice, lines, scale), leastReach));
+        out->outset(std::max(strokeReach(edges, shape, toDevice, lines, windowPixel), leastReach));
         if (movieVersion() >= 9 && !out->isEmpty()) {
             out->xmax += (scale + 1) / 2;
             out->ymax += (scale + 1) / 2;
@@ -217,7 +217,7 @@ void DisplayObject::boxThroughMatrix(const Matrix& toDevice, Rect* out) {
         out->outset(leastReach);
     }
     if (tips && edges == shape) out->outset(reachWhenStretched(tips->widestLine(), toDevice));
-    if (tips) out->outset(tipReach(*tips, toDevice, lines, scale));
+    if (tips) out->outset(tipReach(*tips, toDevice, lines, windowPixel));
     if (character->kind == kEditTextKind) addFieldBorder(scale, out);
     if (mayHaveSoftGlyphs(*character)) out->outset(2 * scale);
     if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);

@@ -3,6 +3,7 @@
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/mask_way.h"
 #include "player/core/player.h"
 #include "player/core/rendering.h"
 
@@ -26,6 +27,15 @@ int32_t subpixelsPerWindowPixel(const DisplayObject& object) {
     while (plane && !plane->has3DTransform()) plane = plane->parent;
     return plane && isDrawnUnscaled(*plane) ? raster->scale()
                                             : raster->scale() * pictureDensity(object.player());
+}
+
+int32_t pixelOfDrawing(const DisplayObject& object) {
+    const Raster* const raster = object.targetRaster();
+    if (!raster) return 1;
+    const Player& player = object.player();
+    const bool isForScreen =
+        !object.has3DTransform() && !planeAround(object) && !player.displayList.renderContext->frozen;
+    return raster->scale() * (isForScreen ? pictureDensity(player) : 1);
 }
 
 Point toSubpixels(const DisplayList& list, Point windowPixels) {

@@ -14,6 +14,8 @@ class Player;
 
 int32_t pictureDensity(const Player& player);                  // how many, across and down
 int32_t subpixelsPerWindowPixel(const DisplayObject& object);  // of the surface around the object
+// Where its own drawing is made: on the screen, in a plane in space or in a script's bitmap.
+int32_t pixelOfDrawing(const DisplayObject& object);
 
 Point toSubpixels(const DisplayList& list, Point windowPixels);
 Point toWindowPixels(const DisplayList& list, Point subpixels);  // the way back

@@ -7,6 +7,7 @@
 #include "display/display_object.h"
 #include "display/drawing/fill_matrix.h"
 #include "display/drawing/scale9_grid.h"
+#include "display/window_pixels.h"
 #include "memory/edge_record_allocator.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -173,7 +174,7 @@ void OutlineDrawing::setLine(const Line& line, FillColorRecord* fill) {
     hasLine_ = fill;
     if (!fill) return;
     const bool printing = object_.player().displayList.printing && !onlyBounds_;
-    const int32_t pixel = printing ? printedPixel(object_) : raster_.scale();
+    const int32_t pixel = printing ? printedPixel(object_) : pixelOfDrawing(object_);
     const int32_t least = printing && keepsWindowWidth(line) ? pixel : 0;
     for (LineStroker* pen : {&plain_.line, &stretched_.line}) {
         pen->styleFlags = line.flags & ~kLineHasFill;

@@ -179,6 +179,43 @@ TEST(ScaledScreen, ShowsAsMuchAsALargerWindowAndTellsScriptsAsMuchAsASmallOne) {
     }
 }
 
+TEST(ScaledScreen, LinesThatDoNotScaleAreAsThickAsAllAroundThem) {
+    // Plainly, in a kept picture, through a grid, in space, and in a bitmap, which knows no screen.
+    const char* const source = R"(#movie 10 120x100 20
+for (var i:int = 0; i < 5; i++) {
+  var chart:Sprite = new Sprite();
+  chart.graphics.lineStyle(4, 0xFF0000, 1, false, "none", "none");
+  chart.graphics.moveTo(6, 0); chart.graphics.lineTo(6, 20);
+  chart.y = i * 20;
+  chart.scaleX = 5;
+  addChild(chart);
+  if (i == 1) chart.cacheAsBitmap = true;
+  if (i == 2) { chart.graphics.beginFill(0xFFFFFF, 0); chart.graphics.drawRect(2, 0, 8, 20); chart.scale9Grid = new Rectangle(4, 5, 4, 10); }
+  if (i == 3) { chart.scaleX = 1; chart.z = 0.001; }
+  if (i == 4) {
+    var seen:BitmapData = new BitmapData(60, 20);
+    seen.draw(chart, chart.transform.matrix);
+    removeChild(chart);
+    var shown:Bitmap = new Bitmap(seen);
+    shown.y = 80;
+    addChild(shown);
+  }
+}
+)";
+    const auto widths = [&](int density) {
+        const Seen seen = play(source, odc::Language::kOd3, density, 1);
+        std::vector<long> all;
+        for (int row = 10; row < 100; row += 20) {
+            const auto from = seen.pixels.begin() + row * density * seen.width;
+            all.push_back(std::count(from, from + seen.width, 0xFF0000u) / density);
+        }
+        return all;
+    };
+    const std::vector<long> usual = widths(1);
+    EXPECT_EQ(usual[0], 4);
+    EXPECT_EQ(widths(2), usual);
+}
+
 TEST(ScaledScreen, APartOfTheStageFillsItAndIsClickedWhereItIsSeen) {
     for (const int density : {1, 2}) {
         host::setScreenDensity(density);
