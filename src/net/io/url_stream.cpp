@@ -16,11 +16,9 @@
 #include "media/media_format.h"
 #include "media/sound/mp3/frame_header.h"
 #include "memory/script_thread.h"
-#include "net/io/file_job.h"
 #include "net/io/request_headers.h"
+#include "net/io/url_sources.h"
 #include "platform/host/http.h"
-#include "platform/host/http_news.h"
-#include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
@@ -33,9 +31,6 @@
 #include "security/security_manager.h"
 
 namespace {
-
-// Targets see the bytes in pieces of these sizes, and scripts see that in their progress events.
-constexpr uint32_t kFilePiece = 1024, kNetworkPiece = 4096;
 
 bool isRedirect(int status) {
     return (status >= 301 && status <= 303) || status == 307 || status == 308;
@@ -69,28 +64,11 @@ class UrlStream::Working {
     ~Working() {
         if (--stream_.working_) return;
         if (stream_.closed) stream_.request_.reset();
-        stream_.done = !stream_.closed || !stream_.transfer_;
+        stream_.done = !stream_.closed || !stream_.source_;
     }
 
   private:
     UrlStream& stream_;
-};
-
-class UrlStream::Standstill {
-  public:
-    explicit Standstill(Lifetime& lifetime) : lifetime_(lifetime) { ++lifetime_.awaitedFiles; }
-    ~Standstill() { --lifetime_.awaitedFiles; }
-    Standstill(const Standstill&) = delete;
-    Standstill& operator=(const Standstill&) = delete;
-
-    bool isLong() const {
-        constexpr int kLongest = 5000;  // a disk that has slept turns by then
-        return millisecondsSince(start_) > kLongest;
-    }
-
-  private:
-    Lifetime& lifetime_;
-    const Moment start_ = Moment::now();
 };
 
 // The stream may be gone when the answer comes.
@@ -114,10 +92,6 @@ class UrlStream::Check final : public LoadRequest {
   private:
     const int32_t id_;
 };
-
-void UrlStream::CloseHttp::operator()(host::HttpTransfer* transfer) const {
-    host::closeHttp(transfer);
-}
 
 // --- Beginning and end
 
@@ -167,25 +141,20 @@ void UrlStream::stop() {
     if (opening_) return;
     Working working(*this);
     closed = true;
-    transfer_.reset();
-    file_.reset();
-    standstill_.reset();
+    source_.reset();
 }
 
 // A script may have sent its last words just before.
 void UrlStream::abandon() {
     if (closed) return;
     if (target().movie) target().onMovieGone();
-    if (!transfer_ || responded_ || !tellsServer()) return stop();
+    if (!source_ || !tellsServer() || !source_->goOnAlone()) return stop();
     Working working(*this);
-    closed = hasNews_ = true;
-    farewellStart_ = Moment::now();
+    closed = true;
 }
 
 void UrlStream::shutdown() {
-    transfer_.reset();
-    file_.reset();
-    standstill_.reset();
+    source_.reset();
     done = true;
 }
 
@@ -199,35 +168,22 @@ void UrlStream::refuseHeaders() {
     target().onRefused(LoadTarget::kOfHeaders);
 }
 
-std::string UrlStream::problem() const {
-    constexpr const char* kFailures[] = {
-        "",  // by HttpFailure
-        ": there is no server of this name",
-        ": the server refuses the connection",
-        ": the server does not answer",
-        ": the server cannot show that it is the one it claims to be",
-        ": the connection has broken off",
-        ": there is no network connection",
-        ": the proxy that is set cannot be reached",
-        ": the proxy wants a user name and a password, or others than those that are set",
-        ": the proxy refuses to connect to the server"};
-    constexpr int kProxyWantsLogin = 407;
-    const int status = target().statusCode;
-    if (status == kProxyWantsLogin) return kFailures[size_t(host::HttpFailure::kProxyWantsLogin)];
-    if (status == 404 || status == 410) return ": the server has no such file";
-    if (status == 401 || status == 403) return ": the server does not give it to everybody";
-    if (status >= 400) return ": the server reports its error " + std::to_string(status);
-    if (file_ && file_->total() >= 0) return ": the disk does not give all of it";
-    return transfer_ ? kFailures[size_t(host::httpFailure(transfer_.get()))] : "";
-}
-
 void UrlStream::finish(bool success) {
     if (closed) return;
     const bool isOfPlayer = requester() == owner->securityManager->builtinContext();  // which expects it
-    if (!success && !isOfPlayer)
-        owner->logMessage(Player::kError, Message::kLoadFailed, target().url.text.text(), problem().c_str());
+    if (!success && !isOfPlayer) {
+        const std::string problem = source_ ? source_->problem() : "";
+        owner->logMessage(Player::kError, Message::kLoadFailed, target().url.text.text(), problem.c_str());
+    }
     stop();
     target().onEnd(success);
+}
+
+void UrlStream::poll() {
+    if (working_ || !source_) return;
+    const Working working(*this);
+    const std::shared_ptr<Source> source = source_;  // what it hands on may end the load
+    source->poll();
 }
 
 // Nothing that still comes would change the movie. A server may never stop sending it.
@@ -282,56 +238,23 @@ std::function<std::unique_ptr<PlatformFileStream>()> localFileOpener(Player& pla
 }
 
 void UrlStream::readFile() {
-    constexpr int kAtOnce = 250;  // milliseconds, for all files of a frame
-    const Lifetime& lifetime = owner->lifetime;
-    const double spent = lifetime.inPlayStep ? readMicroseconds() / 1000.0 - lifetime.stepStart : 0;
-    const int patience = lifetime.awaitedFiles ? 0 : int(std::clamp(kAtOnce - spent, 0.0, double{kAtOnce}));
     FileJob::Open open = localFileOpener(*owner, target().url, requester());
     if (!request_->file.empty()) {
         open = [&files = owner->globals->files(), path = PlatformPath(request_->file.c_str())] {
             return std::unique_ptr<PlatformFileStream>(files.openForRead(path));
         };
     }
-    file_ = FileJob::load(std::move(open), 64 * kFilePiece);
-    standstill_ = std::make_unique<Standstill>(owner->lifetime);
-    takeFile(patience, patience);
+    const auto file = std::make_shared<FileSource>(*this, std::move(open));
+    source_ = file;
+    file->begin();
 }
 
-// Works no longer than that, and waits no longer for the first piece.
-void UrlStream::takeFile(int longestMs, int patienceMs) {
-    constexpr int kNap = 1;  // a disk at work has the next one by then
-    const Moment end = Moment::now() + longestMs;
-    for (;;) {
-        for (; taken_ < piece_.size(); taken_ += kFilePiece) {
-            if (taken_ && Moment::now() > end) return;
-            if (!deliver(&piece_[taken_], uint32_t(std::min<size_t>(kFilePiece, piece_.size() - taken_))))
-                return;
-        }
-        const bool hasNews = file_->awaitNews(int(std::clamp<int64_t>(end - Moment::now(), 0, patienceMs)));
-        if (!responded_ && file_->total() >= 0) {
-            responded_ = true;
-            target().onResponse();
-            if (file_ && file_->total()) target().onContentLength(file_->total());
-            if (closed) return;
-        }
-        if (!hasNews) return;
-        std::optional<std::vector<uint8_t>> piece = file_->takePiece();
-        if (!piece) break;
-        piece_ = std::move(*piece);
-        patienceMs = std::max(patienceMs, kNap);
-        taken_ = 0;
-    }
-    if (file_->state() == FileJob::kFailed) return fail();
-    if (deliver(nullptr, 0)) finish(true);
-}
-
-// A main movie needs all of its file. Others go on without what does not come.
-void UrlStream::pollFile() {
-    constexpr int kWhileStill = 30, kWhilePlaying = 2;  // milliseconds
-    if (!target().isWanted()) return stop();
-    const bool isMain = target().movie && target().movie->isRoot();
-    if (standstill_ && standstill_->isLong() && !isMain) standstill_.reset();
-    takeFile(standstill_ ? kWhileStill : kWhilePlaying, 0);
+// False: the load is over.
+bool UrlStream::takeFileSize(int64_t size) {
+    if (std::exchange(hasResponse_, true)) return true;
+    target().onResponse();
+    if (!closed && size) target().onContentLength(size);
+    return !closed;
 }
 
 // --- The network
@@ -372,9 +295,9 @@ void UrlStream::send() {
         http.body.assign(reinterpret_cast<const char*>(request_->postData.get()), request_->postLength);
     http.headers = requestFields(*request_, http.url, http.post);
     http.mayReach = addressCheck();
-    transfer_.reset(host::startHttp(http));
-    if (!transfer_) return fail();
-    host::watchHttp(transfer_.get(), &hasNews_);
+    auto sent = std::make_shared<HttpSource>(*this, http);
+    if (!sent->isSent()) return fail();
+    source_ = std::move(sent);
 }
 
 // For a site outside of the user's network.
@@ -408,10 +331,12 @@ std::function<bool(const std::string&)> UrlStream::addressCheck() {
     };
 }
 
-// The name of a site has led to a machine nearby, which has its own policy unless it is one of the site's.
-void UrlStream::askWhoAnswers() {
+// The name of a site may have led to a machine nearby, which has its own policy unless it is one of the
+// site's.
+void UrlStream::endWithoutAnswer() {
+    if (!isElsewhere_) return fail();
     if (owner->securityManager->sites.isLearning(target().url.host.text())) return;
-    transfer_.reset();
+    source_.reset();
     isElsewhere_ = false;
     if (reachable()(target().peerAddress)) return send();
     if (std::exchange(hasAskedAgain_, true)) return fail();
@@ -424,63 +349,9 @@ void UrlStream::askWhoAnswers() {
     askThen(std::move(check), &UrlStream::send, mayTell ? &UrlStream::refuse : &UrlStream::fail);
 }
 
-void UrlStream::poll() {
-    constexpr uint64_t kLongestMicroseconds = 2000;
-    constexpr uint32_t kLongestNap = 50;  // the target may have lost its interest
-    if (working_ || (!file_ && !transfer_) || (!file_ && !hasNews_ && ++naps_ % kLongestNap)) return;
-    Working working(*this);
-    if (file_) return pollFile();
-    hasNews_ = true;
-    if (closed) return finishSending();
-    const uint64_t start = readMicroseconds();
-    int64_t sent = -1;
-    while (transfer_ && !waiting_) {
-        if (!target().isWanted()) return stop();
-        const host::HttpState state = host::pollHttp(transfer_.get());
-        bool moved = false;
-        if (request_->longBody) {
-            moved = sent != std::exchange(sent, host::httpBytesSent(transfer_.get()));
-            request_->longBody->onSent(host::httpBytesDelivered(transfer_.get()));
-        }
-        if (!responded_) {
-            if (host::httpStatus(transfer_.get())) {
-                takeResponse();
-            } else if (state != host::HttpState::kRunning) {
-                return isElsewhere_ ? askWhoAnswers() : fail();
-            } else if (!moved || readMicroseconds() - start > kLongestMicroseconds) {
-                hasNews_ = request_->longBody != nullptr;
-                return;
-            }
-            continue;
-        }
-        if (!target().hasRoom()) return;
-        uint8_t piece[kNetworkPiece];
-        while (const int count = host::readHttp(transfer_.get(), piece, sizeof piece)) {
-            if (!deliver(piece, uint32_t(count))) return;
-            moved = true;
-        }
-        if (state != host::HttpState::kRunning) {
-            return finish(state == host::HttpState::kEnded && target().statusCode < 400);
-        }
-        if (!moved || readMicroseconds() - start > kLongestMicroseconds) return;
-    }
-}
-
-// After abandon(). A server that begins to answer has the whole request.
-void UrlStream::finishSending() {
-    constexpr int32_t kLongest = 10000;
-    if (!transfer_) return;
-    const bool isUnderWay = host::pollHttp(transfer_.get()) == host::HttpState::kRunning;
-    const bool isLate = millisecondsSince(farewellStart_) > kLongest;
-    if (!isUnderWay || isLate || host::httpStatus(transfer_.get())) transfer_.reset();
-}
-
-void UrlStream::takeResponse() {
-    const int status = host::httpStatus(transfer_.get());
-    if (isRedirect(status) && !request_->longBody) {
-        return redirect(status,
-                        HttpHeaderBlock(host::httpHeaders(transfer_.get()).c_str()).getValue("Location"));
-    }
+void UrlStream::takeResponse(int status, HttpHeaderBlock headers) {
+    if (isRedirect(status) && !request_->longBody) return redirect(status, headers.getValue("Location"));
+    response_ = {status, std::move(headers)};
     if (!redirects_ || !target().readsData || !requester()) return acceptResponse();
     auto check = std::make_unique<Check>(*this);
     check->quiet = true;
@@ -490,7 +361,7 @@ void UrlStream::takeResponse() {
 
 void UrlStream::redirect(int status, const std::string& location) {
     constexpr int kMostRedirects = 20;
-    transfer_.reset();
+    source_.reset();
     Url next;
     next.set(location.c_str(), &target().url);
     UrlParts parts;
@@ -521,9 +392,9 @@ void UrlStream::redirect(int status, const std::string& location) {
 }
 
 void UrlStream::acceptResponse() {
-    responded_ = true;
+    hasResponse_ = true;
     LoadTarget& target = this->target();
-    target.statusCode = host::httpStatus(transfer_.get());
+    target.statusCode = response_.status;
     if (target.kind == NavigationKind::kMovie || target.kind == NavigationKind::kMedia) {
         KnownSites& sites = owner->securityManager->sites;
         sites.contentCame(target.url.host.text(), target.peerAddress);
@@ -531,7 +402,7 @@ void UrlStream::acceptResponse() {
     }
     // Only newer movies get to see what a server says about an error.
     if (target.statusCode >= 400 && (!requester() || requester()->version < 10)) return fail();
-    target.headers = HttpHeaderBlock(host::httpHeaders(transfer_.get()).c_str());
+    target.headers = std::move(response_.headers);
     target.onResponse();
     const std::string length = target.headers.getValue("Content-Length");
     if (!length.empty() && !closed)

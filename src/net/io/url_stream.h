@@ -10,12 +10,7 @@
 #include "foundation/strings/byte_text.h"
 #include "player/core/url_request.h"
 
-class FileJob;
 class PlatformFileStream;
-
-namespace host {
-struct HttpTransfer;
-}
 
 // One load: fetches the URL of a request from a file or the network and feeds the request's LoadTarget.
 //
@@ -38,10 +33,9 @@ class UrlStream final : public RegisteredStream {
   private:
     class Working;
     class Check;
-    class Standstill;
-    struct CloseHttp {
-        void operator()(host::HttpTransfer* transfer) const;
-    };
+    class Source;
+    class FileSource;
+    class HttpSource;
     using Step = void (UrlStream::*)();
 
     UrlStream(Player& player, std::unique_ptr<UrlRequest> request);
@@ -57,40 +51,35 @@ class UrlStream final : public RegisteredStream {
     void refuse();
     void refuseHeaders();
     void stop();
-    std::string problem() const;  // the end of the sentence that tells of a failure; may be empty
     void fail() { finish(false); }
     void finish(bool success);
     bool deliver(const uint8_t* data, uint32_t count);
 
     void open();
     void readFile();
-    void takeFile(int longestMs, int patienceMs);
-    void pollFile();
+    bool takeFileSize(int64_t size);
     std::string userHere() const;
     void send();
     bool importsFromAfar() const;
     std::function<bool(const IpAddress&)> reachable() const;
     std::function<bool(const std::string&)> addressCheck();
-    void askWhoAnswers();
-    void finishSending();
-    void takeResponse();
+    void endWithoutAnswer();
+    void takeResponse(int status, HttpHeaderBlock headers);
     void redirect(int status, const std::string& location);
     void acceptResponse();
 
-    bool hasNews_ = true;                  // else poll() has nothing to do
-    uint32_t naps_ = uint32_t(id);         // calls of poll() without news; they wake up one after the other
     std::unique_ptr<UrlRequest> request_;  // null once closed and at rest
-    std::unique_ptr<host::HttpTransfer, CloseHttp> transfer_;
-    std::unique_ptr<FileJob> file_;
-    std::vector<uint8_t> piece_;  // of the file
-    size_t taken_ = 0;            // of the piece
-    std::unique_ptr<Standstill> standstill_;
-    int working_ = 0;  // its calls on the stack
+    std::shared_ptr<Source> source_;       // null: not yet, or no more
+    int working_ = 0;                      // its calls on the stack
     int redirects_ = 0;
-    Moment farewellStart_;
     std::string user_;     // "name:password" that the address has held
     IpAddress permitted_;  // nearby, or none
-    bool opening_ = false, waiting_ = false, responded_ = false, isElsewhere_ = false, hasAskedAgain_ = false;
+    struct {
+        int status = 0;
+        HttpHeaderBlock headers;
+    } response_;                // that waits for leave to be read
+    bool hasResponse_ = false;  // the target
+    bool opening_ = false, waiting_ = false, isElsewhere_ = false, hasAskedAgain_ = false;
 };
 
 // The address in UTF-8, as paths are: scripts before version 6 write that of a file in the system's script.

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "foundation/clock.h"
+#include "net/io/file_job.h"
+#include "net/io/url_stream.h"
+
+namespace host {
+struct HttpRequest;
+struct HttpTransfer;
+}  // namespace host
+
+// Where the bytes of a load come from. It hands them to its stream, which knows the rights and the target,
+// and drops it when the load is over or a server sends it elsewhere. A call of poll() may be under way then:
+// it leaves the stream alone from there on.
+class UrlStream::Source {
+  public:
+    explicit Source(UrlStream& stream) : stream_(stream) {}
+    virtual ~Source() = default;
+    Source(const Source&) = delete;
+    Source& operator=(const Source&) = delete;
+
+    virtual void poll() = 0;                  // hands on what has come
+    virtual std::string problem() const = 0;  // the end of the sentence that tells of a failure; may be empty
+    // Nobody waits for the answer any more. True: it goes on alone until a server has the request.
+    virtual bool goOnAlone() { return false; }
+
+  protected:
+    UrlStream& stream_;
+};
+
+// A file, which is read beside the movie. That stands still while a slow disk gives it.
+class UrlStream::FileSource final : public Source {
+  public:
+    FileSource(UrlStream& stream, FileJob::Open open);
+    ~FileSource() override;
+
+    void begin();  // once, before the first poll(): a quick disk gives all of it at once
+    void poll() override;
+    std::string problem() const override;
+
+  private:
+    class Standstill;
+
+    void take(int longestMs, int patienceMs);
+
+    std::unique_ptr<Standstill> standstill_;
+    const std::unique_ptr<FileJob> file_;
+    std::vector<uint8_t> piece_;
+    size_t taken_ = 0;  // of the piece
+};
+
+// A request to a server, and its answer.
+class UrlStream::HttpSource final : public Source {
+  public:
+    HttpSource(UrlStream& stream, const host::HttpRequest& request);
+
+    bool isSent() const { return transfer_ != nullptr; }  // false: it cannot be asked for
+    void poll() override;
+    std::string problem() const override;
+    bool goOnAlone() override;
+
+  private:
+    struct Close {
+        void operator()(host::HttpTransfer* transfer) const;
+    };
+
+    void finishSending();
+
+    std::unique_ptr<host::HttpTransfer, Close> transfer_;
+    bool hasNews_ = true;  // else poll() has nothing to do
+    uint32_t naps_;        // calls of poll() without news; they wake up one after the other
+    Moment farewellStart_;
+};
