@@ -112,6 +112,7 @@ DrawContext inWindowPixels(DrawContext context, int32_t density) {
         scale.setScale(0x10000 / density, 0x10000 / density);
     }
     if (density > 1) context.matrix.concat(scale, &context.matrix);
+    context.inWindowPixels = true;
     return context;
 }
 

@@ -15,6 +15,8 @@ struct DrawContext {
     BlendGroupStack groups;  // around the object, outermost first
     // Where on the surface it is seen, in sub-pixels: lines beside that may be left out. None: everywhere.
     std::optional<Rect> shown = std::nullopt;
+    // For hits: as on a screen that is not scaled, whatever the surface has.
+    bool inWindowPixels = false;
 
     // --- transform.cpp
     void enter(const DisplayObject& object);  // from its parent into the object

@@ -91,6 +91,7 @@ OutlineDrawing::OutlineDrawing(DisplayObject& object, const DrawContext& context
       grid_(grid),
       raster_(*object.targetRaster()),
       scale_(raster_.scale()),
+      windowPixel_(context.inWindowPixels ? scale_ : pixelOfDrawing(object)),
       plain_(raster_.client, onlyBounds ? 1 : scale_, &object.renderEdges),
       stretched_(raster_.client, scale_, &object.renderEdges),
       firstFill_(object.fillRecords),
@@ -174,7 +175,7 @@ void OutlineDrawing::setLine(const Line& line, FillColorRecord* fill) {
     hasLine_ = fill;
     if (!fill) return;
     const bool printing = object_.player().displayList.printing && !onlyBounds_;
-    const int32_t pixel = printing ? printedPixel(object_) : pixelOfDrawing(object_);
+    const int32_t pixel = printing ? printedPixel(object_) : windowPixel_;
     const int32_t least = printing && keepsWindowWidth(line) ? pixel : 0;
     for (LineStroker* pen : {&plain_.line, &stretched_.line}) {
         pen->styleFlags = line.flags & ~kLineHasFill;

@@ -89,6 +89,7 @@ class OutlineDrawing {
     const Scale9Grid* grid_;
     Raster& raster_;
     const int scale_;  // of the raster
+    const int32_t windowPixel_;
     Pen plain_, stretched_;
     FillColorRecord* firstFill_;  // that the object had before
     uint32_t fillCount_ = 0;

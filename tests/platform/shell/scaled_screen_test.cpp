@@ -189,6 +189,9 @@ for (var i:int = 0; i < 5; i++) {
   chart.y = i * 20;
   chart.scaleX = 5;
   addChild(chart);
+  var hits:int = 0;
+  for (var x:int = 0; x < 60; x++) hits += int(chart.hitTestPoint(x, i * 20 + 10, true));
+  trace(hits);
   if (i == 1) chart.cacheAsBitmap = true;
   if (i == 2) { chart.graphics.beginFill(0xFFFFFF, 0); chart.graphics.drawRect(2, 0, 8, 20); chart.scale9Grid = new Rectangle(4, 5, 4, 10); }
   if (i == 3) { chart.scaleX = 1; chart.z = 0.001; }
@@ -204,6 +207,7 @@ for (var i:int = 0; i < 5; i++) {
 )";
     const auto widths = [&](int density) {
         const Seen seen = play(source, odc::Language::kOd3, density, 1);
+        EXPECT_EQ(seen.traces, "4 4 4 4 4 ");
         std::vector<long> all;
         for (int row = 10; row < 100; row += 20) {
             const auto from = seen.pixels.begin() + row * density * seen.width;
