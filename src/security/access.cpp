@@ -7,6 +7,7 @@
 #include "security/context.h"
 #include "security/kept_apart.h"
 #include "security/load_request.h"
+#include "security/quiet_check.h"
 #include "security/security_manager.h"
 
 // Whose scripts may use whose objects.
@@ -23,8 +24,18 @@ const DomainRecord& SecurityContext::recordBeside(const SecurityContext& other) 
     return usesExactDomain() || other.usesExactDomain() ? *exactRecord : *record_;
 }
 
+bool SecurityContext::canAccessOneOf(SecurityContext& several) {
+    if (manager) {
+        const QuietCheck quiet(manager->player);
+        if (canAccess(several.owner)) return true;
+    }
+    return canAccess(several.caller);
+}
+
 bool SecurityContext::canAccessOther(SecurityContext* target) {
     if (!target) return false;
+    if (caller) return owner->canAccess(target) && caller->canAccess(target);
+    if (target->caller) return canAccessOneOf(*target);
     if (target->forcedAccess != AccessStatus::kNone) return target->forcedAccess == AccessStatus::kAllowed;
     const DomainRecord &own = recordBeside(*target), &other = target->recordBeside(*this);
     // The user may want to trust the local one of the two.
@@ -52,6 +63,7 @@ bool SecurityContext::canAccessOther(SecurityContext* target) {
 }
 
 bool SecurityContext::canAccessRelaxed(SecurityContext* target) {
+    if (caller) return owner->canAccessRelaxed(target) && caller->canAccessRelaxed(target);
     const bool bothOld = target && !usesOrk2 && !target->usesOrk2 && version < 9 && target->version < 9;
     return (bothOld && !areKeptApart(*this, *target)) || canAccess(target);
 }
@@ -61,6 +73,7 @@ bool SecurityContext::canAccessStageOwner() {
 }
 
 bool SecurityContext::canAccessStageOwnerStrict() {
+    if (caller) return owner->canAccessStageOwnerStrict() && caller->canAccessStageOwnerStrict();
     const SecurityContext* owner = manager ? manager->player.securityContextOfRoot() : nullptr;
     return !(owner && owner->usesOrk2 && !usesOrk2) && canAccessStageOwner();
 }
@@ -71,13 +84,15 @@ bool SecurityContext::mayStart(const SecurityContext& loaded) const {
 }
 
 // Whoever lets in "*", or is as old as the asker, has named nobody.
-bool SecurityContext::isTrustedBy(const SecurityContext& owner) const {
-    const DomainRecord &own = recordBeside(owner), &other = owner.recordBeside(*this);
-    if (&own == &other || isTrusted() || own.sandboxType == kLocalTrusted) return true;
+bool SecurityContext::isTrustedBy(const SecurityContext& other) const {
+    if (caller) return owner->isTrustedBy(other) && caller->isTrustedBy(other);
+    if (other.caller) return isTrustedBy(*other.owner) && isTrustedBy(*other.caller);
+    const DomainRecord &own = recordBeside(other), &its = other.recordBeside(*this);
+    if (&own == &its || isTrusted() || own.sandboxType == kLocalTrusted) return true;
     AllowList named;
-    for (const AllowList* list : {&owner.allowList, &other.allowList})
+    for (const AllowList* list : {&other.allowList, &its.allowList})
         std::ranges::remove_copy_if(*list, std::back_inserter(named), &AllowListEntry::wildcard);
-    return !areKeptApart(own.sandboxType, other.sandboxType) && own.isAllowedBy(other, {&named});
+    return !areKeptApart(own.sandboxType, its.sandboxType) && own.isAllowedBy(its, {&named});
 }
 
 AccessStatus SecurityContext::checkAccess(SecurityContext* target) {

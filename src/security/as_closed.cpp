@@ -9,7 +9,8 @@
 // others in together.
 bool isAsClosedAs(const SecurityContext& movie, const SecurityContext& other) {
     const DomainRecord &own = *movie.exactRecord, &its = *other.exactRecord;
-    const bool isPlainMovie = !movie.isClone && !movie.dataOnly && movie.forcedAccess == AccessStatus::kNone;
+    const bool isPlainMovie = !movie.isClone && !movie.dataOnly && !movie.isForSeveral() &&
+                              !other.isForSeveral() && movie.forcedAccess == AccessStatus::kNone;
     if (!isPlainMovie || own.sandboxType != its.sandboxType || own.secure != its.secure) return false;
 
     AllowList open = other.allowList;

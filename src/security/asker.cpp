@@ -1,7 +1,6 @@
 #include "security/asker.h"
 
 #include <algorithm>
-#include <climits>
 #include <utility>
 
 #include "foundation/strings/byte_text.h"
@@ -9,7 +8,6 @@
 #include "player/core/input.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 
@@ -26,24 +24,13 @@ bool mayHearKeys(const Player& player, SecurityContext* asker) {
     return !typedInto || (asker && asker->canAccess(typedInto));
 }
 
-// How deep the movies of a site lie in others: 0 in the window itself.
-static int depthOf(const Player& player, const SecurityContext& ofSite) {
-    int least = INT_MAX;  // it has none, any more
-    for (const MovieThread* movie : player.loadedMovies) {
-        const SecurityContext* const context = movie->securityContext;
-        if (!context || context->dataOnly || context->exactRecord != ofSite.exactRecord) continue;
-        int depth = 0;
-        for (; movie->parentMovie; movie = movie->parentMovie) ++depth;
-        least = std::min(least, depth + !movie->isRoot());
-    }
-    return least;
-}
-
 SecurityContext* guestServed(const Player& player, const SecurityContext& caller,
                              const SecurityContext& builtIn) {
     if (caller.exactRecord == builtIn.exactRecord) return nullptr;
     SecurityContext* const movie = player.securityManager->movieOf(*builtIn.exactRecord);
-    return movie && depthOf(player, caller) <= depthOf(player, builtIn) ? movie : nullptr;
+    return movie && player.securityManager->depthOf(caller) <= player.securityManager->depthOf(builtIn)
+               ? movie
+               : nullptr;
 }
 
 void askForGuest(Player& player, const SecurityContext& builtIn) {
@@ -54,7 +41,9 @@ void askForGuest(Player& player, const SecurityContext& builtIn) {
 SecurityContext* askerForPage(const Player& player) {
     SecurityContext *const caller = player.rights.currentGlobalContext(), *const guest =
                                                                               player.rights.guestContext;
-    return guest && depthOf(player, *caller) < depthOf(player, *guest) ? guest : caller;
+    return guest && player.securityManager->depthOf(*caller) < player.securityManager->depthOf(*guest)
+               ? guest
+               : caller;
 }
 
 bool takePage(Player& player, const SecurityContext* asker, Page page) {

@@ -16,7 +16,7 @@ SecurityContext::~SecurityContext() {
 }
 
 const SecurityContext& SecurityContext::root() const {
-    const SecurityContext* context = this;
+    const SecurityContext* context = isForSeveral() && url_.hasText() ? owner.get() : this;
     while (context->parent) context = context->parent;
     return *context;
 }
@@ -39,6 +39,10 @@ void SecurityContext::setRecords(DomainRecord* exact, DomainRecord* legacy) {
     exactRecord = exact;
     legacyRecord = legacy;
     record_ = usesExactDomain() || !legacy ? exact : legacy;
+}
+
+bool SecurityContext::asks(const DomainRecord& site) const {
+    return caller ? owner->asks(site) || caller->asks(site) : record_ == &site;
 }
 
 bool SecurityContext::exactSettings() const {
@@ -75,6 +79,7 @@ void SecurityContext::allowDomain(const char* domain, bool insecure) {
         parsed.set(text.text());
         entry.domain = DomainName::ofUrl(parsed);
     }
+    if (manager) manager->forgetLatestWork();
     // Movies do this in every frame.
     auto add = [&](AllowList& list) {
         if (std::find(list.begin(), list.end(), entry) == list.end()) list.push_back(entry);

@@ -33,6 +33,12 @@ enum class AccessStatus : int32_t {
 // Rights::securityContext is that of the code that runs. Null there means the player's own work, which may do
 // everything: callers test for that before they ask. A refusal is a value; it is logged unless the caller has
 // turned that off (scoped_context.h).
+//
+// A context for several is that of a function of one movie's class library that works on the call of another
+// movie (SecurityManager::contextForWork). All checks ask each of them, so it reaches what is open to both;
+// what is made meanwhile is open to each. Its record and sandbox are its own: whoever compares sites finds
+// none that it belongs to. Its address is that of the movie in whose name it asks for data, or empty:
+// nobody's.
 class SecurityContext : public GCFinalizable {
   public:
     SecurityContext(SecurityManager* manager, const Url& url, int32_t version, bool usesOrk2);
@@ -44,7 +50,7 @@ class SecurityContext : public GCFinalizable {
     const Url& url() const;                        // the one for loads, policies and messages
 
     bool isTrusted() const { return exactRecord->trusted; }  // the player's own content, never a user's file
-    bool usesExactDomain() const { return version > 6 || isTrusted(); }
+    bool usesExactDomain() const { return version > 6 || isTrusted() || isForSeveral(); }
     DomainRecord* domainRecord() const { return record_; }  // the one that counts
     DomainRecord::SandboxType sandboxType() const { return record_->sandboxType; }
     const char* sandboxTypeName() const;
@@ -58,6 +64,12 @@ class SecurityContext : public GCFinalizable {
     void lockExactSettings();
     CharBuffer settingsDomain();  // uses it. An imported movie has its loader's: they share all rights
 
+    bool isForSeveral() const { return caller; }
+    bool asks(const DomainRecord& site) const;  // the movies of that site, perhaps among others
+    DomainRecord* libraryRecord() const {       // whose built-in classes the code uses
+        return owner ? owner->domainRecord() : domainRecord();
+    }
+
     // Lets the movies of a domain in; "*": all. The text is a host or a URL.
     void allowDomain(const char* domain, bool insecure);
 
@@ -68,13 +80,15 @@ class SecurityContext : public GCFinalizable {
     bool canAccessStageOwner();    // the same with the root movie
     bool canAccessStageOwnerStrict();
     bool mayStart(const SecurityContext& loaded) const;    // a movie that it has asked for
-    bool isTrustedBy(const SecurityContext& owner) const;  // not merely let in: it may speak for it
+    bool isTrustedBy(const SecurityContext& other) const;  // not merely let in: it may speak for it
     AccessStatus checkAccess(SecurityContext* target);  // to read pixels and samples: policy files count, too
 
     Member<DomainRecord> exactRecord;
     Member<DomainRecord> legacyRecord;  // up to version 6
     Member<SecurityContext> origin;     // itself; for a clone, what it was cloned from
     Member<SecurityContext> parent;     // of a movie made from bytes: its loader's
+    Member<SecurityContext> owner;      // for several: whose function works
+    Member<SecurityContext> caller;     // and on whose call; perhaps for several, too
     Url alternateUrl;                   // of a movie imported into its loader's domain: where it came from
     SecurityManager* manager;           // null once that has gone
     AllowList allowList;
@@ -90,6 +104,7 @@ class SecurityContext : public GCFinalizable {
     const SecurityContext& root() const;
     const DomainRecord& recordBeside(const SecurityContext& other) const;
     bool canAccessOther(SecurityContext* target);
+    bool canAccessOneOf(SecurityContext& several);
     bool refuse(Message reason, const SecurityContext& target) const;
 
     const Url url_;

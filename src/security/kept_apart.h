@@ -13,6 +13,8 @@ constexpr bool areKeptApart(int a, int b) {
 
 // Loaded media and the player's own content are kept from nobody.
 inline bool areKeptApart(const SecurityContext& a, const SecurityContext& b) {
+    if (b.isForSeveral()) return areKeptApart(a, *b.owner) || areKeptApart(a, *b.caller);
+    if (a.isForSeveral()) return areKeptApart(b, a);
     const auto isMovie = [](const SecurityContext& each) { return !each.dataOnly && !each.isTrusted(); };
     return isMovie(a) && isMovie(b) && areKeptApart(a.sandboxType(), b.sandboxType());
 }

@@ -96,7 +96,12 @@ void checkLoadRequest(Request request) {
     canonicalHost(request->targetUrl);
     const char* url = request->targetUrl.text();
     UrlParts socket;
-    if (parseXmlSocketUrl(url, socket)) return askPolicyFiles(std::move(request));
+    if (parseXmlSocketUrl(url, socket)) {
+        // What a movie reads is open to all whom it lets in, but it lets only some speak in its name.
+        const SecurityContext& several = request->context;
+        const bool lacksTrust = several.isForSeveral() && !several.caller->isTrustedBy(*several.owner);
+        return lacksTrust ? finishCheck(std::move(request), false) : askPolicyFiles(std::move(request));
+    }
     if (!hasOriginScheme(url)) {
         const bool allowed =
             !hasSchemeColon(url) || (sandbox == kLocalWithNetwork && target.scheme == Url::kLocal);
@@ -107,6 +112,10 @@ void checkLoadRequest(Request request) {
 }
 
 AccessStatus checkMediaAccess(Player& player, SecurityContext& context, const char* url) {
+    if (context.isForSeveral()) {
+        const AccessStatus first = checkMediaAccess(player, *context.owner, url);
+        return first == AccessStatus::kAllowed ? checkMediaAccess(player, *context.caller, url) : first;
+    }
     // Such a movie may show and play what lies on the disk, but not read it.
     const bool isLocal = player.resolveMovieUrl(url).scheme == Url::kLocal;
     if (isLocal && context.sandboxType() == kLocalWithNetwork) return AccessStatus::kLocalTargetRefused;

@@ -82,6 +82,10 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
                                 NavigationKind kind) {
     using enum AccessStatus;
     if (!url) return kNone;
+    if (context.isForSeveral()) {
+        const AccessStatus first = checkUrlNavigation(url, *context.owner, player, kind);
+        return first == kAllowed ? checkUrlNavigation(url, *context.caller, player, kind) : first;
+    }
     auto refuse = [&](AccessStatus status, Message reason = Message::kNone) {
         player.reportSandboxViolation(url, context.urlRecord().text.text(), reason);
         return status;

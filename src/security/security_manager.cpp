@@ -94,7 +94,8 @@ DomainRecord* SecurityManager::domainRecordForHost(const char* hostOrUrl) {
 
 SecurityContext* SecurityManager::find(const Url& url, bool skipData) const {
     for (SecurityContext* context : contexts_) {
-        if (context->isClone || context->isTrusted() || (skipData && context->dataOnly)) continue;
+        if (context->isClone || context->isForSeveral() || context->isTrusted()) continue;
+        if (skipData && context->dataOnly) continue;
         if (context->url_.text.equalsBuffer(url.text)) return context;
     }
     return nullptr;
@@ -119,6 +120,7 @@ SecurityContext* SecurityManager::create(const Url& url, int32_t version, bool u
 
 // While all code is of one domain no access can be refused, and the script machine need not ask.
 void SecurityManager::noteScripts(const SecurityContext& context) {
+    forgetLatestWork();
     if (!firstScriptDomain_) firstScriptDomain_ = context.exactRecord;
     if (context.exactRecord == firstScriptDomain_) return;
     ork1_calls::domainsDiffer(player, true);
@@ -203,6 +205,7 @@ SecurityContext* SecurityManager::cloneContext(SecurityContext& source) {
 void SecurityManager::unregisterContext(SecurityContext* context) {
     std::erase(contexts_, context);
     if (context == builtin_) builtin_ = nullptr;
+    forgetLatestWork();
 }
 
 void SecurityManager::unregisterRecord(DomainRecord* record) {
@@ -228,6 +231,7 @@ void SecurityManager::forgetMovies() {
     contexts_.clear();
     sites.clear();
     builtin_ = nullptr;
+    forgetLatestWork();
     firstScriptDomain_ = nullptr;
     areSitesMixed_ = false;
     ork1_calls::domainsDiffer(player, false);

@@ -47,6 +47,20 @@ class SecurityManager {
 
     void reportViolation(Message reason, const Url& accessor, const Url& target);
 
+    // --- work_for_others.cpp. For a function of the class library that belongs to `owner` (a movie, or the
+    // clone of its site's built-in classes) and works on the call of code with the rights `caller`.
+    //
+    // That is `caller` itself where the owner's site is asked already. Otherwise it is a context for both: it
+    // asks for data in the name of the owner's movie, if that lies no higher than the caller's and is open to
+    // it, and else in nobody's. So a page has a section load what is the section's own, while a guest gets
+    // from its page's functions only what everybody gets.
+    //
+    // The same two get the same context, for as long as anybody keeps it. Null: there is no memory, and the
+    // function must not run.
+    SecurityContext* contextForWork(SecurityContext& owner, SecurityContext& caller);
+    void forgetLatestWork() { latestWork_ = {}; }      // somebody lets others in
+    int depthOf(const SecurityContext& ofSite) const;  // how deep its movies lie in others: 0 in the window
+
     // --- local_trust.cpp: tells the user, once, that a local movie was stopped
     void offerLocalTrust(SecurityContext& local, SecurityContext& other);
     void askLocalTrust(const char* url, const char* other, bool otherIsLocal, int32_t version,
@@ -62,10 +76,18 @@ class SecurityManager {
                          DomainRecord* legacy);
     DomainRecord* addRecord(const Url& url, DomainRecord::SandboxType type, bool exact);
     void noteScripts(const SecurityContext& context);
+    SecurityContext* nameForWork(SecurityContext& owner, SecurityContext& caller) const;
+    bool liesNoHigher(const SecurityContext& owner, const SecurityContext& caller) const;
+
+    struct Work {
+        const SecurityContext *owner = nullptr, *caller = nullptr;
+        SecurityContext* context = nullptr;
+    };
 
     std::vector<SecurityContext*> contexts_;
     std::vector<DomainRecord*> records_;
     SecurityContext* builtin_ = nullptr;
+    Work latestWork_;
     const DomainRecord* firstScriptDomain_ = nullptr;  // only compared
     bool areSitesMixed_ = false;
     uint32_t dynamicCounter_ = 1;

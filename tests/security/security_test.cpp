@@ -136,6 +136,42 @@ TEST_F(Security, BuiltInClassesWorkWithTheirCallersRights) {
     }
 }
 
+TEST_F(Security, WhatWorksForSeveralReachesWhatIsOpenToEach) {
+    SecurityContext *page = open({"http://a.test/page.zmv"}), *guest = open({"http://b.test/ad.zmv"}),
+                    *stranger = open({"http://c.test/c.zmv"}), *open1 = open({"http://d.test/open.zmv"}),
+                    *half = open({"http://e.test/half.zmv"});
+    open1->allowDomain("*", false);
+    half->allowDomain("a.test", false);
+    const DomainRecord& site = *page->domainRecord();
+
+    EXPECT_EQ(manager.contextForWork(*open({"http://a.test/other.zmv"}), *page), page);
+    SecurityContext* const both = manager.contextForWork(*guest, *page);
+    EXPECT_EQ(manager.contextForWork(*stranger, *page)->caller, page);
+    EXPECT_EQ(manager.contextForWork(*guest, *page), both);
+    for (SecurityContext* const each : {page, guest}) EXPECT_EQ(manager.contextForWork(*each, *both), both);
+    EXPECT_TRUE(both->asks(site) && page->asks(site) && !guest->asks(site));
+
+    const struct {
+        SecurityContext* other;
+        bool there, back;
+    } cases[] = {{page, false, true},  {guest, false, true},     {open1, true, false},
+                 {half, false, false}, {stranger, false, false}, {both, true, true}};
+    for (const auto& [other, there, back] : cases) {
+        EXPECT_EQ(both->canAccess(other), there) << other->url().text.text();
+        EXPECT_EQ(other->canAccess(both), back) << other->url().text.text();
+        EXPECT_FALSE(both->isTrustedBy(*other));
+    }
+    page->allowDomain("b.test", false);
+    guest->allowDomain("a.test", false);
+    EXPECT_TRUE(both->canAccess(page) && both->canAccess(guest) && both->isTrustedBy(*page));
+
+    // Neither files nor the network are open to a reader of files and a movie of a site together.
+    using enum AccessStatus;
+    SecurityContext* const mixed = manager.contextForWork(*open(kFile), *page);
+    EXPECT_NE(checkUrlNavigation("file:///x", *mixed, *player, NavigationKind::kData), kAllowed);
+    EXPECT_NE(checkUrlNavigation("http://a.test/x", *mixed, *player, NavigationKind::kData), kAllowed);
+}
+
 TEST_F(Security, WhereRequestsMayGo) {
     using enum AccessStatus;
     using enum NavigationKind;

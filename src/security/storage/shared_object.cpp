@@ -279,6 +279,7 @@ static std::string serverPathOf(const std::string& uri) {
 
 static std::optional<StoragePlace> placeFor(Player& player, SecurityContext& context,
                                             const SharedObjectRequest& request) {
+    if (context.isForSeveral()) return std::nullopt;  // none of them speaks for the others
     const bool isOffline = player.permissions.allowNetworkingMode == Permissions::kNoNetworking;
     if (isOffline && !(request.isLocal() && context.isTrusted())) return std::nullopt;
     const bool isSecure = isHttps(context.url().text.text()) && isHttps(context.rootUrl().text.text());
