@@ -23,7 +23,7 @@ class Ork2SharedObject final : public SharedObject {
     Ork2SharedObject(SharedObjectObject& object, SecurityContext& owner)
         : SharedObject(PlayerToplevel::of(&object).player(), owner, Machine::kOrk2),
           top_(&PlayerToplevel::of(&object)),
-          classes_(&top_->currentDomainEnv()) {
+          movie_(&top_->codeContext()) {
         forgetSeen();
         showIn(object);
     }
@@ -83,13 +83,16 @@ class Ork2SharedObject final : public SharedObject {
         return writeMessageValues(*top_, messageEncoding(), {&value, 1});
     }
     void addSyncInfo(const char* code, const std::string* name, Atom oldValue = Atom::undefined());
+    // Errors of getters and constructors end here. How values are written and read depends on the version of
+    // the movie whose code runs: that is the one to which the data belong, whoever sets the work off.
     template <class Body>
-    void guarded(Body body) {  // errors of getters and constructors end here
-        tryScript(top_->core(), Catch::kSwallow, body);
+    Exception* guarded(Body body) {
+        const PseudoFrame frame(top_->core(), nullptr, movie_);
+        return tryScript(top_->core(), Catch::kSwallow, body);
     }
 
     GCRefCounted* dataObject() const override { return data_; }
-    bool hasOtherClasses() const override { return classes_ != &top_->currentDomainEnv(); }
+    bool hasOtherClasses() const override { return movie_->domainEnv != &top_->currentDomainEnv(); }
     void detach() override {
         if (SharedObjectObject* const object = object_.get()) object->openRecord = nullptr;
         object_.set(nullptr);
@@ -108,7 +111,7 @@ class Ork2SharedObject final : public SharedObject {
     }
 
     Member<PlayerToplevel> top_;
-    Member<DomainEnv> classes_;  // of the movie that has opened it
+    Member<PlayerCodeContext> movie_;  // that has opened it
     HiddenRef<SharedObjectObject> object_;
     Member<ScriptObject> data_;
     Member<ArrayObject> syncList_;  // for the next event; null: nothing
@@ -127,8 +130,7 @@ std::optional<SharedObject::Image> Ork2SharedObject::encode() {
     for (;;) {
         std::optional<Image> image;
         String* current = nullptr;
-        const Exception* const error =
-            tryScript(top_->core(), Catch::kSwallow, [&] { image = encodeWithout(leftOut, current); });
+        const Exception* const error = guarded([&] { image = encodeWithout(leftOut, current); });
         if (!error) {
             image->leftOut = std::move(leftOut);
             return image;
@@ -173,9 +175,9 @@ SharedObject::Image Ork2SharedObject::encodeWithout(const std::vector<std::strin
 std::optional<uint32_t> Ork2SharedObject::readData(std::span<const uint8_t> data,
                                                    std::optional<uint32_t> missingFrom) {
     uint32_t readMembers = 0;
-    Exception* const error = tryScript(top_->core(), Catch::kSwallow, [&] {
+    Exception* const error = guarded([&] {
         Unwound<AmfReader> reader(*top_, data);
-        reader->outlivesConstructors = true;
+        reader->outlivesConstructors = reader->readsAllVersions = true;
         const auto form = AmfDataForm(DataIO::read<uint32_t>(*top_, *reader));
         const uint32_t encoding = form >= AmfDataForm::kAmf3 ? DataFormat::kAmf3 : 0;
         reader->areDatesCounted = form != AmfDataForm::kAmf0OfFirstMachine;
@@ -277,6 +279,7 @@ void Ork2SharedObject::takeFromServer(const std::string& name, std::span<const u
                                       const char* code) {
     guarded([&] {
         Unwound<AmfReader> reader(*top_, value);
+        reader->readsAllVersions = true;
         const Atom taken = reader->readAmf0();
         addSyncInfo(code, &name, hasMember(name) ? memberOf(name) : Atom::undefined());
         data_->setAtomProperty(keyOf(name), taken);

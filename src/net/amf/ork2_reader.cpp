@@ -308,7 +308,8 @@ ScriptObject* AmfReader::referable(Read read) {
 Atom AmfReader::amf3() {
     using enum Amf3Marker;
     const auto marker = Amf3Marker(byte());
-    if (marker > kByteArray && !top_.core().runsVersion10()) top_.throwRangeError(ErrorId::kIndexOutOfBounds);
+    if (marker > kByteArray && !readsAllVersions && !top_.core().runsVersion10())
+        top_.throwRangeError(ErrorId::kIndexOutOfBounds);
     switch (marker) {
         case kUndefined:
             return Atom::undefined();

@@ -48,6 +48,9 @@ class AmfReader final : public DataInput {
     }
     // An object whose constructor fails gets its members all the same: the class may have changed since.
     bool outlivesConstructors = false;
+    // Values that movies before version 10 are refused, too: what they keep may have been written by a newer
+    // one, or for the newer one around them.
+    bool readsAllVersions = false;
     // In AMF0 by the second machine. Nothing tells whose a message is, until a reference is too large for the
     // numbers without dates.
     bool areDatesCounted;

@@ -198,6 +198,40 @@ TEST_F(SecondMachineServerTest, aSharedObjectDoesNotKeepItsMovieInMemory) {
     EXPECT_LT(player->loadedMovies.size(), 4u);
 }
 
+// Between the frames no code runs, and the version of the movie around it doesn't count.
+TEST_F(SecondMachineServerTest, aMovieSharesAnObjectAsItsOwnVersionWritesIt) {
+    const odc::Movie child = odc::buildMovie(withSites(R"(#movie 9 160x100 50 od3
+#class . Child
+        import zindo.net.*;
+        dynamic class Child extends MovieClip {}
+        var nc:NetConnection = new NetConnection(), so:SharedObject;
+        nc.addEventListener("netStatus", function(event) {
+            if (event.info.code != "NetConnection.Connect.Success") return;
+            so = SharedObject.getRemote("scores", nc.uri);
+            so.connect(nc);
+            nc.call("accept", null);
+            setTimeout(function() { so.data.b = new Dictionary(); so.data.b.c = 1; }, 100);
+            setTimeout(function() { trace("end"); }, 200);
+        });
+        nc.connect(")" + uri() + "\");\n"));
+    serve("a/child.zmv", std::string(child.bytes.begin(), child.bytes.end()));
+    rtmp.objectEncoding = 3;
+    rtmp.on["accept"] = [this](const auto&, double) {
+        AmfDataWriter out;
+        out.writeU8(0);
+        out.writeString("scores");
+        for (int i = 0; i < 3; ++i) out.writeU32(0);
+        out.writeBytes(std::vector<uint8_t>{11, 0, 0, 0, 0});
+        rtmp.send({.type = MediaMessage::kAmf3SharedObject, .payload = out.bytes});
+    };
+    EXPECT_EQ(playOd3("addChild(new Loader()).load(new URLRequest('child.zmv'));"),
+              "NetConnection.Connect.Success status\n");
+    const std::vector<uint8_t> object{0, 1, 'b', 0x11, 0x0A, 0x0B, 1, 3, 'c', 4, 1, 1};
+    EXPECT_TRUE(std::ranges::any_of(rtmp.messages(), [&](const MediaMessage& message) {
+        return !std::ranges::search(message.payload, object).empty();
+    }));
+}
+
 TEST_F(SecondMachineServerTest, sharesAnObjectWithPeersThatKnowOnlyAmf0) {
     rtmp.on["accept"] = [this](const auto&, double) {
         AmfDataWriter out;

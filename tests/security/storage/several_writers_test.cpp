@@ -152,6 +152,33 @@ TEST_F(SeveralWriters, TheFirstMachineKeepsWhatOnlyTheSecondKnows) {
         "4,true,y,1,two,2,true,true,1 ");
 }
 
+// Whatever movie lies around the game, and though no code runs when the window closes.
+TEST_F(SeveralWriters, AGameIsSavedAndReadByItsOwnVersion) {
+    const auto hall = [](int version, const std::string& script) {
+        return "#movie " + std::to_string(version) +
+               " od3\n#file game.zmv\n#movie 9 od3\nvar so:SharedObject = SharedObject.getLocal('x', '/'), "
+               "d:Object = so.data;\n" +
+               script + "\n#end\naddChild(new Loader()).load(new URLRequest('game.zmv'));";
+    };
+    const std::string save = "d.items = new Dictionary(); d.items.sword = 5; d.last = 1;",
+                      show = "trace([d.items is Dictionary, d.items.sword, d.last]); d.last++;";
+    for (const int version : {9, 10}) {
+        fs::remove_all(host::folder(host::Folder::kData));
+        { Stage(hall(version, save)).play(300); }
+        for (const char* expected : {"false,5,1 ", "false,5,2 "}) {
+            Stage game(hall(version, show));
+            game.play(300);
+            EXPECT_EQ(game.trace(), expected) << version;
+        }
+    }
+    // What the game has been given by a newer one, as older players have written it for the hall.
+    fs::remove_all(host::folder(host::Folder::kData));
+    { Stage(kOpen3 + save + "d.list = new <int>[7]; d.behind = 2;"); }
+    Stage game(hall(9, show + "trace([d.list, d.behind]);"));
+    game.play(300);
+    EXPECT_EQ(game.trace(), "true,5,1 7,2 ");
+}
+
 // Not only when another member has changed, but however near the change lies.
 TEST_F(SeveralWriters, TheFirstMachineLosesNothingOfWhatItChanges) {
     const std::string open = R"(#movie 10 od3
