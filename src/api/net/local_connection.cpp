@@ -52,6 +52,7 @@ class Ork2LocalConnection final : public LocalConnection {
         ArrayObject* const arguments = ArrayObject::make(top());  // as they come: the last first
         Unwound<AmfReader> reader(top(), bytes);
         reader->areDatesCounted = dates == AmfDates::kNumbered;
+        reader->readsAllVersions = true;
         while (reader->bytesAvailable()) arguments->push(reader->readAmf0());
         const uint32_t count = arguments->length();
         const HeapScratch<Atom> argv(top().gc(), count + 1);
@@ -102,7 +103,8 @@ void LocalConnectionNatives::send(NativeCall& call, LocalConnectionObject* self,
     Unwound<std::string> called(nameOf(top, method, "methodName"));
     if (LocalConnection::isReservedMethod(*called)) top.throwArgumentError(ErrorId::kInvalidParameter);
     const int protocol = self->record->protocolOf(*target);
-    Unwound<AmfWriter> writer(top, DataFormat::kAmf0);
+    Unwound<AmfWriter> writer(top, DataFormat::kAmf0), inAmf3(top, DataFormat::kAmf3);
+    if (protocol >= LocalConnection::kNewest) writer->inAmf3 = &*inAmf3;  // else the first machine listens
     writer->dates = self->record->datesFor(protocol);
     for (size_t i = arguments.size(); i--;) writer->writeValue(arguments[i]);
     if (!self->record->send(*target, protocol, *called, writer->stream.bytes))

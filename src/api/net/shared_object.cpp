@@ -57,6 +57,7 @@ class Ork2SharedObject final : public SharedObject {
     void tellSync(bool mustNotify) override;
 
     uint32_t objectEncoding = DataFormat::kAmf3;
+    bool isEncodingChosen = false;      // by a script; else a file in AMF0 goes on in AMF3 when it needs that
     uint32_t messageEncoding() const {  // a connection in AMF0 reaches peers that know nothing else
         const NetConnection* const connection = link ? link->connection() : nullptr;
         return connection && connection->objectEncoding() < DataFormat::kAmf3 ? 0 : objectEncoding;
@@ -160,6 +161,10 @@ SharedObject::Image Ork2SharedObject::encodeWithout(const std::vector<std::strin
         writer->writeName(current);
         writer->writeValue(value);
         writer->stream.writeU8(stateOf(current));
+    }
+    if (isAmf0() && writer->needsAmf3() && !isEncodingChosen) {
+        objectEncoding = DataFormat::kAmf3;
+        return encodeWithout(leftOut, current);
     }
     const bool hasData = writer->stream.bytes.size() > start;
     if (writer->hasUnclearReferences()) {
@@ -396,6 +401,7 @@ void SharedObjectNatives::set_objectEncoding(NativeCall& call, SharedObjectObjec
     if (value != 0 && value != DataFormat::kAmf3)
         call.toplevel().throwArgumentError(ErrorId::kNotAcceptedValue, "objectEncoding");
     self->record().objectEncoding = value;
+    self->record().isEncodingChosen = true;
 }
 
 void SharedObjectNatives::setDirty(NativeCall& call, SharedObjectObject* self, String* name) {

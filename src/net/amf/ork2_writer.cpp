@@ -242,6 +242,10 @@ void AmfWriter::amf0Object(ScriptObject* object) {
     if (kind == Kind::kDate && !firstDate_) firstDate_ = objectCount_;
     if (kind == Kind::kDate && dates != AmfDates::kNumbered)
         return amf0Date(static_cast<DateObject*>(object)->value);
+    if (isOnlyInAmf3(object, kind)) {
+        needsAmf3_ = true;
+        if (inAmf3) return switchToAmf3(object);
+    }
     const uint32_t number = objectCount_;
     if (const std::optional<uint32_t> known = enter(object)) {
         if (*known > UINT16_MAX) return stream.writeMarker(Amf0Marker::kUndefined);
@@ -251,6 +255,27 @@ void AmfWriter::amf0Object(ScriptObject* object) {
     }
     amf0Content(object);
     if (number > UINT16_MAX || mayRepeat(number)) objects_->remove(object->atom());
+}
+
+bool AmfWriter::isOnlyInAmf3(const ScriptObject* object, Kind kind) {
+    switch (kind) {
+        case Kind::kArray:
+        case Kind::kDate:
+        case Kind::kXmlDocument:
+            return false;
+        case Kind::kObject:
+            return object->traits() != top_.core().traits.object &&
+                   classes_[classNumber(object->traits())].isExternalizable;
+        default:
+            return true;
+    }
+}
+
+void AmfWriter::switchToAmf3(ScriptObject* object) {
+    const size_t start = inAmf3->stream.bytes.size();
+    inAmf3->amf3(object->atom());
+    stream.writeMarker(Amf0Marker::kSwitchToAmf3);
+    stream.writeBytes(std::span(inAmf3->stream.bytes).subspan(start));
 }
 
 // Objects that hold others twice, which do so too, would take endless room.

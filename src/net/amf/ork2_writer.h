@@ -53,6 +53,10 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
 
     // References of AMF0 that name other objects to the first machine.
     bool hasUnclearReferences() const { return hasUnclearReferences_; }
+    // AMF0 has no word for some values, and loses what is in them or their class. `inAmf3` writes these for a
+    // reader that knows both; null: he doesn't.
+    bool needsAmf3() const { return needsAmf3_; }
+    AmfWriter* inAmf3 = nullptr;
 
     AmfDataWriter stream;  // which only grows: references are found in it
 
@@ -87,6 +91,8 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
     void amf0(Atom value);
     void amf0Name(const String* name);
     void amf0Object(ScriptObject* object);
+    bool isOnlyInAmf3(const ScriptObject* object, Kind kind);
+    void switchToAmf3(ScriptObject* object);
     void amf0Content(ScriptObject* object);
     void amf0Date(const DateTime& time);
     bool mayRepeat(uint32_t number);
@@ -120,6 +126,7 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
     std::optional<uint32_t> firstDate_;  // in AMF0: how many objects came before it
     size_t firstRepeat_ = 0;             // where an object behind it has ended
     bool hasUnclearReferences_ = false;
+    bool needsAmf3_ = false;
     std::unordered_map<const Traits*, uint32_t> classNumbers_;
     std::vector<ClassInfo> classes_;
     std::vector<WrittenText> texts_;

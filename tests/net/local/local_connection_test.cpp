@@ -217,6 +217,49 @@ TEST_F(Players, ObjectsBehindADateAreTheSameForAllMovies) {
     }
 }
 
+// The first machine hears what it can have of them, and what comes with them.
+TEST_F(Players, BytesVectorsAndDictionariesArriveWhole) {
+    const std::string send = R"(#movie 10 100x100 50
+        var bytes:ByteArray = new ByteArray(), table:Dictionary = new Dictionary(), o:Object = {n: 1};
+        bytes.writeUTFBytes("abc");
+        table[o] = "by object";
+        table.key = "by name";
+        new LocalConnection().send("_hears", "hear", o, bytes, new <int>[1, -2],
+            {list: [new <Object>[o, bytes], bytes], table: table, xml: <a><b/></a>}, "last");)";
+    for (const int version : {9, 10}) {
+        StandalonePlayer* const hears = open("hears.zmv", "#movie " + std::to_string(version) + R"( 100x100 50
+            var all:LocalConnection = new LocalConnection();
+            all.client = {hear: function(o:Object, bytes:ByteArray, list:*, more:Object, last:String):void {
+                var keys:Array = [];
+                for (var key:* in more.table) keys.push(more.table[key]);
+                trace(o.n, bytes.length, list.length, list[1], more.list[0][0].n, more.list[0][1] == more.list[1],
+                      keys.sort(), more.xml.b.length(), last, "heard");
+            }};
+            trace(all.connect("_hears"));)",
+                                             odc::Language::kOd3);
+        traceUntil("\n");
+        trace_.clear();
+        StandalonePlayer* const sends = open("sends.zmv", send, odc::Language::kOd3);
+        traceUntil("heard\n");
+        EXPECT_EQ(trace_, "1 3 2 -2 1 true by name,by object 1 last heard\n") << version;
+        for (StandalonePlayer* player : {hears, sends}) application_.close(*player);
+        host::step(100);
+        trace_.clear();
+    }
+    open("hears.zmv", R"(#movie 8 100x100 50
+        var all = new LocalConnection();
+        all.hear = function(o, bytes, list, more, last) {
+            trace([o.n, typeof bytes, list[1], more.table.key, more.xml.firstChild.nodeName, last] + " heard");
+        };
+        trace(all.connect("_hears"));)",
+         odc::Language::kOd2);
+    traceUntil("\n");
+    trace_.clear();
+    open("sends.zmv", send, odc::Language::kOd3);
+    traceUntil("heard\n");
+    EXPECT_EQ(trace_, "1,object,-2,by name,a,last heard\n");
+}
+
 TEST_F(Players, TheLastWordsOfOneArrive) {
     open("one.zmv", kFirst, odc::Language::kOd2);
     host::step(50);

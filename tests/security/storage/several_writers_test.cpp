@@ -152,6 +152,43 @@ TEST_F(SeveralWriters, TheFirstMachineKeepsWhatOnlyTheSecondKnows) {
         "4,true,y,1,two,2,true,true,1 ");
 }
 
+// A game's first version has written AMF0, which is no choice of the second one.
+TEST_F(SeveralWriters, AnOldFileTakesWhatOnlyAmf3CanSay) {
+    const std::string bag =
+        "#movie 10 od3\n"
+        R"(class Bag implements IExternalizable {
+        public var gold:int;
+        public function writeExternal(out:ObjectOutput):void { out.writeInt(gold); }
+        public function readExternal(data:ObjectInput):void { gold = data.readInt(); }
+      } registerClassAlias('bag', Bag);)" +
+        kOpen3.substr(kOpen3.find('\n'));
+    const struct {
+        const char *save, *show, *seen;
+    } values[] = {
+        {"d.v = new ByteArray(); d.v.writeInt(5);", "[d.v is ByteArray, d.v.length]", "true,4"},
+        {"d.v = {deep: [new <int>[1, 2]]};", "[d.v.deep[0] is Vector.<int>, d.v.deep[0]]", "true,1,2"},
+        {"d.v = new <String>['a'];", "[d.v is Vector.<*> || d.v is Vector.<String>, d.v]", "true,a"},
+        {"d.v = new Dictionary(); d.v[d.old] = 7;", "[d.v is Dictionary, d.v[d.old]]", "true,7"},
+        {"d.v = <a><b/></a>;", "[d.v is XML, d.v.b.length()]", "true,1"},
+        {"d.v = new Bag(); d.v.gold = 3;", "[d.v is Bag, d.v.gold]", "true,3"},
+    };
+    for (const auto& [save, show, seen] : values) {
+        fs::remove_all(host::folder(host::Folder::kData));
+        { Stage(kOpen1 + "d.old = {n: 1, when: new Date(5)}; d.old.me = d.old;"); }
+        EXPECT_EQ(Stage(bag + "trace(so.objectEncoding, d.old.n); d.more = 1;" + save).trace(), "0 1 ");
+        { Stage(kOpen1 + "d.old.n++;"); }
+        EXPECT_EQ(
+            Stage(bag + "trace(so.objectEncoding, d.old.n, d.old.me == d.old, d.more); trace(" + show + ");")
+                .trace(),
+            std::string("3 2 true 1 ") + seen + " ")
+            << save;
+    }
+    // Who has chosen it keeps it.
+    fs::remove_all(host::folder(host::Folder::kData));
+    { Stage(kOpen3 + "so.objectEncoding = 0; d.v = new ByteArray(); d.n = 1;"); }
+    EXPECT_EQ(Stage(kOpen3 + "trace(so.objectEncoding, d.v is ByteArray, d.n);").trace(), "0 false 1 ");
+}
+
 // Whatever movie lies around the game, and though no code runs when the window closes.
 TEST_F(SeveralWriters, AGameIsSavedAndReadByItsOwnVersion) {
     const auto hall = [](int version, const std::string& script) {
