@@ -15,6 +15,54 @@
 
 using std::chrono::milliseconds;
 
+namespace {
+
+// Those that have read a file wait a moment for another one: thousands of small files need only a few.
+class Readers {
+  public:
+    bool run(std::function<void()> work) {  // false: the system gives no more threads
+        {
+            const std::lock_guard guard(lock_);
+            if (waiting_.size() < idle_) {
+                waiting_.push_back(std::move(work));
+                news_.notify_one();
+                return true;
+            }
+        }
+        std::thread thread = tryThread([this, work = std::move(work)]() mutable { go(std::move(work)); });
+        if (!thread.joinable()) return false;
+        thread.detach();
+        return true;
+    }
+
+  private:
+    void go(std::function<void()> work) {
+        constexpr milliseconds kLongest{1000};
+        for (;;) {
+            std::exchange(work, nullptr)();
+            std::unique_lock guard(lock_);
+            ++idle_;
+            const bool hasMore = news_.wait_for(guard, kLongest, [this] { return !waiting_.empty(); });
+            --idle_;
+            if (!hasMore) return;
+            work = std::move(waiting_.front());
+            waiting_.pop_front();
+        }
+    }
+
+    std::mutex lock_;
+    std::condition_variable news_;
+    std::deque<std::function<void()>> waiting_;  // for an idle one, which is there for each
+    size_t idle_ = 0;
+};
+
+Readers& readers() {
+    static Readers& all = *new Readers;  // they outlive the program's end
+    return all;
+}
+
+}  // namespace
+
 struct FileJob::Work {
     std::atomic<State> state = kRunning;
     std::atomic<int64_t> total = -1, done = 0;
@@ -48,7 +96,7 @@ std::unique_ptr<FileJob> FileJob::load(Open open, uint32_t pieceSize) {
     const auto run = [work = job->work_, open = std::move(open), pieceSize] {
         work->end(work->read(open, pieceSize));
     };
-    if (!job->start(run)) {  // the system gives no more threads
+    if (!readers().run(PlainAccount::sharing(run))) {
         job->work_->mostAhead = SIZE_MAX;
         run();
     }
@@ -59,18 +107,16 @@ std::unique_ptr<FileJob> FileJob::save(FileSystem& files, const std::string& pat
                                        const std::string& origin) {
     std::unique_ptr<FileJob> job(new FileJob(false));
     job->work_->total = int64_t(bytes.size());
-    const bool isStarted = job->start([work = job->work_, &files, path, bytes = std::move(bytes), origin] {
-        work->end(work->write(files, path, bytes, origin));
-    });
-    if (!isStarted) job->work_->state = kFailed;
+    std::thread thread =
+        tryThread(PlainAccount::sharing([work = job->work_, &files, path, bytes = std::move(bytes), origin] {
+            work->end(work->write(files, path, bytes, origin));
+        }));
+    if (thread.joinable()) {
+        thread.detach();
+    } else {
+        job->work_->state = kFailed;
+    }
     return job;
-}
-
-bool FileJob::start(std::function<void()> run) {
-    std::thread thread = tryThread(PlainAccount::sharing(std::move(run)));
-    if (!thread.joinable()) return false;
-    thread.detach();
-    return true;
 }
 
 // A disk at work has ended by then, also one that many files are read from: the time counts from the start.

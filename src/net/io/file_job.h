@@ -38,7 +38,6 @@ class FileJob {
     struct Work;  // the thread's, too
 
     explicit FileJob(bool load);
-    bool start(std::function<void()> run);  // false: there is no thread for it
 
     const std::shared_ptr<Work> work_;
 };

@@ -10,45 +10,69 @@
 // Targets see the bytes in pieces of this size, and scripts see that in their progress events.
 static constexpr uint32_t kPiece = 1024;
 
+// One of the files that the player's movie waits for.
 class UrlStream::FileSource::Standstill {
   public:
-    explicit Standstill(Lifetime& lifetime) : lifetime_(lifetime) { ++lifetime_.awaitedFiles; }
-    ~Standstill() { --lifetime_.awaitedFiles; }
+    Standstill(std::vector<int32_t>& all, int32_t id) : all_(all), id_(id) { all.insert(place(), id); }
+    ~Standstill() { all_.erase(place()); }
     Standstill(const Standstill&) = delete;
     Standstill& operator=(const Standstill&) = delete;
 
+    size_t countBefore() const { return size_t(place() - all_.begin()); }
     bool isLong() const {
         constexpr int kLongest = 5000;  // a disk that has slept turns by then
         return millisecondsSince(start_) > kLongest;
     }
 
   private:
-    Lifetime& lifetime_;
+    std::vector<int32_t>::iterator place() const { return std::ranges::lower_bound(all_, id_); }
+
+    std::vector<int32_t>& all_;
+    const int32_t id_;
     const Moment start_ = Moment::now();
 };
 
 UrlStream::FileSource::FileSource(UrlStream& stream, FileJob::Open open)
-    : Source(stream), file_(FileJob::load(std::move(open), 64 * kPiece)) {}
+    : Source(stream),
+      open_(std::move(open)),
+      standstill_(std::make_unique<Standstill>(stream.owner->lifetime.awaitedFiles, stream.id)) {}
 
 UrlStream::FileSource::~FileSource() = default;
 
 void UrlStream::FileSource::begin() {
     constexpr int kAtOnce = 250;  // milliseconds, for all files of a frame
-    Lifetime& lifetime = stream_.owner->lifetime;
+    const Lifetime& lifetime = stream_.owner->lifetime;
     const double spent = lifetime.inPlayStep ? readMicroseconds() / 1000.0 - lifetime.stepStart : 0;
-    const int patience = lifetime.awaitedFiles ? 0 : int(std::clamp(kAtOnce - spent, 0.0, double{kAtOnce}));
-    standstill_ = std::make_unique<Standstill>(lifetime);
-    take(patience, patience);
+    const int patience = int(std::clamp(kAtOnce - spent, 0.0, double{kAtOnce}));
+    readSoon();
+    if (!standstill_->countBefore()) take(patience, patience);
+}
+
+// Before its turn, so that a distant disk is asked for several at a time.
+void UrlStream::FileSource::readSoon() {
+    constexpr size_t kMostAtOnce = 8;
+    if (file_ || (standstill_->countBefore() >= kMostAtOnce && !standstill_->isLong())) return;
+    file_ = FileJob::load(std::exchange(open_, nullptr), 64 * kPiece);
+    readingStart_ = Moment::now();
+}
+
+void UrlStream::FileSource::poll() {
+    constexpr int kWhileStill = 30, kWhilePlaying = 2;  // milliseconds
+    if (!stream_.target().isWanted()) return stream_.stop();
+    if (!standstill_) return take(kWhilePlaying, 0);
+    readSoon();
+    if (standstill_->countBefore()) return;
+    take(kWhileStill, 0);
+    if (stream_.source_.get() == this && isGivenUp()) standstill_.reset();
 }
 
 // A main movie needs all of its file. Others go on without what does not come.
-void UrlStream::FileSource::poll() {
-    constexpr int kWhileStill = 30, kWhilePlaying = 2;  // milliseconds
+bool UrlStream::FileSource::isGivenUp() const {
+    constexpr int kShortest = 250;  // milliseconds; a quick disk has given it by then
     const LoadTarget& target = stream_.target();
-    if (!target.isWanted()) return stream_.stop();
-    const bool isMain = target.movie && target.movie->isRoot();
-    if (standstill_ && standstill_->isLong() && !isMain) standstill_.reset();
-    take(standstill_ ? kWhileStill : kWhilePlaying, 0);
+    const bool isMainMovie = target.kind == NavigationKind::kMovie && target.movie && target.movie->isRoot();
+    const bool isDry = taken_ >= piece_.size() && !file_->awaitNews(0);
+    return isDry && !isMainMovie && standstill_->isLong() && millisecondsSince(readingStart_) > kShortest;
 }
 
 // Works no longer than that, and waits no longer for the first piece.

@@ -19,6 +19,7 @@ void UrlStream::HttpSource::poll() {
     if (!hasNews_ && ++naps_ % kLongestNap) return;
     hasNews_ = true;
     if (stream_.closed) return finishSending();
+    if (stream_.isBehindFile()) return;
     host::HttpTransfer* const transfer = transfer_.get();
     const LoadTarget& target = stream_.target();
     SentBody* const longBody = stream_.request_->longBody.get();

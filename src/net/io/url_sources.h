@@ -33,7 +33,8 @@ class UrlStream::Source {
     UrlStream& stream_;
 };
 
-// A file, which is read beside the movie. That stands still while a slow disk gives it.
+// A file, which is read beside the movie. That stands still while a slow disk gives it, but not for ever: a
+// share whose server has gone gives nothing.
 class UrlStream::FileSource final : public Source {
   public:
     FileSource(UrlStream& stream, FileJob::Open open);
@@ -46,10 +47,14 @@ class UrlStream::FileSource final : public Source {
   private:
     class Standstill;
 
+    void readSoon();
     void take(int longestMs, int patienceMs);
+    bool isGivenUp() const;
 
-    std::unique_ptr<Standstill> standstill_;
-    const std::unique_ptr<FileJob> file_;
+    FileJob::Open open_;
+    std::unique_ptr<FileJob> file_;  // null: others are read first
+    Moment readingStart_;
+    std::unique_ptr<Standstill> standstill_;  // null: the movie goes on without it
     std::vector<uint8_t> piece_;
     size_t taken_ = 0;  // of the piece
 };

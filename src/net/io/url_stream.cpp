@@ -19,6 +19,7 @@
 #include "net/io/request_headers.h"
 #include "net/io/url_sources.h"
 #include "platform/host/http.h"
+#include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
@@ -255,6 +256,12 @@ bool UrlStream::takeFileSize(int64_t size) {
     target().onResponse();
     if (!closed && size) target().onContentLength(size);
     return !closed;
+}
+
+// The movie stands still for one that it has asked for before.
+bool UrlStream::isBehindFile() const {
+    const std::vector<int32_t>& files = owner->lifetime.awaitedFiles;
+    return !files.empty() && files[0] < id;
 }
 
 // --- The network

@@ -58,6 +58,7 @@ class UrlStream final : public RegisteredStream {
     void open();
     void readFile();
     bool takeFileSize(int64_t size);
+    bool isBehindFile() const;
     std::string userHere() const;
     void send();
     bool importsFromAfar() const;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 // Where a player stands between its first movie and its own end, whatever it plays.
 struct Lifetime {
     bool closing = false;             // the destructor has begun
@@ -11,7 +14,9 @@ struct Lifetime {
     // itself, though no script knows it.
     bool collectionRequested = false, searchRequested = false;
     bool printing = false;  // movies stand still meanwhile
-    int awaitedFiles = 0;   // likewise, while a slow disk gives them
+    // Likewise, while a slow disk gives them: the ids of their streams. They come in this order, and nothing
+    // that was asked for later comes before them.
+    std::vector<int32_t> awaitedFiles;
     bool inPlayStep = false;
     double stepStart = 0;  // of the frame that is played; milliseconds
     double frameDue = 0;   // when the next frame is played; milliseconds

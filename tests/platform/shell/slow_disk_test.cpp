@@ -9,6 +9,7 @@
 
 #include "player/core/lifetime.h"
 #include "player/movie/movie_thread.h"
+#include "tests/media/sound/sounds.h"
 #include "tests/net/test_server.h"
 #include "tests/platform/shell/program_test.h"
 
@@ -91,11 +92,103 @@ TEST_F(SlowDisk, AMovieWaitsForItsFilesButNotForEver) {
         host::step(2000);
         EXPECT_EQ(traces.take(), "");
         if (comes) disk = kQuick;
-        if (comes) waitFor([&] { return !player->lifetime.awaitedFiles; });
+        if (comes) waitFor([&] { return player->lifetime.awaitedFiles.empty(); });
         host::step(comes ? 100 : 4000);
         EXPECT_EQ(traces.take(), comes ? "3 undefined 4 part " : "3 undefined 4 undefined ");
         application.close(*player);
     }
+}
+
+// Each load finds what was asked for before it, and the next frame finds all.
+TEST_F(SlowDisk, WhatIsAskedForLaterComesLater) {
+    const std::string folder = host::folder(host::Folder::kTemporary) + "/";
+    const std::string trust = host::folder(host::Folder::kData) + "/VovadIdevidTrust";
+    std::filesystem::create_directories(trust);
+    std::ofstream(trust + "/tests") << folder << "\n";
+    const auto write = [&](const char* name, std::string_view text) {
+        std::ofstream(folder + name, std::ios::binary) << text;
+    };
+    for (const char* name : {"slow/a.txt", "b.txt", "c.txt"}) write(name, "x=1");
+    const Bytes song = encodeMp3(tone(4000, 0.01), 44100);
+    write("song.mp3", {reinterpret_cast<const char*>(song.data()), song.size()});
+    TestServer server;
+    server.set("a.localhost/news", TestServer::response("x=1"));
+    const std::string site = "http://a.localhost:" + std::to_string(server.port) + "/";
+    makeMovie("part.zmv", "#movie 8 10x10\nvar x = 'part';");
+    const std::string first = R"(#movie 8 100x100 50
+        function load(kind, name) {
+            var asked = new kind();
+            asked.onData = function() { trace(name.split('/').pop() + (part.getBytesLoaded() > 10)); };
+            asked.load(name);
+        }
+        function asks() {
+            load(LoadVars, 'slow/a.txt');
+            load(LoadVars, 'news');
+            createEmptyMovieClip('part', 1).loadMovie('part.zmv');
+            load(XML, 'b.txt');
+            song = new Sound();
+            song.onLoad = function() { trace('song'); };
+            song.loadSound('song.mp3');
+            loadVariables('c.txt', this);
+        }
+        this.onData = function() { if (x) trace('variables'); };
+        onEnterFrame = function() {
+            if (++frame == 2) asks();
+            if (frame == 3) trace('frame ' + x);
+        };
+        var frame = 0;)";
+    const std::string second = R"(#movie 10 100x100 50 od3
+        function load(kind:Class, name:String):void {
+            var asked:* = new kind();
+            var target:EventDispatcher = asked is Loader ? asked.contentLoaderInfo : asked;
+            target.addEventListener(asked is Loader ? 'init' : 'complete', function(e:Event):void { trace(name.split('/').pop()); });
+            asked[asked is Sound ? 'loadSound' : 'load'](new URLRequest(name));
+        }
+        function asks():void {
+            load(URLLoader, 'slow/a.txt');
+            load(URLStream, 'news');
+            load(Sound, 'song.mp3');
+            load(URLStream, 'b.txt');
+            load(URLLoader, 'c.txt');
+        }
+        var frame:int = 0;
+        addEventListener('enterFrame', function(e:Event):void {
+            if (++frame == 2) asks();
+            if (frame == 3) trace('frame');
+        });)";
+    const struct {
+        const std::string& source;
+        odc::Language language;
+        std::string slow, later, frame;
+    } cases[] = {{first, odc::Language::kOd2, "a.txtfalse ", "b.txttrue song variables ", "frame 1 "},
+                 {second, odc::Language::kOd3, "a.txt ", "song.mp3 b.txt c.txt ", "frame "}};
+    for (const auto& c : cases) {
+        std::string source = c.source;
+        source.replace(source.find("'news'") + 1, 4, site + "news");
+        const std::string movie = makeMovie("main.zmv", source, c.language);
+        for (const bool comes : {true, false}) {
+            disk = kHangs;
+            goodBytes = 0;
+            StandalonePlayer* const player = application.open(movie.c_str());
+            host::step(4900);
+            EXPECT_EQ(traces.take(), "");
+            if (comes) disk = kQuick;
+            std::string heard;
+            const auto hears = [&](const char* what) {
+                return waitFor([&] { return (heard += traces.take()).find(what) != heard.npos; });
+            };
+            // The server answers when it can, but not before the file that was asked for first.
+            EXPECT_TRUE(hears("frame") && hears("news"));
+            const size_t answer = heard.find("news"), end = heard.find(' ', answer) + 1;
+            EXPECT_TRUE(!comes || answer > 0);
+            heard.erase(answer, end - answer);
+            EXPECT_EQ(heard, (comes ? c.slow : "") + c.later + c.frame);
+            disk = kQuick;
+            EXPECT_TRUE(comes || hears("a.txt"));
+            application.close(*player);
+        }
+    }
+    std::filesystem::remove_all(trust);
 }
 
 TEST_F(SlowDisk, AnUploadWaitsForItsFileAndTheMoviePlaysOn) {
