@@ -133,7 +133,7 @@ void addFieldBorder(int scale, Rect* box) {
 
 void addLetters(DisplayObject& field, const Matrix& toDevice, const Rect& box, Rect* bounds) {
     if (box.isEmpty()) return;
-    Rect letters = text_calls::areaOfLetters(field, toDevice, box);
+    Rect letters = text_calls::areaOfLetters(field, box);
     if (letters == box) return;
     toDevice.transformRect(letters, &letters);
     bounds->unionWith(letters, bounds);

@@ -19,7 +19,6 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
-#include "text/classic/lines/reflow.h"
 #include "text/classic/text_field.h"
 
 namespace {
@@ -44,14 +43,6 @@ class LentTree {
     }
 
   private:
-    // Letters are as wide as their pixels allow. So at another scale a field may fit itself otherwise, and
-    // have less to scroll.
-    struct ShownText {
-        uint64_t digest = 0;
-        Rect bounds;
-        Matrix toDevice;
-        int32_t scroll = 0, hscroll = 0;
-    };
     struct Saved {
         DisplayObject& object;
         uint32_t flags;
@@ -61,7 +52,7 @@ class LentTree {
         RenderContext* context;  // both counted
         BitmapCache* cache;
         Graphics::LastPicture drawing;
-        ShownText text;
+        uint64_t shownText;
     };
 
     static void forgetDrawing(DisplayObject& object) {
@@ -75,9 +66,7 @@ class LentTree {
         saved_.push_back({object, object.flags, object.drawnBounds, object.ext->drawnInGrid, object.matrix,
                           object.ext->maskLink, object.renderContext, cache,
                           object.ext->graphics ? object.ext->graphics->lastPicture : Graphics::LastPicture(),
-                          field ? ShownText{field->shownText, field->bounds, field->deviceMatrix,
-                                            field->scroll, field->hscroll}
-                                : ShownText()});
+                          field ? field->shownText : 0});
         if (object.renderContext) object.renderContext->retain();
         if (cache) cache->retain();
     }
@@ -101,16 +90,6 @@ class LentTree {
         Cache3DState::of(saved.object).matrix = static_cast<const Cache3DState&>(*saved.cache->place).matrix;
     }
 
-    static void takeBack(TextField& field, const ShownText& saved) {
-        field.shownText = saved.digest;
-        field.boundsChanged |= field.bounds != saved.bounds;
-        field.bounds = saved.bounds;
-        if (!saved.scroll && !saved.hscroll) return;
-        validateLayoutAt(field, saved.toDevice);  // whose units `hscroll` has
-        field.scroll = saved.scroll;
-        field.hscroll = saved.hscroll;
-    }
-
     static void takeBack(const Saved& saved) {
         DisplayObject& object = saved.object;
         object.setMaskLink(saved.mask);
@@ -119,7 +98,7 @@ class LentTree {
         object.drawnBounds = saved.drawnBounds;
         object.setProperty(&DisplayObjectExtension::drawnInGrid, saved.drawnInGrid);
         if (object.ext->graphics) object.ext->graphics->lastPicture = saved.drawing;
-        if (TextField* const field = TextField::of(object)) takeBack(*field, saved.text);
+        if (TextField* const field = TextField::of(object)) field->shownText = saved.shownText;
         object.matrix = saved.matrix;
         object.setRenderContext(saved.context);
         object.setCacheState(saved.cache);

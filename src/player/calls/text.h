@@ -27,7 +27,7 @@ void invalidated(DisplayObject& field);   // its object has changed
 bool takeSameText(DisplayObject& field);
 void resize(DisplayObject& field, bool width, double pixels);
 // They may stand out of the field's box, which is in twips.
-Rect areaOfLetters(DisplayObject& field, const Matrix& toDevice, const Rect& box);
+Rect areaOfLetters(DisplayObject& field, const Rect& box);
 void forgetInlineObject(DisplayObject& field, DisplayObject& child);  // of an HTML text
 // What a field gives to the snapshot of its clip's texts. False: nothing.
 bool snapshot(DisplayObject& field, std::u16string* out);

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <optional>
 #include <utility>
 
@@ -121,25 +120,15 @@ void text_calls::resize(DisplayObject& object, bool width, double pixels) {
     object.invalidate();
 }
 
-Rect text_calls::areaOfLetters(DisplayObject& object, const Matrix& toDevice, const Rect& box) {
+Rect text_calls::areaOfLetters(DisplayObject& object, const Rect& box) {
     TextField* field = TextField::of(object);
     if (!field) return box;
-    double twips = 1, widening = 1;  // in a layout unit, and across
-    if (!field->hasFlag(TextField::kUseOutlines)) {
-        // These letters are as large as the field is high, however wide that is.
-        const double across = std::hypot(toDevice.getA(), toDevice.getB()),
-                     down = std::hypot(toDevice.getC(), toDevice.getD());
-        const double scale = std::abs(field->deviceMatrix.getD());
-        if (across == 0 || scale == 0) return box;
-        twips = 1 / scale;
-        widening = down / across;
-    }
-    const auto beyondBox = [twips](double length) {
-        return std::max(toLayoutUnits(std::ceil(length * twips)) - TextField::kGutter, 0);
+    const int32_t twips = kTwipsPerPixel / unitsPerPixel(*field);
+    const auto beyondBox = [twips](int32_t length) {
+        return std::max(toLayoutUnits(double(length) * twips) - TextField::kGutter, 0);
     };
     const LetterReach reach = reachOfLetters(*field);
-    return LetterReach{beyondBox(reach.above), beyondBox(reach.below), beyondBox(reach.beside * widening)}
-        .around(box);
+    return LetterReach{beyondBox(reach.above), beyondBox(reach.below), beyondBox(reach.beside)}.around(box);
 }
 
 // Only what was a static text before the author's tool made a field of it.

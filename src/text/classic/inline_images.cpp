@@ -12,12 +12,6 @@
 
 namespace {
 
-double pixelsPerUnit(const TextField& field) {
-    constexpr int32_t kPixels = 100;
-    const int32_t units = scaleToDevice(field, kPixels * kTwipsPerPixel, true);
-    return units ? double(kPixels) / units : 1;
-}
-
 // It comes to stand at the top of that line.
 void startImage(TextField& field, TextImage& image, int32_t line) {
     image.flowState = TextImage::kBeside;
@@ -58,8 +52,8 @@ double imageX(const TextField& field, const TextImage& image) {
 }
 
 double imageY(const TextField& field, const TextImage& image, int32_t heightAbove) {
-    const double scale = pixelsPerUnit(field);
-    const double y = image.vspace + image.flowY * scale - std::trunc(heightAbove * scale);
+    const double scale = unitsPerPixel(field);
+    const double y = image.vspace + image.flowY / scale - std::trunc(heightAbove / scale);
     if (field.movieVersion() < 9) return y;
     return y + (field.bounds.ymin ? field.bounds.ymin / kTwipsPerPixel : 2);
 }
@@ -68,11 +62,11 @@ double imageY(const TextField& field, const TextImage& image, int32_t heightAbov
 
 Point imageBox(const TextField& field, const TextImage& image) {
     return {scaleToDevice(field, toLayoutUnits((image.width + 2.0 * image.hspace) * kTwipsPerPixel)),
-            scaleToDevice(field, toLayoutUnits((image.height + 2.0 * image.vspace) * kTwipsPerPixel), true)};
+            scaleToDevice(field, toLayoutUnits((image.height + 2.0 * image.vspace) * kTwipsPerPixel))};
 }
 
 int32_t imageBottom(const TextField& field, const TextImage& image) {
-    return toLayoutUnits((pixelsPerUnit(field) * image.flowY + image.height + 2.0 * image.vspace) *
+    return toLayoutUnits((image.flowY / double(unitsPerPixel(field)) + image.height + 2.0 * image.vspace) *
                          kTwipsPerPixel);
 }
 

@@ -96,7 +96,7 @@ void replaceText(TextField& field, int32_t begin, int32_t end, std::u16string_vi
 // --- Sizes and scrolling
 
 int32_t toWholePixels(const TextField& field, Point distance) {
-    if (!field.hasFlag(TextField::kUseOutlines) && field.deviceMatrixInvertible)
+    if (!field.hasFlag(TextField::kUseOutlines))
         field.inverseDeviceMatrix.deltaTransformPoint(distance, &distance);
     return distance.length() / kTwipsPerPixel;
 }

@@ -17,6 +17,7 @@ TextField::TextField(DisplayObject& object)
       textRect(bounds),
       linkWriters(player.gc),
       movieVersion_(getMovieVersion(object.character->movie)) {
+    setLayoutMatrices();
     const FieldDefinition definition(*object.character);
     flags = definition.flags;
     setFlag(kBackground, hasFlag(kBorder));
@@ -31,7 +32,7 @@ TextField::TextField(DisplayObject& object)
 
 TextField::TextField(MovieThread& movie, const TextFormatRecord& format)
     : player(*movie.player), linkWriters(player.gc), movieVersion_(player.movieVersion()) {
-    setUnscaled();
+    setLayoutMatrices();
     defaultFormat = format;
 }
 
@@ -65,16 +66,14 @@ void TextField::invalidateMetrics() {
     invalidateExtent();
 }
 
-void TextField::setUnscaled() {
-    if (movieVersion_ > 7) {
+void TextField::setLayoutMatrices() {
+    if (player.version8RulesApply()) {
         deviceMatrix.setScaleFloat(0.05f, 0.05f);
-        inverseDeviceMatrix.setScaleFloat(20, 20);
     } else {
         constexpr int32_t kTwentieth = 0xCCD;  // rounded up: sizes are cut to whole pixels
         deviceMatrix.setScale(kTwentieth, kTwentieth);
-        inverseDeviceMatrix.setScale(20 << 16, 20 << 16);
     }
-    deviceMatrix.tx = deviceMatrix.ty = inverseDeviceMatrix.tx = inverseDeviceMatrix.ty = 0;
+    deviceMatrix.invert(&inverseDeviceMatrix);
 }
 
 void TextField::setAutoSize(AutoSize mode) {

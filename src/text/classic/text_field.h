@@ -31,9 +31,9 @@ class TextStyleSheetRef : public GCFinalizable {
 //
 // Collected; its display object holds it. A field that only measures has none.
 //
-// Layout units: with embedded fonts the field is laid out in its own twips. With the device's fonts it is
-// laid out in pixels of the surface that it is drawn into, so `textRect` moves with it. Both hold only after
-// validateLayout().
+// Layout units: with embedded fonts the field is laid out in its own twips, with the device's fonts in pixels
+// of its movie. Whatever size it is shown in, its lines stay the same: only painting, and looking for what
+// lies under the mouse, know where it is. The layout holds only after validateLayout().
 class TextField final : public GCFinalizable, public TextContent {
   public:
     // The low 16 bits are those of the definition.
@@ -85,7 +85,6 @@ class TextField final : public GCFinalizable, public TextContent {
     void invalidateExtent();   // the text has changed
     void invalidateMetrics();  // the fonts or their scale have, too
     void setAutoSize(AutoSize mode);
-    void setUnscaled();  // the matrices, as they are where nothing is enlarged
 
     Player& player;
     Member<DisplayObject> displayObject;  // null: it measures, or its object is gone
@@ -96,14 +95,12 @@ class TextField final : public GCFinalizable, public TextContent {
     uint64_t shownText = 0;
 
     // --- Place and layout
-    Rect bounds{0, 0, 0, 0};    // twips
-    bool boundsChanged = true;  // since the last layout
-    Rect textRect{0, 0, 0, 0};  // layout units
-    // From the field's twips to the surface: to its sub-pixels with embedded fonts, else to its pixels.
-    Matrix deviceMatrix, inverseDeviceMatrix;
-    bool deviceMatrixInvertible = true;
-    uint32_t laidOutFlags = 0;  // kWordWrap and kUseOutlines as the lines have them
-    float pixelFitScale = 0;    // that the lines have; see aa/fitted_advance.h
+    Rect bounds{0, 0, 0, 0};                   // twips
+    bool boundsChanged = true;                 // since the last layout
+    Rect textRect{0, 0, 0, 0};                 // layout units
+    Matrix deviceMatrix, inverseDeviceMatrix;  // from twips to layout pixels, and back; for device fonts
+    uint32_t laidOutFlags = 0;                 // kWordWrap and kUseOutlines as the lines have them
+    bool lettersFitted = false;                // as the lines have them; see aa/fitted_advance.h
     // The lines are just those that setting the text has given: paragraphs that the next text begins with
     // keep theirs.
     bool isAsSet = false;
@@ -153,8 +150,8 @@ class TextField final : public GCFinalizable, public TextContent {
 
     // --- Mouse
     bool mouseSelecting = false;
-    Point lastMouse;  // while it selects; layout units
-    Point lastClick;  // pixels of the window
+    FloatPoint lastMouse;  // while it selects; layout units
+    Point lastClick;       // pixels of the window
     Moment lastClickTime, lastAutoScrollTime;
     int32_t clickCount = 0;  // in quick succession
 
@@ -180,5 +177,7 @@ class TextField final : public GCFinalizable, public TextContent {
     int32_t linkStyleStart = -1, linkStyleEnd = -1;
 
   private:
+    void setLayoutMatrices();
+
     const int movieVersion_;
 };

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "display/bitmap_cache.h"
+#include "display/drawing/draw_context.h"
 #include "display/window_pixels.h"
 #include "foundation/numbers.h"
 #include "player/movie/character.h"
 #include "raster/raster.h"
+#include "text/classic/drawing/surface_place.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/lines/line_geometry.h"
@@ -22,7 +25,7 @@ struct LineAt {
     bool isHit;  // else it is the last one that is shown, and the point lies below it
 };
 
-LineAt findVisibleLine(TextField& field, int32_t y) {
+LineAt findVisibleLine(TextField& field, double y) {
     double bottom = field.textRect.ymin;
     for (int32_t line = std::min(field.scroll, field.lineCount() - 1);; ++line) {
         bottom += computeLineMetrics(field, line).height;
@@ -58,10 +61,10 @@ int32_t placeBefore(const TextField& field, int32_t line, int32_t offset) {
 
 // Of the shown lines, scrolled.
 struct Place {
-    Place(TextField& field, Point point) {
+    Place(TextField& field, FloatPoint point) {
         const Rect& area = field.textRect;
-        row = findVisibleLine(field, std::max(std::min(point.y, area.ymax), area.ymin));
-        x = double(std::max(std::min(point.x, area.xmax), area.xmin)) + scrolledBy(field, row.line);
+        row = findVisibleLine(field, std::clamp<double>(point.y, area.ymin, area.ymax));
+        x = std::clamp<double>(point.x, area.xmin, area.xmax) + scrolledBy(field, row.line);
         behind = firstPlaceFrom(field, row.line, x);
         isOnCharacter = behind >= 1 && behind <= field.lineLength(row.line);
         before = isOnCharacter ? placeBefore(field, row.line, behind) : behind;
@@ -82,25 +85,54 @@ std::optional<Point> scriptPoint(TextField& field, double x, double y) {
     const double left = double(field.bounds.xmin) + TextField::kGutter;
     const double top = double(field.bounds.ymin) + TextField::kGutter;
     const int32_t right = scaleToDevice(field, truncToInt((x + 1) * kTwipsPerPixel - left));
-    const int32_t down = scaleToDevice(field, truncToInt((y - isPlaced) * kTwipsPerPixel - top), true);
+    const int32_t down = scaleToDevice(field, truncToInt((y - isPlaced) * kTwipsPerPixel - top));
     const Point point{saturateToInt32(int64_t{field.textRect.xmin} + right),
                       saturateToInt32(int64_t{field.textRect.ymin} + down)};
     return field.textRect.containsPoint(point) ? std::optional(point) : std::nullopt;
 }
 
+// How a field lies on the surface that it is drawn into.
+struct FieldOnSurface {
+    explicit FieldOnSurface(DisplayObject& object) : raster(object.targetRaster()) {
+        DrawContext context;
+        if (object.has3DTransform()) {
+            object.stageWalk(&context);
+        } else {
+            object.concatenatedTransform(&context);
+            object.enterPicture(&context);
+            const DisplayObject* plane = object.parent;
+            while (plane && !plane->has3DTransform()) plane = plane->parent;
+            if (plane) raster = &plane->ext->bitmapCache->raster;
+        }
+        toSubpixels = context.matrix;
+    }
+    SurfacePlace layoutPlace() const {  // in device fonts
+        Matrix toPixels = toSubpixels;
+        if (raster && raster->client) raster->unscaleMatrix(toSubpixels, &toPixels);
+        return SurfacePlace(toPixels);
+    }
+
+    const Raster* raster;  // null: it has none yet
+    Matrix toSubpixels;    // from the field's twips
+};
+
 }  // namespace
 
-Point pointInField(TextField& field, Point windowPixels) {
+FloatPoint pointInField(TextField& field, Point windowPixels) {
     validateLayout(field);
     DisplayObject* object = field.displayObject;
-    if (!object) return windowPixels;
+    if (!object) return {float(windowPixels.x), float(windowPixels.y)};
     const int32_t density = pictureDensity(field.player);
     Point point{windowPixels.x * density, windowPixels.y * density};
     object->stagePointToObjectPixels(&point);
-    if (!field.hasFlag(TextField::kUseOutlines)) return point;
-    if (const Raster* raster = object->targetRaster()) raster->scalePointToSubpixels(&point);
-    field.inverseDeviceMatrix.transformPoint(point, &point);
-    return point;
+    const FieldOnSurface surface(*object);
+    // Not to whole pixels of the layout: that may have several of the screen's.
+    if (!field.hasFlag(TextField::kUseOutlines)) return surface.layoutPlace().back(point.x, point.y);
+    if (surface.raster) surface.raster->scalePointToSubpixels(&point);
+    Matrix toTwips;
+    surface.toSubpixels.invert(&toTwips);
+    toTwips.transformPoint(point, &point);
+    return {float(point.x), float(point.y)};
 }
 
 text_calls::CaretPlace caretInWindow(TextField& field) {
@@ -120,10 +152,13 @@ text_calls::CaretPlace caretInWindow(TextField& field) {
     const int32_t bottom = y + height;
     Point corner;  // of the window, in the object's picture
     object->stagePointToObjectPixels(&corner);
+    const FieldOnSurface surface(*object);
     const auto inWindow = [&](Rect box) {
-        if (const Raster* raster = object->targetRaster(); raster && field.hasFlag(TextField::kUseOutlines)) {
-            field.deviceMatrix.transformRect(box, &box);
-            const int scale = raster->scale();
+        if (!field.hasFlag(TextField::kUseOutlines)) {
+            box = surface.layoutPlace()(box);
+        } else if (surface.raster) {
+            surface.toSubpixels.transformRect(box, &box);
+            const int scale = surface.raster->scale();
             box = {box.xmin / scale, box.xmax / scale, box.ymin / scale, box.ymax / scale};
         }
         box.offset(-corner.x, -corner.y);
@@ -131,6 +166,11 @@ text_calls::CaretPlace caretInWindow(TextField& field) {
         return Rect{box.xmin / density, box.xmax / density, box.ymin / density, box.ymax / density};
     };
     return {inWindow({x, x, y, bottom}), inWindow({x, isSeen ? area.xmax : x, y, bottom})};
+}
+
+bool isInText(const TextField& field, FloatPoint point) {
+    const Rect& area = field.textRect;
+    return point.x >= area.xmin && point.x <= area.xmax && point.y >= area.ymin && point.y <= area.ymax;
 }
 
 // A letter with its marks has a place before and one behind it.
@@ -144,7 +184,7 @@ static int32_t nearestCaretPlace(TextField& field, int32_t line, int32_t offset,
     return toBegin <= std::abs(getCaretX(field, line, end) - x) ? begin : end;
 }
 
-TextPosition caretPositionAt(TextField& field, Point point) {
+TextPosition caretPositionAt(TextField& field, FloatPoint point) {
     const Place place(field, point);
     const int32_t line = place.row.line;
     if (const std::optional<int32_t> offset = reorderedCaretAt(field, line, place.x))
@@ -155,7 +195,7 @@ TextPosition caretPositionAt(TextField& field, Point point) {
     return {line, std::min(nearerToItsStart ? place.before : place.behind, field.lineLength(line))};
 }
 
-std::optional<TextPosition> characterPositionAt(TextField& field, Point point) {
+std::optional<TextPosition> characterPositionAt(TextField& field, FloatPoint point) {
     const Place place(field, point);
     if (!place.row.isHit) return {};
     const int32_t line = place.row.line;
@@ -166,7 +206,7 @@ std::optional<TextPosition> characterPositionAt(TextField& field, Point point) {
     return TextPosition{line, std::min(place.before, field.lineLength(line))};
 }
 
-TextImage* imageAtPoint(TextField& field, Point point) {
+TextImage* imageAtPoint(TextField& field, FloatPoint point) {
     if (!field.images) return nullptr;
     const int64_t textTop = int64_t{field.textRect.ymin} - heightOfLines(field, field.scroll);
     for (TextImage* image = field.images; image; image = image->next) {

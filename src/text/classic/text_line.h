@@ -47,11 +47,6 @@ struct TextLine {
     std::optional<LineMetrics> metrics;
     std::optional<std::vector<TextRun>> runWidths;
     int32_t measuredInset = 0;  // of the line, which the widths of its tabs hold for
-    struct Narrowing {
-        double room, most;  // that it holds for
-        double factor;
-    };
-    std::optional<Narrowing> narrowing;  // of those widths, if they need any
 
     int32_t cellCount() const { return static_cast<int32_t>(cells.size()); }
     bool endsWithBreak() const { return !cells.empty() && isHardBreak(cells.back().code); }
@@ -60,6 +55,5 @@ struct TextLine {
     void invalidate() {
         metrics.reset();
         runWidths.reset();
-        narrowing.reset();
     }
 };

@@ -26,6 +26,12 @@ ShownRun::ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t
         replaced_.insert(replaced_.end(), cells.begin(), cells.end());
         cells = replaced_;
     }
+    whole = cells;
+}
+
+void ShownRun::cut(int32_t from, int32_t to) {
+    if (size_t(to) < whole.size()) following = whole[to].code;
+    cells = whole.subspan(from, to - from);
 }
 
 double measureText(TextField& field, const ShownRun& run) {

@@ -21,13 +21,17 @@ class ShownRun {
   public:
     ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t to,  // at least one cell
              std::optional<char16_t> mark = {});
-    ShownRun(TextFormatRecord& format, TextCells cells) : format(format), cells(cells) {}
+    ShownRun(TextFormatRecord& format, TextCells cells) : format(format), cells(cells), whole(cells) {}
     ShownRun(const ShownRun&) = delete;
+
+    // Leaves these of its cells, at least one. They stay in their places among the others.
+    void cut(int32_t from, int32_t to);
+    TextCells before() const { return whole.first(cells.data() - whole.data()); }
 
     TextFormatRecord& format;
     TextCells cells;
+    TextCells whole;         // before it was cut
     char16_t following = 0;  // in the line
-    double narrowing = 1;    // of its line, for drawing; see narrowingOf() in lines/line_geometry.h
 
   private:
     std::vector<TextCell> replaced_;

@@ -2,23 +2,18 @@
 
 #include <cmath>
 
-#include "raster/raster.h"
 #include "text/classic/aa/glyph_draw_context.h"
 #include "text/classic/aa/glyph_outline.h"
 #include "text/classic/render_settings.h"
 #include "text/classic/text_field.h"
 
-float pixelFitScale(const TextField& field, const Matrix& toDevice) {
+bool areLettersFitted(const TextField& field) {
     if (!field.hasFlag(TextField::kUseOutlines) || !field.movie() ||
         field.autoSize >= TextField::kSizeFromCenter)
-        return 0;
+        return false;
     DisplayObject& object = *field.displayObject;
-    const Raster* raster = object.targetRaster();
-    if (!raster || !wantsAdvancedAntialiasing(object) ||
-        gridFitTypeOf(ensureTextRenderSettings(object)) != TextRenderSettings::kPixelFit)
-        return 0;
-    const std::optional<TextScale> scale = TextScale::of(toDevice, raster->scale());
-    return scale && scale->isLevel() ? scale->scaleX : 0;
+    return wantsAdvancedAntialiasing(object) &&
+           gridFitTypeOf(ensureTextRenderSettings(object)) == TextRenderSettings::kPixelFit;
 }
 
 FittedGlyph::FittedGlyph(const FontCharacter& font, uint16_t glyph, char16_t code, float pixelsPerEm) {

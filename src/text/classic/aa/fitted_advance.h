@@ -3,14 +3,12 @@
 #include <cstdint>
 
 struct FontCharacter;
-struct Matrix;
 class TextField;
 
 // Glyphs that are fitted to whole pixels change their width and their place, and a field's letters are laid
-// out with that. Its lines break as they do where nothing is enlarged.
+// out with that, as they are fitted where nothing is enlarged.
 
-// Pixels across for one of the field, at that `deviceMatrix`. 0: its glyphs are not fitted so.
-float pixelFitScale(const TextField& field, const Matrix& toDevice);
+bool areLettersFitted(const TextField& field);  // those that are aligned to the left
 
 struct FittedGlyph {
     FittedGlyph() = default;  // of what is not fitted

@@ -1,6 +1,7 @@
 #include "text/classic/drawing/device_picture.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -12,7 +13,6 @@
 #include "raster/fills/bitmap_fill.h"
 #include "raster/raster.h"
 #include "text/classic/drawing/device_outlines.h"
-#include "text/classic/lines/reflow.h"
 
 namespace {
 
@@ -42,11 +42,19 @@ Rect paintedPart(const BitmapSurface& picture) {
 
 }  // namespace
 
+// The upright object is as large as it is when it is turned.
+static Matrix uprightPart(const Matrix& toDevice) {
+    const double a = toDevice.getA(), b = toDevice.getB(), c = toDevice.getC(), d = toDevice.getD();
+    const double across = std::hypot(a, b), down = std::abs(a * d - b * c) / across;
+    Matrix upright = toDevice;
+    if (down > 0) upright.set(across, 0, 0, down, 0, 0, toDevice.isFloat);
+    return upright;
+}
+
 std::optional<TurnedWay> TurnedWay::of(const DisplayObject& object, const Matrix& toSubpixels) {
     if (toSubpixels.isPositiveScaleOnly() || !object.player().displayList.printing) return {};
     TurnedWay way;
     way.upright = uprightPart(toSubpixels);
-    way.upright.tx = way.upright.ty = 0;
     Matrix back, whole = toSubpixels;
     if (!way.upright.isPositiveScaleOnly() || !way.upright.invert(&back)) return {};  // it has no area
     back.concat(whole, &way.turn);
@@ -143,10 +151,11 @@ void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float 
 }
 
 void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
-                               const std::array<double, 6>& toSurface) {
+                               const std::array<double, 6>& toSurface, const Rect* part) {
     if (outlines_) return outlines_->drawGlyphs(glyphs, size, argb & 0xFFFFFF, toSurface.data());
     if (!canvas_) return;
     host::save(canvas_);
+    if (part) host::clip(canvas_, boxOf(*part));
     host::transform(canvas_, toSurface.data());
     host::drawGlyphs(canvas_, glyphs.data(), int(glyphs.size()), size, argb, 0, 0, host::GlyphPlaces::kExact);
     host::restore(canvas_);

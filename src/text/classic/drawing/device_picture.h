@@ -55,9 +55,9 @@ class DevicePicture {
     // drawn; null: the whole.
     void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb, Point baseline,
                     const Rect* part = nullptr);
-    // `toSurface` leads from the glyphs' places to pixels; the colour is 0xAARRGGBB.
+    // Anywhere between the pixels; `toSurface` leads there from the glyphs' places.
     void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
-                    const std::array<double, 6>& toSurface);
+                    const std::array<double, 6>& toSurface, const Rect* part = nullptr);
 
     void finish(const DrawContext& context);
 

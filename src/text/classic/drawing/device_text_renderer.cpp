@@ -5,6 +5,7 @@
 #include "fonts/device_font.h"
 #include "foundation/numbers.h"
 #include "text/classic/drawing/device_picture.h"
+#include "text/classic/drawing/surface_place.h"
 #include "text/classic/field_definition.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/text_bytes.h"
@@ -18,18 +19,14 @@ std::string fontNames(const TextField& field, const TextFormatRecord& format) {
     return bytesToUtf8(format.name(version), version, format.styleFlags & TextFormatRecord::kShiftJis);
 }
 
-int32_t toPixelsAt(const TextField& field, int32_t twips, FieldScale scale) {
-    return scale == FieldScale::kUnscaled ? unscaledPixels(field, twips) : scaleToDevice(field, twips, true);
-}
-
-DeviceFont fontOf(const TextField& field, TextFormatRecord& format, FieldScale scale = FieldScale::kPresent) {
+DeviceFont fontOf(const TextField& field, TextFormatRecord& format) {
     const int version = field.movieVersion();
     if (format.platformFont == TextFormatRecord::kNoPlatformFont) {
         format.platformFont =
             static_cast<int32_t>(chooseDeviceFont({fontNames(field, format), version, fontLanguageCode(field),
                                                    bool(format.styleFlags & TextFormatRecord::kShiftJis)}));
     }
-    const int32_t size = toPixelsAt(field, format.size < 0 ? -format.size : format.size / 10, scale);
+    const int32_t size = scaleToDevice(field, format.size < 0 ? -format.size : format.size / 10);
     const bool bold = format.styleFlags & TextFormatRecord::kBold;
     const bool italic = format.styleFlags & TextFormatRecord::kItalic;
     return {static_cast<host::FontId>(format.platformFont), size == 0 && version > 7 ? 1 : size,
@@ -45,9 +42,8 @@ std::u16string unicodeOf(const TextField& field, const TextFormatRecord& format,
     return bytesToCodes(bytesToUtf8(codesToBytes(codes, version), version, shiftJis), kFirstWithUnicode);
 }
 
-int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format,
-                        FieldScale scale = FieldScale::kPresent) {
-    return field.movieVersion() > 7 ? toPixelsAt(field, format.letterSpacing, scale) : 0;
+int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format) {
+    return field.movieVersion() > 7 ? scaleToDevice(field, format.letterSpacing) : 0;
 }
 
 }  // namespace
@@ -55,14 +51,13 @@ int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format,
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format) {
     const int version = field.movieVersion();
     const DeviceFont::Metrics metrics =
-        fontOf(field, format, FieldScale::kUnscaled).metrics(fontNames(field, format), -format.size, version);
-    const double pixel = unscaledPixel(field);
-    return {pixel * metrics.ascent, pixel * metrics.descent, pixel * metrics.halfHeight};
+        fontOf(field, format).metrics(fontNames(field, format), -format.size, version);
+    return {double(metrics.ascent), double(metrics.descent), double(metrics.halfHeight)};
 }
 
-int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells, FieldScale scale) {
-    return saturateToInt32(fontOf(field, format, scale).measure(unicodeOf(field, format, cells)) +
-                           letterSpacingOf(field, format, scale) * static_cast<int64_t>(cells.size()));
+int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells) {
+    return saturateToInt32(fontOf(field, format).measure(unicodeOf(field, format, cells)) +
+                           letterSpacingOf(field, format) * static_cast<int64_t>(cells.size()));
 }
 
 // The cells of older movies are bytes, and a letter may have two.
@@ -72,14 +67,61 @@ std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFor
     return fontOf(field, format).reorderedLetters(codesOf(cells), letterSpacingOf(field, format));
 }
 
-void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, Point baseline,
+// Whether it is read from the left, and its words look the same wherever they stand.
+static bool standsBesideBlanks(char16_t code) {
+    constexpr char16_t kFirstJoined = 0x590, kLastJoined = 0x1DFF, kFirstLeftwardForm = 0xFB1D;
+    return code < kFirstJoined || (code > kLastJoined && code < kFirstLeftwardForm && code != kLeftwardMark &&
+                                   code != kRightwardMark);
+}
+
+// Letters do not grow evenly: at another size a line would be wider or narrower than it is laid out. So each
+// word is moved together or apart, with the blank behind it, to be as wide as there; `scale` times. The
+// letters of `run` stand as if all of the run around it were drawn.
+static std::vector<host::PlacedGlyph> letterPlaces(TextField& field, const ShownRun& run,
+                                                   const DeviceFont& laidOut, const DeviceFont& shown,
+                                                   double scale) {
+    const std::u16string text = unicodeOf(field, run.format, run.whole),
+                         before = unicodeOf(field, run.format, run.before());
+    const int32_t spacing = letterSpacingOf(field, run.format), shownSpacing = roundToInt(spacing * scale);
+    const auto widthOf = [](const DeviceFont& font, std::u16string_view part, int32_t letterSpacing) {
+        return font.measure(part) + double(letterSpacing) * double(part.size());
+    };
+    std::vector<host::PlacedGlyph> glyphs =
+        shown.layOut(unicodeOf(field, run.format, run.cells), shownSpacing);
+    const double toRun = widthOf(shown, before, shownSpacing), toStart = widthOf(laidOut, before, spacing);
+
+    const bool byWords = std::ranges::all_of(text, standsBesideBlanks);
+    double from = -toRun, to = -toStart * scale;
+    auto glyph = glyphs.begin();
+    for (size_t begin = 0, end; begin < text.size(); begin = end) {
+        end = byWords ? std::min(text.find(u' ', begin), text.size() - 1) + 1 : text.size();
+        const std::u16string_view word = std::u16string_view(text).substr(begin, end - begin);
+        const double width = widthOf(shown, word, shownSpacing),
+                     wanted = widthOf(laidOut, word, spacing) * scale;
+        const double stretch = width > 0 && wanted > 0 ? wanted / width : 1;
+        for (; glyph != glyphs.end() && size_t(glyph->at) + before.size() < end; ++glyph)
+            glyph->x = float(to + (double(glyph->x) - from) * stretch);
+        from += width;
+        to += wanted;
+    }
+    return glyphs;
+}
+
+void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, const RunStart& start,
                     uint32_t color, const Rect* part) {
     constexpr uint32_t kOpaque = 0xFF000000;
     if (picture.area().isEmpty()) return;
-    const DeviceFont font = fontOf(field, run.format);
-    std::vector<host::PlacedGlyph> glyphs =
-        font.layOut(unicodeOf(field, run.format, run.cells), letterSpacingOf(field, run.format));
-    if (run.narrowing < 1)
-        for (host::PlacedGlyph& glyph : glyphs) glyph.x *= float(run.narrowing);
-    picture.drawGlyphs(glyphs, float(font.size), color | kOpaque, baseline, part);
+    DeviceFont font = fontOf(field, run.format);
+    const SurfacePlace& place = start.place;
+    const Point baseline = place(start.x, start.baseline);
+    if (!place.isEnlarged()) {
+        const std::vector<host::PlacedGlyph> glyphs =
+            font.layOut(unicodeOf(field, run.format, run.cells), letterSpacingOf(field, run.format));
+        return picture.drawGlyphs(glyphs, float(font.size), color | kOpaque, baseline, part);
+    }
+    const DeviceFont laidOut = font;
+    font.size = std::max(roundToInt(laidOut.size * place.scaleY), 1);
+    picture.drawGlyphs(
+        letterPlaces(field, run, laidOut, font, place.scaleY), float(font.size), color | kOpaque,
+        {place.scaleX / place.scaleY, 0, 0, 1, place.across(start.x), double(baseline.y)}, part);
 }

@@ -10,18 +10,22 @@
 
 class DevicePicture;
 class ShownRun;
+struct SurfacePlace;
 class TextField;
 
-// Text of a field in the fonts of the device. All in pixels, at the field's present scale unless another is
-// asked for.
-enum class FieldScale { kPresent, kUnscaled };
+// Text of a field in the fonts of the device. All in the pixels of its layout.
 
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format);
-int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells,
-                          FieldScale scale = FieldScale::kPresent);
+int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells);
 // From the text's start; none: they stand in the order of the text.
 std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFormatRecord& format,
                                                        TextCells cells);
-// Opaque, from a point of the baseline. `part`: all of it that is drawn; null: the whole.
-void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, Point baseline,
+// Where a run begins on its line, in the layout, and how that lies on the surface.
+struct RunStart {
+    const SurfacePlace& place;
+    double x;
+    int32_t baseline;
+};
+// Opaque. `part`: all of it that is drawn; null: the whole.
+void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, const RunStart& start,
                     uint32_t color, const Rect* part = nullptr);

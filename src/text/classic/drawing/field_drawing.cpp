@@ -95,12 +95,11 @@ class LineDrawing {
     }
 
     void drawLine() {
-        narrowing_ = narrowingOf(field_, index_);
         scrolled_ = scrolledBy(field_, index_);
         if (const std::vector<SeenPart> runs = reorderedRuns(field_, index_); !runs.empty()) {
             for (const SeenPart& run : runs) {
                 if (isBeyondView(run.left)) break;
-                drawRun(run);
+                drawRun(run, run.begin, run.end);
             }
             if (hasBullet()) drawBullet(endOfRunFrom(0));
         } else {
@@ -111,14 +110,19 @@ class LineDrawing {
 
     void drawInTextOrder() {
         const int32_t count = line().shownCount();
-        SeenPart run{0, 0, 0, count > 0 ? getCharX(field_, index_, 0) : 0, false};
-        while (run.end < count && (run.end == 0 || !isBeyondView(run.right))) {
-            run.begin = run.end;
-            run.left = run.right;
-            run.end = selectionEdgeWithin(run.begin, endOfRunFrom(run.begin));
-            run.right = getCharX(field_, index_, run.end);
-            drawRun(run);
-            if (run.begin == 0 && hasBullet()) drawBullet(run.end);
+        SeenPart part{0, 0, 0, count > 0 ? getCharX(field_, index_, 0) : 0, false};
+        int32_t runBegin = 0, runEnd = 0;
+        while (part.end < count && (part.end == 0 || !isBeyondView(part.right))) {
+            part.begin = part.end;
+            part.left = part.right;
+            if (part.begin == runEnd) {
+                runBegin = runEnd;
+                runEnd = endOfRunFrom(runBegin);
+            }
+            part.end = selectionEdgeWithin(part.begin, runEnd);
+            part.right = getCharX(field_, index_, part.end);
+            drawRun(part, runBegin, runEnd);
+            if (part.begin == 0 && hasBullet()) drawBullet(part.end);
         }
     }
 
@@ -155,10 +159,11 @@ class LineDrawing {
         return ground;
     }
 
-    void drawRun(const SeenPart& part) {
-        ShownRun run(field_, line(), part.begin, part.end,
+    // Of the run between those offsets.
+    void drawRun(const SeenPart& part, int32_t runBegin, int32_t runEnd) {
+        ShownRun run(field_, line(), runBegin, runEnd,
                      part.runsLeft ? std::optional(kLeftwardMark) : std::nullopt);
-        run.narrowing = narrowing_;
+        if (part.begin != runBegin || part.end != runEnd) run.cut(part.begin - runBegin, part.end - runBegin);
         const double x = part.left - scrolled_, end = part.right - scrolled_;
         const bool selected = isSelected(part);
         if (selected) drawGround(x, end);
@@ -224,7 +229,6 @@ class LineDrawing {
 
     // Of the line that is being drawn
     int32_t index_ = 0, start_ = 0, scrolled_ = 0;
-    double narrowing_ = 1;
     int32_t top_ = 0, baseline_ = 0, bottom_ = 0, next_ = 0;  // `next_`: where the next one begins
 };
 

@@ -6,21 +6,21 @@
 #include "text/classic/text_field.h"
 
 GlyphRun::GlyphRun(const TextField& field, const TextFormatRecord& format, TextCells cells,
-                   char16_t following)
+                   char16_t following, bool mayFit)
     : font(findEmbeddedFont(field, format)),
       height(format.height()),
       wholePixels(font && field.movieVersion() >= 7 && (font->character().flags & FontCharacter::kSmallText)),
-      fitted(field.pixelFitScale > 0 && font && font->character().alignmentZones && !cells.empty() &&
+      fitted(mayFit && field.lettersFitted && font && font->character().alignmentZones && !cells.empty() &&
              field.paragraphFormats[cells[0].paragraphFormat].align == ParagraphFormat::kLeft),
       cells_(font ? cells : TextCells()),
       following_(following),
       kerned_(field.movieVersion() >= 8 && (format.styleFlags & TextFormatRecord::kKerning)),
-      letterSpacing_(field.movieVersion() >= 8 ? format.letterSpacing : 0),
-      fitScale_(field.pixelFitScale) {}
+      letterSpacing_(field.movieVersion() >= 8 ? format.letterSpacing : 0) {}
 
 bool GlyphRun::next() {
     do {
         if (cells_.empty()) return false;
+        ++at;
         code = cells_[0].code;
         cells_ = cells_.subspan(1);
         glyph = font->glyphIndexOfChar(code);
@@ -35,11 +35,11 @@ bool GlyphRun::next() {
 }
 
 double GlyphRun::fit(double twips, char16_t nextCode) const {
-    const float pixelsPerEm = float(quarterPixels(height)) / 4 * fitScale_;
+    const float pixelsPerEm = float(quarterPixels(height)) / 4;
     const uint16_t nextGlyph = font->glyphIndexOfChar(nextCode);
     const FittedGlyph self(font->character(), glyph, code, pixelsPerEm);
     const FittedGlyph next = nextGlyph == EmbeddedFont::kNoGlyph
                                  ? FittedGlyph()
                                  : FittedGlyph(font->character(), nextGlyph, nextCode, pixelsPerEm);
-    return fittedAdvance(twips * fitScale_ / kTwipsPerPixel, self, next) * kTwipsPerPixel / fitScale_;
+    return fittedAdvance(twips / kTwipsPerPixel, self, next) * kTwipsPerPixel;
 }

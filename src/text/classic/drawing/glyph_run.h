@@ -13,16 +13,19 @@ class TextField;
 //     for (GlyphRun run(field, format, cells, following); run.next();) ...
 class GlyphRun {
   public:
-    // `following`: the code behind the cells, or 0; the last one is kerned with it.
-    GlyphRun(const TextField& field, const TextFormatRecord& format, TextCells cells, char16_t following);
+    // `following`: the code behind the cells, or 0; the last one is kerned with it. Without `mayFit` each has
+    // its own width.
+    GlyphRun(const TextField& field, const TextFormatRecord& format, TextCells cells, char16_t following,
+             bool mayFit = true);
 
     bool next();  // false at the end; at once without a font
 
     const std::optional<EmbeddedFont> font;
     const int32_t height;
     const bool wholePixels;  // a font for small text: glyphs stand on pixels of the unscaled field
-    const bool fitted;       // to pixels of the surface; see aa/fitted_advance.h
+    const bool fitted;       // to pixels of the layout; see aa/fitted_advance.h
 
+    int32_t at = -1;  // which of the cells it is
     char16_t code = 0;
     uint16_t glyph = 0;
     double advance = 0;  // with kerning, letter spacing and fitting
@@ -34,5 +37,4 @@ class GlyphRun {
     const char16_t following_;
     const bool kerned_;
     const int32_t letterSpacing_;
-    const float fitScale_;
 };

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <vector>
 
 #include "display/display_list.h"
 #include "display/drawing/font_glyphs.h"
@@ -39,6 +40,8 @@ class OutlinePainter final : public FieldPainter {
           drawing_(*field.displayObject, context, nullptr),
           clip_(field.bounds),
           smooth_(GlyphDrawContext::create(*field.displayObject, context, toDevice_)) {
+        const std::optional<TextScale> scale = TextScale::of(toDevice_, raster_.scale());
+        isAsLaidOut_ = scale && scale->isLevel() && scale->scaleX == 1;
         if (smooth_ && tallestLine(field) * smooth_->scaleY() > GlyphDrawContext::kLargest * kTwipsPerPixel)
             smooth_.reset();
     }
@@ -87,22 +90,17 @@ class OutlinePainter final : public FieldPainter {
 
     void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
         GlyphRun glyphs(field_, run.format, run.cells, run.following);
+        if (glyphs.fitted && !isAsLaidOut_) return drawRefitted(run, x, baseline, color);
         if (!smooth_) x = std::round(x);
         if (glyphs.wholePixels) {
             x = nearestMultiple(toLayoutUnits(x), kTwipsPerPixel);
             baseline = nearestMultiple(baseline, kTwipsPerPixel);
         }
         const int32_t overhang = 4 * glyphs.height;  // more than any glyph has
-        for (; sound_ && glyphs.next(); x += glyphs.advance * run.narrowing) {
+        for (; sound_ && glyphs.next(); x += glyphs.advance) {
             if (x - overhang > clip_.xmax || x + overhang < clip_.xmin) continue;
-            const std::optional<double> moved =
-                !smooth_
-                    ? std::nullopt
-                    : smooth_->prepareGlyph({glyphs.font->character(), glyphs.glyph, glyphs.code,
-                                             glyphs.height, x, double(baseline), color, isFlushLeft(run)});
-            if (!moved) addGlyph(glyphs, {toLayoutUnits(std::round(x)), baseline}, color);
-            // The others then need not move, unless the line is narrowed.
-            if (moved && glyphs.fitted && run.narrowing == 1) x += *moved;
+            const double moved = showGlyph(glyphs, x, baseline, color, isFlushLeft(run));
+            if (glyphs.fitted) x += moved;  // the others then need not move
         }
     }
 
@@ -114,6 +112,53 @@ class OutlinePainter final : public FieldPainter {
     }
 
   private:
+    // Answers by how much fitting has moved it.
+    double showGlyph(const GlyphRun& glyphs, double x, int32_t baseline, uint32_t color, bool mayMove) {
+        const std::optional<double> moved =
+            !smooth_ ? std::nullopt
+                     : smooth_->prepareGlyph({glyphs.font->character(), glyphs.glyph, glyphs.code,
+                                              glyphs.height, x, double(baseline), color, mayMove});
+        if (!moved) addGlyph(glyphs, {toLayoutUnits(std::round(x)), baseline}, color);
+        return moved.value_or(0);
+    }
+
+    // Letters that are laid out on the movie's pixels are not on those of the surface here. Moved there they
+    // would stand unevenly.
+    void drawRefitted(const ShownRun& run, double x, int32_t baseline, uint32_t color) {
+        const std::vector<double> advances = refittedAdvances(run);
+        const int32_t begin = int32_t(run.before().size()), end = begin + int32_t(run.cells.size());
+        for (GlyphRun before(field_, run.format, run.before(), run.cells[0].code); before.next();)
+            x -= before.advance;
+        GlyphRun glyphs(field_, run.format, run.whole, run.following, false);
+        const int32_t overhang = 4 * glyphs.height;
+        for (size_t i = 0; sound_ && glyphs.next() && glyphs.at < end; x += advances[i++]) {
+            if (glyphs.at < begin || x - overhang > clip_.xmax || x + overhang < clip_.xmin) continue;
+            showGlyph(glyphs, x, baseline, color, false);
+        }
+    }
+
+    // Each word is moved together or apart, with the blank behind it, to be as wide as it is laid out.
+    std::vector<double> refittedAdvances(const ShownRun& run) const {
+        std::vector<double> advances;
+        size_t word = 0;
+        double wanted = 0, width = 0;
+        const auto endWord = [&] {
+            const double stretch = wanted > 0 && width > 0 ? wanted / width : 1;
+            for (; word < advances.size(); ++word) advances[word] *= stretch;
+            wanted = width = 0;
+        };
+        GlyphRun laidOut(field_, run.format, run.whole, run.following),
+            shown(field_, run.format, run.whole, run.following, false);
+        while (laidOut.next() && shown.next()) {
+            advances.push_back(shown.advance);
+            wanted += laidOut.advance;
+            width += shown.advance;
+            if (shown.code == u' ') endWord();
+        }
+        endWord();
+        return advances;
+    }
+
     // Other text would jitter as it changes, if its glyphs went to whole pixels.
     bool isFlushLeft(const ShownRun& run) const {
         return field_.autoSize < TextField::kSizeFromCenter &&
@@ -170,6 +215,7 @@ class OutlinePainter final : public FieldPainter {
     OutlineDrawing drawing_;
     Rect clip_;
     std::unique_ptr<GlyphDrawContext> smooth_;  // null: all glyphs are drawn from their outlines
+    bool isAsLaidOut_;                          // letters that are fitted to pixels stand on them here, too
     std::optional<uint32_t> glyphColor_;
     FillColorRecord* glyphFills_[2] = {};
     bool sound_ = true;

@@ -37,7 +37,7 @@ void restoreCells(TextField& field) {
 
 }  // namespace
 
-void updateLinkStyle(TextField& field, Point mouse) {
+void updateLinkStyle(TextField& field, FloatPoint mouse) {
     if (!field.styleSheet) return;
     const int32_t index = imageAtPoint(field, mouse) ? -1 : linkedCharacterAt(field, mouse);
     if (index < 0) return removeLinkStyle(field);

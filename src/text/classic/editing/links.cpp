@@ -50,9 +50,9 @@ void callLinkedFunction(TextField& field, const std::string& call, uint32_t writ
 
 }  // namespace
 
-int32_t linkedCharacterAt(TextField& field, Point point) {
+int32_t linkedCharacterAt(TextField& field, FloatPoint point) {
     const std::optional<TextPosition> at =
-        field.textRect.containsPoint(point) ? characterPositionAt(field, point) : std::nullopt;
+        isInText(field, point) ? characterPositionAt(field, point) : std::nullopt;
     if (!at) return -1;
     const TextLine& line = field.line(at->line);
     if (at->offset >= line.cellCount() && !line.endsWithBreak()) return -1;  // behind it
@@ -61,9 +61,9 @@ int32_t linkedCharacterAt(TextField& field, Point point) {
     return cell && !field.formats[cell->format].url.empty() ? index : -1;
 }
 
-std::optional<TextLink> hitTestLink(TextField& field, Point point) {
+std::optional<TextLink> hitTestLink(TextField& field, FloatPoint point) {
     const bool showsHtml = field.hasFlag(TextField::kHtml) || field.styleSheet;
-    if (!showsHtml || !field.textRect.containsPoint(point)) return {};
+    if (!showsHtml || !isInText(field, point)) return {};
     const TextImage* image = imageAtPoint(field, point);
     if (image && !image->linkUrl.empty())
         return TextLink{image->linkUrl, image->linkTarget, image->linkWriter, true};

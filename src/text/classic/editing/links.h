@@ -18,8 +18,8 @@ struct TextLink {
     bool isImage = false;
 };
 
-int32_t linkedCharacterAt(TextField& field, Point point);  // its index; -1: none, or it has no link
-std::optional<TextLink> hitTestLink(TextField& field, Point point);
+int32_t linkedCharacterAt(TextField& field, FloatPoint point);  // its index; -1: none, or it has no link
+std::optional<TextLink> hitTestLink(TextField& field, FloatPoint point);
 
 bool leadsToPage(const TextLink& link);  // false: one of the other two kinds
 std::unique_ptr<UrlRequest> requestOf(const TextField& field, const TextLink& link);  // for its page

@@ -24,17 +24,17 @@ bool isNearLastClick(const TextField& field, Point pixels, int32_t reach) {
            std::abs(int64_t{pixels.y} - field.lastClick.y) <= reach;
 }
 
-CaretPlace caretAt(TextField& field, Point point) {
+CaretPlace caretAt(TextField& field, FloatPoint point) {
     return caretPlaceAt(field, caretPositionAt(field, point));
 }
 
-void dragTo(TextField& field, Point point) {
+void dragTo(TextField& field, FloatPoint point) {
     field.lastMouse = point;
     const CaretPlace to = caretAt(field, point);
     setSelection(field, field.selectionStart, to.index, kTakeFormat | to.side);
 }
 
-void startSelecting(TextField& field, Point point, bool extends) {
+void startSelecting(TextField& field, FloatPoint point, bool extends) {
     const auto [index, side] = caretAt(field, point);
     const int32_t anchor = field.selectionStart;
     const bool changesSide =
@@ -90,7 +90,7 @@ void onMousePress(TextField& field, Point pixels) {
     field.lastClick = pixels;
     if (field.hasFlag(TextField::kNoSelect)) return;
 
-    const Point point = pointInField(field, pixels);
+    const FloatPoint point = pointInField(field, pixels);
     const bool shift = field.player.isKeyDown(kShiftKey);
     if (repeats) {
         selectByClicks(field, shift);
@@ -104,7 +104,7 @@ void onMouseMove(TextField& field, Point pixels) {
 }
 
 void onMouseRelease(TextField& field, Point pixels) {
-    const Point point = pointInField(field, pixels);
+    const FloatPoint point = pointInField(field, pixels);
     const std::optional<TextLink> link = hitTestLink(field, point);
     if (std::exchange(field.mouseSelecting, false) && field.movieVersion() < 9) dragTo(field, point);
     // Last, because it may run a script.
@@ -113,7 +113,7 @@ void onMouseRelease(TextField& field, Point pixels) {
 
 void autoScrollSelection(TextField& field) {
     const Rect& area = field.textRect;
-    const Point mouse = field.lastMouse;
+    const FloatPoint mouse = field.lastMouse;
     const bool inside =
         mouse.x >= area.xmin && mouse.x < area.xmax && mouse.y >= area.ymin && mouse.y < area.ymax;
     if (!field.mouseSelecting || inside || millisecondsSince(field.lastAutoScrollTime) < kScrollPeriod)

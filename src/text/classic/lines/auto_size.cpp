@@ -26,11 +26,7 @@ Point sizeOfText(TextField& field) {
     if (field.movieVersion() >= 8) text.xmax += widestMargins(field);
     if (field.isEditable())
         text.xmax += toLayoutUnits(ensureMetrics(field, field.defaultFormat).halfHeight / 2);  // the caret
-    if (!field.hasFlag(TextField::kUseOutlines)) {
-        Matrix toTwips = field.inverseDeviceMatrix;
-        toTwips.tx = toTwips.ty = 0;
-        toTwips.transformRect(text, &text);
-    }
+    if (!field.hasFlag(TextField::kUseOutlines)) field.inverseDeviceMatrix.transformRect(text, &text);
     return {toLayoutUnits(text.width()) + 2 * TextField::kGutter,
             getTextHeight(field) + 2 * TextField::kGutter};
 }

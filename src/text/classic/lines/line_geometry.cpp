@@ -17,11 +17,6 @@ namespace {
 
 constexpr int32_t kBulletIndent = 720;
 
-// Where the field itself begins: with device fonts its lines are laid out in the surface.
-int32_t originX(const TextField& field) {
-    return field.hasFlag(TextField::kUseOutlines) ? 0 : field.deviceMatrix.tx;
-}
-
 double behindTab(TextField& field, const LineLayout& layout, const TextCell& tab, double x) {
     const std::vector<int32_t>& stops = layout.paragraphFormat.tabStops;
     for (int32_t stop : stops) {
@@ -45,7 +40,6 @@ const std::vector<TextRun>& runsOf(TextField& field, const LineLayout& layout, T
     const int32_t inset = layout.startX - field.textRect.xmin;  // images come and go beside the line
     if (line.runWidths && line.measuredInset == inset) return *line.runWidths;
     line.measuredInset = inset;
-    line.narrowing.reset();
     std::vector<TextRun>& runs = line.runWidths.emplace();
     double x = layout.startX;
     for (int32_t from = 0, to; from < line.shownCount(); from = to) {
@@ -80,66 +74,6 @@ TrailingBlanks overhangOf(TextField& field, const LineLayout& layout, const Text
     if (align == ParagraphFormat::kJustify && line.shownCount() > 0)
         overhang.width += scaleToDevice(field, field.formats[line.cells.back().format].letterSpacing);
     return overhang;
-}
-
-// Whether letters are of other proportions than where nothing is enlarged: those that are fitted to whole
-// pixels, and those of the device, unless the field is distorted.
-bool isRescaled(const TextField& field) {
-    constexpr double kTolerance = 0.001;
-    if (field.hasFlag(TextField::kUseOutlines)) return field.pixelFitScale > 0 && field.pixelFitScale != 1;
-    const double pixel = unscaledPixel(field), across = field.deviceMatrix.getA() * kTwipsPerPixel;
-    return pixel > 0 && pixel != 1 && std::abs(across - pixel) < kTolerance * pixel + kTolerance;
-}
-
-// As wide as the text is where nothing is enlarged, times the scale.
-double measureEvenly(TextField& field, const ShownRun& run) {
-    if (!field.hasFlag(TextField::kUseOutlines))
-        return measureDeviceText(field, run.format, run.cells, FieldScale::kUnscaled) * unscaledPixel(field);
-    const float scale = std::exchange(field.pixelFitScale, 1.0f);
-    const double width = measureText(field, run);
-    field.pixelFitScale = scale;
-    return width;
-}
-
-// How wide the first cells of a line would be if letters grew evenly.
-double evenWidth(TextField& field, const LineLayout& layout, const TextLine& line, int32_t count) {
-    double x = layout.startX;
-    for (int32_t from = 0, to; from < count; from = to) {
-        to = endOfRun(field, line, from, count);
-        x = isTab(field, line.cells[from]) ? behindTab(field, layout, line.cells[from], x)
-                                           : x + measureEvenly(field, {field, line, from, to});
-    }
-    return x - layout.startX;
-}
-
-// Only lines that are seen whole where nothing is enlarged move together; they reach as far into the gutter
-// as they do there.
-double measureNarrowing(TextField& field, const LineLayout& layout, const TextLine& line, double room,
-                        double most) {
-    const TrailingBlanks blanks = trailingBlanks(field, line);
-    const double width = line.runWidths->back().endX - blanks.width;
-    if (width <= room) return 1;
-    // For the device's fonts the edges of the area are cut to whole pixels, here and there.
-    const double rounding = field.hasFlag(TextField::kUseOutlines) ? 0 : std::max(unscaledPixel(field), 1.0);
-    const double wanted = evenWidth(field, layout, line, line.shownCount() - blanks.count) - rounding;
-    return wanted <= most && width > 0 ? std::min(std::max(wanted, room) / width, 1.0) : 1;
-}
-
-double narrowingOf(TextField& field, const LineLayout& layout, TextLine& line) {
-    const std::vector<TextRun>& runs = runsOf(field, layout, line);
-    const double room = field.textRect.xmax - layout.rightMarginWidth - layout.startX;
-    if (runs.empty() || runs.back().endX <= room || !isRescaled(field)) return 1;
-    const double most = field.textRect.xmax + scaleToDevice(field, TextField::kGutter) - layout.startX;
-    if (!line.narrowing || line.narrowing->room != room || line.narrowing->most != most)
-        line.narrowing = {room, most, measureNarrowing(field, layout, line, room, most)};
-    return line.narrowing->factor;
-}
-
-// To whole layout units, with so many for each twip. It goes by the field's own movie alone: where that lies
-// inside an older one its text is measured for scripts and for the screen alike.
-int32_t scaledTwips(const TextField& field, double scale, int32_t twips) {
-    if (field.movieVersion() >= 8) return toLayoutUnits(std::nearbyint(float(scale) * float(twips)));
-    return toLayoutUnits(std::round(scale * 65536) * twips / 65536);
 }
 
 // How far the cell at `offset` is moved to the right in a line that would end at `end`, before its trailing
@@ -195,7 +129,7 @@ Outreach outreachOf(const TextField& field, const TextLine& line, const LineMetr
         highest = level;
         previous = cell.format;
         const TextFormatRecord& format = field.formats[cell.format];
-        const double em = scaleToDevice(field, format.height(), true);
+        const double em = scaleToDevice(field, format.height());
         const double slant = format.styleFlags & TextFormatRecord::kItalic ? kSlant : 0;
         if (stacked) {
             most.above = std::max(most.above, kStack * em);
@@ -217,36 +151,27 @@ int32_t toLayoutUnits(double x) {
     return truncToInt(std::clamp(x, -kFarthest, kFarthest));
 }
 
-int32_t scaleToDevice(const TextField& field, int32_t twips, bool vertical) {
+int32_t unitsPerPixel(const TextField& field) {
+    return field.hasFlag(TextField::kUseOutlines) ? kTwipsPerPixel : 1;
+}
+
+int32_t scaleToDevice(const TextField& field, int32_t twips) {
     if (twips == 0) return 0;  // as most margins and indents are
     if (field.hasFlag(TextField::kUseOutlines)) return toLayoutUnits(twips);
-    return scaledTwips(field, vertical ? field.deviceMatrix.getD() : field.deviceMatrix.getA(), twips);
+    // It goes by the field's own movie alone, whichever it lies inside.
+    constexpr double kTwentieth = 0xCCD / 65536.0;
+    return toLayoutUnits(field.movieVersion() >= 8 ? std::nearbyint(0.05f * float(twips))
+                                                   : kTwentieth * twips);
 }
 
 double toPixels(const TextField& field, double length) {
-    const Matrix& back = field.inverseDeviceMatrix;
-    const bool scaled = !field.hasFlag(TextField::kUseOutlines) && field.deviceMatrixInvertible;
-    const double twips = scaled
-                             ? std::hypot(std::round(back.getA() * length), std::round(back.getB() * length))
-                             : std::abs(length);
-    return twips / kTwipsPerPixel;
-}
-
-int32_t unscaledPixels(const TextField& field, int32_t twips) {
-    return scaledTwips(field, field.movieVersion() > 7 ? 0.05f : 0xCCD / 65536.0, twips);
-}
-
-double unscaledPixel(const TextField& field) {
-    if (field.hasFlag(TextField::kUseOutlines)) return kTwipsPerPixel;
-    constexpr double kSteps = 1000;  // more exact than the matrices of older movies are
-    return std::nearbyint(field.deviceMatrix.getD() * kTwipsPerPixel * kSteps) / kSteps;
+    const double twips = field.hasFlag(TextField::kUseOutlines)
+                             ? length
+                             : std::round(field.inverseDeviceMatrix.getA() * length);
+    return std::abs(twips) / kTwipsPerPixel;
 }
 
 // --- Down
-
-bool breaksUnscaled(const TextField& field) {
-    return field.hasFlag(TextField::kWordWrap) && !field.images && isRescaled(field);
-}
 
 const LineMetrics& computeLineMetrics(TextField& field, int32_t index) {
     TextLine& line = field.line(index);
@@ -263,10 +188,7 @@ const LineMetrics& computeLineMetrics(TextField& field, int32_t index) {
         if (cell.format != previous) include(field.formats[cell.format]);
         previous = cell.format;
     }
-    const int32_t leading = field.paragraphFormatOfLine(index).leading;
-    metrics.leading = field.hasFlag(TextField::kUseOutlines)
-                          ? leading
-                          : unscaledPixels(field, leading) * unscaledPixel(field);
+    metrics.leading = scaleToDevice(field, field.paragraphFormatOfLine(index).leading);
     metrics.height = metrics.ascent + metrics.descent + metrics.leading;
     if (field.movieVersion() >= 8) metrics.height = std::max(metrics.height, 0.0);
     return metrics;
@@ -284,10 +206,7 @@ int32_t heightOfLines(TextField& field, int32_t count) {
 }
 
 bool isInView(const TextField& field, double bottom) {
-    const double pixel = unscaledPixel(field);
-    if (field.hasFlag(TextField::kUseOutlines) || pixel == 1) return bottom <= field.textRect.height();
-    const int32_t height = unscaledPixels(field, field.bounds.height() - 2 * TextField::kGutter);
-    return bottom < (height + 0.5) * pixel;
+    return bottom <= field.textRect.height();
 }
 
 Rect LetterReach::around(const Rect& area) const {
@@ -297,8 +216,8 @@ Rect LetterReach::around(const Rect& area) const {
 
 LetterReach reachOfLetters(TextField& field) {
     if (field.cachedReach.scroll == field.scroll) return field.cachedReach.reach;
-    const int32_t gutter = scaleToDevice(field, TextField::kGutter, true);
-    LetterReach reach{gutter, gutter, scaleToDevice(field, TextField::kGutter)};
+    const int32_t gutter = scaleToDevice(field, TextField::kGutter);
+    LetterReach reach{gutter, gutter, gutter};
     double top = 0;
     for (int32_t index = field.scroll; index < field.lineCount(); ++index) {
         const LineMetrics& metrics = computeLineMetrics(field, index);
@@ -335,8 +254,7 @@ int32_t getTextHeight(TextField& field) {
     const LineMetrics& last = computeLineMetrics(field, uniform ? 0 : count - 1);
     double height = uniform ? count * last.height : sumOfHeights(field, count);
     if (field.movieVersion() >= 8 && count >= 2) height -= last.leading;
-    const double pixel = unscaledPixel(field);
-    return pixel > 0 ? toLayoutUnits(std::round(height / pixel * kTwipsPerPixel)) : 0;
+    return toLayoutUnits(std::round(height * kTwipsPerPixel / unitsPerPixel(field)));
 }
 
 // --- Across
@@ -369,17 +287,9 @@ double getCharX(TextField& field, int32_t index, int32_t offset, int32_t* lineEn
     double x = layout.startX + before.endX;
     if (run != runs.end() && offset > before.endOffset)
         x += measureText(field, {field, line, before.endOffset, offset});
-    if (const double narrowing = narrowingOf(field, layout, line); narrowing < 1) {
-        if (lineEnd) *lineEnd = toLayoutUnits(layout.startX + (end - layout.startX) * narrowing);
-        return layout.startX + (x - layout.startX) * narrowing;
-    }
     const double shift = std::max(alignmentShift(field, layout, index, offset, end, overhang.count), 0.0);
     if (lineEnd) *lineEnd = toLayoutUnits(end + shift);
     return x + shift;
-}
-
-double narrowingOf(TextField& field, int32_t line) {
-    return narrowingOf(field, getLineLayout(field, line), field.line(line));
 }
 
 double measureLine(TextField& field, int32_t index, int32_t from, int32_t to, std::optional<double> start) {
@@ -435,13 +345,10 @@ std::optional<PixelLineMetrics> getLineMetrics(TextField& field, int32_t line) {
     const int32_t start = toLayoutUnits(getCharX(field, line, 0, &end));
     const int32_t x = start - scrolledBesides(field, line);
     const bool negative = metrics.leading < 0 && field.movieVersion() >= 10;
-    const int32_t origin = originX(field);
-    return PixelLineMetrics{toPixels(field, x - origin) * (x < origin ? -1 : 1),
-                            toPixels(field, end - start),
-                            toPixels(field, metrics.ascent),
-                            toPixels(field, metrics.descent),
-                            toPixels(field, metrics.height),
-                            toPixels(field, metrics.leading) * (negative ? -1 : 1)};
+    return PixelLineMetrics{
+        toPixels(field, x) * (x < 0 ? -1 : 1), toPixels(field, end - start),
+        toPixels(field, metrics.ascent),       toPixels(field, metrics.descent),
+        toPixels(field, metrics.height),       toPixels(field, metrics.leading) * (negative ? -1 : 1)};
 }
 
 std::optional<Rect> getCharBoundaries(TextField& field, int32_t index) {

@@ -15,25 +15,15 @@ class TextField;
 // Positions and sizes stay so far inside 32 bits that a few of them can be added.
 int32_t toLayoutUnits(double x);  // toward zero
 
-int32_t scaleToDevice(const TextField& field, int32_t twips, bool vertical = false);  // to layout units
-double toPixels(const TextField& field, double length);  // from them, without the sign
-
-// Lines are as high as they are when nothing is enlarged, times the scale: what fits into a field then does
-// so at every scale. In the device's fonts that height is a number of whole pixels.
-int32_t unscaledPixels(const TextField& field, int32_t twips);
-double unscaledPixel(const TextField& field);  // how high one is now, in layout units; 20 with embedded fonts
+int32_t unitsPerPixel(const TextField& field);
+int32_t scaleToDevice(const TextField& field, int32_t twips);  // to layout units
+double toPixels(const TextField& field, double length);        // from them, without the sign
 
 const LineMetrics& computeLineMetrics(TextField& field, int32_t line);
 int32_t heightOfLines(TextField& field, int32_t count);  // of the first ones, as far as there are any
 bool isInView(const TextField& field, double bottom);    // so far below the upper edge of the text's area
 
 LetterReach reachOfLetters(TextField& field);
-
-// Lines are also broken as they are when nothing is enlarged. Is that another size than the field has?
-bool breaksUnscaled(const TextField& field);
-// Letters do not grow evenly. Where those of a line would be a little too wide they stand so much closer than
-// their font has them, and all of the line's places go by that. 1: not at all.
-double narrowingOf(TextField& field, int32_t line);
 
 // What is kept free on both sides of a line.
 struct LineLayout {

@@ -3,12 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "display/bitmap_cache.h"
-#include "display/display_list.h"
-#include "display/drawing/draw_context.h"
 #include "foundation/patience.h"
-#include "player/core/player.h"
-#include "raster/raster.h"
 #include "text/classic/aa/fitted_advance.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/lines/line_geometry.h"
@@ -77,68 +72,11 @@ Rect textArea(const TextField& field) {
             toLayoutUnits(area.ymax)};
 }
 
-// While lines are broken the field is as large as it is when nothing is enlarged: they break alike at every
-// scale. What the lines know of their widths is not used for that.
-class UnscaledBreaks {
-  public:
-    explicit UnscaledBreaks(TextField& field)
-        : field_(breaksUnscaled(field) ? &field : nullptr),
-          area_(field.textRect),
-          matrix_(field.deviceMatrix),
-          inverse_(field.inverseDeviceMatrix),
-          fitScale_(field.pixelFitScale) {
-        if (!field_) return;
-        if (field.pixelFitScale > 0) field.pixelFitScale = 1;
-        if (field.hasFlag(TextField::kUseOutlines)) return;
-        field.setUnscaled();
-        field.textRect = textArea(field);
-        forgetFontMetrics();
-    }
-    ~UnscaledBreaks() {
-        if (!field_) return;
-        field_->pixelFitScale = fitScale_;
-        field_->deviceMatrix = matrix_;
-        field_->inverseDeviceMatrix = inverse_;
-        field_->textRect = area_;
-        forgetFontMetrics();
-    }
-    UnscaledBreaks(const UnscaledBreaks&) = delete;
-    UnscaledBreaks& operator=(const UnscaledBreaks&) = delete;
-
-  private:
-    void forgetFontMetrics() {
-        for (TextFormatRecord& format : field_->formats) format.clearExtras();
-    }
-
-    TextField* const field_;  // null: nothing is enlarged
-    const Rect area_;
-    const Matrix matrix_, inverse_;
-    const float fitScale_;
-};
-
 int32_t averageCharWidth(TextField& field, int32_t line) {
     constexpr int32_t kSample = 100;
     if (!wraps(field, line)) return 0;
     const int32_t count = std::min(field.line(line).cellCount(), kSample);
     return std::max(toLayoutUnits(std::round(measureCells(field, line, 0, count))) / count, 1);
-}
-
-Matrix matrixToDevice(const TextField& field) {
-    DisplayObject& object = *field.displayObject;
-    const Raster* raster = object.targetRaster();
-    DrawContext context;
-    if (object.has3DTransform()) {
-        object.stageWalk(&context);
-    } else {
-        object.concatenatedTransform(&context);
-        object.enterPicture(&context);
-        const DisplayObject* plane = object.parent;
-        while (plane && !plane->has3DTransform()) plane = plane->parent;
-        if (plane) raster = &plane->ext->bitmapCache->raster;
-    }
-    if (field.hasFlag(TextField::kUseOutlines)) return context.matrix;
-    if (raster && raster->client) raster->unscaleMatrix(context.matrix, &context.matrix);
-    return uprightPart(context.matrix);
 }
 
 // A line takes in what has room on it of the next one; and that may be a piece of a word so long that it goes
@@ -150,7 +88,6 @@ int32_t firstLineToFeel(const TextField& field, int32_t changed) {
 
 // All but the last `keptAtEnd` lines, and those of their paragraphs that follow.
 void breakLines(TextField& field, int32_t first, int32_t keptAtEnd) {
-    const UnscaledBreaks unscaled(field);
     WordWrap wrap(field, averageCharWidth(field, first));
     for (int32_t i = first; i < field.lineCount() && !patience::isLost(); ++i) {
         if (i >= field.lineCount() - keptAtEnd && field.startsParagraph(i)) break;
@@ -163,50 +100,24 @@ void breakLines(TextField& field, int32_t first, int32_t keptAtEnd) {
 
 }  // namespace
 
-Matrix uprightPart(const Matrix& toDevice) {
-    const double a = toDevice.getA(), b = toDevice.getB(), c = toDevice.getC(), d = toDevice.getD();
-    const double across = std::hypot(a, b), down = std::abs(a * d - b * c) / across;
-    if (toDevice.isPositiveScaleOnly() || !(down > 0)) return toDevice;
-    Matrix upright;
-    upright.set(across, 0, 0, down, toDevice.tx, toDevice.ty, toDevice.isFloat);
-    return upright;
-}
-
 void validateLayout(TextField& field) {
-    if (field.displayObject) validateLayoutAt(field, matrixToDevice(field));
-}
-
-void validateLayoutAt(TextField& field, const Matrix& toDevice) {
-    const Matrix& old = field.deviceMatrix;
-    const float fitScale = pixelFitScale(field, toDevice);
-    const bool refitted = fitScale != field.pixelFitScale;
-    const bool rescaled = refitted || field.boundsChanged ||
-                          (field.flags & kLayoutFlags) != field.laidOutFlags ||
-                          toDevice.getA() != old.getA() || toDevice.getB() != old.getB() ||
-                          toDevice.getC() != old.getC() || toDevice.getD() != old.getD();
-    if (!rescaled && toDevice.tx == old.tx && toDevice.ty == old.ty) return;
+    if (!field.displayObject) return;
+    const bool fitted = areLettersFitted(field), refitted = fitted != field.lettersFitted;
+    if (!refitted && !field.boundsChanged && (field.flags & kLayoutFlags) == field.laidOutFlags) return;
     field.boundsChanged = false;
-    if (rescaled) field.invalidateMetrics();
-    if (!field.hasFlag(TextField::kUseOutlines) && old.getA() != 0)
-        field.hscroll = toLayoutUnits(std::round(field.hscroll * std::abs(toDevice.getA() / old.getA())));
-    field.deviceMatrix = toDevice;
-    field.pixelFitScale = fitScale;
-    Matrix inverse;
-    field.deviceMatrixInvertible = toDevice.invert(&inverse);
-    if (field.deviceMatrixInvertible) field.inverseDeviceMatrix = inverse;
-
+    field.lettersFitted = fitted;
+    if (refitted) field.invalidateMetrics();
     if (!setTextRect(field, textArea(field)) && refitted) relayoutText(field);
 }
 
 bool setTextRect(TextField& field, const Rect& rect) {
-    const bool reshaped = rect.width() != field.textRect.width() ||
-                          rect.height() != field.textRect.height() ||
-                          (field.flags & kLayoutFlags) != field.laidOutFlags;
-    if (!reshaped && rect == field.textRect) return false;
+    const bool breaksByWidth = field.hasFlag(TextField::kWordWrap) || field.images;
+    const bool anew = (field.flags & kLayoutFlags) != field.laidOutFlags ||
+                      (breaksByWidth && rect.width() != field.textRect.width());
+    if (!anew && rect == field.textRect) return false;
     field.textRect = rect;
-    field.isAsSet = false;
     field.laidOutFlags = field.flags & kLayoutFlags;
-    const bool anew = reshaped || field.movieVersion() < 8;
+    field.cachedTextWidth = field.cachedReach.scroll = field.cachedCuts.scroll = -1;
     if (anew) {
         field.invalidateMetrics();
         relayoutText(field);

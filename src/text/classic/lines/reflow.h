@@ -2,18 +2,12 @@
 
 #include <cstdint>
 
-struct Matrix;
 struct Rect;
 class TextField;
 
-// Keeps the lines of a field right when its place, its size or its text changes.
+// Keeps the lines of a field right when its size or its text changes.
 
-// Before every use of the lines. Cheap when nothing has moved.
-void validateLayout(TextField& field);
-// For a use away from its place on the stage, such as a picture of it; holds until the next validateLayout().
-void validateLayoutAt(TextField& field, const Matrix& toDevice);
-// Device fonts are set upright, however their field is turned, mirrored or skewed.
-Matrix uprightPart(const Matrix& toDevice);
+void validateLayout(TextField& field);  // before every use of the lines; cheap when nothing has changed
 bool setTextRect(TextField& field, const Rect& rect);  // true: the lines were broken anew
 
 // Breaks the text anew where those lines have changed, and as far as that may be felt: up to the end of the

@@ -111,13 +111,12 @@ std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {
             runs.back().end = std::max(runs.back().end, letter.end);
         }
     }
-    const double narrowing = narrowingOf(field, index);
     double x = getCharX(field, index, 0) - (leftward ? widthOfHangingBlanks(field, index) : 0);
     for (SeenPart& run : runs) {
         run.left = x;
         x += standsAlone(line.cells[run.begin])
                  ? getCharX(field, index, run.end) - getCharX(field, index, run.begin)
-                 : measureText(field, {field, line, run.begin, run.end}) * narrowing;
+                 : measureText(field, {field, line, run.begin, run.end});
         run.right = x;
     }
     return runs;
@@ -126,12 +125,11 @@ std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {
 std::vector<SeenPart> lettersOf(TextField& field, int32_t index, const SeenPart& run) {
     if (run.end == run.begin + 1) return {run};  // a gap may be wider than its blank
     const TextLine& line = field.line(index);
-    const double narrowing = narrowingOf(field, index);
     std::vector<SeenPart> letters;
     if (run.runsLeft) {
         for (SeenPart letter : placedLetters(field, line, run.begin, run.end, true)) {
-            letter.left = run.left + letter.left * narrowing;
-            letter.right = run.left + letter.right * narrowing;
+            letter.left = run.left + letter.left;
+            letter.right = run.left + letter.right;
             // Signs above and below a letter have been given parts of its width.
             if (!letters.empty() && !takesCaret(field, line.cells, letters.back().begin)) {
                 letters.back().begin = letter.begin;
@@ -146,7 +144,7 @@ std::vector<SeenPart> lettersOf(TextField& field, int32_t index, const SeenPart&
     for (int32_t begin = run.begin, end; begin < run.end; begin = end) {
         end = begin + 1;
         while (end < run.end && !takesCaret(field, line.cells, end)) ++end;
-        const double left = std::exchange(x, x + measureText(field, {field, line, begin, end}) * narrowing);
+        const double left = std::exchange(x, x + measureText(field, {field, line, begin, end}));
         letters.push_back({begin, end, left, x, false});
     }
     return letters;

@@ -73,7 +73,7 @@ TEST_F(SmoothTextTest, FittedGlyphsAreSharpAndEvenlySpacedWhereverTheyStand) {
     }
     f.displayObject->setTransformProperty(DisplayObject::kXScale, 200);
     validateLayout(f);
-    EXPECT_EQ(getTextWidth(f), 3 * 130);
+    EXPECT_EQ(getTextWidth(f), 3 * 140) << "laid out in its own pixels";
 
     // Centred text keeps its own advances, and so does all without the fitting.
     f.displayObject->setTransformProperty(DisplayObject::kXScale, 100);

@@ -418,6 +418,23 @@ TEST_F(Editing, ClicksAndDragsSelect) {
     EXPECT_EQ(state(), byClicks[0]);
 }
 
+// A pixel of the movie may be several of the window.
+TEST_F(Editing, ClicksFindTheNearestPlaceInEverySize) {
+    for (const int scale : {1, 2, 3}) {
+        TextField& f = place({.flags = 0, .width = 120});
+        append(u"illicit will");
+        player->resize(120 * scale, 80 * scale);
+        for (int32_t offset = 0; offset < f.textLength(); ++offset) {
+            const double middle = scale * (getCharX(f, 0, offset) + getCharX(f, 0, offset + 1)) / 2;
+            const auto placeAt = [&](double x) {
+                return caretPositionAt(f, pointInField(f, {int32_t(x), 10 * scale})).offset;
+            };
+            EXPECT_EQ(placeAt(std::ceil(middle) - 1), offset) << scale;
+            EXPECT_EQ(placeAt(std::ceil(middle)), offset + 1) << scale;
+        }
+    }
+}
+
 TEST_F(Editing, LettersThatRunLeftAreTouchedAndMarkedWhereTheyAreSeen) {
     for (const std::string format : {"", "<font letterspacing='2'>"}) {
         TextField& f = start(format + "ab \u05D0\u05D1\u05D2 c", TextField::kHtml);

@@ -1,0 +1,33 @@
+#include "text/classic/drawing/surface_place.h"
+
+#include <cmath>
+
+#include "text/classic/lines/line_geometry.h"
+
+// In steps that are more exact than the matrices of older movies are, so that those of newer ones show the
+// same. What is nearly as large as it is laid out keeps its letters on whole pixels.
+static double scaleOf(double toSurface) {
+    constexpr double kSteps = 1000, kNearly = 0.002;
+    const double scale = std::round(toSurface * kTwipsPerPixel * kSteps) / kSteps;
+    return scale > 0 && std::abs(scale - 1) >= kNearly ? scale : 1;
+}
+
+SurfacePlace::SurfacePlace(const Matrix& toSurface)
+    : scaleX(scaleOf(toSurface.getA())),
+      scaleY(scaleOf(toSurface.getD())),
+      originX(toSurface.tx),
+      originY(toSurface.ty) {}
+
+Point SurfacePlace::operator()(double x, double y) const {
+    return {toLayoutUnits(std::round(across(x))), toLayoutUnits(std::round(down(y)))};
+}
+
+Rect SurfacePlace::operator()(const Rect& rect) const {
+    if (rect.isEmpty()) return rect;
+    const Point from = (*this)(rect.xmin, rect.ymin), to = (*this)(rect.xmax, rect.ymax);
+    return {from.x, to.x, from.y, to.y};
+}
+
+FloatPoint SurfacePlace::back(double x, double y) const {
+    return {float((x - originX) / scaleX), float((y - originY) / scaleY)};
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/rect.h"
+
+// Where the layout of a field in device fonts lies on a surface. Lines are laid out once, and may be shown in
+// any size: only who paints them, or looks for what lies under the mouse, asks for this.
+struct SurfacePlace {
+    // `toSurface` leads from the field's twips. Texts that are turned or mirrored there are not shown.
+    explicit SurfacePlace(const Matrix& toSurface);
+
+    bool isEnlarged() const { return scaleX != 1 || scaleY != 1; }  // or reduced
+    double across(double x) const { return x * scaleX + originX; }
+    double down(double y) const { return y * scaleY + originY; }
+    Point operator()(double x, double y) const;  // to whole pixels
+    Rect operator()(const Rect& rect) const;     // likewise: what touches goes on touching
+    FloatPoint back(double x, double y) const;   // to the layout
+
+    double scaleX, scaleY;  // pixels of the surface for one of the layout
+    int32_t originX, originY;
+};
