@@ -65,7 +65,7 @@ void StyleSheetNatives::update(NativeCall&, StyleSheetObject* self) {
         TextField* const field = self->userAt(i);
         if (!field) continue;
         reapplyStyleSheet(*field);
-        showText(*field);
+        showChange(*field);
     }
 }
 

@@ -46,10 +46,9 @@ Settings* settingsOf(const Self* self) {
 }
 
 void setAmount(Self* self, float Settings::*amount, double value, double limit) {
-    const FieldLooks before(self->field());
     if (Settings* const settings = settingsOf(self))
         settings->*amount = std::isnan(value) ? 0 : float(std::clamp(value, -limit, limit));
-    self->show(before);
+    self->show();
 }
 
 }  // namespace
@@ -79,16 +78,7 @@ TextField& TextFieldObject::laidOutField() const {
 }
 
 void TextFieldObject::show() {
-    showText(*field_);
-    endChange();
-}
-
-void TextFieldObject::show(const FieldLooks& before) {
-    before.showChange(*field_);
-    endChange();
-}
-
-void TextFieldObject::endChange() {
+    showChange(*field_);
     PlayerVmCore::of(core()).checkPatience();
     if (scrollEventIsDue) api_calls::deliverScrollEvents(field_->player);
 }
@@ -140,9 +130,8 @@ void TextFieldNatives::set_styleSheet(NativeCall&, Self* self, StyleSheetObject*
         return self->field().hasFlag(TextField::flag) == whenSet;            \
     }                                                                        \
     void TextFieldNatives::set_##name(NativeCall&, Self* self, bool value) { \
-        const FieldLooks before(self->field());                              \
         changeFlag(self->field(), TextField::flag, value == whenSet);        \
-        self->show(before);                                                  \
+        self->show();                                                        \
     }
 FLAG(border, kBorder, true)
 FLAG(background, kBackground, true)
@@ -159,9 +148,8 @@ FLAG(useRichTextClipboard, kUseRichTextClipboard, true)
         return self->field().name;                                           \
     }                                                                        \
     void TextFieldNatives::set_##name(NativeCall&, Self* self, Type value) { \
-        const FieldLooks before(self->field());                              \
         self->field().name = value;                                          \
-        self->show(before);                                                  \
+        self->show();                                                        \
     }
 FIELD(bool, condenseWhite)
 FIELD(bool, mouseWheelEnabled)
@@ -174,9 +162,8 @@ uint32_t TextFieldNatives::get_borderColor(NativeCall&, Self* self) {
 }
 
 void TextFieldNatives::set_borderColor(NativeCall&, Self* self, uint32_t value) {
-    const FieldLooks before(self->field());
     self->field().borderColor = value | kOpaque;
-    self->show(before);
+    self->show();
 }
 
 uint32_t TextFieldNatives::get_backgroundColor(NativeCall&, Self* self) {
@@ -184,9 +171,8 @@ uint32_t TextFieldNatives::get_backgroundColor(NativeCall&, Self* self) {
 }
 
 void TextFieldNatives::set_backgroundColor(NativeCall&, Self* self, uint32_t value) {
-    const FieldLooks before(self->field());
     self->field().backgroundColor = value | kOpaque;
-    self->show(before);
+    self->show();
 }
 
 uint32_t TextFieldNatives::get_textColor(NativeCall&, Self* self) {
@@ -194,9 +180,8 @@ uint32_t TextFieldNatives::get_textColor(NativeCall&, Self* self) {
 }
 
 void TextFieldNatives::set_textColor(NativeCall&, Self* self, uint32_t value) {
-    const FieldLooks before(self->field());
     self->field().setTextColor(value | kOpaque);
-    self->show(before);
+    self->show();
 }
 
 // --- Input
@@ -207,10 +192,9 @@ String* TextFieldNatives::get_type(NativeCall& call, Self* self) {
 }
 
 void TextFieldNatives::set_type(NativeCall& call, Self* self, String* value) {
-    const FieldLooks before(self->field());
     changeFlag(self->field(), TextField::kReadOnly,
                PlayerToplevel::of(call).enumValue(kReadOnlyTypes, "type", value));
-    self->show(before);
+    self->show();
 }
 
 String* TextFieldNatives::get_restrict(NativeCall& call, Self* self) {
@@ -228,9 +212,8 @@ String* TextFieldNatives::get_autoSize(NativeCall& call, Self* self) {
 }
 
 void TextFieldNatives::set_autoSize(NativeCall& call, Self* self, String* value) {
-    const FieldLooks before(self->field());
     self->field().setAutoSize(PlayerToplevel::of(call).enumValue(kAutoSizes, "autoSize", value));
-    self->show(before);
+    self->show();
 }
 
 #define MEASURE(Type, name, measure)                             \
@@ -247,15 +230,13 @@ MEASURE(int32_t, maxScrollH, mostSideways)
 #undef MEASURE
 
 void TextFieldNatives::set_scrollV(NativeCall&, Self* self, int32_t value) {
-    const FieldLooks before(self->laidOutField());
     setTopLine(self->laidOutField(), value);
-    self->show(before);
+    self->show();
 }
 
 void TextFieldNatives::set_scrollH(NativeCall&, Self* self, int32_t value) {
-    const FieldLooks before(self->laidOutField());
     setSideways(self->laidOutField(), value);
-    self->show(before);
+    self->show();
 }
 
 // --- Smoothing of the glyphs
@@ -267,10 +248,9 @@ String* TextFieldNatives::get_antiAliasType(NativeCall& call, Self* self) {
 }
 
 void TextFieldNatives::set_antiAliasType(NativeCall& call, Self* self, String* value) {
-    const FieldLooks before(self->field());
     changeSmoothing(self->field(), &Settings::antiAliasType,
                     PlayerToplevel::of(call).enumValue(kAntiAliasTypes, "antiAliasType", value));
-    self->show(before);
+    self->show();
 }
 
 String* TextFieldNatives::get_gridFitType(NativeCall& call, Self* self) {
@@ -279,10 +259,9 @@ String* TextFieldNatives::get_gridFitType(NativeCall& call, Self* self) {
 }
 
 void TextFieldNatives::set_gridFitType(NativeCall& call, Self* self, String* value) {
-    const FieldLooks before(self->field());
     changeSmoothing(self->field(), &Settings::gridFitType,
                     PlayerToplevel::of(call).enumValue(kGridFitTypes, "gridFitType", value));
-    self->show(before);
+    self->show();
 }
 
 double TextFieldNatives::get_thickness(NativeCall&, Self* self) {

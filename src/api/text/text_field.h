@@ -3,8 +3,6 @@
 #include "api/display/objects.h"
 #include "text/classic/text_field.h"
 
-class FieldLooks;
-
 namespace ork2 {
 
 class TextFieldObject final : public InteractiveObjectObject {
@@ -17,16 +15,12 @@ class TextFieldObject final : public InteractiveObjectObject {
     // It stays when the native object goes; the functions of classic text allow for that.
     TextField& field() const { return *field_; }
     TextField& laidOutField() const;
-    // After each change by a script; may raise "scroll". With `before`: drawn only if it looks otherwise now.
-    void show();
-    void show(const FieldLooks& before);
+    void show();  // after whatever a script has set; may raise "scroll"
     void takeField() { field_ = TextField::of(*nativeObject); }  // the native object has another one
 
     bool scrollEventIsDue = false;
 
   private:
-    void endChange();
-
     Member<TextField> field_;
 };
 

@@ -69,10 +69,9 @@ int32_t TextFieldNatives::get_selectionEnd(NativeCall&, Self* self) {
 
 void TextFieldNatives::setSelection(NativeCall&, Self* self, int32_t start, int32_t end) {
     TextField& field = self->laidOutField();
-    const FieldLooks before(field);
     ::setSelection(field, start, end);
     saveSelection(field, {field.selectionStart, field.selectionEnd});
-    self->show(before);
+    self->show();
 }
 
 void TextFieldNatives::replaceSel(NativeCall& call, Self* self, String* text) {

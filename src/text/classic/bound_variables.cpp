@@ -115,7 +115,7 @@ void unmark(TextField& field) {
 
 void show(TextField& field, Ork1Atom value) {
     const OwnedText text = field.player.ork1->toCString(value);
-    if (setText(field, text ? text.get() : "", true)) showText(field);
+    if (setText(field, text ? text.get() : "", true)) showChange(field);
 }
 
 void store(TextField& field, const Variable& variable, const std::string& text) {

@@ -18,6 +18,7 @@
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/render_settings.h"
 #include "text/classic/text_field.h"
 
 namespace {
@@ -40,9 +41,15 @@ void addFormat(uint64_t* digest, const ParagraphFormat& format) {
     for (const int32_t stop : format.tabStops) addToDigest(digest, stop);
 }
 
-// Of the text, and of what a script may move with it. 0: inline images, which come when they like.
+void addImage(uint64_t* digest, const TextImage& image) {
+    for (const std::string* text : {&image.source, &image.linkUrl, &image.linkTarget})
+        addTextToDigest(digest, *text);
+    addToDigest(digest, std::array{image.anchor, image.width, image.height, image.hspace, image.vspace,
+                                   image.flowY, int32_t{image.align}});
+}
+
+// Of all that the field draws, and that a script can change.
 uint64_t digestOf(const TextField& field) {
-    if (field.images) return 0;
     uint64_t digest = 0;
     const auto addLetters = [&](const TextFormatRecord& format) {
         addFormat(&digest, format);
@@ -51,8 +58,15 @@ uint64_t digestOf(const TextField& field) {
         addToDigest(&digest, font ? &font->character() : nullptr);
     };
     addToDigest(&digest, std::array{field.bounds.xmin, field.bounds.xmax, field.bounds.ymin,
-                                    field.bounds.ymax, field.scroll, field.hscroll, field.selectionStart,
-                                    field.selectionEnd, int32_t{field.isEditable()}});
+                                    field.bounds.ymax, int32_t{field.autoSize}, field.scroll, field.hscroll,
+                                    field.selectionStart, field.selectionEnd,
+                                    int32_t{field.alwaysShowSelection}, int32_t{field.isEditable()}});
+    addToDigest(&digest, std::array{field.flags, field.borderColor, field.backgroundColor});
+    if (const TextRenderSettings* const smoothing = field.displayObject->ext->fontRenderingState.get()) {
+        addToDigest(&digest, std::array{smoothing->antiAliasType, smoothing->gridFitType});
+        addToDigest(&digest, std::array{smoothing->thickness, smoothing->sharpness});
+    }
+    for (const TextImage* image = field.images; image; image = image->next) addImage(&digest, *image);
     addLetters(field.defaultFormat);
     addFormat(&digest, field.defaultParagraphFormat);
     TextCell last{0, UINT16_MAX, UINT16_MAX};

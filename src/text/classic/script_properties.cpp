@@ -31,33 +31,7 @@ void setFieldSize(TextField& field, int32_t width, int32_t height) {
 }
 
 void showChange(TextField& field) {
-    if (field.displayObject) field.displayObject->invalidate();
-}
-
-void showText(TextField& field) {
     if (field.displayObject) field.displayObject->invalidate(DisplayObject::kPixelsChanged);
-}
-
-FieldLooks::FieldLooks(const TextField& field)
-    : flags_(field.flags),
-      borderColor_(field.borderColor),
-      backgroundColor_(field.backgroundColor),
-      scroll_(field.scroll),
-      hscroll_(field.hscroll),
-      selectionStart_(field.selectionStart),
-      selectionEnd_(field.selectionEnd),
-      alwaysShowSelection_(field.alwaysShowSelection),
-      autoSize_(field.autoSize),
-      textColor_(field.defaultFormat.color) {
-    const DisplayObject* const object = field.displayObject;
-    if (object && object->ext->fontRenderingState) smoothing_ = *object->ext->fontRenderingState;
-    for (int32_t i = 0; textColor_ && i < field.formats.size(); ++i) {
-        if (field.formats[uint16_t(i)].color != field.defaultFormat.color) textColor_.reset();
-    }
-}
-
-void FieldLooks::showChange(TextField& field) const {
-    if (FieldLooks(field) != *this) ::showChange(field);
 }
 
 void changeFlag(TextField& field, TextField::Flag flag, bool on) {

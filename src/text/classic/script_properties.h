@@ -1,38 +1,16 @@
 #pragma once
 
-#include <optional>
 #include <string_view>
 
 #include "text/classic/render_settings.h"
 #include "text/classic/text_field.h"
 
-// What the TextField classes of both script machines do to a field. Whoever changes one calls showChange
-// afterwards.
+// What the TextField classes of both script machines do to a field. Whoever sets something calls showChange
+// afterwards: what shows already is not drawn anew.
 
 Character* emptyFieldCharacter(MovieThread& movie);                  // of the fields that its scripts make
 void setFieldSize(TextField& field, int32_t width, int32_t height);  // pixels
 void showChange(TextField& field);                                   // a script may have removed it meanwhile
-void showText(TextField& field);  // the same for its text and formats, which may be those that are shown
-
-// How a field is drawn, apart from its text, its formats and its size. Whoever sets a property takes the
-// looks before, and shows a change after: most of what movies set in every frame is there already.
-class FieldLooks {
-  public:
-    explicit FieldLooks(const TextField& field);  // as they are now
-
-    void showChange(TextField& field) const;  // since then
-
-  private:
-    bool operator==(const FieldLooks&) const = default;
-
-    uint32_t flags_, borderColor_, backgroundColor_;
-    int32_t scroll_, hscroll_;
-    int32_t selectionStart_, selectionEnd_;
-    bool alwaysShowSelection_;
-    TextField::AutoSize autoSize_;
-    std::optional<TextRenderSettings> smoothing_;
-    std::optional<uint32_t> textColor_;  // that all text has
-};
 
 void changeFlag(TextField& field, TextField::Flag flag, bool on);
 void changeSmoothing(TextField& field, int32_t TextRenderSettings::*setting, int32_t type);

@@ -123,9 +123,8 @@ void select(Ork1NativeCall& call) {
                   end = call.machine().toInt32(call.arguments[1]);
     TextField* field = focusedField(call);
     if (!field) return;
-    const FieldLooks before(*field);
     setSelection(*field, start, end);
-    before.showChange(*field);
+    showChange(*field);
 }
 
 constexpr Ork1NativeMethod kMethods[] = {{0, getIndex}, {1, getIndex}, {2, getIndex},

@@ -44,7 +44,7 @@ void update(Ork1NativeCall& call) {
     const auto restyle = [](DisplayObject& object) {
         TextField& field = *TextField::of(object);
         reapplyStyleSheet(field);
-        showText(field);
+        showChange(field);
     };
     DisplayObject& stage = *call.player.displayList.stageRoot;
     forEachThatStays(stage, usesIt, restyle);

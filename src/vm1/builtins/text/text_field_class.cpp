@@ -125,7 +125,7 @@ void replaceSel(Ork1NativeCall& call) {
     field = unstyledField(call, 1);  // unless a script has removed it
     if (!field) return;
     replaceSelection(*field, bytesToCodes(text, field->movieVersion()));
-    showText(*field);
+    showChange(*field);
 }
 
 void replaceText(Ork1NativeCall& call) {
@@ -135,7 +135,7 @@ void replaceText(Ork1NativeCall& call) {
     field = unstyledField(call, 3);  // unless a script has removed it
     if (!field) return;
     ::replaceText(*field, begin, end, bytesToCodes(text, field->movieVersion()));
-    showText(*field);
+    showChange(*field);
 }
 
 // Of the first `count` arguments: all text, one character, or from where to where.
@@ -170,9 +170,9 @@ void setFormat(Ork1NativeCall& call) {
         format->url.value_or(u"").empty() ? LinkWriters() : LinkWriters::ofRunningScript(*field);
     if (range == kNewText) {
         setNewTextFormat(*field, *format, &links);
-        showText(*field);
+        showChange(*field);
     } else if (setTextFormatOfRange(*field, *format, range.begin, range.end, &links)) {
-        showText(*field);
+        showChange(*field);
     }
 }
 

@@ -40,7 +40,7 @@ Ork1Atom getHtml(Machine& m, TextField& field) {
 template <bool html>
 void setAllText(Machine& m, TextField& field, Ork1Atom value) {
     const std::string text = bytesFor(field, m, value);
-    if (setText(field, text, html, LinkWriters::ofRunningScript(field))) showText(field);
+    if (setText(field, text, html, LinkWriters::ofRunningScript(field))) showChange(field);
     storeToVariable(field);
 }
 
@@ -54,7 +54,7 @@ Ork1Atom getVariable(Machine& m, TextField& field) {
 void setVariable(Machine& m, TextField& field, Ork1Atom value) {
     field.variableChooser = m.player.rights.currentGlobalContext();
     setVariableName(field, isNothing(value) ? "" : bytesOf(m, value));
-    showText(field);
+    showChange(field);
 }
 
 Ork1Atom getSheet(Machine&, TextField& field) {
@@ -63,7 +63,7 @@ Ork1Atom getSheet(Machine&, TextField& field) {
 void setSheet(Machine& m, TextField& field, Ork1Atom value) {
     if (!value.isObject() && !field.styleSheet) return;
     setStyleSheet(field, value.isObject() ? newStyleSheetRef(m, value) : nullptr);
-    showText(field);
+    showChange(field);
 }
 
 // --- Switches
@@ -256,9 +256,7 @@ constexpr Property kSmoothingProperties[] = {
 template <auto& properties, uint32_t first>
 void access(Ork1NativeCall& call) {
     TextField* field = thisField(call);
-    if (!field) return;
-    const FieldLooks before(*field);
-    if (accessProperty<TextField>(call, properties, first, *field)) before.showChange(*field);
+    if (field && accessProperty<TextField>(call, properties, first, *field)) showChange(*field);
 }
 
 constexpr uint32_t kClass = 104, kFirstAccessor = 1, kFirstSmoothingAccessor = 300;
