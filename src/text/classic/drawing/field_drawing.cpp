@@ -30,8 +30,8 @@ struct SelectionColors {
 };
 
 // They change places where the ground would look like what lies below it. Without a background of the field's
-// own that can be anything but white where the letters are.
-SelectionColors selectionColors(const TextField& field, bool focused, int32_t firstSelected) {
+// own that can be anything but white where most of the letters are.
+SelectionColors selectionColors(const TextField& field, bool focused, TextRange selected) {
     constexpr double kAlike = 40, kNearlyWhite = 240;
     const SelectionColors usual{focused ? kBlack : kGrey, kWhite};
     const SelectionColors swapped{usual.letters, usual.ground};
@@ -39,8 +39,12 @@ SelectionColors selectionColors(const TextField& field, bool focused, int32_t fi
         const double distance = brightnessOf(field.backgroundColor) - brightnessOf(usual.ground);
         return std::abs(distance) < kAlike ? swapped : usual;
     }
-    const TextCell* const cell = field.cellAt(firstSelected);
-    return cell && brightnessOf(field.formats[cell->format].color) >= kNearlyWhite ? swapped : usual;
+    const std::vector<TextCell> letters = field.copyCells(selected.begin, selected.end);
+    const auto isWhite = [&field](const TextCell& letter) {
+        return brightnessOf(field.formats[letter.format].color) >= kNearlyWhite;
+    };
+    const int64_t white = std::ranges::count_if(letters, isWhite);
+    return white > 0 && 2 * white >= std::ssize(letters) ? swapped : usual;
 }
 
 // The lines of a field, one after the other, through a painter.
@@ -61,7 +65,7 @@ class LineDrawing {
     }
 
     bool hasSelection() const { return selection_.begin != selection_.end; }
-    SelectionColors colors() const { return selectionColors(field_, focused_, selection_.begin); }
+    SelectionColors colors() const { return selectionColors(field_, focused_, selection_); }
 
     void drawVisibleLines() {
         colors_ = colors();

@@ -177,6 +177,18 @@ TEST_F(DrawingTest, SelectedTextIsSeenOnAnyPage) {
     }
 }
 
+TEST_F(DrawingTest, SelectedWhiteTextIsSeenBehindAColouredLetter) {
+    TextField& f = place({.flags = TextField::kUseOutlines, .more = "#tag 9 00 00 00\n"});
+    for (const uint32_t letter : {kRed, kWhite, kWhite}) {
+        f.defaultFormat.color = 0xFF000000 | letter;
+        append(u"a");
+    }
+    f.selectionEnd = 3;
+    repaint();
+    EXPECT_EQ(glyphs(0, 3), "ggg");
+    EXPECT_EQ(at(2 + 8 + 7, 9), kWhite);
+}
+
 TEST_F(DrawingTest, TheCaretStaysInSightWhileBlanksAreTyped) {
     for (const int32_t align : {ParagraphFormat::kLeft, ParagraphFormat::kRight}) {
         for (const uint32_t flags : {0, int{TextField::kUseOutlines}, int{TextField::kWordWrap}}) {
