@@ -1,6 +1,7 @@
 #include "text/classic/bound_variables.h"
 
 #include <algorithm>
+#include <cmath>
 #include <deque>
 #include <iterator>
 #include <memory>
@@ -108,6 +109,13 @@ struct Variable {
     Ork1Object* owner = nullptr;  // null: there is none
     Ork1Atom name;
 };
+
+Ork1Atom read(const TextField& field, const Variable& variable) {
+    Ork1Atom value;
+    const ChooserRights rights(field);
+    field.player.ork1->getMemberOrVariable(variable.owner, variable.name, &value);
+    return value;
+}
 
 void unmark(TextField& field) {
     if (std::exchange(field.variableChanged, false)) std::erase(field.player.boundText->marked, &field);
@@ -301,12 +309,8 @@ void updateFromVariable(TextField& field) {
     }
     const FieldScope scope(field);
     const Variable variable(field, scope);
-    Ork1Atom value;
     unmark(field);
-    if (variable.owner) {
-        const ChooserRights rights(field);
-        field.player.ork1->getMemberOrVariable(variable.owner, variable.name, &value);
-    }
+    const Ork1Atom value = variable.owner ? read(field, variable) : Ork1Atom::undefined();
     if (!value.isUndefined()) {
         if (!field.boundVariablePath.empty()) keepValue(field, *variable.owner, variable.name, value);
         show(field, value);
@@ -335,20 +339,30 @@ static bool tellsOfStores(Ork1Object& owner, Ork1Atom name) {
     return record && !(record->attributes() & kHasHooks);
 }
 
+static bool isSame(Ork1Machine& machine, Ork1Atom a, Ork1Atom b) {
+    const bool areNoNumbers =
+        a.isNumber() && b.isNumber() && std::isnan(a.number()) && std::isnan(b.number());
+    return areNoNumbers || machine.strictEquals(a, b);
+}
+
+void storeTypedText(TextField& field) {
+    storeToVariable(field);
+    if (field.boundVariablePath.empty() || field.autoSize == TextField::kFixedSize) return;
+    const FieldScope scope(field);
+    const Variable variable(field, scope);
+    if (variable.owner && !tellsOfStores(*variable.owner, variable.name))
+        field.variableValue = read(field, variable);
+}
+
 // False: it tells of its changes, and need not be read.
 static bool readVariableAnew(TextField& field) {
     const FieldScope scope(field);
     const Variable variable(field, scope);
     if (!variable.owner) return true;
     if (tellsOfStores(*variable.owner, variable.name)) return false;
-    Ork1Machine& machine = *field.player.ork1;
-    Ork1Atom value;
-    {
-        const ChooserRights rights(field);
-        machine.getMemberOrVariable(variable.owner, variable.name, &value);
-    }
-    if (value.isUndefined() || machine.strictEquals(value, field.variableValue)) return true;
-    const OwnedText text = machine.toCString(value);
+    const Ork1Atom value = read(field, variable);
+    if (value.isUndefined() || isSame(*field.player.ork1, value, field.variableValue)) return true;
+    const OwnedText text = field.player.ork1->toCString(value);
     if (field.boundVariablePath.empty() || !text) return true;  // a script has taken the field away
     keepValue(field, *variable.owner, variable.name, value);
     if (getHtmlTextProperty(field) != text.get()) show(field, value);  // else the user has typed it

@@ -29,6 +29,7 @@ void setVariableName(TextField& field, const std::string& name);
 // then gets. If a seek has made it in place of the focused one, it takes over the focus.
 void updateFromVariable(TextField& field);
 void storeToVariable(TextField& field);
+void storeTypedText(TextField& field);  // what an accessor makes of it shows only when that has changed again
 
 SecurityContext* ownerOfVariable(TextField& field);  // the movie that has it; null: there is none
 

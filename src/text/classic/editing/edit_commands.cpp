@@ -26,7 +26,7 @@ namespace {
 void endEdit(TextField& field, bool textChanged) {
     scrollToCaret(field);
     if (!textChanged) return;
-    storeToVariable(field);
+    storeTypedText(field);
     field.announceChange();
 }
 
