@@ -232,6 +232,11 @@ const BitmapCache::State* scrollFrameOf(const DisplayObject& object, ScrollFrame
     return state.uses & BitmapCache::kScrollRect ? &state : nullptr;
 }
 
+// Pictures in a text show only inside of its field, also where they have scrolled away.
+static DisplayObject* firstMeasuredChild(const DisplayObject& object) {
+    return object.ext->textField ? nullptr : object.firstChild.get();
+}
+
 // `outer` maps from the parent; with `ownSpace` the result is in the object's own space instead.
 void DisplayObject::computeBounds(const Matrix& outer, Rect* out, bool ownSpace, bool excludeStrokes,
                                   ScrollFrames frames) {
@@ -244,7 +249,7 @@ void DisplayObject::computeBounds(const Matrix& outer, Rect* out, bool ownSpace,
     contentBounds(!excludeStrokes, &own);
     toOut.transformRect(own, out);
     if (player().stackExhausted()) return;
-    for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
+    for (DisplayObject* child = firstMeasuredChild(*this); child; child = child->nextSibling) {
         Rect bounds;
         if (child->has3DTransform()) {
             child->ext->bitmapCache->place->boundsAround(*child, excludeStrokes, frames, &bounds);
@@ -288,7 +293,7 @@ void DisplayObject::pixelBounds(Rect* out) {
     if (ext->graphics || ork2Object()) getCharacterBounds(true, &content);
     Matrix identity;
     identity.setIdentity(player().version8RulesApply());
-    for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
+    for (DisplayObject* child = firstMeasuredChild(*this); child; child = child->nextSibling) {
         Rect bounds;
         child->computeBounds(identity, &bounds, false, false);
         content.unionWith(bounds, &content);
