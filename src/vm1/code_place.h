@@ -31,6 +31,8 @@ class CodePlace {
     // To code that names no object: may it have the variable, and call the function with the clip as `this`?
     bool lends(Ork1Atom name) const { return kind == kOwn || !isKept(name); }
     bool lendsThis(Ork1Atom function) const { return kind == kOwn || !isForOwnClip(function); }
+    // May ".." lead out to it, and is a frame without a path one of its own?
+    bool lendsWay() const { return kind != kGone; }
 
     const Kind kind;
     TimelineThread& clip;

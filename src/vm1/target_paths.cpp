@@ -136,7 +136,7 @@ class PathWalk {
     // To code whose own has gone. What is around it was around their movie, not around the code.
     bool isLent(const DisplayObject& clip) const {
         const CodePlace code(machine_, nullptr);
-        return code.kind == CodePlace::kGone && code.clip.displayObject == &clip;
+        return !code.lendsWay() && code.clip.displayObject == &clip;
     }
 
     // Not by the clip's own reference: that may be looking for its clip by this very path.
@@ -422,7 +422,7 @@ TimelineThread* Ork1Machine::resolveFrame(const char* text, TimelineThread* base
     const CodePlace place(*this, base);
     TimelineThread* clip = &place.clip;
     if (!parseNumberString(text, &number, false)) clip = findTargetOrLevel(text, clip, &label);
-    if (label == text && place.kind == CodePlace::kGone) return nullptr;
+    if (label == text && !place.lendsWay()) return nullptr;
     if (!clip || (clip->scriptObject && !canAccessObject(clip->scriptObject, Access::kUse))) return nullptr;
 
     const char* digits = label + std::strspn(label, " \t\r\n");

@@ -292,7 +292,7 @@ class ActionRun {
         }
         if (!record.code) return nullptr;
 
-        Ork1CodePlace place = currentPlace(context);
+        Ork1StretchStart place = currentPlace(context);
         if (record.code == action_code::ConstantPool) place.pool = nullptr;  // the one before does not matter
         Ork1Instruction* found = entry.decoded->instructionsAt(machine_, place);
         if (context.function && frame_.address() == function(context).body && !place.position &&
@@ -324,15 +324,15 @@ class ActionRun {
         return *static_cast<Ork1Function*>(context.function.get());
     }
 
-    Ork1CodePlace currentPlace(const Ork1ActionContext& context) const {
-        Ork1CodePlace place{.data = frame_.data,
-                            .pool = context.constantPool,
-                            .end = frame_.end,
-                            .position = frame_.position,
-                            .blockEnd = frame_.end,
-                            .version = uint8_t(frame_.version),
-                            .registerCount = uint8_t(frame_.registerCount),
-                            .debugForm = machine_.debugging.form};
+    Ork1StretchStart currentPlace(const Ork1ActionContext& context) const {
+        Ork1StretchStart place{.data = frame_.data,
+                               .pool = context.constantPool,
+                               .end = frame_.end,
+                               .position = frame_.position,
+                               .blockEnd = frame_.end,
+                               .version = uint8_t(frame_.version),
+                               .registerCount = uint8_t(frame_.registerCount),
+                               .debugForm = machine_.debugging.form};
         auto stayIn = [&](const uint8_t* start, const uint8_t* end) {
             auto positionOf = [&](const uint8_t* at) {
                 return uint32_t(std::clamp(at, frame_.data, frame_.data + frame_.end) - frame_.data);

@@ -59,7 +59,7 @@ bool endsStretch(uint8_t code) {
 
 class Decoder {
   public:
-    Decoder(Ork1Machine& machine, const Ork1CodePlace& place)
+    Decoder(Ork1Machine& machine, const Ork1StretchStart& place)
         : machine_(machine), place_(place), position_(place.position) {}
 
     Ork1Stretch* decode() {
@@ -208,7 +208,7 @@ class Decoder {
     }
 
     Ork1Machine& machine_;
-    const Ork1CodePlace& place_;
+    const Ork1StretchStart& place_;
     uint32_t position_;
     ActionRecord record_;
     bool knowsName_ = false;
@@ -218,6 +218,6 @@ class Decoder {
 
 }  // namespace
 
-Ork1Stretch* decodeStretch(Ork1Machine& machine, const Ork1CodePlace& place) {
+Ork1Stretch* decodeStretch(Ork1Machine& machine, const Ork1StretchStart& place) {
     return Decoder(machine, place).decode();
 }

@@ -69,7 +69,7 @@ bool perform(ActionFrame& frame, Instruction* instruction) {
 
 // Where a branch that is taken for the first time leads. Null: out of the block, so through the action loop.
 [[gnu::cold, gnu::noinline]] Instruction* link(ActionFrame& frame, Instruction* branch) {
-    Ork1CodePlace place = static_cast<Ork1Stretch*>(GC::findContainer(branch))->place;
+    Ork1StretchStart place = static_cast<Ork1Stretch*>(GC::findContainer(branch))->place;
     if (!place.staysInBlock(branch->position)) return nullptr;
     place.position = branch->position;
     Instruction* destination = frame.entry->decoded->instructionsAt(frame.machine, place);
@@ -80,7 +80,7 @@ bool perform(ActionFrame& frame, Instruction* instruction) {
 
 // The debugger looks at the line, and may let the script wait there. Null: the code ends here.
 [[gnu::cold, gnu::noinline]] Instruction* enterLine(ActionFrame& frame, Instruction* line) {
-    Ork1CodePlace place = static_cast<Ork1Stretch*>(GC::findContainer(line))->place;
+    Ork1StretchStart place = static_cast<Ork1Stretch*>(GC::findContainer(line))->place;
     frame.position = place.position = line->position;
     if (!debug_calls::reachLine(frame.player)) frame.player.scriptRun.abortScripts = true;
     frame.listAborted |= !frame.entry->code;  // the debugger may have taken the clip away

@@ -3,13 +3,13 @@
 // A pool is kept as a stretch without instructions, in a list of no length. It is no part of its own key.
 namespace {
 
-bool isKeyOf(const Ork1CodePlace& key, const Ork1Stretch& stretch) {
+bool isKeyOf(const Ork1StretchStart& key, const Ork1Stretch& stretch) {
     return key.end ? stretch.place == key : stretch.place.data == key.data && !stretch.place.end;
 }
 
 }  // namespace
 
-Ork1Stretch** Ork1CodeCache::slotFor(const Ork1CodePlace& place) const {
+Ork1Stretch** Ork1CodeCache::slotFor(const Ork1StretchStart& place) const {
     constexpr uint64_t kSpread = 0x9E3779B97F4A7C15;
     uint64_t hash = reinterpret_cast<uintptr_t>(place.data + place.position) * kSpread;
     if (place.end) hash = (hash ^ toWord(place.pool) ^ uint64_t{place.blockEnd} << 32) * kSpread;
@@ -44,7 +44,7 @@ void Ork1CodeCache::add(Ork1Stretch* stretch) {
     ++count_;
 }
 
-Ork1Instruction* Ork1CodeCache::instructionsAt(Ork1Machine& machine, const Ork1CodePlace& place) {
+Ork1Instruction* Ork1CodeCache::instructionsAt(Ork1Machine& machine, const Ork1StretchStart& place) {
     Ork1Stretch* stretch = find(place);
     if (!stretch) add(stretch = decodeStretch(machine, place));
     return stretch ? stretch->instructions() : nullptr;
@@ -56,7 +56,7 @@ Ork1ConstantPool* Ork1CodeCache::findPool(const uint8_t* operands) const {
 }
 
 void Ork1CodeCache::addPool(const uint8_t* operands, Ork1ConstantPool* pool) {
-    add(gcNew<Ork1Stretch>(GC::of(this), 0, Ork1CodePlace{.data = operands, .pool = pool}));
+    add(gcNew<Ork1Stretch>(GC::of(this), 0, Ork1StretchStart{.data = operands, .pool = pool}));
 }
 
 Ork1CodeCache::Body& Ork1CodeCache::bodyAt(const uint8_t* start, uint16_t size) {

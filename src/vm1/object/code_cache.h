@@ -13,7 +13,7 @@
 class Ork1CodeCache final : public GCFinalizable {
   public:
     // The first instruction of the stretch, which is decoded if need be. Null: no memory.
-    Ork1Instruction* instructionsAt(Ork1Machine& machine, const Ork1CodePlace& place);
+    Ork1Instruction* instructionsAt(Ork1Machine& machine, const Ork1StretchStart& place);
 
     Ork1ConstantPool* findPool(const uint8_t* operands) const;  // null: that action has not run yet
     void addPool(const uint8_t* operands, Ork1ConstantPool* pool);
@@ -23,8 +23,8 @@ class Ork1CodeCache final : public GCFinalizable {
     Body& bodyAt(const uint8_t* start, uint16_t size);
 
   private:
-    Ork1Stretch** slotFor(const Ork1CodePlace& place) const;
-    Ork1Stretch* find(const Ork1CodePlace& place) const { return capacity_ ? *slotFor(place) : nullptr; }
+    Ork1Stretch** slotFor(const Ork1StretchStart& place) const;
+    Ork1Stretch* find(const Ork1StretchStart& place) const { return capacity_ ? *slotFor(place) : nullptr; }
     void add(Ork1Stretch* stretch);
     bool makeRoom();
 

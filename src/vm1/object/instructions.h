@@ -13,7 +13,7 @@ struct Ork1ConstantPool;
 // finds the stretch at its destination when it is first taken, and keeps it. Stretches may overlap.
 
 // Where a stretch begins, and all else that its instructions depend on.
-struct Ork1CodePlace {
+struct Ork1StretchStart {
     const uint8_t* data = nullptr;  // of the list; positions count from here
     Ork1ConstantPool* pool = nullptr;
     uint32_t end = 0;  // of the list
@@ -24,7 +24,7 @@ struct Ork1CodePlace {
     uint16_t version = 0, registerCount = 0;
     uint32_t debugForm = 0;  // see Ork1Machine::debugging
 
-    bool operator==(const Ork1CodePlace&) const = default;
+    bool operator==(const Ork1StretchStart&) const = default;
     bool staysInBlock(uint32_t at) const { return at >= blockStart && at < blockEnd; }
 };
 
@@ -91,11 +91,11 @@ struct Ork1Instruction {
 
 // Instructions in a row, of which the last is kJump or kLeave. Collected.
 struct Ork1Stretch {
-    Ork1CodePlace place;
+    Ork1StretchStart place;
     Ork1Instruction* instructions() { return reinterpret_cast<Ork1Instruction*>(this + 1); }
 };
 
 class Ork1Machine;
 
 // The action at the place belongs to the stretch wherever the block ends. Null: no memory.
-Ork1Stretch* decodeStretch(Ork1Machine& machine, const Ork1CodePlace& place);
+Ork1Stretch* decodeStretch(Ork1Machine& machine, const Ork1StretchStart& place);
