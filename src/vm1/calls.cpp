@@ -121,8 +121,10 @@ void loadBroken(MovieThread& place, Ork1Object& loader) {
 }
 
 void movieStopped(const MovieThread& movie) {
-    if (movie.isRoot()) forgetBrokenLoads(*movie.player);
-    if (Ork1Machine* machine = movie.player->ork1) machine->guestListeners->movieStopped(movie);
+    Ork1Machine* const machine = movie.player->ork1;
+    if (!machine) return;
+    if (movie.isRoot()) machine->clipLoads->broken.clear();
+    machine->guestListeners->movieStopped(movie);
 }
 
 void printClip(Player& player, const UrlRequest& request) {

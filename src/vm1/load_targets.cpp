@@ -55,22 +55,17 @@ TimelineThread* findClip(const Requester& asker, const std::string& path) {
 
 // --- Movies
 
-FailedLoadScope::FailedLoadScope(Player& player, TimelineThread* place, TimelineThread* failed)
-    : place(place),
-      remains(new Remains(player.gc, failed)),
-      player_(player),
-      around_(std::exchange(player.scriptRun.failedLoad, this)) {}
-
-FailedLoadScope::~FailedLoadScope() {
-    player_.scriptRun.failedLoad = around_;
-}
-
-ClipTarget::ClipTarget(Player& player, const char* path)
+ClipTarget::ClipTarget(Player& player, const char* path, Ork1Object* loader)
     : MovieTarget(player, player.levelNumber(path, true), player.rights.currentGlobalContext()),
       asker_(player),
-      path_(path) {
-    const FailedLoadScope* const failed = player.scriptRun.failedLoad;
-    if (failed && failed->place && findPlace() == failed->place) standsInFor_ = failed->remains;
+      path_(path),
+      loader_(loader),
+      number_(chooseNumber()) {}
+
+uint32_t ClipTarget::chooseNumber() const {
+    ClipLoads& loads = *player_.ork1->clipLoads;
+    const ClipLoads::Failure& failure = loads.failure;
+    return failure.place && findPlace() == failure.place ? failure.number : ++loads.count;
 }
 
 TimelineThread* ClipTarget::findPlace() const {
@@ -78,14 +73,23 @@ TimelineThread* ClipTarget::findPlace() const {
 }
 
 bool ClipTarget::isTaken() const {
-    const TimelineThread* const now = standsInFor_ ? findPlace() : nullptr;
-    return now && now != standsInFor_->movie && now->movie == now && now->movie->initialUrl.hasText();
+    const TimelineThread* const now = findPlace();
+    return now && now->movie == now && now->movie->loadNumber > number_;
+}
+
+bool ClipTarget::isGivenUp() const {
+    const ClipTarget* const taker = player_.ork1->clipLoads->taker;
+    if (!taker) return false;
+    return taker->loader_ == loader_ || (taker->unloads_ && taker->asker_.rights == asker_.rights);
 }
 
 MovieThread* ClipTarget::openMovie() {
     if (isTaken()) return nullptr;
+    ClipLoads& loads = *player_.ork1->clipLoads;
+    const ClipTarget* const around = std::exchange(loads.taker, this);
     MovieThread* const movie = openPlace();
-    if (standsInFor_) standsInFor_->movie = movie;
+    loads.taker = around;
+    if (movie) movie->loadNumber = number_;
     return movie;
 }
 
@@ -100,6 +104,7 @@ MovieThread* ClipTarget::openPlace() {
 bool ClipTarget::unload() {
     if (isTaken()) return true;
     if (level_ >= 0) return MovieTarget::unload();
+    unloads_ = true;
     if (MovieThread* empty = openMovie()) empty->loadComplete(false);
     return true;
 }

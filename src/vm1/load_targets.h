@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "player/core/movie_targets.h"
 #include "vm1/object/ork1_object.h"
@@ -26,54 +27,54 @@ bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, Wante
 // By its full path. Null: there is none, or it may not be reached.
 TimelineThread* findClip(const Requester& asker, const std::string& path);
 
-// Around what listeners hear of a load that has failed. What they load into the same place stands in for that
-// load, the last as always: it leaves the place to whatever else has been asked for since.
-class FailedLoadScope {
-  public:
-    // What the load had put there, and then what has been loaded instead.
-    struct Remains : GCRootRegion {
-        Remains(GC* gc, TimelineThread* movie) : GCRootRegion(gc), movie(movie) {}
-        Member<TimelineThread> movie;
+class ClipTarget;
+class LoadNews;
+
+// Of several loads into one place the one that was asked for last stays there, whichever comes first. They
+// are numbered, and what they bring keeps the number. What listeners load instead of something that has
+// failed has the number of that.
+struct ClipLoads {
+    struct Failure {
+        const TimelineThread* place = nullptr;
+        uint32_t number = 0;
     };
 
-    FailedLoadScope(Player& player, TimelineThread* place, TimelineThread* failed);
-    ~FailedLoadScope();
-    FailedLoadScope(const FailedLoadScope&) = delete;
-    FailedLoadScope& operator=(const FailedLoadScope&) = delete;
-
-    TimelineThread* const place;  // as it is now
-    const std::shared_ptr<Remains> remains;
-
-  private:
-    Player& player_;
-    const FailedLoadScope* const around_;
+    uint32_t count = 0;                             // that were asked for
+    Failure failure;                                // of which listeners hear now
+    const ClipTarget* taker = nullptr;              // whose movie takes the place of another now
+    std::vector<std::shared_ptr<LoadNews>> broken;  // until their listeners know
 };
 
-// A movie or an image for a clip or a level.
+// A movie or an image for a clip or a level. `loader`: a MovieClipLoader, or null.
 class ClipTarget : public MovieTarget {
   public:
-    ClipTarget(Player& player, const char* path);
+    ClipTarget(Player& player, const char* path, Ork1Object* loader = nullptr);
     Place place() const override { return level_ ? MovieTarget::place() : Place::kMainMovie; }
     bool unload() override;
 
   protected:
     MovieThread* openMovie() override;
 
+    // The movie that has asked for this load has ended it: by the next one of the same loader, or an unload.
+    bool isGivenUp() const;
+
     const Requester asker_;
     const std::string path_;
+    const Member<Ork1Object> loader_;
+    const uint32_t number_;
 
   private:
     TimelineThread* findPlace() const;
+    uint32_t chooseNumber() const;
     bool isTaken() const;
     MovieThread* openPlace();
 
-    std::shared_ptr<FailedLoadScope::Remains> standsInFor_;  // null: for nothing, and it takes the place
+    bool unloads_ = false;
 };
 
 // The listeners of a MovieClipLoader hear of the end of a load whose clip something else has taken, before
 // further scripts run.
 void tellOfBrokenLoads(Player& player);
-void forgetBrokenLoads(const Player& player);
 
 // A text that is handed over when all of it is there.
 class TextTarget : public LoadTarget {

@@ -6,6 +6,7 @@
 #include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "vm1/guest_listeners.h"
+#include "vm1/load_targets.h"
 #include "vm1/object/intern_table.h"
 #include "vm1/object/ork1_hashtable.h"
 
@@ -16,6 +17,7 @@ Ork1Machine::Ork1Machine(Player& player)
       thrownValues(player.gc),
       registerStack(player.gc),
       guestListeners(std::make_unique<GuestListeners>(player)),
+      clipLoads(std::make_unique<ClipLoads>()),
       internTable_(std::make_unique<Ork1InternTable>(player)) {
     player.ork1 = this;  // what is made from here on asks for it
     emptyString = Ork1String::copyOf(player.gc, u"", 0, false);

@@ -25,6 +25,7 @@ class ActionQueue;
 class GuestListeners;
 class Ork1ActionContext;
 class Ork1InternTable;
+struct ClipLoads;
 
 // The first script machine of a player: what its actions, natives and the player core call.
 //
@@ -292,6 +293,7 @@ class Ork1Machine final : public GCRootRegion {
     Member<Ork1Extension> defaultExtension;  // that objects without one of their own share
 
     const std::unique_ptr<GuestListeners> guestListeners;
+    const std::unique_ptr<ClipLoads> clipLoads;
 
     // For the rights of movies: may the running code use the object? Null while all code is of one domain.
     bool (*mayAccess)(Ork1Object& object, Access kind) = nullptr;

@@ -281,7 +281,8 @@ TEST_F(Loading, MoviesArriveOrFail) {
     EXPECT_EQ(playUrl("$a/start"), "data: of b 200\n");
 }
 
-// After the script that has asked for what takes its place, and before that one's own news.
+// After the script that has asked for what takes its place, and before that one's own news. Who clicks "Next"
+// twice, or closes a picture, needs no news of the old one.
 TEST_F(Loading, WhoListensHearsWhenSomethingElseTakesTheClip) {
     const std::string child = movie("");
     serve("a/child.zmv", child);
@@ -294,20 +295,25 @@ TEST_F(Loading, WhoListensHearsWhenSomethingElseTakesTheClip) {
         loader.onLoadError = function(clip, error, status) { trace([clip, error, status]); };
         function later(step) { then(function() { setTimeout(function() { step(); trace("-"); next(); }, 100); }); }
         function load(url, target) { later(function() { loader.loadClip(url, target); }); }
+        function show(url) { later(function() { a.loadMovie(url); }); }
         createEmptyMovieClip("a", 1);
-        load("half.zmv", a); load("never.zmv", a); load("child.zmv", a);
+        load("half.zmv", a); show("never.zmv"); load("never.zmv", a); show("child.zmv");
         load("half.zmv", 5); later(function() { loadMovieNum("child.zmv", 5); });
+        load("half.zmv", a); later(function() { new MovieClipLoader().loadClip("child.zmv", a); });
+        load("half.zmv", a); load("never.zmv", a); load("child.zmv", a);
         load("half.zmv", a); later(function() { loader.unloadClip(a); });
+        load("half.zmv", a); later(function() { a.unloadMovie(); });
         load("half.zmv", a); later(function() { a.removeMovieClip(); createEmptyMovieClip("a", 1); });
         load("half.zmv", a); later(function() { loader.loadClip("never.zmv", a); loader.loadClip("half.zmv", a); });
         later(function() {});)"),
-              "-\nstart _level0.a\n-\n_level0.a,LoadNeverCompleted,200\n-\n_level0.a,URLNotFound,0\n"
-              "start _level0.a\ninit _level0.a\n-\n"
+              "-\nstart _level0.a\n-\n_level0.a,LoadNeverCompleted,200\n-\n-\n_level0.a,URLNotFound,0\n-\n"
               "start _level5\n-\n_level5,LoadNeverCompleted,200\n-\n"
               "start _level0.a\n-\n_level0.a,LoadNeverCompleted,200\n-\n"
+              "start _level0.a\n-\n-\nstart _level0.a\ninit _level0.a\n-\n"
               "start _level0.a\n-\n-\n"
-              "start _level0.a\n-\n_level0.a,LoadNeverCompleted,200\n_level0.a,URLNotFound,0\n"
-              "start _level0.a\n-\n");
+              "start _level0.a\n-\n-\n"
+              "start _level0.a\n-\n-\n"
+              "start _level0.a\n-\nstart _level0.a\n-\n");
 }
 
 // A gallery shows what was asked for last. Its substitute comes where that is missing, and never in its
@@ -318,32 +324,36 @@ TEST_F(Loading, ASubstituteForAFailedLoadLeavesThePlaceToALaterOne) {
     server.set("a.localhost/silent.zmv", TestServer::kSilence);
     server.set("a.localhost/half.zmv", TestServer::response(movie("")).substr(0, 150) + TestServer::kSilence);
     EXPECT_EQ(play(R"(
-        var loader = new MovieClipLoader(), errors = 0;
-        loader.onLoadError = function(clip, error) {
+        var loader, errors = 0;
+        function hear(clip, error) {
             trace(error);
-            ++errors % 2 ? loader.loadClip("substitute.zmv", clip) : clip.loadMovie("substitute.zmv");
-        };
+            ++errors % 2 ? this.loadClip("substitute.zmv", clip) : clip.loadMovie("substitute.zmv");
+        }
+        function load(url, clip) {
+            loader = new MovieClipLoader();
+            loader.onLoadError = hear;
+            loader.loadClip(url, clip);
+        }
         function later(step) { then(function() { step(); setTimeout(function() { trace("-"); next(); }, 100); }); }
-        function show(url) { later(function() { loader.loadClip(url, a); }); }
+        function show(url) { later(function() { load(url, a); }); }
         createEmptyMovieClip("a", 1);
         createEmptyMovieClip("b", 2);
         show("missing.zmv"); show("half.zmv"); show("one.zmv"); show("half.zmv"); show("two.zmv");
         show("half.zmv"); show("missing.zmv");
-        later(function() { loader.loadClip("missing.zmv", a); loader.loadClip("two.zmv", a); });
-        later(function() { loader.loadClip("half.zmv", a); loader.loadClip("missing.zmv", b); });
-        later(function() { loader.loadClip("one.zmv", a); loader.loadClip("two.zmv", b); });
-        show("half.zmv"); later(function() { loader.unloadClip(a); });
-        later(function() { loader.loadClip("half.zmv", 5); }); later(function() { loader.loadClip("one.zmv", 5); });
-        then(function() { loader.onLoadError = function(clip) { clip.unloadMovie(); }; next(); });
+        later(function() { load("missing.zmv", a); load("two.zmv", a); });
+        later(function() { load("half.zmv", a); load("missing.zmv", b); });
+        later(function() { load("one.zmv", a); load("two.zmv", b); });
+        later(function() { load("half.zmv", 5); }); later(function() { load("one.zmv", 5); });
+        then(function() { hear = function(clip) { clip.unloadMovie(); }; next(); });
         show("half.zmv"); show("two.zmv");
         then(function() {
-            loader.onLoadError = function(clip) { clip.loadMovie("one.zmv"); this.loadClip("substitute.zmv", clip); };
+            hear = function(clip) { clip.loadMovie("one.zmv"); this.loadClip("substitute.zmv", clip); };
             next();
         });
         show("missing.zmv"); show("half.zmv"); show("two.zmv");
         then(function() {
             var urls = ["silent.zmv", "silent.zmv", "one.zmv"];
-            onEnterFrame = function() { if (urls.length) loader.loadClip(urls.shift(), a); };
+            onEnterFrame = function() { if (urls.length) load(urls.shift(), a); };
             setTimeout(next, 200);
         });
         then(function() { trace(a._url.substr(-7)); next(); });)"),
@@ -354,7 +364,6 @@ TEST_F(Loading, ASubstituteForAFailedLoadLeavesThePlaceToALaterOne) {
               "URLNotFound\n  two\n-\n"
               "URLNotFound\n  substitute\n-\n"
               "LoadNeverCompleted\n  one\n  two\n-\n"
-              "-\nLoadNeverCompleted\n  substitute\n-\n"
               "-\nLoadNeverCompleted\n  one\n-\n"
               "-\n  two\n-\n"
               "  substitute\n-\n-\n  two\n-\n"

@@ -8,7 +8,6 @@
 class MovieThread;
 class Player;
 class Ork1ActionContext;
-class FailedLoadScope;
 
 // The first script machine's runs in the movie that is played: how deep they are, since when they last, and
 // what ends them. Made anew for each.
@@ -33,7 +32,6 @@ struct ScriptRun {
     Member<MovieThread> codeMovie;     // that owns the running code, or null
     // Its innermost code, while that waits for the second machine.
     const Ork1ActionContext* waiting = nullptr;
-    const FailedLoadScope* failedLoad = nullptr;  // of which listeners hear now
 };
 
 // Scripts may run on from now for as long as they may, and so may what the engines do for them.

@@ -83,6 +83,7 @@ void MovieThread::reset() {
     antialiasMaxLevel = 4;
     securityContext = nullptr;
     clipLoader = nullptr;
+    loadNumber = 0;
 
     definitions_ = TagReader();
     headCount_ = 0;

@@ -120,6 +120,7 @@ class MovieThread : public TimelineThread {
     enum class Rights : uint8_t { kOwn, kImported, kFromBytes, kPlayers } rights = Rights::kOwn;
     uint16_t deblocking = 0;        // 8.8; for a JPEG file
     Member<Ork1Object> clipLoader;  // that waits for its first frame, or null
+    uint32_t loadNumber = 0;        // among what scripts of the first machine have loaded; 0: something else
 
     CharacterDictionary dictionary;
     const uint8_t* jpegTables = nullptr;  // for the bitmaps of tag 6

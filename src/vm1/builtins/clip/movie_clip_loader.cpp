@@ -18,15 +18,12 @@
 #include "vm1/ork1_machine.h"
 
 // MovieClipLoader: loads like loadMovie, and tells its listeners how it goes.
-namespace {
-
-using Request = std::unique_ptr<UrlRequest>;
-constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
 
 // What the listeners of one load hear.
 class LoadNews final : public GCRootRegion {
   public:
-    LoadNews(Player& player, Ork1Object* loader) : GCRootRegion(player.gc), asker(player), loader(loader) {}
+    LoadNews(Player& player, Ork1Object* loader, uint32_t number)
+        : GCRootRegion(player.gc), asker(player), loader(loader), number_(number) {}
 
     void start(TimelineThread* clip) {
         if (statusCode < 300 && !std::exchange(started_, true)) tell(clip, "onLoadStart");
@@ -39,10 +36,10 @@ class LoadNews final : public GCRootRegion {
     void tellError(TimelineThread* clip) {
         if (!clip || !clip->displayObject) return;
         const Ork1Atom error = machine().text(started_ ? "LoadNeverCompleted" : "URLNotFound", 7);
-        {
-            const FailedLoadScope scope(asker.player, clip, movie ? movie.get() : clip);
-            callListeners(clip, "onLoadError", {error, machine().integer(statusCode)});
-        }
+        ClipLoads& loads = *machine().clipLoads;
+        const ClipLoads::Failure around = std::exchange(loads.failure, {clip, number_});
+        callListeners(clip, "onLoadError", {error, machine().integer(statusCode)});
+        loads.failure = around;
         asker.player.runQueuedScripts();  // others may have waited, and what they load stands in for nothing
     }
     // The movie that was to come will not. Whatever has its place now stands there for it.
@@ -50,9 +47,8 @@ class LoadNews final : public GCRootRegion {
 
     const Requester asker;
     const Member<Ork1Object> loader;
-    Member<TimelineThread> movie;  // null: the load has not begun
-    Member<DisplayObject> place;   // of the movie
-    int32_t level = 0;             // 0: it is in a clip
+    Member<DisplayObject> place;  // of the movie
+    int32_t level = 0;            // 0: it is in a clip
     int32_t statusCode = 0;
 
   private:
@@ -64,20 +60,23 @@ class LoadNews final : public GCRootRegion {
         machine().broadcastMessage(loader, machine().makeName(event), arguments, 1 + uint32_t(more.size()));
     }
 
+    const uint32_t number_;
     bool started_ = false;
 };
 
-std::vector<std::shared_ptr<LoadNews>> brokenLoads;  // of all players, until their listeners know
+namespace {
+
+using Request = std::unique_ptr<UrlRequest>;
+constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
 
 class ClipLoadRecord final : public ClipTarget {
   public:
     ClipLoadRecord(Player& player, const char* path, Ork1Object* loader)
-        : ClipTarget(player, path), news_(new LoadNews(player, loader)) {}
+        : ClipTarget(player, path, loader), news_(new LoadNews(player, loader, number_)) {}
 
     void onRefused(Refusal) override { news_->tellError(findClip(asker_, path_)); }
     bool onOpen() override {
         if (!ClipTarget::onOpen()) return false;
-        news_->movie = movie;
         news_->place = movie->displayObject;
         news_->level = movie->levelNumber;
         return true;
@@ -105,9 +104,9 @@ class ClipLoadRecord final : public ClipTarget {
         news_->tell(target(), "onLoadComplete", {player_.ork1->integer(statusCode)});
     }
     void onMovieGone() override {
-        if (player_.lifetime.resetting) return;
+        if (player_.lifetime.resetting || isGivenUp()) return;
         news_->statusCode = statusCode;
-        brokenLoads.push_back(news_);
+        player_.ork1->clipLoads->broken.push_back(news_);
     }
 
   private:
@@ -196,11 +195,11 @@ void getProgress(Ork1NativeCall& call, Ork1Object&) {
     progress->setNumberMemberByName("bytesTotal", double(counts.total));
 }
 
-void unloadClip(Ork1NativeCall& call, Ork1Object&) {
+void unloadClip(Ork1NativeCall& call, Ork1Object& loader) {
     Request request = makeRequest(call, call.argument(0));
     call.result = Ork1Atom::boolean(request != nullptr);  // also when it is refused
     if (!request || !mayLoad(call, *request)) return;
-    request->loadTarget = std::make_unique<ClipTarget>(call.player, request->target.text());
+    request->loadTarget = std::make_unique<ClipTarget>(call.player, request->target.text(), &loader);
     call.player.submitRequest(request.release());
 }
 
@@ -217,17 +216,12 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 void tellOfBrokenLoads(Player& player) {
     if (player.scriptRun.scriptDepth) return;
-    const auto isNext = [&player](const auto& load) { return &load->asker.player == &player; };
-    for (auto found = brokenLoads.begin();
-         (found = std::ranges::find_if(brokenLoads, isNext)) != brokenLoads.end();) {
-        const std::shared_ptr<LoadNews> load = std::move(*found);
-        brokenLoads.erase(found);
+    std::vector<std::shared_ptr<LoadNews>>& broken = player.ork1->clipLoads->broken;
+    while (!broken.empty()) {
+        const std::shared_ptr<LoadNews> load = std::move(broken.front());
+        broken.erase(broken.begin());
         load->tellBroken();
     }
-}
-
-void forgetBrokenLoads(const Player& player) {
-    std::erase_if(brokenLoads, [&player](const auto& load) { return &load->asker.player == &player; });
 }
 
 extern const Ork1NativeClass movieClipLoaderClass;
