@@ -15,6 +15,7 @@
 #include "peer/glue/peer_connection.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
+#include "player/movie/movie_thread.h"
 #include "security/security_manager.h"
 
 // NaN is 0.
@@ -73,7 +74,10 @@ class NetStream::Reach final : public GCMarkedLast {
 
 NetStream::NetStream(NetConnection& connectedBy, MovieThread* maker, SecurityContext* context,
                      Container::Options options, std::string peer)
-    : NetEndpoint(connectedBy.player, maker), playback(player), options_(options), peer_(std::move(peer)) {
+    : NetEndpoint(connectedBy.player, maker),
+      playback(player, getMovieVersion(maker)),
+      options_(options),
+      peer_(std::move(peer)) {
     connection = &connectedBy;
     context_ = context;
     joinServer();

@@ -170,7 +170,7 @@ void SoundPlayback::startChannel(SecurityContext* owner) {
     channel->transform = transform_;
     channel->sound.format = format_;
     channel->streamFeed = std::make_unique<Feed>(samples_, format_);
-    channel->movieVersion = owner ? owner->version : getMovieVersion(player_.rootMovie);
+    channel->movieVersion = movieVersion_;
     framesBeforeChannel_ = samples_->framesTaken;
     if (SoundMixer::of(*player_.globals).startChannel(channel)) {
         channel_ = std::move(channel);

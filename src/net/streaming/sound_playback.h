@@ -12,7 +12,8 @@
 // silence.
 class SoundPlayback {
   public:
-    explicit SoundPlayback(Player& player) : player_(player) {}
+    // `movieVersion`: of the movie that plays it. The mixer has less room for old ones.
+    SoundPlayback(Player& player, int movieVersion) : player_(player), movieVersion_(movieVersion) {}
     ~SoundPlayback() { dropSamples(); }
 
     static bool isAac(const MediaMessage& message);
@@ -54,6 +55,7 @@ class SoundPlayback {
     void startChannel(SecurityContext* owner);
 
     Player& player_;
+    const int movieVersion_;
     MessageQueue queue_;
     RateConvertState voice_;
     std::map<SoundFormat::Codec, std::unique_ptr<AudioDecoder>> decoders_;  // each keeps its state

@@ -28,7 +28,7 @@ class StreamPlayback {
         ~Listener() = default;
     };
 
-    explicit StreamPlayback(Player& player) : sound(player), player_(player) {}
+    StreamPlayback(Player& player, int movieVersion) : sound(player, movieVersion), player_(player) {}
 
     // --- Filling
     bool wantsMessages() const;

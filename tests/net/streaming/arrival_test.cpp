@@ -67,7 +67,7 @@ class Arrival : public StreamPlayback::Listener {
     int now_ = 0;
 
   public:
-    StreamPlayback playback{*stage_.player};
+    StreamPlayback playback{*stage_.player, 8};
 };
 
 TEST(Arriving, aFilmThatComesTooSlowlyPausesToFillItsBuffer) {

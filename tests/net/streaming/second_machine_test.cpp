@@ -33,6 +33,21 @@ TEST(SecondMachine, playsAFilm) {
               "Play.Start 64 3 12800 Buffer.Full Buffer.Flush Buffer.Empty Play.Stop 64 50 0 true ");
 }
 
+// Old movies get eight places in the mixer, others all.
+TEST(SecondMachine, hearsAsManyFilmsAsItsVersionMay) {
+    const std::string script =
+        "var films = []; for (var i = 0; i < 10; i++) { films[i] = new NetStream(nc); films[i].play('a'); }";
+    std::string tags;
+    for (int i = 0; i < 5; ++i) tags += levelSound(i * 100, 100);
+    const std::pair<std::string, int> movies[] = {
+        {Cinema::source(script, 7), 800}, {Cinema::source(script, 8), 1000}, {source(script), 1000}};
+    for (const auto& [movie, level] : movies) {
+        Cinema cinema(Cinema::Whole{movie}, {file("a", zmsFile(tags))});
+        cinema.play(250);
+        EXPECT_NEAR(side(cinema.play(50)).back(), level, 10);
+    }
+}
+
 TEST(SecondMachine, seesAPlacedVideoAndOutlivesThoseThatAreCollected) {
     const std::string frame = flatScreenFrame(0x123456);
     Cinema cinema(Cinema::Whole{source(R"(
