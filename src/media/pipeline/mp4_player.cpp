@@ -217,6 +217,7 @@ bool Mp4Player::performSeek(Lock& lock) {
     lock.lock();
     if (seeks != seeks_ || result == kUnfinished || result == kNeedsData) return result != kNeedsData;
     seekTime_.reset();
+    isAtNewPlace_ = true;
     if (result == kDone) report(kSeekNotify);
     if (result == kInvalidTime) {
         validSeekTime_ = container_->validSeekTime();
@@ -229,11 +230,17 @@ bool Mp4Player::produce(Lock& lock) {
     const uint32_t seeks = seeks_;
     MediaMessage message;
     lock.unlock();
+    std::vector<MediaMessage::Type> tracks;
+    if (isAtNewPlace_) tracks = container_->tracksAhead();
     const Container::Reading result = container_->next(message);
     lock.lock();
     if (seeks != seeks_) return true;
     hasEnded_ = result == Container::Reading::kEnded;
     if (result == Container::Reading::kMessage) {
+        isAtNewPlace_ = false;
+        // Empty messages tell the stream what to wait for.
+        for (const MediaMessage::Type type : tracks)
+            ring_.push_back({.type = type, .timestamp = message.timestamp, .payload = {}});
         ringBytes_ += message.payload.size();
         ring_.push_back(std::move(message));
     }

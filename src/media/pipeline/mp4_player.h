@@ -81,6 +81,7 @@ class Mp4Player : public std::enable_shared_from_this<Mp4Player> {
     const Container::Options options_;
     bool hasFinished_ = false;
     std::unique_ptr<Container> container_;  // the thread's
+    bool isAtNewPlace_ = true;              // likewise: no message has come from where it stands
 
     mutable std::mutex lock_;              // for all below; the source is set once
     std::condition_variable wake_, news_;  // for the thread, and from it

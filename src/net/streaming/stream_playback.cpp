@@ -12,7 +12,26 @@ int32_t StreamPlayback::lead() const {
     return int32_t(2 * std::min(player_.rootMovie->framePeriod, kLongestPeriod) + kSlackMs);
 }
 
+// Frames show what is due. A picture that is due at the very moment of one would come with it or with the
+// next by chance, and of a film that has the movie's own rate some pictures would never show.
+int32_t StreamPlayback::pictureTime() const {
+    constexpr double kLongest = 20;  // milliseconds, by which nobody sees that it is early
+    if (isFilling_ || isPaused_) return clock_;
+    return clock_ + int32_t(std::min(player_.rootMovie->framePeriod / 2, kLongest));
+}
+
 // --- Filling
+
+int32_t StreamPlayback::span() const {
+    constexpr int32_t kFurthestApart = 3000;  // else one has ended, or there are but a few slides
+    if (!newest_) return 0;
+    int32_t span = *newest_ - clock_;
+    for (const std::optional<int32_t> last : lastOfTrack_) {
+        const bool goesOn = last && !isLive_ && !isFlushing_ && *newest_ - *last < kFurthestApart;
+        if (goesOn) span = std::min(span, *last - clock_);
+    }
+    return std::max(span, 0);
+}
 
 bool StreamPlayback::isOverfull() const {
     constexpr size_t kMostBytes = 64 << 20;
@@ -55,14 +74,12 @@ static bool tellsTime(const MediaMessage& message, bool isLive) {
 // each comes in order.
 void StreamPlayback::followPublisher(const MediaMessage& message, Listener& listener) {
     constexpr int32_t kFarBack = 500;  // further than pictures that are sent in another order than they show
-    std::optional<int32_t>& last = lastOfTrack_[message.type == MediaMessage::kVideo];
-    if (last && message.timestamp - *last <= -kFarBack) {
-        // Else the new sound would seem to be seconds late, and wait for as much.
-        if (isUnbuffered()) listener.onLiveSound({.timestamp = message.timestamp, .payload = {}});
-        while (!data_.empty()) listener.onDataDue(data_.pop());
-        restart();
-    }
-    last = message.timestamp;
+    const std::optional<int32_t> last = lastOfTrack_[message.type == MediaMessage::kVideo];
+    if (!last || message.timestamp - *last > -kFarBack) return;
+    // Else the new sound would seem to be seconds late, and wait for as much.
+    if (isUnbuffered()) listener.onLiveSound({.timestamp = message.timestamp, .payload = {}});
+    while (!data_.empty()) listener.onDataDue(data_.pop());
+    restart();
 }
 
 void StreamPlayback::noteTime(const MediaMessage& message) {
@@ -77,7 +94,10 @@ void StreamPlayback::noteTime(const MediaMessage& message) {
 void StreamPlayback::add(MediaMessage message, Listener& listener) {
     const bool isMedia = message.type == MediaMessage::kAudio || message.type == MediaMessage::kVideo;
     const bool isTimed = tellsTime(message, isLive_);
-    if (isLive_ && isMedia && isTimed) followPublisher(message, listener);
+    if (isMedia && isTimed) {
+        if (isLive_) followPublisher(message, listener);
+        lastOfTrack_[message.type == MediaMessage::kVideo] = message.timestamp;
+    }
     if (message.type == MediaMessage::kAudio) needsBuffer_ |= SoundPlayback::isAac(message);
     if (isUnbuffered() && message.type == MediaMessage::kAudio) {
         if (isTimed) noteTime(message);
@@ -199,7 +219,7 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
     }
     if (!isFilling_ && !isPaused_) sound.decodeAhead(clock_, lead(), owner);
     decodedAheadAt_ = readMicroseconds();
-    video.advance(clock_, isFlushing_, owner);
+    video.advance(pictureTime(), isFlushing_, owner);
     const bool hasOnlyData = isLive_ && !hasMedia();
     if (hasOnlyData && isFilling_ && !hasMedia_) clock_ = newest_.value_or(clock_);
     while (data_.isDue(clock_) || (hasOnlyData && !data_.empty())) listener.onDataDue(data_.pop());

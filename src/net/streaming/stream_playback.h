@@ -8,7 +8,8 @@
 // It fills its buffer, plays until that is empty, and fills again: sound that comes in scraps would crackle.
 // The clock stands while it fills or is paused; else it is the time of the sound that is heard, and without
 // sound it follows the player's. It never steps back while the stream plays. The *span* is how far the
-// messages reach beyond the clock.
+// messages reach beyond the clock; in a file, where sound and pictures may lie apart, as far as there are
+// both.
 //
 // A *live* stream cannot be asked for more: whenever it fills, the clock begins anew with what has come, and
 // it does not wait longer than the buffer time. What a stall of the network has held back then comes at once:
@@ -46,7 +47,7 @@ class StreamPlayback {
     bool hasStarted() const { return hasStarted_; }
     int32_t time() const { return clock_; }
     void rewind() { clock_ = 0; }
-    int32_t span() const { return newest_ ? std::max(*newest_ - clock_, 0) : 0; }
+    int32_t span() const;
 
     void setLive(bool isLive);
     bool isLive() const { return isLive_; }
@@ -61,6 +62,7 @@ class StreamPlayback {
     bool hasRunDry() const;
     void runDry(Listener& listener);
     int32_t lead() const;
+    int32_t pictureTime() const;  // up to which pictures are due
     int32_t bufferTarget() const { return std::max(bufferTimeMs, 100); }
     bool hasMedia() const { return !video.isEmpty() || !sound.isEmpty(clock_); }
     bool hasMessages() const { return hasMedia() || (!isLive_ && !data_.empty()); }  // that make a buffer

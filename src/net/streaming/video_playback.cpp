@@ -101,8 +101,11 @@ bool VideoPlayback::decodeNext(int32_t clock, bool isLast) {
         return true;
     }
     if (queue_.empty() || !isNextWanted(clock)) return bringForward(clock);
-    // What is due is shown before the decoder goes on to pictures that nobody is to see.
-    if (picturesDue_ && isCommand(queue_.front())) return false;
+    // What is due is shown before the decoder goes on to pictures that nobody is to see, or another one
+    // begins.
+    const bool goesOn =
+        !isCommand(queue_.front()) && decoder_ && decoder_->handles(videoFormatOf(queue_.front()).codec());
+    if (picturesDue_ && !goesOn) return false;
     decode(queue_.pop());
     return true;
 }
@@ -141,7 +144,6 @@ void VideoPlayback::decode(const MediaMessage& message) {
             other != nullptr;  // else all of the stream would be run through in search of one
         if (!other) return;
         decoder_ = std::move(other);
-        statistics.droppedFrames += std::exchange(picturesDue_, 0);
     }
     isDrained_ = false;
     decoder_->setDeblocking(source.deblocking());

@@ -1,6 +1,9 @@
 #include <malloc.h>
 
+#include <random>
+
 #include "memory/sanitizers.h"
+#include "platform/host/clock.h"
 #include "tests/net/streaming/cinema.h"
 
 namespace {
@@ -85,6 +88,67 @@ TEST(Playing, aFilmThatWasCutBeginsAtItsCutAndInTime) {
     EXPECT_EQ(seen, numbers(33, 49));
     EXPECT_NEAR(seenAt[40], heardAt, 30);
     EXPECT_TRUE(cinema.trace().ends_with("dropped 0 "));
+}
+
+// Also while it goes round and round, on a computer that is not quite punctual.
+TEST(Playing, aFilmOfTheMoviesOwnRateShowsAllItsPictures) {
+    for (const int rate : {25, 30}) {
+        std::string tags;
+        for (int i = 0; i < rate; ++i) tags += zmsTag(9, i * 1000 / rate, flatScreenFrame(uint32_t(i + 1)));
+        std::string movie = Cinema::source(R"(ns.play("a"); on["Play.Stop"] = function() { ns.seek(0); };
+            at(5000, function() { trace("dropped " + ns.info.droppedFrames); });)");
+        movie.replace(movie.find("100 50"), 6, "100 " + std::to_string(rate));
+        Cinema cinema(Cinema::Whole{movie}, {file("a", zmsFile(tags))});
+        std::minstd_rand random;
+        for (int ms = 0; ms < 4000; ++ms) {
+            cinema.play(1);
+            host::sleepMs(random() % 3 == 0);
+        }
+        EXPECT_NE(cinema.trace().find(" dropped 0 "), std::string::npos) << rate;
+    }
+}
+
+TEST(Playing, findsThePicturesBehindTheLastKeyFrame) {
+    constexpr char kInterFrame = 0x23;
+    std::string tags;
+    for (int i = 0; i < 30; ++i) {
+        std::string picture = flatScreenFrame(uint32_t(i + 1));
+        if (i % 20) picture[0] = kInterFrame;
+        tags += zmsTag(9, i * 100, picture) + levelSound(i * 100, int16_t(100 * (i + 1)));
+    }
+    const std::pair<int, std::string> versions[] = {
+        {7, "Play.Start Buffer.Full Buffer.Full Play.Stop "},
+        {8, "Play.Start Buffer.Full Seek.Notify Buffer.Full Seek.InvalidTime!2 Play.Stop "}};
+    for (const auto& [version, statuses] : versions) {
+        Cinema cinema(
+            R"(ns.play("a"); at(300, function() { ns.seek(2.5); }); at(600, function() { ns.seek(4); });)",
+            {file("a", zmsFile(tags))}, version);
+        cinema.play(340);
+        EXPECT_EQ(cinema.pixel(), 21u);
+        EXPECT_NEAR(side(cinema.play(200)).back(), 2200, 200);
+        cinema.play(400);
+        EXPECT_EQ(cinema.trace(), statuses);
+    }
+}
+
+// Encoders write them in any order.
+TEST(Playing, soundMayLieFarFromItsPicturesInTheFile) {
+    for (const int apart : {-20, -5, 5, 20}) {  // tenths of a second
+        std::string tags;
+        for (int i = std::min(apart, 0); i < 40 + std::abs(apart); ++i) {
+            if (i >= 0 && i < 40) tags += zmsTag(9, i * 100, flatScreenFrame(uint32_t(i + 1)));
+            if (const int sound = i - apart; sound >= 0 && sound < 40)
+                tags += levelSound(sound * 100, int16_t(100 * (sound + 1)));
+        }
+        Cinema cinema("ns.play('a');", {file("a", zmsFile(tags))});
+        cinema.play(200);
+        for (int ms = 0; ms < 3000; ms += 50) {
+            const Samples heard = side(cinema.play(50));
+            ASSERT_FALSE(heard.empty());
+            EXPECT_FALSE(std::ranges::count(heard, 0)) << apart << " at " << ms;
+            EXPECT_NEAR(heard.back() / 100, cinema.pixel(), 1) << apart << " at " << ms;
+        }
+    }
 }
 
 TEST(Playing, slidesShowWhenTheyAreDueAndTheSoundPlaysToItsEnd) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "media/pipeline/container/data_source.h"
 #include "net/rtmp/media_message.h"
@@ -27,6 +28,8 @@ class Container {
     // To a place from which pictures can be decoded. kUnfinished: it has done a share of a long search.
     virtual Seeking seek(int32_t timeMs) = 0;
     virtual int32_t validSeekTime() const = 0;  // after kInvalidTime: the latest that would do
+    // Where sound and pictures may lie apart in the file: which of them the next seconds hold.
+    virtual std::vector<MediaMessage::Type> tracksAhead() { return {}; }
 
   protected:
     // Pictures behind the first of these messages are only decoded, until the second one.

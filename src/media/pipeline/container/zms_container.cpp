@@ -38,20 +38,46 @@ void sendLater(MediaMessage& picture, int32_t timeMs) {
 }  // namespace
 
 std::unique_ptr<Container> ZmsContainer::open(Mp4DataSource& source, Options options, Opening& opening) {
-    constexpr uint32_t kSignatureAndFlags = 5;
-    uint8_t length[4];
-    if (!source.read(kSignatureAndFlags, length)) {
-        const bool isToCome = source.willHold(kSignatureAndFlags, sizeof length);
+    constexpr uint32_t kFlags = 4;
+    uint8_t header[5];  // the flags, and how long it is
+    if (!source.read(kFlags, header)) {
+        const bool isToCome = source.willHold(kFlags, sizeof header);
         opening = isToCome ? Opening::kNeedsData : Opening::kUnknownFormat;
         return nullptr;
     }
     opening = Opening::kOpen;
-    const uint64_t headerSize = BigEndianReader(length).readU32();
-    return std::make_unique<ZmsContainer>(source, options, headerSize + kTrailerSize);
+    BigEndianReader fields(header);
+    const uint8_t tracks = fields.readU8();
+    const uint64_t headerSize = fields.readU32();
+    return std::make_unique<ZmsContainer>(source, options, tracks, headerSize + kTrailerSize);
 }
 
-ZmsContainer::ZmsContainer(Mp4DataSource& source, Options options, uint64_t firstTag)
-    : source_(source), options_(options), indexEnd_(firstTag), position_(firstTag) {}
+ZmsContainer::ZmsContainer(Mp4DataSource& source, Options options, uint8_t tracks, uint64_t firstTag)
+    : source_(source), options_(options), tracks_(tracks), indexEnd_(firstTag), position_(firstTag) {}
+
+// What has not arrived yet is there if the header says so.
+std::vector<MediaMessage::Type> ZmsContainer::tracksAhead() {
+    constexpr int32_t kFurthestMs = 3000;
+    constexpr int kMostTags = 1024;
+    const std::pair<MediaMessage::Type, uint8_t> tracks[] = {{MediaMessage::kVideo, 1},
+                                                             {MediaMessage::kAudio, 4}};
+    std::vector<MediaMessage::Type> ahead;
+    std::optional<int32_t> start;
+    MediaMessage message;
+    uint64_t position = position_;
+    for (int i = 0; i < kMostTags && ahead.size() < std::size(tracks); ++i) {
+        const Reading reading = readTag(position, message, 2);
+        const bool isFar = message.timestamp - start.value_or(message.timestamp) >= kFurthestMs;
+        if (reading == Reading::kEnded || isFar) break;
+        if (!start) start = message.timestamp;
+        for (const auto& [type, flag] : tracks) {
+            const bool isThere = reading == Reading::kMessage ? message.type == type : (tracks_ & flag) != 0;
+            if (isThere && std::ranges::find(ahead, type) == ahead.end()) ahead.push_back(type);
+        }
+        if (reading == Reading::kNeedsData) break;
+    }
+    return ahead;
+}
 
 // Only whole tags count. Moves `position` behind this one.
 Container::Reading ZmsContainer::readTag(uint64_t& position, MediaMessage& message, uint32_t mostPayload) {
@@ -140,6 +166,9 @@ Container::Seeking ZmsContainer::seek(int32_t timeMs) {
         if (mayDo && (!picturesEnd_ || isKeyFrame(message))) offset = findInIndex(timeMs);
     }
     if (!offset && reading != Reading::kMessage && seekBehindPictures(timeMs)) offset = position_;
+    // Many encoders put key frames ten seconds apart, and the end lies behind the last one.
+    const bool isInEnd = !offset && reading == Reading::kEnded && tagFor(timeMs) != index_.end();
+    if (const Tag* const start = isInEnd ? lastStart() : nullptr) offset = start->offset;
     // Where more is to come, the film goes on from the time that is told.
     const bool isTooEarly = !offset && reading == Reading::kNeedsData && !options_.waitsAtTheEnd;
     if (const Tag* const start = isTooEarly ? lastStart() : nullptr) {
