@@ -136,10 +136,11 @@ class HandServer {
         for (const int connection : connections) close(connection);
     }
 
-    void ask(const std::string& path, bool isPost = false) {
+    void ask(const std::string& path, bool isPost = false, std::vector<std::string> headers = {}) {
         host::HttpRequest request;
         request.url = path.starts_with('/') ? listener_.url(path) : path;
         request.post = isPost;
+        request.headers = std::move(headers);
         transfers.emplace_back(host::startHttp(request), host::closeHttp);
     }
     // What happens until nothing has for a while.
@@ -219,6 +220,18 @@ TEST(HttpTest, WhatChangesSomethingIsSentOnceThoughTheConnectionEnds) {
         server.answer(server.connections.size() - 1);
         server.settle();
         EXPECT_EQ(host::pollHttp(server.transfers.back().get()), host::HttpState::kEnded);
+    }
+}
+
+// Which the server then ends, perhaps without saying so.
+TEST(HttpTest, AConnectionThatIsToBeClosedServesNoOtherRequest) {
+    HandServer server;
+    for (size_t i = 0; i < 3; ++i) {
+        server.ask("/photo", true, {"Connection: Close"});
+        server.settle();
+        ASSERT_EQ(server.connections.size(), i + 1);
+        server.answer(i);
+        server.settle();
     }
 }
 

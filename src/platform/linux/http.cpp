@@ -367,6 +367,9 @@ HttpTransfer* startHttp(const HttpRequest& request) {
     transfer->isFtp = curl_strnequal(request.url.c_str(), "ftp:", 4);
     for (const std::string& field : request.headers) {
         transfer->fields = curl_slist_append(transfer->fields, field.c_str());
+        // The server may do so without a word, just when the next request is under way.
+        if (curl_strequal(field.c_str(), "Connection: close"))
+            curl_easy_setopt(easy, CURLOPT_FORBID_REUSE, 1L);
     }
     transfer->fields = curl_slist_append(transfer->fields, "Expect:");
 
