@@ -376,6 +376,48 @@ TEST_F(Files, DialogsOpenOnlyForTheUser) {
     EXPECT_EQ(shown[0], "Choose a file for a.localhost");
 }
 
+// Else nobody could leave a movie that asks in each frame.
+TEST_F(Files, AfterACancelTheNextDialogWaitsForTheUser) {
+    constexpr uint8_t kEscape = 0x35, kControl = 0x3B, kAlt = 0x3A, kSpace = 0x31;
+    const std::string movies[] = {
+        first("onEnterFrame = function() { f.browse(); };"),
+        first("onEnterFrame = function() { var job = new PrintJob(); job.start(); };"),
+        first("onEnterFrame = function() { print('_root', 'bmovie'); f.browse(); };"),
+        second("addEventListener('enterFrame', function(e) { id(function() { f.browse(); }); });"),
+        second(
+            "addEventListener('enterFrame', function(e) { id(function() { new PrintJob().start(); }); });"),
+        second("for each (var type in ['keyDown', 'keyUp', 'mouseDown', 'mouseUp'])"
+               "stage.addEventListener(type, function(e) { id(function() { f.browse(); }); });",
+               10),
+    };
+    for (const std::string& movie : movies) {
+        SCOPED_TRACE(movie);
+        const auto asked = [] {
+            host::step(400);
+            return host::shown().size();
+        };
+        const auto press = [this](uint8_t key) {
+            for (const bool down : {true, false}) host::sendKey(player->window(), {.key = key, .down = down});
+        };
+        open(movie + "\ntrace('plays');", {});
+        ASSERT_TRUE(hears("plays"));
+        EXPECT_EQ(asked(), movie.find("mouseUp") == movie.npos);
+        click();
+        EXPECT_EQ(asked(), 1);
+        for (const uint8_t key : {kEscape, kControl, kAlt}) press(key);
+        EXPECT_EQ(asked(), 0);
+        press(kSpace);
+        EXPECT_EQ(asked(), 1);
+        EXPECT_EQ(asked(), 0);
+    }
+    // Who has chosen something is asked again as soon as the movie wants more.
+    const std::string file = writeFile("a.txt", "x");
+    EXPECT_EQ(run(first("f.onSelect = function() { f.browse(); }; f.onCancel = function() { trace('end'); }; "
+                        "f.browse();"),
+                  {{file}, {}}),
+              "onSelect\nonCancel\nend\n");
+}
+
 // One for what is sent, one for what is saved.
 TEST_F(Files, DialogsBeginWhereTheLatestHasEnded) {
     namespace fs = std::filesystem;

@@ -55,7 +55,8 @@ String* PrintJobNatives::get_orientation(NativeCall&, EventDispatcherObject* sel
 }
 
 bool PrintJobNatives::start(NativeCall&, EventDispatcherObject* self) {
-    return jobOf(self) && print_jobs::start(playerOf(self));
+    return jobOf(self) &&
+           print_jobs::start(playerOf(self), PlayerToplevel::of(self).currentSecurityContext());
 }
 
 void PrintJobNatives::send(NativeCall&, EventDispatcherObject* self) {

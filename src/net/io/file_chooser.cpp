@@ -6,6 +6,7 @@
 #include "platform/host/loop.h"
 #include "player/core/player.h"
 #include "player/core/rendering.h"
+#include "player/core/user_action.h"
 
 // A dialog that a player has open, or is about to open.
 struct FileQuestion {
@@ -54,7 +55,7 @@ bool FileChooser::browse(SecurityContext& asking, Choose what, std::vector<FileF
 
 bool FileChooser::ask(SecurityContext& asking, Dialog dialog) {
     std::shared_ptr<FileQuestion>& question = NetworkState::of(player_).question;
-    if (question) return false;
+    if (question || !beginDialog(player_, asking)) return false;
     question.reset(new FileQuestion{handle_, std::move(dialog)});
     asking_ = &asking;
     isAsking_ = true;
@@ -82,6 +83,7 @@ void FileChooser::serviceAll(Player& player) {
     if (!state) return;
     if (state->question && state->question->isAnswered) {
         const std::shared_ptr<FileQuestion> question = std::exchange(state->question, nullptr);
+        endDialog(player, question->paths.empty());
         if (FileChooser* const chooser = *question->chooser) {
             chooser->isAsking_ = false;
             chooser->onChosen(question->paths);

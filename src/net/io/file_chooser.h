@@ -33,8 +33,9 @@ class FileChooser {
   protected:
     ~FileChooser();
 
-    bool ask(SecurityContext& asking, Dialog dialog);  // false: a dialog is open already
-    void stayAlive();                                  // while it is busy
+    // False: a dialog is open already, or it has to wait for the user (player/core/user_action.h).
+    bool ask(SecurityContext& asking, Dialog dialog);
+    void stayAlive();  // while it is busy
 
     virtual bool isBusy() const { return isAsking_; }
     virtual void service() {}

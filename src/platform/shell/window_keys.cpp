@@ -98,6 +98,13 @@ bool WindowKeys::runCommand(const host::KeyInput& input) {
     return true;
 }
 
+// The keys with which a window is closed or full screen ends.
+static bool isToLeave(const host::KeyInput& input) {
+    const KeyEvent event = buildKeyEvent(0, input.key, input.modifiers);
+    return event.isSpecialKey && (event.key == KeyEvent::kEscape || event.key == KeyEvent::kControlKey ||
+                                  event.key == KeyEvent::kOptionKey);
+}
+
 void WindowKeys::handle(const host::KeyInput& input) {
     const bool isPress = input.down && !input.repeat;
     const bool isSpent = !isPress && commandKeys_.hasRunCommand(input.key);
@@ -108,6 +115,7 @@ void WindowKeys::handle(const host::KeyInput& input) {
         beginKey(player_);
         buttonKeys_.reset(input.key);
         if (runCommand(input)) return;
+        if (!isToLeave(input)) allowNextDialog(player_);
     }
     if (!sendModifier(input)) sendKey(onlyCharacter(input.text), input);
 }

@@ -40,6 +40,10 @@ struct Devices {
     // For what covers the screen or replaces the clipboard: whoever has turned to another program meanwhile
     // writes and copies there.
     UserAction actionHere() const { return isElsewhere ? currentAction() : recentAction(); }
+    struct {
+        bool isCancelled = false;  // the latest that a movie has opened; until the user answers it counts so
+        MoviesActedOn actedOn;     // since then
+    } dialogs;
     void eventHandled(bool around) {  // `around`: whether it came while a click or key was being handled
         if (inUserAction) userAction.heard = Moment::now();
         inUserAction = around;

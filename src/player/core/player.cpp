@@ -165,6 +165,7 @@ void Player::reset() {
     input = Input();
     endAction(*this);
     devices.earlierActions = {};
+    devices.dialogs.actedOn = {};
     playback = Playback();
     rights = Rights();
     scriptRun = ScriptRun();

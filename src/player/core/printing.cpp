@@ -17,6 +17,7 @@
 #include "player/core/input.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
+#include "player/core/user_action.h"
 #include "player/movie/movie_thread.h"
 
 std::unique_ptr<PrintSession> Player::choosePrinter(PageRange*) {
@@ -129,10 +130,11 @@ std::vector<int32_t> wantedFrames(const PrintSession& session, const std::vector
 
 }  // namespace
 
-void printMovie(Player& player, TimelineThread* clip, uint32_t options) {
+void printMovie(Player& player, TimelineThread* clip, uint32_t options, const SecurityContext* asker) {
     if (!clip) clip = player.rootMovie;
     if (player.lifetime.printing || clip->status || !clip->bytes || !clip->displayObject || !clip->frameCount)
         return;
+    if (asker && !beginDialog(player, *asker)) return;
     std::vector<int32_t> pages = pageFrames(*clip);
     const bool onlyShown = pages.empty() && !(options & kPrintAllFrames);
     if (pages.empty())
@@ -144,6 +146,7 @@ void printMovie(Player& player, TimelineThread* clip, uint32_t options) {
     {
         const Printing printing(player);
         const std::unique_ptr<PrintSession> session = player.choosePrinter(&range);
+        if (asker) endDialog(player, !session);
         if (session && clip->displayObject)
             printPages(*session, *clip, options, pages,
                        onlyShown ? std::vector{clip->currentFrame} : wantedFrames(*session, pages, range));
@@ -187,20 +190,21 @@ bool print_jobs::begin(Player& player, GCRefCounted& owner, bool outlastsRun) {
     return true;
 }
 
-bool print_jobs::start(Player& player) {
+bool print_jobs::start(Player& player, const SecurityContext& asker) {
     PrintState& job = *player.print;
     job.owner = static_cast<GCRefCounted*>(job.known->get());
-    if (!job.session) {
+    if (!job.session && beginDialog(player, asker)) {
         constexpr int32_t kMostPages = 9999;
         PageRange pages{.first = 1, .last = kMostPages};
         {
             const Printing printing(player);
             job.session = player.choosePrinter(&pages);
         }
+        endDialog(player, !job.session);
         job.lastActivity = Moment::now();
         if (job.session) return true;
     }
-    end(player);  // cancelled, or started twice
+    end(player);  // cancelled, before as well, or started twice
     return false;
 }
 

@@ -9,6 +9,7 @@
 #include "player/core/print_session.h"
 
 class Player;
+class SecurityContext;
 class TimelineThread;
 
 // What is printed of movies, and when: whole movies, for the user, and the pages of a script's print job. How
@@ -23,7 +24,9 @@ enum PrintOption : uint32_t {
     kFitEachFrame = 0x10,   // each page just what its frame shows
     kPrintAsBitmap = 0x20,
 };
-void printMovie(Player& player, TimelineThread* clip, uint32_t options);  // null: the root movie
+// Null: the root movie; the user asks for it, not a movie.
+void printMovie(Player& player, TimelineThread* clip, uint32_t options,
+                const SecurityContext* asker = nullptr);
 
 // --- The print job of a script. A player has one at a time, until it is sent, fails, or its script has
 // ended; one of the second machine may go on, but not be idle. Scripts drop those that they have not started,
@@ -46,7 +49,7 @@ struct PrintState : public GCRootRegion {
 namespace print_jobs {
 
 bool begin(Player& player, GCRefCounted& owner, bool outlastsRun);  // false: there is one already
-bool start(Player& player);                                         // asks for the printer
+bool start(Player& player, const SecurityContext& asker);           // asks for the printer
 // One frame of a clip, counted from 0, or -1: what it shows. `area` in its own twips; null: its bounds.
 bool addPage(Player& player, DisplayObject& object, const Rect* area, bool asBitmap, int32_t frame);
 void end(Player& player);  // prints what there is

@@ -63,6 +63,12 @@ void MoviesActedOn::add(SecurityContext* movie) {
     if (place != movies_.end()) *place = movie;
 }
 
+void MoviesActedOn::add(const MoviesActedOn& others) {
+    for (SecurityContext* movie : others.movies_) {
+        if (movie) add(movie);
+    }
+}
+
 bool MoviesActedOn::include(const SecurityContext& asker) const {
     return std::ranges::any_of(
         movies_, [&](const SecurityContext* movie) { return movie && asker.isTrustedBy(*movie); });
@@ -95,6 +101,21 @@ bool takePageOfAction(Player& player, const SecurityContext& asker) {
     return std::ranges::any_of(devices.earlierActions, [&](UserAction& earlier) {
         return Devices::isRecent(earlier) && take(earlier);
     });
+}
+
+bool beginDialog(Player& player, const SecurityContext& asker) {
+    auto& dialogs = player.devices.dialogs;
+    if (dialogs.isCancelled && !dialogs.actedOn.include(asker)) return false;
+    dialogs = {.isCancelled = true, .actedOn = {}};
+    return true;
+}
+
+void endDialog(Player& player, bool isCancelled) {
+    player.devices.dialogs = {.isCancelled = isCancelled, .actedOn = {}};
+}
+
+void allowNextDialog(Player& player) {
+    player.devices.dialogs.actedOn.add(player.devices.userAction.movies);
 }
 
 bool moveFocusFor(Player& player, SecurityContext* asker, DisplayObject* object) {

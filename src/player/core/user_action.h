@@ -23,6 +23,7 @@ class MoviesActedOn {
     explicit operator bool() const { return movies_[0]; }
     bool operator==(const MoviesActedOn&) const = default;
     bool include(const SecurityContext& asker) const;  // or one whose site speaks for it
+    void add(const MoviesActedOn& others);
 
   private:
     void add(SecurityContext* movie);
@@ -52,6 +53,12 @@ void endAction(Player& player);
 // user has gone on since, in this movie or beside it, the one before counts, too: its page may have waited
 // for a server.
 bool takePageOfAction(Player& player, const SecurityContext& asker);
+
+// Dialogs in which a movie has the user choose files or a printer. After a Cancel the next one waits until he
+// has acted in the movie that wants it: nobody could leave one that asks in each frame.
+bool beginDialog(Player& player, const SecurityContext& asker);  // false: it has to wait
+void endDialog(Player& player, bool isCancelled);
+void allowNextDialog(Player& player);  // by the latest action, which was no wish to leave
 
 // Gives the keyboard to an object, or to none, as a script wants it. False: a text field has it that is
 // closed to the script. Those who have the keyboard can hand it to others; whoever just takes it gets no

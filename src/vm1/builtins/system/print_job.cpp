@@ -8,6 +8,7 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
+#include "player/core/rights.h"
 #include "player/movie/timeline_thread.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -68,7 +69,8 @@ void answer(Ork1NativeCall& call) {
 }
 
 void start(Ork1NativeCall& call) {
-    call.result = Ork1Atom::boolean(print_jobs::start(call.player));
+    const SecurityContext* const asker = call.player.rights.currentGlobalContext();
+    call.result = Ork1Atom::boolean(asker && print_jobs::start(call.player, *asker));
 }
 
 // Of an object with all four sides as numbers.
