@@ -252,6 +252,6 @@ void PngDecoder::finishColors(uint32_t* colors, int32_t count) const {
     for (uint32_t& c : std::span(colors, count)) {
         const uint32_t alpha = c == key ? 0 : alphaOf(c);
         if (hasGamma) c = makePixel(255, gamma_[redOf(c)], gamma_[greenOf(c)], gamma_[blueOf(c)]);
-        if (alpha != 255) c = scalePixelBy256ths(c & ~kOpaque, alpha) | alpha << 24;
+        if (alpha != 255) c = premultiplyPixel((c & ~kOpaque) | alpha << 24);
     }
 }

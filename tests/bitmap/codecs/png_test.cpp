@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "bitmap/data/pixel.h"
 #include "tests/bitmap/codecs/decoded.h"
 
 namespace {
@@ -80,7 +81,7 @@ void expectRoundTrip(int type, int depth, bool interlaced, int width, int height
             return depth == 16 ? samples[i + c] >> 8 : samples[i + c] * 255 / ((1 << depth) - 1);
         };
         const uint32_t alpha = type & 4 ? byte(channels - 1) : 255;
-        auto color = [&](int c) { return byte(type & 2 ? c : 0) * (alpha == 255 ? 256 : alpha) >> 8; };
+        auto color = [&](int c) { return (byte(type & 2 ? c : 0) * alpha + 127) / 255; };
         expected.push_back(type == 3 ? 0xFF000700 | samples[i] << 16 | (255 - samples[i])
                                      : alpha << 24 | color(0) << 16 | color(1) << 8 | color(2));
     }
@@ -100,6 +101,24 @@ TEST(Png, DecodesEveryKindOfPixelWithEveryFilter) {
             expectRoundTrip(type, depth, true, side, side);
         }
     }
+}
+
+// Nearly all, however often a picture is saved and opened again.
+TEST(Png, TranslucentColoursStayAsTheyAre) {
+    Pixels all;
+    Bytes row = {0};
+    for (uint32_t alpha = 1; alpha < 255; ++alpha) {
+        for (uint32_t red = 0; red <= alpha; ++red) {
+            all.push_back(makePixel(alpha, red, 0, 0));
+            const uint32_t saved = unmultiplyPixel(all.back());
+            row = row + Bytes{uint8_t(redOf(saved)), 0, 0, uint8_t(alpha)};
+        }
+    }
+    const Pixels opened = decoded(header(int(all.size()), 1, 6, 8) + chunk("IDAT", packed(row)));
+    ASSERT_EQ(opened.size(), all.size());
+    size_t changed = 0;
+    for (size_t i = 0; i < all.size(); ++i) changed += opened[i] != all[i];
+    EXPECT_LT(changed, all.size() / 10);
 }
 
 TEST(Png, FollowsItsChunks) {
@@ -124,7 +143,7 @@ TEST(Png, FollowsItsChunks) {
          {0, 0xFF020406}},
         {"palette with alpha",
          header(3, 1, 3, 8) + chunk("PLTE", {255, 0, 0, 0, 0, 9}) + chunk("tRNS", {128}) + data({0, 0, 1, 2}),
-         {0x807F0000, 0xFF000009, 0}},
+         {0x80800000, 0xFF000009, 0}},
         {"wrong sum",
          header(1, 2, 0, 8) + chunk("IDAT", {stored.begin(), stored.begin() + 9}) + spoiled,
          {0xFF090909, 0xFF000000}},
