@@ -93,10 +93,15 @@ XmlResult XmlTokenizer<Char>::next(Token* token) {
         }
         if (startsWith("<!DOCTYPE")) return readDocType(token);
         if (startsWith("<![CDATA[")) return readSection(token, Token::kCdata, "]]>", XmlResult::kOpenCdata);
-        if (!startsWith("<!--")) return readTag(token);
-        const Char* const end = find("-->", at_ + 4);
-        if (!end) return XmlResult::kOpenComment;
-        at_ = end + 3;
+        if (startsWith("<!--")) {
+            const Char* const end = find("-->", at_ + 4);
+            if (!end) return XmlResult::kOpenComment;
+            at_ = end + 3;
+        } else if (const Char* const end = startsWith("<?") ? find("?>", at_ + 2) : nullptr) {
+            at_ = end + 2;  // an instruction for another program
+        } else {
+            return readTag(token);
+        }
     }
 }
 

@@ -5,7 +5,8 @@
 #include <vector>
 
 // Cuts XML-like texts into tags, texts and declarations. It checks no more than it needs for that; comments
-// are skipped and references like "&lt;" decoded. Texts are bytes (char) or UTF-16 (char16_t).
+// and instructions are skipped and references like "&lt;" decoded. Texts are bytes (char) or UTF-16
+// (char16_t).
 
 enum class XmlResult : int32_t {
     kToken = 0,
