@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <memory>
 #include <string>
 
@@ -30,6 +31,12 @@ class ScopeList {
             return;
         }
         for (const Ork1ScopeNode* node = context->scopeChain; node; node = node->next()) add(node->resolve());
+        Ork1Object** const timeline = objects + std::max(count, 2u) - 2;
+        if (place_.kind == CodePlace::kOwn && !context->targetOverridden &&
+            std::find(objects, timeline, clip) != timeline) {
+            innerClip = clip;
+            return;
+        }
         const bool clipHasGone = count == 2 && !objects[0];
         if ((count >= 3 || clipHasGone) && takesPlaceInScope(&place_.clip)) {
             placeAt_ = count - 2;
@@ -45,6 +52,9 @@ class ScopeList {
 
     Ork1Object* objects[Ork1ScopeNode::kMaxLength + 1];  // null: gone
     uint32_t count = 0;
+    // Of a function that was made within `with (clip)`, and so has that clip for its own. Its timeline stays
+    // behind it, but new variables are the clip's.
+    Ork1Object* innerClip = nullptr;
 
   private:
     static constexpr uint32_t kNone = ~0u;
@@ -174,11 +184,13 @@ void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom valu
         if (property >= 0) return setClipMemberByName(clip, property, value);
         prepareToStore(object);
         // Only the clip's scope and the global object get new variables.
-        if (!scope.isInFrontOfClip(i) || object->findProperty(variable.name) ||
-            inheritsSetter(*this, object, variable.name)) {
-            object->putMember(variable.name, value);
-            return;
-        }
+        const auto hasVariable = [&] {
+            return object->findProperty(variable.name) || inheritsSetter(*this, object, variable.name);
+        };
+        if (scope.isInFrontOfClip(i) && !hasVariable()) continue;
+        if (scope.innerClip && !hasVariable()) object = scope.innerClip;
+        object->putMember(variable.name, value);
+        return;
     }
 }
 
