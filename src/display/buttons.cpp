@@ -5,7 +5,6 @@
 #include "display/button_records.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "foundation/patience.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/core/devices.h"
@@ -218,7 +217,7 @@ void DisplayList::changeButtonRecords(DisplayObject& button, const ButtonCharact
     for (const bool placing : {false, true}) {
         ButtonRecordReader records(definition);
         while (records.next() && button.character && !player->playback.badContent) {
-            if (patience::isLost() && takesTooLong(*definition.movie)) return;
+            if (takesTooLong(*definition.movie)) return;
             const bool was = records.uses & oldUses, is = records.uses & newUses;
             if (was == is || is != placing) continue;
             PlacementRecord& record = records.placement;

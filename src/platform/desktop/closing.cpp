@@ -35,18 +35,19 @@ bool isCloseAsked() {
     assert(script_thread::isCurrent());
     constexpr gint64 kBetweenLooks = 250000;  // microseconds
     static gint64 lastLook = 0;
+    static uint64_t askedWork = 0;  // in which the last look has found it; that stays so until the work ends
     const gint64 now = g_get_monotonic_time();
     const WorkingWindow* const working = WorkingWindow::innermost_;
-    if (!working || std::ranges::count(openWindows(), working->window_) == 0 ||
-        now - lastLook < kBetweenLooks)
-        return false;
-    lastLook = now;
-    bool isAsked = false;
-    KeysAhead keys(*working->window_);
-    for (const event_queue::Queued& queued : event_queue::waiting())
-        isAsked |= asksToClose(queued.get(), working->window_, working->keysClose_, keys);
-    paintExposed();
-    return isAsked && !WorkingWindow::mustFinish();
+    if (!working || std::ranges::count(openWindows(), working->window_) == 0) return false;
+    if (askedWork != working->number_ && now - lastLook >= kBetweenLooks) {
+        lastLook = now;
+        KeysAhead keys(*working->window_);
+        for (const event_queue::Queued& queued : event_queue::waiting())
+            if (asksToClose(queued.get(), working->window_, working->keysClose_, keys))
+                askedWork = working->number_;
+        paintExposed();
+    }
+    return askedWork == working->number_ && !WorkingWindow::mustFinish();
 }
 
 }  // namespace host

@@ -25,7 +25,7 @@ struct Damage {
     const MovieThread* movie;  // takes its record out when it goes
     std::string what;          // the first of all
     enum { kPlaysOn, kEnds, kEnded } state = kPlaysOn;
-    bool breaksOff = false, isTooDeep = false, lacksRoom = false;
+    bool breaksOff = false, isTooDeep = false, isTooSlow = false, lacksRoom = false;
 };
 std::vector<Damage> all;
 
@@ -164,12 +164,17 @@ void reportTooSlow(Player& player) {
 }
 
 bool takesTooLong(MovieThread& movie) {
+    const Damage* const known = find(movie);
+    if (known && known->isTooSlow) return true;
+    if (!patience::isLost()) return false;
     Player& player = *movie.player;
     const bool isInScript = player.scriptRun.scriptDepth || api_calls::isRunning(player);
     const bool ends = !isInScript || host::isCloseAsked();
     patience::renew();  // others have done nothing
-    if (ends) reportDamage(movie, "its frames take too long");
-    return ends;
+    if (!ends) return false;
+    reportDamage(movie, "its frames take too long");
+    if (Damage* const damage = find(movie)) damage->isTooSlow = true;
+    return true;
 }
 
 void reportNoRoom(MovieThread& movie) {

@@ -31,8 +31,8 @@ bool lacksRoom(const MovieThread& movie);
 
 void reportTooSlow(Player& player);  // the picture cannot be painted in any reasonable time
 
-// Behind patience::isLost(), in loops over what a movie places: false where a script has led there, whose own
-// limit counts, unless the window is to close.
+// In loops over what a movie places: true ends them, and the movie, with all its clips. Where a script has
+// led there its own limit counts, unless the window is to close.
 bool takesTooLong(MovieThread& movie);
 
 std::string damageThatEnds(const MovieThread& movie);  // empty: none does

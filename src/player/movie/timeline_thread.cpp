@@ -6,7 +6,6 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/page_view.h"
-#include "foundation/patience.h"
 #include "foundation/strings/byte_text.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
@@ -116,7 +115,7 @@ TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
             inFrame_ = false;
             return kDone;
         }
-        if (patience::isLost() && takesTooLong(*movie)) {
+        if (takesTooLong(*movie)) {
             status = -1;
             return kDamaged;
         }

@@ -198,6 +198,33 @@ TEST_F(Limits, FramesAndButtonsThatTakeTooLongEndTheMovie) {
     host::shown();
 }
 
+// All its clips end with it: each has time of its own only where the one before has been quick.
+TEST_F(Limits, AGuestThatTakesTooLongHoldsItsHostUpOnce) {
+    std::string tags, places;
+    for (int i = 0; i < 100'000; ++i) tags += "#place b - 1\n#remove 1\n";
+    for (int i = 0; i < 60; ++i) places += "#place busy - " + std::to_string(i + 2) + "\n";
+    const odc::Bytes guest = odc::buildMovie("#movie 8 100x100 50\n#box b 9 9 000000\n#clip busy\n" + tags +
+                                             "#end\n#frame\n" + places)
+                                 .bytes;
+    writeFile("guest.zmv", {guest.begin(), guest.end()});
+    const uint64_t usual = std::exchange(patience::limit, 20'000);
+    host::useRealClock(true);
+    trace.clear();
+    player = application.open(writeFile("old.zmv", movie(R"(
+        createEmptyMovieClip("ad", 1).loadMovie("guest.zmv");
+        var last = getTimer(), longest = 0, n = 0;
+        onEnterFrame = function() {
+            longest = Math.max(longest, getTimer() - last);
+            last = getTimer();
+            if (++n == 20) trace(longest < 600 ? "once" : longest);
+        };)"))
+                                  .c_str());
+    for (int i = 0; i < 100 && trace.empty(); ++i) host::step(20);
+    host::useRealClock(false);
+    patience::limit = usual;
+    EXPECT_EQ(trace, "once\n");
+}
+
 // Each of them would work for much longer than its script may.
 TEST_F(Limits, ASingleCallEndsWithItsScript) {
     const std::string bitmap = "var b:BitmapData = new BitmapData(4000, 4000), corner:Point = new Point();";

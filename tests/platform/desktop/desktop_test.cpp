@@ -224,7 +224,7 @@ TEST_F(Desktop, TheCloseButtonIsSeenWhileAMovieWorks) {
             sketch.work = nullptr;
             const host::WorkingWindow working(sketch.window, true);
             EXPECT_EQ(system("xdotool key ctrl+w; sleep 0.3"), 0);
-            isAsked = host::isCloseAsked();
+            isAsked = host::isCloseAsked() && host::isCloseAsked();  // whoever asks next hears the same
         };
         act(std::string("xdotool ") + start);
         EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("down 0D 0100 w"); }));
