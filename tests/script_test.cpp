@@ -110,7 +110,7 @@ odc::Bytes shellFor(const std::string& source, int version) {
 void playFor(StandalonePlayer& player, int ms) {
     constexpr int kLongest = 5000;
     const auto hasFiles = [](void* who) {
-        return static_cast<StandalonePlayer*>(who)->lifetime.awaitedFiles.empty();
+        return !static_cast<StandalonePlayer*>(who)->lifetime.awaitedFiles;
     };
     for (; ms > 0; --ms) {
         host::step(1);

@@ -13,22 +13,20 @@ static constexpr uint32_t kPiece = 1024;
 // One of the files that the player's movie waits for.
 class UrlStream::FileSource::Standstill {
   public:
-    Standstill(std::vector<int32_t>& all, int32_t id) : all_(all), id_(id) { all.insert(place(), id); }
-    ~Standstill() { all_.erase(place()); }
+    Standstill(AwaitedFiles& all, int32_t stream) : all_(all), stream_(stream) { all.add(stream); }
+    ~Standstill() { all_.remove(stream_); }
     Standstill(const Standstill&) = delete;
     Standstill& operator=(const Standstill&) = delete;
 
-    size_t countBefore() const { return size_t(place() - all_.begin()); }
+    int countBefore() const { return all_.countBefore(stream_); }
     bool isLong() const {
         constexpr int kLongest = 5000;  // a disk that has slept turns by then
         return millisecondsSince(start_) > kLongest;
     }
 
   private:
-    std::vector<int32_t>::iterator place() const { return std::ranges::lower_bound(all_, id_); }
-
-    std::vector<int32_t>& all_;
-    const int32_t id_;
+    AwaitedFiles& all_;
+    const int32_t stream_;
     const Moment start_ = Moment::now();
 };
 
@@ -50,7 +48,7 @@ void UrlStream::FileSource::begin() {
 
 // Before its turn, so that a distant disk is asked for several at a time.
 void UrlStream::FileSource::readSoon() {
-    constexpr size_t kMostAtOnce = 8;
+    constexpr int kMostAtOnce = 8;
     if (file_ || (standstill_->countBefore() >= kMostAtOnce && !standstill_->isLong())) return;
     file_ = FileJob::load(std::exchange(open_, nullptr), 64 * kPiece);
     readingStart_ = Moment::now();

@@ -260,8 +260,7 @@ bool UrlStream::takeFileSize(int64_t size) {
 
 // The movie stands still for one that it has asked for before.
 bool UrlStream::isBehindFile() const {
-    const std::vector<int32_t>& files = owner->lifetime.awaitedFiles;
-    return !files.empty() && files[0] < id;
+    return owner->lifetime.awaitedFiles.countBefore(id) > 0;
 }
 
 // --- The network

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <cstdint>
-#include <vector>
+#include "player/core/awaited_files.h"
 
 // Where a player stands between its first movie and its own end, whatever it plays.
 struct Lifetime {
@@ -13,10 +12,8 @@ struct Lifetime {
     // At the end of the play step: a full collection; or one that leaves what may still do something by
     // itself, though no script knows it.
     bool collectionRequested = false, searchRequested = false;
-    bool printing = false;  // movies stand still meanwhile
-    // Likewise, while a slow disk gives them: the ids of their streams. They come in this order, and nothing
-    // that was asked for later comes before them.
-    std::vector<int32_t> awaitedFiles;
+    bool printing = false;      // movies stand still meanwhile
+    AwaitedFiles awaitedFiles;  // likewise
     bool inPlayStep = false;
     double stepStart = 0;  // of the frame that is played; milliseconds
     double frameDue = 0;   // when the next frame is played; milliseconds

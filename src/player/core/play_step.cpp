@@ -74,7 +74,7 @@ struct PlayStep {
     }
 
     // What a movie has loaded from the disk is there when it plays on.
-    static bool hasFiles(Player& player) { return player.lifetime.awaitedFiles.empty(); }
+    static bool hasFiles(Player& player) { return !player.lifetime.awaitedFiles; }
 
     // Frames follow the clock. One that comes late is made up for, but not more than two periods: what was
     // missed then is dropped, never played in a burst.

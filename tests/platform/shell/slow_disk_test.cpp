@@ -92,7 +92,7 @@ TEST_F(SlowDisk, AMovieWaitsForItsFilesButNotForEver) {
         host::step(2000);
         EXPECT_EQ(traces.take(), "");
         if (comes) disk = kQuick;
-        if (comes) waitFor([&] { return player->lifetime.awaitedFiles.empty(); });
+        if (comes) waitFor([&] { return !player->lifetime.awaitedFiles; });
         host::step(comes ? 100 : 4000);
         EXPECT_EQ(traces.take(), comes ? "3 undefined 4 part " : "3 undefined 4 undefined ");
         application.close(*player);
