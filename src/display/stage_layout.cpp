@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "display/display_list.h"
 #include "display/display_object.h"
@@ -147,6 +148,9 @@ void DisplayList::applyLayout(Matrix matrix, int antialiasScale) {
         stageMatrix.toFixed();
     }
     const bool same = Rect::nearlyEqualRaw(&matrix.a, &stageMatrix.a, 0, 6);
+    const double subpixels = matrix.getA() * kTwipsPerPixel;
+    constexpr double kTolerance = 0.0001;
+    if (std::abs(subpixels / antialiasScale - 1) > kTolerance) matrix.keepRest();
     if (same && raster->scale() == antialiasScale && raster->qualityFlags == quality) return;
     raster->setTarget(renderContext->surface, nullptr, antialiasScale);
     stageMatrix = matrix;

@@ -131,7 +131,8 @@ void CachedPicture::setScale(int32_t pixel) {
 }
 
 // What is in space was seen, or cut by a mask, from where the scroll rectangles around it were then.
-const PictureLayout* CachedPicture::measuredLayout(const Matrix& matrix, Point phase) const {
+const PictureLayout* CachedPicture::measuredLayout(const Matrix& matrix,
+                                                   const PictureLayout::Phase& phase) const {
     for (const Measured& m : measured_) {
         if (m.update == updates_ && m.layout.phase == phase && differByPlaceOnly(m.matrix, matrix) &&
             ((!m.layout.eye && !m.layout.masks) || m.scrolls == scrolls_))
@@ -250,7 +251,7 @@ void CachedPicture::placePicture(DisplayObject& object) {
 // Answers whether the picture is stale now.
 bool CachedPicture::measure(DisplayObject& object, bool stale) {
     const PictureLayout::Units& units = look_.units;
-    const Point phase = units.phaseOf(matrix_);
+    const PictureLayout::Phase phase = units.phaseOf(matrix_);
     PictureLayout layout = PictureLayout::of(object, around_, stale ? phase : layout_.phase, units);
     if (!stale) {
         stale = layout.picture != layout_.picture || layout.frame != layout_.frame ||
@@ -294,7 +295,7 @@ bool CachedPicture::chooseWhole(DisplayObject& object, bool looksOtherwise, bool
 }
 
 DrawContext CachedPicture::contextInside() const {
-    DrawContext context{matrix_, look_.shapeColors, {}};
+    DrawContext context{matrixOfContent(), look_.shapeColors, {}};
     moveContent(&context.matrix);
     return context;
 }
@@ -580,7 +581,15 @@ Rect CachedPicture::filteredPart(const Rect& changedPixels) const {
 
 // In the surface around the object.
 RenderPass::Quad CachedPicture::frameCorners() const {
+    const Matrix matrix = matrixOfContent();
     RenderPass::Quad corners = RenderPass::cornersOf(layout_.frame);
-    for (Point& corner : corners) matrix_.transformPoint(corner, &corner);
+    for (Point& corner : corners) matrix.transformPoint(corner, &corner);
     return corners;
+}
+
+// It keeps its phase in a picture.
+Matrix CachedPicture::matrixOfContent() const {
+    Matrix matrix = matrix_;
+    if (hasSurface()) layout_.phase.putInto(&matrix);
+    return matrix;
 }

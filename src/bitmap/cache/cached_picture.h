@@ -50,7 +50,7 @@ class CachedPicture final : public BitmapCache {
                                            const PictureLayout::Units& units) const;
     // What it was measured as before in this update, which comes to each picture for itself and for those
     // around it.
-    const PictureLayout* measuredLayout(const Matrix& matrix, Point phase) const;
+    const PictureLayout* measuredLayout(const Matrix& matrix, const PictureLayout::Phase& phase) const;
     void keepMeasured(const Matrix& matrix, const PictureLayout& layout);
     void setScale(int32_t pixel);  // of its raster, which objects in it ask
     // Though the object has a mask. What is around it may ask before its own update has seen a new filter.
@@ -135,6 +135,7 @@ class CachedPicture final : public BitmapCache {
     void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);
     void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);
     void applyFilters(const DisplayObject& object, const Rect& wanted);
+    Matrix matrixOfContent() const;
     RenderPass::Quad frameCorners() const;
     RasterTarget& output() const { return has(kFilters) ? *filterSurface_ : *surface; }
 

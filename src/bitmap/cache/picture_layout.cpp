@@ -15,6 +15,8 @@
 
 namespace {
 
+using Phase = PictureLayout::Phase;
+
 Matrix concat(Matrix first, Matrix next) {
     first.concat(next, &first);
     return first;
@@ -54,7 +56,7 @@ class BoundsPass {
   public:
     explicit BoundsPass(const PictureLayout::Units& units) : units_(units) {}
 
-    PictureLayout computeCacheRects(DisplayObject& object, const Matrix& around, Point phase);
+    PictureLayout computeCacheRects(DisplayObject& object, const Matrix& around, const Phase& phase);
     Rect seenThroughMask(DisplayObject& object, const Matrix& around, const Rect& area) {
         Covered seen{area, area};
         clipToMask(object, around, &seen);
@@ -83,7 +85,7 @@ class BoundsPass {
         }
     };
 
-    PictureLayout measure(DisplayObject& object, Matrix around, Matrix matrix, Point phase);
+    PictureLayout measure(DisplayObject& object, Matrix around, Matrix matrix, const Phase& phase);
     Covered computeCacheBounds(DisplayObject& object, const Matrix& around);
     Covered computeCacheBounds3D(DisplayObject& object);
     Covered contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix);
@@ -218,12 +220,13 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Covered
     });
     if (mask.isRenderedThroughCache()) return;  // its filters may reach further
     if (isInOtherPlane || isComposited(object)) return;
-    const Rect open = outlineBounds(mask, aroundMask.matrix);
+    Rect open = outlineBounds(mask, aroundMask.matrix);
+    if (around.keepsRest) open.outset(1);  // it comes here on another way
     bounds->all.intersect(open, &bounds->all);
     bounds->boxes.intersect(open, &bounds->boxes);
 }
 
-PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, const Matrix& around, Point phase) {
+PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, const Matrix& around, const Phase& phase) {
     CachedPicture& cache = CachedPicture::of(object);
     const Matrix matrix = concat(object.matrix, around);
     const PictureLayout* const known = cache.measuredLayout(matrix, phase);
@@ -235,12 +238,13 @@ PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, const Matrix&
     return layout;
 }
 
-PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix matrix, Point phase) {
+PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix matrix, const Phase& phase) {
     const CachedPicture& cache = CachedPicture::of(object);
     around.tx += phase.x - matrix.tx;
     around.ty += phase.y - matrix.ty;
     matrix.tx = phase.x;
     matrix.ty = phase.y;
+    phase.putInto(&matrix);
 
     PictureLayout layout;
     layout.phase = phase;
@@ -322,7 +326,7 @@ Rect PictureLayout::Units::snapOutward(const Rect& r) const {
     return {r.xmin & -pixel, up(r.xmax), r.ymin & -pixel, up(r.ymax)};
 }
 
-PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, Point phase,
+PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, const Phase& phase,
                                 const Units& units) {
     return BoundsPass(units).computeCacheRects(object, around, phase);
 }

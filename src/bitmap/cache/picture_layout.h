@@ -13,6 +13,16 @@ class DisplayObject;
 // Rectangles are sub-pixels, from the corner of the pixel that the object's origin lies in, so they hold
 // wherever the object moves. Where in that pixel the origin lies is the picture's phase.
 struct PictureLayout {
+    struct Phase : Point {
+        int16_t restX = 0, restY = 0;  // see Matrix
+
+        bool operator==(const Phase&) const = default;
+        void putInto(Matrix* matrix) const {
+            matrix->restX = restX;
+            matrix->restY = restY;
+        }
+    };
+
     // What is the same for all pictures of one stage, or of one plane in space.
     struct Units {
         int32_t pixel = 1;  // in sub-pixels
@@ -22,14 +32,15 @@ struct PictureLayout {
 
         bool operator==(const Units&) const = default;
         Point cornerOf(const Matrix& matrix) const { return {matrix.tx & -pixel, matrix.ty & -pixel}; }
-        Point phaseOf(const Matrix& matrix) const {
-            return {matrix.tx & (pixel - 1), matrix.ty & (pixel - 1)};
+        Phase phaseOf(const Matrix& matrix) const {
+            return {{matrix.tx & (pixel - 1), matrix.ty & (pixel - 1)}, matrix.restX, matrix.restY};
         }
         Rect snapOutward(const Rect& rect) const;
     };
 
     // `around` maps from the object's parent to sub-pixels.
-    static PictureLayout of(DisplayObject& object, const Matrix& around, Point phase, const Units& units);
+    static PictureLayout of(DisplayObject& object, const Matrix& around, const Phase& phase,
+                            const Units& units);
 
     // What the object's mask leaves open of an area around it; both in the units of `around`.
     static Rect seenThroughMask(DisplayObject& object, const Matrix& around, const Rect& area,
@@ -37,7 +48,7 @@ struct PictureLayout {
 
     bool operator==(const PictureLayout&) const = default;
 
-    Point phase;
+    Phase phase;
     Rect picture;   // whole pixels; empty: there is nothing to show
     Rect filtered;  // the same, with what the filters add
     Rect boxes;     // the same without letters that stand out of their text fields, where a background ends

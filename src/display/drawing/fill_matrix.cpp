@@ -60,8 +60,10 @@ SampleMatrix invertInDoubles(const Matrix& texels, const Matrix& device, int sca
                  b = texels.getA() * device.getB() + texels.getB() * device.getD(),
                  c = texels.getC() * device.getA() + texels.getD() * device.getC(),
                  d = texels.getC() * device.getB() + texels.getD() * device.getD(),
-                 tx = texels.tx * device.getA() + texels.ty * device.getC() + device.tx,
-                 ty = texels.tx * device.getB() + texels.ty * device.getD() + device.ty;
+                 tx = texels.tx * device.getA() + texels.ty * device.getC() + device.restX * 0x1p-16 +
+                      device.tx,
+                 ty = texels.tx * device.getB() + texels.ty * device.getD() + device.restY * 0x1p-16 +
+                      device.ty;
     const double determinant = a * d - b * c, factor = scale * double(kOne) / determinant;
     const double inverse[6] = {d * factor,
                                -b * factor,

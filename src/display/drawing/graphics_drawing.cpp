@@ -23,7 +23,7 @@ QuadCurve line(Point from, Point to) {
 
 bool areSame(const Matrix& a, const Matrix& b) {
     return a.getA() == b.getA() && a.getB() == b.getB() && a.getC() == b.getC() && a.getD() == b.getD() &&
-           a.tx == b.tx && a.ty == b.ty;
+           a.tx == b.tx && a.ty == b.ty && a.restX == b.restX && a.restY == b.restY;
 }
 
 // A shorter one is drawn anew as fast as it is taken up again.

@@ -1,5 +1,6 @@
 #include "foundation/geometry/matrix.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "foundation/geometry/fixed_math.h"
@@ -22,6 +23,12 @@ void setFactor(bool isFloat, double v, int32_t* fixed, float* real) {
 
 }  // namespace
 
+void Matrix::keepRest() {
+    constexpr int16_t kPush = 128;  // so that errors of the last bit do not part what lies halfway
+    keepsRest = true;
+    restX = restY = kPush;
+}
+
 void Matrix::setIdentity(bool floatForm) {
     *this = Matrix();
     if (floatForm) toFloat();
@@ -41,6 +48,7 @@ void Matrix::setScaleFloat(float sx, float sy) {
 
 void Matrix::set(double newA, double newB, double newC, double newD, double newTx, double newTy,
                  bool floatForm) {
+    *this = Matrix();
     isFloat = floatForm;
     setA(newA);
     setB(newB);
@@ -81,6 +89,20 @@ void Matrix::toFixed() {
     d = toFixedFactor(fd);
 }
 
+// Of a matrix that is followed by `next` and had the translation (x, y).
+void Matrix::followTranslation(const Matrix& next, int32_t x, int32_t y) {
+    const int64_t movedX = next.placeX(x, y), movedY = next.placeY(x, y);
+    tx = saturateToInt32(movedX + next.tx);
+    ty = saturateToInt32(movedY + next.ty);
+    keepsRest = next.keepsRest;
+    if (!keepsRest) return;
+    const auto rest = [](double exact, int64_t rounded) {
+        return int16_t(std::clamp((exact - double(rounded)) * 65536, -32768.0, 32767.0));
+    };
+    restX = rest(next.getA() * x + next.getC() * y + next.restX * 0x1p-16, movedX);
+    restY = rest(next.getB() * x + next.getD() * y + next.restY * 0x1p-16, movedY);
+}
+
 void Matrix::concat(Matrix& next, Matrix* out) {
     if (isFloat || next.isFloat) {
         toFloat();
@@ -94,8 +116,7 @@ void Matrix::concat(Matrix& next, Matrix* out) {
     m.b = saturateToInt32(next.mapY(a, b));
     m.c = saturateToInt32(next.mapX(c, d));
     m.d = saturateToInt32(next.mapY(c, d));
-    m.tx = saturateToInt32(next.mapX(tx, ty) + next.tx);
-    m.ty = saturateToInt32(next.mapY(tx, ty) + next.ty);
+    m.followTranslation(next, tx, ty);
     *out = m;
 }
 
@@ -108,8 +129,7 @@ void Matrix::concatFloat(const Matrix& next, Matrix* out, bool keepFloat) const 
     m.fb = p.fa * q.fb + p.fb * q.fd;
     m.fc = p.fc * q.fa + p.fd * q.fc;
     m.fd = p.fc * q.fb + p.fd * q.fd;
-    m.tx = saturateToInt32(q.mapX(tx, ty) + q.tx);
-    m.ty = saturateToInt32(q.mapY(tx, ty) + q.ty);
+    m.followTranslation(q, tx, ty);
     if (!keepFloat) m.toFixed();
     *out = m;
 }
@@ -149,7 +169,8 @@ bool Matrix::invert(Matrix* out) const {
 }
 
 void Matrix::transformPointFloat(const FloatPoint& in, FloatPoint* out) const {
-    double x = getA() * in.x + getC() * in.y + tx, y = getB() * in.x + getD() * in.y + ty;
+    double x = getA() * in.x + getC() * in.y + restX * 0x1p-16 + tx,
+           y = getB() * in.x + getD() * in.y + restY * 0x1p-16 + ty;
     *out = {float(x), float(y)};
 }
 
@@ -165,8 +186,8 @@ void Matrix::transformRect(const Rect& in, Rect* out) const {
     int32_t xForA[2] = {in.xmin, in.xmax}, yForC[2] = {in.ymin, in.ymax};
     bool na = a < 0, nb = b < 0, nc = c < 0, nd = d < 0;
     *out = {
-        saturateToInt32(mapX(xForA[na], yForC[nc]) + tx), saturateToInt32(mapX(xForA[!na], yForC[!nc]) + tx),
-        saturateToInt32(mapY(xForA[nb], yForC[nd]) + ty), saturateToInt32(mapY(xForA[!nb], yForC[!nd]) + ty)};
+        saturateToInt32(placeX(xForA[na], yForC[nc]) + tx), saturateToInt32(placeX(xForA[!na], yForC[!nc]) + tx),
+        saturateToInt32(placeY(xForA[nb], yForC[nd]) + ty), saturateToInt32(placeY(xForA[!nb], yForC[!nd]) + ty)};
 }
 
 void Matrix::mapRectToRect(const Rect& from, const Rect& to, Matrix* out, bool floatForm) {

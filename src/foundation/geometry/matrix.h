@@ -12,6 +12,10 @@
 // in the same places); `isFloat` tells which, and code that reads the fields looks at it first. Movies from
 // version 8 on use floats. The translation is always in whole units. Results are rounded to the nearest and
 // saturate, so that a point far outside never comes back in on the other side. Every output may be an input.
+//
+// What has one place in a movie must have one in the window, or light lines show between boxes that touch. But
+// each matrix on the way there rounds its translation, and the point is rounded again. Where a window enlarges
+// its movie, its matrix therefore keeps what rounding takes, and so do all that are followed by it.
 struct Matrix {
     union {
         int32_t a = 0x10000;
@@ -31,6 +35,10 @@ struct Matrix {
     };
     int32_t tx = 0, ty = 0;
     bool isFloat = false;
+    bool keepsRest = false;
+    int16_t restX = 0, restY = 0;  // of the translation, in 1/65536
+
+    void keepRest();  // from here on: the translation is exact
 
     // Each of these sets the whole matrix, form included.
     void setIdentity(bool floatForm);
@@ -84,6 +92,10 @@ struct Matrix {
   private:
     int64_t mapX(int32_t x, int32_t y) const;
     int64_t mapY(int32_t x, int32_t y) const;
+    // The same with the rest, but still without the translation itself.
+    int64_t placeX(int32_t x, int32_t y) const;
+    int64_t placeY(int32_t x, int32_t y) const;
+    void followTranslation(const Matrix& next, int32_t x, int32_t y);
 };
 
 inline int64_t Matrix::mapX(int32_t x, int32_t y) const {
@@ -96,8 +108,18 @@ inline int64_t Matrix::mapY(int32_t x, int32_t y) const {
     return (int64_t(b) * x + int64_t(d) * y + 0x8000) >> 16;
 }
 
+inline int64_t Matrix::placeX(int32_t x, int32_t y) const {
+    if (isFloat) return roundToInt64(double(fa) * x + double(fc) * y + restX * 0x1p-16);
+    return (int64_t(a) * x + int64_t(c) * y + restX + 0x8000) >> 16;
+}
+
+inline int64_t Matrix::placeY(int32_t x, int32_t y) const {
+    if (isFloat) return roundToInt64(double(fb) * x + double(fd) * y + restY * 0x1p-16);
+    return (int64_t(b) * x + int64_t(d) * y + restY + 0x8000) >> 16;
+}
+
 inline void Matrix::transformPoint(const Point& in, Point* out) const {
-    *out = {saturateToInt32(mapX(in.x, in.y) + tx), saturateToInt32(mapY(in.x, in.y) + ty)};
+    *out = {saturateToInt32(placeX(in.x, in.y) + tx), saturateToInt32(placeY(in.x, in.y) + ty)};
 }
 
 inline void Matrix::deltaTransformPoint(const Point& in, Point* out) const {

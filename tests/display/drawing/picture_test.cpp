@@ -271,6 +271,46 @@ TEST_F(PictureTest, stretchedShapesLeaveNothingBehind) {
     EXPECT_EQ(cells(10, kLetters).substr(0, 9), "......RR\n");
 }
 
+// --- At every size of the window
+
+// What touches on the stage does in the window: no light line shows between the parts of a dark area.
+TEST_F(PictureTest, WhatTouchesLeavesNoLineAtAnySize) {
+    constexpr int kWidth = 320, kHeight = 240;
+    constexpr Rect kDark = {23, 278, 16, 208};  // inside of the board
+    const std::string start = R"(#movie 8 320x240
+#box part 26 18 204080
+#clip Part
+#place part - 1
+#end
+board = createEmptyMovieClip("board", 1); board._x = 20.35; board._y = 13.15;
+bitmap = new zindo.display.BitmapData(26, 18, false, 0x204080);
+function box(c, w, h) { c.beginFill(0x204080); c.lineTo(w, 0); c.lineTo(w, h); c.lineTo(0, h); c.lineTo(0, 0); }
+function clip(x, y) { var c = board.createEmptyMovieClip("c" + n++, n); c._x = x; c._y = y; return c; }
+function part(x, y, scale) { board.attachMovie("Part", "p" + n++, n, {_x: x, _y: y, _xscale: scale}); }
+n = 0;
+for (x = 0; x < 260; x += 26) for (y = 0; y < 198; y += 18) {
+)";
+    for (const char* const each : {
+             "part(x, y, 100);",
+             "part(x, y, 50); part(x + 13, y, 50);",
+             "row = clip(0, y); row.attachMovie('Part', 'p', 1, {_x: x});",
+             "clip(x, y).attachBitmap(bitmap, 1, 'auto', n % 2);",
+             "m = clip(x, y); box(m, 26, 18); c = clip(0, 0); box(c, 300, 200); c.setMask(m);",
+             "c = clip(x, y); box(c, 90, 90); c.scrollRect = new zindo.geom.Rectangle(0, 0, 26, 18);",
+         }) {
+        show(start + each + "\n}\n");
+        for (int width = 256; width <= 704; width += 32) {
+            player->resize(width, width * kHeight / kWidth);
+            paint();
+            int lightest = 0;
+            for (int y = kDark.ymin * width / kWidth; y < kDark.ymax * width / kWidth; ++y)
+                for (int x = kDark.xmin * width / kWidth; x < kDark.xmax * width / kWidth; ++x)
+                    lightest = std::max(lightest, int(at(x, y) >> 16));
+            EXPECT_LE(lightest, 0x22) << each << " at " << width;
+        }
+    }
+}
+
 // --- Fills far from the corner of the stage
 
 // Its left half is red, the right one blue.
