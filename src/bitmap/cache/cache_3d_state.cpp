@@ -263,16 +263,6 @@ Matrix flatMatrixToWindow(const DisplayObject& object) {
     return out;
 }
 
-Point surfaceCornerOf(const DisplayObject& object) {
-    Point corner;
-    for (const DisplayObject* above = object.parent; above; above = above->parent) {
-        const BitmapCache* cache = above->ext->bitmapCache;
-        if (cache && above->cacheOwner() == cache)
-            corner = {corner.x + cache->surfaceOffset.x, corner.y + cache->surfaceOffset.y};
-    }
-    return corner;
-}
-
 Cache3DState::View Cache3DState::viewOf(DisplayObject& object, Point corner) {
     View view;
     DisplayObject* top = &object;

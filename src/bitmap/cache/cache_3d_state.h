@@ -91,7 +91,5 @@ bool needsSpace(const DisplayObject& object);  // it, or something in it, has no
 // From any object to the stage, in twips and without perspective.
 Matrix4 concatenatedMatrix3D(const DisplayObject& object);
 
-// For an object that is not in a plane in space: to the window's sub-pixels, and the corner there of the
-// surface that it is drawn into.
+// For an object that is not in a plane in space: to the window's sub-pixels.
 Matrix flatMatrixToWindow(const DisplayObject& object);
-Point surfaceCornerOf(const DisplayObject& object);

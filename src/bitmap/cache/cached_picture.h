@@ -53,8 +53,6 @@ class CachedPicture final : public BitmapCache {
     const PictureLayout* measuredLayout(const Matrix& matrix, const PictureLayout::Phase& phase) const;
     void keepMeasured(const Matrix& matrix, const PictureLayout& layout);
     void setScale(int32_t pixel);  // of its raster, which objects in it ask
-    // Though the object has a mask. What is around it may ask before its own update has seen a new filter.
-    bool isWhole(const DisplayObject& object) const { return isWhole_ && canBeWhole(object); }
     bool isProjected() const { return place && space().mode() != Cache3DState::kComposited; }
 
     // --- picture_drawing.cpp
@@ -62,6 +60,8 @@ class CachedPicture final : public BitmapCache {
                 FillColorRecord* clip) override;
     FillColorRecord* drawWithoutSurface(RenderPass& pass, BlendGroupStack* groups,
                                         FillColorRecord* clip) override;
+    // By its mask, which does not count for what is in the picture.
+    static bool isCutWhenShown(const DisplayObject& object);
 
   private:
     // When any of this changes, nothing of the picture holds.
@@ -130,7 +130,7 @@ class CachedPicture final : public BitmapCache {
     class DrawingInSpace;
     // What cuts the content before it is filtered.
     enum class MaskedBy { kNothing, kOutlines, kPixels, kPixelsInSpace };
-    static MaskedBy maskedBy(const DisplayObject& mask, const DisplayObject& object);
+    static MaskedBy maskedBy(const DisplayObject& object);
     void redrawSurface(DisplayObject& object);
     void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);
     void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);

@@ -53,6 +53,24 @@ RenderPass::Quad transformed(RenderPass::Quad corners, const Matrix& matrix) {
 
 }  // namespace
 
+// --- Where a mask cuts
+
+bool CachedPicture::isCutWhenShown(const DisplayObject& object) {
+    if (!object.ext->maskLink || object.hasFlag(DisplayObject::kIsMask) || !object.isRenderedThroughCache())
+        return false;
+    const CachedPicture& picture = of(object);
+    if (picture.place) return picture.isProjected() && !picture.place->isCutInPlane;
+    // What is around it may ask before its own update has seen a new filter.
+    return picture.isWhole_ && picture.canBeWhole(object);
+}
+
+CachedPicture::MaskedBy CachedPicture::maskedBy(const DisplayObject& object) {
+    const DisplayObject* const mask = object.ext->maskLink;
+    if (!mask || object.hasFlag(DisplayObject::kIsMask) || isCutWhenShown(object)) return MaskedBy::kNothing;
+    if (!masksByAlpha(*mask, object)) return MaskedBy::kOutlines;
+    return MaskWay::isNeeded(*mask, object) ? MaskedBy::kPixelsInSpace : MaskedBy::kPixels;
+}
+
 // --- Showing
 
 void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
@@ -60,7 +78,7 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     if (isProjected()) return renderInSpace(object, pass, groups, clip);
     Raster& around = pass.raster;
     if (redrawing_ || shownArea.isEmpty()) return;
-    if (isWhole_) clip = pass.addScriptMask(object, {}, clip);
+    if (isCutWhenShown(object)) clip = pass.addScriptMask(object, {}, clip);
     const bool isPlain = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
     if (!shownArea.intersects(around.clipSubpixels())) {
         if (isPlain) partShapes(around, inPixels(shownArea));
@@ -136,7 +154,7 @@ void CachedPicture::drawMaskedByAlpha(DisplayObject& maskObject, const MaskWay& 
 
 void CachedPicture::renderInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
                                   FillColorRecord* clip) {
-    DisplayObject* const mask = space().isCutInPlane ? nullptr : object.ext->maskLink.get();
+    DisplayObject* const mask = isCutWhenShown(object) ? object.ext->maskLink.get() : nullptr;
     const bool hasRoom = groups->groups.size() + 2 <= BlendGroupStack::kMaxGroups;
     if (mask && hasRoom && masksByAlpha(*mask, object)) {
         return drawMaskedByAlpha(*mask, MaskWay(*mask, object, {}), pass, groups, clip,
@@ -256,20 +274,12 @@ class CachedPicture::DrawingInSpace {
     AcceleratedCopy copy_;
 };
 
-CachedPicture::MaskedBy CachedPicture::maskedBy(const DisplayObject& mask, const DisplayObject& object) {
-    if (!masksByAlpha(mask, object)) return MaskedBy::kOutlines;
-    return MaskWay::isNeeded(mask, object) ? MaskedBy::kPixelsInSpace : MaskedBy::kPixels;
-}
-
 void CachedPicture::redrawSurface(DisplayObject& object) {
     if (redrawing_) return;
     redrawing_ = true;
-    const bool isCutWhenShown = isWhole_ || (isProjected() && !space().isCutInPlane);
-    DisplayObject* const mask =
-        object.hasFlag(DisplayObject::kIsMask) || isCutWhenShown ? nullptr : object.ext->maskLink.get();
-    MaskedBy masked = MaskedBy::kNothing;
-    if (mask) masked = maskedBy(*mask, object);
-    if (masked == MaskedBy::kPixels && dirty.count) of(*mask).redrawSurface(*mask);
+    const MaskedBy masked = maskedBy(object);
+    if (DisplayObject* const mask = object.ext->maskLink; masked == MaskedBy::kPixels && dirty.count)
+        of(*mask).redrawSurface(*mask);
     if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) {
         scrollPixels(*surface, by.x, by.y);
         if (!has(kFilters)) acceleratedCopy_.shiftContents(by);

@@ -43,14 +43,6 @@ bool isComposited(const DisplayObject& object) {
     return object.has3DTransform() && Cache3DState::of(object).mode() == Cache3DState::kComposited;
 }
 
-// Its mask does not count for what is in the picture.
-bool isCutWhenShown(const DisplayObject& object) {
-    if (!object.ext->maskLink || object.hasFlag(DisplayObject::kIsMask) || !object.isRenderedThroughCache())
-        return false;
-    if (object.has3DTransform()) return !Cache3DState::of(object).isCutInPlane && !isComposited(object);
-    return CachedPicture::of(object).isWhole(object);
-}
-
 // Measures one picture, with those in it.
 class BoundsPass {
   public:
@@ -124,7 +116,7 @@ BoundsPass::Covered BoundsPass::computeCacheBounds(DisplayObject& object, const 
         area = {layout.filtered, layout.boxes};
     }
     area.offset(units_.cornerOf(matrix));
-    if (isCutWhenShown(object)) clipToMask(object, around, &area);
+    if (CachedPicture::isCutWhenShown(object)) clipToMask(object, around, &area);
     return area;
 }
 
@@ -183,7 +175,8 @@ BoundsPass::Covered BoundsPass::contentBounds(DisplayObject& object, const Matri
     if (object.has3DTransform() && Cache3DState::of(object).childrenStandApart) return bounds;
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
         bounds.add(computeCacheBounds(*child, matrix));
-    if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) && !isCutWhenShown(object))
+    if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) &&
+        !CachedPicture::isCutWhenShown(object))
         clipToMask(object, around, &bounds);
     return bounds;
 }

@@ -24,16 +24,6 @@ PlaceInSpace& placeOf(const DisplayObject& object) {
     return *object.ext->bitmapCache->place;
 }
 
-Point cornerOnStage(const DisplayObject& object) {
-    Point corner;
-    for (const DisplayObject* above = object.parent; above; above = above->parent) {
-        const BitmapCache* const cache = above->ext->bitmapCache;
-        if (cache && above->cacheOwner() == cache)
-            corner = {corner.x + cache->surfaceOffset.x, corner.y + cache->surfaceOffset.y};
-    }
-    return corner;
-}
-
 // See PlaceInSpace::isCutInPlane.
 bool isCutInItself(const DisplayObject& masked) {
     return masked.has3DTransform() && placeOf(masked).isCutInPlane;
@@ -55,8 +45,18 @@ DisplayObject* planeOfPicture(const DisplayObject& object) {
 
 }  // namespace
 
+Point surfaceCornerOf(const DisplayObject& object) {
+    Point corner;
+    for (const DisplayObject* above = object.parent; above; above = above->parent) {
+        const BitmapCache* const cache = above->ext->bitmapCache;
+        if (cache && above->cacheOwner() == cache)
+            corner = {corner.x + cache->surfaceOffset.x, corner.y + cache->surfaceOffset.y};
+    }
+    return corner;
+}
+
 Point pictureCorner(const DisplayObject& object) {
-    return planeOfPicture(object) ? object.cacheOffsetToAncestor() : cornerOnStage(object);
+    return planeOfPicture(object) ? object.cacheOffsetToAncestor() : surfaceCornerOf(object);
 }
 
 bool MaskWay::isNeeded(const DisplayObject& mask, const DisplayObject& masked) {
@@ -78,7 +78,7 @@ MaskWay::MaskWay(DisplayObject& mask, DisplayObject& masked, Point surfaceOffset
 }
 
 MaskWay::MaskWay(const DisplayObject& mask)
-    : mask_(mask), from_(planeAround(mask)), to_(nullptr), corner_(cornerOnStage(mask)) {}
+    : mask_(mask), from_(planeAround(mask)), to_(nullptr), corner_(surfaceCornerOf(mask)) {}
 
 std::optional<Matrix> MaskWay::flat() const {
     const float* const m = inPlane_.m;

@@ -11,6 +11,10 @@ class DisplayObject;
 // The nearest object in space around this one, in whose plane it lies. Null: it lies on the stage.
 DisplayObject* planeAround(const DisplayObject& object);
 
+// For an object that is not in a plane in space: the corner in the window of the surface that it is drawn
+// into. Sub-pixels.
+Point surfaceCornerOf(const DisplayObject& object);
+
 // The corner of the picture that the object is drawn into: in the plane that holds the object, which for one
 // in space is the stage. Sub-pixels.
 Point pictureCorner(const DisplayObject& object);
