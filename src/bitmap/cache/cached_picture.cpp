@@ -273,7 +273,7 @@ bool CachedPicture::canBeWhole(const DisplayObject& object) const {
 }
 
 void CachedPicture::measureAs(DisplayObject& object, bool whole) {
-    isWhole_ = whole;
+    isWhole_ = isNewlyWhole_ = whole;
     maskMoves_ = 0;
     measured_ = {};
     measure(object, true);
@@ -281,14 +281,16 @@ void CachedPicture::measureAs(DisplayObject& object, bool whole) {
 
 // Answers whether the picture is stale now.
 bool CachedPicture::chooseWhole(DisplayObject& object, bool looksOtherwise, bool stale) {
-    constexpr int32_t kMoves = 2;  // what is just about to change otherwise stays small
-    if (isWhole_ && (stale || !canBeWhole(object))) {
+    constexpr int32_t kMostMoves = 1 << 12;
+    const bool changesTooMuch = std::exchange(changesBesideView_, false) || (stale && !looksOtherwise);
+    if (isWhole_ && (stale || changesTooMuch || !canBeWhole(object))) {
+        if (changesTooMuch) movesUntilWhole_ = std::min(movesUntilWhole_ * 2, kMostMoves);
         measureAs(object, false);
         return true;
     }
     if (!stale) return false;
     maskMoves_ = looksOtherwise || !hasSurface() ? 0 : maskMoves_ + 1;
-    if (maskMoves_ < kMoves || !canBeWhole(object)) return true;
+    if (maskMoves_ < movesUntilWhole_ || !canBeWhole(object)) return true;
     measureAs(object, true);
     if (layout_.masks || !isSizeAllowed(object, layout_)) measureAs(object, false);
     return true;
@@ -306,14 +308,20 @@ void CachedPicture::endUpdate(DisplayObject& object) {
     contentStale = false;
     if (!hasSurface() || !shown_ || !dirty.count) return;
     if (isProjected()) return object.renderContext->addDirty(shownArea, true);
+    const auto size = [](const Rect& area) { return int64_t{area.width()} * area.height(); };
+    int64_t besideView = 0;
     for (int i = 0; i < dirty.count; ++i) {
         Rect part = filteredPart(inPixels(dirty.rects[i]));
         if (part.isEmpty()) continue;
         raster.scaleRectToSubpixels(&part);
         part.offset(shownArea.xmin, shownArea.ymin);
-        if (!part.intersects(seenArea_)) continue;
-        object.renderContext->addDirty(part, false);
+        Rect seen;
+        part.intersect(seenArea_, &seen);
+        besideView += size(part) - size(seen);
+        if (!seen.isEmpty()) object.renderContext->addDirty(part, false);
     }
+    const bool isNew = std::exchange(isNewlyWhole_, false);
+    changesBesideView_ = isWhole_ && !isNew && besideView > size(seenArea_);
 }
 
 // --- Scrolling

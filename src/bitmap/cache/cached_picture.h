@@ -24,7 +24,7 @@ class MaskWay;
 //
 // A picture below a mask is cut by that when it is drawn, and so no larger than what is seen. One that goes
 // on looking the same while the mask moves over it, or it below the mask, is kept whole and cut when it is
-// shown.
+// shown, unless too much goes on beside what is seen.
 //
 // Movies may have pictures up to a size. One that only the window or paper has made larger stays one, and its
 // surfaces hold the part that can be seen.
@@ -139,6 +139,8 @@ class CachedPicture final : public BitmapCache {
     RenderPass::Quad frameCorners() const;
     RasterTarget& output() const { return has(kFilters) ? *filterSurface_ : *surface; }
 
+    static constexpr int32_t kFewestMoves = 2;  // what is just about to change otherwise stays small
+
     // Those of pictures in each other count as one.
     static inline uint64_t updates_ = 0, scrolls_ = 0;
     static inline int openUpdates_ = 0;
@@ -159,8 +161,10 @@ class CachedPicture final : public BitmapCache {
     ColorTransform colors_;
     Rect seenArea_;  // of what is shown, as far as the mask leaves it open
     bool shown_ = false;
-    bool isWhole_ = false;
+    bool isWhole_ = false, isNewlyWhole_ = false;
     int32_t maskMoves_ = 0;  // in a row, while nothing else has changed
+    int32_t movesUntilWhole_ = kFewestMoves;
+    bool changesBesideView_ = false;  // it costs less to draw what is seen each time
 
     // Still to be done, beside what is dirty
     Point scrollDelta_;  // pixels

@@ -452,6 +452,30 @@ function step2() { a._x -= 0.5; }
     EXPECT_TRUE(pixels() == inSteps);
 }
 
+TEST_F(CacheTest, AMapBelowItsMaskIsKeptWholeUnlessMuchMovesBesideWhatIsSeen) {
+    play(R"(
+map = createEmptyMovieClip("map", 1);
+map.attachMovie("Red", "ground", 1, {_xscale: 2000, _yscale: 1000});
+for (i = 0; i < 4; i++) map.attachMovie("Blue", "b" + i, 2 + i, {_x: 80 + i * 90, _y: 20 + i * 50});
+map.cacheAsBitmap = true;
+map.setMask(attachMovie("Red", "view", 2));
+function scroll() { map._x--; }
+function live() { scroll(); for (i = 0; i < 4; i++) map["b" + i]._x++; }
+)");
+    const auto isWhole = [&](const char* name, int frames) {
+        for (int i = 0; i < frames; ++i) call(name);
+        return cache().surface->width() > 300;
+    };
+    EXPECT_FALSE(isWhole("scroll", 1));
+    EXPECT_TRUE(isWhole("scroll", 1));
+    EXPECT_FALSE(isWhole("live", 2));
+    EXPECT_FALSE(isWhole("scroll", 3));  // it takes longer now
+    EXPECT_TRUE(isWhole("scroll", 1));
+    EXPECT_FALSE(isWhole("live", 2));
+    EXPECT_FALSE(isWhole("live", 7));
+    EXPECT_EQ(topRows(3), "RR......\nRR......\n........\n");
+}
+
 TEST_F(CacheTest, WildValuesDoNoHarm) {
     play(R"(
 a = createEmptyMovieClip("a", 1);
