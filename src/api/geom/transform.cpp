@@ -180,7 +180,7 @@ void PerspectiveProjectionObject::changedFrom(const PerspectiveSettings& before)
 }
 
 double PerspectiveProjectionNatives::get_fieldOfView(NativeCall&, PerspectiveProjectionObject* self) {
-    return self->settings->fieldOfView * kStraightAngle / std::numbers::pi;
+    return self->settings->fieldOfView() * kStraightAngle / std::numbers::pi;
 }
 
 void PerspectiveProjectionNatives::set_fieldOfView(NativeCall& call, PerspectiveProjectionObject* self,
@@ -188,7 +188,7 @@ void PerspectiveProjectionNatives::set_fieldOfView(NativeCall& call, Perspective
     if (!(degrees > 0 && degrees < kStraightAngle))
         call.toplevel().throwArgumentError(ErrorId::kFieldOfViewRange);
     const PerspectiveSettings before = *self->settings;
-    self->settings->fieldOfView = degrees * std::numbers::pi / kStraightAngle;
+    self->settings->setFieldOfView(degrees * std::numbers::pi / kStraightAngle);
     self->changedFrom(before);
 }
 

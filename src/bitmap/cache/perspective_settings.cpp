@@ -13,9 +13,9 @@ constexpr double kDefaultDegrees = 55;
 }  // namespace
 
 PerspectiveSettings::PerspectiveSettings(const Rect& stage)
-    : fieldOfView(kDefaultDegrees * std::numbers::pi / 180),
-      center{stage.width() / (2.0f * kTwipsPerPixel), stage.height() / (2.0f * kTwipsPerPixel)},
-      stageSize{stage.width(), stage.height()} {}
+    : center{stage.width() / (2.0f * kTwipsPerPixel), stage.height() / (2.0f * kTwipsPerPixel)},
+      stageSize{stage.width(), stage.height()},
+      fieldOfView_(kDefaultDegrees * std::numbers::pi / 180) {}
 
 Perspective PerspectiveSettings::update(int32_t scale, FloatPoint eye, const Matrix& screen) const {
     auto half = [scale](int64_t twips) {
@@ -24,7 +24,7 @@ Perspective PerspectiveSettings::update(int32_t scale, FloatPoint eye, const Mat
     const float halfWidth = half(stageSize.x), halfHeight = half(stageSize.y);
     Perspective out;
     out.scale = float(scale);
-    out.focalLength = float(out.projection.perspective(halfWidth, halfHeight, fieldOfView, true));
+    out.focalLength = float(out.projection.perspective(halfWidth, halfHeight, fieldOfView_, true));
     out.projection.appendScale(halfWidth, halfHeight, 1);
     out.projection.appendTranslation(eye.x, eye.y, 0);
     Matrix4 toSurface;
@@ -34,11 +34,23 @@ Perspective PerspectiveSettings::update(int32_t scale, FloatPoint eye, const Mat
 }
 
 double PerspectiveSettings::focalLength() const {
-    return twipsToPixels(stageSize.x) / 2 / std::tan(fieldOfView / 2);
+    return twipsToPixels(stageSize.x) / 2 / std::tan(fieldOfView_ / 2);
 }
 
 void PerspectiveSettings::setFocalLength(double pixels) {
-    fieldOfView = 2 * std::atan2(twipsToPixels(stageSize.x) / 2, pixels);
+    fieldOfView_ = 2 * std::atan2(twipsToPixels(stageSize.x) / 2, pixels);
+    keepsDistance_ = true;
+}
+
+void PerspectiveSettings::setFieldOfView(double radians) {
+    fieldOfView_ = radians;
+    keepsDistance_ = false;
+}
+
+void PerspectiveSettings::moveTo(Point stage) {
+    const double distance = focalLength();
+    stageSize = stage;
+    if (keepsDistance_) setFocalLength(distance);
 }
 
 bool isRoot(const DisplayObject& object) {
@@ -57,7 +69,7 @@ DisplayObject* findPerspectiveProjection(DisplayObject& object) {
 void givePerspective(DisplayObject& object, PerspectiveSettings settings) {
     const MovieThread* const main = object.player().rootMovie;
     if (main && !main->frameRect.isEmpty())
-        settings.stageSize = {main->frameRect.width(), main->frameRect.height()};
+        settings.moveTo({main->frameRect.width(), main->frameRect.height()});
     object.setPerspective(std::make_shared<PerspectiveSettings>(settings));
 }
 

@@ -17,13 +17,20 @@ class PerspectiveSettings {
     // In sub-pixels at that scale. `eye`: the center on the stage; `screen`: from there to a surface.
     Perspective update(int32_t scale, FloatPoint eye, const Matrix& screen) const;
 
-    // The distance of the eye, in pixels; it and the field of view follow each other.
+    // The distance of the eye, in pixels. It and the field of view, in radians, follow each other; what was
+    // set last stays on a stage of another size.
     double focalLength() const;
     void setFocalLength(double pixels);
+    double fieldOfView() const { return fieldOfView_; }
+    void setFieldOfView(double radians);
+    void moveTo(Point stage);  // its size
 
-    double fieldOfView;  // radians
-    FloatPoint center;   // pixels, from the origin of the object
-    Point stageSize;     // twips; 500 pixels each way until an object has the settings
+    FloatPoint center;  // pixels, from the origin of the object
+    Point stageSize;    // twips; 500 pixels each way until an object has the settings
+
+  private:
+    double fieldOfView_;
+    bool keepsDistance_ = false;
 };
 
 // A copy, for the stage that the object belongs to.
