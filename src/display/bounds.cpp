@@ -295,7 +295,7 @@ void DisplayObject::pixelBounds(Rect* out) {
     identity.setIdentity(player().version8RulesApply());
     for (DisplayObject* child = firstMeasuredChild(*this); child; child = child->nextSibling) {
         Rect bounds;
-        child->computeBounds(identity, &bounds, false, false);
+        child->computeBounds(identity, &bounds, false, false, ScrollFrames::kNow);
         content.unionWith(bounds, &content);
     }
     if (content.isEmpty()) content = {0, 0, 0, 0};

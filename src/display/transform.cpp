@@ -217,13 +217,25 @@ void DisplayObject::concatenatedTransform(DrawContext* out) const {
     out->matrix.ty += moved.ty;
 }
 
+// The next picture shows it there already, whatever the last one has shown.
+static Point pendingScrollInPlane(const DisplayObject& object) {
+    DisplayObject* const plane = planeAround(object);
+    if (!plane) return {};
+    DrawContext inPlane;
+    const BitmapCache& cache = *plane->ext->bitmapCache;
+    cache.place->leaveSpace(*plane, &inPlane);
+    const Point scrolled = cache.scrolledBy(inPlane.matrix);
+    return {cache.scrollOffset.x - scrolled.x, cache.scrollOffset.y - scrolled.y};
+}
+
 Matrix DisplayObject::matrixToWindow() {
     DrawContext context;
     parentTransformToStage(&context);
     context.precede(matrix);
-    const Point pictures = cacheOffsetToAncestor();
-    context.matrix.tx += pictures.x;
-    context.matrix.ty += pictures.y;
+    for (const Point by : {cacheOffsetToAncestor(), pendingScroll(*this), pendingScrollInPlane(*this)}) {
+        context.matrix.tx += by.x;
+        context.matrix.ty += by.y;
+    }
     return context.matrix;
 }
 
