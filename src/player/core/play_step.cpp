@@ -119,6 +119,7 @@ struct PlayStep {
     }
 
     static bool timelines(Player& player) {
+        if (player.playback.awaitsMainMovie) return true;  // it comes in this step
         const WorkScope work(player.gc, "[enter-frame]");
         refreshEventFlags(player);
         SafeList<TimelineThread>::Iterator all(player.displayList.timelines);

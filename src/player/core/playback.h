@@ -10,6 +10,7 @@ struct Playback {
     bool lacksMemory = false;
     bool renderAborted = false;
     bool paused = false;
+    bool awaitsMainMovie = false;  // another one, which takes the place of this one before its next frame
     bool updateRequested = false;  // by the event that is being handled: the window shows its effect at once
     int32_t modalCount = 0;
     int32_t suspensionCount = 0;

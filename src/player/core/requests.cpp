@@ -65,21 +65,10 @@ bool Player::openUrlInWindow(const char* address, const char* window) {
     return submitRequest(request);
 }
 
-bool Player::submitRequest(UrlRequest* request) {
-    assert(script_thread::isCurrent());
-    constexpr uint32_t kLongestUrl = 8191;
-    if (lifetime.closing || request->url.length() > kLongestUrl) {
-        delete request;
-        return false;
-    }
-    requests_.push_back(request);
-    return true;
-}
-
 namespace {
 
-// When the requests of one frame are carried out. Another main movie, or none, ends all that the old one has
-// under way, but nothing that was asked for beside it.
+// When the requests of a frame are carried out that also asks for another main movie, or for the end. Such a
+// movie, or none, ends all that the old one has under way, but nothing that was asked for beside it.
 enum class Turn { kInMovie, kUnload, kMainMovie, kLevel, kQuit };
 
 Turn turnOf(const UrlRequest& request) {
@@ -99,31 +88,62 @@ Turn turnOf(const UrlRequest& request) {
     return Turn::kInMovie;
 }
 
+bool endsMovie(const UrlRequest* request) {
+    const Turn turn = turnOf(*request);
+    return turn == Turn::kUnload || turn == Turn::kMainMovie || turn == Turn::kQuit;
+}
+
+// Takes the first ones out: a reset drops the others.
+std::vector<std::unique_ptr<UrlRequest>> takeInTurns(const Player& player, std::deque<UrlRequest*>& requests,
+                                                     size_t count) {
+    const auto end = requests.begin() + ptrdiff_t(count);
+    std::vector<std::unique_ptr<UrlRequest>> taken(requests.begin(), end);
+    requests.erase(requests.begin(), end);
+    const auto turn = [](const auto& request) { return turnOf(*request); };
+    std::ranges::stable_sort(taken, {}, turn);
+    // Of several main movies the last one stays.
+    const auto mainMovies = std::ranges::equal_range(taken, Turn::kMainMovie, {}, turn);
+    if (!mainMovies.empty()) taken.erase(mainMovies.begin(), mainMovies.end() - 1);
+    // An address counts from the movie that asks.
+    for (const auto& request : taken) {
+        const bool isForNext = turn(request) == Turn::kMainMovie || turn(request) == Turn::kLevel;
+        if (isForNext && request->url.length())
+            request->url = player.resolveMovieUrl(request->url.text()).text;
+    }
+    return taken;
+}
+
 }  // namespace
+
+bool Player::submitRequest(UrlRequest* request) {
+    assert(script_thread::isCurrent());
+    constexpr uint32_t kLongestUrl = 8191;
+    if (lifetime.closing || request->url.length() > kLongestUrl) {
+        delete request;
+        return false;
+    }
+    requests_.push_back(request);
+    playback.awaitsMainMovie |= turnOf(*request) == Turn::kMainMovie;
+    return true;
+}
 
 void Player::processLoadRequests() {
     // Those that come in meanwhile wait for the next frame, and so do those beyond any sane number: a script
     // may answer each load with two more.
     constexpr size_t kMostInOneFrame = 200;
-    std::vector<std::unique_ptr<UrlRequest>> turns[size_t(Turn::kQuit) + 1];
-    for (size_t left = kMostInOneFrame; left && !requests_.empty(); --left) {
+    size_t left = std::min(requests_.size(), kMostInOneFrame);
+    playback.awaitsMainMovie = false;
+    const auto start = [this](std::unique_ptr<UrlRequest> request) {
+        if (!lifetime.closing && !playback.badContent) startRequest(std::move(request));
+    };
+    if (std::any_of(requests_.begin(), requests_.begin() + ptrdiff_t(left), endsMovie)) {
+        for (auto& request : takeInTurns(*this, requests_, left)) start(std::move(request));
+        return;
+    }
+    for (; left && !requests_.empty(); --left) {
         std::unique_ptr<UrlRequest> request(requests_.front());
         requests_.pop_front();
-        turns[size_t(turnOf(*request))].push_back(std::move(request));
-    }
-    // Of several main movies the last one stays.
-    auto& mainMovies = turns[size_t(Turn::kMainMovie)];
-    if (mainMovies.size() > 1) mainMovies.erase(mainMovies.begin(), mainMovies.end() - 1);
-    // An address counts from the movie that asks.
-    for (const Turn turn : {Turn::kMainMovie, Turn::kLevel}) {
-        for (const auto& request : turns[size_t(turn)]) {
-            if (request->url.length()) request->url = resolveMovieUrl(request->url.text()).text;
-        }
-    }
-    for (auto& requests : turns) {
-        for (auto& request : requests) {
-            if (!lifetime.closing && !playback.badContent) startRequest(std::move(request));
-        }
+        start(std::move(request));
     }
 }
 

@@ -118,18 +118,18 @@ TEST_F(SlowDisk, WhatIsAskedForLaterComesLater) {
     const std::string first = R"(#movie 8 100x100 50
         function load(kind, name) {
             var asked = new kind();
-            asked.onData = function() { trace(name.split('/').pop() + (part.getBytesLoaded() > 10)); };
+            asked.onData = function() { trace(name.split('/').pop() + (_level1.getBytesLoaded() > 10)); };
             asked.load(name);
         }
         function asks() {
             load(LoadVars, 'slow/a.txt');
             load(LoadVars, 'news');
-            createEmptyMovieClip('part', 1).loadMovie('part.zmv');
+            loadMovieNum('part.zmv', 1);
             load(XML, 'b.txt');
             song = new Sound();
             song.onLoad = function() { trace('song'); };
             song.loadSound('song.mp3');
-            loadVariables('c.txt', this);
+            loadVariablesNum('c.txt', 0);
         }
         this.onData = function() { if (x) trace('variables'); };
         onEnterFrame = function() {
