@@ -185,9 +185,10 @@ void Matrix::transformRect(const Rect& in, Rect* out) const {
     // The signs of the factors tell which corner maps to which side. The sign bit is the same in both forms.
     int32_t xForA[2] = {in.xmin, in.xmax}, yForC[2] = {in.ymin, in.ymax};
     bool na = a < 0, nb = b < 0, nc = c < 0, nd = d < 0;
-    *out = {
-        saturateToInt32(placeX(xForA[na], yForC[nc]) + tx), saturateToInt32(placeX(xForA[!na], yForC[!nc]) + tx),
-        saturateToInt32(placeY(xForA[nb], yForC[nd]) + ty), saturateToInt32(placeY(xForA[!nb], yForC[!nd]) + ty)};
+    *out = {saturateToInt32(placeX(xForA[na], yForC[nc]) + tx),
+            saturateToInt32(placeX(xForA[!na], yForC[!nc]) + tx),
+            saturateToInt32(placeY(xForA[nb], yForC[nd]) + ty),
+            saturateToInt32(placeY(xForA[!nb], yForC[!nd]) + ty)};
 }
 
 void Matrix::mapRectToRect(const Rect& from, const Rect& to, Matrix* out, bool floatForm) {

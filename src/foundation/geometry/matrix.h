@@ -13,9 +13,9 @@
 // version 8 on use floats. The translation is always in whole units. Results are rounded to the nearest and
 // saturate, so that a point far outside never comes back in on the other side. Every output may be an input.
 //
-// What has one place in a movie must have one in the window, or light lines show between boxes that touch. But
-// each matrix on the way there rounds its translation, and the point is rounded again. Where a window enlarges
-// its movie, its matrix therefore keeps what rounding takes, and so do all that are followed by it.
+// What has one place in a movie must have one in the window, or light lines show between boxes that touch.
+// But each matrix on the way there rounds its translation, and the point is rounded again. Where a window
+// enlarges its movie, its matrix therefore keeps what rounding takes, and so do all that are followed by it.
 struct Matrix {
     union {
         int32_t a = 0x10000;
