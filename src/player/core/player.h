@@ -240,7 +240,7 @@ class Player : public GCRootRegion, public RasterClient {
     // What one movie may not do with another; `reason` is a message of its own.
     void reportSandboxViolation(const char* target, const char* source, Message reason = {});
     void trace(const char* text);
-    int movieVersion() const override;  // of the movie whose code runs, else of the root movie
+    int movieVersion() const override;  // of the code that runs or has asked, else of the root movie
 
     // --- Platform operations
     // Ticks for the play step, several in each frame, and for the caret.
