@@ -115,8 +115,9 @@ void Player::mouseDown(int32_t x, int32_t y) {
     if (!findMouseTarget()) storage_calls::putOffPanel(*this);
     sendClipEvent(kMouseDownEvent);
     if (!isPanelOpen(*this)) broadcast("Mouse", "onMouseDown");
-    // The keys may have left the mouse's button at another one than that. What they hold down stays theirs.
-    if (displayList.keysHaveMouseButton && displayList.mouseButton.state != kButtonDown)
+    // What lies below the mouse may have come there since its last move, and the keys may have left its
+    // button elsewhere. What they hold down stays theirs.
+    if (displayList.mouseButton.state != kButtonDown)
         displayList.trackButton(input.mouseTarget.get(), false, false);
     displayList.trackButton(input.mouseTarget.get(), true, false);
     // Text fields get the focus in this way, and the tab stops of the second machine; everything else takes

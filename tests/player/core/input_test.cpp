@@ -147,6 +147,31 @@ piece.onRelease = function() { trace("release"); };
     EXPECT_EQ(traces.taken(), "release ");
 }
 
+// Its press comes before a move or a frame has let the mouse enter the next page's button.
+TEST_F(InputTest, TheSecondOfTwoQuickClicksCountsToo) {
+    player->show(R"(#movie 8 200x100
+#box a 20 20 FF0000
+#clip piece
+#place a - 1
+#end
+#place piece next 1 10 10
+next.onRelease = function() { trace("first"); nextFrame(); };
+stop();
+#frame
+#remove 1
+#place piece last 2 10 10
+last.onRollOver = function() { trace("over"); };
+last.onPress = function() { trace("press"); };
+last.onRelease = function() { trace("second"); };
+)");
+    player->mouseMove(15, 15);
+    for (const char* expected : {"first ", "over press second "}) {
+        player->mouseDown(15, 15);
+        player->mouseUp(15, 15);
+        EXPECT_EQ(traces.taken(), expected);
+    }
+}
+
 TEST_F(InputTest, AButtonPressedByKeyIsUpWhenItsPictureComesBack) {
     for (const char* version : {"8", "9"}) {
         SCOPED_TRACE(version);
