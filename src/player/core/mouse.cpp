@@ -140,6 +140,11 @@ void Player::mouseUp(int32_t x, int32_t y) {
     sendClipEvent(kMouseUpEvent);
     broadcast("Mouse", "onMouseUp");
     displayList.trackButton(input.mouseTarget.get(), false, false);
+    // A button that has shrunk or sunk away from the mouse as it was pressed comes back when that leaves it.
+    if (displayList.mouseButton.state == kButtonDownOutside) {
+        runQueuedScripts();
+        displayList.trackButton(findMouseTarget(), false, false);
+    }
     sendTextMouse(text_calls::Mouse::kRelease);
     event_calls::mouse(*this, event_calls::Mouse::kUp);
     finishEvent();
