@@ -109,13 +109,17 @@ gboolean buttonReleased(GtkWidget*, GdkEventButton* event, gpointer data) {
     return TRUE;
 }
 
-// What the toolkit makes up when a menu or dialog opens or closes does not know the buttons.
-guint stateOf(const GdkEventCrossing* event) {
-    auto state = GdkModifierType(event->state);
-    if (event->mode == GDK_CROSSING_GTK_GRAB || event->mode == GDK_CROSSING_GTK_UNGRAB)
-        gdk_window_get_device_position(event->window,
-                                       gdk_event_get_device(reinterpret_cast<const GdkEvent*>(event)),
-                                       nullptr, nullptr, &state);
+// What the toolkit makes up when a menu or dialog opens or closes does not know the buttons, nor does any
+// such event know the one that a finger stands for.
+guint stateOf(const GdkEventCrossing* crossing, const Mouse& mouse) {
+    const auto event = reinterpret_cast<const GdkEvent*>(crossing);
+    auto state = GdkModifierType(crossing->state);
+    GdkDevice* const source = gdk_event_get_source_device(event);
+    if (source && gdk_device_get_source(source) == GDK_SOURCE_TOUCHSCREEN)
+        return mouse.heardPress ? state | GDK_BUTTON1_MASK : state;
+    if (crossing->mode == GDK_CROSSING_GTK_GRAB || crossing->mode == GDK_CROSSING_GTK_UNGRAB)
+        gdk_window_get_device_position(crossing->window, gdk_event_get_device(event), nullptr, nullptr,
+                                       &state);
     return state;
 }
 
@@ -128,7 +132,7 @@ void leaveLater(void* data) {
 gboolean mouseLeft(GtkWidget*, GdkEventCrossing* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     window->mouse.isOver = false;
-    heldButtons = buttonsOf(stateOf(event));
+    heldButtons = buttonsOf(stateOf(event, window->mouse));
     // The toolkit makes such an event up while a menu or dialog opens, which may be inside a call of the
     // player's.
     if (event->mode != GDK_CROSSING_GTK_GRAB)
@@ -186,7 +190,7 @@ gboolean mouseEntered(GtkWidget*, GdkEventCrossing* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
     showCursor(window);  // reading the theme of the cursors can wait until one is seen
-    const guint state = stateOf(event);
+    const guint state = stateOf(event, window->mouse);
     moveMouse(window, event->x, event->y, state);
     tell(window, MouseInput::kMove, 0, 0, state);
     return FALSE;

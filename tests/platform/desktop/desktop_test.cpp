@@ -192,6 +192,33 @@ TEST_F(Desktop, AReleaseThatADialogHadIsToldWithTheNextMove) {
         << "where it was seen last: " << testing::PrintToString(sketch.heard);
 }
 
+// For which the display names no button as it leaves the view and comes back.
+TEST_F(Desktop, AFingerThatDragsOverTheEdgeGoesOnPressing) {
+    auto at = [&](int x, int y) { return std::to_string(x) + " " + std::to_string(top + y) + " "; };
+    act("xdotool mousemove " + at(50, 60) + "mousedown 1");
+    GdkDisplay* const display = gdk_display_get_default();
+    GdkDevice* const pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(display));
+    const auto finger = GDK_DEVICE(g_object_new(G_OBJECT_TYPE(pointer), "name", "finger", "display", display,
+                                                "input-source", GDK_SOURCE_TOUCHSCREEN, nullptr));
+    for (const GdkEventType type : {GDK_LEAVE_NOTIFY, GDK_ENTER_NOTIFY}) {
+        GdkEvent* const event = gdk_event_new(type);
+        GdkWindow* const view = gdk_device_get_window_at_position(pointer, nullptr, nullptr);
+        event->crossing.window = GDK_WINDOW(g_object_ref(view));
+        event->crossing.x = 50;
+        event->crossing.y = 60;
+        gdk_event_set_device(event, pointer);
+        gdk_event_set_source_device(event, finger);
+        gdk_event_put(event);
+        gdk_event_free(event);
+        act("true");
+        EXPECT_EQ(host::buttons(), 1u);
+    }
+    act("xdotool mousemove " + at(80, 61) + "mouseup 1");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("release 80,61 1"); }));
+    EXPECT_EQ(sketch.heard, (Lines{"press 50,60 1", "drag 50,60 0", "drag 80,61 0", "release 80,61 1"}));
+    g_object_unref(finger);
+}
+
 // A hand does not wait for a movie that builds its next page or pastes a text.
 TEST_F(Desktop, WhatTheUserDoesMeanwhileKeepsItsOrder) {
     auto at = [&](int x, int y) { return std::to_string(x) + " " + std::to_string(top + y) + " "; };
