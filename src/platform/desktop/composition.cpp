@@ -9,7 +9,7 @@ void Composition::changed(const std::string& word, bool isAccent) {
         if (!word.empty()) word_ = word;  // the last key is answered only now
     } else if (!word.empty()) {
         if (!isShown()) state_ = isAccent ? State::kAccent : State::kShown;
-        if (state_ == State::kTyped) state_ = State::kShown;
+        if (state_ == State::kGiven) state_ = State::kShown;
         word_ = word;
     } else if (state_ != State::kEnded) {
         state_ = state_ == State::kShown ? State::kDropped : State::kNone;
@@ -20,9 +20,9 @@ void Composition::forget() {
     if (state_ != State::kEnded) state_ = State::kNone;
 }
 
-void Composition::goesOn() {
-    if (state_ == State::kShown) state_ = State::kTyped;
-    if (state_ == State::kDropped) state_ = State::kNone;
+void Composition::textCame() {
+    if (state_ == State::kShown) state_ = State::kGiven;
+    if (isDropped()) state_ = State::kNone;
 }
 
 // What the method makes of later keys comes behind the word.
@@ -34,7 +34,7 @@ void Composition::dropLate(std::string& text) {
 }
 
 std::string Composition::handedOver(std::string text) {
-    goesOn();
+    textCame();
     dropLate(text);
     return text;
 }
@@ -51,7 +51,7 @@ ComposedKey Composition::keyAnswered(MethodAnswer answer, const std::string& own
 }
 
 std::string Composition::end(const std::function<std::string()>& ask) {
-    if (state_ == State::kDropped) {
+    if (isDropped()) {
         state_ = State::kEnded;
         return word_;
     }

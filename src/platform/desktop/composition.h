@@ -26,10 +26,8 @@ class Composition {
   public:
     // The method composes this now; empty: no word. `isAccent`: an accent's key was the last one.
     void changed(const std::string& word, bool isAccent);
-    void forget();  // what it composes has no field
-
-    // A key or a text has come, for which the word may go.
-    void goesOn();
+    void forget();    // what it composes has no field, or was deleted by the user
+    void textCame();  // from the method: the word may go now, or has gone for it
 
     // The others answer what is to be written.
     std::string handedOver(std::string text);  // without being asked
@@ -38,17 +36,20 @@ class Composition {
     std::string end(const std::function<std::string()>& ask);
 
     bool isShown() const {
-        return state_ == State::kAccent || state_ == State::kShown || state_ == State::kTyped;
+        return state_ == State::kAccent || state_ == State::kShown || state_ == State::kGiven;
     }
     bool isEnding() const { return state_ == State::kEnding; }  // `ask` runs
+    // The word has gone, and nobody has handed it over. Unless the keyboard has left with it, the user has
+    // deleted it: then somebody must say so soon.
+    bool isDropped() const { return state_ == State::kDropped; }
 
   private:
     enum class State : uint8_t {
         kNone,
         kAccent,   // shows, but is no text yet: an accent's key has begun it
         kShown,    // shows
-        kTyped,    // shows, and a key or a text has come since
-        kDropped,  // was taken away without a key: another window may have the keyboard
+        kGiven,    // shows, and a text has come since
+        kDropped,  // was taken away
         kEnding,   // is being asked for
         kEnded,    // is written, and may come late or once more
     };

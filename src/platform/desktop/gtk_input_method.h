@@ -20,6 +20,7 @@ struct InputMethod {
     const void* field = nullptr;  // that it writes in, of a WritingPlace; null: keys do not go through it
     Box toldCaret = {};
     Timer* caretTimer = nullptr;  // tells the next one from the event loop
+    Timer* dropTimer = nullptr;   // finds out from there why the word has gone
     gint64 lastKey = 0;           // when the method had it, in microseconds
     Composition composition = {};
     ComposedWord shown = {};

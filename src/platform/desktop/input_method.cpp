@@ -85,6 +85,31 @@ void tellCaretSoon(Window* window) {
     if (!method.caretTimer) method.caretTimer = startTimer(0, 1000, tellCaret, window);
 }
 
+// Some methods take the word away when the keyboard goes to another window, and before this one hears of
+// that.
+bool losesKeyboard(Window* window) {
+    const GdkWindow* const frame = gtk_widget_get_window(window->frame);
+    const auto takesIt = [frame](const event_queue::Queued& queued) {
+        const GdkEventFocus& event = queued.get()->focus_change;
+        return event.type == GDK_FOCUS_CHANGE && event.window == frame && !event.in;
+    };
+    return !gtk_window_is_active(GTK_WINDOW(window->frame)) ||
+           std::ranges::any_of(event_queue::waiting(), takesIt);
+}
+
+void explainDrop(Window* window) {
+    InputMethod& method = window->inputMethod;
+    stopTimer(std::exchange(method.dropTimer, nullptr));
+    if (method.composition.isDropped() && !losesKeyboard(window)) method.composition.forget();
+}
+
+// Not at once: the method may have been heard in the middle of reading events.
+void explainDropSoon(Window* window) {
+    const auto explain = [](void* data) { explainDrop(static_cast<Window*>(data)); };
+    InputMethod& method = window->inputMethod;
+    if (!method.dropTimer) method.dropTimer = startTimer(0, 1000, explain, window);
+}
+
 void composedChanged(GtkIMContext* context, gpointer data) {
     Window* const window = static_cast<Window*>(data);
     Composition& composition = window->inputMethod.composition;
@@ -97,6 +122,7 @@ void composedChanged(GtkIMContext* context, gpointer data) {
         composition.changed(preedit.text, isAccent);
     else
         composition.forget();
+    if (composition.isDropped()) explainDropSoon(window);
     if (!place || !composition.isShown()) return hideComposed(window);
     tellCaretSoon(window);
     showComposed(window, *place, preedit);
@@ -124,7 +150,7 @@ void textCommitted(GtkIMContext* context, const char* text, gpointer data) {
     Window* const window = static_cast<Window*>(data);
     Composition& composition = window->inputMethod.composition;
     if (askedText) {
-        composition.goesOn();
+        composition.textCame();
         *askedText += text;
         return;
     }
@@ -142,6 +168,7 @@ void textCommitted(GtkIMContext* context, const char* text, gpointer data) {
 // all.
 std::string endWord(Window* window) {
     InputMethod& method = window->inputMethod;
+    explainDrop(window);
     return method.composition.end([&] {
         std::string text = handedOverBy([&] { gtk_im_context_focus_out(method.context); });
         if (text.empty()) text = handedOverBy([&] { gtk_im_context_reset(method.context); });
@@ -175,7 +202,6 @@ void noteKey(GdkEvent* event) {
     for (Window* window : openWindows()) {
         if (window->frame != gtk_get_event_widget(event)) continue;
         turnMethodToField(window);
-        if (isPress && !event->key.is_modifier) window->inputMethod.composition.goesOn();
     }
 }
 

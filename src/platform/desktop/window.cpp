@@ -125,7 +125,7 @@ void closeWindow(Window* window) {
     window->inputMethod.field = nullptr;  // the event that has led here may still ask for it
     window->inputMethod.composition.forget();
     for (Timer* timer : {window->size.lookTimer, window->mouse.leaveTimer, window->focus.lookTimer,
-                         window->inputMethod.caretTimer, window->noticeTimer})
+                         window->inputMethod.caretTimer, window->inputMethod.dropTimer, window->noticeTimer})
         stopTimer(timer);
     if (window->popUp) gtk_widget_destroy(window->popUp);
     gtk_menu_shell_cancel(GTK_MENU_SHELL(window->bar));  // an open menu would look for its window

@@ -132,7 +132,19 @@ TEST_F(Desktop, EachWordOfAMethodIsWrittenOnceHoweverItComes) {
     EXPECT_EQ(end("a BackSpace", ""), "") << "the user has dropped it";
     act("xdotool key a");
     method.drop();
-    EXPECT_EQ(end("shift", ""), "a") << "the method has, as the keyboard goes to another window";
+    EXPECT_EQ(end("shift", ""), "") << "he has, and the method was slow";
+    {
+        Sketch other{100, 50};
+        host::setTitle(other.window, "Other");
+        host::showWindow(other.window);
+        act("xdotool search --sync --onlyvisible --name '^Other$'; xdotool key a");
+        sketch.typed.clear();
+        EXPECT_EQ(system("xdotool search --name '^Other$' windowfocus"), 0);
+        method.drop();
+        EXPECT_TRUE(runUntil([&] { return !host::isActive(sketch.window); }));
+        EXPECT_EQ(sketch.typed, "a") << "the method has, as the keyboard goes to another window";
+    }
+    act(turnTo("Sketch"));
 
     EXPECT_EQ(end("a", ""), "a");
     act("xdotool key a Left");
