@@ -14,23 +14,38 @@ int32_t StreamPlayback::lead() const {
 
 // Frames show what is due. A picture that is due at the very moment of one would come with it or with the
 // next by chance, and of a film that has the movie's own rate some pictures would never show.
-int32_t StreamPlayback::pictureTime() const {
-    constexpr double kLongest = 20;  // milliseconds, by which nobody sees that it is early
-    if (isFilling_ || isPaused_) return clock_;
-    return clock_ + int32_t(std::min(player_.rootMovie->framePeriod / 2, kLongest));
+int32_t StreamPlayback::earliness() const {
+    constexpr double kLongest = 20;  // milliseconds, which nobody sees
+    return isFilling_ || isPaused_ ? 0 : int32_t(std::min(player_.rootMovie->framePeriod / 2, kLongest));
 }
 
 // --- Filling
 
 int32_t StreamPlayback::span() const {
-    constexpr int32_t kFurthestApart = 3000;  // else one has ended, or there are but a few slides
-    if (!newest_) return 0;
-    int32_t span = *newest_ - clock_;
-    for (const std::optional<int32_t> last : lastOfTrack_) {
-        const bool goesOn = last && !isLive_ && !isFlushing_ && *newest_ - *last < kFurthestApart;
-        if (goesOn) span = std::min(span, *last - clock_);
+    return newest_ ? std::max(*newest_ - clock_ - (isFlushing_ ? 0 : distanceOfTracks()), 0) : 0;
+}
+
+static void widen(int32_t& distance, int32_t late) {
+    constexpr int32_t kFurthest = 3000;  // else the file has no more of it, or jumps
+    if (late < kFurthest) distance = std::max(distance, late);
+}
+
+int32_t StreamPlayback::distanceOfTracks() const {
+    int32_t distance = distanceSeen_;
+    for (const int track : {0, 1}) {
+        const std::optional<int32_t> other = lastOfTrack_[1 - track];
+        if (isAwaited_[track] && other) widen(distance, *other - *lastOfTrack_[track]);
     }
-    return std::max(span, 0);
+    return distance;
+}
+
+// An empty message announces the first of its kind.
+void StreamPlayback::noteDistance(const MediaMessage& message) {
+    const int track = message.type == MediaMessage::kVideo;
+    std::optional<int32_t>& last = lastOfTrack_[track];
+    if (!last || !message.payload.empty()) isAwaited_[track] = message.payload.empty();
+    last = message.timestamp;
+    if (const std::optional<int32_t> other = lastOfTrack_[1 - track]) widen(distanceSeen_, *other - *last);
 }
 
 bool StreamPlayback::isOverfull() const {
@@ -74,12 +89,14 @@ static bool tellsTime(const MediaMessage& message, bool isLive) {
 // each comes in order.
 void StreamPlayback::followPublisher(const MediaMessage& message, Listener& listener) {
     constexpr int32_t kFarBack = 500;  // further than pictures that are sent in another order than they show
-    const std::optional<int32_t> last = lastOfTrack_[message.type == MediaMessage::kVideo];
-    if (!last || message.timestamp - *last > -kFarBack) return;
-    // Else the new sound would seem to be seconds late, and wait for as much.
-    if (isUnbuffered()) listener.onLiveSound({.timestamp = message.timestamp, .payload = {}});
-    while (!data_.empty()) listener.onDataDue(data_.pop());
-    restart();
+    std::optional<int32_t>& last = lastOfTrack_[message.type == MediaMessage::kVideo];
+    if (last && message.timestamp - *last <= -kFarBack) {
+        // Else the new sound would seem to be seconds late, and wait for as much.
+        if (isUnbuffered()) listener.onLiveSound({.timestamp = message.timestamp, .payload = {}});
+        while (!data_.empty()) listener.onDataDue(data_.pop());
+        restart();
+    }
+    last = message.timestamp;
 }
 
 void StreamPlayback::noteTime(const MediaMessage& message) {
@@ -94,10 +111,7 @@ void StreamPlayback::noteTime(const MediaMessage& message) {
 void StreamPlayback::add(MediaMessage message, Listener& listener) {
     const bool isMedia = message.type == MediaMessage::kAudio || message.type == MediaMessage::kVideo;
     const bool isTimed = tellsTime(message, isLive_);
-    if (isMedia && isTimed) {
-        if (isLive_) followPublisher(message, listener);
-        lastOfTrack_[message.type == MediaMessage::kVideo] = message.timestamp;
-    }
+    if (isMedia && isTimed) isLive_ ? followPublisher(message, listener) : noteDistance(message);
     if (message.type == MediaMessage::kAudio) needsBuffer_ |= SoundPlayback::isAac(message);
     if (isUnbuffered() && message.type == MediaMessage::kAudio) {
         if (isTimed) noteTime(message);
@@ -122,6 +136,8 @@ void StreamPlayback::restart() {
     data_ = {};
     newest_.reset();
     for (std::optional<int32_t>& last : lastOfTrack_) last.reset();
+    for (bool& isAwaited : isAwaited_) isAwaited = false;
+    distanceSeen_ = 0;
     isFilling_ = true;
     fillingSince_ = 0;
     hasStarted_ = hasMedia_ = isFlushing_ = isFlushTold_ = needsBuffer_ = false;
@@ -219,7 +235,7 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
     }
     if (!isFilling_ && !isPaused_) sound.decodeAhead(clock_, lead(), owner);
     decodedAheadAt_ = readMicroseconds();
-    video.advance(pictureTime(), isFlushing_, owner);
+    video.advance(clock_, isFlushing_, owner, earliness());
     const bool hasOnlyData = isLive_ && !hasMedia();
     if (hasOnlyData && isFilling_ && !hasMedia_) clock_ = newest_.value_or(clock_);
     while (data_.isDue(clock_) || (hasOnlyData && !data_.empty())) listener.onDataDue(data_.pop());

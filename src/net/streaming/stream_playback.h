@@ -62,7 +62,9 @@ class StreamPlayback {
     bool hasRunDry() const;
     void runDry(Listener& listener);
     int32_t lead() const;
-    int32_t pictureTime() const;  // up to which pictures are due
+    int32_t earliness() const;         // by which pictures may show before their time
+    int32_t distanceOfTracks() const;  // by which sound and pictures lie apart in a file
+    void noteDistance(const MediaMessage& message);
     int32_t bufferTarget() const { return std::max(bufferTimeMs, 100); }
     bool hasMedia() const { return !video.isEmpty() || !sound.isEmpty(clock_); }
     bool hasMessages() const { return hasMedia() || (!isLive_ && !data_.empty()); }  // that make a buffer
@@ -80,6 +82,8 @@ class StreamPlayback {
     uint64_t decodedAheadAt_ = 0;                 // the same
     std::optional<int32_t> newest_;               // timestamp since the restart
     std::optional<int32_t> lastOfTrack_[2];       // the same, of sound and of pictures
+    bool isAwaited_[2] = {};                      // a file has announced it, and it has not come yet
+    int32_t distanceSeen_ = 0;                    // since the restart, as the next
     bool hasStarted_ = false, hasMedia_ = false;  // since the restart
     bool isLive_ = false, needsBuffer_ = false;   // the second: AAC
     uint64_t fillingSince_ = 0;                   // microseconds; when the first message came, 0: not yet

@@ -74,9 +74,9 @@ std::optional<int32_t> VideoPlayback::nextTime() const {
     return queue_.front().timestamp;
 }
 
-void VideoPlayback::advance(int32_t clock, bool isLast, SecurityContext* owner) {
+void VideoPlayback::advance(int32_t clock, bool isLast, SecurityContext* owner, int32_t early) {
     picturesDue_ = 0;
-    while (decodeNext(clock, isLast)) continue;
+    while (decodeNext(picturesDue_ ? clock : clock + early, isLast)) continue;
     if (!picturesDue_) return;
     statistics.droppedFrames += picturesDue_ - 1;
     ++statistics.shownFrames;
@@ -101,11 +101,8 @@ bool VideoPlayback::decodeNext(int32_t clock, bool isLast) {
         return true;
     }
     if (queue_.empty() || !isNextWanted(clock)) return bringForward(clock);
-    // What is due is shown before the decoder goes on to pictures that nobody is to see, or another one
-    // begins.
-    const bool goesOn =
-        !isCommand(queue_.front()) && decoder_ && decoder_->handles(videoFormatOf(queue_.front()).codec());
-    if (picturesDue_ && !goesOn) return false;
+    // What is due is shown before the decoder goes on to pictures that nobody is to see.
+    if (picturesDue_ && isCommand(queue_.front())) return false;
     decode(queue_.pop());
     return true;
 }
@@ -144,6 +141,7 @@ void VideoPlayback::decode(const MediaMessage& message) {
             other != nullptr;  // else all of the stream would be run through in search of one
         if (!other) return;
         decoder_ = std::move(other);
+        statistics.droppedFrames += std::exchange(picturesDue_, 0);
     }
     isDrained_ = false;
     decoder_->setDeblocking(source.deblocking());

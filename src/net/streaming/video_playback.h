@@ -22,8 +22,9 @@ class VideoPlayback {
     void freeBuffers() {
         if (decoder_) decoder_->freeBuffers();
     }
-    // `isLast`: no message follows those that are queued.
-    void advance(int32_t clock, bool isLast, SecurityContext* owner);
+    // Shows the newest picture that is due; when there is none, one that is due so `early`. `isLast`: no
+    // message follows those that are queued.
+    void advance(int32_t clock, bool isLast, SecurityContext* owner, int32_t early = 0);
 
     bool isEmpty() const {
         return queue_.empty() && !(decoder_ && (decoder_->nextPictureTime() || decoder_->keptBackTime()));

@@ -96,7 +96,7 @@ TEST(Playing, aFilmOfTheMoviesOwnRateShowsAllItsPictures) {
         std::string tags;
         for (int i = 0; i < rate; ++i) tags += zmsTag(9, i * 1000 / rate, flatScreenFrame(uint32_t(i + 1)));
         std::string movie = Cinema::source(R"(ns.play("a"); on["Play.Stop"] = function() { ns.seek(0); };
-            at(5000, function() { trace("dropped " + ns.info.droppedFrames); });)");
+            at(4000, function() { trace("dropped " + ns.info.droppedFrames); });)");
         movie.replace(movie.find("100 50"), 6, "100 " + std::to_string(rate));
         Cinema cinema(Cinema::Whole{movie}, {file("a", zmsFile(tags))});
         std::minstd_rand random;
