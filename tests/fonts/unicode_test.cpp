@@ -56,7 +56,10 @@ TEST(Unicode, FirstLineBreak) {
         {U"ab cd", {3, false}},    {U"a\r\nb", {3, true}},
         {U"a\r b", {2, true}},     {U"  ab", {2, false}},
         {U"a(b", {1, false}},      {U"a !", {3, true}},
-        {U"\uFFFC a", {1, false}}, {U"\u1100\u1161\u11A8", {3, true}}};
+        {U"\uFFFC a", {1, false}}, {U"\u1100\u1161\u11A8", {3, true}},
+        {U"C++ x", {4, false}},    {U"US$", {3, true}},
+        {U"N° 5", {3, false}},     {U"e\u0301% of", {4, false}},
+        {U"a $5", {2, false}},     {U"一$5", {1, false}}};
     for (const auto& [text, expected] : cases) {
         std::vector<LineBreakClass> classes;
         for (const char32_t c : text) classes.push_back(lineBreakClass(c));

@@ -52,6 +52,10 @@ constexpr Codes kPrefixes[] = {
 constexpr Codes kSuffixes[] = {
     0x0025, 0x00A2, 0x00B0, {0x2030, 0x2037}, 0x20A7, 0x2103, 0x2109, 0x2126, 0xFE6A, 0xFF05, 0xFFE0};
 
+// Those that all scripts use.
+constexpr Codes kOpeningQuotes[] = {0x00AB, 0x2018, 0x201C, 0x2039};
+constexpr Codes kClosingQuotes[] = {0x00BB, 0x2019, 0x201D, 0x203A};
+
 // Shift-JIS, the lead byte high.
 constexpr Codes kLegacyOpeners[] = {
     0x0024, 0x0028, 0x005B, 0x005C, 0x007B, 0x00A2, 0x8165, 0x8167, 0x8169, 0x816B, 0x816D, 0x816F, 0x8171,
@@ -159,8 +163,13 @@ bool LineBreakTest::operator()(int32_t offset) const {
     if ((joinsWords(before) || joinsWords(after)) && standsBesideWords(before) && standsBesideWords(after))
         return beginsJoinedWord(offset + 1);
     if (!hasLanguage_) return separates(before);
-    if (version >= 8 && isNarrow(before) && isNarrow(after)) return separates(before) || after == u' ';
-    return isBreakOpportunity(before, after);
+    if (isNarrow(before) && isNarrow(after)) {
+        const bool endsQuote = isIn(kClosingQuotes, before) && isIn(kOpeningQuotes, after);
+        if (endsQuote && offset && !isNarrow(line.cells[offset - 1].code)) return true;
+        return separates(before) || (version >= 8 ? after == u' ' : separates(after));
+    }
+    // A word ends beside its quotation marks, a line does not.
+    return !isIn(kOpeningQuotes, before) && !isIn(kClosingQuotes, after) && isBreakOpportunity(before, after);
 }
 
 bool isBreakAfter(const TextField& field, int32_t index) {

@@ -15,7 +15,20 @@
 
 namespace {
 
-using LayoutTest = FieldTest;
+class LayoutTest : public FieldTest {
+  protected:
+    // Behind which letters of one line it may end.
+    std::vector<int32_t> breaksIn(std::u16string_view text, int version = 8) {
+        const TextField& field = place({.version = version, .flags = 0});
+        append(text);
+        LineBreakTest mayBreak(field);
+        mayBreak.begin(0);
+        std::vector<int32_t> breaks;
+        for (int32_t i = 0; i + 1 < field.lineLength(0); ++i)
+            if (mayBreak(i)) breaks.push_back(i);
+        return breaks;
+    }
+};
 constexpr int32_t kLeft = TextField::kGutter;
 constexpr uint32_t kOneLine = TextField::kUseOutlines;
 
@@ -102,6 +115,14 @@ TEST_F(LayoutTest, LinesBreakBetweenWholeCharacters) {
     }
 }
 
+TEST_F(LayoutTest, QuotationMarksStayWithWhatTheyEnclose) {
+    for (const int version : {6, 7, 8, 10}) {
+        EXPECT_EQ(breaksIn(u"他说“你好”。对", version), (std::vector{0, 1, 3, 6})) << version;
+        EXPECT_EQ(breaksIn(u"한‘한’한«한»한", version), (std::vector{0, 3, 4, 7})) << version;
+        EXPECT_EQ(breaksIn(u"“一”“一” “ja”“ja”", version), (std::vector{2, 5, 6})) << version;
+    }
+}
+
 // They have no blanks between their words. One that is longer than the line is cut between letters.
 TEST_F(LayoutTest, ThaiAndItsNeighboursBreakBetweenWords) {
     const std::vector<std::u16string_view> languages[] = {
@@ -134,14 +155,7 @@ TEST_F(LayoutTest, ThaiAndItsNeighboursBreakBetweenWords) {
             EXPECT_GT(narrow.lineCount(), 60);
         }
     }
-    const TextField& quoting = place({.flags = 0});
-    append(u"มาก…และ“ไทย”");
-    LineBreakTest mayBreak(quoting);
-    mayBreak.begin(0);
-    std::vector<int32_t> breaks;
-    for (int32_t i = 0; i + 1 < quoting.textLength(); ++i)
-        if (mayBreak(i)) breaks.push_back(i);
-    EXPECT_EQ(breaks, std::vector{3});
+    EXPECT_EQ(breaksIn(u"มาก…และ“ไทย”"), std::vector{3});
 }
 
 TEST(LineBreakTest, NumbersKeepTheirSigns) {
