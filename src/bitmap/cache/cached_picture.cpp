@@ -11,8 +11,10 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/mask_way.h"
+#include "display/graphics.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
+#include "player/movie/character.h"
 
 namespace {
 
@@ -46,6 +48,20 @@ bool holdsText(DisplayObject& root) {
     DisplayObject* object = &root;
     while (object && !object->isTextField()) object = object->nextInTree(&root);
     return object;
+}
+
+bool isSoonDrawn(DisplayObject& root) {
+    constexpr int kFewObjects = 4;
+    constexpr uint32_t kShortOutline = 128;  // bytes
+    int count = 0;
+    for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
+        const CharacterKind kind = object->character ? object->character->kind : kStageKind;
+        const bool isShort = kind == kShapeKind ? object->character->dataLength <= kShortOutline
+                                                : kind == kPlacedBitmapKind || object->isClip();
+        if (++count > kFewObjects || !isShort || (object->ext->graphics && !object->ext->graphics->isShort()))
+            return false;
+    }
+    return true;
 }
 
 bool differByPlaceOnly(const Matrix& a, const Matrix& b) {
@@ -207,7 +223,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     const Held held = std::exchange(held_, partToHold(object, target));
     stale |= held_.picture != held.picture;
     if (stale || held_.filtered != held.filtered) {
-        if (isTooLarge(object) || !allocateSurfaces()) dropSurfaces();
+        if (isTooLarge(object) || isBetterWithout(object) || !allocateSurfaces()) dropSurfaces();
         stale |= hasSurface() != hadSurface;
         filtersStale_ = true;
     }
@@ -231,7 +247,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
 }
 
 void CachedPicture::placePicture(DisplayObject& object) {
-    const Point corner = look_.units.cornerOf(matrix_);
+    const Point corner = look_.units.cornerOf(matrix_, layout_.phase);
     shownArea = hasSurface() ? held_.filtered : layout_.filtered;
     shownArea.offset(corner.x, corner.y);
     surfaceOffset = {};
@@ -421,7 +437,7 @@ CachedPicture::Held CachedPicture::partToHold(const DisplayObject& object,
     const int32_t pixel = look_.units.pixel;
     Rect part = target.bounds;
     part.outset(std::max({-reach.xmin, reach.xmax, -reach.ymin, reach.ymax}) * pixel);
-    const Point corner = look_.units.cornerOf(matrix_);
+    const Point corner = look_.units.cornerOf(matrix_, layout_.phase);
     part.offset(-corner.x, -corner.y);
     Held held;
     all.picture.intersect(withRoom(part, pixel), &held.picture);
@@ -444,6 +460,12 @@ bool CachedPicture::isTooLarge(const DisplayObject& object) {
     }
     if (has(kFilters)) warnOfSize(Message::kPictureTooLarge, layout_);
     return true;
+}
+
+// Soft edges that touch are painted one after the other, so that light shines through between tiles that lie
+// beside whole pixels. Most are drawn as fast as their pictures, and then have the same edge.
+bool CachedPicture::isBetterWithout(DisplayObject& object) const {
+    return matrix_.keepsRest && state.uses == kCacheAsBitmap && !object.ext->maskLink && isSoonDrawn(object);
 }
 
 // What is in space can be seen there only as a picture.

@@ -105,6 +105,7 @@ class CachedPicture final : public BitmapCache {
     bool holdsPart() const { return hasSurface() && held_.picture != layout_.picture; }
     void warnOfSize(Message message, const PictureLayout& layout);
     bool isTooLarge(const DisplayObject& object);
+    bool isBetterWithout(DisplayObject& object) const;
     void fitInSpace(DisplayObject& object, const RenderContext& target);
     PictureLayout layoutWithin(DisplayObject& object, const Cache3DState::Limits& limits);
     Rect partInSight(DisplayObject& object, const RenderContext& target) const;

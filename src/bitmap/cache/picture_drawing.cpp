@@ -205,7 +205,7 @@ FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupS
     if (has(kOpaqueBackground) && !shownArea.isEmpty()) {
         const bool turned = matrix_.isNotAxisAligned();
         Rect area = layout_.picture;
-        const Point corner = look_.units.cornerOf(matrix_);
+        const Point corner = look_.units.cornerOf(matrix_, layout_.phase);
         area.offset(corner.x, corner.y);
         pass.addQuad(turned ? frame : RenderPass::cornersOf(area),
                      pass.newSolidFill(drawnState.background | kOpaque), clip, groups);
@@ -366,7 +366,7 @@ Point CachedPicture::cornerInPlane(const DisplayObject& object, const DisplayObj
         if (above != &object && above->cacheOwner() != &of(*above)) continue;
         const CachedPicture& picture = of(*above);
         const Rect& rect = unfiltered ? picture.held_.picture : picture.held_.filtered;
-        const Point origin = picture.look_.units.cornerOf(picture.matrix_);
+        const Point origin = picture.look_.units.cornerOf(picture.matrix_, picture.layout_.phase);
         corner = {corner.x + origin.x + rect.xmin, corner.y + origin.y + rect.ymin};
     }
     return corner;

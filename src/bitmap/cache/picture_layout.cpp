@@ -108,14 +108,17 @@ BoundsPass::Covered BoundsPass::computeCacheBounds(DisplayObject& object, const 
     if (object.has3DTransform()) return computeCacheBounds3D(object);
     CachedPicture& cache = CachedPicture::of(object);
     Covered area;
+    Phase phase = units_.phaseOf(matrix);
     if (const PictureLayout* known = cache.layoutIfUnchanged(object, matrix, units_)) {
         area = {known->filtered, known->boxes};
+        phase = known->phase;
     } else {
         cache.setScale(units_.pixel);
-        const PictureLayout layout = computeCacheRects(object, around, units_.phaseOf(matrix));
+        const PictureLayout layout = computeCacheRects(object, around, phase);
         area = {layout.filtered, layout.boxes};
     }
-    area.offset(units_.cornerOf(matrix));
+    area.offset(units_.cornerOf(matrix, phase));
+    if (matrix.keepsRest) area.all.outset(units_.pixel);  // it may keep another phase than it has now
     if (CachedPicture::isCutWhenShown(object)) clipToMask(object, around, &area);
     return area;
 }
@@ -149,7 +152,7 @@ BoundsPass::Covered BoundsPass::computeCacheBounds3D(DisplayObject& object) {
     const PictureLayout layout = computeCacheRects(object, matrix, units_.phaseOf(matrix));
     Covered area{layout.filtered, layout.boxes};
     if (space.mode() == Cache3DState::kComposited) {
-        area.offset(units_.cornerOf(matrix));
+        area.offset(units_.cornerOf(matrix, layout.phase));
         return area;
     }
     area.all = area.boxes = space.pictureView(object, corner).project(layout.filteredInTwips(units_));
@@ -311,6 +314,17 @@ PictureLayout::Units PictureLayout::Units::of(const DisplayObject& object) {
         units.filterScale = {resolution.x, resolution.y};
     }
     return units;
+}
+
+Point PictureLayout::Units::cornerOf(const Matrix& matrix, const Phase& phase) const {
+    if (!matrix.keepsRest) return {matrix.tx & -pixel, matrix.ty & -pixel};
+    constexpr int32_t kOne = 1 << 16, kPush = 128;  // all of them move halfway at the same time
+    const auto moved = [&](int32_t from, int32_t to, int32_t rest) {
+        const int64_t way = (int64_t{to} - from) * kOne + rest + pixel * (kOne / 2) + kPush;
+        return saturateToInt32(way >> 16) & -pixel;
+    };
+    return {moved(phase.x, matrix.tx, matrix.restX - phase.restX),
+            moved(phase.y, matrix.ty, matrix.restY - phase.restY)};
 }
 
 Rect PictureLayout::Units::snapOutward(const Rect& r) const {

@@ -31,7 +31,9 @@ struct PictureLayout {
         static Units of(const DisplayObject& object);
 
         bool operator==(const Units&) const = default;
-        Point cornerOf(const Matrix& matrix) const { return {matrix.tx & -pixel, matrix.ty & -pixel}; }
+        // Of the pixel that the origin lies in. Where a window enlarges its movie, pictures that move
+        // together have other phases, and must all cross to the next pixel at once.
+        Point cornerOf(const Matrix& matrix, const Phase& phase) const;
         Phase phaseOf(const Matrix& matrix) const {
             return {{matrix.tx & (pixel - 1), matrix.ty & (pixel - 1)}, matrix.restX, matrix.restY};
         }

@@ -184,6 +184,8 @@ const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevic
         whole.concat(own.toDevice, &whole);
         own.toDevice.tx = whole.tx;
         own.toDevice.ty = whole.ty;
+        own.toDevice.restX = whole.restX;
+        own.toDevice.restY = whole.restY;
         Matrix unstretched;
         if (object.has3DTransform() && stretchOf(object).invert(&unstretched))
             unstretched.concat(own.toDevice, &own.toDevice);

@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "raster/raster.h"
@@ -51,7 +53,16 @@ class DevicePainter final : public FieldPainter {
   private:
     Rect box() const {
         Rect pixels;
-        toSurface_.transformRect(field_.bounds, &pixels);
+        const Matrix& toSubpixels = context_.matrix;
+        if (!toSubpixels.keepsRest || !toSubpixels.isPositiveScaleOnly()) {
+            toSurface_.transformRect(field_.bounds, &pixels);
+            return pixels;
+        }
+        // Each side by itself, so that boxes which touch go on doing so.
+        toSubpixels.transformRect(field_.bounds, &pixels);
+        const int32_t scale = field_.displayObject->targetRaster()->scale();
+        for (int32_t* const side : {&pixels.xmin, &pixels.xmax, &pixels.ymin, &pixels.ymax})
+            *side = int32_t(std::floor((double(*side) + scale / 2) / scale));
         return pixels;
     }
     Rect area(bool asMask, bool isTurned) const {
