@@ -20,7 +20,7 @@ class PlaceInSpace {
   public:
     virtual ~PlaceInSpace() = default;
 
-    virtual void setPlace(DisplayObject& object, const Matrix& matrix) = 0;  // back into that plane
+    virtual void takePlace(DisplayObject& object) = 0;  // in that plane, from the object's own matrix
     // Bounds with all that is in the object, in its parent's space.
     virtual void boundsAround(DisplayObject& object, bool excludeStrokes, ScrollFrames frames,
                               Rect* out) const = 0;

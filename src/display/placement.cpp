@@ -442,12 +442,9 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
     }
     const Looks before(*object);
     if (record.flags & PlacementRecord::kMatrix) {
-        if (object->has3DTransform()) {
-            object->ext->bitmapCache->place->setPlace(*object, record.matrix);
-        } else {
-            object->matrix = record.matrix;
-            object->decomposeMatrix();
-        }
+        object->matrix = record.matrix;
+        object->decomposeMatrix();
+        if (object->has3DTransform()) object->ext->bitmapCache->place->takePlace(*object);
     }
     if (record.flags & PlacementRecord::kColorTransform) object->setColorTransform(record.colorTransform);
     if (record.flags & PlacementRecord::kRatio) object->setRatio(record.ratio);

@@ -108,7 +108,8 @@ void setExtent(DisplayObject* object, Axis axis, double value) {
         Cache3DState::Pose pose = place.pose();
         place.setRotationAndScale({pose.degrees, {1, 1, 1}});
         const double unscaled = extent(object, axis);
-        pose.scale[axis] = unscaled ? orZero(value) / unscaled : 0;
+        const double size = unscaled ? orZero(value) / unscaled : 0;
+        pose.scale[axis] = pose.scale[axis] < 0 ? -size : size;  // it looks where it has looked
         place.setRotationAndScale(pose);
     });
 }

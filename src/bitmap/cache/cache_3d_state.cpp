@@ -17,6 +17,7 @@
 namespace {
 
 constexpr double kRadiansPerDegree = std::numbers::pi / 180;
+constexpr double kPercent = 100;
 constexpr int kTranslationRow = 3;
 constexpr Point kNowhere = {INT32_MIN / 2, INT32_MIN / 2};  // in a plane
 
@@ -132,7 +133,7 @@ void make3D(DisplayObject& object) {
     BitmapCache* const cache = object.has3DTransform() ? nullptr : BitmapCache::ensure(object);
     if (!cache) return;
     cache->place = std::make_unique<Cache3DState>();
-    cache->place->setPlace(object, object.matrix);
+    cache->place->takePlace(object);
     cache->state.uses |= BitmapCache::kInSpace;
     object.invalidate();
 }
@@ -168,11 +169,24 @@ bool needsSpace(const DisplayObject& object) {
     return false;
 }
 
+static Cache3DState::Pose flatPose(const DisplayObject& object) {
+    return {{0, 0, object.rotation}, {object.xScale / kPercent, object.yScale / kPercent, 1}};
+}
+
+static void setFlatPose(DisplayObject& object, const Cache3DState::Pose& pose) {
+    object.xScale = pose.scale[0] * kPercent;
+    object.yScale = pose.scale[1] * kPercent;
+    object.rotation = pose.degrees[2];
+    object.skewAngle = object.rotationAngle;
+}
+
 // The next picture finds out which of them something else in space still needs there.
 void returnToPlanes(DisplayObject& object) {
     for (DisplayObject* inner = &object; inner; inner = inner->nextInTree(&object)) {
         if (const std::optional<Matrix> flat = placeOfFollower(*inner)) {
+            const std::optional<Cache3DState::Pose> pose = Cache3DState::of(*inner).givenPose();
             inner->setMatrix(*flat);
+            if (pose) setFlatPose(*inner, *pose);
             inner->invalidate();
         }
     }
@@ -185,8 +199,17 @@ void leftSpace(DisplayObject& object) {
     relativeMatrix3D(*top);
 }
 
-void Cache3DState::setPlace(DisplayObject& object, const Matrix& flat) {
-    matrix.fromMatrix2DUnitZ(flat);
+void Cache3DState::takePlace(DisplayObject& object) {
+    constexpr float kTolerance = 0.001f;  // the plane's angles and factors are rounded
+    Matrix4 flat;
+    flat.fromMatrix2DUnitZ(object.matrix);
+    matrix = flat;
+    setRotationAndScale(flatPose(object));
+    const auto isNear = [](float a, float b) {
+        return std::abs(a - b) <= kTolerance * std::max(1.0f, std::abs(a));
+    };
+    if (std::ranges::equal(flat.m, matrix.m, isNear)) posed_ = flat;
+    matrix = flat;
     object.matrix.setIdentity(true);
 }
 
@@ -200,8 +223,13 @@ void Cache3DState::moveTo(Point to) {
     matrix.setRow(kTranslationRow, {float(to.x), float(to.y), origin.z, origin.w});
 }
 
-Cache3DState::Pose Cache3DState::pose() const {
+std::optional<Cache3DState::Pose> Cache3DState::givenPose() const {
     if (std::equal(matrix.m, matrix.m + 4 * kTranslationRow, posed_.m)) return pose_;
+    return {};
+}
+
+Cache3DState::Pose Cache3DState::pose() const {
+    if (const std::optional<Pose> given = givenPose()) return *given;
     Vector4 translation, euler, scale;
     if (!matrix.decomposeEuler(&translation, &euler, &scale)) return {};
     return {{euler.x / kRadiansPerDegree, euler.y / kRadiansPerDegree, euler.z / kRadiansPerDegree},
@@ -234,7 +262,7 @@ void Cache3DState::chooseMode(DisplayObject& object) {
     if (mode_ == kComposited) return;
     if (!object.ext->scale9Grid.isEmpty()) {
         const Pose seen = pose();
-        gridScale = {float(seen.scale[0]), float(seen.scale[1])};
+        gridScale = {std::abs(float(seen.scale[0])), std::abs(float(seen.scale[1]))};
         if (Scale9Grid grid; !scale9GridInside(object, Matrix(), &grid)) gridScale = {1, 1};
     }
     gridScale = {gridScale.x * limits.resolution.x, gridScale.y * limits.resolution.y};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "display/bitmap_cache.h"
 #include "raster/projected_quad.h"
@@ -35,7 +36,7 @@ class Cache3DState final : public PlaceInSpace {
 
     static Cache3DState& of(const DisplayObject& object);  // which is in space
 
-    void setPlace(DisplayObject& object, const Matrix& matrix) override;
+    void takePlace(DisplayObject& object) override;
     void boundsAround(DisplayObject& object, bool excludeStrokes, ScrollFrames frames,
                       Rect* out) const override;
     void projectToStage(DisplayObject& object, Rect* rect) const override;
@@ -48,7 +49,10 @@ class Cache3DState final : public PlaceInSpace {
     Point position() const override;
     void moveTo(Point position) override;
 
-    Pose pose() const;  // exactly what was last set, unless the matrix has been changed in another way
+    // Exactly what was last set, also in the plane, unless the matrix has been changed in another way. It
+    // alone tells which scales are negative.
+    std::optional<Pose> givenPose() const;
+    Pose pose() const;  // or what the matrix looks like
     void setRotationAndScale(const Pose& pose);
 
     void chooseMode(DisplayObject& object);
