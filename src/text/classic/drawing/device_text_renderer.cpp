@@ -46,6 +46,16 @@ int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format) 
     return field.movieVersion() > 7 ? scaleToDevice(field, format.letterSpacing) : 0;
 }
 
+constexpr int32_t kFirstReadable = 5;  // pixels
+
+// What is too small to be read waits for being enlarged, and whole pixels are too coarse for it. A mere gap
+// is meant to be so small.
+double layoutWidth(const DeviceFont& font, std::u16string_view text) {
+    constexpr int32_t kFiner = 16;
+    if (font.size >= kFirstReadable || text.find_first_not_of(u' ') == text.npos) return font.measure(text);
+    return double(DeviceFont{font.id, font.size * kFiner, font.style}.measure(text)) / kFiner;
+}
+
 }  // namespace
 
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format) {
@@ -55,9 +65,9 @@ FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format) {
     return {double(metrics.ascent), double(metrics.descent), double(metrics.halfHeight)};
 }
 
-int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells) {
-    return saturateToInt32(fontOf(field, format).measure(unicodeOf(field, format, cells)) +
-                           letterSpacingOf(field, format) * static_cast<int64_t>(cells.size()));
+double measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells) {
+    return layoutWidth(fontOf(field, format), unicodeOf(field, format, cells)) +
+           double(letterSpacingOf(field, format)) * double(cells.size());
 }
 
 // The cells of older movies are bytes, and a letter may have two.
@@ -83,21 +93,22 @@ static std::vector<host::PlacedGlyph> letterPlaces(TextField& field, const Shown
     const std::u16string text = unicodeOf(field, run.format, run.whole),
                          before = unicodeOf(field, run.format, run.before());
     const int32_t spacing = letterSpacingOf(field, run.format), shownSpacing = roundToInt(spacing * scale);
-    const auto widthOf = [](const DeviceFont& font, std::u16string_view part, int32_t letterSpacing) {
-        return font.measure(part) + double(letterSpacing) * double(part.size());
+    const auto shownWidth = [&](std::u16string_view part) {
+        return shown.measure(part) + double(shownSpacing) * double(part.size());
+    };
+    const auto wantedWidth = [&](std::u16string_view part) {
+        return (layoutWidth(laidOut, part) + double(spacing) * double(part.size())) * scale;
     };
     std::vector<host::PlacedGlyph> glyphs =
         shown.layOut(unicodeOf(field, run.format, run.cells), shownSpacing);
-    const double toRun = widthOf(shown, before, shownSpacing), toStart = widthOf(laidOut, before, spacing);
 
     const bool byWords = std::ranges::all_of(text, standsBesideBlanks);
-    double from = -toRun, to = -toStart * scale;
+    double from = -shownWidth(before), to = -wantedWidth(before);
     auto glyph = glyphs.begin();
     for (size_t begin = 0, end; begin < text.size(); begin = end) {
         end = byWords ? std::min(text.find(u' ', begin), text.size() - 1) + 1 : text.size();
         const std::u16string_view word = std::u16string_view(text).substr(begin, end - begin);
-        const double width = widthOf(shown, word, shownSpacing),
-                     wanted = widthOf(laidOut, word, spacing) * scale;
+        const double width = shownWidth(word), wanted = wantedWidth(word);
         const double stretch = width > 0 && wanted > 0 ? wanted / width : 1;
         for (; glyph != glyphs.end() && size_t(glyph->at) + before.size() < end; ++glyph)
             glyph->x = float(to + (double(glyph->x) - from) * stretch);
@@ -114,7 +125,7 @@ void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& ru
     DeviceFont font = fontOf(field, run.format);
     const SurfacePlace& place = start.place;
     const Point baseline = place(start.x, start.baseline);
-    if (!place.isEnlarged()) {
+    if (!place.isEnlarged() && font.size >= kFirstReadable) {
         const std::vector<host::PlacedGlyph> glyphs =
             font.layOut(unicodeOf(field, run.format, run.cells), letterSpacingOf(field, run.format));
         return picture.drawGlyphs(glyphs, float(font.size), color | kOpaque, baseline, part);

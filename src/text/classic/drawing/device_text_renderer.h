@@ -16,7 +16,7 @@ class TextField;
 // Text of a field in the fonts of the device. All in the pixels of its layout.
 
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format);
-int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells);
+double measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells);
 // From the text's start; none: they stand in the order of the text.
 std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFormatRecord& format,
                                                        TextCells cells);

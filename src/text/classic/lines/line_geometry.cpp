@@ -44,10 +44,16 @@ const std::vector<TextRun>& runsOf(TextField& field, const LineLayout& layout, T
     double x = layout.startX;
     for (int32_t from = 0, to; from < line.shownCount(); from = to) {
         to = endOfRun(field, line, from, line.shownCount());
-        x += toLayoutUnits(behindRun(field, layout, line, from, to, x) - x);
+        const double width = behindRun(field, layout, line, from, to, x) - x;
+        x += field.hasFlag(TextField::kUseOutlines) ? toLayoutUnits(width) : width;
         runs.push_back({to, x - layout.startX});
     }
     return runs;
+}
+
+// With all of its last pixel: a label that is made as wide as its text then has room for it.
+int32_t lineEndAt(const TextField& field, double x) {
+    return toLayoutUnits(field.hasFlag(TextField::kUseOutlines) ? x : std::ceil(x));
 }
 
 struct TrailingBlanks {
@@ -288,7 +294,7 @@ double getCharX(TextField& field, int32_t index, int32_t offset, int32_t* lineEn
     if (run != runs.end() && offset > before.endOffset)
         x += measureText(field, {field, line, before.endOffset, offset});
     const double shift = std::max(alignmentShift(field, layout, index, offset, end, overhang.count), 0.0);
-    if (lineEnd) *lineEnd = toLayoutUnits(end + shift);
+    if (lineEnd) *lineEnd = lineEndAt(field, end + shift);
     return x + shift;
 }
 
@@ -327,7 +333,7 @@ int32_t getTextWidth(TextField& field) {
     if (field.cachedTextWidth != -1) return field.cachedTextWidth;
     int32_t widest = 0;
     for (int32_t i = 0; i < field.lineCount(); ++i)
-        widest = std::max(widest, toLayoutUnits(widthOfLine(field, i)));
+        widest = std::max(widest, lineEndAt(field, widthOfLine(field, i)));
     return field.cachedTextWidth = widest;
 }
 
