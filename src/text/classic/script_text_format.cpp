@@ -210,5 +210,5 @@ void setNewTextFormat(TextField& field, const ScriptTextFormat& format, const Li
     field.formatFromSelection = false;
     // An empty last line is as high as new text will be.
     field.line(field.lineCount() - 1).invalidate();
-    field.invalidateExtent();
+    field.invalidateExtent(field.lineCount() - 1);
 }

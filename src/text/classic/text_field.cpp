@@ -53,9 +53,12 @@ void TextField::announceChange() {
                       kChangedEvent, nullptr, nullptr, ActionEntry::kOpenEnd);
 }
 
-void TextField::invalidateExtent() {
+void TextField::invalidateExtent(int32_t firstLine) {
     autoSizeValid = false;
-    cachedTextWidth = cachedReach.scroll = cachedCuts.scroll = -1;
+    widths.forgetFrom(firstLine);
+    margins.forgetFrom(firstLine);
+    heights.forgetFrom(firstLine);
+    cachedReach.scroll = cachedCuts.scroll = -1;
 }
 
 void TextField::invalidateMetrics() {

@@ -13,6 +13,7 @@
 #include "memory/collected_list.h"
 #include "memory/member.h"
 #include "security/context.h"
+#include "text/classic/lines/line_totals.h"
 #include "text/classic/text_content.h"
 #include "text/classic/text_image.h"
 
@@ -82,8 +83,8 @@ class TextField final : public GCFinalizable, public TextContent {
     }
     void announceChange();  // by the user or by a loaded image, to the scripts of its machine
 
-    void invalidateExtent();   // the text has changed
-    void invalidateMetrics();  // the fonts or their scale have, too
+    void invalidateExtent(int32_t firstLine = 0);  // the text has changed from there on
+    void invalidateMetrics();                      // the fonts have, too
     void setAutoSize(AutoSize mode);
 
     Player& player;
@@ -106,7 +107,8 @@ class TextField final : public GCFinalizable, public TextContent {
     bool isAsSet = false;
     AutoSize autoSize = kFixedSize;
     bool autoSizeValid = false;
-    int32_t cachedTextWidth = -1;  // -1: stale
+    LineTotals<int32_t> widths, margins;
+    LineTotals<double> heights;
     // Of the shown lines, where the text was scrolled to; -1: stale. Every frame in which the field moves
     // asks for them.
     struct {

@@ -193,7 +193,7 @@ bool insertText(TextField& field, std::u16string_view codes, TextSource source) 
     if (count == 0) return deleted;
 
     forgetStaleSource(field);
-    field.invalidateExtent();
+    field.invalidateExtent(firstLine);
     field.changed = true;
     const int32_t caret = start + count;
     if (field.insideHtmlReader) {

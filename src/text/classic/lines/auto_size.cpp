@@ -10,14 +10,12 @@
 
 namespace {
 
-int32_t widestMargins(const TextField& field) {
-    int32_t widest = 0;
-    for (int32_t line = 0; line < field.lineCount(); ++line) {
+int32_t widestMargins(TextField& field) {
+    return field.margins.upTo(field.lineCount(), [&](int32_t widest, int32_t line) {
         const LineLayout layout = getLineLayout(field, line);
-        widest = std::max(widest,
-                          std::max(layout.indentWidth + layout.leftMarginWidth, 0) + layout.rightMarginWidth);
-    }
-    return widest;
+        return std::max(widest,
+                        std::max(layout.indentWidth + layout.leftMarginWidth, 0) + layout.rightMarginWidth);
+    });
 }
 
 // In twips, with the gutter.

@@ -258,7 +258,10 @@ int32_t getTextHeight(TextField& field) {
     const bool uniform = field.formats.size() == 1 && field.paragraphFormats.size() == 1 &&
                          computeLineMetrics(field, 0).height != 0;
     const LineMetrics& last = computeLineMetrics(field, uniform ? 0 : count - 1);
-    double height = uniform ? count * last.height : sumOfHeights(field, count);
+    const auto add = [&](double above, int32_t line) {
+        return above + computeLineMetrics(field, line).height;
+    };
+    double height = uniform ? count * last.height : field.heights.upTo(count, add);
     if (field.movieVersion() >= 8 && count >= 2) height -= last.leading;
     return toLayoutUnits(std::round(height * kTwipsPerPixel / unitsPerPixel(field)));
 }
@@ -330,11 +333,9 @@ static double widthOfLine(TextField& field, int32_t index) {
 }
 
 int32_t getTextWidth(TextField& field) {
-    if (field.cachedTextWidth != -1) return field.cachedTextWidth;
-    int32_t widest = 0;
-    for (int32_t i = 0; i < field.lineCount(); ++i)
-        widest = std::max(widest, lineEndAt(field, widthOfLine(field, i)));
-    return field.cachedTextWidth = widest;
+    return field.widths.upTo(field.lineCount(), [&](int32_t widest, int32_t line) {
+        return std::max(widest, lineEndAt(field, widthOfLine(field, line)));
+    });
 }
 
 // --- For scripts

@@ -115,9 +115,10 @@ bool setTextRect(TextField& field, const Rect& rect) {
     const bool anew = (field.flags & kLayoutFlags) != field.laidOutFlags ||
                       (breaksByWidth && rect.width() != field.textRect.width());
     if (!anew && rect == field.textRect) return false;
+    if (rect.xmin != field.textRect.xmin || rect.xmax != field.textRect.xmax) field.widths.forgetFrom(0);
     field.textRect = rect;
     field.laidOutFlags = field.flags & kLayoutFlags;
-    field.cachedTextWidth = field.cachedReach.scroll = field.cachedCuts.scroll = -1;
+    field.cachedReach.scroll = field.cachedCuts.scroll = -1;
     if (anew) {
         field.invalidateMetrics();
         relayoutText(field);
@@ -130,10 +131,11 @@ bool setTextRect(TextField& field, const Rect& rect) {
 
 void relayoutLines(TextField& field, int32_t first, int32_t last) {
     if (field.images) return relayoutText(field);
-    field.invalidateExtent();
+    if (first < field.lineCount()) first = firstLineToFeel(field, first);
+    field.invalidateExtent(first);
     field.isAsSet = false;
     if (first >= field.lineCount()) return;
-    breakLines(field, firstLineToFeel(field, first), std::max(field.lineCount() - 1 - last, 0));
+    breakLines(field, first, std::max(field.lineCount() - 1 - last, 0));
 }
 
 void relayoutText(TextField& field) {

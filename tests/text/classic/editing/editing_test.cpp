@@ -182,8 +182,8 @@ TEST_F(Editing, TheCaretStandsBetweenThaiAndLaoLetters) {
             press(Key::kRight);
             found.push_back(f.selectionEnd);
             const double left = getCharX(f, 0, places[i]), right = getCharX(f, 0, places[i + 1]);
-            EXPECT_EQ(caretPositionAt(f, {int(left * 0.8 + right * 0.2), 10}).offset, places[i]);
-            EXPECT_EQ(caretPositionAt(f, {int(left * 0.2 + right * 0.8), 10}).offset, places[i + 1]);
+            EXPECT_EQ(caretPositionAt(f, {float(left * 0.8 + right * 0.2), 10}).offset, places[i]);
+            EXPECT_EQ(caretPositionAt(f, {float(left * 0.2 + right * 0.8), 10}).offset, places[i + 1]);
         }
         EXPECT_EQ(found, places);
     }
@@ -200,8 +200,8 @@ TEST_F(Editing, TheMouseFindsLettersBehindJoinedEmoji) {
     append(u"\U0001F468\u200D\U0001F469\u200D\U0001F467ab");
     const int32_t a = f.textLength() - 2;
     const double left = getCharX(f, 0, a), right = getCharX(f, 0, a + 1);
-    EXPECT_EQ(caretPositionAt(f, {int(left * 0.8 + right * 0.2), 10}).offset, a);
-    EXPECT_EQ(caretPositionAt(f, {int(left * 0.2 + right * 0.8), 10}).offset, a + 1);
+    EXPECT_EQ(caretPositionAt(f, {float(left * 0.8 + right * 0.2), 10}).offset, a);
+    EXPECT_EQ(caretPositionAt(f, {float(left * 0.2 + right * 0.8), 10}).offset, a + 1);
     EXPECT_EQ(getCharIndexAtPoint(f, (left + right) / 2, 10), a);
 }
 
