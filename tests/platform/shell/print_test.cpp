@@ -252,7 +252,7 @@ c.text = "Next";
 for (var i = 1; i < 20; i++) d.text += "line " + i + "\n";
 d.scroll = 9;
 e.text = "Words that have gone to the left";
-e.hscroll = 50;
+e.hscroll = e.maxhscroll;
 )"},
         {"a ring as a mask, spots on each other as a mask, and a filter that reckons in pixels",
          R"(function shape(color) {

@@ -303,7 +303,7 @@ static Rect areaOfLetters(TextField& field) {
 }
 
 bool drawTextField(TextField& field, const DrawContext& context, bool asMask) {
-    validateSizeAndLayout(field);  // a picture at another scale may have been the last
+    validateSizeAndLayout(field);
     const bool outlines = field.hasFlag(TextField::kUseOutlines);
     const std::unique_ptr<FieldPainter> painter =
         (outlines ? newOutlinePainter : newDevicePainter)(field, context, asMask);
