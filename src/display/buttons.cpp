@@ -116,9 +116,7 @@ bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboa
         player->input.trackedTarget = HiddenRef<DisplayObject>();
         moved |= movedNow;
         if (movedNow && focusIsLost) continue;
-        if (!movedNow || !stillThere) break;
-        const bool isReleased = tracked.state == kButtonDown && !mouseDown;  // having come back to it
-        if (!isReleased && (objectOf(tracked) || !target->boolMember("enabled", true))) break;
+        if (!movedNow || objectOf(tracked) || !stillThere || !target->boolMember("enabled", true)) break;
     }
     return moved;
 }

@@ -139,12 +139,14 @@ void Player::mouseUp(int32_t x, int32_t y) {
     findMouseTarget();
     sendClipEvent(kMouseUpEvent);
     broadcast("Mouse", "onMouseUp");
-    displayList.trackButton(input.mouseTarget.get(), false, false);
-    // A button that has shrunk or sunk away from the mouse as it was pressed comes back when that leaves it.
-    if (displayList.mouseButton.state == kButtonDownOutside) {
+    // First it comes to where it lets go. A button that has shrunk or sunk away from the mouse as it was
+    // pressed comes back when that leaves it.
+    const bool moved = displayList.trackButton(input.mouseTarget.get(), true, false);
+    if (moved && displayList.mouseButton.state != kButtonDown) {
         runQueuedScripts();
-        displayList.trackButton(findMouseTarget(), false, false);
+        displayList.trackButton(findMouseTarget(), true, false);
     }
+    displayList.trackButton(input.mouseTarget.get(), false, false);
     sendTextMouse(text_calls::Mouse::kRelease);
     event_calls::mouse(*this, event_calls::Mouse::kUp);
     finishEvent();
