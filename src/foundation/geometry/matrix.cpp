@@ -89,18 +89,26 @@ void Matrix::toFixed() {
     d = toFixedFactor(fd);
 }
 
-// Of a matrix that is followed by `next` and had the translation (x, y).
+// Of a matrix that is followed by `next` and had the translation (x, y) and the present rest.
 void Matrix::followTranslation(const Matrix& next, int32_t x, int32_t y) {
     const int64_t movedX = next.placeX(x, y), movedY = next.placeY(x, y);
+    const double ownX = x + restX * 0x1p-16, ownY = y + restY * 0x1p-16;
+    const bool hasOwnRest = keepsRest;
     tx = saturateToInt32(movedX + next.tx);
     ty = saturateToInt32(movedY + next.ty);
     keepsRest = next.keepsRest;
+    restX = restY = 0;
     if (!keepsRest) return;
-    const auto rest = [](double exact, int64_t rounded) {
-        return int16_t(std::clamp((exact - double(rounded)) * 65536, -32768.0, 32767.0));
+    const auto split = [hasOwnRest](double left, int32_t* whole) {
+        if (hasOwnRest) {  // enlarged, it can be more than a unit
+            const double units = std::round(left);
+            *whole = saturateToInt32(*whole + int64_t(units));
+            left -= units;
+        }
+        return int16_t(std::clamp(left * 65536, -32768.0, 32767.0));
     };
-    restX = rest(next.getA() * x + next.getC() * y + next.restX * 0x1p-16, movedX);
-    restY = rest(next.getB() * x + next.getD() * y + next.restY * 0x1p-16, movedY);
+    restX = split(next.getA() * ownX + next.getC() * ownY + next.restX * 0x1p-16 - double(movedX), &tx);
+    restY = split(next.getB() * ownX + next.getD() * ownY + next.restY * 0x1p-16 - double(movedY), &ty);
 }
 
 void Matrix::concat(Matrix& next, Matrix* out) {
@@ -111,7 +119,7 @@ void Matrix::concat(Matrix& next, Matrix* out) {
         return;
     }
     // The columns of the product are this matrix's columns mapped by the next one.
-    Matrix m;
+    Matrix m = *this;
     m.a = saturateToInt32(next.mapX(a, b));
     m.b = saturateToInt32(next.mapY(a, b));
     m.c = saturateToInt32(next.mapX(c, d));
@@ -121,7 +129,7 @@ void Matrix::concat(Matrix& next, Matrix* out) {
 }
 
 void Matrix::concatFloat(const Matrix& next, Matrix* out, bool keepFloat) const {
-    Matrix p = *this, q = next, m;
+    Matrix p = *this, q = next, m = *this;
     p.toFloat();
     q.toFloat();
     m.isFloat = true;

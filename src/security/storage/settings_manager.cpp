@@ -250,6 +250,7 @@ void SettingsManager::placePanel() {
     Matrix toPixels, toStage, matrix;
     player_.displayList.pixelMatrix(&toPixels);
     if (!toPixels.invert(&toStage)) return;
+    toStage.keepsRest = true;  // it lies on whole pixels, however much the stage is enlarged
     const double density = pictureDensity(player_), scale = density / kTwipsPerPixel;
     matrix.set(scale, 0, 0, scale, place->x * density, place->y * density, true);
     matrix.concatFloat(toStage, &matrix, true);
