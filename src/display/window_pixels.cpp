@@ -33,9 +33,10 @@ int32_t pixelOfDrawing(const DisplayObject& object) {
     const Raster* const raster = object.targetRaster();
     if (!raster) return 1;
     const Player& player = object.player();
-    const bool isForScreen =
-        !object.has3DTransform() && !planeAround(object) && !player.displayList.renderContext->frozen;
-    return raster->scale() * (isForScreen ? pictureDensity(player) : 1);
+    const int32_t density = pictureDensity(player);
+    const bool isForScreen = density > 1 && !player.displayList.renderContext->frozen &&
+                             !object.has3DTransform() && !planeAround(object);
+    return raster->scale() * (isForScreen ? density : 1);
 }
 
 Point toSubpixels(const DisplayList& list, Point windowPixels) {
