@@ -2,6 +2,7 @@
 
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "foundation/numbers.h"
 #include "raster/raster.h"
 #include "text/classic/drawing/device_picture.h"
 #include "text/classic/drawing/device_text_renderer.h"
@@ -36,6 +37,11 @@ class DevicePainter final : public FieldPainter {
     void fillRect(const Rect& rect, uint32_t color) override { picture_.fillRect(place_(rect), color); }
     void drawLine(Point from, Point to, uint32_t color) override {
         picture_.drawLine(place_(from.x, from.y), place_(to.x, to.y), color);
+    }
+    void drawCaret(Point top, int32_t bottom, const ShownRun* next, uint32_t color) override {
+        Point from = place_(top.x, top.y);
+        if (next) from.x += roundToInt(shiftOfDeviceText(field_, *next, place_));
+        picture_.drawLine(from, {from.x, place_(top.x, bottom).y}, color);
     }
     void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
         drawDeviceText(field_, picture_, run, {place_, x, baseline}, color);

@@ -88,8 +88,8 @@ static bool standsBesideBlanks(char16_t code) {
 // word is moved together or apart, with the blank behind it, to be as wide as there; `scale` times. The
 // letters of `run` stand as if all of the run around it were drawn.
 static std::vector<host::PlacedGlyph> letterPlaces(TextField& field, const ShownRun& run,
-                                                   const DeviceFont& laidOut, const DeviceFont& shown,
-                                                   double scale) {
+                                                   const DeviceFont& shown, double scale) {
+    const DeviceFont laidOut = fontOf(field, run.format);
     const std::u16string text = unicodeOf(field, run.format, run.whole),
                          before = unicodeOf(field, run.format, run.before());
     const int32_t spacing = letterSpacingOf(field, run.format), shownSpacing = roundToInt(spacing * scale);
@@ -118,21 +118,33 @@ static std::vector<host::PlacedGlyph> letterPlaces(TextField& field, const Shown
     return glyphs;
 }
 
+static DeviceFont shownFont(TextField& field, const ShownRun& run, const SurfacePlace& place) {
+    DeviceFont font = fontOf(field, run.format);
+    if (place.isEnlarged()) font.size = std::max(roundToInt(font.size * place.scaleY), 1);
+    return font;
+}
+
+double shiftOfDeviceText(TextField& field, const ShownRun& run, const SurfacePlace& place) {
+    if (!place.isEnlarged()) return 0;
+    const std::vector<host::PlacedGlyph> glyphs =
+        letterPlaces(field, run, shownFont(field, run, place), place.scaleY);
+    const bool hasFirst = !glyphs.empty() && glyphs[0].at == 0;  // it may be a blank
+    return hasFirst ? glyphs[0].x * place.scaleX / place.scaleY : 0;
+}
+
 void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, const RunStart& start,
                     uint32_t color, const Rect* part) {
     constexpr uint32_t kOpaque = 0xFF000000;
     if (picture.area().isEmpty()) return;
-    DeviceFont font = fontOf(field, run.format);
     const SurfacePlace& place = start.place;
+    const DeviceFont font = shownFont(field, run, place);
     const Point baseline = place(start.x, start.baseline);
     if (!place.isEnlarged() && font.size >= kFirstReadable) {
         const std::vector<host::PlacedGlyph> glyphs =
             font.layOut(unicodeOf(field, run.format, run.cells), letterSpacingOf(field, run.format));
         return picture.drawGlyphs(glyphs, float(font.size), color | kOpaque, baseline, part);
     }
-    const DeviceFont laidOut = font;
-    font.size = std::max(roundToInt(laidOut.size * place.scaleY), 1);
-    picture.drawGlyphs(
-        letterPlaces(field, run, laidOut, font, place.scaleY), float(font.size), color | kOpaque,
-        {place.scaleX / place.scaleY, 0, 0, 1, place.across(start.x), double(baseline.y)}, part);
+    picture.drawGlyphs(letterPlaces(field, run, font, place.scaleY), float(font.size), color | kOpaque,
+                       {place.scaleX / place.scaleY, 0, 0, 1, place.across(start.x), double(baseline.y)},
+                       part);
 }

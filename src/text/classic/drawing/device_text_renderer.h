@@ -20,6 +20,9 @@ double measureDeviceText(TextField& field, TextFormatRecord& format, TextCells c
 // From the text's start; none: they stand in the order of the text.
 std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFormatRecord& format,
                                                        TextCells cells);
+// How far beside its place in the layout the run's first letter is shown, in pixels of the surface.
+double shiftOfDeviceText(TextField& field, const ShownRun& run, const SurfacePlace& place);
+
 // Where a run begins on its line, in the layout, and how that lies on the surface.
 struct RunStart {
     const SurfacePlace& place;

@@ -220,8 +220,20 @@ class LineDrawing {
         const int32_t edge = area.xmax - !field_.hasFlag(TextField::kUseOutlines);
         const int32_t wanted = toLayoutUnits(getCaretX(field_, index_, caret_.offset) - scrolled_);
         const int32_t x = std::max(std::min(wanted, edge), area.xmin);
-        painter_.drawLine({x, top_}, {x, bottom_},
-                          (byText ? formatAt(count - 1) : field_.defaultFormat).color);
+        std::optional<ShownRun> next;
+        if (x == wanted) runAtCaret(&next);
+        painter_.drawCaret({x, top_}, bottom_, next ? &*next : nullptr,
+                           (byText ? formatAt(count - 1) : field_.defaultFormat).color);
+    }
+
+    // From there on; none between two runs, or where letters are seen in another order.
+    void runAtCaret(std::optional<ShownRun>* rest) {
+        const int32_t offset = std::min(caret_.offset, line().shownCount());
+        int32_t begin = 0, end = 0;
+        while (end < offset) end = endOfRunFrom(begin = end);
+        if (offset == end || !reorderedRuns(field_, index_).empty()) return;
+        rest->emplace(field_, line(), begin, end);
+        (*rest)->cut(offset - begin, end - begin);
     }
 
     TextField& field_;
@@ -246,6 +258,7 @@ class GroundFinder final : public FieldPainter {
     bool shows(int32_t top, int32_t bottom) const override { return painter_.shows(top, bottom); }
     void fillRect(const Rect& rect, uint32_t) override { grounds.push_back(rect); }
     void drawLine(Point, Point, uint32_t) override {}
+    void drawCaret(Point, int32_t, const ShownRun*, uint32_t) override {}
     void drawText(const ShownRun&, double, int32_t, uint32_t) override {}
     bool finish() override { return true; }
 

@@ -20,6 +20,8 @@ class FieldPainter {
     virtual bool shows(int32_t top, int32_t bottom) const = 0;  // false: nothing between them can be seen
     virtual void fillRect(const Rect& rect, uint32_t color) = 0;
     virtual void drawLine(Point from, Point to, uint32_t color) = 0;  // one pixel wide; level or upright
+    // `next`: the letters behind it of those that are drawn at once; null: it stands beside them all.
+    virtual void drawCaret(Point top, int32_t bottom, const ShownRun* next, uint32_t color) = 0;
     virtual void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) = 0;
     // What lies in `part`, of a run whose letters have another order than its text. Embedded fonts set none.
     virtual void drawPart(const ShownRun&, double /*x*/, int32_t /*baseline*/, uint32_t /*color*/,

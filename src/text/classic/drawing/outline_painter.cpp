@@ -88,6 +88,11 @@ class OutlinePainter final : public FieldPainter {
         drawing_.setLine({}, nullptr);
     }
 
+    void drawCaret(Point top, int32_t bottom, const ShownRun* next, uint32_t color) override {
+        if (next) top.x += toLayoutUnits(std::round(shiftOf(*next)));
+        drawLine(top, {top.x, bottom}, color);
+    }
+
     void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
         GlyphRun glyphs(field_, run.format, run.cells, run.following);
         if (glyphs.fitted && !isAsLaidOut_) return drawRefitted(run, x, baseline, color);
@@ -135,6 +140,17 @@ class OutlinePainter final : public FieldPainter {
             if (glyphs.at < begin || x - overhang > clip_.xmax || x + overhang < clip_.xmin) continue;
             showGlyph(glyphs, x, baseline, color, false);
         }
+    }
+
+    // How far beside its place in the layout the run's first letter is shown.
+    double shiftOf(const ShownRun& run) const {
+        GlyphRun laidOut(field_, run.format, run.whole, run.following);
+        if (!laidOut.fitted || isAsLaidOut_) return 0;
+        const auto begin = int32_t(run.before().size());
+        const std::vector<double> advances = refittedAdvances(run);
+        double shift = 0;
+        for (size_t i = 0; laidOut.next() && laidOut.at < begin; ++i) shift += advances[i] - laidOut.advance;
+        return shift;
     }
 
     // Each word is moved together or apart, with the blank behind it, to be as wide as it is laid out.
