@@ -53,10 +53,11 @@ struct SharedRow {
 // One colour over 16 pixels, or over some of their samples.
 struct PixelLayer {
     ColorQuad color;
-    uint32_t samples;  // their place, or kAll
-    uint32_t above;    // the place of the next layer, which lies nearer to the viewer, or kNone
+    uint32_t samples : 28;  // their place, or kAll
+    uint32_t mode : 4;      // 0, or one of the modes below: how it mixes with what lies below it
+    uint32_t above;         // the place of the next layer, which lies nearer to the viewer, or kNone
 
-    static constexpr uint32_t kAll = ~uint32_t{0}, kNone = kAll;
+    static constexpr uint32_t kAll = (1 << 28) - 1, kNone = ~uint32_t{0};
 };
 
 // The inner loops of fills and compositing, in three forms with equal results: plain, and with the vector
@@ -67,7 +68,7 @@ struct SpanKernels {
     // Several colours over the same run, the lowest first.
     void (*colorsOver)(const ColorQuad* sources, int sourceCount, ColorQuad* colors, int count);
 
-    // Modes from kBlendMultiply to kBlendHardlight, by number; `single`: one source pixel for the whole run.
+    // Modes from kBlendLayer to kBlendHardlight, by number; `single`: one source pixel for the whole run.
     void (*blend[16])(const ColorQuad* source, bool single, ColorQuad* colors, int count);
 
     // By GradientSpread: at most kSpanPixels colours from a ramp of 257. An entry is 1 << 15 wide in `u`,
@@ -91,7 +92,8 @@ struct SpanKernels {
                         uint32_t* pixels);
     // The same for any layers over what the target shows; pixels without samples stay as they are. In a pixel
     // that is cut the layers are put together first: those in `cut` (the first of its four bits), and all
-    // that some layer covers in part.
+    // that some layer covers in part. Where one has a mode of its own they need what lies below from the
+    // start.
     void (*paintLayersOver)(const PixelLayer* layers, const PixelSamples* samples, uint32_t lowest,
                             uint64_t cut, const ColorQuad* below, uint32_t* pixels);
 };

@@ -30,6 +30,21 @@ uint8_t groupHiddenBy(const FillColorRecord& fill) {
     return level > 0 ? uint8_t(level - 1) : ListedFill::kNoGroup;
 }
 
+// The group that mixes an opaque colour with what lies below, if none of the others does anything to it.
+const BlendGroup* mixingGroup(const FillColorRecord& fill) {
+    if (!fill.blendStack || fill.kind != kSolidFill || fill.color.alpha != 255 || fill.clipChain)
+        return nullptr;
+    const BlendGroup* mixing = nullptr;
+    for (const BlendGroup& group : fill.blendStack->groups) {
+        if (group.mode == kBlendNormal && !group.lut) continue;
+        const bool looksAtColors = group.mode >= kBlendLayer && group.mode != kBlendAlpha &&
+                                   group.mode != kBlendErase && group.mode != kBlendShader;
+        if (mixing || !looksAtColors) return nullptr;
+        mixing = &group;
+    }
+    return mixing;
+}
+
 // What a fill costs in nanoseconds: by the pixel where all samples of one are alike, as inside a shape, and
 // by the sample where edges cross the pixel.
 struct FillWork {
@@ -106,7 +121,15 @@ void EdgeTable::describe(uint32_t number) {
                        fill.blendStack != nullptr,
                        repeatsByRow(fill),
                        fillKinds[fill.kind]->isEvenInRow && fillKinds[fill.kind]->isEvenInRow(fill),
-                       groupHiddenBy(fill)};
+                       groupHiddenBy(fill),
+                       0,
+                       0};
+    if (const BlendGroup* const group = mixingGroup(fill)) {
+        ListedFill& listed = listed_[number];
+        if (group->lut) group->lut->applyToSpan(&listed.color, 1);
+        listed.mode = group->mode;
+        listed.group = uint32_t(group->id);
+    }
 }
 
 void EdgeTable::prepare(RowKind simplestKind) {
@@ -136,13 +159,17 @@ void EdgeTable::prepare(RowKind simplestKind) {
 void EdgeTable::findKinds() {
     kinds_.assign(gaps_.size(), RowKind::kAny);
     if (simplestKind_ == RowKind::kAny) return;
+    // Over what the target shows, pixels with translucent colours beside a group are rounded in another way.
+    const bool mixesGroups = hasBackground_ || std::ranges::none_of(fills(), [](const ListedFill& fill) {
+                                 return fill.blendMode != kBlendOpaque && !fill.isGrouped;
+                             });
     for (uint32_t i = 0; i < gaps_.size(); ++i) {
         const uint32_t place = placeOf(i);
         const ListedFill& fill = fills()[place];
         const bool isMask = fill.kind == kNoFill && fill.clip != ListedFill::kUnclipped;
         const bool isColor =
             fill.isEvenInRow && fill.clip != ListedFill::kChainEnd && !(traits_[place] & kMasks);
-        const bool isLayer = !fill.isGrouped && (isMask || isColor);
+        const bool isLayer = (!fill.isGrouped || (fill.mode && mixesGroups)) && (isMask || isColor);
         if (gaps_[i].isOpen()) continue;
         if (traits_[place] & kPlain) {
             kinds_[place] = RowKind::kOpaque;

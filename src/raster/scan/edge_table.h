@@ -35,7 +35,7 @@ struct FiledEdge {
 // A fill as painting needs it most: small, and in the order of the numbers.
 struct ListedFill {
     FillColorRecord* fill;
-    ColorQuad color;  // of a solid fill
+    ColorQuad color;  // of a solid fill, as the group below shows it
     uint64_t layerKey;
     uint32_t clip;  // number of the first clip fill, or one of the two below
     uint8_t kind, blendMode;
@@ -43,6 +43,8 @@ struct ListedFill {
     bool repeatsByRow;    // over the same opaque colours it leaves the same in every row
     bool isEvenInRow;     // it has one colour there
     uint8_t hiddenGroup;  // the level of the blend group in which it hides what lies below it, or kNoGroup
+    uint8_t mode;         // of the only group that does anything to an opaque colour, or 0
+    uint32_t group;       // which one that is
 
     static constexpr uint32_t kUnclipped = 0xFFFFFFFF, kChainEnd = 0xFFFFFFFE;
     static constexpr uint8_t kNoGroup = 0xFF;

@@ -35,11 +35,26 @@ void LayeredRow::begin(int32_t row) {
     layers_.clear();
     samples_.clear();
     masked_.clear();
+    hiddenByGroup_.clear();
+    mode_ = 0;
+}
+
+void LayeredRow::enterGroup(uint32_t group, uint8_t mode) {
+    if (group == group_ && mode == mode_) return;
+    for (; !hiddenByGroup_.empty(); hiddenByGroup_.pop_back())
+        free_[hiddenByGroup_.back().word] = hiddenByGroup_.back().free;
+    group_ = group;
+    mode_ = mode;
+}
+
+inline void LayeredRow::hide(int word, const Word& samples) {
+    if (mode_) hiddenByGroup_.push_back({word, free_[word]});
+    for (int row = 0; row < FillSamples::kScale; ++row) free_[word].rows[row] ^= samples.rows[row];
 }
 
 [[gnu::always_inline]] inline void LayeredRow::addLayer(Layers* layers, ColorQuad color, uint32_t samples) {
     const uint32_t above = std::exchange(layers->lowest, uint32_t(layers_.size()));
-    layers_.push_back({color, samples, above});
+    layers_.push_back({color, samples, mode_, above});
 }
 
 void LayeredRow::addFill(FillSamples* samples, uint32_t fill, ColorQuad color, uint32_t mask) {
@@ -73,6 +88,7 @@ void LayeredRow::addMask(FillSamples* samples, uint32_t fill, uint32_t endOfMask
             const Word inside = both(layer.samples, mask_[word]);
             if (!inside.any()) continue;
             if (mask == kNone) {
+                enterGroup(0, 0);
                 show(word, inside, layer.color);
             } else {
                 stillMasked_.push_back({word, word + 1, inside, layer.color, layer.fill, mask});
@@ -104,7 +120,7 @@ void LayeredRow::showWhole(int begin, int end, ColorQuad color) {
             show(word, kWhole, color);
             continue;
         }
-        if (color.alpha == kOpaque) free_[word] = {};
+        if (mode_ || color.alpha == kOpaque) hide(word, kWhole);
         ++layers.count;
         if (shared != PixelLayer::kNone && layers.lowest == above) {
             layers.lowest = shared;
@@ -117,12 +133,9 @@ void LayeredRow::showWhole(int begin, int end, ColorQuad color) {
 }
 
 void LayeredRow::show(int word, const Word& covered, ColorQuad color) {
-    Word& free = free_[word];
-    const Word seen = both(covered, free);
+    const Word seen = both(covered, free_[word]);
     if (!seen.any()) return;
-    if (color.alpha == kOpaque) {
-        for (int row = 0; row < FillSamples::kScale; ++row) free.rows[row] ^= seen.rows[row];
-    }
+    if (mode_ || color.alpha == kOpaque) hide(word, seen);
     Layers& layers = words_[word];
     if (++layers.count > depth_) makeRoom(word, seen);
     if (seen.all() == FillSamples::kAll) return addLayer(&layers, color, PixelLayer::kAll);

@@ -12,13 +12,16 @@ class BandPainter;
 // or over what the target shows.
 //
 // From the nearest fill to the furthest it is noted where each can be seen; what lies in a mask waits until
-// that comes. Then, word by word, the colours are put onto each other from below.
+// that comes. Then, word by word, the colours are put onto each other from below. In a blend group of opaque
+// colours each hides the others of the group, but not what lies below that.
 class LayeredRow {
   public:
     explicit LayeredRow(BandPainter& painter) : painter_(painter) {}
 
     void beginPaint(const FillSamples& samples, bool hasBackground);
     void begin(int32_t row);
+    // For the fills that follow; mode 0: they are in none. Masks may lie between those of a group.
+    void enterGroup(uint32_t group, uint8_t mode);
     // `mask`: the number of the one that the fill lies in, or kNone.
     static constexpr uint32_t kNone = ~uint32_t{0};
     void addFill(FillSamples* samples, uint32_t fill, ColorQuad color, uint32_t mask);
@@ -35,6 +38,10 @@ class LayeredRow {
         ColorQuad color;
         uint32_t fill, mask;
     };
+    struct HiddenByGroup {
+        int word;
+        Word free;  // before
+    };
     // What can be seen in a word.
     struct Layers {
         uint32_t lowest = PixelLayer::kNone;  // in layers_
@@ -50,6 +57,7 @@ class LayeredRow {
     void showWhole(int begin, int end, ColorQuad color);
     void show(int word, const Word& covered, ColorQuad color);
     void addLayer(Layers* layers, ColorQuad color, uint32_t samples);
+    void hide(int word, const Word& samples);
     void makeRoom(int word, const Word& samples);
     void stopSharing(int word);
     Word fullSamples(int word, const Word& samples) const;
@@ -60,6 +68,9 @@ class LayeredRow {
     BandPainter& painter_;
     const SpanKernels& kernels_ = spanKernels();
     std::vector<Word> free_, freeAtFirst_;  // no opaque layer is there yet
+    uint32_t group_ = 0;
+    uint8_t mode_ = 0;
+    std::vector<HiddenByGroup> hiddenByGroup_;  // what is free again below the group
     std::vector<PixelLayer> layers_;
     std::vector<PixelSamples> samples_;  // that they cover
     std::vector<Layers> words_;

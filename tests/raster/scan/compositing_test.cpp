@@ -227,7 +227,10 @@ TEST(Compositing, SampledLayersInAllForms) {
         std::vector<ColorQuad> expected(256, colors[0]);  // of the samples, by rows
         for (uint32_t i = 0; i < colors.size(); ++i) {
             const bool isWhole = i == 0 || random() % 3 == 0;
-            layers.push_back({colors[i], isWhole ? PixelLayer::kAll : i, i + 1});
+            constexpr uint32_t kModes[] = {
+                0, 0, 0, 0, kBlendLayer, kBlendMultiply, kBlendDifference, kBlendOverlay};
+            const uint32_t mode = i == 0 ? 0 : kModes[random() % std::size(kModes)];
+            layers.push_back({colors[i], isWhole ? PixelLayer::kAll : i, mode, i + 1});
             if (isWhole) {
                 samples.push_back({{~0ull, ~0ull, ~0ull, ~0ull}});
             } else {
@@ -236,7 +239,8 @@ TEST(Compositing, SampledLayersInAllForms) {
                 for (uint64_t& row : samples.back().rows) row = random() % 4 ? common : random();
             }
             for (int k = 0; i > 0 && k < 256; ++k) {
-                if (samples.back().rows[k / 64] >> k % 64 & 1) expected[k] = overQuad(colors[i], expected[k]);
+                if (samples.back().rows[k / 64] >> k % 64 & 1)
+                    blendPixel(colors[i], &expected[k], uint8_t(mode), {});
             }
         }
         layers.back().above = PixelLayer::kNone;

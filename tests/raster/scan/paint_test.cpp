@@ -374,12 +374,30 @@ TEST(Paint, RowsOfAllKindsLookAlike) {
         // The last of these kinds has more layers than are kept.
         const unsigned count = std::array{40, 40, 120}[round % 3],
                        opaquePercent = std::array{100, 66, 4}[round % 3];
+        BlendGroupStack outer;
         for (unsigned i = 0; i < count; ++i) {
-            const bool isOpaque = random() % 100 < opaquePercent;
+            if (random() % 6 == 0) {
+                outer.groups.clear();
+                constexpr BlendMode kModes[] = {kBlendLayer,   kBlendMultiply, kBlendScreen,
+                                                kBlendLighten, kBlendDarken,   kBlendDifference,
+                                                kBlendAdd,     kBlendSubtract, kBlendInvert,
+                                                kBlendOverlay, kBlendHardlight};
+                if (random() % 2) {
+                    outer.groups.push_back({.mode = kModes[random() % std::size(kModes)]});
+                    ColorTransform fading;
+                    fading.alphaMultiplier = int16_t(random() % 2 ? 256 : random() % 256);
+                    fading.updateFlags();
+                    outer.groups.back().setColorTransform(fading);
+                    c.raster.advanceLayer(&outer);
+                }
+            }
+            const bool isGrouped = !outer.groups.empty();
+            const bool isOpaque = isGrouped || random() % 100 < opaquePercent;
             const uint32_t color = random() & 0xFFFFFF, alpha = isOpaque ? 255 : random() % 255 + 1;
-            FillColorRecord* fill = random() % 5 ? c.solid(color | alpha << 24)
-                                                 : uprightGradient(&c, kHeight, color | alpha << 24,
-                                                                   (color ^ 0xFFFFFF) | alpha << 24);
+            FillColorRecord* fill =
+                isGrouped || random() % 5
+                    ? c.solid(color | alpha << 24)
+                    : uprightGradient(&c, kHeight, color | alpha << 24, (color ^ 0xFFFFFF) | alpha << 24);
             const double size = random() % 4 ? 12 : 100, x = random() % 120, y = random() % kHeight;
             std::vector<double> points;
             for (int k = random() % 8 ? 3 + random() % 7 : 80; k > 0; --k) {
@@ -389,7 +407,15 @@ TEST(Paint, RowsOfAllKindsLookAlike) {
             RasterEdge* edges =
                 c.outline(points, fill, hasBackground && random() % 2 ? kWinding : kToggleFirst);
             if (edges && random() % 50 == 0) edges = edges->next;  // an outline with a gap
-            c.addEdges(edges, fill);
+            if (random() % 8 == 0) {
+                FillColorRecord* const mask = c.newFill(kNoFill);
+                c.addEdges(c.outline({5, 5, 90, 3, 70, 30}, mask), mask, nullptr,
+                           FillColorRecord::clipChainEnd());
+                if (!isGrouped) c.addRect(20, 4, 60, 28, c.solid(0xFF000000 | color), nullptr, mask);
+            }
+            BlendGroupStack groups = outer;
+            if (isGrouped) groups.groups.emplace_back();
+            c.addEdges(edges, fill, &groups);
         }
         c.addRect(kWidth - 2, 0, kWidth - 1, kHeight, c.solid(0xFFFFFFFF));  // ends what spills from gaps
         if (withGradient) {
