@@ -22,6 +22,7 @@ enum LineFlag {
     Open = 0x400
 };
 constexpr int kJoinMask = 0x30, kGradientHalf = 16384;
+constexpr int kNewStyles = 0x10;  // a record among the edges: what it changes
 
 int twips(double pixels) {
     return int(std::lround(pixels * 20));
@@ -384,6 +385,27 @@ std::vector<bool> fillsOnLeft(const Drawing& drawing, bool winding) {
     return left;
 }
 
+// The lines of a list of styles lie above all its fills. A fill that comes behind a line begins another list.
+std::vector<Drawing> listsOf(const Drawing& drawing) {
+    std::vector<Drawing> lists(1, Drawing({}));
+    int fill = 0, stroke = 0;  // the last ones that were taken over
+    const auto take = [](int& number, int& last, const auto& all, auto& taken) {
+        if (number == 0) return;
+        if (std::exchange(last, number) != number || taken.empty()) taken.push_back(all[size_t(number - 1)]);
+        number = int(taken.size());
+    };
+    for (Edge edge : drawing.edges) {
+        if (edge.kind == Edge::Move) {
+            const bool covers = edge.fill != 0 && edge.fill != fill;
+            if (covers && !lists.back().strokes.empty()) lists.push_back(Drawing({}));
+            take(edge.fill, fill, drawing.fills, lists.back().fills);
+            take(edge.line, stroke, drawing.strokes, lists.back().strokes);
+        }
+        lists.back().edges.push_back(edge);
+    }
+    return lists;
+}
+
 // The second end of a morph shape has no styles of its own.
 void writeEdges(const Words& line, const Drawing& drawing, bool withStyles, bool winding, Writer* out) {
     const int fillBits = withStyles ? unsignedBits(drawing.fills.size()) : 0;
@@ -415,6 +437,9 @@ void writeEdges(const Words& line, const Drawing& drawing, bool withStyles, bool
         }
         pen = edge.to;
     }
+}
+
+void endEdges(Writer* out) {
     out->bits(6, 0);
     out->align();
 }
@@ -446,17 +471,31 @@ int chooseTag(int needed, std::initializer_list<int> tags, Words* line) {
     line->fail("this drawing needs tag " + std::to_string(needed));
 }
 
+void writeStyles(const Drawing& drawing, int tagCode, Writer* out) {
+    const bool withAlpha = tagCode >= tag::Shape3;
+    writeCount(drawing.fills.size(), out);
+    for (const Paint& paint : drawing.fills) writePaint(paint, withAlpha, out);
+    writeCount(drawing.strokes.size(), out);
+    for (const Stroke& stroke : drawing.strokes) {
+        out->u16(uint32_t(stroke.width));
+        if (tagCode == tag::Shape4) writeLineFlags(stroke, out);
+        stroke.flags& HasFill ? writePaint(stroke.paint, true, out)
+                              : writeColor(stroke.paint.color, withAlpha, out);
+    }
+}
+
 }  // namespace
 
 void writeShape(const Drawing& drawing, int id, bool winding, Words* line, Writer* out) {
-    int needed = drawing.fills.size() >= 255 || drawing.strokes.size() >= 255 ? tag::Shape2 : tag::Shape1;
+    const std::vector<Drawing> lists = listsOf(drawing);
+    const bool isLarge = drawing.fills.size() >= 255 || drawing.strokes.size() >= 255;
+    int needed = isLarge || lists.size() > 1 ? tag::Shape2 : tag::Shape1;
     for (const Paint& paint : drawing.fills)
         if (isTransparent(paint)) needed = tag::Shape3;
     for (const Stroke& stroke : drawing.strokes)
         if (isTransparent(stroke.paint)) needed = tag::Shape3;
     if (hasLineFlags(drawing) || winding) needed = tag::Shape4;
     const int code = chooseTag(needed, {tag::Shape1, tag::Shape2, tag::Shape3, tag::Shape4}, line);
-    const bool withAlpha = code >= tag::Shape3;
 
     Writer body;
     body.u16(uint32_t(id));
@@ -465,16 +504,15 @@ void writeShape(const Drawing& drawing, int id, bool winding, Words* line, Write
         bounds(drawing, false).write(&body);
         body.u8(uint32_t(scalingFlags(drawing) | (winding ? 4 : 0)));
     }
-    writeCount(drawing.fills.size(), &body);
-    for (const Paint& paint : drawing.fills) writePaint(paint, withAlpha, &body);
-    writeCount(drawing.strokes.size(), &body);
-    for (const Stroke& stroke : drawing.strokes) {
-        body.u16(uint32_t(stroke.width));
-        if (code == tag::Shape4) writeLineFlags(stroke, &body);
-        stroke.flags& HasFill ? writePaint(stroke.paint, true, &body)
-                              : writeColor(stroke.paint.color, withAlpha, &body);
+    for (const Drawing& list : lists) {
+        if (&list != &lists[0]) {
+            body.bits(6, kNewStyles);
+            body.align();
+        }
+        writeStyles(list, code, &body);
+        writeEdges(*line, list, true, winding, &body);
     }
-    writeEdges(*line, drawing, true, winding, &body);
+    endEdges(&body);
     out->tag(code, body.bytes);
 }
 
@@ -537,6 +575,7 @@ void writeMorph(const Drawing& from, Drawing to, int id, Words* line, Writer* ou
         }
     }
     writeEdges(*line, from, true, false, &styles);
+    endEdges(&styles);
 
     Writer body;
     body.u16(uint32_t(id));
@@ -548,6 +587,7 @@ void writeMorph(const Drawing& from, Drawing to, int id, Words* line, Writer* ou
     body.u32(uint32_t(styles.bytes.size()));  // where the end's edges begin, behind this field
     body.append(styles.bytes);
     writeEdges(*line, to, false, false, &body);
+    endEdges(&body);
     out->tag(code, body.bytes);
 }
 
