@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <charconv>
+#include <cstdio>
 #include <map>
 #include <utility>
 
@@ -212,6 +213,19 @@ class Builder {
         if (!actions.empty()) timeline_->tags().tag(tag::DoAction, actions);
     }
 
+    // Six digits that are others for each text and for other files in it.
+    std::string mark() const {
+        uint32_t hash = 2166136261;  // FNV-1a
+        const auto add = [&hash](std::string_view bytes) {
+            for (const char byte : bytes) hash = (hash ^ uint8_t(byte)) * 16777619;
+        };
+        for (const std::string& line : source_.lines) add(line);
+        for (const std::string& name : results_.inputs) add(readFile(job_.folder, name).value_or(""));
+        char digits[7];
+        std::snprintf(digits, sizeof digits, "%06x", hash >> 8);
+        return digits;
+    }
+
     // The code stands first; a character is linked to its class in the frame that defines it.
     void addBytecode() {
         Writer attributes, code, first;
@@ -219,7 +233,7 @@ class Builder {
         first.tag(tag::FileAttributes, attributes.bytes);
         code.u32(0);  // flags: it runs at once
         code.text("");
-        code.append(scripts_.compile());
+        code.append(scripts_.compile(mark()));
         first.tag(tag::Bytecode2, code.bytes);
         first.append(main_.frames[0].bytes);
         main_.frames[0] = std::move(first);

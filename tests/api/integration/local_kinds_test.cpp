@@ -105,7 +105,7 @@ TEST_F(LocalKinds, ToTheNetworkAFileThatIsNoContentIsMissing) {
         local.connect(null);
         var film:NetStream = new NetStream(local);
         hear(loader.contentLoaderInfo); hear(sound); hear(film);
-        loader.load(new URLRequest("WHAT")); sound.load(new URLRequest("WHAT")); film.play("WHAT");
+        loader.load(new URLRequest("WHAT")); sound.loadSound(new URLRequest("WHAT")); film.play("WHAT");
         setTimeout(function():void { trace(loader.contentLoaderInfo.bytesTotal, sound.bytesTotal, film.bytesTotal); }, 200);
         )";
     const std::string kProbe2 = R"(

@@ -194,19 +194,17 @@ TEST_F(Sites, ShapesOfAnotherSiteAreRectanglesToScripts) {
                 hits.push(areInaccessibleObjectsUnderPoint(at), getObjectsUnderPoint(at).length);
                 dragged.startDrag();
                 dragged.stopDrag();
-                hits.push(dragged.dropTarget);
+                hits.push(dragged.dropTarget != null);
                 masked.visible = true;
                 trace(hits);
             }
             removeChild(holder);
             removeChild(masked);
         }
-        load("own.zmv", look, new LoaderContext(false, new ApplicationDomain())); load("$b/open.zmv", look); load("$b/closed.zmv", look);)"),
-              "true,true,true,false,1,[object "
-              "test_MainTimeline]\nfalse,false,true,false,0,\nfalse,false,false,false,0,\n"
-              "true,true,true,false,1,[object "
-              "test_MainTimeline]\nfalse,false,true,false,0,\nfalse,false,false,false,0,\n"
-              "true,true,true,true,0,\ntrue,true,true,true,0,\nfalse,false,false,false,0,\n");
+        load("own.zmv", look); load("$b/open.zmv", look); load("$b/closed.zmv", look);)"),
+              "true,true,true,false,1,true\nfalse,false,true,false,0,false\nfalse,false,false,false,0,false\n"
+              "true,true,true,false,1,true\nfalse,false,true,false,0,false\nfalse,false,false,false,0,false\n"
+              "true,true,true,true,0,false\ntrue,true,true,true,0,false\nfalse,false,false,false,0,false\n");
     const std::string oldRing = R"(
         function square(from, to) { moveTo(from, from); lineTo(to, from); lineTo(to, to); lineTo(from, to); lineTo(from, from); }
         beginFill(0xFF0000); square(0, 30); square(5, 25); endFill();)";

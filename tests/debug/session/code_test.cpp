@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <random>
+#include <regex>
 #include <thread>
 
 #include "player/core/script_run.h"
@@ -90,7 +91,8 @@ TEST_F(CodeDebuggerTest, AProfileTellsOfCallsAndLines) {
     for (const PeerMessage& message : peer.take()) {
         if (message.kind == Notice::kProfile) stream += message.body.substr(4);
     }
-    const std::string text = ProfileReader(stream).text({"line", "ner", "outer"});
+    const std::string text = std::regex_replace(ProfileReader(stream).text({"line", "ner", "outer"}),
+                                                std::regex("(MainTimeline)_[0-9a-f]+"), "$1");
     EXPECT_TRUE(text.starts_with(
         "line 12\n> script_MainTimeline script_MainTimeline/outer\nline 8\nline 9\n"
         "> script_MainTimeline script_MainTimeline/inner\nline 4\nline 5\nline 6\nline 10\nline 13\n"))

@@ -69,11 +69,12 @@ void MovieScripts::addStart(NodePtr script) {
     std::ranges::move(script->kids, std::back_inserter(text_.tree->kids));
 }
 
-Bytes MovieScripts::compile() {
+Bytes MovieScripts::compile(const std::string& mark) {
     files_.push_back(std::move(text_));
     std::vector<Owned> all;
     for (auto& [id, timeline] : timelines_)
-        if (Node* const owner = classOf(id, timeline)) all.push_back({&timeline, owner, basesOf(*owner)});
+        if (Node* const owner = classOf(id, timeline, mark))
+            all.push_back({&timeline, owner, basesOf(*owner)});
     std::ranges::stable_sort(all, {}, [](const Owned& owned) { return owned.bases.size(); });
     for (const Owned& owned : all) addMembers(owned);
     for (const Owned& owned : all) addFrames(owned, all);
@@ -107,7 +108,7 @@ std::vector<const Node*> MovieScripts::basesOf(const Node& derived) {
 }
 
 // Null when it needs none.
-Node* MovieScripts::classOf(int id, const Timeline& timeline) {
+Node* MovieScripts::classOf(int id, const Timeline& timeline, const std::string& mark) {
     if (links_.contains(id)) {
         Node* const linked = findClass(links_[id]);
         if (!linked && !timeline.frames.empty())
@@ -116,7 +117,7 @@ Node* MovieScripts::classOf(int id, const Timeline& timeline) {
     }
     if (timeline.frames.empty()) return nullptr;
     const int line = timeline.frames[0].second->line;
-    links_[id] = prefix_ + timeline.name;
+    links_[id] = prefix_ + timeline.name + "_" + mark;
     Node& made = *files_.back().tree->kids.emplace_back(makeNode(Kind::Class, line, links_[id]));
     made.type = makeNode(Kind::Name, line, "zindo.display.MovieClip");
     made.attributes.isDynamic = true;

@@ -9,7 +9,7 @@ namespace odc::kob {
 
 class MovieScripts {
   public:
-    // `movieName` keeps the classes made here apart from those of other movies.
+    // `movieName` is empty for the first movie of a source.
     MovieScripts(const std::string& sourceName, const std::string& movieName);
 
     bool debug = false;
@@ -22,7 +22,9 @@ class MovieScripts {
     void addStart(NodePtr script);  // runs when the movie is loaded
     void addFile(SourceFile file) { files_.push_back(std::move(file)); }
 
-    Bytes compile();
+    // `mark` ends the names of the classes made here. A movie that another one loads would get those of that
+    // one where the names are the same, and many sources are called "main".
+    Bytes compile(const std::string& mark);
     const std::map<int, std::string>& links() const { return links_; }  // complete after compile()
 
   private:
@@ -41,7 +43,7 @@ class MovieScripts {
     };
 
     Node* findClass(const std::string& dottedName, bool inAnyPackage = false);
-    Node* classOf(int id, const Timeline& timeline);
+    Node* classOf(int id, const Timeline& timeline, const std::string& mark);
     std::vector<const Node*> basesOf(const Node& derived);
     static void addMembers(const Owned& owned);
     static void addFrames(const Owned& owned, const std::vector<Owned>& all);
