@@ -1,74 +1,52 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
-#include <string>
-#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
-#include "memory/member.h"
+#include "display/display_list.h"
+#include "memory/root_region.h"
+#include "player/movie/timeline_thread.h"
 
 class DisplayObject;
-class MovieThread;
-class TimelineThread;
 
-// While it lives, a clip shows other frames for a moment, as for a printer. These run no scripts and have no
-// sounds. What they lack does not leave the clip: it waits here, and is there again with its frame, as the
-// user has left it. At the end the clip stands and plays as before.
-//
-// A timeline places anew what its frames have. Where scripts have moved, removed or sent elsewhere what it
-// had placed in the clip's own frame, that is overruled on all pages: what they have made of it shows there.
-// What comes in another frame, though it may look the same, is not.
+// While it lives, a clip shows other frames for a moment, as for a printer: each as it would look if the clip
+// went there now, but without its scripts and sounds. Whatever that moves, removes or brings, the clip is
+// then again as it was, with all that the user has written in it.
 //
 // Only on the stack: `DisplayList::page` names the innermost. A page's new clips may print, too.
 class PageView {
   public:
     explicit PageView(TimelineThread& timeline);
-    ~PageView();  // what has not come back leaves now
+    ~PageView();
     PageView(const PageView&) = delete;
     PageView& operator=(const PageView&) = delete;
 
     void show(int32_t frame);
-    // The clip goes there for good: what that frame lacks leaves as always.
-    void endAt(int32_t frame);
+    void endAt(int32_t frame);  // the clip goes there for good: what that frame lacks leaves as always
 
-    // --- For seeks and removals
-    static PageView* of(const DisplayObject* clip);  // that keeps what the clip's frames lack; or null
-    void take(Member<DisplayObject>* children);      // in the order of their depths, all of them
-    void putBack(Member<DisplayObject>* children);   // among these, before others of the same depth
-
-    // --- For seeks. The clip holds what its timeline has placed for the frame, `old` all others.
-    using StaysInPlaceOf = std::function<bool(DisplayObject& old, DisplayObject& placed)>;
-    void notePlaced(const DisplayObject& child);
-    void leaveOutOverruled(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf);
-    bool holdsPlace(const DisplayObject& old) const;  // whatever the timeline has there
-    bool shows(const DisplayObject& old) const;       // though the timeline has nothing there
-    // The own frame has its children back, as they were; all others leave. On other pages: nothing.
-    void arrange(Member<DisplayObject>* old, Member<DisplayObject>* leaving);
+    // --- For whoever changes the clip's children
+    static PageView* of(const DisplayObject* clip);  // null: it shows no page
+    bool isForGood() const { return isForGood_; }
+    bool keeps(const DisplayObject& child) const { return own_.contains(&child); }  // it comes back
 
   private:
-    struct Overruled {
-        int32_t depth, frame;  // in which it is placed
-        std::string name;
-        const MovieThread* movie;  // and its character's number
-        uint16_t character;
-        DisplayObject* instead;  // null: nothing
+    struct Noted {
+        DisplayObject* child;
+        DisplayObject* asItWas;  // has what timelines change of it
     };
 
-    bool isOwnFrame() const;
-    void compare(DisplayObject* old, const StaysInPlaceOf& staysInPlaceOf);
-    DisplayObject* findOwn(DisplayObject* first, int32_t depth) const;  // among these siblings
-    const Overruled* findOverruled(const DisplayObject& placed);
+    void note();
+    void putBack();
 
     TimelineThread& timeline_;
-    DisplayObject* const clip_;  // also when it has left meanwhile
+    DisplayObject* const clip_;
     PageView* const outer_;
-    const uint32_t played_;
-    int32_t lastFrame_;
-    bool keeps_ = true, hasCompared_ = false;
-    Member<DisplayObject> first_;
-    std::unordered_map<const DisplayObject*, size_t> own_;  // the own frame's children, with their places
-    std::unordered_map<const DisplayObject*, int32_t> framesOfPlaced_;
-    std::vector<Overruled> overruled_;
-    std::vector<const DisplayObject*> overruling_;  // on this page
+    const TimelineThread::Playhead playhead_;
+    const TrackedButton mouseButton_, keyButton_;  // a page may place them anew
+    const int32_t instanceCounter_;
+    bool isForGood_ = false;
+    std::vector<Noted> noted_;  // in the order of the clip's children
+    std::unordered_set<const DisplayObject*> own_;
+    GCRootRegion held_;
 };

@@ -162,7 +162,6 @@ DisplayObject* DisplayList::placeCharacter(DisplayObject* parent, const Placemen
         *link = object;
         addToChildIndex(*object);
         object->timeline = parent->timeline;
-        if (PageView* const view = PageView::of(parent)) view->notePlaced(*object);
     }
     object->setRenderContext((parent ? parent : stageRoot.get())->cacheOwner());
     fillNewObject(*object, record);
@@ -393,7 +392,7 @@ static void replaceCharacter(DisplayList& list, DisplayObject& object, Character
 }
 
 // A script object keeps its class, so a text in the place of a drawing, or the other way round, is a new
-// object. It has all that the tag does not change.
+// object; and what a page takes the place of comes back. It has all that the tag does not change.
 static DisplayObject* placeInstead(DisplayList& list, DisplayObject& old, PlacementRecord record) {
     PlacementRecord asBefore = record;
     asBefore.flags &= PlacementRecord::kCharacter | PlacementRecord::kClipActions;
@@ -418,7 +417,9 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
         mayBecome(*object, *record.character)) {
         object->invalidate();
         object->invalidateMasked();  // it may become one without areas, which covers nothing
-        if (object->ork2Object() && object->character->kind != record.character->kind)
+        const PageView* const page = PageView::of(parent);
+        if ((page && page->keeps(*object)) ||
+            (object->ork2Object() && object->character->kind != record.character->kind))
             return placeInstead(*this, *object, record);
         const bool wasField = object->ext->textField;
         replaceCharacter(*this, *object, record.character);

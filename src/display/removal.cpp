@@ -28,6 +28,19 @@ static void notifyRemoved(DisplayObject& object) {
     if (told) debug_calls::clipRemoved(object);
 }
 
+static void takeOut(DisplayList& list, Member<DisplayObject>* link) {
+    DisplayObject* child = *link;
+    if (child->parent) invalidateBehind(*child);
+    child->invalidateDrawnArea();
+    child->markAncestorsChanged();
+    if (child->renderContext) child->renderContext->contentStale = true;
+    list.treeChanged = true;
+    if (list.lastFound.get() == child) list.lastFound = {};
+    *link = child->nextSibling;
+    child->nextSibling = nullptr;
+    if (child->parent) removeFromChildIndex(*child);
+}
+
 // Takes the child out of the list for good.
 void DisplayList::removeNow(Member<DisplayObject>* link, Leaving how) {
     DisplayObject* child = *link;
@@ -38,20 +51,8 @@ void DisplayList::removeNow(Member<DisplayObject>* link, Leaving how) {
     const bool isGuestOfFirstMachine =
         isMovie && container && (container == stageRoot || !container->isOrk2Content());
     notifyRemoved(*child);
-    if (container) invalidateBehind(*child);
-    child->invalidateDrawnArea();
-    child->markAncestorsChanged();
-    if (child->renderContext) child->renderContext->contentStale = true;
-    treeChanged = true;
-    if (lastFound.get() == child) lastFound = {};
-    *link = child->nextSibling;
-    child->nextSibling = nullptr;
-    if (container) {
-        removeFromChildIndex(*child);
-        if (container->ext->textField) {
-            text_calls::forgetInlineObject(*container, *child);
-        }
-    }
+    takeOut(*this, link);
+    if (container && container->ext->textField) text_calls::forgetInlineObject(*container, *child);
 
     if (!child->isOrk2Content() || isGuestOfFirstMachine) {
         child->destroyChildren();
@@ -86,8 +87,15 @@ bool DisplayList::queueUnload(DisplayObject* clip) {
 
 bool DisplayList::unlinkChild(Member<DisplayObject>* link, Leaving how) {
     DisplayObject* child = *link;
-    const bool wasForPage = PageView::of(child->parent);  // what scripts know is kept
-    if (!inRemovalPass && !wasForPage && hasUnloadHandlers(*child)) {
+    const PageView* const page = PageView::of(child->parent);
+    if (page && page->keeps(*child)) {
+        takeOut(*this, link);
+        if (!child->isOrk2Content() && child->ext->maskLink) child->setMask(nullptr);
+        child->flags &= ~DisplayObject::kBeingRemoved;  // it comes back
+        return true;
+    }
+    const bool isOfPage = page && !page->isForGood();  // no script knows it
+    if (!inRemovalPass && !isOfPage && hasUnloadHandlers(*child)) {
         // One whose parent goes waits at its own depth, which that parent's timeline may still want.
         if (child->depth < 0 && (child->timeline->state & TimelineThread::kUnloadSent)) return false;
         if (queueUnload(child)) {

@@ -1,4 +1,3 @@
-#include <functional>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -7,7 +6,6 @@
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "display/page_view.h"
 #include "display/same_character.h"
 #include "display/tree_walk.h"
 #include "player/calls/debug.h"
@@ -29,7 +27,6 @@ void DisplayList::beginSeekRebuild(DisplayObject* clip) {
     if (!clip) return;
     seekRelayoutText = false;
     seekSavedChildren = clip->firstChild;
-    if (PageView* const kept = PageView::of(clip)) kept->putBack(&seekSavedChildren);
     clip->firstChild = nullptr;
     clip->childCount = 0;  // the index knows only old ones
     clip->flags |= DisplayObject::kChildrenChanged;
@@ -110,12 +107,9 @@ struct Merge {
         object->nextSibling = *cursor;
         *cursor = object;
     }
-    void removeOld() { remove(old); }
-    void removeNext() { remove(&(*old)->nextSibling); }
-    void remove(Member<DisplayObject>* link) {
-        (*link)->invalidateMasked();  // while they still follow it
-        DisplayObject* object = *link;
-        *link = object->nextSibling;
+    void removeOld() {
+        (*old)->invalidateMasked();  // while they still follow it
+        DisplayObject* object = takeOld();
         object->nextSibling = nullptr;
         *lastToRemove = object;
         lastToRemove = &object->nextSibling;
@@ -160,15 +154,8 @@ DisplayObject* DisplayList::finishSeekRebuild() {
 
     Member<DisplayObject> old = seekSavedChildren, toRemove;
     seekSavedChildren = nullptr;
-    PageView* const kept = PageView::of(clip);
-    if (kept) kept->leaveOutOverruled(old, std::bind_front(&DisplayList::staysInPlaceOf, this));
     const std::vector<Listed> listedBefore = listedByScripts(old);
-    if (kept) kept->arrange(&old, &toRemove);
     Merge merge{&old, &clip->firstChild, &toRemove};
-    // At most one of those that were kept for a depth is that of this frame. Who waits to leave is below all.
-    const auto isFollowedBySameDepth = [kept](const DisplayObject& o) {
-        return kept && o.depth >= 0 && o.nextSibling && o.nextSibling->depth == o.depth;
-    };
     bool insertBefore = true;  // where the next object that scripts have listed goes
     while (DisplayObject* o = old) {
         DisplayObject* rebuilt = *merge.cursor;
@@ -178,7 +165,7 @@ DisplayObject* DisplayList::finishSeekRebuild() {
             insertBefore = false;
         } else if (!rebuilt || o->depth < rebuilt->depth) {
             if (legacy) insertBefore = false;
-            if (static_cast<uint32_t>(o->depth) >= kFirstScriptDepth || (kept && kept->shows(*o))) {
+            if (static_cast<uint32_t>(o->depth) >= kFirstScriptDepth) {
                 merge.keepOld();
                 insertBefore = false;
             } else {
@@ -193,13 +180,12 @@ DisplayObject* DisplayList::finishSeekRebuild() {
             rebuilt->nextSibling = nullptr;
             rebuilt->destroyChildren();
             rebuilt->dispose();
-            while (isFollowedBySameDepth(*o)) merge.removeNext();
             merge.keepOld();
             insertBefore = false;
         } else {
-            if (!isFollowedBySameDepth(*o)) merge.advance();
+            merge.advance();
             const bool isWaiting = o->depth < 0 && isLeaving(*o);  // its handlers still want to see it go
-            isWaiting || (kept && kept->holdsPlace(*o)) ? merge.keepOld() : merge.removeOld();
+            isWaiting ? merge.keepOld() : merge.removeOld();
             insertBefore = false;
         }
     }
@@ -215,7 +201,6 @@ DisplayObject* DisplayList::finishSeekRebuild() {
 
     for (DisplayObject* o = toRemove; o; o = o->nextSibling)
         if (o->wasRenderedThroughCache()) o->ext->bitmapCache->releaseSurfaces();
-    if (kept) kept->take(&toRemove);
     return toRemove;
 }
 

@@ -81,7 +81,7 @@ void TimelineThread::reportDamage() {
 
 // --- Running frames
 
-TimelineThread::Outcome TimelineThread::runFrame(int32_t frame, bool silent) {
+TimelineThread::Outcome TimelineThread::runFrame(int32_t frame, bool isPassed) {
     const bool isMissing = frame > 0 && bytes && TagReader(frames_).readTagHeader(bytes->size()) == kTagEnd;
     if (isMissing) {  // fewer frames than declared
         frameCount = frame;
@@ -89,12 +89,13 @@ TimelineThread::Outcome TimelineThread::runFrame(int32_t frame, bool silent) {
     }
     currentFrame = frame;
     inFrame_ = true;
-    Outcome outcome = runRestOfFrame(silent);
+    Outcome outcome = runRestOfFrame(isPassed);
     if (outcome == kDone && movie->usesOrk2()) api_calls::frameEntered(*this);
     return outcome;
 }
 
-TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
+TimelineThread::Outcome TimelineThread::runRestOfFrame(bool isPassed) {
+    const bool silent = isPassed || PageView::of(displayObject);
     const uint32_t move = ++moves_;
     const std::shared_ptr<MovieBytes> keep = bytes;
     // Sprites in sprites can multiply beyond all measure: the player notices, and then it must end at once.
@@ -160,7 +161,7 @@ void TimelineThread::step() {
         const Running running(this);
         if (next >= framesLoaded()) return frameMissing(*movie);
         if (inFrame_ && runRestOfFrame(true) != kDone) return;
-        if (runFrame(next, false) != kNoFrame) return;
+        if (runFrame(next) != kNoFrame) return;
     }
     if ((state & kLoop) && frameCount > 1) {
         seekFrame(0);
@@ -191,11 +192,11 @@ void TimelineThread::rewind() {
     ++moves_;
 }
 
-void TimelineThread::advanceTo(int32_t frame, bool silent) {
+void TimelineThread::advanceTo(int32_t frame) {
     if (inFrame_ && runRestOfFrame(true) != kDone) return;
     while (currentFrame < frame) {
         const int32_t next = currentFrame + 1;
-        if (runFrame(next, silent || next < frame) != kDone) return;
+        if (runFrame(next, next < frame) != kDone) return;
     }
 }
 
@@ -204,42 +205,41 @@ int TimelineThread::seekFrame(int32_t frame) {
     if (status || last < 0) return status;
     const int32_t arrived = frame > last ? std::min(framesArrived(), frameCount) : 0;
     awaitedFrame_ = arrived - 1 > last ? std::min(frame, arrived - 1) : -1;
-    return awaitedFrame_ < 0 ? moveTo(frame, false) : 0;
-}
-
-void TimelineThread::showPage(int32_t frame) {
-    moveTo(frame, true);
-}
-
-int TimelineThread::moveTo(int32_t frame, bool silent) {
-    const int32_t last = std::min(framesLoaded(), frameCount) - 1;
-    if (status || last < 0) return status;
+    if (awaitedFrame_ >= 0) return 0;
     frame = std::clamp(frame, 0, last);
-    if (frame == currentFrame && !silent) return 0;
+    if (frame == currentFrame) return 0;
     readCodeOf(*this, frame);
     if (status || !bytes) return status;
     text_calls::beforeSeek(*player);
-    if (!displayList || (frame > currentFrame && !PageView::of(displayObject))) {
+    if (!displayList || frame > currentFrame) {
         const Running running(this);
         if (frame < currentFrame) rewind();
-        advanceTo(frame, silent);
+        advanceTo(frame);
     } else {
-        seekBack(frame, silent);
+        seekBack(frame);
     }
     text_calls::afterSeek(*player);
     return status;
 }
 
 // It has arrived when what is not there any more hears that it goes: its handlers may move it again.
-void TimelineThread::seekBack(int32_t frame, bool silent) {
+void TimelineThread::seekBack(int32_t frame) {
     const Running running(this);
     DisplayList& list = *displayList;
     const Member<DisplayObject> clip = displayObject;
     rewind();
     list.beginSeekRebuild(clip);
-    advanceTo(frame, silent);
+    advanceTo(frame);
     DisplayObject* const leaving = list.finishSeekRebuild();
     if (clip) list.leaveAfterSeek(*clip, leaving);
+}
+
+void TimelineThread::returnTo(const Playhead& playhead) {
+    frames_.position = playhead.position;
+    moves_ = playhead.moves;
+    currentFrame = playhead.frame;
+    awaitedFrame_ = playhead.awaitedFrame;
+    inFrame_ = playhead.isInFrame;
 }
 
 // --- Labels

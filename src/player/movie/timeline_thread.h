@@ -58,7 +58,6 @@ class TimelineThread : public GCFinalizable {
     // Runs what leads to the frame, placements only, then the frame itself. 0, or -1 for damaged data. A
     // frame that has arrived, but waits for an import, is gone to when that has finished.
     int seekFrame(int32_t frame);
-    void showPage(int32_t frame);  // one that is here, without its sounds and scripts: see PageView
     virtual int32_t framesLoaded() const { return frameCount; }
     virtual int32_t framesArrived() const { return frameCount; }  // with those that wait for imports
 
@@ -66,6 +65,15 @@ class TimelineThread : public GCFinalizable {
     const char* currentFrameLabel(int32_t frame);                                       // null: none
     bool findTags(int32_t frame, TagReader* out);  // at the frame's first tag; false: there is no such frame
     Character* findExportedCharacter(const char* name) const;
+
+    // Where the timeline is. Whoever goes back there cares for what it has placed meanwhile.
+    struct Playhead {
+        uint32_t position, moves;
+        int32_t frame, awaitedFrame;
+        bool isInFrame;
+    };
+    Playhead playhead() const { return {frames_.position, moves_, currentFrame, awaitedFrame_, inFrame_}; }
+    void returnTo(const Playhead& playhead);
 
     // --- clip_events.cpp
     // Queues the handlers and clip actions for an event; true when there are some. They go to `queue`, or
@@ -106,12 +114,11 @@ class TimelineThread : public GCFinalizable {
     class Running;
 
     enum Outcome { kDone, kNoFrame, kMoved, kDamaged };
-    Outcome runFrame(int32_t frame, bool silent);
-    Outcome runRestOfFrame(bool silent);
-    int moveTo(int32_t frame, bool silent);
-    void advanceTo(int32_t frame, bool silent);
+    Outcome runFrame(int32_t frame, bool isPassed = false);
+    Outcome runRestOfFrame(bool isPassed);
+    void advanceTo(int32_t frame);
     void rewind();
-    void seekBack(int32_t frame, bool silent);
+    void seekBack(int32_t frame);
     void reportDamage();
 
     TagReader frames_;  // at the first tag that has not run

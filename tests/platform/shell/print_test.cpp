@@ -505,47 +505,59 @@ s.t.backgroundColor = 0xFF0000;
     }
 }
 
-TEST_F(Print, WhatScriptsHaveRemovedRaisedOrMovedStaysSoOnAllPages) {
+TEST_F(Print, EachPageIsWhatTheWindowWouldShowThereAndTheFormStaysAsItIs) {
     const struct {
         std::string script;
         odc::Language language;
-    } movies[] = {{"hint.swapDepths(100); hint.removeMovieClip(); below.swapDepths(above);\n"
-                   "below.inner.text = above.inner.text = 'X';\n",
-                   odc::Language::kOd2},
-                  {"removeChild(hint); addChild(below); getChildAt(0).x = 50;\n"
-                   "below.inner.text = above.inner.text = 'X';\n",
-                   odc::Language::kOd3}};
-    for (const auto& movie : movies) {
-        open(R"(#movie 9 200x200 20
-#box r 150 150 FF0000
-#box g 200 200 00FF00
-#box b 150 150 0000FF
+    } movies[] = {
+        {"hint.swapDepths(100); hint.removeMovieClip(); below.swapDepths(above); below._x = 30;\n"
+         "createEmptyMovieClip('own', 7).lineStyle(40, 0xC000C0); own.lineTo(0, 200);\n"
+         "onMouseDown = function() { gotoAndStop(1 + Math.floor(_xmouse / 50)); };\n",
+         odc::Language::kOd2},
+        {"removeChild(hint); addChild(below).x = 30; above.mask = addChildAt(new Shape(), 0);\n"
+         "above.mask.graphics.beginFill(0); above.mask.graphics.drawRect(0, 0, 100, 200);\n"
+         "stage.addEventListener('mouseDown', function() { gotoAndStop(1 + int(mouseX / 50)); });\n",
+         odc::Language::kOd3}};
+    for (const auto& [script, language] : movies) {
+        const std::string source = R"(#movie 9 200x200 20
+#box r 100 60 FF0000
+#box g 60 100 00C000
+#box b 100 100 0000FF
 #clip red
 #place r - 1
 #text inner 2 0 0 50 50
 #end
 #clip blue
 #place b - 1
-#text inner 2 0 0 50 50
-#end
-#clip green
-#place g - 1
 #end
 #frame +0 #p
-#place g - 1 180 180
 #place red below 2
 #place blue above 3 50 50
-#place green hint 4
+#place red hint 4 0 140
+#frame #p
 stop();
-)" + movie.script +
-                 "#frame #p\n#move 4 x=1\n#frame #p\n#remove 3\n",
-             movie.language);
+below.inner.background = true;
+)" + script + R"(#frame #p
+#move 4 x=100
+#place blue - 5 140 0
+#frame #p
+#remove 3
+#place blue above 3
+)";
+        open(source, language);
         const Picture screen = ofWindow();
-        EXPECT_EQ(screen.at(100, 100), (std::array{255, 0, 0}));
-        for (int time = 0; time < 2; ++time) {
-            EXPECT_EQ(colorsOf(printByMenu()), "rrr");
+        const std::string document = printByMenu();
+        EXPECT_TRUE(printByMenu() == document);
+        host::step(100);
+        EXPECT_EQ(difference(ofWindow(), screen), 0);
+        const std::vector<Picture> pages = rendered(document);
+        ASSERT_EQ(pages.size(), 4u);
+        for (int page = 0; page < 4; ++page) {
+            host::sendClose(host::window(0));
+            open(source, language);
+            host::sendMouse(host::window(0), {host::MouseInput::kDown, page * 50 + 25, 195, 1});
             host::step(100);
-            EXPECT_EQ(difference(ofWindow(), screen), 0);
+            EXPECT_LE(difference(pages[size_t(page)], ofWindow()), 50) << page + 1;
         }
         host::sendClose(host::window(0));
     }
