@@ -5,6 +5,7 @@
 #include "display/button_records.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/page_view.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/core/devices.h"
@@ -201,8 +202,9 @@ void DisplayList::showButtonState(DisplayObject* button, int state, bool force) 
     if (!definition) return;
     const int old = shownButtonState(*button);
     if (old == state && !force) return;
-    const bool scripted = button->isOrk2Content();
-    if (scripted && !button->ork2Object()) return;  // its constructor shows the first state
+    const bool scripted = button->ork2Object();
+    // Its constructor shows the first state. For a page it has none.
+    if (!scripted && button->isOrk2Content() && !PageView::isBuilding(*this)) return;
     button->flags = (button->flags & ~kStateBits) | state << DisplayObject::kButtonStateShift;
     if (scripted) {
         api_calls::showButtonState(*button);

@@ -27,6 +27,8 @@ class PageView {
 
     // --- For whoever changes the clip's children
     static PageView* of(const DisplayObject* clip);  // null: it shows no page
+    // What is placed now only shows for a moment, and gets no object of the second script machine.
+    static bool isBuilding(const DisplayList& list) { return list.page && !list.page->isForGood_; }
     bool isForGood() const { return isForGood_; }
     bool keeps(const DisplayObject& child) const { return own_.contains(&child); }  // it comes back
 

@@ -221,9 +221,9 @@ void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& rec
             return;
 
         case kButtonKind:
-            if (!ork2) {
+            if (!ork2 || (!object.ork2Object() && PageView::isBuilding(*this))) {
                 BuildScope building(object);
-                showButtonState(&object, takeOverTracking(object));
+                showButtonState(&object, ork2 ? kButtonUp : takeOverTracking(object));
             }
             if (legacy || !object.character) return;
             giveEmptyTimeline(object);

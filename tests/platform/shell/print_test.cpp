@@ -523,12 +523,17 @@ TEST_F(Print, EachPageIsWhatTheWindowWouldShowThereAndTheFormStaysAsItIs) {
 #box r 100 60 FF0000
 #box g 60 100 00C000
 #box b 100 100 0000FF
+#button knob g r r g
+#end
 #clip red
 #place r - 1
 #text inner 2 0 0 50 50
 #end
 #clip blue
 #place b - 1
+#end
+#clip panel
+#place knob - 1
 #end
 #frame +0 #p
 #place red below 2
@@ -539,7 +544,8 @@ stop();
 below.inner.background = true;
 )" + script + R"(#frame #p
 #move 4 x=100
-#place blue - 5 140 0
+#place panel - 5 140 0
+#place knob - 6 140 100
 #frame #p
 #remove 3
 #place blue above 3
