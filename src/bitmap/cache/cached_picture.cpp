@@ -255,8 +255,12 @@ void CachedPicture::placePicture(DisplayObject& object) {
         surfaceOffset = {matrix_.tx - layout_.phase.x + held_.picture.xmin,
                          matrix_.ty - layout_.phase.y + held_.picture.ymin};
     }
-    if (!isProjected() || !hasSurface()) return;
+    if (!isProjected() || shownArea.isEmpty()) return;
     Cache3DState::View view = space().pictureView(object, surfaceCornerOf(object));
+    if (!hasSurface()) {
+        shownArea = view.project(layout_.filteredInTwips(look_.units));
+        return;
+    }
     const Rect pixels = wholePicture(held_.filtered);
     space().quad.matrix = view.toEye;
     if (!space().quad.project(&view.perspective, layout_.filteredInTwips(look_.units), pixels.width(),

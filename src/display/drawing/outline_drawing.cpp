@@ -152,11 +152,20 @@ void OutlineDrawing::setFills(FillColorRecord* left, FillColorRecord* right, Fil
     }
 }
 
+// Twice the area between an edge and the y axis.
+static double areaBeside(const RasterEdge& edge) {
+    const double width = double(edge.x1) - edge.x0, height = double(edge.y1) - edge.y0;
+    const double chord = (double(edge.x0) + edge.x1) * height;
+    if (edge.straight) return chord;
+    // A curve adds two thirds of its triangle.
+    const double triangle = (double(edge.cx) - edge.x0) * height - (double(edge.cy) - edge.y0) * width;
+    return chord + triangle * 2 / 3;
+}
+
 bool runBackward(const RasterEdge* edges) {
     double area = 0;
     for (const RasterEdge* edge = edges; edge; edge = edge->next) {
-        if (!edge->fill1)
-            area += (double(edge->x0) + edge->x1) * (double(edge->y1) - edge->y0) * edge->direction;
+        if (!edge->fill1) area += areaBeside(*edge) * edge->direction;
     }
     return area < 0;
 }

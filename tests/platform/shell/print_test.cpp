@@ -277,6 +277,38 @@ edges.graphics.drawRect(120, 120, 60, 60);
 edges.filters = [new ConvolutionFilter(9, 1, [1, 0, 0, 0, 0, 0, 0, 0, 1], 2)];
 )",
          odc::Language::kOd3},
+        {"leaves on each other as a mask, drawn in either direction with two curves each",
+         R"(var seen = addChild(new Shape()), leaves = addChild(new Sprite());
+seen.graphics.beginFill(0xC00000);
+seen.graphics.drawRect(0, 0, 200, 200);
+for (var side = -50; side <= 50; side += 100) {
+  with (leaves.addChild(new Shape())) {
+    graphics.beginFill(0);
+    graphics.moveTo(100, 20);
+    graphics.curveTo(100 + side, 100, 100, 180);
+    graphics.curveTo(100 - side, 100, 100, 20);
+  }
+}
+seen.mask = leaves;
+)",
+         odc::Language::kOd3},
+        {"a shape that has grown, and a shadow that lies far off, in space",
+         "#morph m\nfill 0000C0\nM 0 0 L 30 0 L 30 30 L 0 30 Z\n#to\n"
+         "M 0 0 L 90 0 L 90 90 L 0 90 Z\n#end\n#clip grown\n#place m - 1 ratio=60000\n#end\n"
+         R"(#place grown g 1 10 10
+var card = addChild(new Sprite()), box = card.addChild(new Shape());
+box.graphics.beginFill(0xC00000);
+box.graphics.drawRect(0, 0, 40, 40);
+box.filters = [new DropShadowFilter(60, 45, 0, 1, 8, 8, 1)];
+card.x = card.y = 100;
+card.rotationX = g.rotationY = 10;
+graphics.beginFill(0x008040);
+graphics.drawRect(150, 10, 40, 40);
+)",
+         odc::Language::kOd3},
+        {"mask layers with nothing in them, or only lines",
+         "#clip empty\n#end\n#shape lines\nline 3 000000\nM 0 0 L 200 0\n#end\n#box b 80 80 0000C0\n"
+         "#place empty e 1 clip=2\n#place b - 2 10 10\n#place lines - 3 clip=4\n#place b - 4 110 110\n"},
     };
     for (const auto& scene : scenes) {
         open((scene.language == odc::Language::kOd3 ? "#movie 10 200x200 20\n" : "#movie 8 200x200 20\n") +

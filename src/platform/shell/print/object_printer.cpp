@@ -138,7 +138,7 @@ void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContex
         out_.save();
         DrawContext toMask;
         object.maskTransform(*object.ext->maskLink, &toMask);
-        clipTo(*object.ext->maskLink, toMask);
+        outlineOf(*object.ext->maskLink, toMask).clip(page_, out_);
     }
     const bool hasFrame = object.isRenderedThroughCache();
     if (hasFrame) printFrame(object, &context);
@@ -161,20 +161,12 @@ void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContex
     if (isMasked) out_.restore();
 }
 
-// With all that lies in its plane.
-static Rect reachInSpace(DisplayObject& object) {
-    Rect reach;
-    object.computeBounds(Matrix(), &reach, true, false);
-    object.ext->bitmapCache->place->projectToStage(object, &reach);
-    return reach;
-}
-
 Rect ObjectPrinter::reachOf(DisplayObject& object) const {
     Rect reach;
     if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask)) return reach;
     const bool inSpace = object.has3DTransform();
     if (inSpace) {
-        reach = reachInSpace(object);
+        reach = object.ext->bitmapCache->shownArea;
     } else if (object.isSelfOrDescendantOf(&target_)) {
         reach = object.drawnBounds;
     }
@@ -185,11 +177,14 @@ Rect ObjectPrinter::reachOf(DisplayObject& object) const {
     return object.ext->bitmapCache->filters()->generateFilterRect(reach, pixel, {});
 }
 
-// What the mask covers; answers the next sibling.
+// What the mask covers; answers the next sibling. An empty mask covers nothing, nor does one in space.
 DisplayObject* ObjectPrinter::printMasked(DisplayObject& mask, const DrawContext& context) {
-    out_.save();
-    clipTo(mask, context);
     DisplayObject* next = mask.nextSibling;
+    if (mask.has3DTransform()) return next;
+    const MaskOutline outline = outlineOf(mask, context);
+    if (!mask.firstChild && !mask.fillRecords) return next;
+    out_.save();
+    outline.clip(page_, out_);
     while (next && next->depth <= mask.ext->clipDepth) {
         if (next->ext->clipDepth) {
             next = printMasked(*next, context);
@@ -202,10 +197,10 @@ DisplayObject* ObjectPrinter::printMasked(DisplayObject& mask, const DrawContext
     return next;
 }
 
-void ObjectPrinter::clipTo(DisplayObject& mask, const DrawContext& parentContext) {
+MaskOutline ObjectPrinter::outlineOf(DisplayObject& mask, const DrawContext& parentContext) {
     MaskOutline outline(mask.firstChild);
     auto collect = [&outline](auto& self, DisplayObject& object, const DrawContext& around) -> void {
-        if (object.player().stackExhausted()) return;
+        if (object.has3DTransform() || object.player().stackExhausted()) return;
         DrawContext context = around;
         context.enter(object);
         object.freeRenderCache();
@@ -215,7 +210,7 @@ void ObjectPrinter::clipTo(DisplayObject& mask, const DrawContext& parentContext
             self(self, *child, context);
     };
     collect(collect, mask, parentContext);
-    outline.clip(page_, out_);
+    return outline;
 }
 
 // The part of it that shows, when it scrolls, and its background.

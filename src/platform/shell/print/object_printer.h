@@ -5,6 +5,7 @@
 
 class BlendedParts;
 class DisplayObject;
+class MaskOutline;
 class Player;
 class PostScript;
 class SoftwareSurface;
@@ -27,7 +28,7 @@ class ObjectPrinter {
     DisplayObject* printMasked(DisplayObject& mask, const DrawContext& context);
     void printContent(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid);
     void printFrame(DisplayObject& object, DrawContext* context);
-    void clipTo(DisplayObject& mask, const DrawContext& context);
+    static MaskOutline outlineOf(DisplayObject& mask, const DrawContext& context);
     void paint(Player& player, const FillColorRecord& fill, const Rect& area, int lineWidth);
     void printPicture(Player& player, const FillColorRecord& fill, const Rect& area);
     static void paintPicture(Player& player, const FillColorRecord& fill, Point corner,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "display/drawing/outline_drawing.h"
 #include "platform/shell/print/postscript.h"
 #include "raster/fills/fill_color_record.h"
 
@@ -125,14 +126,12 @@ void printOutlines(const RasterEdge* edges, const Rect& page, PostScript& out, c
 // they must not cancel each other, so all outlines run the same way.
 void MaskOutline::add(const RasterEdge* edges) {
     const size_t first = curves_.size();
-    double area = 0;
     for (const RasterEdge* edge = edges; edge; edge = edge->next) {
         if (edge->fill1) continue;  // inside
         curves_.push_back(curveOf(*edge));
         isWinding_ |= edge->rule == kWinding;
-        area += (double(edge->x0) + edge->x1) * (double(edge->y1) - edge->y0);
     }
-    if (isJoined_ && area < 0)
+    if (isJoined_ && runBackward(edges))
         std::for_each(curves_.begin() + ptrdiff_t(first), curves_.end(), [](QuadCurve& c) { c.reverse(); });
 }
 
