@@ -250,9 +250,11 @@ void AmfTreeReader::amf3Object(AmfValue& object, uint32_t header) {
 
 // --- Writing
 
-void AmfTreeWriter::writeValue(const AmfValue& value) {
+void AmfTreeWriter::writeValue(const AmfValue& original) {
     hasFailed_ |= depth_ == kDeepest;
     if (hasFailed_) return;
+    const auto standIn = standIns ? standIns->find(&original) : AmfStandIns::const_iterator();
+    const AmfValue& value = standIns && standIn != standIns->end() ? *standIn->second : original;
     ++depth_;
     form_ == Form::kAmf0 ? amf0(value) : amf3(value);
     --depth_;

@@ -44,6 +44,9 @@ struct AmfValue {
     std::vector<const AmfValue*> elements = {};  // of a dictionary: each key before its value
 };
 
+// Objects of one tree that stand for their likes in another.
+using AmfStandIns = std::unordered_map<const AmfValue*, const AmfValue*>;
+
 class AmfTreeReader {
   public:
     AmfTreeReader(std::span<const uint8_t> bytes, AmfDataForm form) : stream(bytes), form_(form) {}
@@ -101,6 +104,7 @@ class AmfTreeWriter {
     enum class Form : uint8_t { kAmf0, kAmf3, kComparable };
 
     AmfTreeWriter(AmfDataWriter& stream, Form form) : stream_(stream), form_(form) {}
+    const AmfStandIns* standIns = nullptr;  // written in place of others
 
     void writeName(std::string_view name) {
         form_ == Form::kAmf0 ? stream_.writeString(name) : amf3String(name);

@@ -20,12 +20,13 @@ std::optional<MergedObject> mergeObjectFiles(const ObjectVersions& versions, boo
     const auto isObject = [](const StoredMember* member) { return member && member->value->isObject(); };
     MergedObject merged;
     std::vector<StoredMember> all, changes;
+    AmfStandIns standIns;  // for objects that members share, whoever has written these
     for (const StoredMember& each : theirs.all) {
         const StoredMember* const ours = mine.find(each.name);
         if (std::ranges::count(leftOut, each.name) || isSameValue(ours, before.find(each.name))) {
-            all.push_back(isSameValue(ours, &each) ? *ours : each);  // ours: for objects that members share
-            if (since != Since::kUntouched && !isObject(ours) && !isSameValue(ours, &each))
-                changes.push_back(each);
+            const bool isSame = isSameValue(ours, &each, &standIns);
+            all.push_back(isSame ? *ours : each);
+            if (since != Since::kUntouched && !isObject(ours) && !isSame) changes.push_back(each);
         } else if (ours) {
             all.push_back(*ours);
         }
@@ -39,7 +40,8 @@ std::optional<MergedObject> mergeObjectFiles(const ObjectVersions& versions, boo
         }
     }
     const bool isAmf3 = mine.isAmf3() || (theirs.isAmf3() && !before.isAmf3());
-    const auto data = storedData(all, isAmf3), taken = storedData(changes, isAmf3 && readsAmf3);
+    const auto data = storedData(all, isAmf3, nullptr, &standIns),
+               taken = storedData(changes, isAmf3 && readsAmf3);
     if (!data || !taken) return std::nullopt;
     AmfDataWriter out;
     beginObjectFile(out, own->serverWord, std::string(own->name));

@@ -24,20 +24,25 @@ const StoredMember* StoredMembers::find(const std::string& name) const {
     return found == places_.end() ? nullptr : &all[found->second];
 }
 
-bool isSameValue(const StoredMember* a, const StoredMember* b) {
+bool isSameValue(const StoredMember* a, const StoredMember* b, AmfStandIns* standIns) {
     if (!a || !b) return a == b;
-    const auto bytesOf = [](const StoredMember& member) {
-        AmfDataWriter bytes;
-        AmfTreeWriter(bytes, AmfTreeWriter::Form::kComparable).writeValue(*member.value);
-        return std::move(bytes.bytes);
-    };
-    return bytesOf(*a) == bytesOf(*b);
+    AmfDataWriter bytesOfA, bytesOfB;
+    AmfTreeWriter writerOfA(bytesOfA, AmfTreeWriter::Form::kComparable),
+        writerOfB(bytesOfB, AmfTreeWriter::Form::kComparable);
+    writerOfA.writeValue(*a->value);
+    writerOfB.writeValue(*b->value);
+    if (bytesOfA.bytes != bytesOfB.bytes) return false;
+    for (size_t i = 0; standIns && i < writerOfB.objects().size(); ++i)
+        standIns->emplace(writerOfB.objects()[i], writerOfA.objects()[i]);
+    return true;
 }
 
 std::optional<std::vector<uint8_t>> storedData(const std::vector<StoredMember>& members, bool isAmf3,
-                                               std::vector<const AmfValue*>* objects) {
+                                               std::vector<const AmfValue*>* objects,
+                                               const AmfStandIns* standIns) {
     AmfDataWriter data;
     AmfTreeWriter writer(data, isAmf3 ? AmfTreeWriter::Form::kAmf3 : AmfTreeWriter::Form::kAmf0);
+    writer.standIns = standIns;
     const AmfValue holder{.kind = AmfValue::Kind::kHolder};
     data.writeU32(0);
     if (!isAmf3) writer.beginWithin(holder);

@@ -34,11 +34,14 @@ class StoredMembers {
     std::unordered_map<std::string, size_t> places_;  // in `all`
 };
 
-bool isSameValue(const StoredMember* a, const StoredMember* b);  // null: the member is not there
+// Null: the member is not there. `standIns` gets what is in `a` for that which is in `b`, if they are the
+// same.
+bool isSameValue(const StoredMember* a, const StoredMember* b, AmfStandIns* standIns = nullptr);
 
 AmfDataForm formOfData(std::span<const uint8_t> data);
 
 // As data of a stored object. Nothing: they cannot be written. `objects` gets those that were, by their
 // numbers.
 std::optional<std::vector<uint8_t>> storedData(const std::vector<StoredMember>& members, bool isAmf3,
-                                               std::vector<const AmfValue*>* objects = nullptr);
+                                               std::vector<const AmfValue*>* objects = nullptr,
+                                               const AmfStandIns* standIns = nullptr);

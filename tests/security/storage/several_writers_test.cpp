@@ -123,12 +123,13 @@ TEST_F(SeveralWriters, EachWindowWritesWhatItHasChanged) {
 TEST_F(SeveralWriters, MembersGoOnToShareWhatTheyHold) {
     for (const std::string& open : {kOpen1, kOpen3}) {
         fs::remove_all(host::folder(host::Folder::kData));
-        { Stage(open + "d.hero = {bag: ['sword']}; d.bag = d.hero.bag;"); }
+        { Stage(open + "d.hero = {bag: ['sword']}; d.bag = d.hero.bag; d.kept = [{n: 1}];"); }
         {
             Stage first(open + "d.hero.level = 2;");
-            Stage(open + "d.theirs = 1;");
+            Stage(open + "d.theirs = d.kept[0];");
         }
-        EXPECT_EQ(Stage(open + "trace([d.hero.level, d.theirs, d.hero.bag == d.bag]);").trace(), "2,1,true ")
+        EXPECT_EQ(Stage(open + "trace([d.hero.level, d.theirs == d.kept[0], d.hero.bag == d.bag]);").trace(),
+                  "2,true,true ")
             << open;
     }
 }
