@@ -1,4 +1,5 @@
 #include <cassert>
+#include <utility>
 
 #include "display/display_list.h"
 #include "display/display_object.h"
@@ -131,20 +132,25 @@ void Player::mouseDown(int32_t x, int32_t y) {
     finishEvent();
 }
 
+// While it is pressed. What the keys alone have come to is not.
+static bool dragMouseTo(DisplayList& list, DisplayObject* target) {
+    return list.mouseButton.state != kButtonOver && list.trackButton(target, true, false);
+}
+
 void Player::mouseUp(int32_t x, int32_t y) {
     assert(script_thread::isCurrent());
     if (!acceptsInput()) return;
-    devices.mouseIsDown = false;
+    const bool wasDown = std::exchange(devices.mouseIsDown, false);  // a menu may have had the press
     setMousePosition(x, y);
     findMouseTarget();
     sendClipEvent(kMouseUpEvent);
     broadcast("Mouse", "onMouseUp");
     // First it comes to where it lets go. A button that has shrunk or sunk away from the mouse as it was
     // pressed comes back when that leaves it.
-    const bool moved = displayList.trackButton(input.mouseTarget.get(), true, false);
-    if (moved && displayList.mouseButton.state != kButtonDown) {
+    if (wasDown && dragMouseTo(displayList, input.mouseTarget.get()) &&
+        displayList.mouseButton.state != kButtonDown) {
         runQueuedScripts();
-        displayList.trackButton(findMouseTarget(), true, false);
+        dragMouseTo(displayList, findMouseTarget());
     }
     displayList.trackButton(input.mouseTarget.get(), false, false);
     sendTextMouse(text_calls::Mouse::kRelease);

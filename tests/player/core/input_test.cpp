@@ -172,6 +172,25 @@ last.onRelease = function() { trace("second"); };
     }
 }
 
+// A menu has had the press, or it was meant for something else before the keys came to the button.
+TEST_F(InputTest, AReleaseAloneIsNoClick) {
+    player->show(R"(#movie 8 200x100
+#box a 20 20 FF0000
+#clip piece
+#place a - 1
+#end
+#place piece next 1 10 10
+next.onRelease = function() { trace("clicked"); };
+)");
+    player->mouseMove(15, 15);
+    player->mouseUp(15, 15);
+    player->mouseMove(90, 90);
+    player->mouseDown(90, 90);
+    player->keyDown(key(KeyEvent::kTab, true));
+    player->mouseUp(15, 15);
+    EXPECT_EQ(traces.taken(), "");
+}
+
 TEST_F(InputTest, AButtonPressedByKeyIsUpWhenItsPictureComesBack) {
     for (const char* version : {"8", "9"}) {
         SCOPED_TRACE(version);
