@@ -12,6 +12,7 @@
 #include "display/hit_test.h"
 #include "display/tree_walk.h"
 #include "foundation/numbers.h"
+#include "player/movie/timeline_thread.h"
 #include "security/scoped_context.h"
 #include "vm2/classes/arrays/array.h"
 
@@ -151,7 +152,12 @@ void Container::restartMovieClips() {
         const DisplayObjectObject* any = DisplayObjectObject::of(&object);
         return any ? top.as<MovieClipObject>(any->atom(), MovieClipNatives::kClass) : nullptr;
     };
-    forEachThatStays(*nativeObject, clipOf, [&](DisplayObject& object) { clipOf(object)->goTo(0, true); });
+    // The script that has stopped a clip in its first frame would not run again there.
+    const auto hasLeftFirstFrame = [&](const DisplayObject& object) {
+        return clipOf(object) && object.hasOwnTimeline() && object.timeline->currentFrame > 0;
+    };
+    forEachThatStays(*nativeObject, hasLeftFirstFrame,
+                     [&](DisplayObject& object) { clipOf(object)->goTo(0, true); });
 }
 
 void Container::describeMouse(MouseRules* rules) const {
