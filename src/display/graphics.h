@@ -106,11 +106,6 @@ class Graphics {
     };
     LastPicture lastPicture;  // whoever walks through the tree for a picture elsewhere puts it back
 
-    // It is drawn anew as fast as it is taken up again.
-    bool isShort() const {
-        constexpr size_t kLeastKept = 64;
-        return commands_.size() + meshValues_ < kLeastKept;
-    }
     void forgetDrawing() { drawing_.reset(); }  // with the owner's render cache
     // The outlines of what has changed in the picture, while things are only added.
     Rect takeChanged() { return std::exchange(changed_, Rect()); }

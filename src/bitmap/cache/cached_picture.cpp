@@ -11,10 +11,8 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/mask_way.h"
-#include "display/graphics.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
-#include "player/movie/character.h"
 
 namespace {
 
@@ -48,20 +46,6 @@ bool holdsText(DisplayObject& root) {
     DisplayObject* object = &root;
     while (object && !object->isTextField()) object = object->nextInTree(&root);
     return object;
-}
-
-bool isSoonDrawn(DisplayObject& root) {
-    constexpr int kFewObjects = 4;
-    constexpr uint32_t kShortOutline = 128;  // bytes
-    int count = 0;
-    for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
-        const CharacterKind kind = object->character ? object->character->kind : kStageKind;
-        const bool isShort = kind == kShapeKind ? object->character->dataLength <= kShortOutline
-                                                : kind == kPlacedBitmapKind || object->isClip();
-        if (++count > kFewObjects || !isShort || (object->ext->graphics && !object->ext->graphics->isShort()))
-            return false;
-    }
-    return true;
 }
 
 bool differByPlaceOnly(const Matrix& a, const Matrix& b) {
@@ -223,7 +207,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     const Held held = std::exchange(held_, partToHold(object, target));
     stale |= held_.picture != held.picture;
     if (stale || held_.filtered != held.filtered) {
-        if (isTooLarge(object) || isBetterWithout(object) || !allocateSurfaces()) dropSurfaces();
+        if (isTooLarge(object) || !allocateSurfaces()) dropSurfaces();
         stale |= hasSurface() != hadSurface;
         filtersStale_ = true;
     }
@@ -464,12 +448,6 @@ bool CachedPicture::isTooLarge(const DisplayObject& object) {
     }
     if (has(kFilters)) warnOfSize(Message::kPictureTooLarge, layout_);
     return true;
-}
-
-// Soft edges that touch are painted one after the other, so that light shines through between tiles that lie
-// beside whole pixels. Most are drawn as fast as their pictures, and then have the same edge.
-bool CachedPicture::isBetterWithout(DisplayObject& object) const {
-    return matrix_.keepsRest && state.uses == kCacheAsBitmap && !object.ext->maskLink && isSoonDrawn(object);
 }
 
 // What is in space can be seen there only as a picture.

@@ -105,7 +105,6 @@ class CachedPicture final : public BitmapCache {
     bool holdsPart() const { return hasSurface() && held_.picture != layout_.picture; }
     void warnOfSize(Message message, const PictureLayout& layout);
     bool isTooLarge(const DisplayObject& object);
-    bool isBetterWithout(DisplayObject& object) const;
     void fitInSpace(DisplayObject& object, const RenderContext& target);
     PictureLayout layoutWithin(DisplayObject& object, const Cache3DState::Limits& limits);
     Rect partInSight(DisplayObject& object, const RenderContext& target) const;
@@ -133,6 +132,7 @@ class CachedPicture final : public BitmapCache {
     enum class MaskedBy { kNothing, kOutlines, kPixels, kPixelsInSpace };
     static MaskedBy maskedBy(const DisplayObject& object);
     void redrawSurface(DisplayObject& object);
+    void joinOthers(const DisplayObject& object);
     void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);
     void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);
     void applyFilters(const DisplayObject& object, const Rect& wanted);
@@ -174,4 +174,5 @@ class CachedPicture final : public BitmapCache {
     bool failed_ = false;  // there was no memory: no more surfaces are tried
     bool warned_ = false;
     bool redrawing_ = false;  // masks may lead back here
+    bool isTile_ = false;     // other pictures have touched it
 };

@@ -46,6 +46,54 @@ std::vector<RenderPass::Quad> quadsOf(const Polygon3D& polygon) {
     return quads;
 }
 
+// A side that lies beside whole pixels, of a picture that is opaque behind it, covers its pixels evenly in
+// part. Now it covers all of them. Returns whether there is any.
+bool closeSides(const RasterTarget& picture, Rect box) {
+    const auto at = [&](Point p) -> uint32_t& { return *pixelAddress(picture, p.x, p.y); };
+    const auto close = [&](Point p) { at(p) = unmultiplyPixel(at(p)) | kOpaque; };
+    const Point middle{box.width() / 2, box.height() / 2};
+    while (box.xmin < middle.x && !alphaOf(at({box.xmin, middle.y}))) ++box.xmin;
+    while (box.xmax > middle.x && !alphaOf(at({box.xmax - 1, middle.y}))) --box.xmax;
+    while (box.ymin < middle.y && !alphaOf(at({middle.x, box.ymin}))) ++box.ymin;
+    while (box.ymax > middle.y && !alphaOf(at({middle.x, box.ymax - 1}))) --box.ymax;
+    constexpr int32_t kLeast = 4;
+    if (box.width() < kLeast || box.height() < kLeast) return false;
+
+    const int32_t right = box.xmax - 1, bottom = box.ymax - 1;
+    struct Side {
+        Point corner, along, inward;
+        int32_t length;
+    };
+    bool isClosed = false;
+    for (const Side& side : {Side{{box.xmin, box.ymin}, {0, 1}, {1, 0}, box.height()},
+                             Side{{right, box.ymin}, {0, 1}, {-1, 0}, box.height()},
+                             Side{{box.xmin, box.ymin}, {1, 0}, {0, 1}, box.width()},
+                             Side{{box.xmin, bottom}, {1, 0}, {0, -1}, box.width()}}) {
+        const auto pixel = [&](int32_t i) {
+            return Point{side.corner.x + i * side.along.x, side.corner.y + i * side.along.y};
+        };
+        uint32_t soft = 0;  // what has been closed before is opaque
+        bool isEven = true;
+        for (int32_t i = 1; i < side.length - 1 && isEven; ++i) {
+            const Point p = pixel(i);
+            const uint32_t alpha = alphaOf(at(p));
+            if (alpha != 255 && !soft) soft = alpha;
+            isEven = alpha && (alpha == 255 || alpha == soft) &&
+                     alphaOf(at({p.x + side.inward.x, p.y + side.inward.y})) == 255;
+        }
+        if (!isEven || !soft) continue;
+        for (int32_t i = 1; i < side.length - 1; ++i) close(pixel(i));
+        isClosed = true;
+    }
+    for (const Point corner :
+         {Point{box.xmin, box.ymin}, {right, box.ymin}, {box.xmin, bottom}, {right, bottom}}) {
+        const Point beside{corner.x == right ? right - 1 : corner.x + 1, corner.y},
+            above{corner.x, corner.y == bottom ? bottom - 1 : corner.y + 1};
+        if (isClosed && alphaOf(at(corner)) && (at(beside) & at(above)) >> 24 == 255) close(corner);
+    }
+    return isClosed;
+}
+
 RenderPass::Quad transformed(RenderPass::Quad corners, const Matrix& matrix) {
     for (Point& corner : corners) matrix.transformPoint(corner, &corner);
     return corners;
@@ -302,6 +350,20 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
         for (int i = 0; i < parts.count; ++i) applyFilters(object, filteredPart(inPixels(parts.rects[i])));
     }
     filtersStale_ = redrawing_ = false;
+    if (matrix_.keepsRest && parts.count) joinOthers(object);
+}
+
+// Soft sides are painted one after the other, and where tiles of a map or board touch, a third of what lies
+// below would shine through.
+void CachedPicture::joinOthers(const DisplayObject& object) {
+    if (DisplayObject* const next = object.nextSibling; next && next->isRenderedThroughCache()) {
+        Rect around = shownArea;
+        around.outset(look_.units.pixel);
+        if (around.intersects(of(*next).shownArea)) isTile_ = of(*next).isTile_ = true;
+    }
+    if (!isTile_ || place || has(kScrollRect) || object.ext->maskLink) return;
+    const Rect pixels = wholePicture(held_.filtered);
+    if (closeSides(output(), pixels)) acceleratedCopy_.markChanged(pixels);
 }
 
 void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked) {

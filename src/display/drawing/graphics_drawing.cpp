@@ -26,6 +26,9 @@ bool areSame(const Matrix& a, const Matrix& b) {
            a.tx == b.tx && a.ty == b.ty && a.restX == b.restX && a.restY == b.restY;
 }
 
+// A shorter one is drawn anew as fast as it is taken up again.
+constexpr size_t kLeastKept = 64;
+
 }  // namespace
 
 GraphicsDrawing::GraphicsDrawing(DisplayObject& object, const Graphics& graphics, const DrawContext& context,
@@ -90,8 +93,9 @@ bool GraphicsDrawing::canBeKept(const DisplayObject& object, const CharacterKind
     const auto isPlain = [](const Paint& paint) {
         return std::holds_alternative<SolidPaint>(paint) || std::holds_alternative<GradientPaint>(paint);
     };
-    return !graphics.isShort() && !request.grid && !request.clipOnly && !list.printing &&
-           !list.vectorOutput && std::ranges::all_of(graphics.paints_, isPlain);
+    return graphics.commands_.size() + graphics.meshValues_ >= kLeastKept && !request.grid &&
+           !request.clipOnly && !list.printing && !list.vectorOutput &&
+           std::ranges::all_of(graphics.paints_, isPlain);
 }
 
 // Hit tests do not look at colours.

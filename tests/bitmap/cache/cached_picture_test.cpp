@@ -436,29 +436,25 @@ TEST_F(CacheTest, FiltersGrowWithTheWindow) {
     EXPECT_EQ(picture().substr(0, 6), "BBkk..");
 }
 
-// Those with more in them are kept, each with another phase.
-TEST_F(CacheTest, TilesOfAMapMoveTogetherInALargerWindow) {
-    constexpr int kSoftEdges = 100;  // of 255 come through where four tiles meet
-    for (const auto& [parts, mostLight] : {std::pair(1, 0), {5, kSoftEdges}}) {
-        play("parts = " + std::to_string(parts) + R"(;
+// Each was drawn with another phase, and those that leave the picture come back on its other side.
+TEST_F(CacheTest, TilesOfAMapLeaveNoLinesInALargerWindow) {
+    play(R"(
 map = createEmptyMovieClip("map", 1);
-for (n = 0; n < 25; n++) {
-  tile = map.createEmptyMovieClip("t" + n, n);
-  for (part = 0; part < parts; part++) tile.attachMovie("Red", "r" + part, part);
-  tile._x = n % 5 * 20; tile._y = int(n / 5) * 20;
-  tile.cacheAsBitmap = true;
+for (n = 0; n < 30; n++) map.attachMovie("Red", "t" + n, n, {_x: n % 6 * 20, _y: int(n / 6) * 20, cacheAsBitmap: true});
+function move() {
+  map._x -= 3;
+  map._y = -(2 - map._y) % 11;
+  for (n = 0; n < 30; n++) if (map["t" + n]._x + map._x < -20) map["t" + n]._x += 120;
 }
-function move() { map._x = -(3 - map._x) % 13; map._y = -(2 - map._y) % 11; }
 )");
-        for (const int width : {92, 110, 137, 171}) {
-            player->resize(width, width * 3 / 4);
-            for (int step = 0; step < 12; ++step) {
-                call("move");
-                int lightest = 0;
-                for (int i = 0; i < width * (width * 3 / 4); ++i)
-                    lightest = std::max(lightest, int(at(i % width, i / width) & 255));
-                EXPECT_LE(lightest, mostLight) << parts << " parts, " << width << ", step " << step;
-            }
+    for (const int width : {92, 110, 137, 171}) {
+        player->resize(width, width * 3 / 4);
+        for (int step = 0; step < 12; ++step) {
+            call("move");
+            int lightest = 0;
+            for (int i = 0; i < width * (width * 3 / 4); ++i)
+                lightest = std::max(lightest, int(at(i % width, i / width) & 255));
+            EXPECT_EQ(lightest, 0) << width << ", step " << step;
         }
     }
 }
