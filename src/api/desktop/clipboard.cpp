@@ -75,17 +75,19 @@ class CopiedData final : public host::ClipboardSource {
 
 }  // namespace
 
-ClipboardAccess::ClipboardAccess(PlayerVmCore& core) : ApiService(core), functions_(core.gc) {}
+ClipboardAccess::ClipboardAccess(PlayerVmCore& core) : ApiService(core), renderers_(core.gc) {}
 
 ClipboardAccess::~ClipboardAccess() {
     CopiedData::get().forget(this);
 }
 
-void ClipboardAccess::renderLater(const std::string& type, ScriptObject* function) {
+void ClipboardAccess::renderLater(const std::string& type, ScriptObject& function,
+                                  PlayerCodeContext& asking) {
+    const Renderer renderer{&function, &asking};
     const auto found = std::ranges::find(types_, type);
     if (found != types_.end()) {
-        functions_[uint32_t(found - types_.begin())] = function;
-    } else if (functions_.add(function)) {
+        renderers_[uint32_t(found - types_.begin())] = renderer;
+    } else if (renderers_.add(renderer)) {
         types_.push_back(type);
     }
     CopiedData::get().putLater(type, this);
@@ -95,12 +97,12 @@ void ClipboardAccess::render(const std::string& type) {
     const auto found = std::ranges::find(types_, type);
     if (found == types_.end()) return;
     const uint32_t index = uint32_t(found - types_.begin());
-    ScriptObject* const function = functions_[index];
-    functions_.removeAt(index);
+    const Renderer renderer = renderers_[index];
+    renderers_.removeAt(index);
     types_.erase(found);
-    enterScripts(core_, nullptr, nullptr, [&] {
+    enterScripts(core_, nullptr, renderer.context, [&] {
         Atom receiver[] = {Atom::null()};
-        function->call(0, receiver);
+        renderer.function->call(0, receiver);
     });
 }
 
@@ -129,7 +131,8 @@ void ClipboardDataNatives::write(NativeCall&, AbstractClass*, String* type, Byte
 }
 
 void ClipboardDataNatives::writeLater(NativeCall& call, AbstractClass*, String* type, ClassClosure* render) {
-    PlayerVmCore::of(call.core).service<ClipboardAccess>().renderLater(type->toUTF8(), render);
+    PlayerVmCore::of(call.core).service<ClipboardAccess>().renderLater(
+        type->toUTF8(), *render, PlayerToplevel::of(call).codeContext());
 }
 
 void ClipboardDataNatives::clear(NativeCall&, AbstractClass*) {

@@ -257,7 +257,7 @@ void EventDispatcherObject::callListeners(std::span<const Listener> listeners, E
     for (const Listener& listener : listeners) {
         if (owner && !mayAccessQuietly(*listener.securityContext, *owner)) continue;
         Atom argv[] = {toplevel().atom(), event.atom()};
-        enterScripts(vm, nullptr, nullptr, [&] {
+        enterScripts(vm, nullptr, listener.contextOfCall(), [&] {
             const auto call = [&] { listener.function->call(1, argv); };
             isOffStage ? runOffStage(*nativeObject, vm, call) : call();
         });

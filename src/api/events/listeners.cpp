@@ -13,6 +13,10 @@ const MethodClosure* asMethodClosure(const ScriptObject* function) {
     return function->isMethodClosure() ? static_cast<const MethodClosure*>(function) : nullptr;
 }
 
+bool isOfLibrary(const MethodClosure& method) {
+    return !method.env->vtable->poolEnv->codeContext;
+}
+
 // The factor spreads addresses, which lie at regular distances. No negative number looks like one itself.
 Atom listenerKey(const MethodEnv* method, Atom function) {
     const uint64_t bits = toWord(method) + (uint64_t{function.w} << 32 | function.w);
@@ -39,17 +43,23 @@ WeakClosureObject* WeakClosureObject::make(PlayerToplevel& toplevel, ScriptObjec
     auto* wrapper = static_cast<WeakClosureObject*>(toplevel.playerClass(type)->newInstance());
     wrapper->referent_ = GC::getWeakRef(bound ? bound->savedThis.get().object() : function);
     if (bound) wrapper->method_.set(bound->env);
+    if (bound && isOfLibrary(*bound)) wrapper->taker_ = GC::getWeakRef(&bound->toplevel());
     return wrapper;
 }
 
 bool WeakClosureObject::matchesListener(const ScriptObject* function) const {
     if (!method_) return referent() == function;
     const MethodClosure* bound = asMethodClosure(function);
-    return bound && bound->env == method_.get() && bound->savedThis.get() == Atom::fromObject(referent());
+    return bound && bound->env == method_.get() && bound->savedThis.get() == Atom::fromObject(referent()) &&
+           (!taker_ || taker() == &bound->toplevel());
 }
 
 Atom WeakClosureObject::key() const {
     return listenerKey(method_.get(), Atom::fromObject(referent()));
+}
+
+const Toplevel* WeakClosureObject::taker() const {
+    return taker_ ? static_cast<const Toplevel*>(taker_->get()) : nullptr;
 }
 
 Atom WeakClosureObject::call(int32_t argc, Atom* argv) {
@@ -57,11 +67,22 @@ Atom WeakClosureObject::call(int32_t argc, Atom* argv) {
     if (!alive) return Atom::undefined();
     if (!method_) return alive->call(argc, argv);
     argv[0] = alive->atom();
+    if (taker_ && !taker()) return Atom::undefined();
+    const CallForTaker call(core(), taker_ ? contextOfCallFor(*taker(), *method_.get()) : nullptr);
     return method_.get()->coerceEnter(argc, argv);
 }
 
 Atom WeakMethodClosureNatives::get_savedThis(NativeCall&, WeakClosureObject* self) {
     return self->referent() ? self->referent()->atom() : Atom::undefined();
+}
+
+PlayerCodeContext* Listener::contextOfCall() const {
+    const MethodClosure* const bound = isWeak ? nullptr : asMethodClosure(function);
+    const Toplevel* const taker = isWeak                         ? wrapper().taker()
+                                  : bound && isOfLibrary(*bound) ? &bound->toplevel()
+                                                                 : nullptr;
+    const auto* const top = static_cast<const PlayerToplevel*>(taker);
+    return top && top->owner ? top->contextForWork(*securityContext) : nullptr;
 }
 
 ListenerList::ListenerList(uint32_t ticket) : ticket(ticket), listeners_(GC::of(this)) {}

@@ -14,6 +14,7 @@ class MovieThread;
 
 namespace ork2 {
 
+class PlayerCodeContext;
 class PlayerToplevel;
 
 // Stands for a function without keeping it alive. Of a bound method it is the receiver that counts, because
@@ -28,12 +29,14 @@ class WeakClosureObject final : public ScriptObject {
     ScriptObject* referent() const { return static_cast<ScriptObject*>(referent_->get()); }  // null: gone
     bool matchesListener(const ScriptObject* function) const;
     Atom key() const;  // the one of every function that matches
+    const Toplevel* taker() const;
     Atom call(int32_t argc, Atom* argv) override;
 
   private:
     Member<GCWeakRef> referent_;
     // Null for a plain function. The receiver's class keeps it, and it would keep the receiver's movie.
     HiddenRef<MethodEnv> method_;
+    Member<GCWeakRef> taker_;  // of a method of the class library; null for any other
 };
 
 class WeakClosureClass final : public ClassClosure {
@@ -50,6 +53,8 @@ struct Listener {
     bool matches(const ScriptObject* other) const {
         return isWeak ? wrapper().matchesListener(other) : function == other;
     }
+    // A function of the class library hears the event for whoever has added it, too. Null for any other.
+    PlayerCodeContext* contextOfCall() const;
 
     Member<ScriptObject> function;
     Member<SecurityContext> securityContext;  // of the code that has added it

@@ -158,18 +158,20 @@ PlayerCodeContext* PlayerCodeContext::make(MovieThread& movie, DomainEnv* domain
     PlayerVmCore& core = PlayerVmCore::of(*movie.player);
     enterScripts(core, "[builtins]", nullptr, [&] {
         if (!domainEnv) domainEnv = applicationEnvOf(core, movie);
-        auto* context = gcNew<PlayerCodeContext>(core.gc, 0, movie, domainEnv);
+        auto* context = gcNew<PlayerCodeContext>(core.gc, 0, movie, domainEnv, movie.securityContext.get());
         movie.codeContext = context;
+        Member<PlayerCodeContext>& owner = context->toplevel().owner;
+        if (!owner) owner = context;
         if (core.player.profilerOutput) core.player.profilerOutput->movieRegistered();
         if (!core.stage) createStage(*context);
     });
     return ifMade(movie);
 }
 
-PlayerCodeContext::PlayerCodeContext(MovieThread& movie, DomainEnv* domainEnv)
+PlayerCodeContext::PlayerCodeContext(MovieThread& movie, DomainEnv* domainEnv, SecurityContext* rights)
     : CodeContext(versionOf(movie, domainEnv)),
       movie(&movie),
-      securityContext(movie.securityContext),
+      securityContext(rights),
       domainEnv(domainEnv),
       linkedClasses_(GC::of(this)) {}
 
@@ -182,6 +184,13 @@ PlayerCodeContext::~PlayerCodeContext() {
 
 PlayerToplevel& PlayerCodeContext::toplevel() const {
     return PlayerToplevel::of(*domainEnv->toplevel());
+}
+
+PlayerCodeContext& PlayerCodeContext::withRights(SecurityContext& rights) {
+    if (&rights == securityContext) return *this;
+    if (!withOtherRights_ || withOtherRights_->securityContext != &rights)
+        withOtherRights_ = gcNew<PlayerCodeContext>(GC::of(this), 0, *movie, domainEnv.get(), &rights);
+    return *withOtherRights_;
 }
 
 // --- Loading

@@ -26,10 +26,11 @@ class PlayerCodeContext final : public CodeContext {
     // For a movie whose code goes where its loader has said.
     static PlayerCodeContext* make(MovieThread& movie, DomainEnv* domainEnv);
 
-    PlayerCodeContext(MovieThread& movie, DomainEnv* domainEnv);
+    PlayerCodeContext(MovieThread& movie, DomainEnv* domainEnv, SecurityContext* rights);
     ~PlayerCodeContext() override;
 
     PlayerToplevel& toplevel() const;
+    PlayerCodeContext& withRights(SecurityContext& rights);  // of the same movie; the latest is kept
 
     // Hands the bytecode and the class links that have arrived to the machine, and runs what asks for it.
     void decodeArrivedCode();
@@ -50,6 +51,7 @@ class PlayerCodeContext final : public CodeContext {
     void bindSymbolClass(Character* character, const char* className);
     void bind(Character& character, ClassClosure* linked);
 
+    Member<PlayerCodeContext> withOtherRights_;
     CollectedList<Member<ClassClosure>> linkedClasses_;  // keeps alive what the two maps name
     std::unordered_map<const Character*, ClassClosure*> classOfCharacter_;
     std::unordered_map<const Traits*, Character*> characterOfClass_;

@@ -7,6 +7,7 @@
 #include "player/movie/movie_thread.h"
 #include "raster/scan/blend_mode.h"
 #include "security/quiet_check.h"
+#include "security/security_manager.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/pool.h"
@@ -48,6 +49,24 @@ bool isOpenToCaller(const ScriptObject& object) {
                                                     : top.firstMovie->securityContext);
 }
 
+CodeContext* contextOfTaker(const Toplevel& taker) {
+    const auto& top = static_cast<const PlayerToplevel&>(taker);
+    return top.owner ? top.contextForWork(*top.owner->securityContext) : nullptr;
+}
+
+// Where there is one only, it has taken all methods: calls need not find out for whom they work.
+void noteToplevels(int change) {
+    static int alive = 0;
+    alive += change;
+    contextWithTaker = alive > 1 ? contextOfTaker : nullptr;
+}
+
+// One that is for several itself stands for each of them.
+SecurityContext* rightsForWork(SecurityManager& security, SecurityContext& owner, SecurityContext* caller) {
+    if (!caller || !owner.isForSeveral()) return caller ? security.contextForWork(owner, *caller) : nullptr;
+    return rightsForWork(security, *owner.owner, rightsForWork(security, *owner.caller, caller));
+}
+
 struct ClassAliases : GCFinalizable {
     Member<WeakValueHashtable> classes = gcNew<WeakValueHashtable>(GC::of(this), 0);
     // By the type, which lives as long as its class: that tells whether an alias still counts.
@@ -81,14 +100,31 @@ PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovi
 PlayerToplevel::PlayerToplevel(VTable* vtable)
     : Toplevel(vtable), creationTime(Moment::now()), classes_(gc()), states_(gc()) {
     fillWithNull(states_, api_detail::indexCount<PlayerToplevel>);
+    noteToplevels(1);
 }
 
-PlayerToplevel::~PlayerToplevel() = default;
+PlayerToplevel::~PlayerToplevel() {
+    noteToplevels(-1);
+}
 
 PlayerCodeContext& PlayerToplevel::codeContext() const {
     CodeContext* context = currentCodeContext(core());
     if (!context) throwSecurityError(ErrorId::kNoSecurityContext);
     return static_cast<PlayerCodeContext&>(*context);
+}
+
+PlayerCodeContext* PlayerToplevel::contextForWork(SecurityContext& asked) const {
+    const auto* const running = static_cast<PlayerCodeContext*>(currentCodeContext(core()));
+    if (running && running->securityContext == &asked) return nullptr;
+    SecurityContext& caller = *(running ? running : owner.get())->securityContext;
+    SecurityContext* const rights = rightsForWork(*player().securityManager, asked, &caller);
+    if (!rights) core().throwOutOfMemory();
+    return running && rights == &caller ? nullptr : &owner->withRights(*rights);
+}
+
+PlayerCodeContext& PlayerToplevel::contextForLater() const {
+    PlayerCodeContext* const shared = owner ? contextForWork(*owner->securityContext) : nullptr;
+    return shared ? *shared : codeContext();
 }
 
 // --- Classes

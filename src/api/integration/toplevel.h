@@ -53,6 +53,12 @@ class PlayerToplevel final : public Toplevel {
     MovieThread& currentMovie() const { return *codeContext().movie; }
     DomainEnv& currentDomainEnv() const { return *codeContext().domainEnv; }
 
+    // What works for others (SecurityManager::contextForWork) does so for this toplevel's movie, and on the
+    // call of the running code. Null: that is of the same site, or works for it already.
+    PlayerCodeContext* contextForWork(SecurityContext& asked) const;
+    // For what an object of this toplevel's classes does later, whoever makes it.
+    PlayerCodeContext& contextForLater() const;
+
     // --- Classes and objects
 
     ClassClosure* playerClass(ApiClass id) override {
@@ -174,6 +180,7 @@ class PlayerToplevel final : public Toplevel {
     Member<DomainEnv> libraryEnv;      // of both libraries
     Member<DomainEnv> applicationEnv;  // its first child
     Member<MovieThread> firstMovie;    // whose load has made it
+    Member<PlayerCodeContext> owner;   // that of the first movie whose code uses it; null until then
     const Moment creationTime;
 
   private:

@@ -33,6 +33,7 @@ class Ork2LocalConnection final : public LocalConnection {
         std::optional<bool> answer;
         const bool worked = enterScripts(top().vm(), "[localConnection]", object_->codeContext, [&] {
             if (memberOfClient(top(), object_->client, hook).isNullOrUndefined()) return;
+            const CallForTaker forClient(top().core(), contextForClient(object_->client));
             answer = false;
             String* const name = top().core().internStringUTF8(hook);
             answer = OrkCore::boolean(top().callMethod(object_->client, name, std::string_view(domain)));
@@ -59,6 +60,7 @@ class Ork2LocalConnection final : public LocalConnection {
         if (argv.empty()) top().throwMemoryError();
         argv[0] = object_->client;
         for (uint32_t i = 0; i < count; ++i) argv[count - i] = arguments->_getUintProperty(i);
+        const CallForTaker forClient(top().core(), contextForClient(object_->client));
         top().callPublicProperty(top().core().internStringUTF8(method), int32_t(count), argv.data());
     }
 
@@ -82,7 +84,7 @@ std::string nameOf(PlayerToplevel& top, const String* value, const char* paramet
 LocalConnectionObject::LocalConnectionObject(VTable* vtable, ScriptObject* prototype)
     : EventDispatcherObject(vtable, prototype) {
     client = atom();
-    codeContext = &PlayerToplevel::of(this).codeContext();
+    codeContext = &PlayerToplevel::of(this).contextForLater();
     record = gcNew<Ork2LocalConnection>(core().gc, 0, *this);
     if (!record) PlayerToplevel::of(this).throwMemoryError();
 }

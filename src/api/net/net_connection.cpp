@@ -51,7 +51,7 @@ class Ork2Responder final : public CallResponder {
   public:
     Ork2Responder(PlayerToplevel& top, ScriptObject& responder) {
         responder_ = &responder;
-        codeContext_ = &top.codeContext();
+        codeContext_ = &top.contextForLater();
     }
 
     void onAnswer(bool isError, std::span<const uint8_t> values) override {
@@ -90,7 +90,7 @@ std::vector<uint8_t> writeMessageValues(PlayerToplevel& toplevel, uint32_t objec
 NetEndpointObject::NetEndpointObject(VTable* vtable, ScriptObject* prototype)
     : EventDispatcherObject(vtable, prototype) {
     client = atom();
-    codeContext = &PlayerToplevel::of(this).codeContext();
+    codeContext = &PlayerToplevel::of(this).contextForLater();
     captureCreationStack();
 }
 
@@ -135,6 +135,10 @@ Atom memberOfClient(PlayerToplevel& toplevel, Atom client, std::string_view name
     return member;
 }
 
+CodeContext* contextForClient(Atom client) {
+    return contextWithTaker && client.isObject() ? contextWithTaker(client.object()->toplevel()) : nullptr;
+}
+
 // A call that cannot be read, or that the client has no method for, is dropped.
 NetEndpoint::CallResult NetEndpointObject::callClient(const ClientCall& call) {
     PlayerToplevel& top = PlayerToplevel::of(this);
@@ -149,6 +153,7 @@ NetEndpoint::CallResult NetEndpointObject::callClient(const ClientCall& call) {
             while (reader->bytesAvailable() && argc < kMostArguments) argv[++argc] = reader->readAmf0();
         });
         if (unreadable || !method.isObject()) return;
+        const CallForTaker forClient(core(), contextForClient(client));
         Exception* const error = tryScript(core(), Catch::kSwallow, [&] {
             answer = top.op_call(method, int32_t(argc), argv);
             result = writeMessageValues(top, objectEncoding, {&answer, 1});
@@ -197,6 +202,7 @@ NetConnection::Taken NetConnectionObject::takeRemoting(const NetConnection::Remo
                 argc = list ? std::min(list->length(), kMostArguments) : 0;
                 for (uint32_t i = 0; i < argc; ++i) argv[1 + i] = list->_getUintProperty(i);
             }
+            const CallForTaker forClient(core(), contextForClient(client));
             top.op_call(method, int32_t(argc), argv);
         }
     });

@@ -5,6 +5,7 @@
 #include "api/events/dispatcher.h"
 #include "api/integration/code_context.h"
 #include "net/streaming/net_connection.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/native.h"
 
 namespace ork2 {
@@ -43,6 +44,10 @@ class NetConnectionObject final : public NetEndpointObject {
 
 // What an object's `client` has by this name; undefined also where a class that is not dynamic lacks it.
 Atom memberOfClient(PlayerToplevel& toplevel, Atom client, std::string_view name);
+
+// Around calls of a client by names that the other side has chosen: a section's that listens for its page
+// gets no rights of the page's by that. Null where it is of the same site.
+CodeContext* contextForClient(Atom client);
 
 // Null: nobody waits.
 CallResponder* makeResponder(PlayerToplevel& toplevel, ScriptObject* responder);

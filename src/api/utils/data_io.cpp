@@ -9,8 +9,8 @@
 #include "net/amf/ork2_reader.h"
 #include "net/amf/ork2_writer.h"
 #include "vm2/classes/heap_scratch.h"
+#include "vm2/exec/call_stack.h"
 #include "vm2/exec/exception.h"
-#include "vm2/exec/foreign_objects.h"
 
 namespace ork2 {
 
@@ -161,9 +161,11 @@ void DataIO::writeBytes(PlayerToplevel& top, AmfWriter& writer, ByteArrayObject*
     writeBytes(top, static_cast<DataOutput&>(writer), bytes, offset, length);
 }
 
-// With the classes that the caller has registered: the bytes may be his host's, who has registered others.
+// With the classes that the reading movie has registered: the bytes may be its host's, who has registered
+// others.
 Atom DataIO::readObject(PlayerToplevel& top, DataInput& in) {
-    return Unwound<AmfReader>(PlayerToplevel::of(callersToplevel(top)), in)
+    const auto* const reading = static_cast<PlayerCodeContext*>(currentCodeContext(top.core()));
+    return Unwound<AmfReader>(reading ? reading->toplevel() : top, in)
         ->readValue(in.dataFormat().objectEncoding);
 }
 

@@ -18,7 +18,7 @@ namespace {
 class ScriptCallback : public GCRootRegion, public TimerCallback {
   public:
     explicit ScriptCallback(PlayerToplevel& top)
-        : GCRootRegion(top.gc()), context_(&top.codeContext()), core_(top.vm()) {}
+        : GCRootRegion(top.gc()), context_(&top.contextForLater()), core_(top.vm()) {}
 
     Result call(int32_t) final {
         enterScripts(core_, nullptr, context_, [&] { run(); });
@@ -26,7 +26,7 @@ class ScriptCallback : public GCRootRegion, public TimerCallback {
     }
     bool finish() final { return !core_.player.lifetime.closing; }
     bool mayCancel(const SecurityContext* caller) const final {
-        return !caller || caller->domainRecord() == context_->securityContext->domainRecord();
+        return !caller || context_->securityContext->asks(*caller->domainRecord());
     }
     const SecurityContext* owner() const final { return context_->securityContext; }
 

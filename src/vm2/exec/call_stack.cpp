@@ -38,6 +38,11 @@ PseudoFrame::PseudoFrame(OrkCore& core, MethodInfo& verified)
     push();
 }
 
+PseudoFrame::PseudoFrame(OrkCore& core, Call, CodeContext& context)
+    : CallStackNode(), context(&context), isOfCall(true), core_(core) {
+    push();
+}
+
 // A sample that is due belongs to the work that has been going on until now.
 void PseudoFrame::push() {
     if (core_.attention & OrkCore::kSampleDue) core_.sampler->sample();

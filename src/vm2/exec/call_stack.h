@@ -46,6 +46,8 @@ class PseudoFrame : public CallStackNode {
   public:
     PseudoFrame(OrkCore& core, const char* label, CodeContext* context = nullptr);
     PseudoFrame(OrkCore& core, MethodInfo& verified);
+    struct Call {};
+    PseudoFrame(OrkCore& core, Call call, CodeContext& context);  // around a call by what runs
     ~PseudoFrame();
     PseudoFrame(const PseudoFrame&) = delete;
     PseudoFrame& operator=(const PseudoFrame&) = delete;
@@ -53,6 +55,7 @@ class PseudoFrame : public CallStackNode {
     const char* const label = nullptr;  // "[newclass]" and the like; null stays out of samples
     CodeContext* const context = nullptr;
     MethodInfo* const verified = nullptr;
+    const bool isOfCall = false;
 
   private:
     void push();

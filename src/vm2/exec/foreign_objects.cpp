@@ -48,11 +48,23 @@ ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader) {
     return seesAll ? type.prototype.get() : libraryPrototype(reader, type.traits()->itraits);
 }
 
-// A PseudoFrame ends the search: what a script or a class sets up for itself is its own, whoever needs it
-// first.
+CodeContext* contextOfCallFor(const Toplevel& taker, const MethodEnv& method) {
+    if (!contextWithTaker || method.vtable->poolEnv->codeContext) return nullptr;
+    const CallStackNode* const caller = method.core->callStack;
+    const VTable* const running = caller && caller->env ? caller->env->vtable.get() : nullptr;
+    if (running && running->poolEnv->codeContext && running->toplevel == &taker) return nullptr;
+    return contextWithTaker(taker);
+}
+
+// A PseudoFrame ends the search, unless it belongs to a call: what a script or a class sets up for itself is
+// its own, whoever needs it first.
 Toplevel& callersToplevel(Toplevel& own) {
+    const auto goesOn = [](const CallStackNode& node) {
+        return node.env ? !node.env->vtable->poolEnv->codeContext
+                        : static_cast<const PseudoFrame&>(node).isOfCall;
+    };
     const CallStackNode* caller = own.core().callStack;
-    while (caller && caller->env && !caller->env->vtable->poolEnv->codeContext) caller = caller->next;
+    while (caller && goesOn(*caller)) caller = caller->next;
     return caller && caller->env ? caller->env->toplevel() : own;
 }
 

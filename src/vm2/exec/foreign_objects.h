@@ -6,7 +6,10 @@
 // they may return objects of any domain.
 #pragma once
 
+#include <optional>
+
 #include "vm2/core/object.h"
+#include "vm2/exec/call_stack.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -22,6 +25,24 @@ inline ScriptObject* delegateFor(const ScriptObject& object, const Toplevel& rea
 }
 ScriptObject* visibleDelegate(const ScriptObject& object);  // to the running code; natives see all
 ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader);
+
+// A library's method that was taken as a value works for whoever has taken it, but only with what is open to
+// its caller, too. For a call by the running code this answers the context that stands for both; null: the
+// code is of the taker's own site.
+inline CodeContext* (*contextWithTaker)(const Toplevel& taker) = nullptr;
+CodeContext* contextOfCallFor(const Toplevel& taker, const MethodEnv& method);
+
+// Notes that context while the method runs.
+class CallForTaker {
+  public:
+    CallForTaker(OrkCore& core, CodeContext* context) {
+        if (context) [[unlikely]]
+            frame_.emplace(core, PseudoFrame::Call{}, *context);
+    }
+
+  private:
+    std::optional<PseudoFrame> frame_;
+};
 
 // That of the movie for whose code the class libraries work, else `own`. For errors, and where it matters
 // whose classes bytes can become.

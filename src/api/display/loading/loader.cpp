@@ -526,7 +526,8 @@ void LoaderNatives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayOb
         top.throwIllegalOperationError(ErrorId::kParameterMustBeFalse, "LoaderContext.checkPolicyFile");
     const SecurityContext& caller = top.currentSecurityContext();
     const SecurityContext* owner = applicationDomain->securityContext;
-    if ((owner ? owner->domainRecord() : applicationDomain->domainRecord.get()) != caller.domainRecord()) {
+    const DomainRecord* const site = owner ? owner->domainRecord() : applicationDomain->domainRecord.get();
+    if (site != caller.domainRecord() || caller.isForSeveral()) {  // whose would it be?
         top.throwSecurityError(ErrorId::kApplicationDomainDisallowed);
     }
 

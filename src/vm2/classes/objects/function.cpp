@@ -76,6 +76,7 @@ MethodClosure::MethodClosure(VTable* vtable, ScriptObject* prototype, MethodEnv*
 
 Atom MethodClosure::call(int32_t argc, Atom* argv) {
     argv[0] = savedThis;
+    const CallForTaker call(core(), contextOfCall());
     return env->coerceEnter(argc, argv);
 }
 
@@ -92,13 +93,25 @@ MethodClosureClass::MethodClosureClass(VTable* vtable) : ClassClosure(vtable) {
     prototype = toplevel().builtinClass<FunctionClass>(CoreClass::kFunction)->createEmptyFunction();
 }
 
+// Those of a toplevel that has gone are gone, too: its table serves the next one.
+static MethodClosures& closuresOf(MethodEnv& method, Toplevel& taker) {
+    auto* made = static_cast<MethodClosures*>(&method.getMethodClosureTable());
+    if (&method.toplevel() == &taker || method.vtable->poolEnv->codeContext) return *made;
+    while (!made->taker || made->taker->get() != &taker) {
+        if (!made->next) made->next = gcNew<MethodClosures>(GC::of(made), 0);
+        made = made->next;
+        if (!made->taker || !made->taker->get()) made->taker = GC::getWeakRef(&taker);
+    }
+    return *made;
+}
+
 MethodClosure* MethodClosureClass::create(MethodEnv* env, Atom receiver) {
     const auto make = [&] {
         return newScriptObject<MethodClosure>(ivtable(), prototype.get(), env, receiver);
     };
     if (receiver.isDouble()) return make();  // a box has no identity
 
-    auto& made = static_cast<MethodClosures&>(env->getMethodClosureTable());
+    MethodClosures& made = closuresOf(*env, toplevel());
     auto* newest = made.newest ? static_cast<MethodClosure*>(made.newest->get()) : nullptr;
     if (newest && newest->savedThis == receiver) return newest;
     if (const Atom known = made.get(receiver); !known.isUndefined()) {

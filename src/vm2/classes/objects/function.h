@@ -2,6 +2,7 @@
 #pragma once
 
 #include "vm2/core/object.h"
+#include "vm2/exec/foreign_objects.h"
 
 namespace ork2 {
 
@@ -16,7 +17,8 @@ class FunctionClass final : public ClassClosure {
 };
 
 // What reading a method gives. It is a ClassClosure because the natives of Function take every Function for
-// one.
+// one. Its toplevel is that of the code which has taken the method: a library's works for that, whoever calls
+// it.
 class MethodClosure final : public ClassClosure {
   public:
     MethodClosure(VTable* vtable, ScriptObject* prototype, MethodEnv* env, Atom savedThis);
@@ -27,6 +29,9 @@ class MethodClosure final : public ClassClosure {
     MethodEnv* getMethodEnv() const override { return env; }
     String* format(OrkCore& core) const override;
     uint64_t size() const override { return ScriptObject::size(); }
+    CodeContext* contextOfCall() const {
+        return contextWithTaker ? contextOfCallFor(toplevel(), *env) : nullptr;
+    }
 
     Member<MethodEnv> env;
     AtomField savedThis;

@@ -59,6 +59,7 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
         if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < core.stackLimit)
             core.stackOverflow(closure.env);
         args[0] = Value::of(closure.savedThis.get());
+        const CallForTaker call(core, closure.contextOfCall());
         return callChecked(closure.env, argc, args);
     }
     return Value::of(toplevel.op_call(function.toAtom(core), argc, toAtoms(core, args, argc + 1)));

@@ -304,6 +304,8 @@ std::vector<Ref> CallCode::convertArguments(const MethodInfo& function, Ref call
 // or a text.
 bool CallCode::isKnown(const MethodInfo& function) const {
     if (!function.is(MethodInfo::kBound)) return known_.staysWithCode(function);
+    // Only the running code knows for whom a library's code takes and calls methods.
+    if (function.pool->isBuiltin && method_.pool->isBuiltin) return false;
     const bool staysAlive =
         function.is(MethodInfo::kNative) ? known_.outlivesCode(function.pool) : function.pool == method_.pool;
     return staysAlive && function.is(MethodInfo::kResolved) &&
@@ -378,6 +380,8 @@ Ref CallCode::environmentIfMet(const MethodInfo& function, Ref object, Ref vtabl
     if (!isBound) return b_.pure(MirOp::kAdd, Kind::kWord, object, b_.word(Layout::kFunctionEnv));
     const Ref callee = b_.loadFixed(object, Layout::kClosureEnv);
     jumpUnlessEqual(b_.loadFixed(callee, Layout::kEnvMethod), b_.word(toWord(&function)), other);
+    if (function.pool->isBuiltin)  // that another site has taken works for it
+        jumpUnlessEqual(b_.loadFixed(vtable, Layout::kVTableToplevel), ownToplevel(), other);
     return callee;
 }
 

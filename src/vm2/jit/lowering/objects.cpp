@@ -175,6 +175,7 @@ Ref ObjectCode::named(MirOp op, Routine routine, Inputs inputs, const PropertySi
     }
     Ref& holder = inputs[MirInstruction::kHolder];
     if (isOfOneType(way)) holder = objectOf(inputs[0], site->type);
+    if (way == NamedWay::kClosure) inputs[MirInstruction::kToplevel] = ownToplevel();
     if (way == NamedWay::kPlaces) {
         const auto isInherited = [](const Place& place) { return place.above.get(); };
         if (std::ranges::any_of(*site->places.get(), isInherited))

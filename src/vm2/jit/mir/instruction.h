@@ -220,9 +220,9 @@ struct MirInstruction {
         assert(storage() == Storage::kRest);
         return in[kRestCount];
     }
-    // As whose code the record looks at prototypes; 0 where it looks at none.
+    // As whose code the record looks at prototypes or takes a method; 0 where it does neither.
     Ref toplevel() const {
-        assert(op == MirOp::kInherits || namedWay() == NamedWay::kPlaces);
+        assert(op == MirOp::kInherits || namedWay() == NamedWay::kPlaces || namedWay() == NamedWay::kClosure);
         return in[kToplevel];
     }
 

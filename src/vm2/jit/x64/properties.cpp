@@ -328,11 +328,15 @@ void Generator::findMetPair(const MirInstruction& record, Label other) {
     as_.jump(Cond::kNotEqual, other);
 }
 
-// The method remembers the closure that was made last, weakly. Mostly it is this object's.
+// The method remembers the closure that was made last, weakly. Mostly it is this object's. Code of another
+// toplevel may have one of its own.
 void Generator::getClosure(const MirInstruction& record) {
     const PropertySite& site = *record.site();
     const size_t method = site.dispatchId() * sizeof(Member<MethodEnv>);
-    const Reg object = general(record.holder()), result = generalResult();
+    const Reg object = general(record.holder());
+    const std::optional<int32_t> toplevel = immediate(record.toplevel());
+    const Reg reader = toplevel ? kNoReg : general(record.toplevel());
+    const Reg result = generalResult();
     const SlowPath slow = slowPath(record);
     const auto follow = [&](int32_t field) {
         as_.mov(Width::k32, kRax, at(kRax, field));
@@ -342,6 +346,10 @@ void Generator::getClosure(const MirInstruction& record) {
     as_.test(Width::k32, object, object);
     as_.jump(Cond::kEqual, slow.start);
     as_.mov(Width::k32, kRax, at(object, Layout::kObjectVTable));
+    const Operand owner = at(kRax, Layout::kVTableToplevel);
+    toplevel ? as_.aluImm(Alu::kCmp, Width::k32, owner, *toplevel)
+             : as_.alu(Alu::kCmp, Width::k32, reader, owner);
+    as_.jump(Cond::kNotEqual, slow.start);
     as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableMethods + static_cast<int32_t>(method)));
     follow(Layout::kEnvClosures);
     follow(Layout::kClosuresNewest);
