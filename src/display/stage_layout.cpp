@@ -148,9 +148,11 @@ void DisplayList::applyLayout(Matrix matrix, int antialiasScale) {
         stageMatrix.toFixed();
     }
     const bool same = Rect::nearlyEqualRaw(&matrix.a, &stageMatrix.a, 0, 6);
-    const double subpixels = matrix.getA() * kTwipsPerPixel;
-    constexpr double kTolerance = 0.0001;
-    if (std::abs(subpixels / antialiasScale - 1) > kTolerance) matrix.keepRest();
+    const auto isStretched = [&](double factor) {
+        constexpr double kTolerance = 0.0001;
+        return std::abs(factor * kTwipsPerPixel / antialiasScale - 1) > kTolerance;
+    };
+    if (isStretched(matrix.getA()) || isStretched(matrix.getD())) matrix.keepRest();
     if (same && raster->scale() == antialiasScale && raster->qualityFlags == quality) return;
     raster->setTarget(renderContext->surface, nullptr, antialiasScale);
     stageMatrix = matrix;

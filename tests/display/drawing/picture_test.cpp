@@ -302,15 +302,17 @@ for (x = 0; x < 260; x += 26) for (y = 0; y < 198; y += 18) {
              "= 26;",
              "c = clip(x, y); box(c, 90, 90); c.scrollRect = new zindo.geom.Rectangle(0, 0, 26, 18);",
          }) {
-        show(start + each + "\n}\n");
-        for (int width = 256; width <= 704; width += 32) {
-            player->resize(width, width * kHeight / kWidth);
+        show(start + each + "\n}\n", kWidth, kHeight, {StageMode::kExactFit});
+        std::vector<Point> sizes = {{kWidth, 277}, {kWidth, 350}, {411, kHeight}};
+        for (int width = 256; width <= 704; width += 32) sizes.push_back({width, width * kHeight / kWidth});
+        for (const Point size : sizes) {
+            player->resize(size.x, size.y);
             paint();
             int lightest = 0;
-            for (int y = kDark.ymin * width / kWidth; y < kDark.ymax * width / kWidth; ++y)
-                for (int x = kDark.xmin * width / kWidth; x < kDark.xmax * width / kWidth; ++x)
+            for (int y = kDark.ymin * size.y / kHeight; y < kDark.ymax * size.y / kHeight; ++y)
+                for (int x = kDark.xmin * size.x / kWidth; x < kDark.xmax * size.x / kWidth; ++x)
                     lightest = std::max(lightest, int(at(x, y) >> 16));
-            EXPECT_LE(lightest, 0x22) << each << " at " << width;
+            EXPECT_LE(lightest, 0x22) << each << " at " << size.x << " x " << size.y;
         }
     }
 }
