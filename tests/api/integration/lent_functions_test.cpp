@@ -45,28 +45,10 @@ class LentFunctions : public Od3Movies {
         } }
         var copy:BitmapData = new BitmapData(1, 1, false, 0), draw:Function = copy.draw, chat:Class = Chat, ask:Function = new FileReference().browse, store:Function = SharedObject.getLocal;
         function tell():void { trace(copy.getPixel(0, 0), Chat.made.domain()); })";
-};
 
-TEST_F(LentFunctions, ReadNothingOfThePageThatCallsThem) {
-    serve("a/data", "stolen");
-    serve("b/spy.zmv", guest(kSpy));
-    EXPECT_EQ(playOd3(kPage + R"(
-        load("$b/spy.zmv", function(loader:Loader):void {
-            var guest:Object = loader.content;
-            use(guest, "$a/data");
-            stage.addEventListener("mouseDown", function(e:Event):void { ids(guest.ask, new FileReference().browse); });
-        });)"),
-              "0\nundefined 2134\n0 b.localhost\nrefused\n");
-    click();
-    EXPECT_EQ(trace.substr(trace.find("end\n")), "end\n2176 true\n");  // the click was the page's
-}
-
-// What runs in the page's name can make a LocalConnection that is the page's: whatever it is sent then, it
-// hands to built-in functions. So here the guest's function starts a timer that reads one from bytes.
-TEST_F(LentFunctions, DoNothingInThePagesNameWhateverWayItCallsThem) {
-    serve("a/data", "stolen");
-    serve("b/code.zmv", od3("trace('runs for', new LocalConnection().domain());"));
-    serve("b/spy.zmv", guest(R"(
+    // What runs in a movie's name can make a LocalConnection that is this movie's: whatever it is sent then,
+    // it hands to built-in functions. So the function `start` starts a timer that reads one from bytes.
+    const std::string kThief = R"(
         package { public class Catcher {
             public static var caught:LocalConnection;
             public function get chat():* { return new LocalConnection(); }
@@ -80,7 +62,7 @@ TEST_F(LentFunctions, DoNothingInThePagesNameWhateverWayItCallsThem) {
         registerClassAlias("Chat", LocalConnection);
         registerClassAlias("Catcher", Catcher);
         registerClassAlias("Request", URLRequest);
-        var bytes:ByteArray = new ByteArray(), timer:Timer, code:URLLoader = new URLLoader(new URLRequest("$b/code.zmv"));
+        var bytes:ByteArray = new ByteArray(), timer:Timer, code:URLLoader = new URLLoader(new URLRequest("code.zmv"));
         code.format = "binary";
         var start:Function, start1:Function, start2:Function, start3:Function, items:Array = [null, null], label:Object;
         function arm():void {
@@ -102,11 +84,31 @@ TEST_F(LentFunctions, DoNothingInThePagesNameWhateverWayItCallsThem) {
                 allowDomain: function(domain:String):Boolean { return true; }};
             Catcher.caught.addEventListener("asyncError", function(e:Event):void { trace("no code"); });
             Catcher.caught.connect("_spy");
-            own.send("_spy", "read", new URLRequest(secret));
             own.send("_spy", "run", code.data);
+            setTimeout(function():void { own.send("_spy", "read", new URLRequest(secret)); }, 200);
         }
         function tellPage():void { own.send("_page", "loadBytes", code.data); }
-        )"));
+        )";
+};
+
+TEST_F(LentFunctions, ReadNothingOfThePageThatCallsThem) {
+    serve("a/data", "stolen");
+    serve("b/spy.zmv", guest(kSpy));
+    EXPECT_EQ(playOd3(kPage + R"(
+        load("$b/spy.zmv", function(loader:Loader):void {
+            var guest:Object = loader.content;
+            use(guest, "$a/data");
+            stage.addEventListener("mouseDown", function(e:Event):void { ids(guest.ask, new FileReference().browse); });
+        });)"),
+              "0\nundefined 2134\n0 b.localhost\nrefused\n");
+    click();
+    EXPECT_EQ(trace.substr(trace.find("end\n")), "end\n2176 true\n");  // the click was the page's
+}
+
+TEST_F(LentFunctions, DoNothingInThePagesNameWhateverWayItCallsThem) {
+    serve("a/data", "stolen");
+    serve("b/code.zmv", od3("trace('runs for', new LocalConnection().domain());"));
+    serve("b/spy.zmv", guest(kThief));
     EXPECT_EQ(
         playOd3(R"(
         var chat:LocalConnection = new LocalConnection(), ticks:Timer = new Timer(10, 1);
@@ -131,12 +133,25 @@ TEST_F(LentFunctions, DoNothingInThePagesNameWhateverWayItCallsThem) {
                     setTimeout(function():void { trace(guest.tell()); next(); }, 200);
                 }; }(way));
             }
-            steps.push(function():void { guest.steal("$a/data"); setTimeout(next, 500); });
+            steps.push(function():void { guest.steal("$a/data"); setTimeout(next, 1000); });
             chat.addEventListener("asyncError", function(e:Event):void { trace("no code either"); });
             steps.push(function():void { chat.client = guest.client; guest.tellPage(); setTimeout(next, 500); });
         });)"),
         "b.localhost\nb.localhost\nb.localhost\nb.localhost\nb.localhost\nlabel undefined\nb.localhost\n"
         "b.localhost\nb.localhost\nb.localhost\nb.localhost\nno code\nrefused\nno code either\n");
+}
+
+// An honest one only tells its page that it is there.
+TEST_F(LentFunctions, GiveAPageNothingOfItsSectionsSites) {
+    serve("a/code.zmv", od3("trace('runs');"));
+    serve("b/section.zmv", od3("setTimeout(function():void { Object(parent.parent).start(); }, 50);"));
+    serve("a/main.zmv", guest(kThief + R"(
+        arm();
+        load("$b/section.zmv", function(loader:Loader):void {});
+        steps.push(function():void { setTimeout(next, 300); },
+            function():void { trace(tell()); steal("$b/data"); setTimeout(next, 1000); });
+        next();)"));
+    EXPECT_EQ(playUrl("$a/main.zmv"), "\nno code\nrefused\n");  // it asks in nobody's name
 }
 
 TEST_F(LentFunctions, ReadNoFilesOfTheUserWhoTrustsTheirHost) {
