@@ -85,6 +85,7 @@ void text_calls::focus(DisplayObject& object, bool gained, Player::FocusReason r
         field.changed = true;
         field.caretOn = gained;
         if (!gained) return onFocusLost(field);
+        field.player.restartCaretBlink();
         field.overwriteMode = field.player.devices.overwritesText;
         updateBoundTextField(field);
         if (reason == Player::kFocusByKey) field.savedSelectionStart = field.savedSelectionEnd = -1;
