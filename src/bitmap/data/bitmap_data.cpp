@@ -2,6 +2,7 @@
 
 #include <cassert>
 #include <cstring>
+#include <utility>
 
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
@@ -9,6 +10,7 @@
 #include "memory/plain_account.h"
 #include "memory/script_thread.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
 #include "player/movie/character.h"
 #include "raster/scan/destination.h"
 
@@ -104,7 +106,21 @@ void BitmapData::showChange(const Rect& pixels) {
     pixels.intersect(bounds(), &changed);
     if (changed.isEmpty()) return;
     surface_.refreshHalfLevels(changed.xmin, changed.xmax, changed.ymin, changed.ymax);
-    for (BitmapDataRef* ref : holders_) ref->notifyHolder(changed);
+    changed_.unionWith(changed, &changed_);
+    // Thousands of objects may show a bitmap of which a script sets each pixel.
+    if (markedFor_ == player_.rendering.updateWalks) return;
+    markedFor_ = player_.rendering.updateWalks;
+    for (BitmapDataRef* ref : holders_)
+        ref->holder_.invalidate(ref->isPicture_ ? DisplayObject::kPixelsChanged : DisplayObject::kChanged);
+}
+
+void BitmapData::shareChange() {
+    if (changed_.isEmpty()) return;
+    Rect around = std::exchange(changed_, Rect());
+    around.outset(1);  // smoothing shows a pixel in its neighbours too
+    around.intersect(bounds(), &around);
+    for (BitmapDataRef* ref : holders_)
+        if (ref->isPicture_) ref->changed_.unionWith(around, &ref->changed_);
 }
 
 BitmapDataRef::BitmapDataRef(std::shared_ptr<BitmapData> bitmap, DisplayObject& holder, bool isPicture)
@@ -120,11 +136,7 @@ BitmapDataRef::~BitmapDataRef() {
     holders.pop_back();
 }
 
-void BitmapDataRef::notifyHolder(const Rect& pixels) {
-    if (!isPicture_) return holder_.invalidate();
-    Rect around = pixels;  // smoothing shows a pixel in its neighbours too
-    around.outset(1);
-    around.intersect(bitmap_->bounds(), &around);
-    dirtyRect.unionWith(around, &dirtyRect);
-    holder_.invalidate(DisplayObject::kPixelsChanged);
+Rect BitmapDataRef::takeChange() {
+    bitmap_->shareChange();
+    return std::exchange(changed_, Rect());
 }

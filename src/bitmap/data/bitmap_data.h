@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "bitmap/data/pixel.h"
@@ -77,6 +78,7 @@ class BitmapData {
     }
 
     void showChange(const Rect& pixels);
+    void shareChange();
 
     Player& player_;
     std::unique_ptr<RasterTarget> target_;
@@ -84,6 +86,8 @@ class BitmapData {
     std::unique_ptr<RasterTarget> scaledCopy_;
     bool scaledCopyValid_ = false;
     std::vector<BitmapDataRef*> holders_;
+    Rect changed_;                       // the pictures among them have not been told where
+    std::optional<uint32_t> markedFor_;  // the update walk for which all are marked, as Rendering counts them
 };
 
 // The link from a display object to a bitmap that it shows: the object is drawn again when pixels change. It
@@ -97,15 +101,14 @@ class BitmapDataRef {
     BitmapDataRef& operator=(const BitmapDataRef&) = delete;
 
     const std::shared_ptr<BitmapData>& bitmap() const { return bitmap_; }
-
-    Rect dirtyRect;  // with `isPicture`: pixels that are new since it was drawn
+    Rect takeChange();  // with `isPicture`: pixels that are new since it was asked last
 
   private:
     friend class BitmapData;
-    void notifyHolder(const Rect& pixels);
 
     std::shared_ptr<BitmapData> bitmap_;
     DisplayObject& holder_;
     const bool isPicture_;
+    Rect changed_;
     size_t index_;  // among the bitmap's holders
 };

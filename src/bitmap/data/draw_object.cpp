@@ -17,6 +17,7 @@
 #include "player/calls/bitmap.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
+#include "player/core/rendering.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
 #include "text/classic/text_field.h"
@@ -244,6 +245,7 @@ Rect drawObjectToTarget(RasterTarget& target, DisplayObject& object, const DrawC
     const LentTree tree(object, surface);
     const AloneOnStage stage(object, surface, context.matrix);
     object.flags |= DisplayObject::kVisible;
+    ++player.rendering.updateWalks;
     object.updateWalk(context, DisplayObject::kChanged);
     RenderPass pass(surface.raster);
     pass.render(object, context);

@@ -1,7 +1,5 @@
 #include "bitmap/data/shown_bitmaps.h"
 
-#include <utility>
-
 #include "bitmap/data/draw_surface.h"
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_object.h"
@@ -35,7 +33,7 @@ void AttachedBitmap::describe(const DisplayObject& object, ShownBitmap* out) {
 
 bool AttachedBitmap::takeChangedPixels(DisplayObject& object, Rect* pixels) {
     AttachedBitmap* attached = attachedTo(object);
-    if (attached) *pixels = std::exchange(attached->ref_.dirtyRect, Rect());
+    if (attached) *pixels = attached->ref_.takeChange();
     return attached;
 }
 

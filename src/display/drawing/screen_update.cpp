@@ -81,6 +81,7 @@ void DisplayList::flushTreeChanges() {
     // A mask that has moved may change a picture that the first walk has passed.
     for (int walk = 0; walk < 2 && treeChanged; ++walk) {
         treeChanged = false;
+        ++player->rendering.updateWalks;
         stageRoot->updateWalk({stageMatrix, stageColorTransform, {}}, 0);
         if (walk == 0 && hasFocusMoved(*this, drawnInto)) player->invalidateFocusRect();
     }

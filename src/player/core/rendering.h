@@ -19,4 +19,5 @@ struct Rendering {
     bool bestQuality = false;
     bool automaticQuality = false;
     int32_t qualityTrend = 0;  // fast steps in a row; below 0: slow ones
+    uint32_t updateWalks = 0;  // an object that was marked as changed before the last one may not be any more
 };

@@ -114,6 +114,42 @@ bitmap.fillRect({x: 80, y: 0, width: 80, height: 80}, 0xFF);
     EXPECT_EQ(picture(), "rb..\n....\n....\n");
 }
 
+// Whether they stand alone, in a picture or in a drawing, are hidden meanwhile or drawn between two changes.
+TEST_F(ShownBitmaps, AllThatShareOneFollowEachPixel) {
+    play(R"(
+var bitmap = new BitmapData(20, 20, false, 0xFF0000), copy = new BitmapData(80, 20, false, 0xFFFFFF), row = createEmptyMovieClip("row", 1);
+for (var i = 0; i < 4; i++) row.createEmptyMovieClip("c" + i, i)._x = i * 20;
+for (var i = 0; i < 3; i++) row["c" + i].attachBitmap(bitmap, 1);
+row.c1.cacheAsBitmap = true;
+row.c2._visible = false;
+var pen = row.c3;
+pen.beginBitmapFill(bitmap);
+pen.lineTo(20, 0); pen.lineTo(20, 20); pen.lineTo(0, 20); pen.endFill();
+function paint(from, to, color) {
+    for (var y = from; y < to; y++) for (var x = 0; x < 20; x++) bitmap.setPixel(x, y, color);
+}
+#frame
+paint(0, 10, 0xFF);
+copy.draw(row);
+paint(10, 20, 0xFF);
+copy.draw(row);
+createEmptyMovieClip("seen", 2)._y = 20;
+seen.attachBitmap(copy, 1);
+#frame
+row.c2._visible = true;
+#frame
+paint(10, 20, 0xFF00);
+paint(0, 10, 0xFF00);
+)");
+    EXPECT_EQ(picture(), "rr.r\n....\n....\n");
+    next();
+    EXPECT_EQ(picture(), "bb.b\nbb.b\n....\n");
+    next();
+    EXPECT_EQ(picture(), "bbbb\nbb.b\n....\n");
+    next();
+    EXPECT_EQ(picture(), "gggg\nbb.b\n....\n");
+}
+
 TEST_F(ShownBitmaps, FillsRepeatOrStretchTheirSidesAndFollowInDuplicates) {
     play(R"(
 var bitmap = new BitmapData(40, 20, false, 0xFF0000);
