@@ -161,7 +161,7 @@ PlayerCodeContext* PlayerCodeContext::make(MovieThread& movie, DomainEnv* domain
         auto* context = gcNew<PlayerCodeContext>(core.gc, 0, movie, domainEnv, movie.securityContext.get());
         movie.codeContext = context;
         Member<PlayerCodeContext>& owner = context->toplevel().owner;
-        if (!owner) owner = context;
+        if (!owner || owner->securityContext->dataOnly) owner = context;
         if (core.player.profilerOutput) core.player.profilerOutput->movieRegistered();
         if (!core.stage) createStage(*context);
     });

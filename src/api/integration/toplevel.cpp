@@ -116,7 +116,7 @@ PlayerCodeContext& PlayerToplevel::codeContext() const {
 PlayerCodeContext* PlayerToplevel::contextForWork(SecurityContext& asked) const {
     const auto* const running = static_cast<PlayerCodeContext*>(currentCodeContext(core()));
     if (running && running->securityContext == &asked) return nullptr;
-    SecurityContext& caller = *(running ? running : owner.get())->securityContext;
+    SecurityContext& caller = running ? *running->securityContext : asked;
     SecurityContext* const rights = rightsForWork(*player().securityManager, asked, &caller);
     if (!rights) core().throwOutOfMemory();
     return running && rights == &caller ? nullptr : &owner->withRights(*rights);
