@@ -54,8 +54,9 @@ struct SharedRow {
 struct PixelLayer {
     ColorQuad color;
     uint32_t samples : 28;  // their place, or kAll
-    uint32_t mode : 4;      // 0, or one of the modes below: how it mixes with what lies below it
+    uint32_t mode : 4;      // 0, or that of its blend group, one of the modes below
     uint32_t above;         // the place of the next layer, which lies nearer to the viewer, or kNone
+    uint32_t group;  // neighbours of one group are put together before they are mixed with what lies below
 
     static constexpr uint32_t kAll = (1 << 28) - 1, kNone = ~uint32_t{0};
 };

@@ -103,7 +103,7 @@ bool BandPainter::paintByFills(int32_t row, RowKind kind) {
         if (fill.kind == kNoFill) {
             layeredRow_.addMask(&samples_, number, raster.table_.endOfMasked(number), mask);
         } else {
-            layeredRow_.enterGroup(fill.group, fill.mode);
+            layeredRow_.enterGroup(fill.group, fill.mode, fill.isOpaque);
             layeredRow_.addFill(&samples_, number, colorInRow(number), mask);
             isCopyable = isCopyable && fill.repeatsByRow;
         }

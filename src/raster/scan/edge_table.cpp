@@ -30,16 +30,16 @@ uint8_t groupHiddenBy(const FillColorRecord& fill) {
     return level > 0 ? uint8_t(level - 1) : ListedFill::kNoGroup;
 }
 
-// The group that mixes an opaque colour with what lies below, if none of the others does anything to it.
+// The group that mixes a colour with what lies below, if none of the others does anything to it.
 const BlendGroup* mixingGroup(const FillColorRecord& fill) {
-    if (!fill.blendStack || fill.kind != kSolidFill || fill.color.alpha != 255 || fill.clipChain)
-        return nullptr;
+    if (!fill.blendStack || fill.kind != kSolidFill || fill.clipChain) return nullptr;
     const BlendGroup* mixing = nullptr;
     for (const BlendGroup& group : fill.blendStack->groups) {
         if (group.mode == kBlendNormal && !group.lut) continue;
         const bool looksAtColors = group.mode >= kBlendLayer && group.mode != kBlendAlpha &&
                                    group.mode != kBlendErase && group.mode != kBlendShader;
-        if (mixing || !looksAtColors) return nullptr;
+        // Translucent members are put together before the group changes their colours.
+        if (mixing || !looksAtColors || (group.lut && fill.color.alpha != 255)) return nullptr;
         mixing = &group;
     }
     return mixing;
@@ -123,6 +123,7 @@ void EdgeTable::describe(uint32_t number) {
                        fillKinds[fill.kind]->isEvenInRow && fillKinds[fill.kind]->isEvenInRow(fill),
                        groupHiddenBy(fill),
                        0,
+                       fill.color.alpha == 255,
                        0};
     if (const BlendGroup* const group = mixingGroup(fill)) {
         ListedFill& listed = listed_[number];

@@ -43,7 +43,8 @@ struct ListedFill {
     bool repeatsByRow;    // over the same opaque colours it leaves the same in every row
     bool isEvenInRow;     // it has one colour there
     uint8_t hiddenGroup;  // the level of the blend group in which it hides what lies below it, or kNoGroup
-    uint8_t mode;         // of the only group that does anything to an opaque colour, or 0
+    uint8_t mode;         // of the only group that does anything to a colour, or 0
+    bool isOpaque;        // as a member of that
     uint32_t group;       // which one that is
 
     static constexpr uint32_t kUnclipped = 0xFFFFFFFF, kChainEnd = 0xFFFFFFFE;

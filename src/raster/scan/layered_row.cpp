@@ -39,7 +39,8 @@ void LayeredRow::begin(int32_t row) {
     mode_ = 0;
 }
 
-void LayeredRow::enterGroup(uint32_t group, uint8_t mode) {
+void LayeredRow::enterGroup(uint32_t group, uint8_t mode, bool hides) {
+    hidesInGroup_ = hides;
     if (group == group_ && mode == mode_) return;
     for (; !hiddenByGroup_.empty(); hiddenByGroup_.pop_back())
         free_[hiddenByGroup_.back().word] = hiddenByGroup_.back().free;
@@ -54,7 +55,7 @@ inline void LayeredRow::hide(int word, const Word& samples) {
 
 [[gnu::always_inline]] inline void LayeredRow::addLayer(Layers* layers, ColorQuad color, uint32_t samples) {
     const uint32_t above = std::exchange(layers->lowest, uint32_t(layers_.size()));
-    layers_.push_back({color, samples, mode_, above});
+    layers_.push_back({color, samples, mode_, above, group_});
 }
 
 void LayeredRow::addFill(FillSamples* samples, uint32_t fill, ColorQuad color, uint32_t mask) {
@@ -88,7 +89,7 @@ void LayeredRow::addMask(FillSamples* samples, uint32_t fill, uint32_t endOfMask
             const Word inside = both(layer.samples, mask_[word]);
             if (!inside.any()) continue;
             if (mask == kNone) {
-                enterGroup(0, 0);
+                enterGroup(0, 0, false);
                 show(word, inside, layer.color);
             } else {
                 stillMasked_.push_back({word, word + 1, inside, layer.color, layer.fill, mask});
@@ -120,7 +121,7 @@ void LayeredRow::showWhole(int begin, int end, ColorQuad color) {
             show(word, kWhole, color);
             continue;
         }
-        if (mode_ || color.alpha == kOpaque) hide(word, kWhole);
+        if (mode_ ? hidesInGroup_ : color.alpha == kOpaque) hide(word, kWhole);
         ++layers.count;
         if (shared != PixelLayer::kNone && layers.lowest == above) {
             layers.lowest = shared;
@@ -135,7 +136,7 @@ void LayeredRow::showWhole(int begin, int end, ColorQuad color) {
 void LayeredRow::show(int word, const Word& covered, ColorQuad color) {
     const Word seen = both(covered, free_[word]);
     if (!seen.any()) return;
-    if (mode_ || color.alpha == kOpaque) hide(word, seen);
+    if (mode_ ? hidesInGroup_ : color.alpha == kOpaque) hide(word, seen);
     Layers& layers = words_[word];
     if (++layers.count > depth_) makeRoom(word, seen);
     if (seen.all() == FillSamples::kAll) return addLayer(&layers, color, PixelLayer::kAll);

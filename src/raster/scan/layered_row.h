@@ -12,16 +12,17 @@ class BandPainter;
 // or over what the target shows.
 //
 // From the nearest fill to the furthest it is noted where each can be seen; what lies in a mask waits until
-// that comes. Then, word by word, the colours are put onto each other from below. In a blend group of opaque
-// colours each hides the others of the group, but not what lies below that.
+// that comes. Then, word by word, the colours are put onto each other from below. In a blend group opaque
+// ones hide the others of the group, but not what lies below that.
 class LayeredRow {
   public:
     explicit LayeredRow(BandPainter& painter) : painter_(painter) {}
 
     void beginPaint(const FillSamples& samples, bool hasBackground);
     void begin(int32_t row);
-    // For the fills that follow; mode 0: they are in none. Masks may lie between those of a group.
-    void enterGroup(uint32_t group, uint8_t mode);
+    // For the next fill; mode 0: it is in none. Masks may lie between those of a group. `hides`: it is opaque
+    // there, whatever the group makes of its colour.
+    void enterGroup(uint32_t group, uint8_t mode, bool hides);
     // `mask`: the number of the one that the fill lies in, or kNone.
     static constexpr uint32_t kNone = ~uint32_t{0};
     void addFill(FillSamples* samples, uint32_t fill, ColorQuad color, uint32_t mask);
@@ -70,6 +71,7 @@ class LayeredRow {
     std::vector<Word> free_, freeAtFirst_;  // no opaque layer is there yet
     uint32_t group_ = 0;
     uint8_t mode_ = 0;
+    bool hidesInGroup_ = false;
     std::vector<HiddenByGroup> hiddenByGroup_;  // what is free again below the group
     std::vector<PixelLayer> layers_;
     std::vector<PixelSamples> samples_;  // that they cover

@@ -230,7 +230,7 @@ TEST(Compositing, SampledLayersInAllForms) {
             constexpr uint32_t kModes[] = {
                 0, 0, 0, 0, kBlendLayer, kBlendMultiply, kBlendDifference, kBlendOverlay};
             const uint32_t mode = i == 0 ? 0 : kModes[random() % std::size(kModes)];
-            layers.push_back({colors[i], isWhole ? PixelLayer::kAll : i, mode, i + 1});
+            layers.push_back({colors[i], isWhole ? PixelLayer::kAll : i, mode, i + 1, i});
             if (isWhole) {
                 samples.push_back({{~0ull, ~0ull, ~0ull, ~0ull}});
             } else {

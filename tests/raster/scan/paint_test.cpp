@@ -392,7 +392,7 @@ TEST(Paint, RowsOfAllKindsLookAlike) {
                 }
             }
             const bool isGrouped = !outer.groups.empty();
-            const bool isOpaque = isGrouped || random() % 100 < opaquePercent;
+            const bool isOpaque = random() % 100 < opaquePercent;
             const uint32_t color = random() & 0xFFFFFF, alpha = isOpaque ? 255 : random() % 255 + 1;
             FillColorRecord* fill =
                 isGrouped || random() % 5
