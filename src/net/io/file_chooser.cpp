@@ -7,6 +7,7 @@
 #include "player/core/player.h"
 #include "player/core/rendering.h"
 #include "player/core/user_action.h"
+#include "security/context.h"
 
 // A dialog that a player has open, or is about to open.
 struct FileQuestion {
@@ -53,9 +54,10 @@ bool FileChooser::browse(SecurityContext& asking, Choose what, std::vector<FileF
                });
 }
 
+// It tells the user who wants his files. What works for several movies at once may have no name.
 bool FileChooser::ask(SecurityContext& asking, Dialog dialog) {
     std::shared_ptr<FileQuestion>& question = NetworkState::of(player_).question;
-    if (question || !beginDialog(player_, asking)) return false;
+    if (question || !asking.url().hasText() || !beginDialog(player_, asking)) return false;
     question.reset(new FileQuestion{handle_, std::move(dialog)});
     asking_ = &asking;
     isAsking_ = true;

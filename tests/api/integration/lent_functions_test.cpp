@@ -154,6 +154,19 @@ TEST_F(LentFunctions, GiveAPageNothingOfItsSectionsSites) {
     EXPECT_EQ(playUrl("$a/main.zmv"), "\nno code\nrefused\n");  // it asks in nobody's name
 }
 
+// Version 9 needs no click for one. The guest is open to nobody, so it has no say in what its page does.
+TEST_F(LentFunctions, OpenNoDialogsWithoutTheNameOfWhoAsks) {
+    serve("b/spy.zmv", od3("addEventListener('addedToStage', new FileReference().browse.call);", "", "", 9));
+    host::shown();
+    playOd3(R"(
+        load("$b/spy.zmv", function(loader:Loader):void {
+            removeChild(loader);
+            addChild(loader);
+            steps.push(function():void { setTimeout(next, 100); });
+        });)");
+    for (const std::string& dialog : host::shown()) EXPECT_FALSE(has(dialog, "Choose a file")) << dialog;
+}
+
 TEST_F(LentFunctions, ReadNoFilesOfTheUserWhoTrustsTheirHost) {
     const std::string trust = host::folder(host::Folder::kData) + "/VovadIdevidTrust";
     std::filesystem::create_directories(trust);
