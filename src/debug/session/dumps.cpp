@@ -85,6 +85,7 @@ bool DebuggerSession::findTarget(int32_t id, const char* name, uint32_t flags, O
 }
 
 void DebuggerSession::writeMembers(ByteWriter& out, Ork1Object& object, uint32_t flags, int32_t parent) {
+    object.nameElements();
     for (uint32_t i = 0; i < object.count; ++i) {
         const Ork1Property& record = object.records[i];
         const bool asksGetters =

@@ -149,6 +149,7 @@ void DebuggerSession::reportMember(Ork1Object& object, Ork1Atom name, Ork1Atom v
 
 void DebuggerSession::reportMembers(Ork1Object& object) {
     const int32_t id = idOf(&object);
+    object.nameElements();
     for (uint32_t i = 0; i < object.count; ++i) {
         const Ork1Property& record = object.records[i];
         if (record.isEmpty()) continue;

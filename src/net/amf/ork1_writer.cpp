@@ -121,6 +121,7 @@ void Ork1AmfWriter::writeMembers() {
             writeWithMarker(record && isWritten(*record) ? record->value.get().plain()
                                                          : Ork1Atom::undefined());
         } else if (!container.isStrict && container.next < object.count) {
+            object.nameElements();
             const Ork1Property& record = object.records[container.next++];
             if (!isWritten(record)) continue;
             const Ork1Atom value = record.value.get().plain();

@@ -270,6 +270,7 @@ void setFlags(Ork1NativeCall& call) {
         object->setLength(0, true);
         return;
     }
+    object->forgetRow();
     auto change = [=](Ork1Property& record) {
         record.setAttributes(uint16_t((record.attributes() & ~clear) | set));
     };

@@ -93,6 +93,7 @@ Ork1Object* Ork1XmlNode::attributes() {
 void Ork1XmlNode::setAttributes(Ork1Object* from) {
     Ork1Object* made = machine().canAccessObject(from, Access::kUse) ? machine().newObject() : nullptr;
     if (!made) return;
+    from->nameElements();
     for (uint32_t i = 0; i < from->count; ++i) {
         const Ork1Property& record = from->records[i];
         if (record.isEmpty() || (record.attributes() & kDontEnumerate)) continue;

@@ -241,6 +241,7 @@ void enumerate(ActionFrame& frame, Ork1Atom value) {
     for (Ork1Object* object = first; object && seen; object = object->getProto()) {
         if (steps++ > Ork1Object::kMaxChain) return machine.reportEndlessChain();
         const bool allDiffer = caseSensitive && object == first;
+        object->nameElements();
         for (uint32_t i = 0; i < object->count; ++i) {
             const Ork1Property& record = object->records[i];
             if (!isEnumerated(record)) continue;

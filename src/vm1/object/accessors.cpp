@@ -18,6 +18,7 @@ Ork1Object* functionOf(Ork1Machine& machine, Ork1Atom value) {
 }  // namespace
 
 Ork1PropertyHooks* Ork1Object::makeHooks(Ork1Atom name, bool caseSensitive) {
+    forgetRow();
     Ork1Extension& own = ensureExtension();
     if (!own.hooks) own.hooks = gcNew<Ork1Hashtable<Ork1PropertyHooks>>(GC::of(this), 0);
     if (!own.hooks) return nullptr;

@@ -46,6 +46,7 @@ void Ork1Object::removeElements(int32_t from, int32_t to) {
         for (int32_t i = from; i < to; ++i) removeElement(i);
         return;
     }
+    nameElements();
     for (uint32_t i = 0; i < count; ++i) {
         const int32_t element = records[i].elementIndex();
         if (records[i].isElement() && element >= from && element < to) removeElement(element);

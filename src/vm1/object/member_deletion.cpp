@@ -6,8 +6,10 @@
 #include "vm1/ork1_machine.h"
 
 void Ork1Object::removeRecord(Ork1Property* record) {
+    if (row != Row::kUnknown && record->isElement()) leaveRow(record);
     if (index) index->remove(index->probe(records, record->key(), true));
     record->clear();
+    while (row != Row::kUnknown && count && records[count - 1].isEmpty()) --count;
 }
 
 bool Ork1Object::deleteMember(Ork1Atom name) {

@@ -30,7 +30,7 @@ Ork1Property* Ork1Object::searchKey(uint32_t key, bool caseSensitive) {
 }
 
 Ork1Property* Ork1Object::searchRecords(Ork1String* name, uint32_t& hint, bool caseSensitive) {
-    Ork1Property* record = searchKey(name->key(), caseSensitive);
+    Ork1Property* record = searchKey(ownKey(name->key()), caseSensitive);
     if (!record) return flags & kOwesArguments ? findOwedArguments(name) : nullptr;
     hint = uint32_t(record - records);
     return record;
@@ -41,7 +41,7 @@ Ork1Property* Ork1Object::searchRecords(Ork1String* name, uint32_t& hint) {
 }
 
 Ork1Property* Ork1Object::searchElements(int32_t element) {
-    Ork1Property* record = searchKey(Ork1String::elementKey(element), true);
+    Ork1Property* record = searchKey(ownKey(Ork1String::elementKey(element)), true);
     if (record) firstElement = uint32_t(record - records) - uint32_t(element);
     return record;
 }

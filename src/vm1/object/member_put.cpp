@@ -159,7 +159,8 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
     }
     const bool inherited = isNew && record;
     if (!record) {
-        record = addRecord(text->key(), text->nameBits(), putFlags);
+        if (row != Row::kUnknown && !continuesRow(text->key(), putFlags)) forgetRow();
+        record = addRecord(ownKey(text->key()), text->nameBits(), putFlags);
         if (!record) return nullptr;
         text->recordHint = count - 1;
         if (ext->hooks && findHooks(name)) record->setAttributes(record->attributes() | kHasHooks);
@@ -197,7 +198,9 @@ Ork1Property* Ork1Object::plainElementToStore(int32_t element) {
     }
     if (ext->hooks || mayInheritSetters() || element >= Ork1Atom::kMaxInteger) return nullptr;
     if (extends) length->value = Ork1Atom::smallInteger(element + 1);
-    return addRecord(Ork1String::elementKey(element), Ork1String::kElementBit, 0);
+    const uint32_t key = Ork1String::elementKey(element);
+    if (row != Row::kUnknown && !continuesRow(key, 0)) forgetRow();
+    return addRecord(ownKey(key), Ork1String::kElementBit, 0);
 }
 
 // Watchers see the value first and may change it, then the setter gets it. Both run scripts, after which the

@@ -135,6 +135,7 @@ bool Ork1Machine::getMemberByName(Ork1Object* object, const char* name, Ork1Atom
 uint32_t Ork1Machine::pushMemberNames(Ork1Object* object) {
     if (!canAccessObject(object, Access::kUse)) return 0;
     uint32_t pushed = 0;
+    object->nameElements();
     for (uint32_t i = object->count; i > 0; --i) {
         const Ork1Property& record = object->records[i - 1];
         if (record.isEmpty() || (record.attributes() & kDontEnumerate)) continue;

@@ -176,7 +176,8 @@ class Ork1Object : public GCRefCounted {
     }
     Ork1Property* findElement(int32_t element) {  // likewise; not below 0
         const uint32_t guess = firstElement + uint32_t(element);
-        const bool isThere = guess < count && records[guess].key() == Ork1String::elementKey(element);
+        const bool isThere =
+            guess < count && records[guess].key() == Ork1String::elementKey(element) + keyOffset;
         return isThere ? &records[guess] : searchElements(element);
     }
     Ork1Property* findResolveRecord();
@@ -251,6 +252,14 @@ class Ork1Object : public GCRefCounted {
     // Puts `added` in the place of `removed` elements, in an array whose elements are all there and mean
     // nothing to anybody. False: it is another object, and as before.
     bool splicePlainArray(int32_t start, int32_t removed, std::span<const Ork1Atom> added, Order order);
+    // For whoever asks `records` for the names of elements, which may have moved since they got them.
+    void nameElements() {
+        if (keyOffset) numberElements(0);
+    }
+    void forgetRow() {  // when not only values change
+        row = Row::kUnknown;
+        nameElements();
+    }
 
     enum Flag : uint8_t {
         kHasAccessors = 1,
@@ -264,16 +273,18 @@ class Ork1Object : public GCRefCounted {
 
     AtomMember1 ownValue = Ork1Atom::undefined();  // what a super object stands for
     uint32_t firstElement = 0;        // a guess at the record of element 0: elements mostly stand in a row
-    uint32_t nameBits = 0;            // of all names that it has had: one without its bits is surely missing
+    uint32_t keyOffset = 0;           // of elements, from the keys of their names
     Member<Ork1Object> protoObject;   // value of "__proto__", when that is an object
     Member<Ork1PropertyTable> index;  // null for small objects
-    Ork1Property* records = nullptr;  // collected
+    Ork1Property* records = nullptr;  // collected; nameElements() before names are read from them
     uint32_t count = 0;               // records in use, emptied ones too
     uint32_t capacity = 0;
     uint8_t flags = 0;
     Ork1Kind kind = kPlainObject;
-    uint32_t protoHint = 0;                    // for the record of "__proto__"
-    uint32_t eventFlags = 0;                   // a bit for each clip event whose handler it holds
+    enum class Row : uint8_t { kUnknown, kRising, kFalling } row = Row::kUnknown;  // see plain_arrays.cpp
+    uint32_t nameBits = 0;    // of all names that it has had: one without its bits is surely missing
+    uint32_t protoHint = 0;   // for the record of "__proto__"
+    uint32_t eventFlags = 0;  // a bit for each clip event whose handler it holds
     Member<SecurityContext> securityContext;   // of the movie whose code made it
     Member<SecurityContext> securityOverride;  // or null
     AtomMember1 functionName = Ork1Atom::undefined();
@@ -302,7 +313,15 @@ class Ork1Object : public GCRefCounted {
     void removeRecord(Ork1Property* record);
     bool mayInheritSetters() const;
     bool takesNewMember(const Ork1String* name) const;
+    uint32_t ownKey(uint32_t key) const { return key & 1 ? key + keyOffset : key; }  // of a name's
     Ork1Property* lengthOfPlainArray();
+    void numberElements(uint32_t offset);
+    bool endsWithRow(int32_t length, Row wanted);
+    bool continuesRow(uint32_t key, uint16_t attributes) const;
+    void leaveRow(const Ork1Property* record);
+    void leaveNames();
+    int32_t spliceRow(int32_t length, int32_t start, int32_t removed, std::span<const Ork1Atom> added);
+    void unshiftFallingRow(int32_t length, std::span<const Ork1Atom> added);
     void moveElements(int32_t start, int32_t removed, int32_t added, Order order, int32_t length);
     Ork1Property* putMemberByAllRules(Ork1Atom name, Ork1Atom value, uint16_t flags);
     Ork1Property* findOwedArguments(Ork1String* name);

@@ -54,6 +54,7 @@ struct Ork1Property {
             GC::markStoredInto(&key_, fromWord(key));
     }
     void renumber(int32_t element) { key_ = Ork1String::elementKey(element); }  // the index must follow
+    void moveKey(uint32_t by) { key_ += by; }                                   // likewise
     void setAttributes(uint16_t bits) { attributes_ = bits; }
     [[gnu::always_inline]] void setValue(
         Ork1Atom newValue) {  // a variable that text fields show keeps its name
