@@ -18,11 +18,11 @@
 #include "display/display_list.h"
 #include "display/tree_walk.h"
 #include "foundation/clock.h"
-#include "memory/plain_account.h"
 #include "memory/references.h"
 #include "memory/survey.h"
 #include "net/local/local_connection.h"
 #include "player/calls/sound.h"
+#include "player/core/collections.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -40,31 +40,22 @@ struct LostClips : ApiService {
         bool isReached = true;
         bool isOver = false;  // its code has failed when nobody reached it
         bool isKept = false;  // it has outlived a collection since: an old word on the stack looks like it
-        uint64_t nextSurvey = 0, rest = 0;
+        GrowingPause untilSurvey;
     };
 
     void presweep() override {
         std::erase_if(away, [](const auto& each) { return !GC::isMarked(each.first) || each.first->parent; });
         for (auto& [top, state] : away) state.isKept |= std::exchange(state.isOver, false);
-        if (!isSparing) pagesAfterFull = 0;
+        core_.player.lifetime.afterFullCollection = {};  // a sparing one puts it back
     }
 
     CollectedList<Member<DisplayObject>> removed;  // in this frame
     // What has left the tree and plays on, or has failed elsewhere. It must not stay for this.
     std::unordered_map<const DisplayObject*, Away> away;
     uint32_t frame = 1;
-    bool isSparing = false;       // a collection that leaves what may come back by itself
-    uint32_t pagesAfterFull = 0;  // that is, after any other; 0: not seen yet
-    int64_t bytesAfterFull = 0;   // of plain memory
-    uint64_t lastCollection = 0, nextCollection = 0, rest = 0;  // microseconds
-    uint64_t surveysPaidUntil = 0;
+    GrowingPause untilCollection;
+    uint64_t surveysPaidUntil = 0;  // microseconds
 };
-
-// The collector works about a microsecond on a page.
-uint64_t shortestRest(const PlayerVmCore& core) {
-    constexpr uint64_t kMicrosecondsPerPage = 100;
-    return kMicrosecondsPerPage * core.gc->pagesInUse();
-}
 
 // By its name; or null.
 DisplayObjectObject* formerParentThatKnows(const DisplayObject& lost) {
@@ -154,21 +145,11 @@ void stopTimelines(DisplayObject& root) {
     }
 }
 
-// Scripts may keep it on purpose. The longer they have, the rarer it is asked about.
-void askSoon(PlayerVmCore& core, LostClips& clips) {
-    constexpr uint64_t kLongestRest = 60'000'000;
-    const uint64_t now = readMicroseconds();
-    if (now < clips.nextCollection) return;
-    const auto isUnseen = [](const auto& each) {
+bool isAnyUnseen(const LostClips& clips) {
+    return std::ranges::any_of(clips.away, [](const auto& each) {
         auto& top = const_cast<DisplayObject&>(*each.first);
         return !top.parent && playsOn(top) && !mayReturn(top);
-    };
-    if (std::ranges::none_of(clips.away, isUnseen)) return;
-    core.player.lifetime.searchRequested = true;
-    clips.lastCollection = now;
-    clips.rest = std::max(clips.rest, shortestRest(core));
-    clips.nextCollection = now + clips.rest;
-    clips.rest = std::min(2 * clips.rest, kLongestRest);
+    });
 }
 
 // Code may hold what only the stack names.
@@ -207,30 +188,12 @@ bool maySurvey(const LostClips& clips, uint64_t now) {
     return clips.surveysPaidUntil <= now + kCredit;
 }
 
-void searchIfRested(PlayerVmCore& core, LostClips& clips, uint64_t now) {
-    if (now < clips.lastCollection + shortestRest(core)) return;
-    clips.lastCollection = now;
-    core.player.lifetime.searchRequested = true;
-}
-
-// After each collection the collector itself waits until much has been taken again. What is spared must not
-// go on for ever because of that.
-bool isMemoryDue(const PlayerVmCore& core, const LostClips& clips) {
-    constexpr int64_t kMostPlainMemory = 32 << 20;
-    const uint32_t most = clips.pagesAfterFull + std::max(clips.pagesAfterFull / 2, core.gc->startThreshold);
-    return core.gc->pagesInUse() > most ||
-           PlainAccount::of(core.gc).bytes() > clips.bytesAfterFull + kMostPlainMemory;
-}
-
-// Others may still speak to those, and they go only with what they are a part of.
-void addConnections(PlayerVmCore& core, const LostClips& clips, std::vector<uint32_t>& spared) {
-    const auto connections = LocalConnections::listening(core.player);
-    if (connections.empty()) return;
-    GCSurvey found(*core.gc);
+// Connections go with the clips of which they are a part.
+void dropParts(const LostClips& clips, std::vector<LocalConnection*>& connections) {
+    if (clips.away.empty() || connections.empty()) return;
+    GCSurvey found(*connections[0]->player.gc);
     for (const auto& [top, state] : clips.away) found.reach(top);
-    for (const LocalConnection* each : connections) {
-        if (!found.isReached(each)) spared.push_back(toWord(each));
-    }
+    std::erase_if(connections, [&](const LocalConnection* each) { return found.isReached(each); });
 }
 
 }  // namespace
@@ -244,10 +207,6 @@ void stopLostClips(PlayerVmCore& core) {
     LostClips& clips = core.service<LostClips>();
     if (core.isRunning()) return;
     ++clips.frame;
-    if (!clips.pagesAfterFull) {
-        clips.pagesAfterFull = core.gc->pagesInUse();
-        clips.bytesAfterFull = PlainAccount::of(core.gc).bytes();
-    }
     if (!clips.removed.empty()) core.gc->reapZeroCountTable();
     for (uint32_t i = 0; i < clips.removed.size(); ++i) {  // accessors of names may remove others
         DisplayObject* const root = clips.removed[i];
@@ -259,26 +218,27 @@ void stopLostClips(PlayerVmCore& core) {
         if (DisplayObjectObject* former = formerParentThatKnows(*root)) former->clearParentReference(*root);
         releaseStreams(*root);
         clips.away[root] = {};
-        clips.rest = 0;
-        clips.nextCollection = std::min(clips.nextCollection, clips.lastCollection + shortestRest(core));
+        clips.untilCollection = {};
     }
     clips.removed.clear();
-    if (!clips.away.empty()) askSoon(core, clips);
+    if (clips.untilCollection.isOver() && isAnyUnseen(clips))
+        collections::askRarely(core.player, clips.untilCollection);
 }
 
-void collectLostClips(PlayerVmCore& core) {
-    LostClips& clips = core.service<LostClips>();
-    if (isMemoryDue(core, clips)) return core.gc->collect();
+std::vector<uint32_t> blocksToSpare(const Player& player) {
+    const auto listening = LocalConnections::listening(player);
+    std::vector<LocalConnection*> connections(listening.begin(), listening.end());
     std::vector<uint32_t> spared;
-    for (const EventDispatcherObject* each : frameListeners(core)) {
-        const auto found = clips.away.find(topOf(*each));
-        if (found == clips.away.end() || !found->second.isOver) spared.push_back(toWord(each));
+    if (player.ork2) {
+        const LostClips& clips = player.ork2->service<LostClips>();
+        for (const EventDispatcherObject* each : frameListeners(*player.ork2)) {
+            const auto found = clips.away.find(topOf(*each));
+            if (found == clips.away.end() || !found->second.isOver) spared.push_back(toWord(each));
+        }
+        dropParts(clips, connections);
     }
-    addConnections(core, clips, spared);
-    const GCRootRegion roots(core.gc, spared.data(), spared.size() * sizeof spared[0]);
-    clips.isSparing = true;
-    core.gc->collect();
-    clips.isSparing = false;
+    for (const LocalConnection* each : connections) spared.push_back(toWord(each));
+    return spared;
 }
 
 bool isOver(const DisplayObject& object) {
@@ -289,7 +249,7 @@ bool isOver(const DisplayObject& object) {
     LostClips::Away& state = clips.away[&top];
     const uint64_t now = readMicroseconds();
     if (!state.isOver) {
-        if (now < state.nextSurvey) return false;
+        if (!state.untilSurvey.isOver()) return false;
         if (state.askedIn != clips.frame) {
             // What nobody has asked about yet mostly fails in the next frame, too: then there is an answer.
             if (!maySurvey(clips, now)) return !state.askedIn || !state.isReached;
@@ -297,11 +257,11 @@ bool isOver(const DisplayObject& object) {
         }
         state.isOver = !state.isReached;
     }
-    if (state.isOver && !state.isKept) searchIfRested(core, clips, now);
-    if (state.isReached) {  // it may fail in each frame
-        state.rest = std::max(2 * state.rest, shortestRest(core));
-        state.nextSurvey = now + state.rest;
+    if (state.isOver && !state.isKept) {
+        clips.untilCollection = {};
+        collections::askRarely(core.player, clips.untilCollection);
     }
+    if (state.isReached) state.untilSurvey.begin(core.player);  // it may fail in each frame
     return state.isOver;
 }
 

@@ -7,19 +7,25 @@
 // would bother the user.
 #pragma once
 
+#include <vector>
+
 #include "api/integration/core.h"
 #include "vm2/exec/exception.h"
 
 class DisplayObject;
+class Player;
 
 namespace ork2 {
 
 void leftTree(DisplayObject& object);
-void stopLostClips(PlayerVmCore& core);     // once in each frame
-void collectLostClips(PlayerVmCore& core);  // all that no script reaches, but not what hears frames
+void stopLostClips(PlayerVmCore& core);  // once in each frame
+
+// What a sparing collection leaves: whoever hears frames, and connections.
+std::vector<uint32_t> blocksToSpare(const Player& player);
 
 // An object whose code has failed when a frame made it run: has it only done so because nobody needs it?
-// Finding out takes time: with much in memory it may have to wait, and until then the answer is yes.
+// Finding out takes time: with much in memory it may have to wait, and until then the last answer holds. The
+// first one is yes.
 bool isOver(const DisplayObject& object);
 
 // Code that a frame runs for an object that is not on the stage.

@@ -45,8 +45,8 @@ void finishFrame(Player& player) {
     execute(player, FrameEvents::kSend);
 }
 
-void collectLost(Player& player) {
-    player.ork2 ? collectLostClips(*player.ork2) : player.gc->collect();
+std::vector<uint32_t> blocksToSpare(const Player& player) {
+    return ork2::blocksToSpare(player);
 }
 
 bool isRunning(const Player& player) {

@@ -13,6 +13,7 @@
 #include "net/amf/stream.h"
 #include "net/streaming/net_endpoint.h"
 #include "player/calls/local_connections.h"
+#include "player/core/collections.h"
 #include "player/core/player.h"
 #include "security/kept_apart.h"
 #include "security/scoped_context.h"
@@ -167,6 +168,14 @@ std::string LocalConnection::fullName(std::string_view name) const {
 
 // --- Listening
 
+// In this player. Its caller must not keep it: the collector sees the stack.
+[[gnu::noinline]] HiddenRef<const void> LocalConnections::holderOf(const std::string& name) const {
+    const auto found = std::ranges::find_if(listeners_, [&](const LocalConnection* each) {
+        return equalsNoCase(each->name_.c_str(), name.c_str());
+    });
+    return found == listeners_.end() ? HiddenRef<const void>() : HiddenRef<const void>(*found);
+}
+
 bool LocalConnection::connect(std::string_view name) {
     assert(script_thread::isCurrent());
     if (isListening() || name.find(':') != name.npos || name.find('\0') != name.npos) return false;
@@ -190,8 +199,9 @@ bool LocalConnection::connect(std::string_view name) {
         player.gc->reapZeroCountTable();
         isAdded = add();
     }
-    if (!isAdded) {
-        player.gc->collect();
+    const HiddenRef<const void> holder = isAdded ? HiddenRef<const void>() : all.holderOf(wanted);
+    if (holder) {
+        collections::collectNow(player, holder);
         isAdded = add();
     }
     if (!isAdded) return false;

@@ -124,6 +124,7 @@ class LocalConnections : public GCRootRegion {
         std::optional<LocalExchange> exchange_;
     };
 
+    HiddenRef<const void> holderOf(const std::string& name) const;
     void enterNamesAgain(LocalExchange& exchange);
     bool fetch(LocalExchange& exchange);
     void deliverNext();

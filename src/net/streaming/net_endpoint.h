@@ -92,6 +92,7 @@ struct StreamingState : GCRootRegion {
     void sendCalls();
 
     CollectedList<Member<NetEndpoint>> served;
+    uint32_t begun = 0;  // streams that have played
     std::unique_ptr<LocalConnections> localConnections;
     std::vector<std::shared_ptr<RtmpChannel>> closing;  // until their threads have stopped
 

@@ -13,7 +13,7 @@
 #include "net/io/url_stream.h"
 #include "net/rtmp/rtmp_channel.h"
 #include "peer/glue/peer_connection.h"
-#include "player/core/lifetime.h"
+#include "player/core/collections.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/security_manager.h"
@@ -58,18 +58,25 @@ class NetStream::Download final : public LoadTarget {
     bool hasBegun_ = false;
 };
 
-// Finds out with each collection whether a script still reaches a stream that plays. Until then the player
-// keeps it.
+// The player keeps a stream that plays. This finds out with each collection who else does.
 class NetStream::Reach final : public GCMarkedLast {
   public:
-    explicit Reach(const NetStream& stream) : GCMarkedLast({&stream}), stream_(stream) {}
-    bool isLost() const { return isLost_; }
+    explicit Reach(const NetStream& stream)
+        : GCMarkedLast({&stream}), number(++StreamingState::of(stream.player).begun), stream_(stream) {}
+
+    const uint32_t number;     // in the order in which they begin
+    bool isLost = false;       // no script can stop it, or let it go on, and nobody sees it
+    bool wasKnown = false;     // since it plays
+    bool isMovieLost = false;  // that has made it
 
   private:
-    void othersMarked() override { isLost_ = !GC::isMarked(stream_.scriptObject()); }
+    void othersMarked() override {
+        isLost = !GC::isMarked(stream_.scriptObject()) && !stream_.isAttached();
+        wasKnown |= !isLost;
+        isMovieLost = !stream_.maker() || !GC::isMarked(stream_.maker());
+    }
 
     const NetStream& stream_;
-    bool isLost_ = false;
 };
 
 NetStream::NetStream(NetConnection& connectedBy, MovieThread* maker, SecurityContext* context,
@@ -94,12 +101,12 @@ NetStream::~NetStream() {
 AccessStatus NetStream::play(const char* name, Range range) {
     assert(script_thread::isCurrent());
     close();
-    // This one may be meant to take the place of another, which scripts no longer know.
-    player.lifetime.collectionRequested |=
-        std::ranges::any_of(StreamingState::of(player).served, [](NetEndpoint* each) {
-            const auto* const stream = dynamic_cast<NetStream*>(each);
-            return stream && stream->reach_;
-        });
+    const AccessStatus access = start(name, range);
+    followReach();  // now: soon the script may know only the next one
+    return access;
+}
+
+AccessStatus NetStream::start(const char* name, Range range) {
     if (joinServer()) {
         playFromServer(name, range);
         return AccessStatus::kAllowed;
@@ -225,13 +232,30 @@ void NetStream::fillBuffer() {
     if (file_) file_->pollStatus(*this);
 }
 
-// One that no script can stop any more goes on only while somebody sees it or listens.
+bool NetStream::isAttached() const {
+    return !monitors_.empty() || playback.video.source.isWatched();
+}
+
+// Scripts often forget a stream when they make the next one, which is to take its place. But a file that only
+// a function has ever known goes on beside others: it comes to its end, as what servers send may not.
+bool NetStream::isReplaced() const {
+    const auto isNext = [this](NetEndpoint* each) {
+        const auto* const other = dynamic_cast<NetStream*>(each);
+        return other && other->reach_ && other->reach_->number > reach_->number && other->maker() == maker();
+    };
+    return (reach_->wasKnown || !file_) && std::ranges::any_of(StreamingState::of(player).served, isNext);
+}
+
+// What nobody knows any more plays to its end. If it is paused, its own handlers may let it go on when there
+// is enough of it.
 void NetStream::followReach() {
-    const bool plays = isBusy() && role_ != Role::kPublisher;
-    if (reach_ && reach_->isLost() && monitors_.empty() && !playback.video.source.isWatched()) {
+    const bool plays = isBusy() && role_ != Role::kPublisher, stands = playback.isPaused() && hasBeenFull_;
+    const bool isLost = reach_ && reach_->isLost;
+    if (isLost && (reach_->isMovieLost || stands || isReplaced())) {
         close();
     } else if (plays != (reach_ != nullptr)) {
         reach_ = plays ? std::make_unique<Reach>(*this) : nullptr;
+        if (plays) collections::ask(player, Collection::kSparing);  // for those that it replaces
     }
 }
 

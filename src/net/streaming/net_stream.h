@@ -75,12 +75,15 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
         LiveAudioSource** slot;
     };
 
+    AccessStatus start(const char* name, Range range);
     void openFile(const char* name);
 
     void clear();
 
     bool isBusy() const override { return role_ != Role::kNone || (file_ && !file_->hasFinished()); }
     virtual const void* scriptObject() const = 0;  // by which scripts know it
+    bool isAttached() const;                       // to what shows or plays it
+    bool isReplaced() const;
     void followReach();
     void service() override;
     void stop() override { close(); }

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 struct Character;
 class DisplayObject;
@@ -18,7 +19,8 @@ namespace api_calls {
 // --- The player. These do nothing until a movie has needed the machine.
 void executeQueued(Player& player);  // constructors and frame scripts
 void finishFrame(Player& player);    // the same, with the events that each frame has once
-void collectLost(Player& player);    // what no script reaches, but not what may come back by itself
+// What may still do something by itself, though no script reaches it; as words.
+std::vector<uint32_t> blocksToSpare(const Player& player);
 void serviceSounds(Player& player);  // asks for samples, and tells of sounds that have ended
 bool isRunning(const Player& player);
 int runningVersion(const Player& player);  // whose rules the running code follows; 0: none runs

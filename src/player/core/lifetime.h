@@ -1,6 +1,7 @@
 #pragma once
 
 #include "player/core/awaited_files.h"
+#include "player/core/collections.h"
 
 // Where a player stands between its first movie and its own end, whatever it plays.
 struct Lifetime {
@@ -9,11 +10,11 @@ struct Lifetime {
     bool resetting = false;
     bool hasWindow = false;
     bool quitRequested = false;
-    // At the end of the play step: a full collection; or one that leaves what may still do something by
-    // itself, though no script knows it.
-    bool collectionRequested = false, searchRequested = false;
-    bool printing = false;      // movies stand still meanwhile
-    AwaitedFiles awaitedFiles;  // likewise
+    Collection wantedCollection = Collection::kNone;  // by this play step
+    uint64_t lastRareCollection = 0;                  // microseconds
+    HeldMemory afterFullCollection;                   // nothing: it was not looked at yet
+    bool printing = false;                            // movies stand still meanwhile
+    AwaitedFiles awaitedFiles;                        // likewise
     bool inPlayStep = false;
     double stepStart = 0;  // of the frame that is played; milliseconds
     double frameDue = 0;   // when the next frame is played; milliseconds

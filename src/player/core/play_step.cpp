@@ -25,6 +25,7 @@
 #include "player/calls/storage.h"
 #include "player/calls/streaming.h"
 #include "player/calls/text.h"
+#include "player/core/collections.h"
 #include "player/core/devices.h"
 #include "player/core/lifetime.h"
 #include "player/core/play_step.h"
@@ -182,12 +183,7 @@ struct PlayStep {
     }
 
     static bool collect(Player& player) {
-        const bool searches = std::exchange(player.lifetime.searchRequested, false);
-        if (std::exchange(player.lifetime.collectionRequested, false)) {
-            player.gc->collect();
-        } else if (searches) {
-            api_calls::collectLost(player);
-        }
+        collections::carryOut(player);
         player.gc->reapZeroCountTable();
         player.gc->step();
         return true;

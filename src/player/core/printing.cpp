@@ -13,6 +13,7 @@
 #include "foundation/numbers.h"
 #include "foundation/patience.h"
 #include "platform/host/print.h"
+#include "player/core/collections.h"
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/lifetime.h"
@@ -181,12 +182,12 @@ PrintState::PrintState(Player& player, GCRefCounted& owner, bool outlastsRun)
 
 bool print_jobs::begin(Player& player, GCRefCounted& owner, bool outlastsRun) {
     if (player.print && !player.print->owner) {  // objects that name each other may still be counted
-        player.gc->collect();
+        collections::collectNow(player);
         if (!player.print->known->get()) end(player);
     }
     if (player.print) return false;
     player.print = new PrintState(player, owner, outlastsRun);
-    player.lifetime.collectionRequested = true;  // with this frame's end most of those that are dropped go
+    collections::ask(player, Collection::kSparing);  // most of those that are dropped go with this frame
     return true;
 }
 

@@ -18,6 +18,10 @@ EndsWithMovie::~EndsWithMovie() {
     allEnding.pop_back();
 }
 
+const MovieThread* EndsWithMovie::maker() const {
+    return movie_ ? static_cast<const MovieThread*>(movie_->get()) : nullptr;
+}
+
 // Others may go meanwhile, and the last take their places.
 void EndsWithMovie::endAllOf(const MovieThread& movie) {
     for (size_t i = allEnding.size(); i-- > 0;) {

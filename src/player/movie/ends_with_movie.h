@@ -19,6 +19,7 @@ class EndsWithMovie {
   protected:
     explicit EndsWithMovie(MovieThread* movie);  // null: only the player's end is its own
     ~EndsWithMovie();
+    const MovieThread* maker() const;  // null: it has ended
 
   private:
     virtual void movieStopped() = 0;

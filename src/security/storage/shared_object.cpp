@@ -13,7 +13,7 @@
 #include "memory/root_region.h"
 #include "memory/script_thread.h"
 #include "net/streaming/shared_object_link.h"
-#include "player/core/lifetime.h"
+#include "player/core/collections.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
@@ -410,7 +410,7 @@ void SharedObjects::service() {
         if (!object.isLost()) {
             // Saving has shown the parts. The next collection tells whether a script holds one of them.
             object.knowsParts_ = object.reach_ != SharedObject::Reach::kReached;
-            player_.lifetime.searchRequested |= object.knowsParts_;
+            if (object.knowsParts_) collections::ask(player_, Collection::kSparing);
             return;
         }
         leaveServer(object);

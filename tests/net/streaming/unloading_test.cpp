@@ -151,4 +151,47 @@ TEST(Unloading, aStreamThatNoScriptReachesFallsSilent) {
     }
 }
 
+// Nothing names it, whatever comes and goes meanwhile, and what the function starts next is heard beside it.
+TEST(Unloading, musicThatAFunctionHasStartedPlaysOn) {
+    const std::vector files = {file("first", longTone(1000)), file("second", longTone(300))};
+    const std::string od2 = R"(#movie 8 160x100 50
+        var nc = new NetConnection(), page = createEmptyMovieClip("page", 1);
+        nc.connect(null);
+        function start(song) { var ns = new NetStream(nc); ns.play(song); }
+        page.loadMovie("page.zmv");
+        setTimeout(function() { start("first"); }, 100);
+        setTimeout(function() { page.unloadMovie(); }, 300);
+        setTimeout(function() { start("second"); }, 1500);
+#file page.zmv
+#movie 8 160x100 50
+        function start() { this.onStatus = null; }
+#end
+)";
+    const std::string od3 = R"(#movie 10 160x100 50 od3
+        var nc:NetConnection = new NetConnection(), page:Loader = addChild(new Loader()) as Loader;
+        nc.connect(null);
+        function start(song:String):void { new NetStream(nc).play(song); }
+        page.load(new URLRequest("page.zmv"));
+        setTimeout(start, 100, "first");
+        setTimeout(function():void { page.unloadAndStop(); }, 300);
+        setTimeout(function():void {
+            var clock:Sprite = new Sprite(), frames:int = 0;
+            clock.addEventListener("enterFrame", function(e:Event):void { if (++frames == 35) trace("clock"); });
+        }, 1100);
+        setTimeout(start, 1500, "second");
+#file page.zmv
+#movie 10 160x100 50 od3
+#end
+)";
+    for (const auto& [source, trace] : {std::pair(od2, ""), std::pair(od3, "clock ")}) {
+        Cinema cinema(Cinema::Whole{source}, files);
+        cinema.play(1000);
+        cinema.player->gc->collect();
+        EXPECT_NEAR(cinema.play(300).back(), 1000, 10) << source;
+        cinema.play(500);
+        EXPECT_NEAR(cinema.play(300).back(), 1300, 10) << source;
+        EXPECT_EQ(cinema.trace(), trace);
+    }
+}
+
 }  // namespace

@@ -7,9 +7,8 @@
 #include "api/display/objects.h"
 #include "api/integration/core.h"
 #include "display/display_list.h"
-#include "foundation/clock.h"
 #include "memory/marked_last.h"
-#include "player/core/lifetime.h"
+#include "player/core/collections.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
@@ -35,29 +34,19 @@ struct Guests : ApiService {
     using ApiService::ApiService;
     std::vector<std::unique_ptr<Guest>> all;
     size_t hidden = 0;
-    uint64_t nextCollection = 0, rest = 0;  // microseconds
+    GrowingPause untilCollection;
 };
 
 bool isOnStage(const DisplayObject& root) {
     return DisplayObjectObject::of(&root)->isOnStage();
 }
 
-// Scripts may drop a hidden one at any time, and nothing else may need a collection then. The longer they
-// have kept it, the rarer it is.
-void collectSoon(Player& player, Guests& guests) {
-    constexpr uint64_t kShortestRest = 1000000, kRestPerPage = 100;
+// Scripts may drop a hidden one at any time, and nothing else may need a collection then.
+void askForHidden(Player& player, Guests& guests) {
     const auto isHidden = [](const auto& guest) { return !isOnStage(guest->root); };
     const auto hidden = size_t(std::ranges::count_if(guests.all, isHidden));
-    const uint64_t now = readMicroseconds();
-    const uint64_t shortest = std::max(kShortestRest, kRestPerPage * player.gc->pagesInUse());
-    const size_t before = std::exchange(guests.hidden, hidden);
-    if (!hidden || hidden != before) guests.rest = shortest;
-    if (!before) guests.nextCollection = now + shortest;
-    guests.nextCollection = std::min(guests.nextCollection, now + guests.rest);
-    if (now < guests.nextCollection) return;
-    player.lifetime.collectionRequested = true;
-    guests.rest *= 2;
-    guests.nextCollection = now + guests.rest;
+    if (std::exchange(guests.hidden, hidden) != hidden) guests.untilCollection = {};
+    if (hidden) collections::askRarely(player, guests.untilCollection);
 }
 
 }  // namespace
@@ -89,13 +78,13 @@ void endLostGuests(PlayerVmCore& core) {
         const bool isLost = std::exchange(all[i]->isLost, false) && root.timeline;
         if (isLost && !isOnStage(root)) {
             endGuest(root);
-            core.player.lifetime.collectionRequested = true;  // before what is around it brings the next one
+            collections::ask(core.player, Collection::kSparing);  // what is around it may bring the next one
         }
         const bool isReplaced = root.timeline && root.timeline != all[i]->movie;
         if (isReplaced) all[i] = std::make_unique<Guest>(root);
     }
     std::erase_if(all, [](const auto& guest) { return !guest->root.timeline; });
-    collectSoon(core.player, guests);
+    askForHidden(core.player, guests);
 }
 
 }  // namespace ork2

@@ -20,7 +20,7 @@
 #include "foundation/strings/byte_text.h"
 #include "net/io/content_request.h"
 #include "player/calls/sound.h"
-#include "player/core/lifetime.h"
+#include "player/core/collections.h"
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/movie/damage.h"
@@ -123,7 +123,7 @@ void stopMovie(PlayerVmCore& core, MovieThread& movie) {
 void closeStoredObjectsSoon(Player& player, const DisplayObject& root) {
     const bool hasCode = root.timeline && root.timeline->movie->contentKind == MovieThread::kMovie;
     if (hasCode && player.storage && !player.storage->objects.all().empty())
-        player.lifetime.collectionRequested = true;
+        collections::ask(player, Collection::kSparing);
 }
 
 // Of a file that has come as it is.
@@ -557,7 +557,7 @@ void LoaderNatives::_unload(NativeCall& call, LoaderObject* self, bool stop, boo
     self->endWhatHasNotBegun();
     self->contentLoaderInfo->reset();
     self->removeContent(stop ? LoaderObject::Stop::kYes : LoaderObject::Stop::kNo);
-    if (gc) PlayerVmCore::of(call.core).player.lifetime.collectionRequested = true;
+    if (gc) collections::ask(PlayerVmCore::of(call.core).player, Collection::kFull);
 }
 
 }  // namespace ork2
