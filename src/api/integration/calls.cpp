@@ -88,8 +88,10 @@ void movieOpened(MovieThread& movie) {
 
 void movieRefused(MovieThread& movie) {
     LoaderInfoObject* const info = LoaderInfoObject::ifMade(movie);
-    if (!info || !info->loader || info->loader->targetMovie != &movie) return;
-    info->loader->refuse(ErrorId::kSandboxLocalKinds, movie.loaderUrl.text.text(), movie.url.text.text());
+    Load* const load = info && info->loader ? info->loader->find(movie) : nullptr;
+    if (!load) return;
+    info->loader->refuse(*load, ErrorId::kSandboxLocalKinds, movie.loaderUrl.text.text(),
+                         movie.url.text.text());
 }
 
 void dataArrived(MovieThread& movie) {

@@ -59,8 +59,8 @@ DisplayObject* addImage(DisplayObject& field, std::string_view name, Make make) 
 void imageArrived(LoaderObject& loader) {
     DisplayObject* const parent = loader.nativeObject ? loader.nativeObject->parent.get() : nullptr;
     if (TextField* const field = parent ? TextField::of(*parent) : nullptr)
-        onImageLoaded(*field, *loader.nativeObject, loader.contentLoaderInfo->width,
-                      loader.contentLoaderInfo->height);
+        onImageLoaded(*field, *loader.nativeObject, loader.contentLoaderInfo->load->width,
+                      loader.contentLoaderInfo->load->height);
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ struct BusyLoaders : ApiService {
     void movieStopped(MovieThread& movie) override {
         for (uint32_t i = all.size(); i-- > 0;) {
             if (i >= all.size() || !all[i]->isLoadingFor(movie) || all[i]->isHandedOverBy(movie)) continue;
-            all[i]->endLoading();
+            all[i]->endForGood();
         }
     }
 
@@ -54,48 +54,46 @@ struct BusyLoaders : ApiService {
 class LoaderTarget final : public MovieTarget {
   public:
     // With `joinsDomain` the movie becomes the loader's own, so its site must allow that.
-    LoaderTarget(LoaderObject& loader, SecurityContext& caller, bool joinsDomain)
-        : MovieTarget(*loader.targetMovie->player, 0, &caller, joinsDomain),
-          loader_(loader),
-          target_(*loader.targetMovie) {}
+    LoaderTarget(LoaderObject& loader, Load& load, SecurityContext& caller, bool joinsDomain)
+        : MovieTarget(*load.movie->player, 0, &caller, joinsDomain), loader_(loader), load_(load) {}
 
     void onRefused(Refusal refusal) override {
         const ErrorId why = refusal == kOfHeaders ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
-        if (isWanted()) loader_.refuse(why, urlOf(*requester_), target_.initialUrl.text.text());
+        if (isWanted()) loader_.refuse(load_, why, urlOf(*requester_), load_.movie->initialUrl.text.text());
     }
     bool unload() override { return false; }
 
     void onResponse() override {
         MovieTarget::onResponse();
         if (!isWanted()) return;
-        loader_.httpStatus = statusCode;
+        load_.httpStatus = statusCode;
         if (matchPrefixNoCase(headers.getValue("Content-Disposition").c_str(), "attachment")) {
-            loader_.refuse(ErrorId::kLoadedAttachment, url.text.text());
+            loader_.refuse(load_, ErrorId::kLoadedAttachment, url.text.text());
         }
     }
     void onContentLength(int64_t length) override {
         if (!announce()) return;
         MovieTarget::onContentLength(length);
-        loader_.reportProgress();
+        loader_.reportProgress(load_);
     }
     bool onProgress(const uint8_t* data, uint32_t count) override {
         if (!announce()) return false;
         MovieTarget::onProgress(data, count);
-        if (count && isWanted()) loader_.reportProgress();
+        if (count && isWanted()) loader_.reportProgress(load_);
         return isWanted();
     }
     void onEnd(bool success) override {
         if (!isWanted()) return;
-        loader_.httpStatus = statusCode;
-        loader_.transferFailed = !success;
-        const bool hadTotal = target_.totalBytes > 0;
+        load_.httpStatus = statusCode;
+        load_.transferFailed = !success;
+        const bool hadTotal = load_.movie->totalBytes > 0;
         MovieTarget::onEnd(success);
-        if (success && !hadTotal && isWanted()) loader_.reportProgress();
+        if (success && !hadTotal && isWanted()) loader_.reportProgress(load_);
     }
 
   private:
-    MovieThread* openMovie() override { return isWanted() ? &target_ : nullptr; }
-    bool isWanted() const override { return loader_.targetMovie == &target_; }
+    MovieThread* openMovie() override { return isWanted() ? load_.movie.get() : nullptr; }
+    bool isWanted() const override { return loader_.newest() == &load_; }
 
     // "open" waits for the first sign of the file: one that is not there sends none.
     bool announce() {
@@ -108,7 +106,7 @@ class LoaderTarget final : public MovieTarget {
     }
 
     LoaderObject& loader_;
-    MovieThread& target_;
+    Load& load_;
     bool announced_ = false;
 };
 
@@ -192,7 +190,7 @@ void endHiddenLoads(const MovieThread& section) {
 }
 
 LoaderObject::LoaderObject(VTable* vtable, ScriptObject* prototype)
-    : DisplayObjectContainerObject(vtable, prototype), overtaken_(GC::of(this)) {
+    : DisplayObjectContainerObject(vtable, prototype), loads_(GC::of(this)) {
     createNativeObject(nullptr);
     captureCreationStack();
     contentLoaderInfo =
@@ -203,11 +201,12 @@ LoaderObject::LoaderObject(VTable* vtable, ScriptObject* prototype)
 
 LoaderObject::~LoaderObject() = default;
 
-MovieThread& LoaderObject::beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking) {
+Load& LoaderObject::beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking) {
     makeWay();
     PlayerToplevel& top = PlayerToplevel::of(this);
     MovieThread* movie = MovieThread::create(&top.player());
-    if (!movie) top.throwMemoryError();
+    Load* const load = movie ? gcNew<Load>(top.gc(), 0, *movie) : nullptr;
+    if (!load) top.throwMemoryError();
     movie->url = movie->initialUrl = url;
     movie->loaderUrl = creatorContext->url();
     movie->parentMovie = &top.currentMovie();
@@ -223,45 +222,79 @@ MovieThread& LoaderObject::beginLoad(const Url& url, ApplicationDomainObject& do
     if (!top.player().displayList.placeCharacter(nullptr, record)) top.throwMemoryError();
     movie->lendTo(&top.currentSecurityContext());
 
-    targetMovie = contentLoaderInfo->movie = movie;
-    applicationDomain_ = contentLoaderInfo->applicationDomain = &domain;
-    httpStatus = 0;
-    transferFailed = false;
+    load->domain = &domain;
+    loads_.add(load);
+    contentLoaderInfo->load = load;
     updateBusy();
-    return *movie;
+    return *load;
 }
 
 void LoaderObject::updateBusy() {
     BusyLoaders& busy = PlayerVmCore::of(core()).service<BusyLoaders>();
     busy.remove(this);
-    if (targetMovie || !overtaken_.empty()) busy.all.add(this);
+    if (!loads_.empty()) busy.all.add(this);
 }
 
-static bool isConstructed(const MovieThread& movie) {
-    return DisplayObjectObject::of(movie.displayObject);
+uint32_t LoaderObject::indexOf(const Load& load) const {
+    uint32_t i = 0;
+    while (i < loads_.size() && loads_[i] != &load) ++i;
+    return i;
 }
 
-bool LoaderObject::isAboutToBegin() const {
-    const MovieThread* movie = targetMovie;
-    return movie && movie->hasEnded() && !movie->hasFailed() && movie->displayObject &&
-           !isConstructed(*movie);
+Load* LoaderObject::find(const MovieThread& movie) const {
+    for (uint32_t i = 0; i < loads_.size(); ++i) {
+        if (loads_[i]->movie == &movie) return loads_[i];
+    }
+    return nullptr;
+}
+
+Load* LoaderObject::newest() const {
+    Load* const last = loads_.empty() ? nullptr : loads_[loads_.size() - 1].get();
+    return last && !last->isOvertaken ? last : nullptr;
+}
+
+// What has begun plays on with the frames it has.
+void LoaderObject::end(Load& load) {
+    if (!runs(load)) return;
+    loads_.removeAt(indexOf(load));
+    updateBusy();
+    MovieThread& movie = *load.movie;
+    if (load.hasBegun() && movie.hasEnded()) return;
+    movie.player->displayList.loadingMovies.remove(&movie);
+    const bool isAboutToStart = movie.displayObject && movie.currentFrame >= 0 && !load.hasBegun();
+    if (isAboutToStart) stopUnshown(movie);
+}
+
+// Nothing shows it, so nothing else could ever stop it.
+void LoaderObject::stopUnshown(MovieThread& movie) {
+    DisplayObject& root = *movie.displayObject;
+    root.flags &= ~DisplayObject::kAwaitsOrk2Object;
+    stopContent(PlayerVmCore::of(core()), root, *movie.parentMovie);
+    removeGuest(root);
+}
+
+void LoaderObject::endWhatHasNotBegun() {
+    for (uint32_t i = loads_.size(); i-- > 0;) {
+        if (i < loads_.size() && loads_[i]->isAboutToBegin()) end(*loads_[i]);
+    }
 }
 
 // Sections also ask for what takes their own place, by the Loader of whoever shows them.
 bool LoaderObject::isLoadingFor(const MovieThread& section) const {
-    const MovieThread* movie = targetMovie ? targetMovie : overtaken_[0];
     const bool isItsOwn =
         creatorContext == section.securityContext ||
         (nativeObject && section.displayObject && nativeObject->isSelfOrDescendantOf(section.displayObject));
-    return isItsOwn && movie->parentMovie == &section;
+    return isItsOwn && loads_[loads_.size() - 1]->movie->parentMovie == &section;
 }
 
 // It may have shown the first frames of what still arrives.
-void LoaderObject::endLoading() {
-    MovieThread* const begun = targetMovie && isConstructed(*targetMovie) ? targetMovie.get() : nullptr;
-    abandonLoad();
-    endWhatHasNotBegun();
-    if (begun) stopContent(PlayerVmCore::of(core()), *begun->displayObject, *begun->parentMovie);
+void LoaderObject::endForGood() {
+    while (!loads_.empty()) {
+        Load& load = *loads_[loads_.size() - 1];
+        const MovieThread& movie = *load.movie;
+        end(load);
+        if (load.hasBegun()) stopContent(PlayerVmCore::of(core()), *movie.displayObject, *movie.parentMovie);
+    }
 }
 
 // It is what asks for something, itself or by an event.
@@ -283,118 +316,85 @@ bool LoaderObject::isHandedOverBy(const MovieThread& section) {
 
 // It is the content already, and nobody has heard of it. When it asks for the next one itself, it is done.
 bool LoaderObject::showsNewContent() const {
-    const DisplayObject* shown = content ? content->nativeObject.get() : nullptr;
-    const MovieThread* movie = targetMovie;
-    if (!shown || !movie || !movie->hasEnded() || contentLoaderInfo->hasStarted()) return false;
-    return movieOf(*shown) == movie && !isAsking(PlayerVmCore::of(core()), *movie);
+    const Load* const load = newest();
+    return load && load == shown_ && content->nativeObject && load->movie->hasEnded() && !load->isTold &&
+           !isAsking(PlayerVmCore::of(core()), *load->movie);
 }
 
 void LoaderObject::makeWay() {
-    const bool isShown = showsNewContent();
-    if (!isShown && !isAboutToBegin()) return abandonLoad();
-    contentWasOvertaken_ |= isShown;
+    Load* const load = newest();
+    if (!load) return;
+    if (!showsNewContent() && !load->isAboutToBegin()) return end(*load);
     // Those that the same script has asked for come one after the other. What had its time is done.
     const auto isNew = [](const MovieThread& movie) {
         return movie.currentFrame < 0 && !movie.isImporting();
     };
-    while (!overtaken_.empty() && !isNew(*overtaken_[0])) endOvertaken(*overtaken_[0]);
-    if (targetMovie) overtaken_.add(std::exchange(targetMovie, nullptr).get());
+    while (runs(*load) && loads_[0] != load && !isNew(*loads_[0]->movie)) passOver(*loads_[0]);
+    load->isOvertaken = load->hasArrived = true;
 }
 
-bool LoaderObject::isOvertaken(const MovieThread& movie) const {
-    return indexOfOvertaken(movie) < overtaken_.size();
-}
-
-uint32_t LoaderObject::indexOfOvertaken(const MovieThread& movie) const {
-    uint32_t i = 0;
-    while (i < overtaken_.size() && overtaken_[i] != &movie) ++i;
-    return i;
-}
-
-void LoaderObject::abandonLoad() {
-    if (!targetMovie) return;
-    MovieThread& movie = *targetMovie;
-    targetMovie = nullptr;
-    applicationDomain_ = nullptr;  // its code keeps the movie
-    updateBusy();
-    giveUp(movie);
-}
-
-void LoaderObject::endWhatHasNotBegun() {
-    if (isAboutToBegin()) abandonLoad();
-    for (uint32_t i = overtaken_.size(); i-- > 0;) {
-        if (i < overtaken_.size() && !isConstructed(*overtaken_[i])) endOvertaken(*overtaken_[i]);
-    }
-}
-
-void LoaderObject::endOvertaken(MovieThread& movie) {
-    overtaken_.removeAt(indexOfOvertaken(movie));
-    updateBusy();
-    isConstructed(movie) ? contentLoaderInfo->overtakenDone(movie) : giveUp(movie);
-}
-
-// What has started plays on with the frames it has; what has not never will.
-void LoaderObject::giveUp(MovieThread& movie) {
-    movie.player->displayList.loadingMovies.remove(&movie);
-    const bool isAboutToStart = movie.displayObject && movie.currentFrame >= 0 && !isConstructed(movie);
-    if (isAboutToStart) endUnshown(movie);
-}
-
-// Nothing shows it, so nothing else could ever stop it.
-void LoaderObject::endUnshown(MovieThread& movie) {
-    DisplayObject& root = *movie.displayObject;
-    root.flags &= ~DisplayObject::kAwaitsOrk2Object;
-    stopContent(PlayerVmCore::of(core()), root, *movie.parentMovie);
-    removeGuest(root);
+// What shows is told of before it goes.
+void LoaderObject::passOver(Load& load) {
+    if (load.hasBegun()) contentLoaderInfo->firstFrameDone(*load.movie);
+    end(load);
 }
 
 // Code of another site never joins the domain that was asked for. It gets a new one, which shares nothing.
-void LoaderObject::bindApplicationDomain() {
-    MovieThread& movie = *targetMovie;
+void LoaderObject::bindApplicationDomain(Load& load) {
+    MovieThread& movie = *load.movie;
     SecurityContext& rights = *movie.securityContext;
     const bool hasCode = movie.contentKind == MovieThread::kMovie;
     if (hasCode && !movie.usesOrk2() &&
         PlayerVmCore::of(core()).service<SecuritySettings>().refusesOrk1Movies) {
-        refuse(ErrorId::kOrk1LoadBlocked, "");
+        refuse(load, ErrorId::kOrk1LoadBlocked, "");
     } else if (!hasCode || rights.exactRecord == movie.parentMovie->securityContext->exactRecord) {
-        if (hasCode && !applicationDomain_->securityContext) applicationDomain_->securityContext = &rights;
-        PlayerCodeContext::make(movie, applicationDomain_->domainEnv);
+        if (hasCode && !load.domain->securityContext) load.domain->securityContext = &rights;
+        PlayerCodeContext::make(movie, load.domain->domainEnv);
     } else {
         rights.exactRecord->toplevel = nullptr;
         PlayerCodeContext* own = PlayerCodeContext::of(movie);
         if (!own) return;
-        enterScripts(PlayerVmCore::of(core()), nullptr, own, [&] {
-            applicationDomain_ = ApplicationDomainObject::of(own->toplevel(), *own);
-            contentLoaderInfo->applicationDomain = applicationDomain_;
-        });
+        enterScripts(PlayerVmCore::of(core()), nullptr, own,
+                     [&] { load.domain = ApplicationDomainObject::of(own->toplevel(), *own); });
     }
 }
 
-void LoaderObject::reportProgress() {
+void LoaderObject::reportProgress(Load& load) {
     PlayerVmCore& vm = PlayerVmCore::of(core());
     const PseudoFrame frame(vm, "[progressEvent]");
-    dispatchProgressEvent(*contentLoaderInfo, vm.name<"progress">(), targetMovie->bytesReceived,
-                          targetMovie->totalBytes);
-    contentLoaderInfo->progressTold();
+    dispatchProgressEvent(*contentLoaderInfo, vm.name<"progress">(), load.movie->bytesReceived,
+                          load.movie->totalBytes);
+    contentLoaderInfo->progressTold(load);
 }
 
 // --- The content
 
-void LoaderObject::attachContent(DisplayObjectObject& loaded, MovieThread& movie) {
-    while (!overtaken_.empty() && overtaken_[0] != &movie) endOvertaken(*overtaken_[0]);
+void LoaderObject::begin(Load& load, DisplayObjectObject& root) {
+    // An image is shown by a movie that the player has made up; scripts get only the picture.
+    DisplayObjectObject* const picture = load.movie->contentKind > MovieThread::kMovie
+                                             ? DisplayObjectObject::of(root.nativeObject->firstChild)
+                                             : nullptr;
+    DisplayObjectObject& loaded = picture ? *picture : root;
+    while (runs(load) && loads_[0] != &load) passOver(*loads_[0]);
     removeContentForNext();
-    if (!expects(movie)) return;
+    if (!runs(load)) return;
     content = &loaded;
-    contentWasOvertaken_ = isOvertaken(movie);
+    shown_ = &load;
     if (nativeObject && !loaded.isOnStage()) addChildAt(&loaded);
 }
 
 // Two calls in a row, as by a double click, leave one section playing.
 void LoaderObject::removeContentForNext() {
-    if (showsNewContent()) return;
-    const DisplayObject* shown = content ? content->nativeObject.get() : nullptr;
-    const bool nobodyWantedIt = contentWasOvertaken_ && shown && shown->parent == nativeObject;
+    if (!content || showsNewContent()) return;
+    const DisplayObject* shown = content->nativeObject;
+    const bool nobodyWantedIt = shown_->isOvertaken && shown && shown->parent == nativeObject;
     removeContent(nobodyWantedIt ? Stop::kYes : Stop::kNo);
+}
+
+void LoaderObject::unload(Stop stop) {
+    endWhatHasNotBegun();
+    contentLoaderInfo->load = nullptr;
+    removeContent(stop);
 }
 
 void LoaderObject::removeContent(Stop stop) {
@@ -402,6 +402,7 @@ void LoaderObject::removeContent(Stop stop) {
     if (!old) return;
     PlayerToplevel& top = PlayerToplevel::of(this);
     content = nullptr;
+    forget(*std::exchange(shown_, nullptr));
     dispatchEventOfType(*contentLoaderInfo, top.vm().name<"unload">());
     DisplayObject* shown = old->nativeObject;
     if (!shown) return;
@@ -412,15 +413,22 @@ void LoaderObject::removeContent(Stop stop) {
     removeGuest(*shown);
 }
 
+// What still arrives goes on, but nobody hears that it is complete.
+void LoaderObject::forget(Load& load) {
+    load.isForgotten = true;
+    if (load.movie->hasEnded()) end(load);
+}
+
 // It may show elsewhere by now, or have been unloaded without being stopped.
 void LoaderObject::contentDamaged(MovieThread& movie) {
     PlayerVmCore& vm = PlayerVmCore::of(core());
-    const bool isLoading = targetMovie == &movie, isContent = contentLoaderInfo->movie == &movie;
-    const bool isTold = !isLoading && (movie.hasFailed() || !movie.framesLoaded());  // by fail()
+    Load* const load = find(movie);
+    const bool isContent = contentLoaderInfo->load && contentLoaderInfo->load->movie == &movie;
+    const bool isTold = !load && (movie.hasFailed() || !movie.framesLoaded());  // by fail()
     enterScripts(vm, nullptr, PlayerCodeContext::of(*movie.parentMovie), [&] {
         if (!isContent) return stopContent(vm, *movie.displayObject, *movie.parentMovie);
-        abandonLoad();
-        contentLoaderInfo->reset();
+        if (load) end(*load);
+        contentLoaderInfo->load = nullptr;
         removeContent(Stop::kYes);
     });
     if (isContent && !isTold) reportError(movie, errorOf(movie));
@@ -428,18 +436,18 @@ void LoaderObject::contentDamaged(MovieThread& movie) {
 
 // --- The end of a load
 
-void LoaderObject::finish() {
-    abandonLoad();
-    if (httpStatus) dispatchHTTPStatusEvent(*contentLoaderInfo, httpStatus);
+void LoaderObject::finish(Load& load) {
+    end(load);
+    if (load.httpStatus) dispatchHTTPStatusEvent(*contentLoaderInfo, load.httpStatus);
 }
 
-void LoaderObject::fail() {
-    const MovieThread& movie = *targetMovie;
-    const bool hasBegun = movie.bytesReceived && httpStatus < 400;  // an error's page is not the file
-    const ErrorId why = !transferFailed ? errorOf(movie)
-                        : hasBegun      ? ErrorId::kLoadNeverCompleted
-                                        : ErrorId::kUrlNotFound;
-    finish();
+void LoaderObject::fail(Load& load) {
+    const MovieThread& movie = *load.movie;
+    const bool hasBegun = movie.bytesReceived && load.httpStatus < 400;  // an error's page is not the file
+    const ErrorId why = !load.transferFailed ? errorOf(movie)
+                        : hasBegun           ? ErrorId::kLoadNeverCompleted
+                                             : ErrorId::kUrlNotFound;
+    finish(load);
     reportError(movie, why);
 }
 
@@ -454,8 +462,8 @@ void LoaderObject::reportError(const MovieThread& movie, ErrorId why) {
     dispatchIOErrorEvent(*contentLoaderInfo, why, hasUrl ? movie.initialUrl.text.text() : nullptr);
 }
 
-void LoaderObject::refuse(ErrorId why, const char* first, const char* second) {
-    finish();
+void LoaderObject::refuse(Load& load, ErrorId why, const char* first, const char* second) {
+    finish(load);
     if (!mustTell(PlayerVmCore::of(core()).name<"securityError">())) return;
     dispatchSecurityErrorEvent(*contentLoaderInfo, why, first, second ? second : "");
 }
@@ -488,7 +496,7 @@ void LoaderNatives::_load(NativeCall& call, LoaderObject* self, URLRequestObject
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(request, "request");
     request->refuseDigest();
-    self->contentLoaderInfo->reset();
+    self->contentLoaderInfo->load = nullptr;
     self->removeContentForNext();
     self->makeWay();
 
@@ -506,9 +514,9 @@ void LoaderNatives::_load(NativeCall& call, LoaderObject* self, URLRequestObject
     }
 
     Unwound<Url> url(top.player().resolveMovieUrl(sent.url.text()));
-    MovieThread& movie = self->beginLoad(*url, *applicationDomain, deblocking);
-    if (securityDomain) movie.rights = MovieThread::Rights::kImported;
-    sent.loadTarget = std::make_unique<LoaderTarget>(*self, caller, securityDomain);
+    Load& load = self->beginLoad(*url, *applicationDomain, deblocking);
+    if (securityDomain) load.movie->rights = MovieThread::Rights::kImported;
+    sent.loadTarget = std::make_unique<LoaderTarget>(*self, load, caller, securityDomain);
     submitContentRequest(top.player(), std::move(*made), checkPolicyFile);
 }
 
@@ -517,7 +525,7 @@ void LoaderNatives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayOb
                                SecurityDomainObject* securityDomain, double deblocking) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(bytes, "bytes");
-    self->contentLoaderInfo->reset();
+    self->contentLoaderInfo->load = nullptr;
     self->removeContentForNext();
     if (bytes->bytes().empty()) top.throwArgumentError(ErrorId::kLoadBytesEmpty);
     if (securityDomain)
@@ -533,30 +541,29 @@ void LoaderNatives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayOb
 
     // A copy: the listeners of "progress" may change the array.
     Unwound<std::vector<uint8_t>> file(bytes->bytes().begin(), bytes->bytes().end());
-    MovieThread& movie = self->beginLoad(caller.url(), *applicationDomain, deblocking);
+    Load& load = self->beginLoad(caller.url(), *applicationDomain, deblocking);
+    MovieThread& movie = *load.movie;
     movie.rights = MovieThread::Rights::kFromBytes;
     movie.setTotalBytes(int32_t(file->size()));
-    self->reportProgress();
-    if (self->targetMovie != &movie) return;
+    self->reportProgress(load);
+    if (self->newest() != &load) return;
     movie.pushData(file->data(), uint32_t(file->size()));
     movie.loadComplete(true);
-    self->reportProgress();
+    self->reportProgress(load);
 }
 
 // Nobody could stop what begins after this, or after an unload: whoever leaves it mostly drops the Loader,
 // too.
 void LoaderNatives::close(NativeCall& call, LoaderObject* self) {
-    const bool isOpen = self->targetMovie && !self->targetMovie->hasEnded();
-    if (isOpen) self->abandonLoad();
+    Load* const load = self->newest();
+    const bool isOpen = load && !load->movie->hasEnded();
+    if (isOpen) self->end(*load);
     self->endWhatHasNotBegun();
     if (!isOpen) PlayerToplevel::of(call).throwIOError(ErrorId::kStreamNotOpen);
 }
 
-// A load that runs goes on.
 void LoaderNatives::_unload(NativeCall& call, LoaderObject* self, bool stop, bool gc) {
-    self->endWhatHasNotBegun();
-    self->contentLoaderInfo->reset();
-    self->removeContent(stop ? LoaderObject::Stop::kYes : LoaderObject::Stop::kNo);
+    self->unload(stop ? LoaderObject::Stop::kYes : LoaderObject::Stop::kNo);
     if (gc) collections::ask(PlayerVmCore::of(call.core).player, Collection::kFull);
 }
 

@@ -2,20 +2,16 @@
 //
 // What arrives goes into a movie whose root has no parent at first. That movie starts with a play step, never
 // inside the call that loads it; its root becomes the content once it is constructed. Every event may begin
-// another load, so after each the Loader asks whether `targetMovie` is still the same.
+// another load, so after each the Loader asks whether the same one still runs.
 //
 // A load may begin when the one before has come and not begun, in each frame even, or several times in one.
 // That one is then overtaken: it becomes the content all the same, until the next has come.
 #pragma once
 
-#include "api/display/objects.h"
-#include "memory/collected_list.h"
-
-class MovieThread;
+#include "api/display/loading/load.h"
 
 namespace ork2 {
 
-class ApplicationDomainObject;
 class LoaderInfoObject;
 
 class LoaderObject final : public DisplayObjectContainerObject {
@@ -23,52 +19,52 @@ class LoaderObject final : public DisplayObjectContainerObject {
     LoaderObject(VTable* vtable, ScriptObject* prototype);
     ~LoaderObject() override;
 
+    // --- Loads. They run until end(), which tells nobody.
+
     // The movie has the caller's rights until its header has arrived.
-    MovieThread& beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking);
-    void makeWay();  // for the next load: the one that runs is overtaken or given up
-    void abandonLoad();
+    Load& beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking);
+    void makeWay();                              // for the next one: the one that runs is overtaken or ends
+    Load* find(const MovieThread& movie) const;  // null: none that runs
+    Load* newest() const;                        // null: none runs, but those that are overtaken
+    void end(Load& load);                        // what has not begun never will
     void endWhatHasNotBegun();
     bool isLoadingFor(const MovieThread& section) const;  // by its wish
     bool isHandedOverBy(const MovieThread& section);
-    void endLoading();  // for good: nobody will see what comes
-    bool isOvertaken(const MovieThread& movie) const;
-    void endOvertaken(MovieThread& movie);
-    void endUnshown(MovieThread& movie);  // it has begun, and another load has come before it was the content
-    bool expects(const MovieThread& movie) const { return &movie == targetMovie || isOvertaken(movie); }
-    void bindApplicationDomain();  // when the header has arrived
-    void reportProgress();
-
-    void attachContent(DisplayObjectObject& loaded, MovieThread& movie);
-    enum class Stop { kNo, kYes };
-    void removeContent(Stop stop);
-    void removeContentForNext();
-
-    void contentDamaged(MovieThread& movie);  // that it has loaded
+    void endForGood();                       // nobody will see what comes, or has begun
+    void bindApplicationDomain(Load& load);  // when the header has arrived
+    void reportProgress(Load& load);
 
     // Each ends the load and sends "httpStatus", if one is known.
-    void finish();
-    void fail();
-    void refuse(ErrorId why, const char* first, const char* second = nullptr);
+    void finish(Load& load);
+    void fail(Load& load);
+    void refuse(Load& load, ErrorId why, const char* first, const char* second = nullptr);
+
+    // --- The content
+
+    void begin(Load& load, DisplayObjectObject& root);  // it is constructed
+    void stopUnshown(MovieThread& movie);               // constructed, when its load has ended
+    enum class Stop { kNo, kYes };
+    void unload(Stop stop);
+    void removeContentForNext();
+    void contentDamaged(MovieThread& movie);  // that it has loaded
 
     Member<LoaderInfoObject> contentLoaderInfo;
     Member<DisplayObjectObject> content;
-    Member<MovieThread> targetMovie;  // of the load that runs, or null
-    int32_t httpStatus = 0;           // 0: none
-    bool transferFailed = false;
     void (*onInit)(LoaderObject&) = nullptr;  // for a text that shows the content between its words
 
   private:
-    uint32_t indexOfOvertaken(const MovieThread& movie) const;
-    bool isAboutToBegin() const;  // all has come, and its first frame has not run
+    uint32_t indexOf(const Load& load) const;
+    bool runs(const Load& load) const { return indexOf(load) < loads_.size(); }
+    void passOver(Load& load);
     bool showsNewContent() const;
-    void giveUp(MovieThread& movie);
+    void removeContent(Stop stop);
+    void forget(Load& load);
     void updateBusy();
     bool mustTell(const String* event) const;
     void reportError(const MovieThread& movie, ErrorId why);
 
-    Member<ApplicationDomainObject> applicationDomain_;
-    CollectedList<Member<MovieThread>> overtaken_;  // the oldest first, each until its "complete"
-    bool contentWasOvertaken_ = false;
+    CollectedList<Member<Load>> loads_;  // that run, the newest last
+    Member<Load> shown_;                 // whose content it is
 };
 
 // What the section has loaded, and others in it, and what shows nowhere: none of its scripts can show it now.

@@ -36,50 +36,51 @@ LoaderInfoObject* LoaderInfoObject::of(MovieThread& movie) {
     PlayerCodeContext& context = *PlayerCodeContext::ifMade(movie);
     const PseudoFrame frame(context.toplevel().core(), nullptr, &context);
     auto* info = context.toplevel().constructInternal<LoaderInfoObject>(LoaderInfoNatives::kClass);
-    info->movie = &movie;
-    info->applicationDomain = ApplicationDomainObject::of(context.toplevel(), context);
+    info->load = gcNew<Load>(context.toplevel().gc(), 0, movie);
+    if (!info->load) context.toplevel().throwMemoryError();
+    info->load->domain = ApplicationDomainObject::of(context.toplevel(), context);
     movie.loaderInfo = info;
     return info;
 }
 
-void LoaderInfoObject::reset() {
-    movie = nullptr;
-    applicationDomain = nullptr;
-    ready = completeIsDue_ = false;
-    width = height = 0;
+MovieThread* LoaderInfoObject::movie() const {
+    return load ? load->movie.get() : nullptr;
+}
+
+bool LoaderInfoObject::isReady() const {
+    return load && load->isTold;
 }
 
 DisplayObjectObject* LoaderInfoObject::content() const {
-    return loader ? loader->content.get() : DisplayObjectObject::of(movie->displayObject);
+    return loader ? loader->content.get() : DisplayObjectObject::of(movie()->displayObject);
 }
 
 SecurityContext* LoaderInfoObject::loaderContext() const {
-    return loader ? loader->creatorContext : movie->securityContext;
+    return loader ? loader->creatorContext : movie()->securityContext;
 }
 
 SecurityContext* LoaderInfoObject::contentContext() const {
-    if (!loader) return movie->securityContext;
+    if (!loader) return movie()->securityContext;
     if (loader->content) return loader->content->creatorContext;
-    const bool isBeingConstructed = movie && DisplayObjectObject::of(movie->displayObject);
-    return isBeingConstructed ? movie->securityContext.get() : nullptr;
+    const bool isBeingConstructed = load && load->hasBegun();
+    return isBeingConstructed ? movie()->securityContext.get() : nullptr;
 }
 
 // --- The load
 
-bool LoaderInfoObject::isCurrent(const MovieThread& from) const {
-    return !loader || loader->targetMovie == &from;
+Load* LoaderInfoObject::loadOf(const MovieThread& from) const {
+    return loader ? loader->find(from) : load.get();
 }
 
 void LoaderInfoObject::opened(MovieThread& from) {
-    if (!loader || !isCurrent(from)) return;
-    hasStarted_ = hasAllData_ = false;
-    loader->bindApplicationDomain();
+    Load* const known = loadOf(from);
+    if (loader && known) loader->bindApplicationDomain(*known);
 }
 
 // A Loader tells of its own progress, also before there is a movie.
 void LoaderInfoObject::dataArrived(MovieThread& from) {
     const std::pair<uint32_t, int32_t> counts(from.bytesReceived, from.totalBytes);
-    if (loader || std::exchange(reported_, counts) == counts) return;
+    if (loader || std::exchange(load->reported, counts) == counts) return;
     dispatchProgressEvent(*this, PlayerVmCore::of(core()).name<"progress">(), from.bytesReceived,
                           from.totalBytes);
 }
@@ -87,87 +88,70 @@ void LoaderInfoObject::dataArrived(MovieThread& from) {
 void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
     MovieThread& from = *root.nativeObject->timeline->movie;
     if (!loader) return;
-    if (!loader->expects(from)) {  // its constructor has begun the next load
-        if (!root.nativeObject->parent) loader->endUnshown(from);
+    Load* const begun = loadOf(from);
+    if (!begun) {  // its constructor has begun the next load
+        if (!root.nativeObject->parent) loader->stopUnshown(from);
         return;
     }
     root.creatorContext = from.securityContext;  // its loader has made the object for a first machine's movie
     if (isGuestRoot(*root.nativeObject)) guestArrived(*root.nativeObject);
-    // An image is shown by a movie that the player has made up; scripts get only the picture.
-    DisplayObjectObject* picture = from.contentKind > MovieThread::kMovie
-                                       ? DisplayObjectObject::of(root.nativeObject->firstChild)
-                                       : nullptr;
-    loader->attachContent(picture ? *picture : root, from);
+    loader->begin(*begun, root);
 }
 
 void LoaderInfoObject::rootFailed(MovieThread& from) {
-    if (!loader) return;
-    if (isCurrent(from)) loader->abandonLoad();
-    if (loader->isOvertaken(from)) loader->endOvertaken(from);
+    Load* const failed = loadOf(from);
+    if (loader && failed) loader->end(*failed);
 }
 
 void LoaderInfoObject::firstFrameDone(MovieThread& from) {
-    if (loader && loader->isOvertaken(from)) return loader->endOvertaken(from);
-    if (!isCurrent(from)) return;
-    hasStarted_ = true;
-    tellInit(from);
-    if (isCurrent(from) && hasAllData_) endLoad();
+    Load* const begun = loadOf(from);
+    if (!begun || begun->isForgotten) return;
+    tellInit(*begun);
+    if (loadOf(from) == begun && begun->hasArrived) tellEnd(*begun);
 }
 
-void LoaderInfoObject::tellInit(MovieThread& from) {
-    movie = &from;
-    ready = true;
-    width = from.frameRect.xmax / kTwipsPerPixel;
-    height = from.frameRect.ymax / kTwipsPerPixel;
+void LoaderInfoObject::tellInit(Load& begun) {
+    load = &begun;
+    begun.isTold = true;
+    begun.width = begun.movie->frameRect.xmax / kTwipsPerPixel;
+    begun.height = begun.movie->frameRect.ymax / kTwipsPerPixel;
     dispatchEventOfType(*this, PlayerVmCore::of(core()).name<"init">());
-    if (loader && loader->onInit) loader->onInit(*loader);
-}
-
-// Its listeners find it here. Then the bytes are again those of the load that runs.
-void LoaderInfoObject::overtakenDone(MovieThread& from) {
-    if (!loader->content) return;
-    MovieThread* const next = movie;
-    ApplicationDomainObject* const nextDomain = applicationDomain;
-    if (const PlayerCodeContext* code = PlayerCodeContext::ifMade(from))
-        applicationDomain = ApplicationDomainObject::of(code->toplevel(), *code);
-    tellInit(from);
-    if (movie == &from) tellComplete();
-    if (movie != &from || !next) return;
-    movie = next;
-    applicationDomain = nextDomain;
+    if (load == &begun && loader && loader->onInit) loader->onInit(*loader);
 }
 
 void LoaderInfoObject::dataEnded(MovieThread& from) {
-    if (!isCurrent(from)) return;
-    if (from.hasFailed() || !from.framesLoaded()) {
-        if (loader) return loader->fail();
+    Load* const ended = loadOf(from);
+    if (!ended) return;
+    ended->hasArrived = !from.hasFailed() && from.framesLoaded();
+    if (ended->hasArrived) {
+        if (ended->isForgotten) return loader->end(*ended);
+        if (ended->isTold) tellEnd(*ended);
+    } else if (!loader) {
         dispatchIOErrorEvent(*this, ErrorId::kLoadNeverCompleted, nullptr);
     } else {
-        completeIsDue_ = hasAllData_ = true;
-        if (hasStarted_) endLoad();
+        ended->isOvertaken ? loader->end(*ended) : loader->fail(*ended);
     }
 }
 
 // The list stays as it is from now on: its dispatcher changes a copy.
-void LoaderInfoObject::progressTold() {
+void LoaderInfoObject::progressTold(Load& load) {
     ListenerList* const all = getListenerList(PlayerVmCore::of(core()).name<"progress">(), false);
-    if (all && all != informed_) ++all->readers;
-    informed_ = all;
+    if (all && all != load.informed) ++all->readers;
+    load.informed = all;
 }
 
 // A section with a preloader of its own begins when its last byte has long come. It hears of that, as a main
 // movie does. Who has heard it does not hear it again: shells ask for the next file then.
-void LoaderInfoObject::tellSectionOfProgress(const MovieThread& from) {
+void LoaderInfoObject::tellSectionOfProgress(const Load& done) {
     onlyNewHear_ = true;
-    dispatchProgressEvent(*this, PlayerVmCore::of(core()).name<"progress">(), from.bytesReceived,
-                          from.totalBytes);
+    dispatchProgressEvent(*this, PlayerVmCore::of(core()).name<"progress">(), done.movie->bytesReceived,
+                          done.movie->totalBytes);
     onlyNewHear_ = false;
-    informed_ = nullptr;
 }
 
 void LoaderInfoObject::invokeListeners(EventObject& event) {
     if (!std::exchange(onlyNewHear_, false)) return EventDispatcherObject::invokeListeners(event);
-    ListenerList* const before = informed_;
+    ListenerList* const before = load->informed;
     ListenerList* const now = getListenerList(event.type, false);
     if (!now || now == before) return;
     const auto hasHeard = [&](const Listener& listener) {
@@ -181,25 +165,20 @@ void LoaderInfoObject::invokeListeners(EventObject& event) {
     --now->readers;
 }
 
-// A load that has been unloaded between its first frame and its last byte ends in silence.
-void LoaderInfoObject::endLoad() {
-    if (loader && !(ready && completeIsDue_)) return loader->abandonLoad();
-    completeIsDue_ = false;
+// Its listeners find it here. Then the bytes are again those of the load that runs.
+void LoaderInfoObject::tellEnd(Load& done) {
     if (loader) {
-        const MovieThread& from = *movie;
-        tellSectionOfProgress(from);
-        if (!isCurrent(from)) return;
-        loader->finish();
+        tellSectionOfProgress(done);
+        if (loadOf(*done.movie) != &done) return;
+        loader->finish(done);
     } else {
-        dataArrived(*movie);  // from the disk all has come before the first script could listen
+        dataArrived(*done.movie);  // from the disk all has come before the first script could listen
     }
-    tellComplete();
-}
-
-void LoaderInfoObject::tellComplete() {
     PlayerVmCore& vm = PlayerVmCore::of(core());
     dispatchEventOfType(*this, vm.name<"complete">());
     broadcast(vm, Broadcast::kAllComplete, this);
+    Load* const next = loader && load == &done ? loader->newest() : nullptr;
+    if (next) load = next;
 }
 
 // --- Natives
@@ -211,14 +190,14 @@ String* urlText(NativeCall& call, const SecurityContext* context) {
 }
 
 void checkReady(const LoaderInfoObject& info) {
-    if (!info.ready) info.toplevel().throwError(ErrorId::kNotSufficientlyLoaded);
+    if (!info.isReady()) info.toplevel().throwError(ErrorId::kNotSufficientlyLoaded);
 }
 
 const MovieThread& checkMovieInfo(const LoaderInfoObject& info) {
     checkReady(info);
-    if (info.movie->contentKind != MovieThread::kMovie)
+    if (info.movie()->contentKind != MovieThread::kMovie)
         info.toplevel().throwError(ErrorId::kLoadedIsNotMovie);
-    return *info.movie;
+    return *info.movie();
 }
 
 // Up to version 9 the two sides of a load cannot be asked for before "init".
@@ -256,17 +235,17 @@ String* LoaderInfoNatives::get_url(NativeCall& call, LoaderInfoObject* self) {
 }
 
 uint32_t LoaderInfoNatives::get_bytesLoaded(NativeCall&, LoaderInfoObject* self) {
-    return self->movie ? self->movie->bytesReceived : 0;
+    return self->movie() ? self->movie()->bytesReceived : 0;
 }
 
 uint32_t LoaderInfoNatives::get_bytesTotal(NativeCall&, LoaderInfoObject* self) {
-    return self->movie ? uint32_t(std::max(self->movie->totalBytes, 0)) : 0;
+    return self->movie() ? uint32_t(std::max(self->movie()->totalBytes, 0)) : 0;
 }
 
 ByteArrayObject* LoaderInfoNatives::get_bytes(NativeCall& call, LoaderInfoObject* self) {
-    if (!self->movie) return nullptr;
+    if (!self->movie()) return nullptr;
     PlayerToplevel& top = PlayerToplevel::of(call);
-    const MovieThread& movie = *self->movie;
+    const MovieThread& movie = *self->movie();
     if (!movie.headerRead()) return ByteArrayObject::make(top, {});  // whose they are is not known yet
     if (!top.checkAccess(movie.securityContext, "LoaderInfo.bytes")) return nullptr;
     return ByteArrayObject::make(PlayerToplevel::of(callersToplevel(top)),
@@ -275,7 +254,7 @@ ByteArrayObject* LoaderInfoNatives::get_bytes(NativeCall& call, LoaderInfoObject
 
 Atom LoaderInfoNatives::get_parameters(NativeCall& call, LoaderInfoObject* self) {
     ScriptObject* parameters = callersToplevel(call.toplevel()).newObject();
-    const char* query = self->movie ? std::strchr(self->movie->url.text.text(), '?') : nullptr;
+    const char* query = self->movie() ? std::strchr(self->movie()->url.text.text(), '?') : nullptr;
     if (!query) return parameters->atom();
     ++query;
     Unwound<std::vector<std::pair<std::string, std::string>>> variables(
@@ -293,7 +272,7 @@ EventDispatcherObject* LoaderInfoNatives::get_sharedEvents(NativeCall&, LoaderIn
 }
 
 ApplicationDomainObject* LoaderInfoNatives::get_applicationDomain(NativeCall& call, LoaderInfoObject* self) {
-    ApplicationDomainObject* domain = self->applicationDomain;
+    ApplicationDomainObject* domain = self->load ? self->load->domain.get() : nullptr;
     if (!domain || !domain->securityContext) return nullptr;
     PlayerToplevel& top = PlayerToplevel::of(call);
     SecurityContext& caller = top.currentSecurityContext();
@@ -317,18 +296,19 @@ String* LoaderInfoNatives::get_contentType(NativeCall& call, LoaderInfoObject* s
         {"image/jpeg", MovieThread::kJpeg},
         {"image/png", MovieThread::kPng},
         {"image/gif", MovieThread::kGif}};
-    return self->ready ? PlayerToplevel::of(call).enumName(kTypes, "contentType", self->movie->contentKind)
-                       : nullptr;
+    return self->isReady()
+               ? PlayerToplevel::of(call).enumName(kTypes, "contentType", self->movie()->contentKind)
+               : nullptr;
 }
 
 int32_t LoaderInfoNatives::get_width(NativeCall&, LoaderInfoObject* self) {
     checkReady(*self);
-    return self->width;
+    return self->load->width;
 }
 
 int32_t LoaderInfoNatives::get_height(NativeCall&, LoaderInfoObject* self) {
     checkReady(*self);
-    return self->height;
+    return self->load->height;
 }
 
 uint32_t LoaderInfoNatives::get_zmvVersion(NativeCall&, LoaderInfoObject* self) {

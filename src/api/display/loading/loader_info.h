@@ -4,8 +4,6 @@
 // still names its Loader's, which has forgotten it, so everything that a movie reports names the movie.
 #pragma once
 
-#include <utility>
-
 #include "api/events/dispatcher.h"
 
 class MovieThread;
@@ -13,9 +11,9 @@ class SecurityContext;
 
 namespace ork2 {
 
-class ApplicationDomainObject;
 class DisplayObjectObject;
 class LoaderObject;
+struct Load;
 
 class LoaderInfoObject final : public EventDispatcherObject {
   public:
@@ -26,8 +24,6 @@ class LoaderInfoObject final : public EventDispatcherObject {
     static LoaderInfoObject* of(MovieThread& movie);
     static LoaderInfoObject* ifMade(const MovieThread& movie);
 
-    void reset();  // for the next load
-
     // --- From the movie, in this order; but its data may end at any time
 
     void opened(MovieThread& from);  // it has its header and its own rights
@@ -36,35 +32,27 @@ class LoaderInfoObject final : public EventDispatcherObject {
     void rootFailed(MovieThread& from);  // instead: its constructor has thrown, and nothing follows
     void firstFrameDone(MovieThread& from);
     void dataEnded(MovieThread& from);
-    void overtakenDone(MovieThread& from);  // its first frame, though the next load has begun
 
-    void progressTold();                             // to all who listen now
-    bool hasStarted() const { return hasStarted_; }  // the load: "init" has been sent
+    void progressTold(Load& load);  // to all who listen now
+    MovieThread* movie() const;     // null: it shows no load
+    bool isReady() const;           // "init" has been sent
     DisplayObjectObject* content() const;
     SecurityContext* loaderContext() const;
     SecurityContext* contentContext() const;  // null until the constructor of a Loader's content runs
 
-    Member<MovieThread> movie;
     Member<LoaderObject> loader;
-    Member<ApplicationDomainObject> applicationDomain;
+    Member<Load> load;  // that it shows: the last one that was asked for or told
     Member<EventDispatcherObject> sharedEvents;
-    bool ready = false;  // "init" has been sent
-    int32_t width = 0, height = 0;
 
   private:
     bool hidesForeignListeners() const override { return true; }
     void invokeListeners(EventObject& event) override;
-    bool isCurrent(const MovieThread& from) const;
-    void endLoad();
-    void tellInit(MovieThread& from);
-    void tellComplete();
-    void tellSectionOfProgress(const MovieThread& from);
+    Load* loadOf(const MovieThread& from) const;  // null: it is over
+    void tellInit(Load& begun);
+    void tellEnd(Load& done);
+    void tellSectionOfProgress(const Load& done);
 
-    bool hasStarted_ = false, hasAllData_ = false;  // of the load; unlike the others they outlast an unload
-    bool completeIsDue_ = false;
-    std::pair<uint32_t, int32_t> reported_;  // of the bytes, and how many there are
-    Member<ListenerList> informed_;          // of them, by a Loader
-    bool onlyNewHear_ = false;               // the event that is on its way
+    bool onlyNewHear_ = false;  // the event that is on its way
 };
 
 }  // namespace ork2
