@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "api/display/loading/guests.h"
+#include "api/display/loading/loader.h"
 #include "api/display/movie_clip.natives.h"
 #include "api/display/objects.h"
 #include "api/display/simple_button.h"
@@ -45,6 +46,7 @@ struct LostClips : ApiService {
 
     void presweep() override {
         std::erase_if(away, [](const auto& each) { return !GC::isMarked(each.first) || each.first->parent; });
+        std::erase_if(unloaded, [](const auto* each) { return !GC::isMarked(each); });
         for (auto& [top, state] : away) state.isKept |= std::exchange(state.isOver, false);
         core_.player.lifetime.afterFullCollection = {};  // a sparing one puts it back
     }
@@ -52,6 +54,7 @@ struct LostClips : ApiService {
     CollectedList<Member<DisplayObject>> removed;  // in this frame
     // What has left the tree and plays on, or has failed elsewhere. It must not stay for this.
     std::unordered_map<const DisplayObject*, Away> away;
+    std::vector<const MovieThread*> unloaded;  // what they have made is not spared
     uint32_t frame = 1;
     GrowingPause untilCollection;
     uint64_t surveysPaidUntil = 0;  // microseconds
@@ -188,6 +191,13 @@ bool maySurvey(const LostClips& clips, uint64_t now) {
     return clips.surveysPaidUntil <= now + kCredit;
 }
 
+bool isSpared(const LostClips& clips, const EventDispatcherObject& listener) {
+    const auto found = clips.away.find(topOf(listener));
+    if (found != clips.away.end() && found->second.isOver) return false;
+    return !listener.nativeObject ||
+           std::ranges::find(clips.unloaded, movieOf(*listener.nativeObject)) == clips.unloaded.end();
+}
+
 // Connections go with the clips of which they are a part.
 void dropParts(const LostClips& clips, std::vector<LocalConnection*>& connections) {
     if (clips.away.empty() || connections.empty()) return;
@@ -232,13 +242,17 @@ std::vector<uint32_t> blocksToSpare(const Player& player) {
     if (player.ork2) {
         const LostClips& clips = player.ork2->service<LostClips>();
         for (const EventDispatcherObject* each : frameListeners(*player.ork2)) {
-            const auto found = clips.away.find(topOf(*each));
-            if (found == clips.away.end() || !found->second.isOver) spared.push_back(toWord(each));
+            if (isSpared(clips, *each)) spared.push_back(toWord(each));
         }
         dropParts(clips, connections);
     }
     for (const LocalConnection* each : connections) spared.push_back(toWord(each));
     return spared;
+}
+
+void spareNothingOf(MovieThread& movie) {
+    PlayerVmCore::of(*movie.player).service<LostClips>().unloaded.push_back(&movie);
+    collections::ask(*movie.player, Collection::kSparing);
 }
 
 bool isOver(const DisplayObject& object) {

@@ -6,6 +6,7 @@
 #include "api/display/loading/loader.natives.h"
 #include "api/display/loading/loader_info.h"
 #include "api/display/loading/loader_info.natives.h"
+#include "api/display/lost_clips.h"
 #include "api/events/raise.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
@@ -118,10 +119,10 @@ void stopMovie(PlayerVmCore& core, MovieThread& movie) {
 
 // Stored objects stay open until a collection finds out that nobody needs them any more. The next movie must
 // not get those of the old one: what they hold is of its classes.
-void closeStoredObjectsSoon(Player& player, const DisplayObject& root) {
+void closeStoredObjectsSoon(PlayerVmCore& core, const DisplayObject& root) {
     const bool hasCode = root.timeline && root.timeline->movie->contentKind == MovieThread::kMovie;
-    if (hasCode && player.storage && !player.storage->objects.all().empty())
-        collections::ask(player, Collection::kSparing);
+    if (hasCode && core.player.storage && !core.player.storage->objects.all().empty())
+        spareNothingOf(*root.timeline->movie);
 }
 
 // Of a file that has come as it is.
@@ -129,10 +130,6 @@ ErrorId errorOf(const MovieThread& movie) {
     return breaksOff(movie)   ? ErrorId::kLoadNeverCompleted
            : lacksRoom(movie) ? ErrorId::kOutOfMemory
                               : ErrorId::kUnknownFileType;
-}
-
-const MovieThread* movieOf(const DisplayObject& object) {
-    return object.timeline ? object.timeline->movie.get() : object.character->movie;
 }
 
 bool isLoadedBy(const MovieThread* movie, const MovieThread* section) {
@@ -171,6 +168,11 @@ void removeGuest(DisplayObject& root) {
 }
 
 }  // namespace
+
+const MovieThread* movieOf(const DisplayObject& object) {
+    if (object.timeline) return object.timeline->movie;
+    return object.character ? object.character->movie : nullptr;
+}
 
 void endHiddenLoads(const MovieThread& section) {
     Player& player = *section.player;
@@ -406,7 +408,7 @@ void LoaderObject::removeContent(Stop stop) {
     dispatchEventOfType(*contentLoaderInfo, top.vm().name<"unload">());
     DisplayObject* shown = old->nativeObject;
     if (!shown) return;
-    closeStoredObjectsSoon(top.player(), *shown);
+    closeStoredObjectsSoon(top.vm(), *shown);
     if (stop == Stop::kYes) stopContent(top.vm(), *shown, top.currentMovie());
     if (!nativeObject || shown->parent != nativeObject) return;
     removeChild(old);

@@ -67,6 +67,8 @@ class LoaderObject final : public DisplayObjectContainerObject {
     Member<Load> shown_;                 // whose content it is
 };
 
+const MovieThread* movieOf(const DisplayObject& object);  // that has placed or made it
+
 // What the section has loaded, and others in it, and what shows nowhere: none of its scripts can show it now.
 void endHiddenLoads(const MovieThread& section);
 
