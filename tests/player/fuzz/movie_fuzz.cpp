@@ -6,6 +6,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/page_view.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "platform/headless/headless.h"
@@ -62,7 +63,8 @@ void playMovie(const uint8_t* data, size_t size) {
     }
     player.playback.badContent = false;
     movie.seekFrame(0);
-    movie.showPage(3);
+    PageView page(movie);
+    page.show(3);
     lookThrough(movie);
 }
 

@@ -1,8 +1,11 @@
 // Where a playhead goes, and what it runs on its way.
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "display/action_queue.h"
 #include "display/display_list.h"
+#include "display/page_view.h"
 #include "player/core/playback.h"
 #include "player/core/script_run.h"
 #include "tests/player/movie/test_movie.h"
@@ -69,8 +72,9 @@ TEST(Timeline, SeeksRunOnlyTheFrameTheyReach) {
     };
     run(t);
     for (const auto& c : kCases) {
+        std::optional<PageView> page;
         if (c.isForPage) {
-            m.showPage(c.to);
+            page.emplace(m).show(c.to);
         } else {
             EXPECT_EQ(m.seekFrame(c.to), 0);
         }
