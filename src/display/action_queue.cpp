@@ -5,7 +5,7 @@
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
-#include "security/context.h"
+#include "security/security_manager.h"
 #include "vm1/object/code_cache.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
@@ -124,8 +124,8 @@ SecurityContext* DisplayList::rightsOfCode(SecurityContext* own, const TimelineT
     // enterSecurityContext() has it.
     SecurityContext* const current = player->rights.securityContext;
     if (!own || !own->isClone || player->scriptRun.settingUpGlobals || !current) return own;
-    const bool isOwn = current->domainRecord() == own->domainRecord();
-    return (isOwn ? current->version >= 7 : !current->isTrusted()) ? current : own;
+    if (current->domainRecord() == own->domainRecord()) return current->version >= 7 ? current : own;
+    return player->securityManager->contextForWork(*own, *current);
 }
 
 void DisplayList::queueActions(ActionQueue* queue, const uint8_t* code, uint32_t fileOffset,

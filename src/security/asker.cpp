@@ -8,8 +8,7 @@
 #include "player/core/input.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
-#include "security/scoped_context.h"
-#include "security/security_manager.h"
+#include "security/context.h"
 
 bool isFromNetwork(const SecurityContext* asker) {
     return asker && !asker->isTrusted() && asker->sandboxType() == DomainRecord::kRemote;
@@ -22,28 +21,6 @@ bool mayActNow(const SecurityContext* asker, const UserAction& action) {
 bool mayHearKeys(const Player& player, SecurityContext* asker) {
     SecurityContext* const typedInto = player.input.lastKeyContext;
     return !typedInto || (asker && asker->canAccess(typedInto));
-}
-
-SecurityContext* guestServed(const Player& player, const SecurityContext& caller,
-                             const SecurityContext& builtIn) {
-    if (caller.exactRecord == builtIn.exactRecord) return nullptr;
-    SecurityContext* const movie = player.securityManager->movieOf(*builtIn.exactRecord);
-    return movie && player.securityManager->depthOf(caller) <= player.securityManager->depthOf(builtIn)
-               ? movie
-               : nullptr;
-}
-
-void askForGuest(Player& player, const SecurityContext& builtIn) {
-    if (SecurityContext* const guest = guestServed(player, *player.rights.askingContext(), builtIn))
-        player.rights.guestContext = guest;
-}
-
-SecurityContext* askerForPage(const Player& player) {
-    SecurityContext *const caller = player.rights.currentGlobalContext(), *const guest =
-                                                                              player.rights.guestContext;
-    return guest && player.securityManager->depthOf(*caller) < player.securityManager->depthOf(*guest)
-               ? guest
-               : caller;
 }
 
 bool takePage(Player& player, const SecurityContext* asker, Page page) {

@@ -29,15 +29,6 @@ bool mayHearKeys(const Player& player, SecurityContext* asker);
 enum class Page { kShown, kForProgram };  // the latter always needs one: a mail, a call
 bool takePage(Player& player, const SecurityContext* asker, Page page = Page::kShown);
 
-// A built-in function that belongs to another movie than its caller's serves a guest, as askForGuest() tells.
-// Null: it asks for its caller.
-SecurityContext* guestServed(const Player& player, const SecurityContext& caller,
-                             const SecurityContext& builtIn);
-
-// Whose page one is that the running code opens. A built-in function of a neighbour uses its caller's click,
-// and otherwise see askForGuest().
-SecurityContext* askerForPage(const Player& player);
-
 // Commands to the program around the player, as "fscommand" gives them. They are for the movie in the window
 // and whom it trusts. One from the network may only close the window or change how it shows in it.
 bool mayCommand(const Player& player, SecurityContext* asker, const char* command);

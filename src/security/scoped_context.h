@@ -9,34 +9,30 @@
 
 // Settings of the player that hold for one operation; the old ones come back at the end of the scope.
 
-// A built-in function of one site is called by a movie of another. A guest could hand one to its host as a
-// listener, and have the answers; and a host tells a guest to load what is the guest's own. So whoever calls,
-// it asks in the name of the movie that the other has loaded. Among neighbours that is whose function it is.
-void askForGuest(Player& player, const SecurityContext& builtIn);
+void enterForeignLibrary(Player& player, SecurityContext& builtIn);
 
 // Makes the rights of `context` the player's, as for a call of code that belongs to it. The caller saves and
 // restores the player's.
 //
-// Loaded media never take the place of a running movie. Built-in classes work for their caller. In his own
-// domain that is up to version 6 only as far as Rights::currentGlobalContext() goes. Those of another domain
-// reach what he may use, for what one of its movies allows does not open the others; but see askForGuest().
-// What the player's own content calls has none of its rights.
+// Loaded media never take the place of a running movie. Built-in classes work for their caller: up to version
+// 6 only as far as Rights::currentGlobalContext() goes, and where they are another site's, with the rights of
+// both (SecurityManager::contextForWork). What the player's own content calls has none of its rights.
 inline void enterSecurityContext(Player& player, SecurityContext* context) {
     Rights& rights = player.rights;
     SecurityContext* const current = rights.securityContext;
-    if (!context || (context == current && (context->isClone || !rights.guestContext))) return;
+    if (!context || context == current) return;
     SecurityContext* caller = nullptr;
     if (current) {
         if (context->isClone && !player.scriptRun.settingUpGlobals) {
-            const bool isOwn = context->domainRecord() == current->domainRecord();
-            if (!isOwn && !current->isTrusted()) return askForGuest(player, *context);
-            if (isOwn && current->version > 6) return;
-            if (isOwn) caller = rights.currentGlobalContext();
+            caller = rights.currentGlobalContext();
+            if (context->domainRecord() != current->domainRecord())
+                return enterForeignLibrary(player, *context);
+            if (current->version > 6) return;
         } else if (context->dataOnly) {
             return;
         }
     }
-    rights = {context, caller, caller ? rights.guestContext : nullptr};
+    rights = {context, caller};
 }
 
 // Runs native work with exactly these rights, whatever code asked for it. Null: with all rights; where that
@@ -46,11 +42,13 @@ class ExactRights : private UnwindScope {
     ExactRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
         player.rights = {context};
     }
-    ~ExactRights() override { player_.rights = saved_; }
+    ~ExactRights() override { giveBack(); }
 
   protected:
     struct Unchanged {};
     ExactRights(Player& player, Unchanged) : player_(player), saved_(player.rights) {}
+    bool areNew() const { return player_.rights.securityContext != saved_.securityContext; }
+    void giveBack() { player_.rights = saved_; }
 
   private:
     Player& player_;
@@ -70,6 +68,8 @@ class CalleeRights final : private ExactRights {
     CalleeRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
         enterSecurityContext(player, context);
     }
+    using ExactRights::areNew;
+    using ExactRights::giveBack;  // it works for its caller all the same
 };
 
 class ScopedFlag : private UnwindScope {

@@ -39,7 +39,6 @@ class SecurityManager {
 
     // Have scripts of several sites come? The player's own movies are none.
     bool areSitesMixed() const { return areSitesMixed_; }
-    SecurityContext* movieOf(const DomainRecord& site) const;  // any; null: only images have come from there
     DomainRecord* domainWithGlobal(size_t index) const;  // of those that have one, oldest first; else null
     void forgetMovies();  // the player is reset: the next movie starts with nothing of the old ones
     void unregisterContext(SecurityContext* context);
@@ -58,8 +57,7 @@ class SecurityManager {
     // The same two get the same context, for as long as anybody keeps it. Null: there is no memory, and the
     // function must not run.
     SecurityContext* contextForWork(SecurityContext& owner, SecurityContext& caller);
-    void forgetLatestWork() { latestWork_ = {}; }      // somebody lets others in
-    int depthOf(const SecurityContext& ofSite) const;  // how deep its movies lie in others: 0 in the window
+    void forgetLatestWork() { latestWork_ = {}; }  // somebody lets others in
 
     // --- local_trust.cpp: tells the user, once, that a local movie was stopped
     void offerLocalTrust(SecurityContext& local, SecurityContext& other);
@@ -76,6 +74,8 @@ class SecurityManager {
                          DomainRecord* legacy);
     DomainRecord* addRecord(const Url& url, DomainRecord::SandboxType type, bool exact);
     void noteScripts(const SecurityContext& context);
+    SecurityContext* movieOf(const DomainRecord& site) const;  // any; null: only images have come from there
+    int depthOf(const SecurityContext& ofSite) const;  // how deep its movies lie in others: 0 in the window
     SecurityContext* nameForWork(SecurityContext& owner, SecurityContext& caller) const;
     bool liesNoHigher(const SecurityContext& owner, const SecurityContext& caller) const;
 

@@ -4,6 +4,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/quiet_check.h"
+#include "security/scoped_context.h"
 #include "security/security_manager.h"
 
 // In whose name a function works that one movie has and another one calls.
@@ -61,4 +62,11 @@ SecurityContext* SecurityManager::contextForWork(SecurityContext& owner, Securit
     }
     latestWork_ = {&owner, &caller, context};
     return context;
+}
+
+void enterForeignLibrary(Player& player, SecurityContext& builtIn) {
+    SecurityContext* const caller = player.rights.currentGlobalContext();
+    SecurityContext* const both = player.securityManager->contextForWork(builtIn, *caller);
+    if (!both) player.scriptRun.abortScripts = true;
+    if (both && both != caller) player.rights = {both};
 }

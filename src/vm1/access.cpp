@@ -9,6 +9,9 @@
 #include "security/quiet_check.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
+#include "vm1/builtins/native_call.h"
+#include "vm1/clip_methods.h"
+#include "vm1/object/ork1_function.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
 
@@ -26,6 +29,34 @@ static bool isLentTo(SecurityContext& own, const SecurityContext& its) {
     });
 }
 
+// Figures, as in a point or a rectangle.
+static bool holdsNoTexts(const Ork1Object& object) {
+    return object.kind == kPlainObject &&
+           !(object.flags & (Ork1Object::kHasAccessors | Ork1Object::kMayResolve)) &&
+           std::ranges::none_of(std::span(object.records, object.count),
+                                [](const Ork1Property& each) { return each.value.get().isText(); });
+}
+
+// Whoever calls a function of another site's class library hands it objects, such as a point or a list, to
+// look into them. Clips are more than what they hold. And what a function reads that is written in script, it
+// may tell others that the guest has put in its way: so it is shown no texts.
+static bool isHandedOver(Player& player, const Ork1Object& object, SecurityContext& its) {
+    SecurityContext* const caller = player.rights.securityContext->caller;
+    if (!caller || object.getDisplayObject() || object.isFunction()) return false;
+    {
+        const QuietCheck quiet(player);
+        if (!caller->canAccess(&its)) return false;  // it is not his to hand over
+    }
+    const auto is = [&object](Ork1Atom value) { return value.isObject() && value.object() == &object; };
+    if (const Ork1NativeCall* const native = player.ork1->nativeCall) {
+        const std::span arguments(native->arguments, native->argumentCount);
+        if (is(native->thisValue) || std::ranges::any_of(arguments, is)) return true;
+    }
+    const Ork1ActionContext* const code = player.displayList.actions.currentContext;
+    return code && code->body.callersRights && holdsNoTexts(object) &&
+           std::any_of(code->registers, code->registers + code->registerCount, is);
+}
+
 static bool mayAccessObject(Ork1Object& object, Access kind) {
     Player& player = object.player();
     SecurityContext *const own = player.rights.securityContext, *const its = object.effectiveContext();
@@ -35,9 +66,11 @@ static bool mayAccessObject(Ork1Object& object, Access kind) {
         // A movie may be named and placed, though its variables are closed.
         if (kind == Access::kName && clip == clip->movie) return true;
         const Ork1ActionContext* code = player.displayList.actions.currentContext;
-        if (code && code->version < 6 && getMovieVersion(clip->movie) < 6) return true;
+        if (code && code->version < 6 && getMovieVersion(clip->movie) < 6 && !own->isForSeveral())
+            return true;
     }
-    return !its || isLentTo(*own, *its) || own->canAccess(its);  // the player's own objects belong to nobody
+    // The player's own objects belong to nobody.
+    return !its || isHandedOver(player, object, *its) || isLentTo(*own, *its) || own->canAccess(its);
 }
 
 void Ork1Machine::checkAccessFromNowOn(bool on) {
@@ -68,10 +101,8 @@ bool Ork1Machine::mayCallMethodsOf(const TimelineThread& clip) {
            canAccessObject(object, Access::kUse);
 }
 
-// They are the caller's own, so that they do not work with the rights of another domain.
-static bool findBuiltInMethod(Ork1Machine& machine, Ork1Object& object, Ork1Atom name, Ork1Atom* function) {
-    if (!lendsItsMethods(object)) return false;
-    Ork1Atom value = machine.objectAtom(object.getDisplayObject() ? machine.getGlobalObject(true) : nullptr);
+bool findOwnClipMethod(Ork1Machine& machine, Ork1Atom name, Ork1Atom* function) {
+    Ork1Atom value = machine.objectAtom(machine.getGlobalObject(true));
     for (Ork1Atom step : {machine.names.movieClipClass.get(), machine.names.prototype.get(), name}) {
         if (!value.isObject() || !machine.getMemberOrVariable(value.object(), step, &value)) return false;
         value = value.plain();
@@ -86,7 +117,9 @@ bool Ork1Machine::findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork
     {
         ScopedSecurityWarnings quiet(player, false);
         if (getMemberOrVariable(object, name, function, holder)) return true;
-        if (findBuiltInMethod(*this, *object, name, function)) return true;
+        if (lendsItsMethods(*object) && object->getDisplayObject() &&
+            findOwnClipMethod(*this, name, function))
+            return true;
     }
     canAccessObject(object, Access::kUse);  // says why, if that is the reason
     return false;

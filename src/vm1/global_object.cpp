@@ -16,8 +16,8 @@
 Ork1Object* Ork1Machine::getGlobalObject(bool create) {
     SecurityContext* context = player.rights.securityContext;
     if (!context) return nullptr;
-    if (!context->domainRecord()->globalObject && create) initGlobalObject();
-    return static_cast<Ork1Object*>(context->domainRecord()->globalObject.get());
+    if (!context->libraryRecord()->globalObject && create) initGlobalObject();
+    return static_cast<Ork1Object*>(context->libraryRecord()->globalObject.get());
 }
 
 namespace {
@@ -43,7 +43,9 @@ class LibraryRun {
 // Every domain of movies has a global object of its own. The built-in classes in it are made by a script, the
 // first frame of the library movie.
 bool Ork1Machine::initGlobalObject() {
-    SecurityContext* clone = player.securityManager->cloneContext(*player.rights.securityContext);
+    SecurityContext& needsIt = *player.rights.securityContext;
+    SecurityContext* clone =
+        player.securityManager->cloneContext(needsIt.isForSeveral() ? *needsIt.owner : needsIt);
     MovieThread* movie = clone ? MovieThread::create(&player) : nullptr;
     if (!movie) return false;
     constexpr uint8_t kLibraryVersion = 8;

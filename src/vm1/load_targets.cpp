@@ -34,10 +34,7 @@ bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, Wante
     if (!wanted.isVariables && (isCommandTarget(url) || asksToPrint(url))) return true;
     const LevelAccess access = accessToLevel(player, place, request.target);
     if (access == LevelAccess::kClosed) return false;
-    if (access == LevelAccess::kNoLevel && !wanted.toClip) {
-        if (player.rights.guestContext) request.securityContext = askerForPage(player);
-        return claimPage(player, request);
-    }
+    if (access == LevelAccess::kNoLevel && !wanted.toClip) return claimPage(player, request);
     const char* const path = request.target.text();
     if (wanted.isVariables) {
         request.loadTarget = std::make_unique<ClipVariablesTarget>(player, path);

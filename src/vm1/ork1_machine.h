@@ -169,8 +169,9 @@ class Ork1Machine final : public GCRootRegion {
     // Tells an object of an event from outside, with the rights of the movie that made it. Nothing happens
     // when it has no such method.
     void callHandler(Ork1Object* object, const char* name, std::initializer_list<Ork1Atom> arguments = {});
+    // `name`: by which the caller has found it in `thisObject`, where that is known.
     Ork1Atom callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
-                        uint32_t count);
+                        uint32_t count, Ork1Atom name = {});
     Ork1Atom construct(Ork1Object* constructor, const Ork1Atom* arguments, uint32_t count);  // as `new` does
     void constructOn(Ork1Object* object, Ork1Object* constructor);  // the same with an object that exists
     Ork1Atom callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count);  // arguments there
@@ -270,6 +271,7 @@ class Ork1Machine final : public GCRootRegion {
     uint16_t actionTicks = 0;
     uint32_t performedActions = 0;  // in this run, of those without a shortcut
     ActionFrame* runningFrame = nullptr;
+    const Ork1NativeCall* nativeCall = nullptr;  // that runs now; null: a script does
 
     // What a debugger wants to hear of: see player/calls/debug.h. All zero without one.
     struct Debugging {

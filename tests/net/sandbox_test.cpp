@@ -598,6 +598,181 @@ TEST_F(Sandbox, AResolverTellsWhatPolicyFilesAllow) {
               "yes 1\nno 2\n");
 }
 
+// --- Functions of the class library that one movie has and another one calls
+
+class HandedOn : public Sandbox {
+  protected:
+    enum class Home { kSite, kTrustedFolder };
+
+    // Also pages that have no MovieClipLoader; the guest tells when it is there.
+    std::string playWithGuest(const std::string& page, int version, const std::string& guest,
+                              int guestVersion, Home home = Home::kSite) {
+        serve("b/guest.zmv", movie(guest + "\nvar isThere = true;\n", guestVersion));
+        const std::string script = kTools + R"(
+            createEmptyMovieClip("guest", 50).loadMovie("$b/guest.zmv");
+            then(function() {
+                var wait = setInterval(function() { if (guest.isThere) { clearInterval(wait); next(); } }, 20);
+            });)" + page;
+        if (home == Home::kSite) return play(script, version);
+        const std::string path = writeFile("own/main.zmv", movie(script + "\nnext();", version)),
+                          trust = host::folder(host::Folder::kData) + "/VovadIdevidTrust";
+        std::filesystem::create_directories(trust);
+        std::ofstream(trust + "/tests") << std::filesystem::path(path).parent_path().string() << "\n";
+        const std::string lines = playUrl(path);
+        std::filesystem::remove_all(trust);
+        return lines;
+    }
+};
+
+// The page has opened itself to nobody, and does only what all pages do.
+TEST_F(HandedOn, AGuestGetsNothingOfItsHostByFunctionsThatTheHostCalls) {
+    const std::string guest = "x = 'file://" + writeFile("file", "private") + R"(';
+        System.security.allowDomain("*");
+        a = b = c = 1; d = 2;
+        deltaTransformPoint = function() { return _parent; };
+        getBytesLoaded = zindo.geom.Matrix.prototype.invert;
+        customItems = [_parent];
+        stop = ContextMenu.prototype.copy;
+        _listeners = _parent;
+        removeListener = function() {};
+        play = Key.addListener;
+        nextFrame = SharedObject.getLocal;
+        _global.escape = function(text) { heard = text; };
+        loaded = LoadVars.prototype.toString;
+        picture = new zindo.display.BitmapData(9, 9, false, 0);
+        picture.show = picture.draw;
+        file = new zindo.net.FileReference();
+        file.next = file.browse;
+        _global.Math = new LoadVars();
+        Math.max = Math.load;
+        Math.onData = function(text) { heard = text; };
+        prevFrame = zindo.geom.Rectangle.prototype.intersection;)";
+    const std::string page = R"(
+        var x = 42, saved = SharedObject.getLocal("saved"), texts = new LoadVars();
+        texts.word = saved.data.word = "private";
+        beginFill(0xFF0000, 100);
+        lineTo(90, 0); lineTo(90, 90); endFill();
+        function copy() { trace("copy"); }
+        function push() { trace("push"); }
+        later(function() {
+            guest.getBytesLoaded();
+            guest.stop();
+            guest.play();
+            guest.prevFrame();
+            guest.file.next();
+            guest.picture.show(this);
+            texts.onLoad = guest.loaded;
+            texts.onLoad(true);
+            trace(guest.nextFrame("saved"));
+        });
+        later(function() { trace([guest.tx == -42, guest.heard != undefined, !guest.picture.getPixel(8, 1)]); });)";
+    host::shown();
+    for (const Home home : {Home::kSite, Home::kTrustedFolder}) {
+        for (const int version : {6, 7, 8}) {
+            for (const int guestVersion : {7, 8}) {
+                EXPECT_EQ(playWithGuest(page, version, guest, guestVersion, home), "null\nfalse,false,true\n")
+                    << int(home) << " " << version << " " << guestVersion;
+                for (const std::string& dialog : host::shown())
+                    EXPECT_EQ(dialog, "Choose a file for b.localhost");
+            }
+        }
+    }
+}
+
+// The page's server leads the request on to the section's site.
+TEST_F(HandedOn, APageReadsNothingInTheNameOfASectionThatCallsIt) {
+    serve("a/crossdomain.xml", policy("<allow-access-from domain='*'/>"));
+    serve("b/private", "came=private");
+    redirect("a/hello", "$b/private");
+    for (const int version : {6, 8}) {
+        for (const int sectionVersion : {6, 8}) {
+            EXPECT_EQ(playWithGuest(R"(
+                System.security.allowDomain("b.localhost");
+                var ready = MovieClip.prototype.loadVariables, came = "nothing";
+                later(function() {}); later(function() { trace(came); });)",
+                                    version, "System.security.allowDomain('*'); _parent.ready('hello');",
+                                    sectionVersion),
+                      "nothing\n")
+                << version << " " << sectionVersion;
+        }
+    }
+    EXPECT_TRUE(requestsFor("b/private").empty());
+}
+
+// Whether or not the shell lets in its sections.
+TEST_F(HandedOn, ShellsAndTheirSectionsWorkTogetherByBuiltInFunctions) {
+    const std::string section = R"(
+        System.security.allowDomain("a.localhost");
+        var list = [3, 1, 2], events = {}, heard = "";
+        OdBroadcaster.initialize(events);
+        function twice(n) { return 2 * n; }
+        function onResize(width) { heard += "resize " + width; }
+#clip part
+#end
+)";
+    const std::string shell = R"(
+        var events = {}, heard = "", me = "shell";
+        OdBroadcaster.initialize(events);
+        function delegate(object, method) { return function() { return method.apply(object, arguments); }; }
+        then(function() {
+            events.addListener(guest);
+            events.broadcastMessage("onResize", 400);
+            guest.onDraw = delegate(this, function(n) { return me + n; });
+            guest.list.sort(function(a, b) { return b - a; });
+            trace([guest.heard, guest.onDraw(1), guest.list.join("")]);
+
+            var at = {x: 1, y: 2}, box = guest.createEmptyMovieClip("box", 5), mask = createEmptyMovieClip("mask", 99);
+            guest._x = 10;
+            guest.localToGlobal(at);
+            box.beginFill(0xFF0000, 100);
+            box.lineTo(20, 0); box.lineTo(20, 20); box.endFill();
+            guest.attachMovie("part", "made", 6, {_x: 7, who: {name: "x"}});
+            guest.setMask(mask);
+            trace([at.x, guest.getBounds(mask).xMax, guest.hitTest(box), guest.made._x, guest.twice.apply(null, [4]),
+                   guest.list.concat([7, 8]).join(""), guest.list.slice(1).length]);
+
+            var format = new TextFormat();
+            format.size = 17;
+            guest.createTextField("field", 7, 0, 0, 90, 20);
+            guest.field.text = "text";
+            guest.field.setTextFormat(format);
+            trace([guest.field.getTextFormat().size, guest.field.text]);
+            next();
+        });)";
+    for (const std::string opens : {"", "System.security.allowDomain('b.localhost');"}) {
+        for (const int version : {6, 7, 8}) {
+            for (const int sectionVersion : {6, 8}) {
+                EXPECT_EQ(playWithGuest(opens + shell, version, section, sectionVersion),
+                          "resize 400,shell1,321\n11,30,true,7,8,32178,2\n17,text\n")
+                    << opens << version << " " << sectionVersion;
+            }
+        }
+    }
+}
+
+TEST_F(HandedOn, AShellSetsTheLooksOfItsSections) {
+    EXPECT_EQ(playWithGuest(R"(
+        then(function() {
+            var tint = new zindo.geom.ColorTransform(), part = guest.createEmptyMovieClip("part", 1);
+            tint.rgb = 0x123456;
+            guest.transform.colorTransform = tint;
+            guest.filters = [new zindo.filters.BlurFilter(4, 6, 1)];
+            guest.transform.matrix = new zindo.geom.Matrix(1, 0, 0, 1, 30, 40);
+            guest.scrollRect = new zindo.geom.Rectangle(1, 2, 30, 40);
+            trace([guest.transform.colorTransform.rgb.toString(16), guest.filters[0].blurY, guest._x, guest._y,
+                   guest.scrollRect.width, guest.transform.matrix.tx]);
+            part.beginGradientFill("linear", [0xFF0000, 0xFF], [100, 100], [0, 255],
+                                   {matrixType: "box", x: 0, y: 0, w: 9, h: 9, r: 0});
+            part.lineTo(9, 0); part.lineTo(9, 9); part.endFill();
+            var copy = new zindo.display.BitmapData(9, 9, true, 0);
+            copy.draw(part);
+            trace(copy.getPixel32(8, 1) != 0);
+            next();
+        });)",
+                            8, "System.security.allowDomain('a.localhost');", 8),
+              "123456,6,30,40,30,30\ntrue\n");
+}
+
 TEST_F(Sandbox, AnOldMovieGetsNoRightsFromAnImage) {
     serve("b/secret", "secret=stolen");
     const odc::Bytes old = odc::buildMovie(withSites(R"(#movie 5 100x100 50

@@ -7,12 +7,8 @@ class SecurityContext;
 struct Rights {
     SecurityContext* securityContext = nullptr;           // of the code that runs; null: full access
     SecurityContext* secondarySecurityContext = nullptr;  // of an old movie that has called a built-in class
-    SecurityContext* guestContext = nullptr;  // while a built-in function serves two sites: of the loaded one
 
     SecurityContext* currentGlobalContext() const {
         return secondarySecurityContext ? secondarySecurityContext : securityContext;
     }
-    // In whose name the code asks for data and pages, copies, and uses what the user does. It reaches objects
-    // with the others.
-    SecurityContext* askingContext() const { return guestContext ? guestContext : currentGlobalContext(); }
 };

@@ -1,5 +1,7 @@
 #include "vm1/builtins/geometry_objects.h"
 
+#include <sstream>
+
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "vm1/ork1_machine.h"
@@ -52,9 +54,20 @@ bool readPointObject(Ork1Machine& machine, Ork1Atom value, Point* out) {
 // --- New objects
 
 Ork1Object* findClass(Ork1NativeCall& call, const char* name) {
+    Ork1Machine& machine = call.machine();
     Ork1Atom value;
-    call.machine().getVariable(call.clip, call.machine().makeName(name), &value);
-    return value.isObject() ? value.plain().object() : nullptr;
+    if (const SecurityContext* const asker = call.asker(); !asker || !asker->isForSeveral()) {
+        machine.getVariable(call.clip, machine.makeName(name), &value);
+    } else {  // the caller's variables are not open to it: it has the classes of its library
+        value = machine.objectAtom(machine.getGlobalObject(true));
+        std::istringstream path(name);
+        for (std::string step; std::getline(path, step, '.');) {
+            const Ork1Atom around = value.plain();
+            if (!around.isObject() || !machine.getMemberByName(around.object(), step.c_str(), &value))
+                return nullptr;
+        }
+    }
+    return value.plain().isObject() ? value.plain().object() : nullptr;
 }
 
 Ork1Atom newInstance(Ork1NativeCall& call, const char* className, std::initializer_list<double> arguments) {

@@ -7,7 +7,6 @@
 #include "foundation/strings/utf.h"
 #include "net/io/content_request.h"
 #include "net/io/request_headers.h"
-#include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "vm1/builtins/native_call.h"
@@ -33,7 +32,7 @@ Request makeRequest(Ork1NativeCall& call) {
     if (!call.machine().isLoadableUrl(url.c_str())) return nullptr;
     auto request = std::make_unique<UrlRequest>(&call.player);
     request->url.assign(url.c_str());
-    request->securityContext = call.player.rights.askingContext();
+    request->securityContext = call.asker();
     return request;
 }
 

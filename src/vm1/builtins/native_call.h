@@ -8,6 +8,7 @@
 class DisplayObject;
 class Ork1Machine;
 class Player;
+class SecurityContext;
 class TimelineThread;
 
 // One call of a native function. It answers in `result`, which starts as undefined.
@@ -24,6 +25,9 @@ struct Ork1NativeCall {
 
     Ork1Atom argument(uint32_t i) const { return i < argumentCount ? arguments[i] : Ork1Atom::undefined(); }
     Ork1Machine& machine() const;
+    // Who asks? The code that has called the function; together with the function's movie if that is of
+    // another site (SecurityManager::contextForWork). Null: the player itself, which may do everything.
+    SecurityContext* asker() const;
     Ork1Object* thisObject();  // null: `this` is none, and the method does nothing
 
     // Clips with their place on the stage; null: the value names none, or one that may not be reached.

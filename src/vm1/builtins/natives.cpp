@@ -131,6 +131,10 @@ Ork1Machine& Ork1NativeCall::machine() const {
     return *player.ork1;
 }
 
+SecurityContext* Ork1NativeCall::asker() const {
+    return player.rights.currentGlobalContext();
+}
+
 Ork1Object* Ork1NativeCall::thisObject() {
     return machine().toObject(&thisValue);
 }

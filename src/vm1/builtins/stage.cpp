@@ -4,7 +4,6 @@
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
 #include "player/core/rendering.h"
-#include "player/core/rights.h"
 #include "player/core/stage_view.h"
 #include "security/asker.h"
 #include "vm1/builtins/geometry_objects.h"
@@ -74,7 +73,7 @@ void setDisplayState(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     const OwnedText text = call.machine().toCString(call.arguments[0]);
     const bool fullScreen = equalsNoCase(text.get(), "fullScreen");
-    SecurityContext* const asker = call.player.rights.askingContext();
+    SecurityContext* const asker = call.asker();
     if (fullScreen && !mayCommand(call.player, asker, "fullscreen")) return;
     if (fullScreen || equalsNoCase(text.get(), "normal")) call.player.requestFullScreen(fullScreen, asker);
 }

@@ -8,7 +8,6 @@
 #include "player/core/lifetime.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -110,8 +109,7 @@ void setTimer(Ork1NativeCall& call) {
 void clearTimer(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     const int32_t id = call.machine().toInt32(call.arguments[0]);
-    if (call.player.timers.cancel(id, call.player.rights.securityContext) ==
-        IntervalTimerManager::Cancelled::kRefused) {
+    if (call.player.timers.cancel(id, call.asker()) == IntervalTimerManager::Cancelled::kRefused) {
         call.player.logMessage(Player::kError, Message::kSandboxViolation);
     }
 }

@@ -1,5 +1,4 @@
 #include "net/io/xml_tokenizer.h"
-#include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
@@ -27,8 +26,7 @@ void tokenize(Ork1NativeCall& call) {
     const bool ignoreWhite = machine.toBoolean(call.arguments[2]);
     const OwnedText text = machine.toCString(call.arguments[0]);
     if (!text || (self && !machine.canAccessObject(self, Access::kUse))) return;
-    const CalleeRights rights(call.player,
-                              self ? self->securityContext.get() : call.player.rights.securityContext);
+    const CalleeRights rights(call.player, self ? self->securityContext.get() : call.asker());
     XmlTokenizer<char> tokenizer(text.get(),
                                  {machine.version(), call.player.scriptRun.useCodepage, ignoreWhite});
     XmlToken<char> token;

@@ -1,4 +1,5 @@
 #include <iterator>
+#include <utility>
 
 #include "display/action_queue.h"
 #include "display/clip_names.h"
@@ -39,7 +40,8 @@ class ActionRun {
           entryContext_(list_.actions.currentContext->previous),
           outerMovie_(player_.currentMovie),
           outerRights_(player_.rights),
-          outerCodeMovie_(player_.scriptRun.codeMovie) {}
+          outerCodeMovie_(player_.scriptRun.codeMovie),
+          outerNative_(std::exchange(machine.nativeCall, nullptr)) {}
 
     [[gnu::flatten]] void run() {
         if (player_.scriptRun.scriptDepth > 1) frame_.outer = machine_.runningFrame;
@@ -55,6 +57,7 @@ class ActionRun {
             }
         }
         machine_.runningFrame = frame_.outer;
+        machine_.nativeCall = outerNative_;
         leaveList();
     }
 
@@ -141,7 +144,7 @@ class ActionRun {
     void enterRights(const ActionEntry& entry) {
         leaveRights();
         if (entry.callersRights) {
-            player_.rights = {entry.securityContext, entry.callerContext, entry.guestContext};
+            player_.rights = {entry.securityContext, entry.callerContext};
         } else {
             enterSecurityContext(player_, entry.securityContext);
         }
@@ -359,6 +362,7 @@ class ActionRun {
     MovieThread* const outerMovie_;
     const Rights outerRights_;
     MovieThread* const outerCodeMovie_;
+    const Ork1NativeCall* const outerNative_;
     Ork1Atom localRegisters_[4];  // of code without a register file
 };
 

@@ -31,7 +31,7 @@ Request makeRequest(ActionFrame& frame, const char* url, const char* target) {
     request->url.assign(url);
     request->target.assign(target);
     request->clip = frame.target;
-    request->securityContext = frame.player.rights.askingContext();
+    request->securityContext = frame.player.rights.currentGlobalContext();
     return request;
 }
 
@@ -144,8 +144,6 @@ void GetURL2(ActionFrame& frame) {
     Request request = makeRequest(frame, url.get(), target.get());
     resolvePrintTarget(frame, *request);
     const bool intoPlayer = flags & kIntoPlayer, isVariables = flags & kVariables;
-    // What a clip shows is nobody's answer: whoever may use the clip puts his next movie there.
-    if (intoPlayer && !isVariables) request->securityContext = frame.player.rights.currentGlobalContext();
     if (intoPlayer && !frame.machine.resolveLoadTarget(frame.target, &request->target)) return;
     addVariables(frame, *request, flags & kMethodBits);
     if (!intoPlayer && mayOnlyReadFiles(frame) && !dropQuery(&request->url)) return;

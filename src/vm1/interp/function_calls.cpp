@@ -18,6 +18,7 @@
 #include "vm1/author_text.h"
 #include "vm1/builtins/library.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/clip_methods.h"
 #include "vm1/code_place.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
@@ -86,24 +87,24 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
     if (instance.isObject()) constructor.instanceMembers = uint8_t(std::min(instance.object()->count, kMost));
 }
 
-// A page may have a clip of another site open one of the page's own addresses, as any clip does: it says so
-// by the name that the function has, and means its own click. What a guest has handed it under another name
-// is the guest's wish.
-[[gnu::cold, gnu::noinline]] bool isOwnWishForPage(Ork1Machine& machine, Ork1Atom name, Ork1Atom function) {
-    const MovieThread* const movie = machine.player.currentMovie;  // of the caller, whose clip may have gone
-    Ork1Object* const page =
-        movie && machine.player.displayList.actions.currentContext ? movie->scriptObject.get() : nullptr;
-    if (!page || !name.isNonEmptyName()) return false;
-    const auto bodyOf = [](Ork1Atom value) -> const uint8_t* {  // null: it has none in a script
-        value = value.plain();
-        const bool isScripts =
-            value.isObject() && value.object()->isFunction() && !value.object()->ext->native;
-        return isScripts ? static_cast<const Ork1Function*>(value.object())->body : nullptr;
-    };
-    const uint8_t* const body = bodyOf(function);
-    Ork1Atom named, opensPage;
-    return isLibraryCode(body) && machine.getMemberOrVariable(page, name, &named) && bodyOf(named) == body &&
-           machine.getMemberByName(page, "getURL", &opensPage) && bodyOf(opensPage) == body;
+// A method of another site's clip that the clip has by the usual name: the caller's own, which does the same
+// with his rights. Null: it is another function, which a guest may have put there, or it reads texts and can
+// do that in the name of the clip's site.
+[[gnu::cold, gnu::noinline]] Ork1Object* ownMethodFor(Ork1Machine& machine, const Ork1Machine::Call& call,
+                                                      const Ork1Object& function, bool hasSitesName) {
+    Ork1Atom found;
+    if (!call.name.isNonEmptyName() || !call.thisObject || !call.thisObject->getDisplayObject() ||
+        (hasSitesName && machine.isSameName(call.name.text(), machine.makeName("loadVariables"))) ||
+        !findOwnClipMethod(machine, call.name, &found) || !found.object()->isFunction())
+        return nullptr;
+    Ork1Object* const own = found.object();
+    const auto bodyOf = [](const Ork1Object& each) { return static_cast<const Ork1Function&>(each).body; };
+    const bool isSame = function.ext->native || own->ext->native
+                            ? function.ext->native == own->ext->native &&
+                                  function.ext->nativeKind == own->ext->nativeKind &&
+                                  function.ext->nativeMethod == own->ext->nativeMethod
+                            : function.isFunction() && bodyOf(function) == bodyOf(*own);
+    return isSame ? own : nullptr;
 }
 
 // What a chain of super objects stands for.
@@ -206,10 +207,16 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     }
     callee.function = callee.function.plain();
     if (possible && callee.function.isObject()) {
-        const bool servedGuest = player.rights.guestContext;
         CalleeRights rights(player, callee.function.object()->effectiveContext());
-        if (player.rights.guestContext && !servedGuest && isOwnWishForPage(*this, call.name, callee.function))
-            player.rights.guestContext = nullptr;
+        if (rights.areNew() && player.rights.securityContext->isForSeveral()) {
+            const bool hasSitesName = player.rights.securityContext->url().hasText();
+            rights.giveBack();
+            if (Ork1Object* const own = ownMethodFor(*this, call, *callee.function.object(), hasSitesName)) {
+                callee.function = Ork1Atom::rawObject(own);
+            } else {
+                enterSecurityContext(player, callee.function.object()->effectiveContext());
+            }
+        }
         const bool isSuper = callee.function.object()->ownValue.get() != Ork1Atom::undefined();
         if ((!isSuper || followSuper(&callee)) && (!call.construct || prepareConstruct(call, &callee))) {
             Ork1Object* function = callee.function.object();
@@ -252,7 +259,9 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     const bool counts = player.scriptRun.nativeDepth + 1 < player.scriptRun.maxScriptDepth;
     if (!counts) player.abortOnRecursionLimit();
     player.scriptRun.nativeDepth += counts;
+    const Ork1NativeCall* const around = std::exchange(nativeCall, &record);
     ext.native(record);
+    nativeCall = around;
     player.scriptRun.nativeDepth -= counts;
     if (record.construct && debugging.reportsObjects && record.thisValue.isObject())
         debug_calls::accessorsChanged(*record.thisValue.object());
@@ -352,7 +361,7 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
     context.targetOverridden = context.countsAsFrame = false;
     context.body.timeline = nullptr;
     context.body.codeMovie = nullptr;
-    context.body.callerContext = context.body.guestContext = nullptr;
+    context.body.callerContext = nullptr;
     context.body.decoded = nullptr;
     context.body.resumeAt = nullptr;
     context.previous = spareContext;
@@ -442,7 +451,6 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     if (body.callersRights) {
         body.securityContext = player.rights.securityContext;
         body.callerContext = player.rights.secondarySecurityContext;
-        body.guestContext = player.rights.guestContext;
     } else {
         body.securityContext = own ? own : player.displayList.rightsOfCode(own, clip);
     }
@@ -526,8 +534,9 @@ void Ork1Machine::callHandler(Ork1Object* object, const char* name,
 }
 
 Ork1Atom Ork1Machine::callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
-                                 uint32_t count) {
+                                 uint32_t count, Ork1Atom name) {
     Call call;
+    call.name = name;
     call.function = function;
     call.thisObject = thisObject;
     return callAndPop(call, arguments, count);

@@ -38,14 +38,15 @@ void callLinkedFunction(TextField& field, const std::string& call, uint32_t writ
     Ork1Machine& machine = *field.player.ork1;
     const ExactRights ofWriter(field.player, rightsOfLink(field, writer));
     const size_t comma = call.find(',');
+    const std::string path = call.substr(0, comma), name = path.substr(path.find_last_of(".:/") + 1);
     Ork1Atom function, owner;
-    machine.getVariable(scope.clip, machine.makeName(call.substr(0, comma).c_str()), &function, &owner);
+    machine.getVariable(scope.clip, machine.makeName(path.c_str()), &function, &owner);
     if (!function.isObject() || !function.object()->isFunction()) return;
     Ork1Object* const calledFor = machine.toObject(&owner);
     if (writer == LinkWriters::kUnknown && !mayCallFromVariable(field, *function.object(), calledFor)) return;
     const bool hasArgument = comma != call.npos;
     const Ork1Atom argument = machine.text(hasArgument ? call.c_str() + comma + 1 : "");
-    machine.callObject(function.object(), calledFor, &argument, hasArgument);
+    machine.callObject(function.object(), calledFor, &argument, hasArgument, machine.makeName(name.c_str()));
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include "bitmap/data/pixel_search.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/movie/character.h"
 #include "player/movie/exports.h"
 #include "player/movie/timeline_thread.h"
@@ -57,8 +56,7 @@ void loadBitmap(Ork1NativeCall& call) {
     if (!call.thisObject() || !call.argumentCount || !clip) return;
     if (clip->scriptObject && !call.machine().canAccessObject(clip->scriptObject, Access::kUse)) return;
     const OwnedText name = call.machine().toCString(call.arguments[0]);
-    Character* character =
-        name ? findExportFor(call.player.rights.securityContext, *clip, name.get()) : nullptr;
+    Character* character = name ? findExportFor(call.asker(), *clip, name.get()) : nullptr;
     if (auto* picture = character ? character->as<BitmapCharacter>() : nullptr)
         answerObject(call, BitmapData::fromBitmapCharacter(call.player, *picture), "prototype");
 }

@@ -4,7 +4,6 @@
 #include "bitmap/data/pixel_noise.h"
 #include "display/drawing/draw_context.h"
 #include "player/calls/text.h"
-#include "player/core/rights.h"
 #include "vm1/builtins/bitmap/bitmap_call.h"
 #include "vm1/builtins/clip/clip_looks.h"
 #include "vm1/builtins/clip/color_transform.h"
@@ -99,10 +98,9 @@ void draw(BitmapCall& c) {
     DisplayObject* const object = c[0].isClip() || c[0].isText() ? c.call.clipNamedBy(c[0]) : nullptr;
     if (!object) return c.answer(kBadSource);
     if (!c.self()) return;  // a path may lead through getters
-    Player& player = c.call.player;
-    if (const SecurityContext* closed = checkDrawAccess(player.rights.securityContext, *object)) {
-        player.reportSandboxViolation(closed->url().text.text(),
-                                      player.rights.securityContext->url().text.text());
+    SecurityContext* const asker = c.call.asker();
+    if (const SecurityContext* closed = checkDrawAccess(asker, *object)) {
+        c.call.player.reportSandboxViolation(closed->url().text.text(), asker->url().text.text());
         return c.answer(kRefused);
     }
     c.self()->drawDisplayObject(*object, context, clip);

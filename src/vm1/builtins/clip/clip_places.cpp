@@ -7,7 +7,6 @@
 #include "display/tree_walk.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
 #include "raster/raster.h"
 #include "text/classic/bound_variables.h"
@@ -137,7 +136,7 @@ bool holdsPoint(Ork1NativeCall& call) {
     DisplayList& list = call.player.displayList;
     list.stageMatrix.transformPoint(point, &point);
     HitTest test(list, point);
-    test.asker = call.player.rights.securityContext;
+    test.asker = call.asker();
     test.ignoreVisibility = true;
     test.offStageToo = true;  // where a guest may play
     return test.findShape(*clip);

@@ -2,7 +2,6 @@
 #include "display/looks.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/movie/timeline_thread.h"
 #include "security/context.h"
 #include "vm1/builtins/native_call.h"
@@ -23,7 +22,7 @@ DisplayObject* target(Ork1NativeCall& call) {
     Ork1Property* record = object ? object->findPropertyByCString("target") : nullptr;
     const Ork1Atom value = record ? record->value.get().plain() : Ork1Atom::undefined();
     DisplayObject* const clip = value.isUndefined() ? nullptr : call.clipNamedBy(value);
-    return clip && !isPlayersOwn(*clip, call.player.rights.securityContext) ? clip : nullptr;
+    return clip && !isPlayersOwn(*clip, call.asker()) ? clip : nullptr;
 }
 
 void change(DisplayObject& clip, ColorTransform transform) {

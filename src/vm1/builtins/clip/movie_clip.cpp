@@ -9,7 +9,6 @@
 #include "display/placement_record.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/movie/character.h"
 #include "player/movie/exports.h"
 #include "player/movie/movie_thread.h"
@@ -74,8 +73,7 @@ void attachMovie(Ork1NativeCall& call) {
     DisplayObject* const parent = call.thisClip();
     if (!parent || !linkageName || !isName(name) || depth > kLastDepth) return;
     if (depth < 0 && machine.version() >= 6) return;
-    Character* character =
-        findExportFor(call.player.rights.securityContext, *parent->timeline, linkageName.get());
+    Character* character = findExportFor(call.asker(), *parent->timeline, linkageName.get());
     if (character) call.result = newClip(call, placeClip(call.player, *parent, character, name, depth, from));
 }
 
@@ -242,12 +240,20 @@ void getVersion(Ork1NativeCall& call) {
     call.result = call.machine().integer(isMovie ? getMovieVersion(movie) : -1);
 }
 
+// How a request takes the variables of its clip along: 0 not at all, 1 by GET, 2 by POST.
+void methodOfRequest(Ork1NativeCall& call) {
+    const OwnedText name =
+        call.argument(0).isUndefined() ? nullptr : call.machine().toCString(call.arguments[0]);
+    const auto is = [&name](const char* method) { return name && equalsNoCase(name.get(), method); };
+    call.result = call.machine().integer(is("get") ? 1 : is("post") ? 2 : 0);
+}
+
 constexpr Ork1NativeMethod kMethods[] = {
     {0, attachMovie},         {1, swapDepths},   {6, getBytesTotal}, {7, getBytesLoaded},
     {9, attachVideo},         {12, play},        {13, stop},         {14, nextFrame},
     {15, prevFrame},          {16, gotoAndPlay}, {17, gotoAndStop},  {18, duplicateMovieClip},
     {19, removeMovieClip},    {20, startDrag},   {21, stopDrag},     {22, getNextHighestDepth},
-    {23, getInstanceAtDepth}, {24, getVersion},  {25, attachBitmap},
+    {23, getInstanceAtDepth}, {24, getVersion},  {25, attachBitmap}, {27, methodOfRequest},
 };
 constexpr Ork1NativeMethod kEmptyClipMethods[] = {{0, createEmptyMovieClip}};
 

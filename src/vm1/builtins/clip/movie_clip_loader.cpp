@@ -8,7 +8,6 @@
 #include "net/io/content_request.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
@@ -142,7 +141,7 @@ bool findPath(Ork1NativeCall& call, Ork1Atom value, CharBuffer* path) {
 // Null: there is no such place.
 Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
     auto request = std::make_unique<UrlRequest>(&call.player);
-    request->securityContext = call.player.rights.currentGlobalContext();
+    request->securityContext = call.asker();
     return findPath(call, target, &request->target) ? std::move(request) : nullptr;
 }
 

@@ -8,7 +8,6 @@
 #include "media/sound/mixer/mixer.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/movie/character.h"
 #include "player/movie/exports.h"
 #include "player/movie/movie_thread.h"
@@ -66,7 +65,7 @@ TimelineThread& timelineOf(const SoundCall& sound) {
 
 // What it has loaded itself may be controlled in any case: that movie has no object.
 bool mayControl(const SoundCall& sound, const TimelineThread& timeline) {
-    SecurityContext* const caller = sound.call.player.rights.securityContext;
+    SecurityContext* const caller = sound.call.asker();
     const Ork1Object* const owner = timeline.scriptObject;
     return !caller || !owner || !owner->securityContext || caller->canAccessRelaxed(owner->securityContext);
 }
@@ -152,7 +151,7 @@ void attachSound(const SoundCall& sound) {
     if (!sound.call.argumentCount) return;
     Ork1Machine& machine = sound.call.machine();
     const OwnedText name = machine.toCString(sound.call.arguments[0]);
-    SecurityContext* const asker = sound.call.player.rights.securityContext;
+    SecurityContext* const asker = sound.call.asker();
     if (const Character* found = name ? findExportFor(asker, timelineOf(sound), name.get()) : nullptr) {
         sound.state.soundId = found->id;
         sound.state.soundMovie = found->movie;
@@ -213,8 +212,8 @@ void getPosition(const SoundCall& sound) {
 
 void areSoundsInaccessible(const SoundCall& sound) {
     Player& player = sound.call.player;
-    sound.call.result = Ork1Atom::boolean(
-        SoundMixer::of(*player.globals).areSoundsInaccessible(player.rights.securityContext, player));
+    sound.call.result =
+        Ork1Atom::boolean(SoundMixer::of(*player.globals).areSoundsInaccessible(sound.call.asker(), player));
 }
 
 // --- Loading

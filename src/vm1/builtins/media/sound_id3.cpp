@@ -1,5 +1,4 @@
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/builtins/media/sound.h"
@@ -21,7 +20,7 @@ bool beginsWithTag(Bytes data, Id3Reader& reader) {
 
 bool mayRead(const SoundCall& sound) {
     if (!sound.scope) return true;
-    SecurityContext* const caller = sound.call.player.rights.securityContext;
+    SecurityContext* const caller = sound.call.asker();
     SecurityContext* const owner = sound.scope->movie->securityContext;
     return owner && (!caller || caller == owner || caller->checkAccess(owner) == AccessStatus::kAllowed);
 }

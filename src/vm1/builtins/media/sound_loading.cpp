@@ -4,7 +4,6 @@
 #include "net/io/content_request.h"
 #include "player/core/load_target.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/security_manager.h"
@@ -84,7 +83,7 @@ void loadSound(const SoundCall& sound) {
     *sound.state.position = 0;
     addSoundAccessors(sound.object);
 
-    SecurityContext* const caller = player.rights.askingContext();
+    SecurityContext* const caller = sound.call.asker();
     if (caller &&
         checkUrlNavigation(url.get(), *caller, player, NavigationKind::kMedia) != AccessStatus::kAllowed) {
         return machine.callHandler(&sound.object, "onLoad", {Ork1Atom::boolean(false)});

@@ -10,7 +10,6 @@
 #include "security/navigation.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
-#include "vm1/builtins/net/rights_of_work.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
 
@@ -148,7 +147,7 @@ template <void (*method)(Call& call)>
 void onFile(Ork1NativeCall& native) {
     Ork1Object* const object = native.thisObject();
     Ork1FileReference* const file = nativeOf<Ork1FileReference>(object);
-    SecurityContext* const context = object ? rightsOfWork(native, *object) : nullptr;
+    SecurityContext* const context = native.asker();
     if (!file || !context) return;
     Call call{native, *file, *context, FileReference::mayUpload(native.player, *context),
               FileReference::mayDownload(native.player, *context)};
@@ -292,8 +291,8 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 void browseMany(Ork1NativeCall& call) {
     Ork1Object* const object = call.thisObject();
-    SecurityContext* const context = object ? rightsOfWork(call, *object) : nullptr;
-    if (!context) return;
+    SecurityContext* const context = call.asker();
+    if (!object || !context) return;
     call.result = Ork1Atom::boolean(false);
     std::vector<FileFilter> filters;
     if (!FileReference::mayUpload(call.player, *context) ||

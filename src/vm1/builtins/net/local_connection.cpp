@@ -3,10 +3,8 @@
 #include "net/amf/ork1_reader.h"
 #include "net/amf/ork1_writer.h"
 #include "player/core/permissions.h"
-#include "player/core/rights.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
-#include "vm1/builtins/net/rights_of_work.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
 
@@ -69,8 +67,9 @@ bool isRefused(const Ork1NativeCall& call) {
 // its movie.
 LocalConnection* connectionOf(Ork1NativeCall& call) {
     Ork1Object* const object = call.thisObject();
-    if (!object || !object->effectiveContext()) return nullptr;
-    if (rightsOfWork(call, *object) != object->effectiveContext()) return nullptr;
+    const SecurityContext *const own = object ? object->effectiveContext() : nullptr, *const asker =
+                                                                                          call.asker();
+    if (!own || own->isForSeveral() || (asker && !asker->isTrustedBy(*own))) return nullptr;
     if (!object->ext->nativeObject && object->kind == kPlainObject)
         object->ensureExtension().nativeObject =
             gcNew<Ork1LocalConnection>(call.player.gc, 0, *object, Requester(call.player, call.clip).movie());
@@ -107,10 +106,10 @@ void close(Ork1NativeCall& call) {
 }
 
 void domain(Ork1NativeCall& call) {
-    const SecurityContext* const rights = call.player.rights.currentGlobalContext();
+    const SecurityContext* const asker = call.asker();
     LocalConnection* const connection = connectionOf(call);
     if (connection)
-        call.result = call.machine().text(connection->domain(!rights || rights->usesExactDomain()).c_str());
+        call.result = call.machine().text(connection->domain(!asker || asker->usesExactDomain()).c_str());
 }
 
 constexpr Ork1NativeMethod kMethods[] = {{0, connect}, {1, send}, {2, close}, {3, domain}};

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "peer/glue/peer_connection.h"
-#include "player/core/rights.h"
 #include "vm1/builtins/net/streams.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
@@ -64,8 +63,8 @@ void connect(Ork1NativeCall& call) {
     if (call.machine().getMemberByName(call.thisValue.object(), "proxyType", &proxyType)) {
         if (const OwnedText text = call.machine().toCString(proxyType)) options.proxyType = text.get();
     }
-    const AccessStatus access = connection->connect(hasUri ? uri.get() : nullptr,
-                                                    call.player.rights.askingContext(), std::move(options));
+    const AccessStatus access =
+        connection->connect(hasUri ? uri.get() : nullptr, call.asker(), std::move(options));
     showState(*call.thisValue.object(), *connection);
     call.result = Ork1Atom::boolean(access == AccessStatus::kAllowed);
 }

@@ -1,7 +1,6 @@
 #include <functional>
 
 #include "media/sound/mixer/media_state.h"
-#include "player/core/rights.h"
 #include "vm1/builtins/media/camera.h"
 #include "vm1/builtins/media/devices.h"
 #include "vm1/builtins/net/streams.h"
@@ -13,9 +12,10 @@ namespace {
 
 class Ork1NetStream final : public NetStream, public MadeOnRequest {
   public:
-    Ork1NetStream(Ork1Object& object, MovieThread* maker, NetConnection& connection, std::string peer)
-        : NetStream(connection, maker, object.player().rights.currentGlobalContext(),
-                    {.waitsAtTheEnd = object.player().ork1->version() <= 7}, std::move(peer)),
+    Ork1NetStream(Ork1Object& object, MovieThread* maker, SecurityContext* asker, NetConnection& connection,
+                  std::string peer)
+        : NetStream(connection, maker, asker, {.waitsAtTheEnd = object.player().ork1->version() <= 7},
+                    std::move(peer)),
           MadeOnRequest(object.player()) {
         object_ = &object;
     }
@@ -41,9 +41,9 @@ void bind(Ork1NativeCall& call) {
     NetConnection* const connection = netConnectionOf(call.argument(1));
     if (!object || !connection || object->kind != kPlainObject || object->ext->nativeObject) return;
     const Ork1Atom peer = call.argument(2);
-    object->ensureExtension().nativeObject =
-        gcNew<Ork1NetStream>(call.player.gc, 0, *object, Requester(call.player, call.clip).movie(),
-                             *connection, std::string(peer.isText() ? peer.text()->utf8() : ""));
+    object->ensureExtension().nativeObject = gcNew<Ork1NetStream>(
+        call.player.gc, 0, *object, Requester(call.player, call.clip).movie(), call.asker(), *connection,
+        std::string(peer.isText() ? peer.text()->utf8() : ""));
     object->kind = kNetStreamObject;
 }
 

@@ -6,7 +6,6 @@
 #include "net/amf/ork1_writer.h"
 #include "net/streaming/shared_object_link.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "security/scoped_context.h"
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
@@ -256,7 +255,7 @@ SharedObjectRequest remoteRequest(Ork1NativeCall& call, uint32_t name) {
 }
 
 void find(Ork1NativeCall& call, const SharedObjectRequest& request) {
-    SecurityContext* const context = call.player.rights.currentGlobalContext();
+    SecurityContext* const context = call.asker();
     SharedObject* const found =
         context ? objectsOf(call).find(*context, request, SharedObject::Machine::kOrk1) : nullptr;
     auto* const object = static_cast<Ork1SharedObject*>(found);
@@ -287,7 +286,7 @@ void findRemote(Ork1NativeCall& call) {
 // The first argument is the new script object.
 void open(Ork1NativeCall& call, const SharedObjectRequest& request) {
     call.result = Ork1Atom::boolean(false);
-    SecurityContext* const context = call.player.rights.currentGlobalContext();
+    SecurityContext* const context = call.asker();
     Ork1Object* const object = call.arguments[0].isObject() ? call.arguments[0].object() : nullptr;
     if (!context || !object || object->kind != kPlainObject || object->isFunction() ||
         object->getDisplayObject() || object->ext->nativeHook)
@@ -385,7 +384,7 @@ constexpr std::string_view kAnyHost = "http://a.";  // how settings pages write 
 
 template <bool deletes>
 void siteStorage(Ork1NativeCall& call) {
-    const SecurityContext* const context = call.player.rights.securityContext;
+    const SecurityContext* const context = call.asker();
     if (!context || !context->isTrusted() || !call.argument(0).isText()) return;
     std::string url = textArgument(call, 0);
     if (url.starts_with(kAnyHost)) url = "http://" + url.substr(kAnyHost.size());

@@ -9,7 +9,6 @@
 #include "player/core/script_run.h"
 #include "security/navigation.h"
 #include "vm1/builtins/native_call.h"
-#include "vm1/builtins/net/rights_of_work.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
 
@@ -110,7 +109,7 @@ void connect(Ork1NativeCall& call) {
     const int32_t port = machine.toInt32(call.arguments[1]);
     if (port > kLastPort)
         return call.player.logMessage(Player::kError, Message::kUnusablePort, std::to_string(port).c_str());
-    SecurityContext* const context = rightsOfWork(call, *object);
+    SecurityContext* const context = call.asker();
     if (!context) return;
 
     const Ork1Atom given = call.arguments[0].plain();

@@ -1,6 +1,5 @@
 #include "player/core/capabilities.h"
 
-#include "player/core/rights.h"
 #include "security/context.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -11,7 +10,7 @@ namespace {
 // Fills `this` with the answers.
 void query(Ork1NativeCall& call) {
     Ork1Object* const object = call.thisObject();
-    const SecurityContext* context = call.player.rights.securityContext;
+    const SecurityContext* context = call.asker();
     if (!object || !context) return;
     const Capabilities all = Capabilities::forVersion(context->version);
     object->setStringMemberByName("version", Capabilities::version().c_str());
@@ -37,7 +36,7 @@ void tellScreenReader(Ork1NativeCall&) {}
 
 // Only the player's own movies may ask; there is no page whose address could be given.
 void getUrlPageSupport(Ork1NativeCall& call) {
-    const SecurityContext* context = call.player.rights.securityContext;
+    const SecurityContext* context = call.asker();
     if (context && context->isTrusted()) call.result = Ork1Atom::boolean(false);
 }
 

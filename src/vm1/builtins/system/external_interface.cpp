@@ -4,7 +4,6 @@
 #include <string_view>
 #include <utility>
 
-#include "player/core/rights.h"
 #include "security/navigation.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -13,7 +12,7 @@
 namespace {
 
 bool mayReachPage(Ork1NativeCall& call) {
-    return checkScriptAccess(call.player, call.player.rights.currentGlobalContext());
+    return checkScriptAccess(call.player, call.asker());
 }
 
 CharBuffer firstText(Ork1NativeCall& call) {
@@ -45,7 +44,7 @@ void addCallback(Ork1NativeCall& call) {
     if (!mayReachPage(call) || !call.argument(1).isObject()) return;
     const CharBuffer name = firstText(call);
     if (name.isEmpty()) return;
-    SecurityContext& caller = *call.player.rights.currentGlobalContext();
+    SecurityContext& caller = *call.asker();
     call.result =
         Ork1Atom::boolean(!ExternalInterfaceBridge::of(call.player).addCallback(name.text(), caller));
 }

@@ -2,7 +2,6 @@
 #include "display/display_list.h"
 #include "player/core/devices.h"
 #include "player/core/playback.h"
-#include "player/core/rights.h"
 #include "security/asker.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "vm1/builtins/native_call.h"
@@ -25,7 +24,7 @@ void showRedrawRegions(Ork1NativeCall& call) {
 }
 
 void setClipboard(Ork1NativeCall& call) {
-    if (!mayActNow(call.player.rights.askingContext(), call.player.devices.actionHere())) return;
+    if (!mayActNow(call.asker(), call.player.devices.actionHere())) return;
     if (call.argumentCount == 1) setClipboardText(call.machine().toString(call.arguments[0])->utf8());
 }
 

@@ -8,7 +8,6 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
-#include "player/core/rights.h"
 #include "player/movie/timeline_thread.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -69,7 +68,7 @@ void answer(Ork1NativeCall& call) {
 }
 
 void start(Ork1NativeCall& call) {
-    const SecurityContext* const asker = call.player.rights.currentGlobalContext();
+    const SecurityContext* const asker = call.asker();
     call.result = Ork1Atom::boolean(asker && print_jobs::start(call.player, *asker));
 }
 

@@ -1,5 +1,4 @@
 #include "security/product.h"
-#include "player/core/rights.h"
 #include "security/asset_cache.h"
 #include "security/scoped_context.h"
 #include "security/storage/product_request.h"
@@ -57,9 +56,8 @@ void launch(Ork1NativeCall& call) {
     const std::optional<Product> product = productOf(call, 0);
     const OwnedText arguments = call.machine().toCString(call.argument(1));
     const bool hasArguments = arguments && std::string_view(arguments.get()) != "null" && textOf(call, 1);
-    call.result =
-        Ork1Atom::boolean(product && product->launch(call.player, call.player.rights.askingContext(),
-                                                     hasArguments ? arguments.get() : nullptr));
+    call.result = Ork1Atom::boolean(
+        product && product->launch(call.player, call.asker(), hasArguments ? arguments.get() : nullptr));
 }
 
 // For an object that hears "onStatus": the product, a text for the panel, a path on the server.
@@ -75,7 +73,7 @@ void download(Ork1NativeCall& call) {
 }
 
 bool isPlayersOwn(const Ork1NativeCall& call) {
-    return call.player.rights.securityContext && call.player.rights.securityContext->isTrusted();
+    return call.asker() && call.asker()->isTrusted();
 }
 
 void purge(Ork1NativeCall& call) {

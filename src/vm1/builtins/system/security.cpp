@@ -4,7 +4,6 @@
 #include "foundation/host_name.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "security/context.h"
 #include "security/policy_file_manager.h"
@@ -21,14 +20,13 @@ CharBuffer textArgument(Ork1NativeCall& call, uint32_t index) {
 }
 
 bool isPlayersOwn(const Ork1NativeCall& call) {
-    return call.player.rights.securityContext && call.player.rights.securityContext->isTrusted();
+    return call.asker() && call.asker()->isTrusted();
 }
 
 template <bool insecure>
 void allowDomain(Ork1NativeCall& call) {
-    SecurityContext* context = call.player.rights.currentGlobalContext();
-    if (!context || call.player.rights.askingContext() != context)
-        return;  // only its own scripts open a movie
+    SecurityContext* const context = call.asker();
+    if (!context || context->isForSeveral()) return;  // only its own scripts open a movie
     // Movies up to version 6 knew no difference.
     for (uint32_t i = 0; i < call.argumentCount; ++i) {
         context->allowDomain(textArgument(call, i).text(), insecure || !context->usesExactDomain());
@@ -38,7 +36,7 @@ void allowDomain(Ork1NativeCall& call) {
 
 void loadPolicyFile(Ork1NativeCall& call) {
     CharBuffer url = textArgument(call, 0);
-    SecurityContext* context = call.player.rights.askingContext();
+    SecurityContext* context = call.asker();
     call.result = Ork1Atom::boolean(context && !url.isEmpty());
     if (!context || url.isEmpty()) return;
     normalizeAllowedDomain(url);
@@ -75,7 +73,7 @@ void escapeDomain(Ork1NativeCall& call) {
 }
 
 void getSandboxType(Ork1NativeCall& call) {
-    if (SecurityContext* context = call.player.rights.securityContext) {
+    if (SecurityContext* context = call.asker()) {
         call.result = call.machine().text(context->sandboxTypeName());
     }
 }
@@ -83,13 +81,13 @@ void getSandboxType(Ork1NativeCall& call) {
 void ignoreValue(Ork1NativeCall&) {}
 
 void getExactSettings(Ork1NativeCall& call) {
-    if (SecurityContext* context = call.player.rights.securityContext) {
+    if (SecurityContext* context = call.asker()) {
         call.result = Ork1Atom::boolean(context->exactSettings());
     }
 }
 
 void setExactSettings(Ork1NativeCall& call) {
-    SecurityContext* context = call.player.rights.securityContext;
+    SecurityContext* context = call.asker();
     if (context && call.argumentCount) context->setExactSettings(call.machine().toBoolean(call.arguments[0]));
 }
 

@@ -1,5 +1,4 @@
 #include "foundation/player_globals.h"
-#include "player/core/rights.h"
 #include "security/scoped_context.h"
 #include "security/storage/storage_state.h"
 #include "vm1/builtins/native_call.h"
@@ -16,7 +15,7 @@ void showSettings(Ork1NativeCall& call) {
     constexpr int32_t kAskAboutDevices = -2, kNothing = 6;
     const int32_t page =
         call.argumentCount ? call.machine().toInt32(call.arguments[0]) : int32_t(SettingsManager::kLastPage);
-    SecurityContext* const caller = call.player.rights.currentGlobalContext();
+    SecurityContext* const caller = call.asker();
     bool isShown = false;
     if (page == kAskAboutDevices) {
         isShown = caller && settingsOf(call).askAboutDevicesAgain(*caller);
@@ -29,7 +28,7 @@ void showSettings(Ork1NativeCall& call) {
 
 // A movie must not answer its own question.
 bool isPanel(const Ork1NativeCall& call) {
-    return call.player.rights.securityContext && call.player.rights.securityContext->isTrusted();
+    return call.asker() && call.asker()->isTrusted();
 }
 
 void answer(Ork1NativeCall& call) {

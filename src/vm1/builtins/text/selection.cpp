@@ -6,7 +6,6 @@
 #include "foundation/strings/char_buffer.h"
 #include "player/core/input.h"
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/core/user_action.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -95,7 +94,7 @@ void setFocus(Ork1NativeCall& call) {
     DisplayObject* const named = clears ? nullptr : objectNamedBy(call, target);
     DisplayObject* const taker = named ? takerOfFocus(named) : nullptr;
     if (!clears && !taker) return;
-    call.result = Ork1Atom::boolean(moveFocusFor(call.player, call.player.rights.securityContext, taker));
+    call.result = Ork1Atom::boolean(moveFocusFor(call.player, call.asker(), taker));
 }
 
 // --- In the field that has the focus

@@ -52,7 +52,7 @@ Ork1Atom getVariable(Machine& m, TextField& field) {
     return field.variableName.empty() ? Ork1Atom::null() : m.text(field.variableName.c_str());
 }
 void setVariable(Machine& m, TextField& field, Ork1Atom value) {
-    field.variableChooser = m.player.rights.currentGlobalContext();
+    field.variableChooser = m.nativeCall->asker();
     setVariableName(field, isNothing(value) ? "" : bytesOf(m, value));
     showChange(field);
 }
