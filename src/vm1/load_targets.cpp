@@ -44,17 +44,18 @@ bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, Wante
     return true;
 }
 
-TimelineThread* findClip(const Requester& asker, const std::string& path) {
-    const Requester::Scope scope(asker);
-    MovieThread* const guest = guestMovieAround(asker.place());
-    return asker.player.ork1->findTargetOutward(guest ? guest : asker.player.rootMovie.get(), path.c_str());
+TimelineThread* findClip(const Requester& requester, const std::string& path) {
+    const Requester::Scope scope(requester);
+    MovieThread* const guest = guestMovieAround(requester.place());
+    return requester.player.ork1->findTargetOutward(guest ? guest : requester.player.rootMovie.get(),
+                                                    path.c_str());
 }
 
 // --- Movies
 
 ClipTarget::ClipTarget(Player& player, const char* path, Ork1Object* loader)
     : MovieTarget(player, player.levelNumber(path, true), player.rights.currentGlobalContext()),
-      asker_(player),
+      requester_(player),
       path_(path),
       loader_(loader),
       number_(chooseNumber()) {}
@@ -66,7 +67,7 @@ uint32_t ClipTarget::chooseNumber() const {
 }
 
 TimelineThread* ClipTarget::findPlace() const {
-    return level_ >= 0 ? player_.findLevel(level_) : findClip(asker_, path_);
+    return level_ >= 0 ? player_.findLevel(level_) : findClip(requester_, path_);
 }
 
 bool ClipTarget::isTaken() const {
@@ -77,7 +78,7 @@ bool ClipTarget::isTaken() const {
 bool ClipTarget::isGivenUp() const {
     const ClipTarget* const taker = player_.ork1->clipLoads->taker;
     if (!taker) return false;
-    return taker->loader_ == loader_ || (taker->unloads_ && taker->asker_.rights == asker_.rights);
+    return taker->loader_ == loader_ || (taker->unloads_ && taker->asker_ == asker_);
 }
 
 MovieThread* ClipTarget::openMovie() {
@@ -92,10 +93,10 @@ MovieThread* ClipTarget::openMovie() {
 
 MovieThread* ClipTarget::openPlace() {
     if (level_ >= 0) return MovieTarget::openMovie();
-    TimelineThread* clip = findClip(asker_, path_);
+    TimelineThread* clip = findClip(requester_, path_);
     if (!clip || !clip->displayObject) return nullptr;
     if (isGuest(*clip->displayObject)) player_.timers.cancelMovie(clip->movie);  // as of any main movie
-    return player_.openClip(*clip->displayObject, requester_);
+    return player_.openClip(*clip->displayObject, asker_);
 }
 
 bool ClipTarget::unload() {
@@ -115,20 +116,20 @@ bool TextTarget::onProgress(const uint8_t* data, uint32_t count) {
 }
 
 std::string TextTarget::decodedText(bool isVariables) const {
-    if (asker_.version < 6) return bytes_;
+    if (requester_.version < 6) return bytes_;
     return decodeLoadedText(
-        bytes_, asker_.player.scriptRun.useCodepage || (isVariables && asksForCodePage(bytes_.c_str())));
+        bytes_, requester_.player.scriptRun.useCodepage || (isVariables && asksForCodePage(bytes_.c_str())));
 }
 
 ClipVariablesTarget::ClipVariablesTarget(Player& player, const char* path)
     : TextTarget(player), path_(path), level_(player.levelNumber(path, true)) {}
 
 bool ClipVariablesTarget::onOpen() {
-    Player& player = asker_.player;
-    if (level_ < 0) return (clip_ = findClip(asker_, path_));
+    Player& player = requester_.player;
+    if (level_ < 0) return (clip_ = findClip(requester_, path_));
     clip_ = player.findLevel(level_);
     if (clip_) return true;
-    MovieThread* empty = player.openLevel(level_, asker_.rights);
+    MovieThread* empty = player.openLevel(level_, requester_.rights);
     if (empty) empty->loadComplete(false);
     return (clip_ = empty);
 }
@@ -136,14 +137,15 @@ bool ClipVariablesTarget::onOpen() {
 void ClipVariablesTarget::onEnd(bool success) {
     if (!success || !clip_->displayObject || !clip_->scriptObject) return;
     // A main movie that was asked for beside them may have come from another site.
-    SecurityContext* const owner = level_ == 0 ? asker_.player.securityContextOfRoot() : nullptr;
-    if (owner && asker_.rights && !asker_.rights->canAccessRelaxed(owner)) return;
+    SecurityContext* const owner = level_ == 0 ? requester_.player.securityContextOfRoot() : nullptr;
+    if (owner && requester_.rights && !requester_.rights->canAccessRelaxed(owner)) return;
     {
-        const Requester::Scope scope(asker_);
-        asker_.player.ork1->decodeVariables(clip_->scriptObject, decodedText(true).c_str(), asker_.version);
+        const Requester::Scope scope(requester_);
+        requester_.player.ork1->decodeVariables(clip_->scriptObject, decodedText(true).c_str(),
+                                                requester_.version);
     }
     clip_->dispatchClipEvent(kDataEvent);
-    asker_.player.runQueuedScripts();
+    requester_.player.runQueuedScripts();
 }
 
 ObjectTextTarget::ObjectTextTarget(Player& player, Ork1Object* object) : TextTarget(player), object_(object) {
@@ -155,42 +157,42 @@ ObjectTextTarget::ObjectTextTarget(Player& player, Ork1Object* object) : TextTar
 
 void ObjectTextTarget::setCount(const char* name, Ork1Atom value) {
     if (!object_) return;
-    const Requester::Scope scope(asker_);
+    const Requester::Scope scope(requester_);
     object_->setMemberByName(name, value, kDontEnumerate | kDontDelete);
 }
 
 void ObjectTextTarget::callOnData(const char* text) {
-    Player& player = asker_.player;
+    Player& player = requester_.player;
     {
-        const Requester::Scope scope(asker_);
-        const Ork1Atom value = text ? player.ork1->text(text, asker_.version) : Ork1Atom::undefined();
+        const Requester::Scope scope(requester_);
+        const Ork1Atom value = text ? player.ork1->text(text, requester_.version) : Ork1Atom::undefined();
         player.ork1->callIfPresent(object_, player.ork1->makeName("onData"), &value, 1);
     }
     if (!player.scriptRun.scriptDepth) player.runQueuedScripts();
 }
 
 void ObjectTextTarget::onRefused(Refusal refusal) {
-    const bool isTold = refusal != kBySandbox || (asker_.rights && asker_.rights->version >= 7);
+    const bool isTold = refusal != kBySandbox || (requester_.rights && requester_.rights->version >= 7);
     if (object_ && isTold) callOnData(nullptr);
 }
 
 void ObjectTextTarget::onContentLength(int64_t length) {
-    setCount("_bytesTotal", asker_.player.ork1->integer(length));
+    setCount("_bytesTotal", requester_.player.ork1->integer(length));
 }
 
 bool ObjectTextTarget::onProgress(const uint8_t* data, uint32_t count) {
     if (!TextTarget::onProgress(data, count)) return false;
-    setCount("_bytesLoaded", asker_.player.ork1->integer(int64_t(bytes_.size())));
+    setCount("_bytesLoaded", requester_.player.ork1->integer(int64_t(bytes_.size())));
     return true;
 }
 
 void ObjectTextTarget::onEnd(bool success) {
     if (!object_) return;
     if (success) onContentLength(int64_t(bytes_.size()));  // which not every server tells before
-    Ork1Machine& machine = *asker_.player.ork1;
+    Ork1Machine& machine = *requester_.player.ork1;
     const bool hearsStatus = object_->kind == kXmlObject || object_->kind == kLoadVarsObject;
-    if (hearsStatus && asker_.version >= 8 && url.scheme != Url::kLocal) {
-        const Requester::Scope scope(asker_);
+    if (hearsStatus && requester_.version >= 8 && url.scheme != Url::kLocal) {
+        const Requester::Scope scope(requester_);
         const Ork1Atom status = machine.integer(statusCode);
         Ork1Atom handler;
         if (machine.getMemberByName(object_, "onHTTPStatus", &handler)) {

@@ -25,7 +25,7 @@ struct WantedReply {
 bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, WantedReply wanted = {});
 
 // By its full path. Null: there is none, or it may not be reached.
-TimelineThread* findClip(const Requester& asker, const std::string& path);
+TimelineThread* findClip(const Requester& requester, const std::string& path);
 
 class ClipTarget;
 class LoadNews;
@@ -58,7 +58,7 @@ class ClipTarget : public MovieTarget {
     // The movie that has asked for this load has ended it: by the next one of the same loader, or an unload.
     bool isGivenUp() const;
 
-    const Requester asker_;
+    const Requester requester_;
     const std::string path_;
     const Member<Ork1Object> loader_;
     const uint32_t number_;
@@ -80,14 +80,14 @@ void tellOfBrokenLoads(Player& player);
 class TextTarget : public LoadTarget {
   public:
     explicit TextTarget(Player& player)
-        : LoadTarget(player.gc, NavigationKind::kData, true), asker_(player) {}
+        : LoadTarget(player.gc, NavigationKind::kData, true), requester_(player) {}
     bool onProgress(const uint8_t* data, uint32_t count) override;
 
   protected:
     // In the encoding of the requester's texts. Variables may name their own.
     std::string decodedText(bool isVariables) const;
 
-    const Requester asker_;
+    const Requester requester_;
     std::string bytes_;
 };
 

@@ -45,17 +45,17 @@ class ImportTarget final : public MovieTarget {
 
 }  // namespace
 
-MovieTarget::MovieTarget(Player& player, int32_t level, SecurityContext* requester)
-    : MovieTarget(player, level, requester, false) {}
+MovieTarget::MovieTarget(Player& player, int32_t level, SecurityContext* asker)
+    : MovieTarget(player, level, asker, false) {}
 
-MovieTarget::MovieTarget(Player& player, int32_t level, SecurityContext* requester, bool readsData)
+MovieTarget::MovieTarget(Player& player, int32_t level, SecurityContext* asker, bool readsData)
     : LoadTarget(player.gc, NavigationKind::kMovie, readsData),
       player_(player),
       level_(level),
-      requester_(requester) {}
+      asker_(asker) {}
 
 MovieThread* MovieTarget::openMovie() {
-    return player_.openLevel(level_, requester_);
+    return player_.openLevel(level_, asker_);
 }
 
 bool MovieTarget::unload() {
@@ -69,7 +69,7 @@ bool MovieTarget::onOpen() {
     if (!movie) return false;
     movie->url = movie->initialUrl = initialUrl;
     movie->loaderUrl = loader;
-    movie->securityContext = requester_;  // until its header has arrived
+    movie->securityContext = asker_;  // until its header has arrived
     if (!movie->isRoot()) {
         movie->startWithStep();
     } else if (url.scheme == Url::kLocal) {

@@ -9,7 +9,7 @@ class Player;
 // Loads a movie or an image into a level, in the place of what was there. Derived classes find other places.
 class MovieTarget : public LoadTarget {
   public:
-    MovieTarget(Player& player, int32_t level, SecurityContext* requester);
+    MovieTarget(Player& player, int32_t level, SecurityContext* asker);
 
     Place place() const override { return level_ > 0 ? Place::kLevel : Place::kInMovie; }
     bool unload() override;
@@ -21,12 +21,12 @@ class MovieTarget : public LoadTarget {
     void onEnd(bool success) override;
 
   protected:
-    MovieTarget(Player& player, int32_t level, SecurityContext* requester, bool readsData);
+    MovieTarget(Player& player, int32_t level, SecurityContext* asker, bool readsData);
     virtual MovieThread* openMovie();  // an empty one; null: the place is not there
 
     Player& player_;
     const int32_t level_;
-    SecurityContext* const requester_;  // null: the user
+    SecurityContext* const asker_;  // null: the user
 };
 
 // Loads the movie that `importer` takes characters from; it is not shown. Any site may be asked, as for a

@@ -118,7 +118,7 @@ class ImageTarget final : public MovieTarget {
     }
 
   private:
-    MovieThread* openMovie() override { return player_.openClip(clip_, requester_); }
+    MovieThread* openMovie() override { return player_.openClip(clip_, asker_); }
 
     DisplayObject& clip_;
 };

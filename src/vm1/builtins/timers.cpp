@@ -32,13 +32,13 @@ class TimerCompletion final : public DeferredJob {
 class ScriptTimer final : public GCRootRegion, public TimerCallback {
   public:
     // Without a name the target is the function.
-    ScriptTimer(const Ork1NativeCall& call, const Requester& asker, Ork1Atom target, Ork1Atom methodName,
+    ScriptTimer(const Ork1NativeCall& call, const Requester& requester, Ork1Atom target, Ork1Atom methodName,
                 uint32_t firstArgument)
         : GCRootRegion(call.player.gc),
           player_(call.player),
           target_(target),
           methodName_(methodName),
-          asker_(asker) {
+          requester_(requester) {
         if (call.argumentCount <= firstArgument) return;
         const uint32_t count = call.argumentCount - firstArgument;
         arguments_ = static_cast<Ork1Atom*>(player_.gc->calloc(count, sizeof *arguments_, GC::kRecord));
@@ -49,7 +49,7 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
     ~ScriptTimer() override { GC::free(arguments_); }
 
     Result call(int32_t timerId) override {
-        const Requester::Scope scope(asker_);
+        const Requester::Scope scope(requester_);
         Ork1Machine& machine = *player_.ork1;
         const bool isDeferred = machine.defersCalls();
         const size_t jobs = player_.debugging.deferredJobs.size();
@@ -78,12 +78,12 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
         return !caller || !own || caller->exactRecord == own->exactRecord ||
                caller->domainRecord() == own->domainRecord();
     }
-    const SecurityContext* owner() const override { return asker_.rights; }
+    const SecurityContext* owner() const override { return requester_.rights; }
 
   private:
     Player& player_;
     AtomMember1 target_, methodName_;
-    const Requester asker_;
+    const Requester requester_;
     Ork1Atom* arguments_ = nullptr;  // collected
     uint32_t argumentCount_ = 0;
 };
@@ -101,9 +101,10 @@ void setTimer(Ork1NativeCall& call) {
     if (call.player.timers.isFull()) return;
     const double interval = machine.toNumber(call.arguments[intervalAt]);
     const Ork1Atom name = namesMethod ? machine.toName(second) : Ork1Atom::undefined();
-    const Requester asker(call.player, call.clip);
-    auto timer = std::make_unique<ScriptTimer>(call, asker, target, name, intervalAt + 1);
-    call.result = machine.integer(call.player.timers.add(std::move(timer), interval, repeats, asker.movie()));
+    const Requester requester(call.player, call.clip);
+    auto timer = std::make_unique<ScriptTimer>(call, requester, target, name, intervalAt + 1);
+    call.result =
+        machine.integer(call.player.timers.add(std::move(timer), interval, repeats, requester.movie()));
 }
 
 void clearTimer(Ork1NativeCall& call) {

@@ -60,7 +60,7 @@ class LoaderTarget final : public MovieTarget {
 
     void onRefused(Refusal refusal) override {
         const ErrorId why = refusal == kOfHeaders ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
-        if (isWanted()) loader_.refuse(load_, why, urlOf(*requester_), load_.movie->initialUrl.text.text());
+        if (isWanted()) loader_.refuse(load_, why, urlOf(*asker_), load_.movie->initialUrl.text.text());
     }
     bool unload() override { return false; }
 

@@ -22,7 +22,7 @@
 class LoadNews final : public GCRootRegion {
   public:
     LoadNews(Player& player, Ork1Object* loader, uint32_t number)
-        : GCRootRegion(player.gc), asker(player), loader(loader), number_(number) {}
+        : GCRootRegion(player.gc), requester(player), loader(loader), number_(number) {}
 
     void start(TimelineThread* clip) {
         if (statusCode < 300 && !std::exchange(started_, true)) tell(clip, "onLoadStart");
@@ -30,7 +30,7 @@ class LoadNews final : public GCRootRegion {
     void tell(TimelineThread* clip, const char* event, std::initializer_list<Ork1Atom> more = {}) {
         if (!clip || !clip->displayObject) return;
         callListeners(clip, event, more);
-        asker.player.runQueuedScripts();
+        requester.player.runQueuedScripts();
     }
     void tellError(TimelineThread* clip) {
         if (!clip || !clip->displayObject) return;
@@ -39,21 +39,22 @@ class LoadNews final : public GCRootRegion {
         const ClipLoads::Failure around = std::exchange(loads.failure, {clip, number_});
         callListeners(clip, "onLoadError", {error, machine().integer(statusCode)});
         loads.failure = around;
-        asker.player.runQueuedScripts();  // others may have waited, and what they load stands in for nothing
+        // Others may have waited, and what they load stands in for nothing.
+        requester.player.runQueuedScripts();
     }
     // The movie that was to come will not. Whatever has its place now stands there for it.
-    void tellBroken() { tellError(level ? asker.player.findLevel(level) : place->timeline.get()); }
+    void tellBroken() { tellError(level ? requester.player.findLevel(level) : place->timeline.get()); }
 
-    const Requester asker;
+    const Requester requester;
     const Member<Ork1Object> loader;
     Member<DisplayObject> place;  // of the movie
     int32_t level = 0;            // 0: it is in a clip
     int32_t statusCode = 0;
 
   private:
-    Ork1Machine& machine() const { return *asker.player.ork1; }
+    Ork1Machine& machine() const { return *requester.player.ork1; }
     void callListeners(TimelineThread* clip, const char* event, std::initializer_list<Ork1Atom> more) {
-        const Requester::Scope scope(asker);
+        const Requester::Scope scope(requester);
         Ork1Atom arguments[3] = {machine().clipAtom(clip)};
         std::copy(more.begin(), more.end(), arguments + 1);
         machine().broadcastMessage(loader, machine().makeName(event), arguments, 1 + uint32_t(more.size()));
@@ -73,7 +74,7 @@ class ClipLoadRecord final : public ClipTarget {
     ClipLoadRecord(Player& player, const char* path, Ork1Object* loader)
         : ClipTarget(player, path, loader), news_(new LoadNews(player, loader, number_)) {}
 
-    void onRefused(Refusal) override { news_->tellError(findClip(asker_, path_)); }
+    void onRefused(Refusal) override { news_->tellError(findClip(requester_, path_)); }
     bool onOpen() override {
         if (!ClipTarget::onOpen()) return false;
         news_->place = movie->displayObject;

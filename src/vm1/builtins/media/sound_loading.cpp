@@ -17,14 +17,14 @@ namespace {
 class SoundTarget final : public LoadTarget {
   public:
     SoundTarget(Player& player, LoadedSound& sound)
-        : LoadTarget(player.gc, NavigationKind::kMedia, false), asker_(player), sound_(sound) {}
+        : LoadTarget(player.gc, NavigationKind::kMedia, false), requester_(player), sound_(sound) {}
 
     bool onOpen() override { return !sound_.isAbandoned(); }
 
     // Its tags can come before its first frame, and whose they are decides who may read them.
     void onResponse() override {
         sound_.level->url = url;
-        sound_.level->securityContext = asker_.player.securityManager->contextForData(url);
+        sound_.level->securityContext = requester_.player.securityManager->contextForData(url);
     }
 
     void onContentLength(int64_t length) override { sound_.setLength(length); }
@@ -52,13 +52,13 @@ class SoundTarget final : public LoadTarget {
     void tell(const char* handler, bool argument) {
         if (sound_.isAbandoned()) return;
         {
-            const Requester::Scope scope(asker_);
-            asker_.player.ork1->callHandler(sound_.soundObject(), handler, {Ork1Atom::boolean(argument)});
+            const Requester::Scope scope(requester_);
+            requester_.player.ork1->callHandler(sound_.soundObject(), handler, {Ork1Atom::boolean(argument)});
         }
-        asker_.player.runQueuedScripts();
+        requester_.player.runQueuedScripts();
     }
 
-    const Requester asker_;
+    const Requester requester_;
     LoadedSound& sound_;
 };
 
