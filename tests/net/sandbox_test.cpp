@@ -679,24 +679,30 @@ TEST_F(HandedOn, AGuestGetsNothingOfItsHostByFunctionsThatTheHostCalls) {
     }
 }
 
-// The page's server leads the request on to the section's site.
+// The page's server leads the request on to the section's site. What the section asks for by name is its
+// wish.
 TEST_F(HandedOn, APageReadsNothingInTheNameOfASectionThatCallsIt) {
     serve("a/crossdomain.xml", policy("<allow-access-from domain='*'/>"));
     serve("b/private", "came=private");
     redirect("a/hello", "$b/private");
-    for (const int version : {6, 8}) {
-        for (const int sectionVersion : {6, 8}) {
-            EXPECT_EQ(playWithGuest(R"(
-                System.security.allowDomain("b.localhost");
-                var ready = MovieClip.prototype.loadVariables, came = "nothing";
-                later(function() {}); later(function() { trace(came); });)",
-                                    version, "System.security.allowDomain('*'); _parent.ready('hello');",
-                                    sectionVersion),
-                      "nothing\n")
-                << version << " " << sectionVersion;
+    const std::string page = R"(
+        System.security.allowDomain("b.localhost");
+        var ready = MovieClip.prototype.loadVariables, came = "nothing";
+        later(function() {}); later(function() { trace(came); });)";
+    const std::pair<std::string, const char*> calls[] = {{"ready('hello')", "nothing\n"},
+                                                         {"loadVariables('$b/private')", "private\n"}};
+    for (const auto& [call, expected] : calls) {
+        EXPECT_TRUE(requestsFor("b/private").empty());
+        for (const int version : {6, 8}) {
+            for (const int sectionVersion : {6, 8}) {
+                EXPECT_EQ(
+                    playWithGuest(page, version, "System.security.allowDomain('*'); _parent." + call + ";",
+                                  sectionVersion),
+                    expected)
+                    << version << " " << sectionVersion;
+            }
         }
     }
-    EXPECT_TRUE(requestsFor("b/private").empty());
 }
 
 // Whether or not the shell lets in its sections.
