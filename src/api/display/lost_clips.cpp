@@ -56,7 +56,7 @@ struct LostClips : ApiService {
     std::unordered_map<const DisplayObject*, Away> away;
     std::vector<const MovieThread*> unloaded;  // what they have made is not spared
     uint32_t frame = 1;
-    GrowingPause untilCollection;
+    GrowingPause untilCollection, untilNextForUnloaded;
     uint64_t surveysPaidUntil = 0;  // microseconds
 };
 
@@ -233,6 +233,8 @@ void stopLostClips(PlayerVmCore& core) {
     clips.removed.clear();
     if (clips.untilCollection.isOver() && isAnyUnseen(clips))
         collections::askRarely(core.player, clips.untilCollection);
+    // An old word on the stack may have looked like something of it the last time.
+    if (!clips.unloaded.empty()) collections::askRarely(core.player, clips.untilNextForUnloaded);
 }
 
 std::vector<uint32_t> blocksToSpare(const Player& player) {
@@ -251,7 +253,9 @@ std::vector<uint32_t> blocksToSpare(const Player& player) {
 }
 
 void spareNothingOf(MovieThread& movie) {
-    PlayerVmCore::of(*movie.player).service<LostClips>().unloaded.push_back(&movie);
+    LostClips& clips = PlayerVmCore::of(*movie.player).service<LostClips>();
+    clips.unloaded.push_back(&movie);
+    clips.untilNextForUnloaded = {};
     collections::ask(*movie.player, Collection::kSparing);
 }
 
