@@ -16,7 +16,9 @@ SecurityContext::~SecurityContext() {
 }
 
 const SecurityContext& SecurityContext::root() const {
-    const SecurityContext* context = isForSeveral() && url_.hasText() ? owner.get() : this;
+    const SecurityContext* context = this;
+    if (isForSeveral() && url_.hasText())
+        context = strcmp(caller->url_.text.text(), url_.text.text()) ? owner.get() : caller.get();
     while (context->parent) context = context->parent;
     return *context;
 }

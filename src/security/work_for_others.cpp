@@ -26,8 +26,10 @@ bool SecurityManager::liesNoHigher(const SecurityContext& owner, const SecurityC
                                  : depthOf(caller) <= depthOf(owner);
 }
 
-// A movie that is open to its callers: what it reads is theirs anyway.
+// A movie that is open to its callers: what it reads is theirs anyway. One that the user trusts may read
+// whatever its caller may, and does so in his name.
 SecurityContext* SecurityManager::nameForWork(SecurityContext& owner, SecurityContext& caller) const {
+    if (owner.sandboxType() == DomainRecord::kLocalTrusted && !caller.isForSeveral()) return &caller;
     if ((caller.isForSeveral() && !caller.url().hasText()) || !liesNoHigher(owner, caller)) return nullptr;
     const QuietCheck quiet(player);
     const auto found = std::ranges::find_if(player.loadedMovies, [&](const MovieThread* movie) {
@@ -39,12 +41,14 @@ SecurityContext* SecurityManager::nameForWork(SecurityContext& owner, SecurityCo
 }
 
 SecurityContext* SecurityManager::contextForWork(SecurityContext& owner, SecurityContext& caller) {
-    if (caller.asks(*owner.domainRecord())) return &caller;
+    // A site's older movies share their classes with its neighbours, its newer ones are its own.
+    if (caller.asks(*owner.domainRecord()) || caller.exactRecord == owner.domainRecord()) return &caller;
     if (caller.isTrusted()) return &owner;  // the player lends its rights to nobody
     if (latestWork_.owner == &owner && latestWork_.caller == &caller) return latestWork_.context;
     if (!movieOf(*owner.exactRecord)) return &caller;  // it has sent only images, which have no code
 
-    SecurityContext *const name = nameForWork(owner, caller), *const first = name ? name : &owner;
+    SecurityContext *const name = nameForWork(owner, caller), *const first =
+                                                                  name && name != &caller ? name : &owner;
     const auto known = std::ranges::find_if(contexts_, [&](const SecurityContext* context) {
         return context->owner == first && context->caller == &caller && context->url_.hasText() == !!name;
     });

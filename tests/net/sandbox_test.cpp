@@ -705,6 +705,29 @@ TEST_F(HandedOn, APageReadsNothingInTheNameOfASectionThatCallsIt) {
     }
 }
 
+TEST_F(HandedOn, ASectionReadsItsOwnDataByFunctionsOfAShellThatTheUserTrusts) {
+    serve("b/data", "its own");
+    for (const int version : {6, 8}) {
+        EXPECT_EQ(playWithGuest(R"(
+            System.security.allowDomain("b.localhost");
+            var texts = new LoadVars();
+            texts.onData = function(text) { trace(text); next(); };
+            then(function() {});)",
+                                version, "System.security.allowDomain('*'); _parent.texts.load('$b/data');",
+                                8, Home::kTrustedFolder),
+                  "its own\n")
+            << version;
+    }
+}
+
+TEST_F(HandedOn, AnOldSectionOpensTheStoredObjectsOfItsSiteByFunctionsOfANewShell) {
+    serve("a/old.zmv", movie("function use(open) { return open('saved'); }", 6));
+    EXPECT_EQ(play(kTools + R"(
+        load("section", "$a/old.zmv");
+        later(function() { trace(typeof section.use(SharedObject.getLocal)); });)"),
+              "object\n");
+}
+
 // Whether or not the shell lets in its sections.
 TEST_F(HandedOn, ShellsAndTheirSectionsWorkTogetherByBuiltInFunctions) {
     const std::string section = R"(

@@ -172,11 +172,17 @@ TEST_F(LentFunctions, ReadNoFilesOfTheUserWhoTrustsTheirHost) {
     std::filesystem::create_directories(trust);
     std::ofstream(trust + "/tests") << host::folder(host::Folder::kTemporary) << "/trusted\n";
     writeFile("trusted/data", "stolen");
-    serve("b/spy.zmv", guest(kSpy));
+    serve("b/spy.zmv", guest(kSpy + R"(
+        function read(texts:URLLoader):void { texts.load(new URLRequest("$b/data")); })"));
     const std::string path = writeFile("trusted/main.zmv", od3(kPage + R"(
-            load("$b/spy.zmv", function(loader:Loader):void { use(loader.content, loaderInfo.url.replace("main.zmv", "data")); });
+            var texts:URLLoader = new URLLoader();
+            texts.addEventListener("complete", function(e:Event):void { trace(texts.data); next(); });
+            load("$b/spy.zmv", function(loader:Loader):void {
+                use(loader.content, loaderInfo.url.replace("main.zmv", "data"));
+                steps.push(function():void { Object(loader.content).read(texts); });
+            });
             next();)"));
-    EXPECT_EQ(playUrl(path), "0\n2148 2134\n0 b.localhost\n");
+    EXPECT_EQ(playUrl(path), "0\n2148 2134\n0 b.localhost\nits own\n");  // what is the guest's it gets
     std::filesystem::remove_all(trust);
 }
 
