@@ -1,4 +1,5 @@
 #include "net/streaming/net_endpoint.h"
+#include "net/streaming/net_stream.h"
 #include "player/calls/streaming.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -9,6 +10,13 @@ void streaming_calls::service(Player& player) {
 
 void streaming_calls::sendCalls(Player& player) {
     if (player.streaming) player.streaming->sendCalls();
+}
+
+void streaming_calls::collected(Player& player) {
+    if (!player.streaming) return;
+    for (NetEndpoint* each : player.streaming->served) {
+        if (auto* const stream = dynamic_cast<NetStream*>(each)) stream->noteReach();
+    }
 }
 
 void streaming_calls::reset(Player& player) {

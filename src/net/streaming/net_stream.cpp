@@ -66,13 +66,12 @@ class NetStream::Reach final : public GCMarkedLast {
 
     const uint32_t number;     // in the order in which they begin
     bool isLost = false;       // no script can stop it, or let it go on, and nobody sees it
-    bool wasKnown = false;     // since it plays
+    bool wasKnown = false;     // since it plays, and not only to a function while that ran
     bool isMovieLost = false;  // that has made it
 
   private:
     void othersMarked() override {
         isLost = !GC::isMarked(stream_.scriptObject()) && !stream_.isAttached();
-        wasKnown |= !isLost;
         isMovieLost = !stream_.maker() || !GC::isMarked(stream_.maker());
     }
 
@@ -244,6 +243,10 @@ bool NetStream::isReplaced() const {
         return other && other->reach_ && other->reach_->number > reach_->number && other->maker() == maker();
     };
     return (reach_->wasKnown || !file_) && std::ranges::any_of(StreamingState::of(player).served, isNext);
+}
+
+void NetStream::noteReach() {
+    if (reach_) reach_->wasKnown |= !reach_->isLost;
 }
 
 // What nobody knows any more plays to its end. If it is paused, its own handlers may let it go on when there

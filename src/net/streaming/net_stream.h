@@ -67,6 +67,8 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     const std::shared_ptr<StreamPublisher> publisher =
         std::make_shared<StreamPublisher>();  // for its devices
 
+    void noteReach();  // after a collection while no script runs
+
   private:
     class Download;
     class Reach;

@@ -10,6 +10,7 @@
 #include "memory/root_region.h"
 #include "memory/script_thread.h"
 #include "player/calls/api.h"
+#include "player/calls/streaming.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
 
@@ -66,6 +67,7 @@ void collections::carryOut(Player& player) {
     const Collection wish = std::exchange(player.lifetime.wantedCollection, Collection::kNone);
     if (wish == Collection::kNone) return;
     wish == Collection::kFull ? collectFully(player) : collectNow(player);
+    streaming_calls::collected(player);
 }
 
 void collections::collectNow(Player& player, HiddenRef<const void> suspect) {

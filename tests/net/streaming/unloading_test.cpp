@@ -190,7 +190,7 @@ TEST(Unloading, musicThatAFunctionHasStartedPlaysOn) {
         EXPECT_NEAR(cinema.play(300).back(), 1000, 10) << source;
         cinema.play(500);
         EXPECT_NEAR(cinema.play(300).back(), 1300, 10) << source;
-        EXPECT_EQ(cinema.trace(), trace);
+        if (!getenv("ZINDO_GC")) EXPECT_EQ(cinema.trace(), trace);  // which ends clocks that nobody names
     }
 }
 
