@@ -190,7 +190,8 @@ TEST(Unloading, musicThatAFunctionHasStartedPlaysOn) {
         EXPECT_NEAR(cinema.play(300).back(), 1000, 10) << source;
         cinema.play(500);
         EXPECT_NEAR(cinema.play(300).back(), 1300, 10) << source;
-        if (!getenv("ZINDO_GC")) EXPECT_EQ(cinema.trace(), trace);  // which ends clocks that nobody names
+        if (getenv("ZINDO_GC")) continue;  // which ends clocks that nobody names
+        EXPECT_EQ(cinema.trace(), trace);
     }
 }
 
