@@ -132,8 +132,11 @@ class Desktop : public testing::Test {
 
     void SetUp() override {
         unsetenv("ALSA_CONFIG_PATH");  // the device of another test
+        // First the mouse: a window that opens below it is told where it is, and may hear of a later move
+        // only with its next picture.
+        act("xdotool mousemove 100 100");
         host::showWindow(sketch.window);
-        act(turnTo("Sketch") + "xdotool mousemove 100 100");
+        act(turnTo("Sketch"));
         ASSERT_TRUE(
             runUntil([&] { return host::isActive(sketch.window) && host::pointer(sketch.window, &x, &y); }));
         top = 100 - y;
