@@ -376,8 +376,8 @@ static bool mayBecome(const DisplayObject& object, const Character& character) {
 }
 
 static void replaceCharacter(DisplayList& list, DisplayObject& object, Character* character) {
-    // What a button shows comes from its definition. In the second machine its script object has it.
-    const bool showsRecords = character->kind == kButtonKind && !object.isOrk2Content();
+    // What a button shows comes from its definition, or from its script object of the second machine.
+    const bool showsRecords = character->kind == kButtonKind && !object.ork2Object();
     const ButtonState state = shownButtonState(object);
     if (showsRecords) list.showButtonState(&object, kButtonUnset);
     const std::unique_ptr<Character> own(object.hasFlag(DisplayObject::kOwnsCharacter) ? object.character
@@ -413,13 +413,14 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
     if (!object || object->depth != record.depth || object->hasFlag(DisplayObject::kScriptControlled)) {
         return nullptr;
     }
+    const PageView* const page = PageView::of(parent);
+    const bool comesBack = page && page->keeps(*object);
+    // A clip goes on showing its own frames, so one that comes back stays as it is.
     if ((record.flags & PlacementRecord::kCharacter) && record.character &&
-        mayBecome(*object, *record.character)) {
+        mayBecome(*object, *record.character) && !(comesBack && object->isClip())) {
         object->invalidate();
         object->invalidateMasked();  // it may become one without areas, which covers nothing
-        const PageView* const page = PageView::of(parent);
-        if ((page && page->keeps(*object)) ||
-            (object->ork2Object() && object->character->kind != record.character->kind))
+        if (comesBack || (object->ork2Object() && object->character->kind != record.character->kind))
             return placeInstead(*this, *object, record);
         const bool wasField = object->ext->textField;
         replaceCharacter(*this, *object, record.character);

@@ -557,6 +557,8 @@ TEST_F(Print, EachPageIsWhatTheWindowWouldShowThereAndTheFormStaysAsItIs) {
 #box b 100 100 0000FF
 #button knob g r r g
 #end
+#button lamp b b b b
+#end
 #clip red
 #place r - 1
 #text inner 2 0 0 50 50
@@ -571,6 +573,7 @@ TEST_F(Print, EachPageIsWhatTheWindowWouldShowThereAndTheFormStaysAsItIs) {
 #place red below 2
 #place blue above 3 50 50
 #place red hint 4 0 140
+#place red - 8 -40 110
 #frame #p
 stop();
 below.inner.background = true;
@@ -581,6 +584,8 @@ below.inner.background = true;
 #frame #p
 #remove 3
 #place blue above 3
+#move 6 character=lamp
+#move 8 character=blue
 )";
         open(source, language);
         const Picture screen = ofWindow();
