@@ -8,6 +8,7 @@
 #include "foundation/numbers.h"
 #include "player/movie/character.h"
 #include "raster/raster.h"
+#include "text/classic/drawing/letter_shift.h"
 #include "text/classic/drawing/surface_place.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/inline_images.h"
@@ -34,15 +35,19 @@ LineAt findVisibleLine(TextField& field, double y) {
     }
 }
 
+double placeX(TextField& field, int32_t line, int32_t offset, double letterScale) {
+    return getCharX(field, line, offset) + letterShift(field, line, offset, letterScale);
+}
+
 // The first place of the caret that does not lie left of x; behind the last one when all do. Parts of a
 // letter with marks, or of an emoji, may be wider than the whole.
-int32_t firstPlaceFrom(TextField& field, int32_t line, double x) {
+int32_t firstPlaceFrom(TextField& field, int32_t line, double x, double letterScale = 1) {
     const TextCells cells = field.line(line).cells;
     int32_t low = 0, high = field.lineLength(line) + 1;
     while (low < high) {
         int32_t middle = low + (high - low) / 2;
         while (!takesCaret(field, cells, middle)) --middle;
-        if (getCharX(field, line, middle) >= x) {
+        if (placeX(field, line, middle, letterScale) >= x) {
             high = middle;
         } else {
             do ++middle;
@@ -106,6 +111,11 @@ struct FieldOnSurface {
         }
         toSubpixels = context.matrix;
     }
+    double letterScale(const TextField& field) const {
+        if (!raster) return 1;
+        return field.hasFlag(TextField::kUseOutlines) ? scaleOfOutlines(toSubpixels, raster->scale())
+                                                      : layoutPlace().scaleY;
+    }
     SurfacePlace layoutPlace() const {  // in device fonts
         Matrix toPixels = toSubpixels;
         if (raster && raster->client) raster->unscaleMatrix(toSubpixels, &toPixels);
@@ -115,6 +125,22 @@ struct FieldOnSurface {
     const Raster* raster;  // null: it has none yet
     Matrix toSubpixels;    // from the field's twips
 };
+
+// The same place among the letters, where these are laid out.
+FloatPoint toLayout(TextField& field, FloatPoint shown, double letterScale) {
+    if (letterScale == 1 || !isInText(field, shown)) return shown;
+    const int32_t line = findVisibleLine(field, shown.y).line;
+    if (!reorderedRuns(field, line).empty()) return shown;
+    const double scrolled = scrolledBy(field, line), x = shown.x + scrolled;
+    const int32_t behind = firstPlaceFrom(field, line, x, letterScale);
+    if (behind < 1 || behind > field.lineLength(line)) return shown;
+    const int32_t before = placeBefore(field, line, behind);
+    const double left = placeX(field, line, before, letterScale),
+                 right = placeX(field, line, behind, letterScale), start = getCharX(field, line, before);
+    if (right <= left) return shown;
+    const double part = (x - left) / (right - left);
+    return {float(start + part * (getCharX(field, line, behind) - start) - scrolled), shown.y};
+}
 
 }  // namespace
 
@@ -127,12 +153,14 @@ FloatPoint pointInField(TextField& field, Point windowPixels) {
     object->stagePointToObjectPixels(&point);
     const FieldOnSurface surface(*object);
     // Not to whole pixels of the layout: that may have several of the screen's.
-    if (!field.hasFlag(TextField::kUseOutlines)) return surface.layoutPlace().back(point.x, point.y);
+    const double letterScale = surface.letterScale(field);
+    if (!field.hasFlag(TextField::kUseOutlines))
+        return toLayout(field, surface.layoutPlace().back(point.x, point.y), letterScale);
     if (surface.raster) surface.raster->scalePointToSubpixels(&point);
     Matrix toTwips;
     surface.toSubpixels.invert(&toTwips);
     toTwips.transformPoint(point, &point);
-    return {float(point.x), float(point.y)};
+    return toLayout(field, {float(point.x), float(point.y)}, letterScale);
 }
 
 text_calls::CaretPlace caretInWindow(TextField& field) {

@@ -2,7 +2,6 @@
 
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
-#include "foundation/numbers.h"
 #include "raster/raster.h"
 #include "text/classic/drawing/device_picture.h"
 #include "text/classic/drawing/device_text_renderer.h"
@@ -34,21 +33,17 @@ class DevicePainter final : public FieldPainter {
         return place_.down(bottom + reach) >= picture_.area().ymin &&
                place_.down(top - reach) <= picture_.area().ymax;
     }
-    void fillRect(const Rect& rect, uint32_t color) override { picture_.fillRect(place_(rect), color); }
-    void drawLine(Point from, Point to, uint32_t color) override {
-        picture_.drawLine(place_(from.x, from.y), place_(to.x, to.y), color);
+    void fillArea(const Area& area, uint32_t color) override { picture_.fillRect(placed(area), color); }
+    void drawLine(const Area& line, uint32_t color) override {
+        picture_.drawLine(place_(line.left, line.top), place_(line.right, line.bottom), color);
     }
-    void drawCaret(Point top, int32_t bottom, const ShownRun* next, uint32_t color) override {
-        Point from = place_(top.x, top.y);
-        if (next) from.x += roundToInt(shiftOfDeviceText(field_, *next, place_));
-        picture_.drawLine(from, {from.x, place_(top.x, bottom).y}, color);
-    }
+    double letterScale() const override { return place_.scaleY; }
     void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
         drawDeviceText(field_, picture_, run, {place_, x, baseline}, color);
     }
     void drawPart(const ShownRun& run, double x, int32_t baseline, uint32_t color,
-                  const Rect& part) override {
-        const Rect seen = place_(part);
+                  const Area& part) override {
+        const Rect seen = placed(part);
         drawDeviceText(field_, picture_, run, {place_, x, baseline}, color, &seen);
     }
     bool finish() override {
@@ -57,6 +52,10 @@ class DevicePainter final : public FieldPainter {
     }
 
   private:
+    Rect placed(const Area& area) const {
+        const Point from = place_(area.left, area.top), to = place_(area.right, area.bottom);
+        return {from.x, to.x, from.y, to.y};
+    }
     Rect box() const {
         Rect pixels;
         const Matrix& toSubpixels = context_.matrix;

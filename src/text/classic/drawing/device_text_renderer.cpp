@@ -77,59 +77,86 @@ std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFor
     return fontOf(field, format).reorderedLetters(codesOf(cells), letterSpacingOf(field, format));
 }
 
+namespace {
+
 // Whether it is read from the left, and its words look the same wherever they stand.
-static bool standsBesideBlanks(char16_t code) {
+bool hasWords(std::u16string_view text) {
     constexpr char16_t kFirstJoined = 0x590, kLastJoined = 0x1DFF, kFirstLeftwardForm = 0xFB1D;
-    return code < kFirstJoined || (code > kLastJoined && code < kFirstLeftwardForm && code != kLeftwardMark &&
-                                   code != kRightwardMark);
+    return std::ranges::all_of(text, [](char16_t code) {
+        return code < kFirstJoined || (code > kLastJoined && code < kFirstLeftwardForm &&
+                                       code != kLeftwardMark && code != kRightwardMark);
+    });
 }
 
-// Letters do not grow evenly: at another size a line would be wider or narrower than it is laid out. So each
-// word is moved together or apart, with the blank behind it, to be as wide as there; `scale` times. The
-// letters of `run` stand as if all of the run around it were drawn.
-static std::vector<host::PlacedGlyph> letterPlaces(TextField& field, const ShownRun& run,
-                                                   const DeviceFont& shown, double scale) {
-    const DeviceFont laidOut = fontOf(field, run.format);
+// With the blank behind it.
+std::u16string_view wordFrom(std::u16string_view text, size_t begin) {
+    return text.substr(begin, std::min(text.find(u' ', begin), text.size() - 1) + 1 - begin);
+}
+
+// Of text in one format, as it is laid out and as it is shown: `scale` times as large.
+class TwoWidths {
+  public:
+    TwoWidths(TextField& field, TextFormatRecord& format, double scale)
+        : laidOut_(fontOf(field, format)),
+          shown_(laidOut_),
+          spacing_(letterSpacingOf(field, format)),
+          scale_(scale) {
+        if (scale != 1) shown_.size = std::max(roundToInt(laidOut_.size * scale), 1);
+    }
+
+    const DeviceFont& font() const { return shown_; }
+    int32_t spacing() const { return roundToInt(spacing_ * scale_); }
+    double shown(std::u16string_view text) const {
+        return shown_.measure(text) + double(spacing()) * double(text.size());
+    }
+    double wanted(std::u16string_view text) const {
+        return (layoutWidth(laidOut_, text) + double(spacing_) * double(text.size())) * scale_;
+    }
+    double stretch(std::u16string_view word) const {
+        const double width = shown(word), room = wanted(word);
+        return width > 0 && room > 0 ? room / width : 1;
+    }
+
+  private:
+    const DeviceFont laidOut_;
+    DeviceFont shown_;
+    const int32_t spacing_;
+    const double scale_;
+};
+
+// The letters of `run` stand as if all of the run around it were drawn.
+std::vector<host::PlacedGlyph> letterPlaces(TextField& field, const ShownRun& run, const TwoWidths& widths) {
     const std::u16string text = unicodeOf(field, run.format, run.whole),
                          before = unicodeOf(field, run.format, run.before());
-    const int32_t spacing = letterSpacingOf(field, run.format), shownSpacing = roundToInt(spacing * scale);
-    const auto shownWidth = [&](std::u16string_view part) {
-        return shown.measure(part) + double(shownSpacing) * double(part.size());
-    };
-    const auto wantedWidth = [&](std::u16string_view part) {
-        return (layoutWidth(laidOut, part) + double(spacing) * double(part.size())) * scale;
-    };
     std::vector<host::PlacedGlyph> glyphs =
-        shown.layOut(unicodeOf(field, run.format, run.cells), shownSpacing);
-
-    const bool byWords = std::ranges::all_of(text, standsBesideBlanks);
-    double from = -shownWidth(before), to = -wantedWidth(before);
+        widths.font().layOut(unicodeOf(field, run.format, run.cells), widths.spacing());
+    const bool byWords = hasWords(text);
+    double from = -widths.shown(before), to = -widths.wanted(before);
     auto glyph = glyphs.begin();
-    for (size_t begin = 0, end; begin < text.size(); begin = end) {
-        end = byWords ? std::min(text.find(u' ', begin), text.size() - 1) + 1 : text.size();
-        const std::u16string_view word = std::u16string_view(text).substr(begin, end - begin);
-        const double width = shownWidth(word), wanted = wantedWidth(word);
-        const double stretch = width > 0 && wanted > 0 ? wanted / width : 1;
+    for (size_t end = 0; end < text.size();) {
+        const std::u16string_view word = byWords ? wordFrom(text, end) : text;
+        const double stretch = widths.stretch(word);
+        end += word.size();
         for (; glyph != glyphs.end() && size_t(glyph->at) + before.size() < end; ++glyph)
             glyph->x = float(to + (double(glyph->x) - from) * stretch);
-        from += width;
-        to += wanted;
+        from += widths.shown(word);
+        to += widths.wanted(word);
     }
     return glyphs;
 }
 
-static DeviceFont shownFont(TextField& field, const ShownRun& run, const SurfacePlace& place) {
-    DeviceFont font = fontOf(field, run.format);
-    if (place.isEnlarged()) font.size = std::max(roundToInt(font.size * place.scaleY), 1);
-    return font;
-}
+}  // namespace
 
-double shiftOfDeviceText(TextField& field, const ShownRun& run, const SurfacePlace& place) {
-    if (!place.isEnlarged()) return 0;
-    const std::vector<host::PlacedGlyph> glyphs =
-        letterPlaces(field, run, shownFont(field, run, place), place.scaleY);
-    const bool hasFirst = !glyphs.empty() && glyphs[0].at == 0;  // it may be a blank
-    return hasFirst ? glyphs[0].x * place.scaleX / place.scaleY : 0;
+double shiftOfDeviceLetter(TextField& field, const ShownRun& run, int32_t offset, double scale) {
+    const TwoWidths widths(field, run.format, scale);
+    const std::u16string text = unicodeOf(field, run.format, run.whole);
+    const size_t at = unicodeOf(field, run.format, run.whole.first(offset)).size();
+    if (at == 0) return 0;  // half of a letter
+    const bool byWords = hasWords(text);
+    const size_t begin = byWords ? text.rfind(u' ', at - 1) + 1 : 0;
+    const std::u16string_view word = byWords ? wordFrom(text, begin) : text,
+                              before = word.substr(0, at - begin);
+    return (widths.shown(before) * widths.stretch(word) - widths.wanted(before)) / scale;
 }
 
 void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, const RunStart& start,
@@ -137,14 +164,15 @@ void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& ru
     constexpr uint32_t kOpaque = 0xFF000000;
     if (picture.area().isEmpty()) return;
     const SurfacePlace& place = start.place;
-    const DeviceFont font = shownFont(field, run, place);
+    const TwoWidths widths(field, run.format, place.scaleY);
+    const DeviceFont& font = widths.font();
     const Point baseline = place(start.x, start.baseline);
     if (!place.isEnlarged() && font.size >= kFirstReadable) {
         const std::vector<host::PlacedGlyph> glyphs =
             font.layOut(unicodeOf(field, run.format, run.cells), letterSpacingOf(field, run.format));
         return picture.drawGlyphs(glyphs, float(font.size), color | kOpaque, baseline, part);
     }
-    picture.drawGlyphs(letterPlaces(field, run, font, place.scaleY), float(font.size), color | kOpaque,
+    picture.drawGlyphs(letterPlaces(field, run, widths), float(font.size), color | kOpaque,
                        {place.scaleX / place.scaleY, 0, 0, 1, place.across(start.x), double(baseline.y)},
                        part);
 }

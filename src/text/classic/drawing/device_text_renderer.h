@@ -20,8 +20,8 @@ double measureDeviceText(TextField& field, TextFormatRecord& format, TextCells c
 // From the text's start; none: they stand in the order of the text.
 std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFormatRecord& format,
                                                        TextCells cells);
-// How far beside its place in the layout the run's first letter is shown, in pixels of the surface.
-double shiftOfDeviceText(TextField& field, const ShownRun& run, const SurfacePlace& place);
+// As letter_shift.h has it.
+double shiftOfDeviceLetter(TextField& field, const ShownRun& run, int32_t offset, double scale);
 
 // Where a run begins on its line, in the layout, and how that lies on the surface.
 struct RunStart {

@@ -7,6 +7,7 @@
 #include "player/core/input.h"
 #include "player/core/player.h"
 #include "text/classic/drawing/field_painter.h"
+#include "text/classic/drawing/letter_shift.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/line_geometry.h"
@@ -133,12 +134,7 @@ class LineDrawing {
     bool hasBullet() const {
         return field_.paragraphFormatOfLine(index_).bullet && field_.startsParagraph(index_);
     }
-    int32_t endOfRunFrom(int32_t from) const {
-        const int32_t to = endOfRun(field_, line(), from, line().shownCount());
-        if (!isSetByWords(field_, index_)) return to;
-        while (from < to - 1 && line().cells[from].code != u' ') ++from;
-        return from + 1;
-    }
+    int32_t endOfRunFrom(int32_t from) const { return endOfShownRun(field_, index_, from); }
 
     // `to`: there is none.
     int32_t selectionEdgeWithin(int32_t from, int32_t to) const {
@@ -154,13 +150,24 @@ class LineDrawing {
         return std::max(start_ + part.begin, selection_.begin) < std::min(start_ + part.end, selection_.end);
     }
 
+    using Area = FieldPainter::Area;
+
     // Behind selected text; what could be seen of it.
-    Rect drawGround(double left, double right) {
+    std::optional<Area> drawGround(double left, double right) {
         const bool goesOn = selection_.end > start_ + line().cellCount();
-        Rect ground{toLayoutUnits(left), toLayoutUnits(right), top_, goesOn ? next_ : bottom_};
-        ground.intersect(field_.textRect, &ground);
-        if (!ground.isEmpty()) painter_.fillRect(ground, colors_.ground);
+        const Rect& text = field_.textRect;
+        const Rect whole{toLayoutUnits(left), toLayoutUnits(std::ceil(right)), top_,
+                         goesOn ? next_ : bottom_};
+        if (!whole.intersects(text)) return {};
+        const Area ground{std::max<double>(left, text.xmin), std::min<double>(right, text.xmax),
+                          std::max(whole.ymin, text.ymin), std::min(whole.ymax, text.ymax)};
+        painter_.fillArea(ground, colors_.ground);
         return ground;
+    }
+
+    // On the page. In the layout it is a whole unit.
+    double shownX(const ShownRun& run, double x, size_t offset) const {
+        return toLayoutUnits(x) + letterShift(field_, run, int32_t(offset), painter_.letterScale());
     }
 
     // Of the run between those offsets.
@@ -168,21 +175,24 @@ class LineDrawing {
         ShownRun run(field_, line(), runBegin, runEnd,
                      part.runsLeft ? std::optional(kLeftwardMark) : std::nullopt);
         if (part.begin != runBegin || part.end != runEnd) run.cut(part.begin - runBegin, part.end - runBegin);
-        const double x = part.left - scrolled_, end = part.right - scrolled_;
+        const double x = part.left - scrolled_;
+        const size_t begin = run.before().size();
+        const double left = shownX(run, x, begin),
+                     right = shownX(run, part.right - scrolled_, begin + run.cells.size());
         const bool selected = isSelected(part);
-        if (selected) drawGround(x, end);
+        if (selected) drawGround(left, right);
         const uint32_t color = selected ? colors_.letters : run.format.color;
         if (!isTab(field_, line().cells[part.begin])) painter_.drawText(run, x, baseline_, color);
-        drawUnderline(run.format, toLayoutUnits(x), toLayoutUnits(end) - (selected ? 1 : 0), color);
+        drawUnderline(run.format, left, right - (selected ? 1 : 0), color);
         if (!selected && isPartlySelected(part)) drawSelectedLetters(run, part);
     }
 
     // With both ends, so that of selected letters stops short of where their ground does.
-    void drawUnderline(const TextFormatRecord& format, int32_t left, int32_t right, uint32_t color) {
+    void drawUnderline(const TextFormatRecord& format, double left, double right, uint32_t color) {
         if (!(format.styleFlags & TextFormatRecord::kUnderline)) return;
         const int32_t y = baseline_ + (bottom_ - baseline_) / 2;
-        right = std::min(right, field_.textRect.xmax);
-        if (left <= right) painter_.drawLine({left, y}, {right, y}, color);
+        right = std::min<double>(right, field_.textRect.xmax);
+        if (left <= right) painter_.drawLine({left, right, y, y}, color);
     }
 
     // In their places among the others.
@@ -193,10 +203,11 @@ class LineDrawing {
             first = std::find_if(first, letters.end(), isSelectedLetter);
             if (first == letters.end()) return;
             end = std::find_if_not(first, letters.end(), isSelectedLetter);
-            const Rect ground = drawGround(first->left - scrolled_, end[-1].right - scrolled_);
-            if (ground.isEmpty()) continue;
-            painter_.drawPart(run, part.left - scrolled_, baseline_, colors_.letters, ground);
-            drawUnderline(run.format, ground.xmin, ground.xmax - 1, colors_.letters);
+            const std::optional<Area> ground =
+                drawGround(toLayoutUnits(first->left - scrolled_), toLayoutUnits(end[-1].right - scrolled_));
+            if (!ground) continue;
+            painter_.drawPart(run, part.left - scrolled_, baseline_, colors_.letters, *ground);
+            drawUnderline(run.format, ground->left, ground->right - 1, colors_.letters);
         }
     }
 
@@ -220,20 +231,10 @@ class LineDrawing {
         const int32_t edge = area.xmax - !field_.hasFlag(TextField::kUseOutlines);
         const int32_t wanted = toLayoutUnits(getCaretX(field_, index_, caret_.offset) - scrolled_);
         const int32_t x = std::max(std::min(wanted, edge), area.xmin);
-        std::optional<ShownRun> next;
-        if (x == wanted) runAtCaret(&next);
-        painter_.drawCaret({x, top_}, bottom_, next ? &*next : nullptr,
-                           (byText ? formatAt(count - 1) : field_.defaultFormat).color);
-    }
-
-    // From there on; none between two runs, or where letters are seen in another order.
-    void runAtCaret(std::optional<ShownRun>* rest) {
-        const int32_t offset = std::min(caret_.offset, line().shownCount());
-        int32_t begin = 0, end = 0;
-        while (end < offset) end = endOfRunFrom(begin = end);
-        if (offset == end || !reorderedRuns(field_, index_).empty()) return;
-        rest->emplace(field_, line(), begin, end);
-        (*rest)->cut(offset - begin, end - begin);
+        const double shown =
+            x == wanted ? x + letterShift(field_, index_, caret_.offset, painter_.letterScale()) : x;
+        painter_.drawLine({shown, shown, top_, bottom_},
+                          (byText ? formatAt(count - 1) : field_.defaultFormat).color);
     }
 
     TextField& field_;
@@ -256,13 +257,13 @@ class GroundFinder final : public FieldPainter {
     void drawBox() override {}
     void clip(const Rect&) override {}
     bool shows(int32_t top, int32_t bottom) const override { return painter_.shows(top, bottom); }
-    void fillRect(const Rect& rect, uint32_t) override { grounds.push_back(rect); }
-    void drawLine(Point, Point, uint32_t) override {}
-    void drawCaret(Point, int32_t, const ShownRun*, uint32_t) override {}
+    void fillArea(const Area& area, uint32_t) override { grounds.push_back(area); }
+    void drawLine(const Area&, uint32_t) override {}
+    double letterScale() const override { return painter_.letterScale(); }
     void drawText(const ShownRun&, double, int32_t, uint32_t) override {}
     bool finish() override { return true; }
 
-    std::vector<Rect> grounds;
+    std::vector<Area> grounds;
 
   private:
     const FieldPainter& painter_;
@@ -275,10 +276,9 @@ void frameSelection(TextField& field, FieldPainter& painter) {
     LineDrawing lines(field, finder);
     if (field.hasFlag(TextField::kBackground) || !lines.hasSelection()) return;
     lines.drawVisibleLines();
-    for (Rect frame : finder.grounds) {
-        frame.outset(std::max(scaleToDevice(field, kTwipsPerPixel), 1));
-        painter.fillRect(frame, lines.colors().letters);
-    }
+    const int32_t pixel = unitsPerPixel(field);
+    for (const auto& [left, right, top, bottom] : finder.grounds)
+        painter.fillArea({left - pixel, right + pixel, top - pixel, bottom + pixel}, lines.colors().letters);
 }
 
 }  // namespace

@@ -13,19 +13,23 @@ class TextField;
 // all of it goes into the render cache of the field's object. Colours are 0xAARRGGBB.
 class FieldPainter {
   public:
+    struct Area {
+        double left, right;  // letters stand between the units, too
+        int32_t top, bottom;
+    };
+
     virtual ~FieldPainter() = default;
 
     virtual void drawBox() = 0;               // background and border, as far as the field has them
     virtual void clip(const Rect& rect) = 0;  // for all that follows
     virtual bool shows(int32_t top, int32_t bottom) const = 0;  // false: nothing between them can be seen
-    virtual void fillRect(const Rect& rect, uint32_t color) = 0;
-    virtual void drawLine(Point from, Point to, uint32_t color) = 0;  // one pixel wide; level or upright
-    // `next`: the letters behind it of those that are drawn at once; null: it stands beside them all.
-    virtual void drawCaret(Point top, int32_t bottom, const ShownRun* next, uint32_t color) = 0;
+    virtual void fillArea(const Area& area, uint32_t color) = 0;
+    virtual void drawLine(const Area& line, uint32_t color) = 0;  // one pixel wide; level or upright
+    virtual double letterScale() const = 0;                       // see letter_shift.h
     virtual void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) = 0;
     // What lies in `part`, of a run whose letters have another order than its text. Embedded fonts set none.
     virtual void drawPart(const ShownRun&, double /*x*/, int32_t /*baseline*/, uint32_t /*color*/,
-                          const Rect& /*part*/) {}
+                          const Area& /*part*/) {}
     virtual bool finish() = 0;  // false: a font's data are damaged
 };
 

@@ -13,6 +13,7 @@
 #include "text/classic/aa/glyph_draw_context.h"
 #include "text/classic/drawing/field_painter.h"
 #include "text/classic/drawing/glyph_run.h"
+#include "text/classic/drawing/letter_shift.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_measuring.h"
@@ -39,9 +40,8 @@ class OutlinePainter final : public FieldPainter {
           raster_(*field.displayObject->targetRaster()),
           drawing_(*field.displayObject, context, nullptr),
           clip_(field.bounds),
-          smooth_(GlyphDrawContext::create(*field.displayObject, context, toDevice_)) {
-        const std::optional<TextScale> scale = TextScale::of(toDevice_, raster_.scale());
-        isAsLaidOut_ = scale && scale->isLevel() && scale->scaleX == 1;
+          smooth_(GlyphDrawContext::create(*field.displayObject, context, toDevice_)),
+          letterScale_(scaleOfOutlines(toDevice_, raster_.scale())) {
         if (smooth_ && tallestLine(field) * smooth_->scaleY() > GlyphDrawContext::kLargest * kTwipsPerPixel)
             smooth_.reset();
     }
@@ -67,17 +67,11 @@ class OutlinePainter final : public FieldPainter {
         return !target || (band.ymax >= 0 && band.ymin <= target->height() * raster_.scale());
     }
 
-    void fillRect(const Rect& rect, uint32_t color) override {
-        if (asMask_) return;
-        drawing_.setMatrix(toDevice_);
-        drawing_.setFills(newFill(color), nullptr);
-        drawing_.addRect(rect);
-        glyphColor_.reset();  // what follows lies on top
-    }
+    void fillArea(const Area& area, uint32_t color) override { fillRect(roundedRect(area), color); }
 
-    void drawLine(Point from, Point to, uint32_t color) override {
+    void drawLine(const Area& place, uint32_t color) override {
         if (asMask_) return;
-        Rect span{from.x, to.x, from.y, to.y};
+        Rect span = roundedRect(place);
         span = {std::max(span.xmin, clip_.xmin), std::min(span.xmax, clip_.xmax),
                 std::max(span.ymin, clip_.ymin), std::min(span.ymax, clip_.ymax)};
         if (span.xmin > span.xmax || span.ymin > span.ymax) return;
@@ -88,14 +82,11 @@ class OutlinePainter final : public FieldPainter {
         drawing_.setLine({}, nullptr);
     }
 
-    void drawCaret(Point top, int32_t bottom, const ShownRun* next, uint32_t color) override {
-        if (next) top.x += toLayoutUnits(std::round(shiftOf(*next)));
-        drawLine(top, {top.x, bottom}, color);
-    }
+    double letterScale() const override { return letterScale_; }
 
     void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
         GlyphRun glyphs(field_, run.format, run.cells, run.following);
-        if (glyphs.fitted && !isAsLaidOut_) return drawRefitted(run, x, baseline, color);
+        if (glyphs.fitted && letterScale_ != 1) return drawRefitted(run, x, baseline, color);
         if (!smooth_) x = std::round(x);
         if (glyphs.wholePixels) {
             x = nearestMultiple(toLayoutUnits(x), kTwipsPerPixel);
@@ -117,6 +108,19 @@ class OutlinePainter final : public FieldPainter {
     }
 
   private:
+    static Rect roundedRect(const Area& area) {
+        return {toLayoutUnits(std::round(area.left)), toLayoutUnits(std::round(area.right)), area.top,
+                area.bottom};
+    }
+
+    void fillRect(const Rect& rect, uint32_t color) {
+        if (asMask_) return;
+        drawing_.setMatrix(toDevice_);
+        drawing_.setFills(newFill(color), nullptr);
+        drawing_.addRect(rect);
+        glyphColor_.reset();  // what follows lies on top
+    }
+
     // Answers by how much fitting has moved it.
     double showGlyph(const GlyphRun& glyphs, double x, int32_t baseline, uint32_t color, bool mayMove) {
         const std::optional<double> moved =
@@ -130,7 +134,7 @@ class OutlinePainter final : public FieldPainter {
     // Letters that are laid out on the movie's pixels are not on those of the surface here. Moved there they
     // would stand unevenly.
     void drawRefitted(const ShownRun& run, double x, int32_t baseline, uint32_t color) {
-        const std::vector<double> advances = refittedAdvances(run);
+        const std::vector<double> advances = refittedAdvances(field_, run);
         const int32_t begin = int32_t(run.before().size()), end = begin + int32_t(run.cells.size());
         for (GlyphRun before(field_, run.format, run.before(), run.cells[0].code); before.next();)
             x -= before.advance;
@@ -140,39 +144,6 @@ class OutlinePainter final : public FieldPainter {
             if (glyphs.at < begin || x - overhang > clip_.xmax || x + overhang < clip_.xmin) continue;
             showGlyph(glyphs, x, baseline, color, false);
         }
-    }
-
-    // How far beside its place in the layout the run's first letter is shown.
-    double shiftOf(const ShownRun& run) const {
-        GlyphRun laidOut(field_, run.format, run.whole, run.following);
-        if (!laidOut.fitted || isAsLaidOut_) return 0;
-        const auto begin = int32_t(run.before().size());
-        const std::vector<double> advances = refittedAdvances(run);
-        double shift = 0;
-        for (size_t i = 0; laidOut.next() && laidOut.at < begin; ++i) shift += advances[i] - laidOut.advance;
-        return shift;
-    }
-
-    // Each word is moved together or apart, with the blank behind it, to be as wide as it is laid out.
-    std::vector<double> refittedAdvances(const ShownRun& run) const {
-        std::vector<double> advances;
-        size_t word = 0;
-        double wanted = 0, width = 0;
-        const auto endWord = [&] {
-            const double stretch = wanted > 0 && width > 0 ? wanted / width : 1;
-            for (; word < advances.size(); ++word) advances[word] *= stretch;
-            wanted = width = 0;
-        };
-        GlyphRun laidOut(field_, run.format, run.whole, run.following),
-            shown(field_, run.format, run.whole, run.following, false);
-        while (laidOut.next() && shown.next()) {
-            advances.push_back(shown.advance);
-            wanted += laidOut.advance;
-            width += shown.advance;
-            if (shown.code == u' ') endWord();
-        }
-        endWord();
-        return advances;
     }
 
     // Other text would jitter as it changes, if its glyphs went to whole pixels.
@@ -231,7 +202,7 @@ class OutlinePainter final : public FieldPainter {
     OutlineDrawing drawing_;
     Rect clip_;
     std::unique_ptr<GlyphDrawContext> smooth_;  // null: all glyphs are drawn from their outlines
-    bool isAsLaidOut_;                          // letters that are fitted to pixels stand on them here, too
+    const double letterScale_;
     std::optional<uint32_t> glyphColor_;
     FillColorRecord* glyphFills_[2] = {};
     bool sound_ = true;

@@ -88,6 +88,14 @@ bool isSetByWords(const TextField& field, int32_t line) {
     return field.movieVersion() >= 8 && field.paragraphFormatOfLine(line).align == ParagraphFormat::kJustify;
 }
 
+int32_t endOfShownRun(const TextField& field, int32_t index, int32_t from) {
+    const TextLine& line = field.line(index);
+    const int32_t to = endOfRun(field, line, from, line.shownCount());
+    if (!isSetByWords(field, index)) return to;
+    while (from < to - 1 && line.cells[from].code != u' ') ++from;
+    return from + 1;
+}
+
 std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {
     const TextLine& line = field.line(index);
     if (line.shownCount() == 0 || !mayBeReordered(field)) return {};

@@ -23,6 +23,8 @@ struct SeenPart {
 // Whether a line is read from its right end, because its paragraph begins with such a letter.
 bool beginsAtRight(const TextField& field, int32_t line);
 bool isSetByWords(const TextField& field, int32_t line);  // since it is justified
+// Of what is drawn at once, in a line that is seen as its text stands.
+int32_t endOfShownRun(const TextField& field, int32_t line, int32_t from);
 
 // All runs of a line, from left to right. Empty: it is seen as its text stands.
 std::vector<SeenPart> reorderedRuns(TextField& field, int32_t line);

@@ -6,6 +6,7 @@
 #include "foundation/key_event.h"
 #include "platform/headless/headless.h"
 #include "platform/host/clipboard.h"
+#include "player/core/input.h"
 #include "tests/text/classic/field_test.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "text/classic/editing/edit_commands.h"
@@ -418,19 +419,34 @@ TEST_F(Editing, ClicksAndDragsSelect) {
     EXPECT_EQ(state(), byClicks[0]);
 }
 
-// A pixel of the movie may be several of the window.
-TEST_F(Editing, ClicksFindTheNearestPlaceInEverySize) {
+// Which are not just where they are laid out, as letters do not grow evenly.
+TEST_F(Editing, CaretSelectionAndClicksGoByTheShownLettersInEverySize) {
     for (const int scale : {1, 2, 3}) {
         TextField& f = place({.flags = 0, .width = 120});
-        append(u"illicit will");
+        f.defaultFormat.letterSpacing = 40;
+        append(u"im\timmed w");
+        f.caretOn = true;
+        player->input.focus.object = f.displayObject;
         player->resize(120 * scale, 80 * scale);
+        const auto blackColumns = [&](int32_t from, int32_t to) {  // above the letters
+            f.selectionStart = from;
+            f.selectionEnd = to;
+            f.displayObject->invalidate();
+            paint();
+            Rect black;
+            for (int x = 0; x < 120 * scale; ++x)
+                if (at(x, 2 * scale + 1) == 0) black.includePoint({x, 0});
+            return black;
+        };
         for (int32_t offset = 0; offset < f.textLength(); ++offset) {
-            const double middle = scale * (getCharX(f, 0, offset) + getCharX(f, 0, offset + 1)) / 2;
-            const auto placeAt = [&](double x) {
-                return caretPositionAt(f, pointInField(f, {int32_t(x), 10 * scale})).offset;
+            const int32_t left = blackColumns(offset, offset).xmin,
+                          right = blackColumns(offset + 1, offset + 1).xmin, middle = (left + right) / 2;
+            EXPECT_EQ(blackColumns(offset, offset + 1), (Rect{left, right - 1, 0, 0})) << scale;
+            const auto placeAt = [&](int32_t x) {
+                return caretPositionAt(f, pointInField(f, {x, 10 * scale})).offset;
             };
-            EXPECT_EQ(placeAt(std::ceil(middle) - 1), offset) << scale;
-            EXPECT_EQ(placeAt(std::ceil(middle)), offset + 1) << scale;
+            EXPECT_EQ(placeAt(middle - 1), offset) << scale;
+            EXPECT_EQ(placeAt(middle + 2), offset + 1) << scale;
         }
     }
 }
