@@ -131,7 +131,6 @@ void text_calls::resize(DisplayObject& object, bool width, double pixels) {
     if (side == wanted) return;
     side = wanted;
     field->boundsChanged = true;
-    field->autoSizeValid = false;
     object.invalidate();
 }
 

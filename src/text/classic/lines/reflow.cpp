@@ -105,6 +105,7 @@ void validateLayout(TextField& field) {
     const bool fitted = areLettersFitted(field), refitted = fitted != field.lettersFitted;
     if (!refitted && !field.boundsChanged && (field.flags & kLayoutFlags) == field.laidOutFlags) return;
     field.boundsChanged = false;
+    field.autoSizeValid = false;  // a script has sized it, or tabs have found room behind a wide margin
     field.lettersFitted = fitted;
     if (refitted) field.invalidateMetrics();
     if (!setTextRect(field, textArea(field)) && refitted) relayoutText(field);
