@@ -728,6 +728,28 @@ TEST_F(HandedOn, AnOldSectionOpensTheStoredObjectsOfItsSiteByFunctionsOfANewShel
               "object\n");
 }
 
+TEST_F(HandedOn, ASectionEndsTheTimersThatItHasBegunByAFunctionOfItsShell) {
+    const std::string section = movie(R"(
+        System.security.allowDomain("*");
+        var page = _parent, timer = page.every(function() {
+            if (++page.ticks == 2) clearInterval(timer);
+        }, 20);
+        setTimeout(function() { trace(page.ticks); page.next(); }, 200);)");
+    for (const std::string site : {"a", "b"}) {
+        serve(site + "/section.zmv", section);
+        for (const int version : {6, 8}) {
+            EXPECT_EQ(play(R"(
+                System.security.allowDomain("b.localhost");
+                var every = setInterval, ticks = 0;
+                then(function() { createEmptyMovieClip("part", 1).loadMovie("$)" +
+                               site + R"(/section.zmv"); });)",
+                           version),
+                      "2\n")
+                << site << " " << version;
+        }
+    }
+}
+
 // Whether or not the shell lets in its sections.
 TEST_F(HandedOn, ShellsAndTheirSectionsWorkTogetherByBuiltInFunctions) {
     const std::string section = R"(

@@ -54,6 +54,14 @@ CodeContext* contextOfTaker(const Toplevel& taker) {
     return top.owner ? top.contextForWork(*top.owner->securityContext) : nullptr;
 }
 
+bool haveOneSite(const Toplevel& a, const Toplevel& b) {
+    const auto siteOf = [](const Toplevel& toplevel) {
+        const PlayerCodeContext* const owner = static_cast<const PlayerToplevel&>(toplevel).owner;
+        return owner ? owner->securityContext->exactRecord.get() : nullptr;
+    };
+    return siteOf(a) && siteOf(a) == siteOf(b);
+}
+
 // Where there is one only, it has taken all methods: calls need not find out for whom they work.
 void noteToplevels(int change) {
     static int alive = 0;
@@ -85,6 +93,7 @@ struct ClassAliases : GCFinalizable {
 
 PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovie) {
     mayScript = isOpenToCaller;
+    areOfOneSite = haveOneSite;
     ConstantPool& library = core.playerPool(*firstMovie);
     auto* libraryEnv = gcNew<DomainEnv>(core.gc, 0, library.domain.get(), nullptr);
     PlayerToplevel& toplevel = of(*startToplevel(core, *libraryEnv));

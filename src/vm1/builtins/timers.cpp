@@ -76,7 +76,7 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
     bool mayCancel(const SecurityContext* caller) const override {
         const SecurityContext* const own = owner();
         return !caller || !own || caller->exactRecord == own->exactRecord ||
-               caller->domainRecord() == own->domainRecord();
+               own->asks(*caller->domainRecord());
     }
     const SecurityContext* owner() const override { return requester_.rights; }
 

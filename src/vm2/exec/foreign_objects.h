@@ -32,6 +32,9 @@ ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader);
 inline CodeContext* (*contextWithTaker)(const Toplevel& taker) = nullptr;
 CodeContext* contextOfCallFor(const Toplevel& taker, const MethodEnv& method);
 
+// The movies of a site take the same closures of its libraries' methods. Null where there are no movies.
+inline bool (*areOfOneSite)(const Toplevel& a, const Toplevel& b) = nullptr;
+
 // Notes that context while the method runs.
 class CallForTaker {
   public:

@@ -24,8 +24,13 @@ ScriptObject* Toplevel::newPlainObject(uint32_t room) const {
     return newShapedObject(objectTable, objectPrototype(), *Shape::first(*objectTable->traits, room));
 }
 
+// A library's method works for whoever has taken it, but all movies of its own site take the same closure.
 ScriptObject* Toplevel::newMethodClosure(MethodEnv* method, Atom receiver) const {
-    return builtinClass<MethodClosureClass>(CoreClass::kMethodClosure)->create(method, receiver);
+    const Toplevel& own = method->toplevel();
+    const bool isOfLibrary = !method->vtable->poolEnv->codeContext;
+    const bool isShared = &own != this && isOfLibrary && areOfOneSite && areOfOneSite(own, *this);
+    const Toplevel& taker = isShared ? own : *this;
+    return taker.builtinClass<MethodClosureClass>(CoreClass::kMethodClosure)->create(method, receiver);
 }
 
 // --- Errors

@@ -223,4 +223,37 @@ TEST_F(LentFunctions, DoWhatSectionsAndComponentsLendThemFor) {
     }
 }
 
+// Also for those with application domains of their own, and for the sections of another site.
+TEST_F(LentFunctions, AreTheSameForAllMoviesOfASite) {
+    const std::string section = od3(R"(
+        Security.allowDomain("*");
+        var items:Array = [], add:Function = items.push;
+        function take(from:Object):Function { return from.items.push; }
+        function listen(to:Object, isWeak:Boolean):void { to.addEventListener("change", to.items.push, false, 0, isWeak); }
+        function leave(to:Object):void { to.removeEventListener("change", to.items.push); })");
+    const std::pair<const char*, const char*> cases[] = {{"a", "true true\nfalse false\n"},
+                                                         {"b", "true false\nfalse false\n"}};
+    for (const auto& [site, expected] : cases) {
+        serve(std::string(site) + "/section.zmv", section);
+        EXPECT_EQ(playOd3(std::string(R"(
+            var sections:Array = [];
+            function add(loader:Loader):void { sections.push(loader.content); }
+            for each (var name:String in ["one", "two"])
+                load("$)") +
+                          site + R"(/section.zmv", add, new LoaderContext(false, new ApplicationDomain()));
+            steps.push(function():void {
+                var one:Object = sections[0], two:Object = sections[1];
+                trace(one.add === two.take(one), one.add === one.items.push);
+                trace([false, true].map(function(isWeak:Boolean, ...rest):Boolean {
+                    two.listen(one, isWeak);
+                    one.leave(one);
+                    return one.hasEventListener("change");
+                }).join(" "));
+                next();
+            });)"),
+                  expected)
+            << site;
+    }
+}
+
 }  // namespace

@@ -17,7 +17,7 @@ class FunctionClass final : public ClassClosure {
 };
 
 // What reading a method gives. It is a ClassClosure because the natives of Function take every Function for
-// one. Its toplevel is that of the code which has taken the method: a library's works for that, whoever calls
+// one. Its toplevel is of the site whose code has taken the method: a library's works for that, whoever calls
 // it.
 class MethodClosure final : public ClassClosure {
   public:

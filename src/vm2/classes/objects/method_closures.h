@@ -1,7 +1,7 @@
 // Of one method: from receivers to the closures that have been made for them, both held weakly.
 //
-// A library's method works for whoever has taken it (foreign_objects.h). So for each other toplevel whose
-// code has taken one there is a table of its own behind the first.
+// A library's method works for whoever has taken it (foreign_objects.h). So for each toplevel of another site
+// whose code has taken one there is a table of its own behind the first.
 #pragma once
 
 #include "memory/member.h"
