@@ -318,10 +318,12 @@ void Ork1AmfWriter::planInherited(Ork1Object& object) {
     std::unordered_set<uint32_t> names;  // few objects inherit any, so it is filled on the first need
     Ork1Object* proto = object.getProto();
     for (uint32_t depth = 1; proto && depth < Ork1Object::kMaxChain; ++depth, proto = proto->getProto()) {
+        proto->nameElements();
         for (const Ork1Property& record : recordsOf(*proto)) {
             if (!isWritten(record)) continue;
             if (names.empty()) {
                 names.insert(0);
+                object.nameElements();
                 for (const Ork1Property& own : recordsOf(object)) {
                     if (isWritten(own)) names.insert(own.key());
                 }

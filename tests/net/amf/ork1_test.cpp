@@ -88,6 +88,9 @@ TEST(Ork1Amf, writesEachKindOfValue) {
          "C.prototype.addProperty('p', function() { return 1; }, null); return new C();",
          "03 000162 05" + kEnd},
         {"var o = {a: 1}; o.__proto__ = o; return o;", "03 000161" + kOne + kEnd},
+        {"var q = []; while (q.length < 40) q.push(null); q.shift(); q.splice(2); var o = {}; o[0] = 1; "
+         "o.__proto__ = q; return o;",
+         "03 000130" + kOne + "000131 05" + kEnd},
         {"var n = 'x'; for (var i = 0; i < 16; i++) n += n; var o = {}; o[n] = 1; return o;", "03" + kEnd},
         {"return new Point();", "10 0002 7074 0004 7365656E 06" + kEnd},
         {"return new Date(2);", "0B 4000000000000000 FFC4"},
