@@ -179,7 +179,11 @@ void MovieClipObject::runFrameScript() {
     });
     inFrameScript_ = wasInFrameScript;
     if (!ended && timeline()) timeline()->stop();
-    if (const std::optional<Jump> jump = std::exchange(pendingJump_, {})) goTo(jump->frame, jump->play);
+    if (!pendingJump_) return;
+    const Jump jump = *pendingJump_;
+    pendingJump_
+        .reset();  // an empty one that is assigned brings words of the stack, which keep what they name
+    goTo(jump.frame, jump.play);
 }
 
 // --- Moving
