@@ -181,8 +181,7 @@ void MovieClipObject::runFrameScript() {
     if (!ended && timeline()) timeline()->stop();
     if (!pendingJump_) return;
     const Jump jump = *pendingJump_;
-    pendingJump_
-        .reset();  // an empty one that is assigned brings words of the stack, which keep what they name
+    pendingJump_.reset();  // assigning an empty one copies words of the stack, which keep what they name
     goTo(jump.frame, jump.play);
 }
 
