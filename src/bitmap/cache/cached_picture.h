@@ -115,6 +115,9 @@ class CachedPicture final : public BitmapCache {
     Rect inPixels(const Rect& subpixels) const;
     Rect wholePicture(const Rect& subpixels) const;  // as pixels from (0, 0)
     Rect filteredPart(const Rect& changedPixels) const;
+    Point surfaceInOutput() const {
+        return {held_.picture.xmin - held_.filtered.xmin, held_.picture.ymin - held_.filtered.ymin};
+    }
     Cache3DState& space() const { return static_cast<Cache3DState&>(*place); }
     bool has(Use use) const { return drawnState.uses & use; }
 
@@ -132,7 +135,9 @@ class CachedPicture final : public BitmapCache {
     enum class MaskedBy { kNothing, kOutlines, kPixels, kPixelsInSpace };
     static MaskedBy maskedBy(const DisplayObject& object);
     void redrawSurface(DisplayObject& object);
+    struct SoftSide;
     void joinOthers(const DisplayObject& object);
+    static void measureSide(SoftSide* side, const DisplayObject& object, Point corner);
     void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);
     void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);
     void applyFilters(const DisplayObject& object, const Rect& wanted);

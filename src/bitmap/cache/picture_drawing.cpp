@@ -47,8 +47,10 @@ std::vector<RenderPass::Quad> quadsOf(const Polygon3D& polygon) {
 }
 
 // A side that lies beside whole pixels, of a picture that is opaque behind it, covers its pixels evenly in
-// part. Now it covers all of them. Returns whether there is any.
-bool closeSides(const RasterTarget& picture, Rect box) {
+// part. Now it covers all of them. One that is softer than the part which it covers is translucent, and
+// stays. Returns whether there is any.
+template <class CoveredPart>
+bool closeSides(const RasterTarget& picture, Rect box, CoveredPart coveredPart) {
     const auto at = [&](Point p) -> uint32_t& { return *pixelAddress(picture, p.x, p.y); };
     const auto close = [&](Point p) { at(p) = unmultiplyPixel(at(p)) | kOpaque; };
     const Point middle{box.width() / 2, box.height() / 2};
@@ -82,6 +84,8 @@ bool closeSides(const RasterTarget& picture, Rect box) {
                      alphaOf(at({p.x + side.inward.x, p.y + side.inward.y})) == 255;
         }
         if (!isEven || !soft) continue;
+        constexpr int32_t kRounding = 4;
+        if (std::abs(coveredPart(side.corner, side.inward) - int32_t(soft)) > kRounding) continue;
         for (int32_t i = 1; i < side.length - 1; ++i) close(pixel(i));
         isClosed = true;
     }
@@ -353,6 +357,35 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
     if (matrix_.keepsRest && parts.count) joinOthers(object);
 }
 
+// Pixels in a row along a side of the output, and how much of each is covered.
+struct CachedPicture::SoftSide {
+    const int32_t from, to;         // sub-pixels across them
+    const bool isUpright, isFirst;  // a left or right side; a left or upper one
+    int32_t covered = 0;
+
+    // `corner`: of what the edge lies in.
+    void add(const RasterEdge& edge, Point corner) {
+        if (isUpright && edge.x0 != edge.x1) return;
+        const int32_t end = isUpright ? corner.x + edge.x0 : corner.y + (isFirst ? edge.y0 : edge.y1);
+        if (end >= from && end <= to) covered = std::max(covered, isFirst ? to - end : end - from);
+    }
+};
+
+// `corner`: of the object's surface in the output.
+void CachedPicture::measureSide(SoftSide* side, const DisplayObject& object, Point corner) {
+    for (const RasterEdge* edge = object.renderEdges; edge; edge = edge->next) side->add(*edge, corner);
+    if (object.player().stackExhausted()) return;
+    for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
+        Point at = corner;
+        if (child->wasRenderedThroughCache() && of(*child).hasSurface()) {
+            const CachedPicture& inner = of(*child);
+            const Point surface = inner.surfaceInOutput();
+            at = {at.x + inner.shownArea.xmin + surface.x, at.y + inner.shownArea.ymin + surface.y};
+        }
+        measureSide(side, *child, at);
+    }
+}
+
 // Soft sides are painted one after the other, and where tiles of a map or board touch, a third of what lies
 // below would shine through.
 void CachedPicture::joinOthers(const DisplayObject& object) {
@@ -363,7 +396,13 @@ void CachedPicture::joinOthers(const DisplayObject& object) {
     }
     if (!isTile_ || place || has(kScrollRect) || object.ext->maskLink) return;
     const Rect pixels = wholePicture(held_.filtered);
-    if (closeSides(output(), pixels)) acceleratedCopy_.markChanged(pixels);
+    const auto coveredPart = [&](Point corner, Point inward) {
+        const int32_t pixel = look_.units.pixel, from = (inward.x ? corner.x : corner.y) * pixel;
+        SoftSide side{from, from + pixel, inward.x != 0, inward.x + inward.y > 0};
+        measureSide(&side, object, surfaceInOutput());
+        return side.covered * 255 / pixel;
+    };
+    if (closeSides(output(), pixels, coveredPart)) acceleratedCopy_.markChanged(pixels);
 }
 
 void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked) {

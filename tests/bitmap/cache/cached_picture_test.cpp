@@ -459,6 +459,37 @@ function move() {
     }
 }
 
+// What closes the sides of opaque tiles leaves them alone: they look as if something lay between them.
+TEST_F(CacheTest, TranslucentBordersOfTilesStayAsTheyAreInALargerWindow) {
+    const auto board = [&](const std::string& cell, bool isApart, int width) {
+        play("isApart = " + std::to_string(isApart) + R"(;
+function box(alpha, from, to) {
+  cell.beginFill(alpha < 100 ? 0 : 0xFFFFFF, alpha);
+  cell.moveTo(from, from); cell.lineTo(to, from); cell.lineTo(to, to); cell.lineTo(from, to); cell.lineTo(from, from);
+  cell.endFill();
+}
+for (n = 0; n < 12; n++) {
+  if (isApart) createEmptyMovieClip("between" + n, n * 2 + 1);
+  cell = createEmptyMovieClip("c" + n, n * 2);
+  cell._x = n % 4 * 18 + 3;
+  cell._y = int(n / 4) * 18 + 3;
+  cell.cacheAsBitmap = true;
+  )" + cell + "}");
+        player->resize(width, width * 3 / 4);
+        paint();
+        std::vector<uint32_t> all;
+        for (int i = 0; i < width * (width * 3 / 4); ++i) all.push_back(at(i % width, i / width));
+        return all;
+    };
+    for (const std::string cell :
+         {"cell.lineStyle(1, 0, 20); box(100, 0, 18);", "cell.lineStyle(2, 0, 50); box(100, 0, 18);",
+          "box(25, 0, 18); box(100, 1, 17);",
+          "box(100, 0, 18); cell.filters = [new F.GlowFilter(0, 1, 2, 2, 5)];"}) {
+        for (const int width : {83, 92, 107, 110, 137, 171})
+            EXPECT_TRUE(board(cell, false, width) == board(cell, true, width)) << cell << " " << width;
+    }
+}
+
 TEST_F(CacheTest, AChangeInAFilteredPictureKeepsItsPhase) {
     play(R"(
 a = attachMovie("Blob", "a", 1, {_x: 20.25, _y: 10.75, _rotation: 20, _xscale: 250, _yscale: 250, _alpha: 80});
