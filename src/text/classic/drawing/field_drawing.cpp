@@ -40,7 +40,9 @@ SelectionColors selectionColors(const TextField& field, bool focused, TextRange 
         const double distance = brightnessOf(field.backgroundColor) - brightnessOf(usual.ground);
         return std::abs(distance) < kAlike ? swapped : usual;
     }
-    const std::vector<TextCell> letters = field.copyCells(selected.begin, selected.end);
+    constexpr int32_t kEnough = 1000;  // all of a long text would be read for each picture
+    const std::vector<TextCell> letters =
+        field.copyCells(selected.begin, std::min(selected.end, selected.begin + kEnough));
     const auto isWhite = [&field](const TextCell& letter) {
         return brightnessOf(field.formats[letter.format].color) >= kNearlyWhite;
     };
