@@ -387,12 +387,22 @@ void CachedPicture::measureSide(SoftSide* side, const DisplayObject& object, Poi
 }
 
 // Soft sides are painted one after the other, and where tiles of a map or board touch, a third of what lies
-// below would shine through.
+// below would shine through. Between two tiles there may be what stands on one, and they may lie in clips.
 void CachedPicture::joinOthers(const DisplayObject& object) {
-    if (DisplayObject* const next = object.nextSibling; next && next->isRenderedThroughCache()) {
-        Rect around = shownArea;
-        around.outset(look_.units.pixel);
-        if (around.intersects(of(*next).shownArea)) isTile_ = of(*next).isTile_ = true;
+    constexpr int kFewObjects = 16;
+    const DisplayObject* top = &object;
+    while (top->parent) top = top->parent;
+    Rect around = shownArea;
+    around.outset(look_.units.pixel);
+    const DisplayObject* next = &object;
+    for (int i = 0; i < kFewObjects; ++i) {
+        next = next->nextInTree(top, next->isRenderedThroughCache());
+        if (!next) break;
+        if (!next->isRenderedThroughCache() || next->renderContext != object.renderContext ||
+            !around.intersects(of(*next).shownArea))
+            continue;
+        isTile_ = of(*next).isTile_ = true;
+        break;
     }
     if (!isTile_ || place || has(kScrollRect) || object.ext->maskLink) return;
     const Rect pixels = wholePicture(held_.filtered);

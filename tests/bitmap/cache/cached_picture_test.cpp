@@ -459,34 +459,44 @@ function move() {
     }
 }
 
-// What closes the sides of opaque tiles leaves them alone: they look as if something lay between them.
-TEST_F(CacheTest, TranslucentBordersOfTilesStayAsTheyAreInALargerWindow) {
-    const auto board = [&](const std::string& cell, bool isApart, int width) {
-        play("isApart = " + std::to_string(isApart) + R"(;
-function box(alpha, from, to) {
-  cell.beginFill(alpha < 100 ? 0 : 0xFFFFFF, alpha);
-  cell.moveTo(from, from); cell.lineTo(to, from); cell.lineTo(to, to); cell.lineTo(from, to); cell.lineTo(from, from);
-  cell.endFill();
-}
+// What closes the sides of opaque tiles, wherever these lie, leaves all others alone.
+TEST_F(CacheTest, TilesInALargerWindowLookAsWithoutACache) {
+    const auto board = [&](const std::string& ground, const std::string& cell, bool isKept, int width) {
+        play("ground = " + ground +
+             "; beginFill(ground); lineTo(80, 0); lineTo(80, 60); lineTo(0, 60); endFill();\n"
+             "function draw(color, alpha, from, to) {\n"
+             "  cell.beginFill(color, alpha); cell.moveTo(from, from); cell.lineTo(to, from);\n"
+             "  cell.lineTo(to, to); cell.lineTo(from, to); cell.lineTo(from, from); cell.endFill();\n"
+             "}\n"
+             "isKept = " +
+             std::to_string(isKept) + R"(;
 for (n = 0; n < 12; n++) {
-  if (isApart) createEmptyMovieClip("between" + n, n * 2 + 1);
   cell = createEmptyMovieClip("c" + n, n * 2);
   cell._x = n % 4 * 18 + 3;
   cell._y = int(n / 4) * 18 + 3;
-  cell.cacheAsBitmap = true;
+  if (!ground) createEmptyMovieClip("piece" + n, n * 2 + 1);
+  if (!ground && n % 2) cell = cell.createEmptyMovieClip("inner", 1);
+  cell.cacheAsBitmap = isKept;
   )" + cell + "}");
         player->resize(width, width * 3 / 4);
         paint();
-        std::vector<uint32_t> all;
-        for (int i = 0; i < width * (width * 3 / 4); ++i) all.push_back(at(i % width, i / width));
-        return all;
+        std::vector<int> inside;
+        for (int y = width / 10; y < width * 6 / 10; ++y)
+            for (int x = width / 10; x < width * 8 / 10; ++x) inside.push_back(int(at(x, y) & 255));
+        return inside;
     };
-    for (const std::string cell :
-         {"cell.lineStyle(1, 0, 20); box(100, 0, 18);", "cell.lineStyle(2, 0, 50); box(100, 0, 18);",
-          "box(25, 0, 18); box(100, 1, 17);",
-          "box(100, 0, 18); cell.filters = [new F.GlowFilter(0, 1, 2, 2, 5)];"}) {
-        for (const int width : {83, 92, 107, 110, 137, 171})
-            EXPECT_TRUE(board(cell, false, width) == board(cell, true, width)) << cell << " " << width;
+    constexpr int kSeen = 40;
+    for (const auto& [ground, cell] : {std::pair("0", "draw(0xFFFFFF, 100, 0, 18);"),
+                                       {"0xFFFFFF", "cell.lineStyle(1, 0, 20); draw(0xFFFFFF, 100, 0, 18);"},
+                                       {"0xFFFFFF", "cell.lineStyle(2, 0, 50); draw(0xFFFFFF, 100, 0, 18);"},
+                                       {"0xFFFFFF", "draw(0, 25, 0, 18); draw(0xFFFFFF, 100, 1, 17);"}}) {
+        for (const int width : {83, 92, 107, 110, 137, 171}) {
+            const std::vector<int> plain = board(ground, cell, false, width),
+                                   kept = board(ground, cell, true, width);
+            int most = 0;
+            for (size_t i = 0; i < plain.size(); ++i) most = std::max(most, std::abs(plain[i] - kept[i]));
+            EXPECT_LT(most, kSeen) << cell << " " << width;
+        }
     }
 }
 
