@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -54,7 +55,7 @@ struct LostClips : ApiService {
     CollectedList<Member<DisplayObject>> removed;  // in this frame
     // What has left the tree and plays on, or has failed elsewhere. It must not stay for this.
     std::unordered_map<const DisplayObject*, Away> away;
-    std::vector<const MovieThread*> unloaded;  // what they have made is not spared
+    std::vector<const MovieThread*> unloaded;  // what they have made goes with them
     uint32_t frame = 1;
     GrowingPause untilCollection, untilNextForUnloaded;
     uint64_t surveysPaidUntil = 0;  // microseconds
@@ -167,13 +168,18 @@ const DisplayObject* topOf(const EventDispatcherObject& listener) {
     return listener.nativeObject ? &::topOf(*listener.nativeObject) : nullptr;
 }
 
+// What shows, or what scripts reach.
+void reachWhatIsKnown(PlayerVmCore& core, LostClips& clips, GCSurvey& found) {
+    if (!clips.removed.empty()) found.leaveOut(clips.removed.begin());
+    core.service<MouseTracker>().leaveOutOf(found);
+    found.reachFromRoots();
+}
+
 // Which of those that are away are reached by scripts, or by what hears frames and never was on the stage.
 void survey(PlayerVmCore& core, LostClips& clips, uint64_t now) {
     const std::vector<EventDispatcherObject*> listeners = frameListeners(core);
     GCSurvey found(*core.gc);
-    if (!clips.removed.empty()) found.leaveOut(clips.removed.begin());
-    core.service<MouseTracker>().leaveOutOf(found);
-    found.reachFromRoots();
+    reachWhatIsKnown(core, clips, found);
     for (const EventDispatcherObject* each : listeners) {
         if (!clips.away.contains(topOf(*each))) found.reach(each);
     }
@@ -191,11 +197,30 @@ bool maySurvey(const LostClips& clips, uint64_t now) {
     return clips.surveysPaidUntil <= now + kCredit;
 }
 
-bool isSpared(const LostClips& clips, const EventDispatcherObject& listener) {
+// What may still do something by itself, though no script reaches it.
+struct Lasting {
+    const void* block;
+    const MovieThread* movie;  // that has made it; or null
+};
+
+// What an unloaded movie has made goes with it, unless a page shows that elsewhere or uses its classes.
+void dropUnloaded(PlayerVmCore& core, std::vector<Lasting>& all) {
+    LostClips& clips = core.service<LostClips>();
+    const auto ofUnloaded = std::ranges::partition(all, [&](const Lasting& each) {
+        return std::ranges::find(clips.unloaded, each.movie) == clips.unloaded.end();
+    });
+    if (ofUnloaded.empty()) return;
+    GCSurvey found(*core.gc);
+    reachWhatIsKnown(core, clips, found);
+    for (const Lasting& each : std::span(all.begin(), ofUnloaded.begin())) found.reach(each.block);
+    const auto gone =
+        std::ranges::remove_if(ofUnloaded, [&](const Lasting& each) { return !found.isReached(each.movie); });
+    all.erase(gone.begin(), gone.end());
+}
+
+bool wasFoundOver(const LostClips& clips, const EventDispatcherObject& listener) {
     const auto found = clips.away.find(topOf(listener));
-    if (found != clips.away.end() && found->second.isOver) return false;
-    return !listener.nativeObject ||
-           std::ranges::find(clips.unloaded, movieOf(*listener.nativeObject)) == clips.unloaded.end();
+    return found != clips.away.end() && found->second.isOver;
 }
 
 // Connections go with the clips of which they are a part.
@@ -240,15 +265,19 @@ void stopLostClips(PlayerVmCore& core) {
 std::vector<uint32_t> blocksToSpare(const Player& player) {
     const auto listening = LocalConnections::listening(player);
     std::vector<LocalConnection*> connections(listening.begin(), listening.end());
-    std::vector<uint32_t> spared;
+    std::vector<Lasting> all;
     if (player.ork2) {
         const LostClips& clips = player.ork2->service<LostClips>();
         for (const EventDispatcherObject* each : frameListeners(*player.ork2)) {
-            if (isSpared(clips, *each)) spared.push_back(toWord(each));
+            if (!wasFoundOver(clips, *each))
+                all.push_back({each, each->nativeObject ? movieOf(*each->nativeObject) : nullptr});
         }
         dropParts(clips, connections);
     }
-    for (const LocalConnection* each : connections) spared.push_back(toWord(each));
+    for (const LocalConnection* each : connections) all.push_back({each, each->maker()});
+    if (player.ork2) dropUnloaded(*player.ork2, all);
+    std::vector<uint32_t> spared;
+    for (const Lasting& each : all) spared.push_back(toWord(each.block));
     return spared;
 }
 

@@ -45,6 +45,7 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
 
     static bool isReservedMethod(std::string_view name);
     std::string domain(bool exact) const;  // by which others know this movie
+    using EndsWithMovie::maker;
 
     Player& player;
 
