@@ -26,7 +26,8 @@ class ScriptCallback : public GCRootRegion, public TimerCallback {
     }
     bool finish() final { return !core_.player.lifetime.closing; }
     bool mayCancel(const SecurityContext* caller) const final {
-        return !caller || context_->securityContext->asks(*caller->domainRecord());
+        const SecurityContext* const own = context_->securityContext;
+        return !caller || caller == own || own->asks(*caller->domainRecord());
     }
     const SecurityContext* owner() const final { return context_->securityContext; }
 

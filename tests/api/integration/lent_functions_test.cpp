@@ -256,4 +256,16 @@ TEST_F(LentFunctions, AreTheSameForAllMoviesOfASite) {
     }
 }
 
+TEST_F(LentFunctions, EndTheTimersThatTheyHaveBegun) {
+    serve("b/section.zmv", od3(R"(
+        var ticks:int = 0, timer:uint, page:Object = parent.parent;
+        timer = page.every(function():void { if (++ticks == 2) page.end(timer); }, 10);
+        setTimeout(function():void { trace(ticks); page.next(); }, 100);)"));
+    EXPECT_EQ(playOd3(R"(
+        Security.allowDomain("b.localhost");
+        var every:Function = setInterval, end:Function = clearInterval;
+        steps.push(function():void { (addChild(new Loader()) as Loader).load(new URLRequest("$b/section.zmv")); });)"),
+              "2\n");
+}
+
 }  // namespace
