@@ -1,5 +1,6 @@
 #include "api/display/container.natives.h"
 
+#include "api/display/construction.h"
 #include "api/display/lost_clips.h"
 #include "api/display/movie_clip.natives.h"
 #include "api/display/objects.h"
@@ -152,12 +153,17 @@ void Container::restartMovieClips() {
         const DisplayObjectObject* any = DisplayObjectObject::of(&object);
         return any ? top.as<MovieClipObject>(any->atom(), MovieClipNatives::kClass) : nullptr;
     };
-    // The script that has stopped a clip in its first frame would not run again there.
+    // What has never left its first frame is there already, and may have been stopped in it.
     const auto hasLeftFirstFrame = [&](const DisplayObject& object) {
-        return clipOf(object) && object.hasOwnTimeline() && object.timeline->currentFrame > 0;
+        constexpr uint32_t kMovesToFirst = 2;  // it gets its frames, and runs the first
+        return clipOf(object) && object.hasOwnTimeline() && object.timeline->playhead().moves > kMovesToFirst;
     };
-    forEachThatStays(*nativeObject, hasLeftFirstFrame,
-                     [&](DisplayObject& object) { clipOf(object)->goTo(0, true); });
+    forEachThatStays(*nativeObject, hasLeftFirstFrame, [&](DisplayObject& object) {
+        MovieClipObject& clip = *clipOf(object);
+        // Its script runs as in one that comes back from another frame.
+        if (!object.timeline->currentFrame && clip.hasFrameScriptAtCurrentFrame()) queueFrameScript(object);
+        clip.goTo(0, true);
+    });
 }
 
 void Container::describeMouse(MouseRules* rules) const {
