@@ -94,6 +94,7 @@ void GC::finishMarking() {
     finishing_ = true;
     if (workHook) workHook->enter("[mark]");
     drain(kEverything);
+    script_thread::clearUnusedStack();  // the first look has left words there, also of what it only passed
     scanRootsAgain();
     drain(kEverything);
     GCMarkedLast::finishMarking(this);

@@ -168,7 +168,12 @@ std::string LocalConnection::fullName(std::string_view name) const {
 
 // --- Listening
 
-// In this player. Its caller must not keep it: the collector sees the stack.
+// The collector sees the stack: connect() must not keep whom these two have looked at, nor leave it to the
+// next.
+[[gnu::noinline]] void LocalConnections::add(LocalConnection& listener) {
+    listeners_.push_back(&listener);
+}
+
 [[gnu::noinline]] HiddenRef<const void> LocalConnections::holderOf(const std::string& name) const {
     const auto found = std::ranges::find_if(listeners_, [&](const LocalConnection* each) {
         return equalsNoCase(each->name_.c_str(), name.c_str());
@@ -207,7 +212,7 @@ bool LocalConnection::connect(std::string_view name) {
     if (!isAdded) return false;
     name_ = wanted;
     all_ = &all;
-    all.listeners_.push_back(this);
+    all.add(*this);
     return true;
 }
 

@@ -125,7 +125,8 @@ class LocalConnections : public GCRootRegion {
         std::optional<LocalExchange> exchange_;
     };
 
-    HiddenRef<const void> holderOf(const std::string& name) const;
+    void add(LocalConnection& listener);
+    HiddenRef<const void> holderOf(const std::string& name) const;  // in this player
     void enterNamesAgain(LocalExchange& exchange);
     bool fetch(LocalExchange& exchange);
     void deliverNext();
