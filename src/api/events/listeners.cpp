@@ -13,10 +13,6 @@ const MethodClosure* asMethodClosure(const ScriptObject* function) {
     return function->isMethodClosure() ? static_cast<const MethodClosure*>(function) : nullptr;
 }
 
-bool isOfLibrary(const MethodClosure& method) {
-    return !method.env->vtable->poolEnv->codeContext;
-}
-
 // The factor spreads addresses, which lie at regular distances. No negative number looks like one itself.
 Atom listenerKey(const MethodEnv* method, Atom function) {
     const uint64_t bits = toWord(method) + (uint64_t{function.w} << 32 | function.w);
@@ -43,7 +39,7 @@ WeakClosureObject* WeakClosureObject::make(PlayerToplevel& toplevel, ScriptObjec
     auto* wrapper = static_cast<WeakClosureObject*>(toplevel.playerClass(type)->newInstance());
     wrapper->referent_ = GC::getWeakRef(bound ? bound->savedThis.get().object() : function);
     if (bound) wrapper->method_.set(bound->env);
-    if (bound && isOfLibrary(*bound)) wrapper->taker_ = GC::getWeakRef(&bound->toplevel());
+    if (bound && bound->env->isOfLibrary()) wrapper->taker_ = GC::getWeakRef(&bound->toplevel());
     return wrapper;
 }
 
@@ -78,9 +74,9 @@ Atom WeakMethodClosureNatives::get_savedThis(NativeCall&, WeakClosureObject* sel
 
 PlayerCodeContext* Listener::contextOfCall() const {
     const MethodClosure* const bound = isWeak ? nullptr : asMethodClosure(function);
-    const Toplevel* const taker = isWeak                         ? wrapper().taker()
-                                  : bound && isOfLibrary(*bound) ? &bound->toplevel()
-                                                                 : nullptr;
+    const Toplevel* const taker = isWeak                               ? wrapper().taker()
+                                  : bound && bound->env->isOfLibrary() ? &bound->toplevel()
+                                                                       : nullptr;
     const auto* const top = static_cast<const PlayerToplevel*>(taker);
     return top && top->owner ? top->contextForWork(*securityContext) : nullptr;
 }

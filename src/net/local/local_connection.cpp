@@ -168,8 +168,7 @@ std::string LocalConnection::fullName(std::string_view name) const {
 
 // --- Listening
 
-// The collector sees the stack: connect() must not keep whom these two have looked at, nor leave it to the
-// next.
+// The collector sees the stack: whom these two have looked at must not stay there with connect().
 [[gnu::noinline]] void LocalConnections::add(LocalConnection& listener) {
     listeners_.push_back(&listener);
 }

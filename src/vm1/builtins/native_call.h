@@ -28,7 +28,8 @@ struct Ork1NativeCall {
     // Who asks? The code that has called the function; together with the function's movie if that is of
     // another site (SecurityManager::contextForWork). Null: the player itself, which may do everything.
     SecurityContext* asker() const;
-    Ork1Object* thisObject();  // null: `this` is none, and the method does nothing
+    bool isByPlayersOwn() const;  // a movie that belongs to the player, such as the settings panel, asks
+    Ork1Object* thisObject();     // null: `this` is none, and the method does nothing
 
     // Clips with their place on the stage; null: the value names none, or one that may not be reached.
     DisplayObject* thisClip();

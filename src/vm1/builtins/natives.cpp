@@ -10,6 +10,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
+#include "security/context.h"
 #include "vm1/builtins/library.h"
 #include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
@@ -133,6 +134,10 @@ Ork1Machine& Ork1NativeCall::machine() const {
 
 SecurityContext* Ork1NativeCall::asker() const {
     return player.rights.currentGlobalContext();
+}
+
+bool Ork1NativeCall::isByPlayersOwn() const {
+    return asker() && asker()->isTrusted();
 }
 
 Ork1Object* Ork1NativeCall::thisObject() {

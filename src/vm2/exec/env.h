@@ -32,6 +32,7 @@ class MethodEnv {
     MethodEnv(MethodInfo* method, VTable* vtable);
 
     Toplevel& toplevel() const { return *vtable->toplevel; }
+    bool isOfLibrary() const { return !vtable->poolEnv->codeContext; }  // not of a movie
 
     // --- Calling (method_env.cpp)
 

@@ -49,7 +49,7 @@ ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader) {
 }
 
 CodeContext* contextOfCallFor(const Toplevel& taker, const MethodEnv& method) {
-    if (!contextWithTaker || method.vtable->poolEnv->codeContext) return nullptr;
+    if (!contextWithTaker || !method.isOfLibrary()) return nullptr;
     const CallStackNode* const caller = method.core->callStack;
     const VTable* const running = caller && caller->env ? caller->env->vtable.get() : nullptr;
     if (running && running->poolEnv->codeContext && running->toplevel == &taker) return nullptr;
@@ -60,8 +60,7 @@ CodeContext* contextOfCallFor(const Toplevel& taker, const MethodEnv& method) {
 // its own, whoever needs it first.
 Toplevel& callersToplevel(Toplevel& own) {
     const auto goesOn = [](const CallStackNode& node) {
-        return node.env ? !node.env->vtable->poolEnv->codeContext
-                        : static_cast<const PseudoFrame&>(node).isOfCall;
+        return node.env ? node.env->isOfLibrary() : static_cast<const PseudoFrame&>(node).isOfCall;
     };
     const CallStackNode* caller = own.core().callStack;
     while (caller && goesOn(*caller)) caller = caller->next;

@@ -27,8 +27,7 @@ ScriptObject* Toplevel::newPlainObject(uint32_t room) const {
 // A library's method works for whoever has taken it, but all movies of its own site take the same closure.
 ScriptObject* Toplevel::newMethodClosure(MethodEnv* method, Atom receiver) const {
     const Toplevel& own = method->toplevel();
-    const bool isOfLibrary = !method->vtable->poolEnv->codeContext;
-    const bool isShared = &own != this && isOfLibrary && areOfOneSite && areOfOneSite(own, *this);
+    const bool isShared = &own != this && method->isOfLibrary() && areOfOneSite && areOfOneSite(own, *this);
     const Toplevel& taker = isShared ? own : *this;
     return taker.builtinClass<MethodClosureClass>(CoreClass::kMethodClosure)->create(method, receiver);
 }

@@ -384,8 +384,7 @@ constexpr std::string_view kAnyHost = "http://a.";  // how settings pages write 
 
 template <bool deletes>
 void siteStorage(Ork1NativeCall& call) {
-    const SecurityContext* const context = call.asker();
-    if (!context || !context->isTrusted() || !call.argument(0).isText()) return;
+    if (!call.isByPlayersOwn() || !call.argument(0).isText()) return;
     std::string url = textArgument(call, 0);
     if (url.starts_with(kAnyHost)) url = "http://" + url.substr(kAnyHost.size());
     const std::vector<std::string> sites = storageSites(url);

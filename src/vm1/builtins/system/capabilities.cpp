@@ -36,8 +36,7 @@ void tellScreenReader(Ork1NativeCall&) {}
 
 // Only the player's own movies may ask; there is no page whose address could be given.
 void getUrlPageSupport(Ork1NativeCall& call) {
-    const SecurityContext* context = call.asker();
-    if (context && context->isTrusted()) call.result = Ork1Atom::boolean(false);
+    if (call.isByPlayersOwn()) call.result = Ork1Atom::boolean(false);
 }
 
 constexpr Ork1NativeMethod kCapabilitiesMethods[] = {{0, query}};

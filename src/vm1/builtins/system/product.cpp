@@ -72,16 +72,12 @@ void download(Ork1NativeCall& call) {
     call.result = Ork1Atom::boolean(ProductRequest::add(std::move(request)));
 }
 
-bool isPlayersOwn(const Ork1NativeCall& call) {
-    return call.asker() && call.asker()->isTrusted();
-}
-
 void purge(Ork1NativeCall& call) {
-    if (isPlayersOwn(call)) AssetCache::of(call.player).enforceLimit();
+    if (call.isByPlayersOwn()) AssetCache::of(call.player).enforceLimit();
 }
 
 void getDiskUsage(Ork1NativeCall& call) {
-    if (isPlayersOwn(call))
+    if (call.isByPlayersOwn())
         call.result = call.machine().number(double(AssetCache::of(call.player).usedSize()));
 }
 

@@ -19,10 +19,6 @@ CharBuffer textArgument(Ork1NativeCall& call, uint32_t index) {
     return text;
 }
 
-bool isPlayersOwn(const Ork1NativeCall& call) {
-    return call.asker() && call.asker()->isTrusted();
-}
-
 template <bool insecure>
 void allowDomain(Ork1NativeCall& call) {
     SecurityContext* const context = call.asker();
@@ -44,7 +40,7 @@ void loadPolicyFile(Ork1NativeCall& call) {
 }
 
 void chooseLocalZmvPath(Ork1NativeCall& call) {
-    if (!isPlayersOwn(call) || !call.argumentCount) return;
+    if (!call.isByPlayersOwn() || !call.argumentCount) return;
     const bool wantsFolder = call.machine().toInt32(call.arguments[0]) != 0;
     CharBuffer start = textArgument(call, 1);
     if (start.equals("null") || start.equals("undefined")) start.clear();
@@ -55,7 +51,7 @@ void chooseLocalZmvPath(Ork1NativeCall& call) {
 }
 
 void escapeDomain(Ork1NativeCall& call) {
-    if (!isPlayersOwn(call) || !call.argumentCount) return;
+    if (!call.isByPlayersOwn() || !call.argumentCount) return;
     CharBuffer text = textArgument(call, 0);
     const char* rest = text.text();
     for (const char* scheme : {"http:", "https:"}) {

@@ -27,16 +27,12 @@ void showSettings(Ork1NativeCall& call) {
 }
 
 // A movie must not answer its own question.
-bool isPanel(const Ork1NativeCall& call) {
-    return call.asker() && call.asker()->isTrusted();
-}
-
 void answer(Ork1NativeCall& call) {
-    if (isPanel(call) && call.argumentCount) settingsOf(call).takeAnswer(call.arguments[0]);
+    if (call.isByPlayersOwn() && call.argumentCount) settingsOf(call).takeAnswer(call.arguments[0]);
 }
 
 void showHelp(Ork1NativeCall& call) {
-    if (!isPanel(call) || call.argumentCount != 2) return;
+    if (!call.isByPlayersOwn() || call.argumentCount != 2) return;
     const OwnedText page = call.machine().toCString(call.arguments[0]);
     const OwnedText language = call.machine().toCString(call.arguments[1]);
     const std::string address = call.player.globals->settingsSiteUrl +

@@ -96,7 +96,7 @@ MethodClosureClass::MethodClosureClass(VTable* vtable) : ClassClosure(vtable) {
 // Those of a toplevel that has gone are gone, too: its table serves the next one.
 static MethodClosures& closuresOf(MethodEnv& method, Toplevel& taker) {
     auto* made = static_cast<MethodClosures*>(&method.getMethodClosureTable());
-    if (&method.toplevel() == &taker || method.vtable->poolEnv->codeContext) return *made;
+    if (&method.toplevel() == &taker || !method.isOfLibrary()) return *made;
     while (!made->taker || made->taker->get() != &taker) {
         if (!made->next) made->next = gcNew<MethodClosures>(GC::of(made), 0);
         made = made->next;
