@@ -118,6 +118,8 @@ void Mp4Player::seek(int32_t timeMs) {
     const Lock lock(lock_);
     ring_.clear();
     ringBytes_ = 0;
+    tracks_ = {};
+    isAtNewPlace_ = isHeldBack_ = true;
     seekTime_ = timeMs;
     ++seeks_;
     ++changes_;
@@ -136,8 +138,9 @@ void Mp4Player::pollStatus(Stream& stream) {
                                                          "NetStream.Play.FileStructureInvalid",
                                                          "NetStream.Play.NoSupportedTrackFound"};
     const Lock lock(lock_);
-    while (!ring_.empty() && stream.wantsMessages()) {
-        ringBytes_ -= ring_.front().payload.size();
+    stream.noteDistance(tracks_.ms());
+    while (!ring_.empty() && (!isHeldBack_ || ring_.front().isData()) && stream.wantsMessages()) {
+        ringBytes_ -= ring_.front().weight();
         stream.onMediaMessage(std::move(ring_.front()));
         ring_.pop_front();
     }
@@ -158,13 +161,13 @@ void Mp4Player::pollStatus(Stream& stream) {
 
 bool Mp4Player::isReading() const {
     const Lock lock(lock_);
-    return isOpening_ || (hasWork() && ring_.size() < kRingSize / 2);
+    return isOpening_ || (hasWork() && (ring_.size() < kRingSize / 2 || isAtNewPlace_));
 }
 
 // --- The thread
 
 bool Mp4Player::hasWork() const {
-    const bool hasRoom = ring_.size() < kRingSize && ringBytes_ < kRingBytes;
+    const bool hasRoom = (ring_.size() < kRingSize || isAtNewPlace_) && ringBytes_ < kRingBytes;
     return source_ && !hasFailed_ && !lacksBytes_ && !hasEnded_ && hasRoom;
 }
 
@@ -217,7 +220,6 @@ bool Mp4Player::performSeek(Lock& lock) {
     lock.lock();
     if (seeks != seeks_ || result == kUnfinished || result == kNeedsData) return result != kNeedsData;
     seekTime_.reset();
-    isAtNewPlace_ = true;
     if (result == kDone) report(kSeekNotify);
     if (result == kInvalidTime) {
         validSeekTime_ = container_->validSeekTime();
@@ -230,19 +232,19 @@ bool Mp4Player::produce(Lock& lock) {
     const uint32_t seeks = seeks_;
     MediaMessage message;
     lock.unlock();
-    std::vector<MediaMessage::Type> tracks;
-    if (isAtNewPlace_) tracks = container_->tracksAhead();
     const Container::Reading result = container_->next(message);
     lock.lock();
     if (seeks != seeks_) return true;
     hasEnded_ = result == Container::Reading::kEnded;
     if (result == Container::Reading::kMessage) {
-        isAtNewPlace_ = false;
-        // Empty messages tell the stream what to wait for.
-        for (const MediaMessage::Type type : tracks)
-            ring_.push_back({.type = type, .timestamp = message.timestamp, .payload = {}});
-        ringBytes_ += message.payload.size();
+        tracks_.follow(message);
+        ringBytes_ += message.weight();
         ring_.push_back(std::move(message));
+        isAtNewPlace_ &= !container_->isInOrder() && !tracks_.hasBoth() && ringBytes_ < kRingBytes &&
+                         ring_.back().timestamp - ring_.front().timestamp < TrackDistance::kFurthestMs;
     }
+    // Many encoders write sound at once, and its pictures later.
+    const bool awaitsPictures = container_->hasPictures() && !tracks_.last[1];
+    isHeldBack_ &= isAtNewPlace_ && !hasEnded_ && (result == Container::Reading::kMessage || awaitsPictures);
     return result != Container::Reading::kNeedsData;
 }

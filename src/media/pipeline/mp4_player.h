@@ -8,6 +8,7 @@
 #include <string>
 
 #include "media/pipeline/container/container.h"
+#include "media/pipeline/container/track_distance.h"
 
 class FileSystem;
 class PlatformFileStream;
@@ -22,8 +23,9 @@ class Mp4Player : public std::enable_shared_from_this<Mp4Player> {
       public:
         virtual bool wantsMessages() const = 0;
         virtual void onMediaMessage(MediaMessage message) = 0;
-        virtual bool isEmpty() const = 0;  // all that it has got is played
-        virtual void flushBuffer() = 0;    // nothing more comes
+        virtual void noteDistance(int32_t ms) = 0;  // of sound and pictures, in what comes next
+        virtual bool isEmpty() const = 0;           // all that it has got is played
+        virtual void flushBuffer() = 0;             // nothing more comes
         virtual void sendStatus(const char* code, std::string details = {}) = 0;
 
       protected:
@@ -81,13 +83,16 @@ class Mp4Player : public std::enable_shared_from_this<Mp4Player> {
     const Container::Options options_;
     bool hasFinished_ = false;
     std::unique_ptr<Container> container_;  // the thread's
-    bool isAtNewPlace_ = true;              // likewise: no message has come from where it stands
 
     mutable std::mutex lock_;              // for all below; the source is set once
     std::condition_variable wake_, news_;  // for the thread, and from it
     std::unique_ptr<Mp4DataSource> source_;
     std::deque<MediaMessage> ring_;
     size_t ringBytes_ = 0;
+    TrackDistance tracks_;      // of all that has been read since the start or the last seek
+    bool isAtNewPlace_ = true;  // the ring has still to show how far apart these are
+    // Until then, or until the thread has read all that has arrived, only data leave the ring.
+    bool isHeldBack_ = true;
     std::optional<int32_t> seekTime_;
     uint32_t seeks_ = 0, changes_ = 0;  // counted, so that the thread sees what has happened during a step
     uint32_t statuses_ = 0;

@@ -92,6 +92,7 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
 
     bool wantsMessages() const override { return playback.wantsMessages(); }
     void onMediaMessage(MediaMessage message) override { playback.add(std::move(message), *this); }
+    void noteDistance(int32_t ms) override { playback.noteDistance(ms); }
     bool isEmpty() const override { return playback.isEmpty(); }
     void flushBuffer() override { playback.flush(); }
     void sendStatus(const char* code, std::string details = {}) override;

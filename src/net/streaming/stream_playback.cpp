@@ -22,30 +22,7 @@ int32_t StreamPlayback::earliness() const {
 // --- Filling
 
 int32_t StreamPlayback::span() const {
-    return newest_ ? std::max(*newest_ - clock_ - (isFlushing_ ? 0 : distanceOfTracks()), 0) : 0;
-}
-
-static void widen(int32_t& distance, int32_t late) {
-    constexpr int32_t kFurthest = 3000;  // else the file has no more of it, or jumps
-    if (late < kFurthest) distance = std::max(distance, late);
-}
-
-int32_t StreamPlayback::distanceOfTracks() const {
-    int32_t distance = distanceSeen_;
-    for (const int track : {0, 1}) {
-        const std::optional<int32_t> other = lastOfTrack_[1 - track];
-        if (isAwaited_[track] && other) widen(distance, *other - *lastOfTrack_[track]);
-    }
-    return distance;
-}
-
-// An empty message announces the first of its kind.
-void StreamPlayback::noteDistance(const MediaMessage& message) {
-    const int track = message.type == MediaMessage::kVideo;
-    std::optional<int32_t>& last = lastOfTrack_[track];
-    if (!last || !message.payload.empty()) isAwaited_[track] = message.payload.empty();
-    last = message.timestamp;
-    if (const std::optional<int32_t> other = lastOfTrack_[1 - track]) widen(distanceSeen_, *other - *last);
+    return newest_ ? std::max(*newest_ - clock_ - (isFlushing_ ? 0 : tracks_.ms()), 0) : 0;
 }
 
 bool StreamPlayback::isOverfull() const {
@@ -74,11 +51,9 @@ void StreamPlayback::setLive(bool isLive) {
     video.dropsUntilKeyFrame = isLive;
 }
 
-// The end of the pictures may stand behind a longer sound, with their time. Those who join a live stream
-// first get its configurations, and these and silence may have any time.
-static bool tellsTime(const MediaMessage& message, bool isLive) {
-    if (message.type == MediaMessage::kVideo && VideoPlayback::isEndOfSequence(message)) return false;
-    if (!isLive) return true;
+// Those who join a live stream first get its configurations, and these and silence may have any time.
+static bool tellsLiveTime(const MediaMessage& message) {
+    if (TrackDistance::isEndOfPictures(message)) return false;
     if (message.type == MediaMessage::kVideo)
         return !message.payload.empty() && !VideoPlayback::isConfiguration(message);
     return message.type != MediaMessage::kAudio ||
@@ -89,7 +64,7 @@ static bool tellsTime(const MediaMessage& message, bool isLive) {
 // each comes in order.
 void StreamPlayback::followPublisher(const MediaMessage& message, Listener& listener) {
     constexpr int32_t kFarBack = 500;  // further than pictures that are sent in another order than they show
-    std::optional<int32_t>& last = lastOfTrack_[message.type == MediaMessage::kVideo];
+    std::optional<int32_t>& last = tracks_.last[message.type == MediaMessage::kVideo];
     if (last && message.timestamp - *last <= -kFarBack) {
         // Else the new sound would seem to be seconds late, and wait for as much.
         if (isUnbuffered()) listener.onLiveSound({.timestamp = message.timestamp, .payload = {}});
@@ -110,8 +85,8 @@ void StreamPlayback::noteTime(const MediaMessage& message) {
 
 void StreamPlayback::add(MediaMessage message, Listener& listener) {
     const bool isMedia = message.type == MediaMessage::kAudio || message.type == MediaMessage::kVideo;
-    const bool isTimed = tellsTime(message, isLive_);
-    if (isMedia && isTimed) isLive_ ? followPublisher(message, listener) : noteDistance(message);
+    const bool isTimed = isLive_ ? tellsLiveTime(message) : tracks_.follow(message);
+    if (isLive_ && isMedia && isTimed) followPublisher(message, listener);
     if (message.type == MediaMessage::kAudio) needsBuffer_ |= SoundPlayback::isAac(message);
     if (isUnbuffered() && message.type == MediaMessage::kAudio) {
         if (isTimed) noteTime(message);
@@ -135,9 +110,7 @@ void StreamPlayback::restart() {
     sound.restart();
     data_ = {};
     newest_.reset();
-    for (std::optional<int32_t>& last : lastOfTrack_) last.reset();
-    for (bool& isAwaited : isAwaited_) isAwaited = false;
-    distanceSeen_ = 0;
+    tracks_ = {};
     isFilling_ = true;
     fillingSince_ = 0;
     hasStarted_ = hasMedia_ = isFlushing_ = isFlushTold_ = needsBuffer_ = false;

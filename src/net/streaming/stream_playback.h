@@ -1,5 +1,6 @@
 #pragma once
 
+#include "media/pipeline/container/track_distance.h"
 #include "net/streaming/sound_playback.h"
 #include "net/streaming/video_playback.h"
 
@@ -33,6 +34,7 @@ class StreamPlayback {
 
     // --- Filling
     bool wantsMessages() const;
+    void noteDistance(int32_t ms) { tracks_.widen(ms); }  // of sound and pictures, in what comes next
     void add(MediaMessage message, Listener& listener);
     void flush() { isFlushing_ = true; }                     // no more will come,
     void endFlush() { isFlushing_ = isFlushTold_ = false; }  // or more comes after all
@@ -62,9 +64,7 @@ class StreamPlayback {
     bool hasRunDry() const;
     void runDry(Listener& listener);
     int32_t lead() const;
-    int32_t earliness() const;         // by which pictures may show before their time
-    int32_t distanceOfTracks() const;  // by which sound and pictures lie apart in a file
-    void noteDistance(const MediaMessage& message);
+    int32_t earliness() const;  // by which pictures may show before their time
     int32_t bufferTarget() const { return std::max(bufferTimeMs, 100); }
     bool hasMedia() const { return !video.isEmpty() || !sound.isEmpty(clock_); }
     bool hasMessages() const { return hasMedia() || (!isLive_ && !data_.empty()); }  // that make a buffer
@@ -81,9 +81,7 @@ class StreamPlayback {
     uint64_t clockReadAt_ = 0;                    // microseconds of the player's clock
     uint64_t decodedAheadAt_ = 0;                 // the same
     std::optional<int32_t> newest_;               // timestamp since the restart
-    std::optional<int32_t> lastOfTrack_[2];       // the same, of sound and of pictures
-    bool isAwaited_[2] = {};                      // a file has announced it, and it has not come yet
-    int32_t distanceSeen_ = 0;                    // since the restart, as the next
+    TrackDistance tracks_;                        // the same; a live stream has no distance
     bool hasStarted_ = false, hasMedia_ = false;  // since the restart
     bool isLive_ = false, needsBuffer_ = false;   // the second: AAC
     uint64_t fillingSince_ = 0;                   // microseconds; when the first message came, 0: not yet

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "foundation/clock.h"
+#include "media/pipeline/container/track_distance.h"
 
 namespace {
 
@@ -19,19 +20,11 @@ void obeyCommand(const MediaMessage& message, bool& isInSeekMode) {
     if (message.payload.size() > 1 && message.payload[1] <= 1) isInSeekMode = message.payload[1] == 0;
 }
 
-bool isAvcPacket(const MediaMessage& message, Mpeg4Packet packet) {
-    return message.payload.size() > 1 && videoFormatOf(message).codec() == VideoCodec::kAvc &&
-           !isCommand(message) && Mpeg4Packet(message.payload[1]) == packet;
-}
-
 }  // namespace
 
 bool VideoPlayback::isConfiguration(const MediaMessage& message) {
-    return isAvcPacket(message, Mpeg4Packet::kConfiguration);
-}
-
-bool VideoPlayback::isEndOfSequence(const MediaMessage& message) {
-    return isAvcPacket(message, Mpeg4Packet::kEndOfSequence);
+    return message.payload.size() > 1 && videoFormatOf(message).codec() == VideoCodec::kAvc &&
+           !isCommand(message) && Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kConfiguration;
 }
 
 void VideoPlayback::add(MediaMessage message) {
@@ -112,7 +105,7 @@ bool VideoPlayback::decodeNext(int32_t clock, bool isLast) {
 bool VideoPlayback::isNextWanted(int32_t clock) const {
     if (queue_.isDue(clock) || isInSeekMode_) return true;
     const MediaMessage& next = queue_.front();
-    if (isEndOfSequence(next)) return false;
+    if (TrackDistance::isEndOfPictures(next)) return false;
     return awaitsFirstPicture_ ? isPaused
                                : videoFormatOf(next).codec() == VideoCodec::kAvc && !isCommand(next);
 }

@@ -13,7 +13,6 @@ class VideoPlayback {
     };
 
     static bool isConfiguration(const MediaMessage& message);
-    static bool isEndOfSequence(const MediaMessage& message);
     void add(MediaMessage message);
     void restart();  // what is queued is dropped, and the next picture is shown as soon as it is decoded
     // Drops what the last key frame before that time makes needless.

@@ -16,6 +16,7 @@ class Arrival : public StreamPlayback::Listener {
         for (int i = 0; i < 4410; ++i) samples += {char(0xE8), 3};
         expect(at, MediaMessage::kAudio, time, samples);
     }
+    void silence(int at, int32_t time) { expect(at, MediaMessage::kAudio, time, ""); }
     void picture(int at, int32_t time) {
         expect(at, MediaMessage::kVideo, time, flatScreenFrame(uint32_t(time / 100 + 1)));
     }
@@ -104,6 +105,14 @@ TEST(Arriving, whoIsSilentNowAndThenHoldsUpNoPictures) {
             EXPECT_EQ(film.stretches().size(), 3u);
         }
     }
+}
+
+TEST(Arriving, aSilentFilmDoesNotWaitForTheSoundThatItsServerClaims) {
+    Arrival film(false, 0.1);
+    film.silence(0, 0);
+    for (int time = 0; time < 2000; time += 100) film.picture(time, time);
+    film.play(500);
+    EXPECT_EQ(film.statuses, "Full ");
 }
 
 TEST(Arriving, dataNeitherFillNorEmptyALiveBuffer) {

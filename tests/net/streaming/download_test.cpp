@@ -54,4 +54,50 @@ TEST_F(Download, keepsThePixelsOfAnotherSiteFromScripts) {
     EXPECT_EQ(watch("away", draw), "Start\nStop\n0\n");
 }
 
+// What a file hands over while it arrives.
+struct Receiver : Mp4Player::Stream {
+    bool wantsMessages() const override { return true; }
+    void onMediaMessage(MediaMessage message) override { times.push_back(message.timestamp); }
+    void noteDistance(int32_t) override {}
+    bool isEmpty() const override { return false; }
+    void flushBuffer() override {}
+    void sendStatus(const char*, std::string) override {}
+
+    std::vector<int32_t> times;
+};
+
+// Each frame brings a tag, and asks for messages before the reading thread has seen it.
+TEST(Arrival, onlySoundWaitsAndOnlyForPicturesThatTheFileHas) {
+    constexpr int kFlags = 4;
+    constexpr char kSound = 4, kPictures = 1;
+    const auto picture = [](int time) { return zmsTag(9, time, flatScreenFrame(1)); };
+    const auto sound = [](int time) { return levelSound(time, 1000); };
+    const struct {
+        char flags;
+        std::function<std::string(int)> first, second;  // from 500 ms on
+        int frameOfFirst;                               // in which a message comes
+    } films[] = {{kPictures, picture, picture, 1},
+                 {kSound | kPictures, picture, picture, 1},
+                 {kSound, sound, sound, 1},
+                 {kSound | kPictures, sound, picture, 6}};
+    Cinema cinema("");
+    for (const auto& film : films) {
+        const std::shared_ptr<Mp4Player> file = Mp4Player::make({});
+        file->beginDownload(cinema.application.globals.files(), false, 1 << 20);
+        std::string header = zmsFile("");
+        header[kFlags] = film.flags;
+        file->addDownloaded(asBytes(header));
+        Receiver receiver;
+        for (int frame = 0; frame < 20; ++frame) {
+            file->addDownloaded(asBytes((frame < 5 ? film.first : film.second)(frame * 100)));
+            file->pollStatus(receiver);
+            const bool isEarly = frame < film.frameOfFirst;  // unless the thread has been quick
+            SCOPED_TRACE(std::to_string(&film - films) + " in frame " + std::to_string(frame));
+            EXPECT_TRUE(isEarly || receiver.times.size() >= size_t(frame));
+            EXPECT_TRUE(frame + 1 >= film.frameOfFirst || receiver.times.empty());
+            while (file->isReading()) std::this_thread::yield();
+        }
+    }
+}
+
 }  // namespace

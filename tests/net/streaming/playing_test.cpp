@@ -151,6 +151,23 @@ TEST(Playing, soundMayLieFarFromItsPicturesInTheFile) {
     }
 }
 
+// Encoders keep back the last sound before a pause, and write it seconds later.
+TEST(Playing, lateRestsOfSoundHoldUpNoPictures) {
+    std::string tags;
+    for (int i = 0; i < 150; ++i) {
+        tags += zmsTag(9, i * 100, flatScreenFrame(uint32_t(i + 1)));
+        if (i < 19) tags += levelSound(i * 100, 1000);
+        if (i == 120) tags += levelSound(1900, 1000);
+    }
+    Cinema cinema(R"(ns.play("a");
+        at(500, function() { ns.seek(12); });
+        at(1500, function() { trace(Math.round(ns.time)); });)",
+                  {file("a", zmsFile(tags))});
+    cinema.play(1600);
+    EXPECT_NEAR(cinema.pixel(), 131, 3);
+    EXPECT_TRUE(cinema.trace().ends_with(" 13 "));
+}
+
 TEST(Playing, slidesShowWhenTheyAreDueAndTheSoundPlaysToItsEnd) {
     Cinema cinema(R"(ns.play('slides.mp4'); var stops = 0;
         on["Play.Stop"] = function() { trace(Math.round(ns.time)); if (!stops++) ns.seek(4.5); };)");

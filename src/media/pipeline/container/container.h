@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
 #include "media/pipeline/container/data_source.h"
 #include "net/rtmp/media_message.h"
@@ -27,9 +26,9 @@ class Container {
     virtual Reading next(MediaMessage& message) = 0;
     // To a place from which pictures can be decoded. kUnfinished: it has done a share of a long search.
     virtual Seeking seek(int32_t timeMs) = 0;
-    virtual int32_t validSeekTime() const = 0;  // after kInvalidTime: the latest that would do
-    // Where sound and pictures may lie apart in the file: which of them the next seconds hold.
-    virtual std::vector<MediaMessage::Type> tracksAhead() { return {}; }
+    virtual int32_t validSeekTime() const = 0;       // after kInvalidTime: the latest that would do
+    virtual bool isInOrder() const { return true; }  // else sound may lie far from its pictures
+    virtual bool hasPictures() const = 0;            // at least it says so
 
   protected:
     // Pictures behind the first of these messages are only decoded, until the second one.

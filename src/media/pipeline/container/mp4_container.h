@@ -16,6 +16,7 @@ class Mp4Container final : public Container {
     Reading next(MediaMessage& message) override;
     Seeking seek(int32_t timeMs) override;
     int32_t validSeekTime() const override;
+    bool hasPictures() const override { return picturesEnd_ > 0; }
 
   private:
     Reading read(const Mp4Sample& sample, MediaMessage& message);

@@ -5,18 +5,12 @@
 #include <ranges>
 #include <utility>
 
+#include "media/pipeline/container/track_distance.h"
 #include "media/video/video_format.h"
 
 namespace {
 
 constexpr uint32_t kTrailerSize = 4;
-
-// Of the pictures. It may stand behind a longer sound, with the time of the last picture.
-bool isEndOfSequence(const MediaMessage& message) {
-    return message.type == MediaMessage::kVideo && message.payload.size() > 1 &&
-           VideoFormat{message.payload[0]}.codec() == VideoCodec::kAvc &&
-           Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kEndOfSequence;
-}
 
 bool isKeyFrame(const MediaMessage& message) {
     return message.type == MediaMessage::kVideo && !message.payload.empty() &&
@@ -39,6 +33,7 @@ void sendLater(MediaMessage& picture, int32_t timeMs) {
 
 std::unique_ptr<Container> ZmsContainer::open(Mp4DataSource& source, Options options, Opening& opening) {
     constexpr uint32_t kFlags = 4;
+    constexpr uint8_t kHasPictures = 1;
     uint8_t header[5];  // the flags, and how long it is
     if (!source.read(kFlags, header)) {
         const bool isToCome = source.willHold(kFlags, sizeof header);
@@ -47,37 +42,17 @@ std::unique_ptr<Container> ZmsContainer::open(Mp4DataSource& source, Options opt
     }
     opening = Opening::kOpen;
     BigEndianReader fields(header);
-    const uint8_t tracks = fields.readU8();
+    const bool hasPictures = fields.readU8() & kHasPictures;
     const uint64_t headerSize = fields.readU32();
-    return std::make_unique<ZmsContainer>(source, options, tracks, headerSize + kTrailerSize);
+    return std::make_unique<ZmsContainer>(source, options, hasPictures, headerSize + kTrailerSize);
 }
 
-ZmsContainer::ZmsContainer(Mp4DataSource& source, Options options, uint8_t tracks, uint64_t firstTag)
-    : source_(source), options_(options), tracks_(tracks), indexEnd_(firstTag), position_(firstTag) {}
-
-// What has not arrived yet is there if the header says so.
-std::vector<MediaMessage::Type> ZmsContainer::tracksAhead() {
-    constexpr int32_t kFurthestMs = 3000;
-    constexpr int kMostTags = 1024;
-    const std::pair<MediaMessage::Type, uint8_t> tracks[] = {{MediaMessage::kVideo, 1},
-                                                             {MediaMessage::kAudio, 4}};
-    std::vector<MediaMessage::Type> ahead;
-    std::optional<int32_t> start;
-    MediaMessage message;
-    uint64_t position = position_;
-    for (int i = 0; i < kMostTags && ahead.size() < std::size(tracks); ++i) {
-        const Reading reading = readTag(position, message, 2);
-        const bool isFar = message.timestamp - start.value_or(message.timestamp) >= kFurthestMs;
-        if (reading == Reading::kEnded || isFar) break;
-        if (!start) start = message.timestamp;
-        for (const auto& [type, flag] : tracks) {
-            const bool isThere = reading == Reading::kMessage ? message.type == type : (tracks_ & flag) != 0;
-            if (isThere && std::ranges::find(ahead, type) == ahead.end()) ahead.push_back(type);
-        }
-        if (reading == Reading::kNeedsData) break;
-    }
-    return ahead;
-}
+ZmsContainer::ZmsContainer(Mp4DataSource& source, Options options, bool hasPictures, uint64_t firstTag)
+    : source_(source),
+      options_(options),
+      hasPictures_(hasPictures),
+      indexEnd_(firstTag),
+      position_(firstTag) {}
 
 // Only whole tags count. Moves `position` behind this one.
 Container::Reading ZmsContainer::readTag(uint64_t& position, MediaMessage& message, uint32_t mostPayload) {
@@ -98,7 +73,7 @@ Container::Reading ZmsContainer::readTag(uint64_t& position, MediaMessage& messa
     const uint64_t next = position + sizeof bytes + size + kTrailerSize;
     if (position == indexEnd_) {
         indexEnd_ = next;
-        if (!isEndOfSequence(message)) {
+        if (!TrackDistance::isEndOfPictures(message)) {
             index_.push_back({position, message.timestamp, isKeyFrame(message)});
             if (message.type == MediaMessage::kVideo) picturesEnd_ = index_.size();
         }

@@ -9,12 +9,13 @@
 class ZmsContainer final : public Container {
   public:
     static std::unique_ptr<Container> open(Mp4DataSource& source, Options options, Opening& opening);
-    ZmsContainer(Mp4DataSource& source, Options options, uint8_t tracks, uint64_t firstTag);
+    ZmsContainer(Mp4DataSource& source, Options options, bool hasPictures, uint64_t firstTag);
 
     Reading next(MediaMessage& message) override;
     Seeking seek(int32_t timeMs) override;
     int32_t validSeekTime() const override;
-    std::vector<MediaMessage::Type> tracksAhead() override;
+    bool isInOrder() const override { return false; }
+    bool hasPictures() const override { return hasPictures_; }
 
   private:
     struct Tag {
@@ -31,7 +32,7 @@ class ZmsContainer final : public Container {
 
     Mp4DataSource& source_;
     const Options options_;
-    const uint8_t tracks_;
+    const bool hasPictures_;
     std::vector<Tag> index_;  // of all tags before `indexEnd_`
     uint64_t indexEnd_;
     uint64_t position_;
