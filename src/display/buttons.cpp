@@ -204,7 +204,7 @@ void DisplayList::showButtonState(DisplayObject* button, int state, bool force) 
     if (old == state && !force) return;
     const bool scripted = button->ork2Object();
     // Its constructor shows the first state. For a page it has none.
-    if (!scripted && button->isOrk2Content() && !PageView::isBuilding(*this)) return;
+    if (!scripted && button->isOrk2Content() && !PageView::isOnlyShown(*button)) return;
     button->flags = (button->flags & ~kStateBits) | state << DisplayObject::kButtonStateShift;
     if (scripted) {
         api_calls::showButtonState(*button);

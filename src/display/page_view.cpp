@@ -6,6 +6,8 @@
 #include "display/bitmap_cache.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
+#include "player/movie/placement_tags.h"
+#include "player/movie/tags.h"
 
 // In its parent's plane. What scripts have put elsewhere no timeline moves.
 static Matrix placeOf(const DisplayObject& child) {
@@ -55,15 +57,27 @@ PageView* PageView::of(const DisplayObject* clip) {
     return view;
 }
 
+bool PageView::isOnlyShown(const DisplayObject& object) {
+    if (!object.player().displayList.page) return false;
+    for (const DisplayObject* o = &object; o; o = o->parent) {
+        const PageView* const view = of(o->parent);
+        if (view && !view->isForGood_ && !view->keeps(*o)) return true;
+    }
+    return false;
+}
+
 void PageView::show(int32_t frame) {
     if (frame == timeline_.currentFrame) return;
     putBack();
-    timeline_.seekFrame(std::min(frame, timeline_.framesLoaded() - 1));
+    frame = std::min(frame, timeline_.framesLoaded() - 1);
+    noteWhatLeaves(frame);
+    timeline_.seekFrame(frame);
 }
 
 void PageView::endAt(int32_t frame) {
     isForGood_ = true;
     own_.clear();
+    emptyAt_.clear();
     timeline_.seekFrame(frame);
 }
 
@@ -80,6 +94,47 @@ void PageView::note() {
         noted_.push_back({child, copy});
         held_.setRange(noted_.data(), noted_.data() + noted_.size());
         own_.insert(child);
+    }
+}
+
+// A report's last page has thousands of objects before it. Those that come for the first time may leave more
+// than themselves, such as the first value of a text's variable.
+void PageView::noteWhatLeaves(int32_t frame) {
+    emptyAt_.clear();
+    if (!timeline_.bytes) return;
+    std::vector<int32_t> objects;  // by depth; up to version 5 there may be several
+    const auto countIn = [&objects](size_t depth) -> int32_t& {
+        if (depth >= objects.size()) objects.resize(depth + 1);
+        return objects[depth];
+    };
+    TagReader tags = timeline_.firstTag();
+    int32_t framesToRun = frame + 1;
+    int32_t highestBelow = -1;  // of what stands below a child that a script has listed
+    if (const TimelineThread::Playhead now = timeline_.playhead(); frame > now.frame) {
+        tags.position = now.position;
+        framesToRun = frame - now.frame + now.isInFrame;
+        for (const DisplayObject* child = clip_->firstChild; child; child = child->nextSibling) {
+            if (child->depth == DisplayObject::kScriptListDepth) highestBelow = int32_t(objects.size()) - 1;
+            if (child->depth >= 0 && child->depth <= UINT16_MAX) ++countIn(size_t(child->depth));
+        }
+    }
+    const uint32_t end = timeline_.furthestPosition();
+    while (framesToRun > 0 && tags.position < end) {
+        const int code = tags.readTagHeader(timeline_.bytes->size());
+        if (code <= 0) return;
+        if (code == kTagShowFrame) --framesToRun;
+        const auto [depth, added] = depthChangeOf(code, tags.tagBody());
+        tags.position = tags.tagEnd;
+        if (!added) continue;
+        // What comes stands below the first that has a higher depth. When that stands below a listed one, the
+        // order depends on all that has come and gone there.
+        while (highestBelow >= 0 && !objects[size_t(highestBelow)]) --highestBelow;
+        if (added > 0 && depth <= highestBelow) return emptyAt_.clear();
+        int32_t& count = countIn(depth);
+        count = std::max(count + added, 0);
+        if (count) continue;
+        if (depth >= emptyAt_.size()) emptyAt_.resize(depth + 1);
+        emptyAt_[depth] = tags.position;
     }
 }
 

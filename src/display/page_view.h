@@ -27,10 +27,13 @@ class PageView {
 
     // --- For whoever changes the clip's children
     static PageView* of(const DisplayObject* clip);  // null: it shows no page
-    // What is placed now only shows for a moment, and gets no object of the second script machine.
-    static bool isBuilding(const DisplayList& list) { return list.page && !list.page->isForGood_; }
-    bool isForGood() const { return isForGood_; }
+    // It, or what it is in, only shows for a moment: no script ever knows it.
+    static bool isOnlyShown(const DisplayObject& object);
     bool keeps(const DisplayObject& child) const { return own_.contains(&child); }  // it comes back
+    // What the tag at that position places or moves has left before the page is reached.
+    bool lacks(uint16_t depth, uint32_t position) const {
+        return depth < emptyAt_.size() && position < emptyAt_[depth];
+    }
 
   private:
     struct Noted {
@@ -39,6 +42,7 @@ class PageView {
     };
 
     void note();
+    void noteWhatLeaves(int32_t frame);
     void putBack();
 
     TimelineThread& timeline_;
@@ -50,5 +54,6 @@ class PageView {
     bool isForGood_ = false;
     std::vector<Noted> noted_;  // in the order of the clip's children
     std::unordered_set<const DisplayObject*> own_;
+    std::vector<uint32_t> emptyAt_;  // by depth: where it is last empty on the way to the page
     GCRootRegion held_;
 };

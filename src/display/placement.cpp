@@ -221,7 +221,7 @@ void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& rec
             return;
 
         case kButtonKind:
-            if (!ork2 || (!object.ork2Object() && PageView::isBuilding(*this))) {
+            if (!ork2 || (!object.ork2Object() && PageView::isOnlyShown(object))) {
                 BuildScope building(object);
                 showButtonState(&object, ork2 ? kButtonUp : takeOverTracking(object));
             }
@@ -342,6 +342,7 @@ void DisplayList::showMovieIn(DisplayObject& object, MovieThread& movie) {
 
 // Sets up the script side of a new object: the constructor of its class runs now, or before the next scripts.
 void DisplayList::initPlacedObject(DisplayObject* object) {
+    if (PageView::isOnlyShown(*object)) return;
     if (object->isOrk2Content()) return api_calls::objectPlaced(*object);
     if (!object->hasOwnTimeline() || object->hasFlag(DisplayObject::kInitialized) ||
         object->movieVersion() < 6) {

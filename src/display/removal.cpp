@@ -54,7 +54,7 @@ void DisplayList::removeNow(Member<DisplayObject>* link, Leaving how) {
     takeOut(*this, link);
     if (container && container->ext->textField) text_calls::forgetInlineObject(*container, *child);
 
-    if (!child->isOrk2Content() || isGuestOfFirstMachine) {
+    if (!child->isOrk2Content() || isGuestOfFirstMachine || PageView::isOnlyShown(*child)) {
         child->destroyChildren();
         return child->dispose();
     }
@@ -94,8 +94,7 @@ bool DisplayList::unlinkChild(Member<DisplayObject>* link, Leaving how) {
         child->flags &= ~DisplayObject::kBeingRemoved;  // it comes back
         return true;
     }
-    const bool isOfPage = page && !page->isForGood();  // no script knows it
-    if (!inRemovalPass && !isOfPage && hasUnloadHandlers(*child)) {
+    if (!inRemovalPass && !PageView::isOnlyShown(*child) && hasUnloadHandlers(*child)) {
         // One whose parent goes waits at its own depth, which that parent's timeline may still want.
         if (child->depth < 0 && (child->timeline->state & TimelineThread::kUnloadSent)) return false;
         if (queueUnload(child)) {

@@ -162,7 +162,9 @@ void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillCo
     const CharacterKindOps& content = contentOf(*this);
     Rect reach = lacksPicture(*this) ? Rect() : drawnBounds;
     reach.outset(pass.raster.scale());  // smoothed borders may lie just outside
-    if (reach.intersects(pass.raster.clipSubpixels()) && (!printed || isSelfOrDescendantOf(printed))) {
+    // What is printed may have its mask elsewhere, of which only the picture is made here.
+    const bool isShown = !printed || isSelfOrDescendantOf(printed) || isInMask();
+    if (isShown && reach.intersects(pass.raster.clipSubpixels())) {
         if (!content.render || !content.render(*this, pass, context, clip)) {
             context.shown = pass.raster.surroundings();
             draw(context, grid, false, false);

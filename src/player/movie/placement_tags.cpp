@@ -2,6 +2,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/page_view.h"
 #include "player/calls/ork1.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
@@ -70,7 +71,33 @@ void PlacementTag::readFields(MovieThread& movie, uint32_t flags, TagReader& bod
     record.flags = flags;
 }
 
+DepthChange depthChangeOf(int code, TagReader body) {
+    uint32_t flags = 0;
+    const bool removes = code == kTagRemove1 || code == kTagRemove2;
+    switch (code) {
+        case kTagPlace1:
+        case kTagRemove1:
+            body.readU16();  // the character's id
+            break;
+        case kTagPlace2:
+            flags = body.readU8();
+            break;
+        case kTagPlace3:
+            flags = body.readU16();
+            break;
+        case kTagRemove2:
+            break;
+        default:
+            return {};
+    }
+    const uint16_t depth = body.readU16();
+    if (body.truncated) return {};
+    return {depth, removes ? -1 : flags & PlacementRecord::kMove ? 0 : 1};
+}
+
 void placeObject(TimelineThread& timeline, int code, TagReader& body) {
+    const PageView* const page = PageView::of(timeline.displayObject);
+    if (page && page->lacks(depthChangeOf(code, body).depth, body.position)) return;
     PlacementTag tag;
     tag.read(*timeline.movie, code, body);
     if (body.truncated || !timeline.displayObject) return;

@@ -2,9 +2,9 @@
 
 #include "display/placement_record.h"
 #include "player/movie/filter_list.h"
+#include "player/movie/tag_reader.h"
 
 class MovieThread;
-class TagReader;
 class TimelineThread;
 
 // What a placement tag asks for. The record is good as long as this lives.
@@ -20,6 +20,14 @@ struct PlacementTag {
 
     MovieFilters filters_;
 };
+
+// The depth that a placement or removal is about, and how many more objects are there after it, at most.
+// Other tags change nothing.
+struct DepthChange {
+    uint16_t depth = 0;
+    int32_t added = 0;
+};
+DepthChange depthChangeOf(int code, TagReader body);
 
 void placeObject(TimelineThread& timeline, int code, TagReader& body);
 void removeObject(TimelineThread& timeline, int code, TagReader& body);

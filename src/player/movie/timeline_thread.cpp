@@ -65,6 +65,7 @@ void TimelineThread::setFrames(std::shared_ptr<MovieBytes> newBytes, uint32_t fi
     bytes = std::move(newBytes);
     firstTag_ = firstTag;
     frames_ = TagReader(bytes ? bytes->data() : nullptr, firstTag, end);
+    furthest_ = 0;
     frameCount = count;
     currentFrame = -1;
     status = 0;
@@ -186,6 +187,7 @@ void TimelineThread::gotoFrame(int32_t frame) {
 }
 
 void TimelineThread::rewind() {
+    furthest_ = furthestPosition();
     frames_.position = firstTag_;
     currentFrame = -1;
     inFrame_ = false;
@@ -235,6 +237,7 @@ void TimelineThread::seekBack(int32_t frame) {
 }
 
 void TimelineThread::returnTo(const Playhead& playhead) {
+    furthest_ = furthestPosition();
     frames_.position = playhead.position;
     moves_ = playhead.moves;
     currentFrame = playhead.frame;

@@ -74,6 +74,8 @@ class TimelineThread : public GCFinalizable {
     };
     Playhead playhead() const { return {frames_.position, moves_, currentFrame, awaitedFrame_, inFrame_}; }
     void returnTo(const Playhead& playhead);
+    // Tags before that position have run at least once.
+    uint32_t furthestPosition() const { return std::max(furthest_, frames_.position); }
 
     // --- clip_events.cpp
     // Queues the handlers and clip actions for an event; true when there are some. They go to `queue`, or
@@ -123,6 +125,7 @@ class TimelineThread : public GCFinalizable {
 
     TagReader frames_;  // at the first tag that has not run
     uint32_t firstTag_ = 0;
+    uint32_t furthest_ = 0;  // that the playhead has gone back from
     uint32_t moves_ = 0;   // counts moves of the playhead: a frame that runs sees that it is no longer wanted
     int32_t running_ = 0;  // frames of this timeline that are on the stack
     bool inFrame_ = false;       // frames_ is not at a frame's start

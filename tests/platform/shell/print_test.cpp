@@ -651,6 +651,99 @@ addChild(getChildAt(0));
     EXPECT_EQ(difference(ofWindow(), screen), 0);
 }
 
+// By then all frames have been run, and what has left before a page need not come again.
+TEST_F(Print, PagesLookTheSameWhenTheyArePrintedAgain) {
+    const std::string withChild = R"(#movie 9 200x200 20
+#box r 200 200 FF0000
+#box g 200 200 00FF00
+#frame +0 #p
+#place g - 5
+with (addChild(new Sprite())) { graphics.beginFill(0x0000FF); graphics.drawRect(0, 0, 200, 200); }
+stop();
+)";
+    const struct {
+        const char* what;
+        std::string source;
+        const char* colors;
+        odc::Language language;
+    } movies[] = {
+        {"two in one depth, of which one goes", R"(#movie 5 200x200 20
+#box r 200 200 FF0000
+#box g 200 200 00FF00
+#frame +0 #p
+#place r - 1
+stop();
+#frame #p
+#tag 26 06 01 00 $g 00
+#frame #p
+#tag 28 01 00
+#frame #p
+#tag 28 01 00
+#tag 26 06 01 00 $g 00
+)",
+         "rrrg", odc::Language::kOd2},
+        {"what a script has added, and others below it", withChild + R"(#frame #p
+#place g - 4
+#frame #p
+#remove 5
+#place r - 3
+#frame #p
+#remove 4
+)",
+         "bbbb", odc::Language::kOd3},
+        {"what a script has added, and pages that begin anew above it", withChild + R"(#frame #p
+#remove 5
+#place r - 3
+#frame #p
+#remove 3
+#place r - 1
+#place g - 2
+#frame #p
+#remove 2
+)",
+         "brgr", odc::Language::kOd3},
+    };
+    for (const auto& movie : movies) {
+        open(movie.source, movie.language);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(colorsOf(printByMenu()), movie.colors) << movie.what;
+        host::sendClose(host::window(0));
+    }
+}
+
+#ifndef ZINDO_ADDRESS_SANITIZER  // which keeps what is freed for a while
+int64_t megabytesInUse;
+void noteMemory(void*, const char*) {
+    int64_t all, resident;
+    std::ifstream("/proc/self/statm") >> all >> resident;
+    megabytesInUse = resident >> 8;
+}
+
+TEST_F(Print, ALongReportTakesTheMemoryOfAPage) {
+    constexpr int kPages = 100, kFields = 60;
+    std::string frames;
+    for (int i = 0; i < kPages * kFields; ++i) {
+        const std::string depth = std::to_string(i % kFields + 1);
+        if (i >= kFields) frames += (i % kFields ? "#remove " : "#frame\n#remove ") + depth + "\n";
+        frames += "#text f" + depth + " " + depth + " 0 0 90 20\n";
+    }
+    open(
+        "#movie 9 200x200 20\nstop();\n"
+        "stage.addEventListener('mouseDown', function(e:*):void { var job:PrintJob = new PrintJob();\n"
+        "job.start();\n"
+        "for (var i:int = 1; i <= 100; i++) job.addPage(MovieClip(root), null, null, i);\n"
+        "trace('ends'); job.send(); });\n" +
+            frames,
+        odc::Language::kOd3);
+    host::answer(0, {});
+    application.globals.traceSink = noteMemory;
+    noteMemory(nullptr, "");
+    const int64_t before = megabytesInUse;
+    host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 50, 1});
+    EXPECT_EQ(host::printed().size(), 1u);
+    EXPECT_LT(megabytesInUse, before + 50);
+}
+#endif
+
 TEST_F(Print, AFormThatPrintsItsPagesKeepsWhatIsWrittenInIt) {
     const std::string form = R"(#movie 9 200x200 20
 #clip part
@@ -1024,6 +1117,30 @@ trace(a.addPage("nothing") + " " + a.addPage(c));
     EXPECT_EQ(pages[0].at(70, 60), (std::array{255, 255, 255}));
     EXPECT_EQ(pages[1].at(10, 10), (std::array{255, 0, 0}));
     EXPECT_EQ(pages[1].at(20, 10), (std::array{255, 255, 255}));
+}
+
+TEST_F(Print, WhatIsPrintedIsMaskedSoftlyByWhatStandsBesideIt) {
+    host::answer(0, {});
+    open(R"(#movie 9 200x200 20
+function box(parent, alpha) {
+  var made = parent.addChild(new Sprite());
+  made.graphics.beginFill(0xFF0000, alpha);
+  made.graphics.drawRect(0, 0, 200 * alpha, 200);
+  made.cacheAsBitmap = true;
+  return made;
+}
+var photo = box(this, 1), job = new PrintJob();
+photo.mask = box(addChild(new Sprite()), 0.6);
+job.start();
+job.addPage(photo);
+job.send();
+)",
+         odc::Language::kOd3);
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u);
+    const Picture page = rendered(documents[0])[0];
+    EXPECT_NEAR(page.at(20, 30)[1], 255 * 0.4, 2);
+    EXPECT_EQ(page.at(50, 30), (std::array{255, 255, 255}));
 }
 
 TEST_F(Print, APageIsAsLargeAsTheScrollRectangleThatItsScriptHasJustSet) {
