@@ -74,10 +74,25 @@ ColorTransform colorsOfMask(const DisplayObject& mask) {
 }
 
 // A strip that rolls by is drawn anew only now and then.
-Rect withRoom(const Rect& part, int32_t pixel) {
-    const int32_t room = 256 * pixel, step = 1024 * pixel;
+Rect withRoom(const Rect& part) {
+    const int32_t room = wholePixelsToTwips(256), step = wholePixelsToTwips(1024);
     const auto down = [&](int32_t side) { return int32_t(std::floor((double(side) - room) / step)) * step; };
     return {down(part.xmin), -down(-part.xmax), down(part.ymin), -down(-part.ymax)};
+}
+
+// What holds the part that is seen, wherever that lies between two steps. It has one size, so that its pixels
+// can stay when it moves. Empty: nothing is near.
+Rect partAround(const Rect& seen, const Rect& picture, int32_t step) {
+    const auto down = [=](int32_t side) { return int32_t(std::floor(double(side) / step)) * step; };
+    Rect part{down(seen.xmin), 0, down(seen.ymin), 0};
+    part.xmax = part.xmin + seen.width() + step;
+    part.ymax = part.ymin + seen.height() + step;
+    if (!part.intersects(picture)) return {};
+    const int32_t width = std::min(part.width(), picture.width()),
+                  height = std::min(part.height(), picture.height());
+    part.xmin = std::clamp(part.xmin, picture.xmin, picture.xmax - width);
+    part.ymin = std::clamp(part.ymin, picture.ymin, picture.ymax - height);
+    return {part.xmin, part.xmin + width, part.ymin, part.ymin + height};
 }
 
 // Where a window makes it larger than movies may have it.
@@ -205,8 +220,9 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
         stale = measure(object, stale);
     if (object.ext->maskLink || isWhole_) stale = chooseWhole(object, looksOtherwise, stale);
     const Held held = std::exchange(held_, partToHold(object, target));
-    stale |= held_.picture != held.picture;
-    if (stale || held_.filtered != held.filtered) {
+    const bool hasMoved = !stale && scrollStep == Point() && movePart(object, held);
+    if (!hasMoved) stale |= held_.picture != held.picture;
+    if (stale || (!hasMoved && held_.filtered != held.filtered)) {
         if (isTooLarge(object) || !allocateSurfaces()) dropSurfaces();
         stale |= hasSurface() != hadSurface;
         filtersStale_ = true;
@@ -262,6 +278,7 @@ bool CachedPicture::measure(DisplayObject& object, bool stale) {
                 layout.eye != layout_.eye || layout.masks != layout_.masks;
         if (stale && layout.phase != phase) layout = PictureLayout::of(object, around_, phase, units);
     }
+    if (layout.box != layout_.box) changedSides_.fill(true);
     layout_ = std::move(layout);
     return stale;
 }
@@ -310,7 +327,9 @@ DrawContext CachedPicture::contextInside() const {
 void CachedPicture::endUpdate(DisplayObject& object) {
     --openUpdates_;
     contentStale = false;
-    if (!hasSurface() || !shown_ || !dirty.count) return;
+    if (!hasSurface()) return;
+    markChangedSides();
+    if (!shown_ || !dirty.count) return;
     if (isProjected()) return object.renderContext->addDirty(shownArea, true);
     const auto size = [](const Rect& area) { return int64_t{area.width()} * area.height(); };
     int64_t besideView = 0;
@@ -333,8 +352,28 @@ void CachedPicture::endUpdate(DisplayObject& object) {
 // Keeps the pixels that stay in sight, which move by `step`. False: all must be drawn anew.
 bool CachedPicture::scroll(DisplayObject& object, Point step) {
     if (!hasSurface() || matrix_.isNotAxisAligned() || hasOwnContent(object) || !layout_.standsAlone() ||
-        holdsParts(object))
+        holdsParts(object) || !movePixels(object, step))
         return false;
+    filtersStale_ = true;
+    return true;
+}
+
+// The same when the surfaces come to hold another part of the picture.
+bool CachedPicture::movePart(DisplayObject& object, const Held& before) {
+    const Point step{before.picture.xmin - held_.picture.xmin, before.picture.ymin - held_.picture.ymin};
+    Held moved = held_;
+    moved.picture.offset(step.x, step.y);
+    moved.filtered.offset(step.x, step.y);
+    if (step == Point() || moved != before || !hasSurface() || !layout_.standsAlone() || holdsParts(object) ||
+        !movePixels(object, step))
+        return false;
+    object.freeRenderCache();
+    object.drawnBounds.offset(step.x, step.y);
+    return true;
+}
+
+// False: nothing of it stays.
+bool CachedPicture::movePixels(DisplayObject& object, Point step) {
     Rect kept = bounds;
     kept.offset(step.x, step.y);
     if (!kept.intersects(bounds)) return false;
@@ -350,7 +389,6 @@ bool CachedPicture::scroll(DisplayObject& object, Point step) {
     for (int i = subtractRect(kept, bounds, uncovered); i-- > 0;) addDirty(uncovered[i], false);
     const int32_t pixel = look_.units.pixel;
     scrollDelta_ = {scrollDelta_.x + step.x / pixel, scrollDelta_.y + step.y / pixel};
-    filtersStale_ = true;
     moveCachedDescendants(object, step);
     return true;
 }
@@ -394,7 +432,7 @@ void CachedPicture::moveBy(Point by) {
 bool CachedPicture::isSizeAllowed(const DisplayObject& object, const PictureLayout& layout,
                                   FilterScale enlarged) const {
     const auto pixels = [&](int32_t side, double scale) {
-        const int32_t rounding = scale > 1 ? 2 : 0;
+        const int32_t rounding = scale > 1 || !layout.box.isEmpty() ? 2 : 0;
         return int32_t((side / raster.scale() - rounding) / std::max(scale, 1.0));
     };
     return std::ranges::all_of(std::array{layout.picture, layout.filtered}, [&](const Rect& r) {
@@ -427,8 +465,9 @@ CachedPicture::Held CachedPicture::partToHold(const DisplayObject& object,
     part.outset(std::max({-reach.xmin, reach.xmax, -reach.ymin, reach.ymax}) * pixel);
     const Point corner = look_.units.cornerOf(matrix_, layout_.phase);
     part.offset(-corner.x, -corner.y);
-    Held held;
-    all.picture.intersect(withRoom(part, pixel), &held.picture);
+    // Between several filters nothing is kept, so all of it is filtered after each step.
+    const int32_t step = filters_.size() > 1 ? 1024 : 128;
+    Held held{partAround(part, layout_.picture, step * pixel), {}};
     if (!held.picture.isEmpty()) held.filtered = filters_.generateFilterRect(held.picture, pixel, scale);
     return held;
 }
@@ -510,7 +549,7 @@ Rect CachedPicture::partInSight(DisplayObject& object, const RenderContext& targ
         if (std::max(std::abs(int64_t{at.x}), std::abs(int64_t{at.y})) > kFar) return {};
         part.includePoint(at);
     }
-    return withRoom(part, kTwipsPerPixel);
+    return withRoom(part);
 }
 
 // A surface serves while the picture fits and fills three quarters of it. False: there is no memory.
@@ -581,13 +620,20 @@ Rect CachedPicture::wholePicture(const Rect& subpixels) const {
     return {0, subpixels.width() / look_.units.pixel, 0, subpixels.height() / look_.units.pixel};
 }
 
-// The pixels of the output that those of the surface have a say in.
+// The pixels of the output that those of the surface have a say in. What is around the surface goes with its
+// outermost ones.
 Rect CachedPicture::filteredPart(const Rect& changedPixels) const {
     const int32_t pixel = look_.units.pixel;
     Rect part = filters_.influence(changedPixels, look_.units.filterScale);
+    if (part.isEmpty()) return part;
     part.offset((held_.picture.xmin - held_.filtered.xmin) / pixel,
                 (held_.picture.ymin - held_.filtered.ymin) / pixel);
-    part.intersect(wholePicture(held_.filtered), &part);
+    const Rect all = wholePicture(held_.picture), output = wholePicture(held_.filtered);
+    if (changedPixels.xmin <= all.xmin) part.xmin = output.xmin;
+    if (changedPixels.xmax >= all.xmax) part.xmax = output.xmax;
+    if (changedPixels.ymin <= all.ymin) part.ymin = output.ymin;
+    if (changedPixels.ymax >= all.ymax) part.ymax = output.ymax;
+    part.intersect(output, &part);
     return part;
 }
 

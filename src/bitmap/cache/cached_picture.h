@@ -3,6 +3,7 @@
 #include <array>
 #include <memory>
 
+#include "bitmap/cache/box_sides.h"
 #include "bitmap/cache/cache_3d_state.h"
 #include "bitmap/cache/picture_layout.h"
 #include "bitmap/filters/filter_list.h"
@@ -80,6 +81,8 @@ class CachedPicture final : public BitmapCache {
 
     struct Held {
         Rect picture, filtered;  // as in the layout
+
+        bool operator==(const Held&) const = default;
     };
 
     struct Measured {
@@ -95,6 +98,8 @@ class CachedPicture final : public BitmapCache {
     void measureAs(DisplayObject& object, bool whole);
     void placePicture(DisplayObject& object);
     bool scroll(DisplayObject& object, Point step);
+    bool movePart(DisplayObject& object, const Held& before);
+    bool movePixels(DisplayObject& object, Point step);
     static bool holdsParts(DisplayObject& object);
     void moveCachedDescendants(DisplayObject& object, Point by);
     void moveBy(Point by);
@@ -115,9 +120,6 @@ class CachedPicture final : public BitmapCache {
     Rect inPixels(const Rect& subpixels) const;
     Rect wholePicture(const Rect& subpixels) const;  // as pixels from (0, 0)
     Rect filteredPart(const Rect& changedPixels) const;
-    Point surfaceInOutput() const {
-        return {held_.picture.xmin - held_.filtered.xmin, held_.picture.ymin - held_.filtered.ymin};
-    }
     Cache3DState& space() const { return static_cast<Cache3DState&>(*place); }
     bool has(Use use) const { return drawnState.uses & use; }
 
@@ -127,17 +129,26 @@ class CachedPicture final : public BitmapCache {
     template <class Draw>
     void drawMaskedByAlpha(DisplayObject& maskObject, const MaskWay& way, RenderPass& pass,
                            BlendGroupStack* groups, FillColorRecord* clip, Draw draw);
-    void drawSurfaceAsFill(RenderPass& pass, const Rect& area, Matrix way, BlendGroupStack* groups,
-                           FillColorRecord* clip);
+    void drawSurfaceAsFill(RenderPass& pass, const Rect& area, const Rect& part, Matrix way,
+                           BlendGroupStack* groups, FillColorRecord* clip);
     static Point cornerInPlane(const DisplayObject& object, const DisplayObject* plane, bool unfiltered);
     class DrawingInSpace;
     // What cuts the content before it is filtered.
     enum class MaskedBy { kNothing, kOutlines, kPixels, kPixelsInSpace };
     static MaskedBy maskedBy(const DisplayObject& object);
     void redrawSurface(DisplayObject& object);
-    struct SoftSide;
-    void joinOthers(const DisplayObject& object);
-    static void measureSide(SoftSide* side, const DisplayObject& object, Point corner);
+
+    Rect boxIn(const Matrix& matrix) const;
+    bool isCopied() const;
+    Rect areaBetweenSides() const;
+    Rect pixelsBetweenSides() const;
+    Rect alongSide(BoxSides::Side side) const;
+    void markChangedSides();
+    void findSides(DisplayObject& object);
+    struct LastPixels;
+    LastPixels lastPixelsAt(BoxSides::Side side) const;
+    void paintSides(const DirtyRegion& drawn);
+
     void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);
     void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);
     void applyFilters(const DisplayObject& object, const Rect& wanted);
@@ -179,5 +190,9 @@ class CachedPicture final : public BitmapCache {
     bool failed_ = false;  // there was no memory: no more surfaces are tried
     bool warned_ = false;
     bool redrawing_ = false;  // masks may lead back here
-    bool isTile_ = false;     // other pictures have touched it
+
+    // Of the layout's box
+    BoxSides::Kinds sides_{};                            // as the surface has them
+    std::array<int32_t, BoxSides::kCount> drawnAt_{};    // there
+    std::array<bool, BoxSides::kCount> changedSides_{};  // perhaps, since then
 };

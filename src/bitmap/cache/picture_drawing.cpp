@@ -46,56 +46,37 @@ std::vector<RenderPass::Quad> quadsOf(const Polygon3D& polygon) {
     return quads;
 }
 
-// A side that lies beside whole pixels, of a picture that is opaque behind it, covers its pixels evenly in
-// part. Now it covers all of them. One that is softer than the part which it covers is translucent, and
-// stays. Returns whether there is any.
-template <class CoveredPart>
-bool closeSides(const RasterTarget& picture, Rect box, CoveredPart coveredPart) {
-    const auto at = [&](Point p) -> uint32_t& { return *pixelAddress(picture, p.x, p.y); };
-    const auto close = [&](Point p) { at(p) = unmultiplyPixel(at(p)) | kOpaque; };
-    const Point middle{box.width() / 2, box.height() / 2};
-    while (box.xmin < middle.x && !alphaOf(at({box.xmin, middle.y}))) ++box.xmin;
-    while (box.xmax > middle.x && !alphaOf(at({box.xmax - 1, middle.y}))) --box.xmax;
-    while (box.ymin < middle.y && !alphaOf(at({middle.x, box.ymin}))) ++box.ymin;
-    while (box.ymax > middle.y && !alphaOf(at({middle.x, box.ymax - 1}))) --box.ymax;
-    constexpr int32_t kLeast = 4;
-    if (box.width() < kLeast || box.height() < kLeast) return false;
+bool differByRounding(uint32_t a, uint32_t b) {
+    return std::abs(int(redOf(a)) - int(redOf(b))) <= 1 && std::abs(int(greenOf(a)) - int(greenOf(b))) <= 1 &&
+           std::abs(int(blueOf(a)) - int(blueOf(b))) <= 1;
+}
 
-    const int32_t right = box.xmax - 1, bottom = box.ymax - 1;
-    struct Side {
-        Point corner, along, inward;
-        int32_t length;
-    };
-    bool isClosed = false;
-    for (const Side& side : {Side{{box.xmin, box.ymin}, {0, 1}, {1, 0}, box.height()},
-                             Side{{right, box.ymin}, {0, 1}, {-1, 0}, box.height()},
-                             Side{{box.xmin, box.ymin}, {1, 0}, {0, 1}, box.width()},
-                             Side{{box.xmin, bottom}, {1, 0}, {0, -1}, box.width()}}) {
-        const auto pixel = [&](int32_t i) {
-            return Point{side.corner.x + i * side.along.x, side.corner.y + i * side.along.y};
-        };
-        uint32_t soft = 0;  // what has been closed before is opaque
-        bool isEven = true;
-        for (int32_t i = 1; i < side.length - 1 && isEven; ++i) {
-            const Point p = pixel(i);
-            const uint32_t alpha = alphaOf(at(p));
-            if (alpha != 255 && !soft) soft = alpha;
-            isEven = alpha && (alpha == 255 || alpha == soft) &&
-                     alphaOf(at({p.x + side.inward.x, p.y + side.inward.y})) == 255;
-        }
-        if (!isEven || !soft) continue;
-        constexpr int32_t kRounding = 4;
-        if (std::abs(coveredPart(side.corner, side.inward) - int32_t(soft)) > kRounding) continue;
-        for (int32_t i = 1; i < side.length - 1; ++i) close(pixel(i));
-        isClosed = true;
+uint32_t withAlpha(uint32_t pixel, uint32_t alpha) {
+    return scalePixelAlpha(unmultiplyPixel(pixel) | kOpaque, alpha);
+}
+
+// The last pixel of a side keeps its colour, and becomes as opaque as if the side covered all of it.
+// `covered`: as much of it as the side does.
+void paintOn(uint32_t* last, uint32_t next, uint32_t covered) {
+    constexpr uint32_t kRounding = 8;  // of what a few samples tell
+    const uint32_t own = alphaOf(*last), beside = alphaOf(next);
+    const uint32_t alpha = covered ? std::min(own * 255 / covered, 255u) : beside;
+    if (alpha == own) return;
+    const bool hasColorOfNext = differByRounding(*last, withAlpha(next, own));
+    const bool isAsNext = hasColorOfNext && alpha <= beside + kRounding && beside <= alpha + kRounding;
+    *last = isAsNext ? next : withAlpha(hasColorOfNext ? next : *last, alpha);
+}
+
+bool isEmpty(const RasterTarget& picture, const Rect& pixels) {
+    for (int32_t y = pixels.ymin; y < pixels.ymax; ++y) {
+        const uint32_t* row = pixelAddress(picture, pixels.xmin, y);
+        if (std::any_of(row, row + pixels.width(), alphaOf)) return false;
     }
-    for (const Point corner :
-         {Point{box.xmin, box.ymin}, {right, box.ymin}, {box.xmin, bottom}, {right, bottom}}) {
-        const Point beside{corner.x == right ? right - 1 : corner.x + 1, corner.y},
-            above{corner.x, corner.y == bottom ? bottom - 1 : corner.y + 1};
-        if (isClosed && alphaOf(at(corner)) && (at(beside) & at(above)) >> 24 == 255) close(corner);
-    }
-    return isClosed;
+    return true;
+}
+
+bool contains(const Rect& pixels, Point p) {
+    return p.x >= pixels.xmin && p.x < pixels.xmax && p.y >= pixels.ymin && p.y < pixels.ymax;
 }
 
 RenderPass::Quad transformed(RenderPass::Quad corners, const Matrix& matrix) {
@@ -133,14 +114,17 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     if (isCutWhenShown(object)) clip = pass.addScriptMask(object, {}, clip);
     const bool isPlain = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
     if (!shownArea.intersects(around.clipSubpixels())) {
-        if (isPlain) partShapes(around, inPixels(shownArea));
+        if (isPlain && isCopied()) partShapes(around, inPixels(shownArea));
         return;
     }
     redrawSurface(object);
+    const Rect area = areaBetweenSides();
     const std::optional<BlendGroup> group = pass.groupOnCard(*groups, clip);
-    if (!isPlain && !(group && around.isEmpty()))
-        return drawSurfaceAsFill(pass, shownArea, Matrix(), groups, clip);
-    blitToRaster(*player, output(), acceleratedCopy_, around, inPixels(shownArea), group ? &*group : nullptr);
+    if (!isCopied() || (!isPlain && !(group && around.isEmpty())))
+        return drawSurfaceAsFill(pass, shownArea, area, Matrix(), groups, clip);
+    const Rect all = inPixels(shownArea), part = inPixels(area);
+    blitToRaster(*player, output(), acceleratedCopy_, around, part, group ? &*group : nullptr,
+                 {part.xmin - all.xmin, part.ymin - all.ymin});
 }
 
 // From a plane's picture, or for null from the window, to sub-pixels of the plane as MaskWay counts them.
@@ -198,7 +182,7 @@ void CachedPicture::drawMaskedByAlpha(DisplayObject& maskObject, const MaskWay& 
     draw(&inner, clip);
     both.groups.emplace_back().mode = kBlendAlpha;
     if (flat) {
-        mask.drawSurfaceAsFill(pass, area, *flat, &both, clip);
+        mask.drawSurfaceAsFill(pass, area, area, *flat, &both, clip);
     } else {
         maskQuad_.draw(&pass.raster, &mask.output(), &mask.acceleratedCopy_, clip, &both);
     }
@@ -230,13 +214,14 @@ void CachedPicture::drawInSpace(DisplayObject& object, RenderPass& pass, BlendGr
     pass.renderChildren(object, {matrix_, colors_, *groups}, clip, nullptr);
 }
 
-// `way`: from where the area lies to the surface.
-void CachedPicture::drawSurfaceAsFill(RenderPass& pass, const Rect& area, Matrix way, BlendGroupStack* groups,
-                                      FillColorRecord* clip) {
+// `part`: of the area, what is shown. `way`: from where that lies to the surface.
+void CachedPicture::drawSurfaceAsFill(RenderPass& pass, const Rect& area, const Rect& part, Matrix way,
+                                      BlendGroupStack* groups, FillColorRecord* clip) {
     Matrix back;
     if (!way.invert(&back)) return;
-    const Rect all = inPixels(area);
-    view_.initView(&output(), all.width(), all.height());
+    const Rect all = inPixels(area), inner = pixelsBetweenSides();
+    view_.initView(&output(), inner.width(), inner.height());  // beyond these its last pixels go on
+    view_.lockedPixels = reinterpret_cast<uint8_t*>(pixelAddress(output(), inner.xmin, inner.ymin));
     FillColorRecord* fill = pass.newFill(kBitmapFill);
     setBitmapFill(*fill, ColorTransform(), &view_, Matrix(), true, false);
     // A pixel is read at its middle.
@@ -245,9 +230,9 @@ void CachedPicture::drawSurfaceAsFill(RenderPass& pass, const Rect& area, Matrix
     SampleMatrix& toPicture = fill->data<BitmapFillData>().inverse;
     toPicture.a = fixed(back.getA()), toPicture.b = fixed(back.getB());
     toPicture.c = fixed(back.getC()), toPicture.d = fixed(back.getD());
-    toPicture.tx = fixed((back.getA() + back.getC() - 1) / 2 + back.tx / pixel - all.xmin);
-    toPicture.ty = fixed((back.getB() + back.getD() - 1) / 2 + back.ty / pixel - all.ymin);
-    pass.addQuad(transformed(RenderPass::cornersOf(area), way), fill, clip, groups);
+    toPicture.tx = fixed((back.getA() + back.getC() - 1) / 2 + back.tx / pixel - all.xmin - inner.xmin);
+    toPicture.ty = fixed((back.getB() + back.getD() - 1) / 2 + back.ty / pixel - all.ymin - inner.ymin);
+    pass.addQuad(transformed(RenderPass::cornersOf(part), way), fill, clip, groups);
 }
 
 FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupStack* groups,
@@ -334,7 +319,9 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
         of(*mask).redrawSurface(*mask);
     if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) {
         scrollPixels(*surface, by.x, by.y);
-        if (!has(kFilters)) acceleratedCopy_.shiftContents(by);
+        const bool isFiltered = has(kFilters) && !filtersStale_;
+        if (isFiltered) scrollPixels(*filterSurface_, by.x, by.y);
+        if (isFiltered || !has(kFilters)) acceleratedCopy_.shiftContents(by);
     }
 
     dirty.normalize();
@@ -347,6 +334,9 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
         if (!has(kFilters)) acceleratedCopy_.markChanged(pixels);
     }
 
+    if (std::ranges::count(changedSides_, true)) findSides(object);
+    if (parts.count) paintSides(parts);
+
     // Between several filters nothing is kept, so they work on all of the picture.
     if (has(kFilters) && (filtersStale_ || (parts.count && filters_.size() > 1))) {
         applyFilters(object, wholePicture(held_.filtered));
@@ -354,65 +344,162 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
         for (int i = 0; i < parts.count; ++i) applyFilters(object, filteredPart(inPixels(parts.rects[i])));
     }
     filtersStale_ = redrawing_ = false;
-    if (matrix_.keepsRest && parts.count) joinOthers(object);
 }
 
-// Pixels in a row along a side of the output, and how much of each is covered.
-struct CachedPicture::SoftSide {
-    const int32_t from, to;         // sub-pixels across them
-    const bool isUpright, isFirst;  // a left or right side; a left or upper one
-    int32_t covered = 0;
+// --- Straight sides
 
-    // `corner`: of what the edge lies in.
-    void add(const RasterEdge& edge, Point corner) {
-        if (isUpright && edge.x0 != edge.x1) return;
-        const int32_t end = isUpright ? corner.x + edge.x0 : corner.y + (isFirst ? edge.y0 : edge.y1);
-        if (end >= from && end <= to) covered = std::max(covered, isFirst ? to - end : end - from);
+// A box that ends between two pixels covers the last one in part. Where two touch, one would be painted on
+// the other, and a third of what lies below would shine through. So a picture goes on to the pixel's end, and
+// is shown as far as its box goes: as a fill, so that it meets what touches it as drawings do.
+
+Rect CachedPicture::boxIn(const Matrix& matrix) const {
+    Rect box;
+    matrix.transformRect(layout_.box, &box);
+    return box;
+}
+
+// To copy a picture is fast, but what is painted before it and after it no longer meets without lines. So
+// that is for whole pixels, and for what moves and is no box.
+bool CachedPicture::isCopied() const {
+    const auto isWhole = [](double scale) { return std::abs(scale - std::round(scale)) < 0.0001; };
+    const FilterScale& scale = look_.units.filterScale;
+    const Rect box = boxIn(matrix_);
+    if (isWhole(scale.x) && isWhole(scale.y) && look_.units.snapOutward(box) == box) return true;
+    return sides_ == BoxSides::Kinds() && layout_.phase != look_.units.phaseOf(matrix_);
+}
+
+// Of what is shown. A thin frame keeps its width: it ends where it was drawn, wherever it is now.
+Rect CachedPicture::areaBetweenSides() const {
+    const Rect& all = shownArea;
+    const Rect now = boxIn(matrix_);
+    const auto end = [this](BoxSides::Side side, int32_t shown, int32_t corner, int32_t boxNow) {
+        if (sides_[side] == BoxSides::Kind::kOther) return shown;
+        return sides_[side] == BoxSides::Kind::kStraight ? boxNow : corner + drawnAt_[side];
+    };
+    Rect area{end(BoxSides::kLeft, all.xmin, all.xmin, now.xmin),
+              end(BoxSides::kRight, all.xmax, all.xmin, now.xmax),
+              end(BoxSides::kTop, all.ymin, all.ymin, now.ymin),
+              end(BoxSides::kBottom, all.ymax, all.ymin, now.ymax)};
+    area.intersect(all, &area);
+    return area;
+}
+
+// Of the output, without those that lie beyond a side.
+Rect CachedPicture::pixelsBetweenSides() const {
+    Rect pixels = wholePicture(held_.filtered);
+    if (layout_.box.isEmpty()) return pixels;
+    const Rect box = inPixels(BoxSides::pixelsAround(boxIn(contextInside().matrix), look_.units.pixel));
+    const auto isThere = [this](BoxSides::Side side) { return sides_[side] != BoxSides::Kind::kOther; };
+    if (isThere(BoxSides::kLeft)) pixels.xmin = std::max(pixels.xmin, box.xmin);
+    if (isThere(BoxSides::kRight)) pixels.xmax = std::min(pixels.xmax, box.xmax);
+    if (isThere(BoxSides::kTop)) pixels.ymin = std::max(pixels.ymin, box.ymin);
+    if (isThere(BoxSides::kBottom)) pixels.ymax = std::min(pixels.ymax, box.ymax);
+    return pixels;
+}
+
+// The part of the surface whose content tells whether a side is straight.
+Rect CachedPicture::alongSide(BoxSides::Side side) const {
+    const int32_t width = (BoxSides::kFrame + 1) * look_.units.pixel;
+    const Rect box = boxIn(contextInside().matrix);
+    Rect area = bounds;
+    if (side == BoxSides::kLeft) area.xmax = box.xmin + width;
+    if (side == BoxSides::kRight) area.xmin = box.xmax - width;
+    if (side == BoxSides::kTop) area.ymax = box.ymin + width;
+    if (side == BoxSides::kBottom) area.ymin = box.ymax - width;
+    area.intersect(bounds, &area);
+    return look_.units.snapOutward(area);
+}
+
+// One that has another kind now looks otherwise all along.
+void CachedPicture::markChangedSides() {
+    if (layout_.box.isEmpty() || holdsPart()) {
+        sides_ = {};
+        changedSides_ = {};
+        return;
     }
+    for (int side = 0; side < BoxSides::kCount; ++side) {
+        const Rect area = alongSide(BoxSides::Side(side));
+        for (int i = 0; i < dirty.count; ++i) changedSides_[side] |= dirty.rects[i].intersects(area);
+    }
+    for (int side = 0; side < BoxSides::kCount; ++side)
+        if (changedSides_[side]) addDirty(alongSide(BoxSides::Side(side)), false);
+}
+
+// Those along a side, from corner to corner.
+struct CachedPicture::LastPixels {
+    Point corner, along, inward;
+    int32_t length;
+    int32_t innerEnd;  // of each, as a pixel's border
+
+    Point at(int32_t i) const { return {corner.x + i * along.x, corner.y + i * along.y}; }
+    Point beside(Point p) const { return {p.x + inward.x, p.y + inward.y}; }
 };
 
-// `corner`: of the object's surface in the output.
-void CachedPicture::measureSide(SoftSide* side, const DisplayObject& object, Point corner) {
-    for (const RasterEdge* edge = object.renderEdges; edge; edge = edge->next) side->add(*edge, corner);
-    if (object.player().stackExhausted()) return;
-    for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
-        Point at = corner;
-        if (child->wasRenderedThroughCache() && of(*child).hasSurface()) {
-            const CachedPicture& inner = of(*child);
-            const Point surface = inner.surfaceInOutput();
-            at = {at.x + inner.shownArea.xmin + surface.x, at.y + inner.shownArea.ymin + surface.y};
-        }
-        measureSide(side, *child, at);
+CachedPicture::LastPixels CachedPicture::lastPixelsAt(BoxSides::Side side) const {
+    const Rect pixels = inPixels(BoxSides::pixelsAround(boxIn(contextInside().matrix), look_.units.pixel));
+    switch (side) {
+        case BoxSides::kLeft:
+            return {{pixels.xmin, pixels.ymin}, {0, 1}, {1, 0}, pixels.height(), pixels.xmin + 1};
+        case BoxSides::kRight:
+            return {{pixels.xmax - 1, pixels.ymin}, {0, 1}, {-1, 0}, pixels.height(), pixels.xmax - 1};
+        case BoxSides::kTop:
+            return {{pixels.xmin, pixels.ymin}, {1, 0}, {0, 1}, pixels.width(), pixels.ymin + 1};
+        default:
+            return {{pixels.xmin, pixels.ymax - 1}, {1, 0}, {0, -1}, pixels.width(), pixels.ymax - 1};
     }
 }
 
-// Soft sides are painted one after the other, and where tiles of a map or board touch, a third of what lies
-// below would shine through. Between two tiles there may be what stands on one, and they may lie in clips.
-void CachedPicture::joinOthers(const DisplayObject& object) {
-    constexpr int kFewObjects = 16;
-    const DisplayObject* top = &object;
-    while (top->parent) top = top->parent;
-    Rect around = shownArea;
-    around.outset(look_.units.pixel);
-    const DisplayObject* next = &object;
-    for (int i = 0; i < kFewObjects; ++i) {
-        next = next->nextInTree(top, next->isRenderedThroughCache());
-        if (!next) break;
-        if (!next->isRenderedThroughCache() || next->renderContext != object.renderContext ||
-            !around.intersects(of(*next).shownArea))
-            continue;
-        isTile_ = of(*next).isTile_ = true;
-        break;
+// The outlines beside those that may have changed have just been drawn.
+void CachedPicture::findSides(DisplayObject& object) {
+    const Rect box = boxIn(contextInside().matrix);
+    BoxSides sides(box, look_.units.pixel);
+    Rect middle = box;
+    middle.inset((BoxSides::kFrame + 1) * look_.units.pixel);
+    for (DisplayObject* inner = &object; inner;) {
+        const bool isSeen = inner == &object || isSeenInBox(*inner);
+        const bool hasPicture =
+            inner != &object && inner->wasRenderedThroughCache() && of(*inner).hasSurface();
+        if (isSeen && hasPicture) {
+            const CachedPicture& picture = of(*inner);
+            sides.add(picture.boxIn(picture.matrix_), picture.sides_);
+        } else if (isSeen && !middle.contains(inner->drawnBounds)) {
+            sides.add(inner->renderEdges);
+        }
+        inner = inner->nextInTree(&object, !isSeen || hasPicture);
     }
-    if (!isTile_ || place || has(kScrollRect) || object.ext->maskLink) return;
-    const Rect pixels = wholePicture(held_.filtered);
-    const auto coveredPart = [&](Point corner, Point inward) {
-        const int32_t pixel = look_.units.pixel, from = (inward.x ? corner.x : corner.y) * pixel;
-        SoftSide side{from, from + pixel, inward.x != 0, inward.x + inward.y > 0};
-        measureSide(&side, object, surfaceInOutput());
-        return side.covered * 255 / pixel;
+    const Rect all = wholePicture(held_.picture),
+               pixels = inPixels(BoxSides::pixelsAround(box, look_.units.pixel));
+    const Rect beside[BoxSides::kCount] = {{all.xmin, pixels.xmin, all.ymin, all.ymax},
+                                           {pixels.xmax, all.xmax, all.ymin, all.ymax},
+                                           {all.xmin, all.xmax, all.ymin, pixels.ymin},
+                                           {all.xmin, all.xmax, pixels.ymax, all.ymax}};
+    for (int side = 0; side < BoxSides::kCount; ++side) {
+        if (!std::exchange(changedSides_[side], false)) continue;
+        Rect outside;  // where texts may stand out of the box
+        all.intersect(beside[side], &outside);
+        const auto which = BoxSides::Side(side);
+        sides_[side] = isEmpty(*surface, outside) ? sides.kindOf(which) : BoxSides::Kind::kOther;
+        drawnAt_[side] = sides.outermostAt(which);
+    }
+}
+
+void CachedPicture::paintSides(const DirtyRegion& drawn) {
+    const Rect all = wholePicture(held_.picture);
+    const auto isNew = [&](Point p) {
+        return std::any_of(drawn.rects, drawn.rects + drawn.count,
+                           [&](const Rect& part) { return contains(inPixels(part), p); });
     };
-    if (closeSides(output(), pixels, coveredPart)) acceleratedCopy_.markChanged(pixels);
+    for (int side = 0; side < BoxSides::kCount; ++side) {
+        if (sides_[side] == BoxSides::Kind::kOther) continue;
+        const LastPixels pixels = lastPixelsAt(BoxSides::Side(side));
+        const int32_t pixel = look_.units.pixel;
+        const auto covered = uint32_t(std::abs(pixels.innerEnd * pixel - drawnAt_[side]) * 255 / pixel);
+        for (int32_t i = 0; i < pixels.length; ++i) {
+            const Point p = pixels.at(i), next = pixels.beside(p);
+            if (!contains(all, p) || !contains(all, next) || !isNew(p)) continue;
+            paintOn(pixelAddress(*surface, p.x, p.y), *pixelAddress(*surface, next.x, next.y), covered);
+        }
+    }
 }
 
 void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked) {

@@ -6,6 +6,7 @@
 #include "bitmap/cache/cached_picture.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/fading.h"
 #include "display/drawing/mask_way.h"
 #include "foundation/digest.h"
 #include "player/core/player.h"
@@ -31,6 +32,36 @@ Rect outlineBounds(DisplayObject& object, const Matrix& around) {
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
         bounds.unionWith(outlineBounds(*child, matrix), &bounds);
     return bounds;
+}
+
+// Texts do not fill their fields.
+bool isText(const DisplayObject& object) {
+    return object.isTextField() || (object.character && object.character->kind == kStaticTextKind);
+}
+
+// What the shapes and bitmaps in an object cover, which `toOut` leads from.
+Rect filledBox(DisplayObject& object, const Matrix& toOut) {
+    Rect box;
+    object.contentBounds(true, &box);
+    toOut.transformRect(box, &box);
+    if (object.player().stackExhausted()) return box;
+    const DisplayObject* layer = nullptr;  // a mask, and what it leaves open of those above it
+    Rect open;
+    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
+        if (layer && child->depth > layer->ext->clipDepth) layer = nullptr;
+        if (!isSeenInBox(*child) || child->hasFlag(DisplayObject::kIsMask)) continue;
+        Rect part = filledBox(*child, concat(child->matrix, toOut));
+        if (child->ext->clipDepth) {
+            open = part;
+            layer = child;
+            continue;
+        }
+        if (layer) part.intersect(open, &part);
+        if (DisplayObject* const mask = child->ext->maskLink; mask && mask->parent == &object)
+            part.intersect(filledBox(*mask, concat(mask->matrix, toOut)), &part);
+        box.unionWith(part, &box);
+    }
+    return box;
 }
 
 // Four points of the mask's plane in that of what it masks, which tell where all others are.
@@ -189,11 +220,8 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Covered
     DrawContext aroundMask, aroundObject;
     object.maskTransform(mask, &aroundMask);
     object.maskTransform(object, &aroundObject);
-    // A picture is measured before the scroll rectangles in it are updated.
-    const Point objectStep = pendingScroll(object);
-    const Point maskStep = isMaskUpdated(mask, object) ? pendingScroll(mask) : Point();
-    aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx + maskStep.x - objectStep.x;
-    aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty + maskStep.y - objectStep.y;
+    aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx;
+    aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty;
     bool isInOtherPlane = MaskWay::isNeeded(mask, object);
     std::array<Point, 4> seen{};
     if (isInOtherPlane) {
@@ -202,8 +230,9 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Covered
             isInOtherPlane = false;
             aroundMask.matrix = concat(way.aroundMask().matrix, *flat);
             const bool isPlane = way.to() == &object;
-            aroundMask.matrix.tx += around.tx - (isPlane ? 0 : aroundObject.matrix.tx);
-            aroundMask.matrix.ty += around.ty - (isPlane ? 0 : aroundObject.matrix.ty);
+            const Point scrolled = pendingScroll(object);  // the way counts that itself
+            aroundMask.matrix.tx += around.tx - (isPlane ? 0 : aroundObject.matrix.tx - scrolled.x);
+            aroundMask.matrix.ty += around.ty - (isPlane ? 0 : aroundObject.matrix.ty - scrolled.y);
         } else {
             seen = cornersSeenBy(way);
         }
@@ -293,7 +322,21 @@ PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix m
         return picture.isEmpty() ? picture
                                  : cache.filters()->generateFilterRect(picture, units_.pixel, scale);
     };
+    const Rect onePixel{0, units_.pixel, 0, units_.pixel};
+    const bool endsWithContent = !(state.uses & ~(BitmapCache::kCacheAsBitmap | BitmapCache::kFilters)) &&
+                                 !object.ext->maskLink && !isText(object) &&
+                                 withFilters(onePixel) == onePixel;
+    if (endsWithContent && matrix.keepsRest && units_.pixel > 1 && !matrix.isNotAxisAligned()) {
+        Matrix toOwn;
+        toOwn.setIdentity(object.player().version8RulesApply());
+        layout.box = filledBox(object, toOwn);
+        if (!layout.box.isEmpty())
+            content.all.outset(units_.pixel / 2 + 1);  // as far as its sides may be from where they are drawn
+    }
     layout.picture = pictureOf(content.all);
+    Rect box;
+    matrix.transformRect(layout.box, &box);
+    if (!layout.picture.contains(box)) layout.box.setEmpty();  // what cuts the picture lies elsewhere
     layout.filtered = withFilters(layout.picture);
     layout.boxes = content.boxes == content.all ? layout.filtered : withFilters(pictureOf(content.boxes));
     return layout;
@@ -347,6 +390,11 @@ Rect PictureLayout::filteredInTwips(const Units& units) const {
     auto twips = [&](int32_t side) { return wholePixelsToTwips(side / units.pixel); };
     const Rect& r = filtered;
     return r.isEmpty() ? r : Rect{twips(r.xmin), twips(r.xmax), twips(r.ymin), twips(r.ymax)};
+}
+
+bool isSeenInBox(const DisplayObject& object) {
+    return object.hasFlag(DisplayObject::kVisible) && !isText(object) &&
+           !hasFadedAway(object, object.ext->colorTransform);
 }
 
 int owningMovieVersion(const DisplayObject& object) {

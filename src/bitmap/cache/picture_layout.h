@@ -55,6 +55,10 @@ struct PictureLayout {
     Rect filtered;  // the same, with what the filters add
     Rect boxes;     // the same without letters that stand out of their text fields, where a background ends
     Rect frame;     // twips of the object: its scroll rectangle at (0, 0), or a background that is turned
+    // What shapes and bitmaps in the object cover, in its twips, so that what touches in the movie has one
+    // side in the window. Empty where the window does not enlarge it, and for pictures that do not end with
+    // their content.
+    Rect box;
 
     // Digests of where things are that do not move with the object; 0: there are none. The picture holds only
     // while they stay.
@@ -66,6 +70,9 @@ struct PictureLayout {
     bool keepsToItself() const { return !masks && !masksOutside; }
     Rect filteredInTwips(const Units& units) const;  // of a picture in space
 };
+
+// Whether an object counts for the box of a picture around it.
+bool isSeenInBox(const DisplayObject& object);
 
 // Of the movie that an object belongs to.
 int owningMovieVersion(const DisplayObject& object);

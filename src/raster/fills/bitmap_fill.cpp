@@ -166,6 +166,23 @@ void overFromPixels(const uint8_t* pixels, ColorQuad* colors, int count) {
     }
 }
 
+// Pictures of boxes are opaque nearly everywhere, though not in their round corners.
+const uint32_t* pixelsIfOpaque(const FillColorRecord& fill, const BandPainter& painter, int x0, int x1) {
+    const auto* const pixels = reinterpret_cast<const uint32_t*>(unscaledPixels(fill, painter, x0, x1));
+    if (!pixels) return nullptr;
+    const int count = x1 - x0;
+    int i = 0;
+    __m128i four = _mm_set1_epi32(-1);
+    for (; i + 4 <= count; i += 4)
+        four = _mm_and_si128(four, _mm_loadu_si128(reinterpret_cast<const __m128i*>(pixels + i)));
+    uint32_t all = ~0u;
+    for (; i < count; ++i) all &= pixels[i];
+    constexpr int kAlphas = 0x8888;
+    const bool isOpaque = all >> 24 == 255 &&
+                          (_mm_movemask_epi8(_mm_cmpeq_epi8(four, _mm_set1_epi32(-1))) & kAlphas) == kAlphas;
+    return isOpaque ? pixels : nullptr;
+}
+
 void bitmapColorRunBlended(FillColorRecord& fill, const BandPainter& painter, int x0, int x1,
                            ColorQuad* colors) {
     if (const uint8_t* pixels = unscaledPixels(fill, painter, x0, x1)) {
@@ -287,6 +304,7 @@ const FillKind bitmapFill = {
     .copyForWorker = nullptr,
     .colorAt = bitmapColorAt,
     .blendedRun = bitmapColorRunBlended,
+    .opaquePixels = pixelsIfOpaque,
 };
 
 void setBitmapFill(FillColorRecord& fill, const ColorTransform& transform, BitmapSurface* surface,

@@ -42,6 +42,10 @@ using SpanProc = void (*)(FillColorRecord& fill, const BandPainter& painter, int
 // Puts the fill's colours onto `colors`, one for each pixel: colors[0] is pixel x0. At most kSpanPixels.
 using ColorRunProc = void (*)(FillColorRecord& fill, const BandPainter& painter, int x0, int x1,
                               ColorQuad* colors);
+// The fill's 32-bit pixels for a run in which nothing below shows through; null: it may, or they must be
+// made.
+using OpaquePixelsProc = const uint32_t* (*)(const FillColorRecord& fill, const BandPainter& painter, int x0,
+                                             int x1);
 // Leaves the colour of one pixel in fill.color.
 using PixelColorProc = void (*)(FillColorRecord& fill, const BandPainter& painter, int x);
 
@@ -66,6 +70,7 @@ struct FillKind {
 
     PixelColorProc colorAt = nullptr;
     ColorRunProc blendedRun = nullptr;  // the colorRunProc inside blend groups
+    OpaquePixelsProc opaquePixels = nullptr;
 };
 
 extern const FillKind solidFill, bitmapFill, gradientFill, lcdGlyphFill, glyphFill, noFill, perspectiveFill,

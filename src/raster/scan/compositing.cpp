@@ -148,8 +148,14 @@ ColorQuad pixelColor(FillColorRecord& fill, const BandPainter& painter, int x) {
 void compositeLayers(const BandPainter& painter, int x0, int x1, FillColorRecord* const* layers,
                      int layerCount) {
     alignas(64) ColorQuad colors[kSpanPixels];
+    const bool is32 = painter.raster.pixelFormat() != kPixels15;
     for (int end; x0 < x1; x0 = end) {
         end = std::min(x0 + kSpanPixels, x1);
+        const uint32_t* const pixels = is32 ? opaquePixels(*layers[0], painter, x0, end) : nullptr;
+        if (pixels) {
+            std::copy_n(pixels, end - x0, reinterpret_cast<uint32_t*>(painter.destRow) + x0);
+            continue;
+        }
         int count = drawLowestLayers(painter, x0, end, layers, layerCount, colors);
         while (count > 0) {
             FillColorRecord& fill = *layers[count - 1];

@@ -31,6 +31,12 @@ inline bool shareGroup(const FillColorRecord& a, const FillColorRecord& b, size_
     return ga && gb && ga->id == gb->id;
 }
 
+// Of a fill outside of blend groups, see FillKind.
+inline const uint32_t* opaquePixels(const FillColorRecord& fill, const BandPainter& painter, int x0, int x1) {
+    const OpaquePixelsProc pixels = fillKinds[fill.kind]->opaquePixels;
+    return pixels && !fill.blendStack ? pixels(fill, painter, x0, x1) : nullptr;
+}
+
 ColorQuad pixelColor(FillColorRecord& fill, const BandPainter& painter, int x);
 
 // For what is alone in its groups, from the one that is being drawn inward: the colour transforms of them

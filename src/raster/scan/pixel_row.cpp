@@ -40,13 +40,16 @@ void PixelRow::paint(int32_t row) {
     if (isPlain_ && !is15) {
         paintPlainRow();
     } else {
+        findRuns();
         paintRuns();
     }
 }
 
 void PixelRow::paintAgain(int32_t row) {
     if (isCopyable_) return painter_.copyLastRow(row);
-    paint(row);
+    if (isPlain_) return paint(row);
+    painter_.beginPixelRow(row);
+    paintRuns();
 }
 
 void PixelRow::collectChanges() {
@@ -133,12 +136,12 @@ void PixelRow::paintColor(int x0, int x1, ColorQuad color) {
     }
 }
 
-void PixelRow::paintRuns() {
+void PixelRow::findRuns() {
     const Rect& clip = painter_.raster.clipSubpixels();
     const Span* next[kMaxSubRows];  // the span of each row that is not yet passed
     for (int s = 0; s < scale_; ++s) next[s] = spans_[s].begin();
 
-    std::ranges::fill(kept_, LayeredColor());
+    runs_.clear();
     Run run;
     for (run.x0 = clip.xmin; run.x0 < clip.xmax; run.x0 = run.x1) {
         run.x1 = clip.xmax;
@@ -161,8 +164,13 @@ void PixelRow::paintRuns() {
         if (run.slotCount == 0) continue;
         describe(&run);
         if (!run.repeatsByRow) isCopyable_ = false;
-        paintRun(run);
+        runs_.push_back(run);
     }
+}
+
+void PixelRow::paintRuns() {
+    std::ranges::fill(kept_, LayeredColor());
+    for (const Run& run : runs_) paintRun(run);
     finishPixel();
 }
 
@@ -239,14 +247,32 @@ void PixelRow::paintMixedPixels(const Run& run, int x0, int x1) {
     alignas(64) ColorQuad colors[kSpanPixels];
     for (int end; x0 < x1; x0 = end) {
         end = std::min(x0 + kSpanPixels, x1);
-        for (int x = x0; x < end; ++x)
-            colors[x - x0] = x == x0 || !isConstant ? shiftQuad(sumAt(run, x), shift_) : colors[0];
+        if (isConstant || !addOpaquePixels(run, x0, end, colors)) {
+            for (int x = x0; x < end; ++x)
+                colors[x - x0] = x == x0 || !isConstant ? sumAt(run, x) : colors[0];
+        }
+        for (int i = 0; i < end - x0; ++i) colors[i] = shiftQuad(colors[i], shift_);
         if (run.slotCount == scale_ && !run.layered) {
             painter_.storeSpan(x0, end, colors, true);
         } else {
             compositeOverBackground(painter_, x0, end, colors);
         }
     }
+}
+
+// Where the topmost layers hide all others: the same sums as sumAt() gives, or false.
+bool PixelRow::addOpaquePixels(const Run& run, int x0, int x1, ColorQuad* sums) {
+    if (run.needsBackground) return false;
+    const uint32_t* pixels[kMaxSubRows];
+    for (int s = 0; s < run.slotCount; ++s) {
+        pixels[s] = opaquePixels(*painter_.fills()[run.slots[s].layers[0]].fill, painter_, x0, x1);
+        if (!pixels[s]) return false;
+    }
+    for (int i = 0; i < x1 - x0; ++i) {
+        sums[i] = unpackPixel32(pixels[0][i]);
+        for (int s = 1; s < run.slotCount; ++s) sums[i] = addQuads(sums[i], unpackPixel32(pixels[s][i]));
+    }
+    return true;
 }
 
 ColorQuad PixelRow::sumAt(const Run& run, int x) {
@@ -281,6 +307,8 @@ ColorQuad PixelRow::slotColor(const Run& run, const Slot& slot, int x) {
         return compositePixelLayers(painter_, x, layers, count, color);
     }
     const ListedFill* const fills = painter_.fills().data();
+    if (const uint32_t* pixel = opaquePixels(*fills[slot.layers[0]].fill, painter_, x, x + 1))
+        return unpackPixel32(*pixel);
     auto layerColor = [&](uint32_t number) {
         const ListedFill& listed = fills[number];
         return listed.kind == kSolidFill ? listed.color : pixelColor(painter_.fill(number), painter_, x);

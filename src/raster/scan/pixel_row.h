@@ -66,6 +66,7 @@ class PixelRow {
     void collectChanges();
     void paintColor(int x0, int x1, ColorQuad color);
 
+    void findRuns();
     void paintRuns();
     static bool showsSame(const Slot& a, const Slot& b);
     void describe(Run* run) const;
@@ -73,6 +74,7 @@ class PixelRow {
     bool isOpaque(const Run& run, int x);
     void paintCommonPixels(const Run& run, int x0, int x1);
     void paintMixedPixels(const Run& run, int x0, int x1);
+    bool addOpaquePixels(const Run& run, int x0, int x1, ColorQuad* sums);
     ColorQuad sumAt(const Run& run, int x);                // of the colours of a column of samples
     ColorQuad keptColor(const Run& run, int slot, int x);  // of layers
     ColorQuad slotColor(const Run& run, const Slot& slot, int x);
@@ -84,6 +86,7 @@ class PixelRow {
     SubRow spans_[kMaxSubRows];
     SubRow* current_ = &spans_[0];
     std::vector<uint32_t> layers_;
+    std::vector<Run> runs_;  // of the last row that is not plain
     bool isPlain_ = true;
     bool isCopyable_ = false;  // the row was painted whole, in colours that do not depend on where it lies
 

@@ -46,8 +46,9 @@ class CacheTest : public PictureTest {
     }
     std::string topRows(int count) const { return picture().substr(0, 9 * count); }
     std::vector<uint32_t> pixels() const {
+        const int width = player->window.width(), height = player->window.height();
         std::vector<uint32_t> all;
-        for (int i = 0; i < 80 * 60; ++i) all.push_back(at(i % 80, i / 80));
+        for (int i = 0; i < width * height; ++i) all.push_back(at(i % width, i / width));
         return all;
     }
     CachedPicture& cache() { return CachedPicture::of(*player->rootMovie->displayObject->firstChild); }
@@ -66,6 +67,17 @@ class CacheTest : public PictureTest {
             if (object->ext->bitmapCache) object->ext->bitmapCache->maskChanged = true;
         }
         player->displayList.resetSurfaceBounds();
+    }
+    // What has been painted step by step must be what is painted from nothing.
+    void expectWholePicture(const std::string& when) {
+        const std::vector<uint32_t> got = pixels();
+        forgetAllPictures();
+        paint();
+        const std::vector<uint32_t> wanted = pixels();
+        const int width = player->window.width();
+        const size_t i = std::ranges::mismatch(got, wanted).in1 - got.begin();
+        ASSERT_EQ(i, got.size()) << when << ", at " << i % width << "," << i / width << ": " << std::hex
+                                 << got[i] << " for " << wanted[i];
     }
 
   private:
@@ -418,6 +430,42 @@ function step8() { m._x = -1960; }
     EXPECT_EQ(seen[2], seen[0]);
 }
 
+// What has been drawn and filtered of it stays while it scrolls.
+TEST_F(CacheTest, ALargeMapInALargerWindowIsDrawnOnlyWhereItComesIntoSight) {
+    const std::string source = R"(
+function pick(n) { seed = (seed * 16807) % 2147483647; return seed % n; }
+sort = seed % 3;
+map = createEmptyMovieClip("map", 1);
+if (seed % 2) { map.beginFill(0x80FF80); map.lineTo(1400, 0); map.lineTo(1400, 1000); map.lineTo(0, 1000); map.endFill(); }
+for (n = 0; n < 500; n++) map.attachMovie(pick(2) ? "Red" : "Blue", "c" + n, n, {_x: pick(1380), _y: pick(980), cacheAsBitmap: pick(9) == 0});
+map.filters = [[new F.DropShadowFilter(4, 45, 0, 1, 5, 5)], [new F.BlurFilter(6, 4, 2)],
+               [new F.DropShadowFilter(9, 200, 0, 1, 0, 0), new F.GlowFilter(0xFFFF00, 1, 4, 4)]][sort];
+function go(x, y) { map._x = Math.min(20, Math.max(-1350, map._x + x)); map._y = Math.min(20, Math.max(-960, map._y + y)); }
+function right() { go(-7, 0); }
+function jump() { go(pick(90) - 50, pick(50) - 28); if (pick(3) == 0) map["c" + pick(500)]._x += 3; }
+)";
+    for (int seed = 1; seed <= (getenv("ZINDO_GC") ? 1 : 6); ++seed) {
+        play("seed = " + std::to_string(seed) + ";" + source);
+        player->resize(240, 180);
+        paint();
+        const int width = cache().surface->width();
+        const bool isFilteredInParts = seed % 3 != 2;  // it has one filter
+        for (int i = 0; i < 90 && isFilteredInParts; ++i) {
+            mark(width / 2, 5);
+            call("right");
+            int marks = 0;
+            for (int x = 0; x < width; ++x) marks += isMarked(x, 5);
+            ASSERT_GT(marks, 0) << "seed " << seed << ", step " << i;
+        }
+        forgetAllPictures();
+        for (int step = 0; step < 60 && !HasFailure(); ++step) {
+            call("jump");
+            expectWholePicture("seed " + std::to_string(seed) + ", step " + std::to_string(step));
+            for (int k = 0; k < 3; ++k) call("jump");
+        }
+    }
+}
+
 TEST_F(CacheTest, BeyondTheLimitOfAllPicturesObjectsAreDrawnDirectly) {
     const int64_t usual = std::exchange(CachedPicture::mostBytes, 2 * 24 * 24 * 4);
     play("for (i = 0; i < 4; i++) attachMovie('Red', 'a' + i, i, {_x: i * 20, cacheAsBitmap: true});\n");
@@ -487,6 +535,7 @@ for (n = 0; n < 12; n++) {
     };
     constexpr int kSeen = 40;
     for (const auto& [ground, cell] : {std::pair("0", "draw(0xFFFFFF, 100, 0, 18);"),
+                                       {"0", "draw(0xFFFFFF, 100, 0, 18); draw(0xC0C0FF, 100, 1, 17);"},
                                        {"0xFFFFFF", "cell.lineStyle(1, 0, 20); draw(0xFFFFFF, 100, 0, 18);"},
                                        {"0xFFFFFF", "cell.lineStyle(2, 0, 50); draw(0xFFFFFF, 100, 0, 18);"},
                                        {"0xFFFFFF", "draw(0, 25, 0, 18); draw(0xFFFFFF, 100, 1, 17);"}}) {
@@ -496,6 +545,121 @@ for (n = 0; n < 12; n++) {
             int most = 0;
             for (size_t i = 0; i < plain.size(); ++i) most = std::max(most, std::abs(plain[i] - kept[i]));
             EXPECT_LT(most, kSeen) << cell << " " << width;
+        }
+    }
+}
+
+// Boxes of any size that touch have no light between them, and those with a gap of a pixel always have one,
+// however they have come there, and whether they are kept or not.
+TEST_F(CacheTest, BoxesTouchOrDoNotInAScaledWindow) {
+    constexpr uint32_t kRounding = 8, kOfAGap = 60;
+    const std::string source = R"(
+function pick(n) { seed = (seed * 16807) % 2147483647; return seed % n; }
+beginFill(0xFFFFFF); lineTo(80, 0); lineTo(80, 60); lineTo(0, 60); endFill();
+map = createEmptyMovieClip("map", 1);
+map._x = 5 + pick(20) / 20; map._y = 5 + pick(20) / 20;
+w = 9 + pick(5) / 4; h = 9 + pick(5) / 4;
+for (n = 0; n < 20; n++) {
+    c = map.createEmptyMovieClip("c" + n, n * 2);
+    if (pick(3) == 0) map.createEmptyMovieClip("piece" + n, n * 2 + 1);
+    c._x = n % 5 * (w + gap); c._y = int(n / 5) * (h + gap);
+    if (pick(2)) c = c.createEmptyMovieClip("inner", 1);
+    r = pick(3) ? 0 : 1.5;
+    c.beginFill(0); c.moveTo(r, 0); c.lineTo(w - r, 0); c.curveTo(w, 0, w, r); c.lineTo(w, h - r);
+    c.curveTo(w, h, w - r, h); c.lineTo(r, h); c.curveTo(0, h, 0, h - r); c.lineTo(0, r); c.curveTo(0, 0, r, 0);
+    if (pick(4) == 0) c.filters = [new F.ColorMatrixFilter()];
+    c.cacheAsBitmap = pick(4) != 0;
+}
+function move() { map._x = 5 + pick(40) / 20; map._y = 5 + pick(40) / 20; }
+)";
+    for (int seed = 1; seed <= (getenv("ZINDO_GC") ? 2 : 60); ++seed) {
+        for (const int gap : {0, 1}) {
+            play("seed = " + std::to_string(seed * 7919) + "; gap = " + std::to_string(gap) + ";" + source);
+            const int width = std::array{83, 88, 92, 100, 110, 137, 160, 171}[seed % 8];
+            player->resize(width, width * 3 / 4);
+            for (int step = 0; step < 4; ++step) {
+                call("move");
+                // Through the second row and column of boxes, from ground to ground
+                for (const bool isDown : {false, true}) {
+                    std::string changes;
+                    const int line = width / 4;
+                    for (int i = 0; i < (isDown ? width * 3 / 4 : width); ++i) {
+                        const uint32_t pixel = isDown ? at(line, i) : at(i, line);
+                        const char seen = (pixel & 255) <= (gap ? kOfAGap : kRounding) ? 'k' : '.';
+                        if (changes.empty() || changes.back() != seen) changes += seen;
+                    }
+                    const std::string wanted = gap ? (isDown ? ".k.k.k.k." : ".k.k.k.k.k.") : ".k.";
+                    ASSERT_EQ(changes, wanted) << "seed " << seed << ", width " << width << ", step " << step
+                                               << (isDown ? " down" : "");
+                }
+            }
+        }
+    }
+}
+
+TEST_F(CacheTest, APanelStaysAsWideWhileItSlidesInAScaledWindow) {
+    for (const int width : {64, 88, 110, 137}) {
+        play(R"(
+beginFill(0xFFFFFF); lineTo(80, 0); lineTo(80, 60); lineTo(0, 60); endFill();
+a = createEmptyMovieClip("a", 1);
+a.beginFill(0); a.moveTo(0.5, 0); a.lineTo(40.3, 0); a.lineTo(40.3, 40); a.lineTo(0.5, 40); a.endFill();
+a.cacheAsBitmap = true;
+function move() { a._x += 0.3; }
+)");
+        player->resize(width, width * 3 / 4);
+        double least = width, most = 0;
+        for (int step = 0; step < 20; ++step) {
+            call("move");
+            double dark = 0;
+            for (int x = 0; x < width * 3 / 4; ++x) dark += (255 - int(at(x, width / 4) & 255)) / 255.0;
+            least = std::min(least, dark);
+            most = std::max(most, dark);
+        }
+        EXPECT_LT(most - least, 0.3) << width;
+    }
+}
+
+// What comes to the side of one, or leaves it, changes that as if it had been there at first.
+TEST_F(CacheTest, SidesOfBoxesFollowTheirContentInALargerWindow) {
+    const std::string source = R"(
+function pick(n) { seed = (seed * 16807) % 2147483647; return seed % n; }
+function box(c, x, y, w, h) {
+    var r = pick(3) ? 0 : 4;
+    c.beginFill([0xFF0000, 0xFF, 0, 0xFFFF00][pick(4)], pick(4) ? 100 : 50);
+    c.moveTo(x + r, y); c.lineTo(x + w, y); c.lineTo(x + w, y + h - r); c.curveTo(x + w, y + h, x + w - r, y + h);
+    c.lineTo(x, y + h); c.lineTo(x, y + r); c.curveTo(x, y, x + r, y); c.endFill();
+}
+cells = [];
+for (n = 0; n < 6; n++) {
+    c = createEmptyMovieClip("c" + n, n);
+    c._x = 3 + n % 3 * 24; c._y = 3 + int(n / 3) * 27;
+    c.cacheAsBitmap = true;
+    if (pick(4)) box(c, 0, 0, 23, 26);
+    for (k = 0; k < 4; k++) c.createEmptyMovieClip("p" + k, k);
+    c.createTextField("t", 9, 3, 3, 20, 20);
+    cells.push(c);
+}
+function change() {
+    var c = cells[pick(6)], p = c["p" + pick(4)];
+    switch (pick(8)) {
+    case 0: p.clear(); break;
+    case 1: case 2: p.clear(); box(p, pick(2) * 12, pick(2) * 13, 11 + pick(2) * 12, 13 + pick(2) * 13); break;
+    case 3: p._visible = !p._visible; break;
+    case 7: p.clear(); box(p, 1, 1, 21, 24); break;
+    case 4: p._x = pick(3) - 1; break;
+    case 5: c.t.text = ["", "abcd", "M"][pick(3)]; break;
+    case 6: p.lineStyle(pick(3), 0xFF, pick(2) ? 100 : 30); box(p, 0, 0, 23, 26); break;
+    }
+}
+)";
+    for (int seed = 1; seed <= (getenv("ZINDO_GC") ? 2 : 40); ++seed) {
+        play("seed = " + std::to_string(seed * 7919) + ";" + source);
+        const int width = std::array{88, 100, 110, 120, 160, 171}[seed % 6];
+        player->resize(width, width * 3 / 4);
+        paint();
+        for (int step = 0; step < 40 && !HasFailure(); ++step) {
+            call("change");
+            expectWholePicture("seed " + std::to_string(seed) + ", step " + std::to_string(step));
         }
     }
 }

@@ -366,6 +366,29 @@ onEnterFrame = function() { )";
     }
 }
 
+// What scripts have added has no depth of its own, and stands in no mask layer.
+TEST_F(StepsTest, CellsTouchInAScaledWindowWhereTheirContentWasAdded) {
+    play(R"(#movie 10 80x60 12 od3
+for (var i:int = 0; i < 12; i++) {
+    var cell:Sprite = new Sprite();
+    cell.addChild(new Bitmap(new BitmapData(12, 14, false, 0)));
+    cell.x = 5 + i % 4 * 12;
+    cell.y = 5 + int(i / 4) * 14;
+    cell.cacheAsBitmap = i % 5 != 0;
+    addChild(cell);
+}
+)");
+    for (const int width : {72, 88, 110}) {
+        player->resize(width, width * 3 / 4);
+        next();
+        const int first = 6 * width / 80 + 1, right = 52 * width / 80, bottom = 46 * width / 80;
+        for (int y = first; y < bottom; ++y) {
+            for (int x = first; x < right; ++x)
+                ASSERT_EQ(at(x, y) & 0xFFFFFF, 0u) << width << ": " << x << "," << y;
+        }
+    }
+}
+
 // And what a script does change in a text is seen at once.
 TEST_F(StepsTest, ATextShowsEachChangeOfItsLooks) {
     const std::string text = "t.text = 'abc def ghi jkl\\nxyz\\nabc\\nabc'; t.textColor = 0xFF0000; ";

@@ -298,6 +298,9 @@ for (x = 0; x < 260; x += 26) for (y = 0; y < 198; y += 18) {
              "m = clip(x, y); box(m, 26, 18); c = clip(0, 0); box(c, 300, 200); c.setMask(m);",
              "board.createTextField('t', n++, x, y, 26, 18); board.t.background = true;"
              "board.t.backgroundColor = 0x204080; board.t._name = 'done';",
+             "board._x = 20; board._y = 13;"  // in its own size a field stands on whole pixels
+             "if ((x + y) / 2 % 2) { part(x, y, 100); } else { board.createTextField('t', n++, x, y, 26, 18);"
+             "board.t.background = true; board.t.backgroundColor = 0x204080; board.t._name = 'done'; }",
              "c = clip(x, y); box(c, 13, 18); c.scale9Grid = new zindo.geom.Rectangle(3, 3, 5, 5); c._width "
              "= 26;",
              "c = clip(x, y); box(c, 90, 90); c.scrollRect = new zindo.geom.Rectangle(0, 0, 26, 18);",

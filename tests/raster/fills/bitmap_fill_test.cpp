@@ -319,27 +319,38 @@ TEST(BitmapFill, PaintsNothingWithoutPixels) {
     EXPECT_EQ(canvas.at(2, 0), 0xFF030201u);
 }
 
+// Also where it is opaque for a while, and where two meet between pixels.
 TEST(BitmapFill, OverlaysAnUnscaledBitmapLikeAnyOther) {
+    constexpr int kWidth = 300, kHeight = 3, kStretch = 60;
     std::mt19937 random(9);
     BitmapSurface s;
-    ASSERT_TRUE(s.create(kSurface32, 300, 2));
+    ASSERT_TRUE(s.create(kSurface32, kWidth, kHeight));
     auto* pixels = reinterpret_cast<uint32_t*>(s.pixels);
-    for (int i = 0; i < 600; ++i) {
-        const uint32_t alpha = i % 7 == 0 ? 0 : i % 5 == 0 ? 255 : random() % 256;
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+        const bool isOpaque = i / kStretch % 2 || i % 5 == 0;
+        const uint32_t alpha = isOpaque ? 255 : i % 7 == 0 ? 0 : random() % 256;
         pixels[i] =
             alpha << 24 | random() % (alpha + 1) << 16 | random() % (alpha + 1) << 8 | random() % (alpha + 1);
     }
-    uint32_t painted[2][300];
-    for (int d : {0, 1}) {
-        Canvas canvas(300, 1, 1, kPixels32, 7);
-        canvas.raster.setBackground(90, 120, 250);
-        // A unit step a hair off takes the way of scaled bitmaps, to the same texels.
-        Fill f(&canvas, &s, 0x41, inverse(65536 + d, 0, 0, 65536, 0, 0x100), kBlendNormal);
-        canvas.addRect(0, 0, 299, 1, f.fill);
-        canvas.raster.flush();
-        for (int x = 0; x < 299; ++x) painted[d][x] = canvas.at(x, 0);
+    for (const int scale : {1, 2, 4}) {
+        std::vector<uint32_t> painted[2];
+        for (int d : {0, 1}) {
+            Canvas canvas(kWidth, kHeight, scale, kPixels32, 7);
+            canvas.raster.setBackground(90, 120, 250);
+            for (int x = 0; x + 1 < kWidth; x += kStretch / 2) {
+                const double end = std::min(x + kStretch / 2, kWidth - 1), cut = 1.5;
+                for (const bool below : {false, true}) {
+                    // A unit step a hair off takes the way of scaled bitmaps, to the same texels.
+                    Fill f(&canvas, &s, 0x41, inverse(65536 + d, 0, 0, 65536, 0, 0x100), kBlendNormal);
+                    canvas.addRect(x + 0.25, below ? cut : 0, end + 0.25, below ? kHeight : cut, f.fill);
+                }
+            }
+            canvas.raster.flush();
+            for (int i = 0; i < (kWidth - 1) * kHeight; ++i)
+                painted[d].push_back(canvas.at(i / kHeight, i % kHeight));
+        }
+        EXPECT_EQ(painted[0], painted[1]) << scale;
     }
-    for (int x = 0; x < 299; ++x) ASSERT_EQ(painted[0][x], painted[1][x]) << x;
 }
 
 TEST(BitmapFill, WideBitmapsAndExtremeMatrices) {
