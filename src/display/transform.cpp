@@ -304,7 +304,6 @@ void DisplayObject::maskTransform(const DisplayObject& mask, DrawContext* out) c
     const Point from = mask.cacheOffsetToAncestor(), to = pictureCorner(*this);
     out->matrix.tx += from.x - to.x;
     out->matrix.ty += from.y - to.y;
-    if (isMaskUpdated(mask, *this)) return;
     const Point scrolled = pendingScroll(mask);
     out->matrix.tx += scrolled.x;
     out->matrix.ty += scrolled.y;

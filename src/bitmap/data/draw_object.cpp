@@ -20,27 +20,61 @@
 #include "player/core/rendering.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
+#include "text/classic/lines/auto_size.h"
 #include "text/classic/text_field.h"
 
 namespace {
 
-// Objects remember where and into what they were last drawn. While this lives, those of a tree are as if they
-// had never been drawn, and belong to another surface; their cached pictures wait for them untouched.
-class LentTree {
-  public:
-    LentTree(DisplayObject& root, RenderContext& borrower) {
-        // All of them first: to change one marks others as changed.
-        for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) save(*object);
-        for (const Saved& saved : saved_) {
-            lend(saved, borrower);
-            if (&saved.object != &root) keepInSpace(saved);
-            // A mask around the tree has the tree's own outlines, and cannot be walked while that is away.
-            DisplayObject* const mask = saved.object.hasFlag(DisplayObject::kIsMask) ? nullptr : saved.mask;
-            if (mask && mask != &root && root.isSelfOrDescendantOf(mask)) saved.object.setMaskLink(nullptr);
+DisplayObject* maskOf(const DisplayObject& object) {
+    return object.hasFlag(DisplayObject::kIsMask) ? nullptr : object.ext->maskLink.get();
+}
+
+// What a picture of the object shows: the object, then masks that stand elsewhere and may be masked
+// themselves. One around the object does not count.
+std::vector<DisplayObject*> treesShownBy(DisplayObject& root) {
+    std::vector<DisplayObject*> trees{&root};
+    for (size_t i = 0; i < trees.size(); ++i) {
+        for (DisplayObject* object = trees[i]; object; object = object->nextInTree(trees[i])) {
+            DisplayObject* const mask = maskOf(*object);
+            if (mask && !root.isSelfOrDescendantOf(mask) && !mask->isSelfOrDescendantOf(&root) &&
+                std::ranges::find(trees, mask) == trees.end())
+                trees.push_back(mask);
         }
     }
-    ~LentTree() {
+    return trees;
+}
+
+// Lines that are broken anew move the images among them, which would lose that place after the picture.
+void layOutTexts(const std::vector<DisplayObject*>& trees) {
+    for (DisplayObject* const tree : trees) {
+        for (DisplayObject* object = tree; object; object = object->nextInTree(tree))
+            if (TextField* const field = TextField::of(*object)) validateSizeAndLayout(*field);
+    }
+}
+
+// Objects remember where and into what they were last drawn. While this lives, those of the trees are as if
+// they had never been drawn, and belong to another surface; their cached pictures wait for them untouched.
+class LentTrees {
+  public:
+    LentTrees(const std::vector<DisplayObject*>& trees, RenderContext& borrower) {
+        // All of them first: to change one marks others as changed.
+        for (DisplayObject* const tree : trees) {
+            for (DisplayObject* object = tree; object; object = object->nextInTree(tree)) save(*object);
+            for (DisplayObject* above = tree->parent; above; above = above->parent)
+                if (!above->hasFlag(DisplayObject::kDescendantChanged)) unmarked_.push_back(above);
+        }
+        const DisplayObject* const root = trees.front();
+        for (const Saved& saved : saved_) {
+            lend(saved, borrower);
+            if (&saved.object != root) keepInSpace(saved);
+            // A mask around the root has the root's own outlines, and cannot be walked while that is away.
+            DisplayObject* const mask = maskOf(saved.object);
+            if (mask && mask != root && root->isSelfOrDescendantOf(mask)) saved.object.setMaskLink(nullptr);
+        }
+    }
+    ~LentTrees() {
         for (const Saved& saved : saved_) takeBack(saved);
+        for (DisplayObject* const above : unmarked_) above->flags &= ~DisplayObject::kDescendantChanged;
     }
 
   private:
@@ -108,6 +142,7 @@ class LentTree {
     }
 
     std::vector<Saved> saved_;
+    std::vector<DisplayObject*> unmarked_;  // around the trees, in which nothing has changed for them
 };
 
 // While this lives, the object has no siblings, and walks through the tree around it pass it by.
@@ -135,43 +170,70 @@ class TakenFromList {
     Member<DisplayObject>* const link_;
 };
 
-// While this lives, the object stands plainly on a stage that is another surface, seen through `view`. Masks
-// and pictures find their places by way of the stage. What it masks, or is masked by, may still lie in the
-// tree that it comes from, and is walked there without it.
+// While this lives, the stage is another surface, seen through `view`. Masks and pictures find their places
+// by way of the stage.
+class StageElsewhere {
+  public:
+    StageElsewhere(DisplayList& list, RenderContext& surface, const Matrix& view)
+        : list_(list),
+          matrix_(std::exchange(list.stageMatrix, view)),
+          context_(std::exchange(list.stageRoot->renderContext, &surface)) {
+        list.renderContext->frozen = true;  // filters keep their size, whatever the view
+    }
+    ~StageElsewhere() {
+        list_.renderContext->frozen = false;
+        list_.stageRoot->renderContext = context_;
+        list_.stageMatrix = matrix_;
+    }
+
+  private:
+    DisplayList& list_;
+    const Matrix matrix_;
+    RenderContext* const context_;
+};
+
+// A mask that stands elsewhere on the stage, as the next picture of that would find it. Nothing is painted
+// around it.
+void updateMask(DisplayObject& mask) {
+    if (!mask.parent || !mask.isSelfOrDescendantOf(mask.player().displayList.stageRoot)) return;
+    DrawContext around;
+    mask.parentTransformToStage(&around);
+    const Point scrolled = pendingScroll(mask);
+    around.matrix.tx += scrolled.x;
+    around.matrix.ty += scrolled.y;
+    RenderContext& picture = *mask.parent->cacheOwner();
+    const bool wasFrozen = std::exchange(picture.frozen, true);
+    mask.updateWalk(around, DisplayObject::kChanged);
+    picture.frozen = wasFrozen;
+}
+
+// While this lives, the object stands plainly on the stage. What it masks, or is masked by, may still lie in
+// the tree that it comes from, and is walked there without it.
 class AloneOnStage {
   public:
-    AloneOnStage(DisplayObject& object, RenderContext& surface, const Matrix& view)
+    explicit AloneOnStage(DisplayObject& object)
         : object_(object),
-          list_(object.player().displayList),
           taken_(object),
           parent_(object.parent),
           matrix_(std::exchange(object.matrix, Matrix())),
-          stageMatrix_(std::exchange(list_.stageMatrix, view)),
-          stageContext_(std::exchange(list_.stageRoot->renderContext, &surface)),
           colors_(object.ext->colorTransform),
           blendMode_(object.ext->blendMode) {
-        if (parent_) object.parent = list_.stageRoot.get();
-        list_.renderContext->frozen = true;  // filters keep their size, whatever the view
+        if (parent_) object.parent = object.player().displayList.stageRoot.get();
         object.setColorTransform({});
         object.setBlendMode(kBlendNormal);
     }
     ~AloneOnStage() {
-        list_.renderContext->frozen = false;
         object_.setBlendMode(blendMode_);
         object_.setColorTransform(colors_);
-        list_.stageRoot->renderContext = stageContext_;
-        list_.stageMatrix = stageMatrix_;
         object_.matrix = matrix_;
         object_.parent = parent_;
     }
 
   private:
     DisplayObject& object_;
-    DisplayList& list_;
     const TakenFromList taken_;
     DisplayObject* const parent_;
-    const Matrix matrix_, stageMatrix_;
-    RenderContext* const stageContext_;
+    const Matrix matrix_;
     const ColorTransform colors_;
     const uint8_t blendMode_;
 };
@@ -207,10 +269,8 @@ void scaleToSubpixels(const Player& player, Matrix* m) {
 SecurityContext* checkDrawAccess(SecurityContext* reader, DisplayObject& root) {
     if (!reader) return nullptr;
     SecurityContext* allowed = reader;
-    // A mask's pixels show in those of what it masks, wherever it stands, and it may be masked itself.
-    std::vector<DisplayObject*> trees{&root};
-    for (size_t i = 0; i < trees.size(); ++i) {
-        for (DisplayObject* object = trees[i]; object; object = object->nextInTree(trees[i])) {
+    for (DisplayObject* const tree : treesShownBy(root)) {
+        for (DisplayObject* object = tree; object; object = object->nextInTree(tree)) {
             const MovieThread* const movie = object->contentMovie();
             const VideoView* video = object->ext->video.get();
             for (SecurityContext* owner :
@@ -219,12 +279,6 @@ SecurityContext* checkDrawAccess(SecurityContext* reader, DisplayObject& root) {
                 if (reader->checkAccess(owner) != AccessStatus::kAllowed) return owner;
                 allowed = owner;
             }
-            DisplayObject* const mask =
-                object->hasFlag(DisplayObject::kIsMask) ? nullptr : object->ext->maskLink.get();
-            const bool isAround = mask && i == 0 && root.isSelfOrDescendantOf(mask);  // so it does not count
-            if (mask && !isAround && !mask->isSelfOrDescendantOf(&root) &&
-                std::ranges::find(trees, mask) == trees.end())
-                trees.push_back(mask);
         }
     }
     return nullptr;
@@ -242,10 +296,14 @@ Rect drawObjectToTarget(RasterTarget& target, DisplayObject& object, const DrawC
     surface.resetBounds();
 
     const OwnPerspective perspective(object, clip);
-    const LentTree tree(object, surface);
-    const AloneOnStage stage(object, surface, context.matrix);
-    object.flags |= DisplayObject::kVisible;
+    const std::vector<DisplayObject*> trees = treesShownBy(object);
+    layOutTexts(trees);
+    const LentTrees lent(trees, surface);
+    const StageElsewhere stage(player.displayList, surface, context.matrix);
     ++player.rendering.updateWalks;
+    for (size_t i = trees.size(); --i > 0;) updateMask(*trees[i]);  // first those that mask others
+    const AloneOnStage alone(object);
+    object.flags |= DisplayObject::kVisible;
     object.updateWalk(context, DisplayObject::kChanged);
     RenderPass pass(surface.raster);
     pass.render(object, context);

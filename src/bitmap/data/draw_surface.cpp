@@ -31,14 +31,14 @@ void partShapes(Raster& raster, const Rect& place) {
 }
 
 void blitToRaster(Player& player, const RasterTarget& picture, AcceleratedCopy& copy, Raster& raster,
-                  const Rect& place, const BlendGroup* group) {
+                  const Rect& place, const BlendGroup* group, Point first) {
     Rect seen;
     place.intersect(raster.clipPixels(), &seen);
     if (seen.isEmpty()) return partShapes(raster, place);
     if (GpuCard* card = GpuCard::of(raster.target())) {
         raster.flush();
         Rect from = seen;
-        from.offset(-place.xmin, -place.ymin);
+        from.offset(first.x - place.xmin, first.y - place.ymin);
         return card->blitSurface(picture, copy, from, {seen.xmin, seen.ymin}, group);
     }
     if (!isTransparent(picture) && seen == raster.clipPixels()) {
@@ -48,7 +48,7 @@ void blitToRaster(Player& player, const RasterTarget& picture, AcceleratedCopy& 
     }
     raster.destinationPainted = true;
     const Point corner{seen.xmin, seen.ymin};
-    seen.offset(-place.xmin, -place.ymin);
+    seen.offset(first.x - place.xmin, first.y - place.ymin);
     copyPixels(picture, *raster.target(), seen, corner,
                {.copyAlpha = false, .workers = &player.globals->workerPool()});
 }

@@ -16,10 +16,10 @@ class RasterTarget;
 
 void beginOffscreenPass(Player& player, Raster& raster, RasterTarget& target, const Rect& clip);
 
-// In the middle of a pass: paints what the raster has, and lays the picture's pixels from (0, 0) on over
+// In the middle of a pass: paints what the raster has, and lays the picture's pixels from `first` on over
 // `place`. `group`: for a graphics card, which draws the picture's copy; see RenderPass::groupOnCard().
 void blitToRaster(Player& player, const RasterTarget& picture, AcceleratedCopy& copy, Raster& raster,
-                  const Rect& place, const BlendGroup* group);
+                  const Rect& place, const BlendGroup* group, Point first = {});
 
 // For a picture that would be laid there but is outside of what is being painted. Edges painted before and
 // after one mix otherwise than those painted together, and they shall look the same whatever part they are
