@@ -39,6 +39,10 @@ void add(ChildNames& names, DisplayObject& child) {
     if (isName(child.name)) names.emplace(keyOf(child.name), &child);
 }
 
+bool isNamed(const DisplayObject& object, Ork1Atom name) {
+    return isName(object.name) && keyOf(object.name) == keyOf(name);
+}
+
 void dropReferences(const DisplayObject& leaving) {
     Ork1Object* const object = leaving.timeline->scriptObject;
     if (object && object->getDisplayObject()) static_cast<Ork1ClipObject*>(object)->timeline = nullptr;
@@ -47,22 +51,17 @@ void dropReferences(const DisplayObject& leaving) {
 // References to a clip that waits for its handlers to see it go lead to the next one of its name, as they do
 // once it has gone. Its own code gets it back when that runs.
 void takeOverReferences(const DisplayObject& next) {
-    for (DisplayObject* old = next.parent->firstChild; old && old->depth < 0; old = old->nextSibling) {
-        if (old == &next || !isLeaving(*old) || !isName(old->name) || keyOf(old->name) != keyOf(next.name))
-            continue;
-        dropReferences(*old);
-    }
+    findNamedChild(*next.parent, next.name, [&](const DisplayObject& old) {
+        if (&old != &next && isNamed(old, next.name) && isLeaving(old)) dropReferences(old);
+        return old.depth >= 0;
+    });
 }
 
 DisplayObject* successorOf(const DisplayObject& leaving) {
-    if (!leaving.parent || !isName(leaving.name) || childrenNamed(*leaving.parent, leaving.name).count < 2)
-        return nullptr;
-    for (DisplayObject* next = leaving.parent->firstChild; next; next = next->nextSibling) {
-        if (next->timeline && isName(next->name) && keyOf(next->name) == keyOf(leaving.name) &&
-            !isLeaving(*next))
-            return next;
-    }
-    return nullptr;
+    if (!leaving.parent || !isName(leaving.name)) return nullptr;
+    return findNamedChild(*leaving.parent, leaving.name, [&](const DisplayObject& next) {
+        return next.timeline && isNamed(next, leaving.name) && !isLeaving(next);
+    });
 }
 
 // Of those that a script has renamed.
@@ -142,6 +141,17 @@ NamedChildren childrenNamed(DisplayObject& container, Ork1Atom name) {
         for (DisplayObject* child = container.firstChild; child; child = child->nextSibling)
             add(names, *child);
     }
+    constexpr size_t kFew = 8;
     const auto [begin, end] = names.equal_range(keyOf(name));
-    return {size_t(std::distance(begin, end)), begin == end ? nullptr : begin->second};
+    NamedChildren named{size_t(std::distance(begin, end)), begin == end ? nullptr : begin->second, {}};
+    if (named.count < 2 || named.count > kFew) return named;
+    // By their depths, unless the second machine has added one: that stands anywhere.
+    for (auto each = begin; each != end; ++each) named.inOrder.push_back(each->second);
+    std::ranges::sort(named.inOrder, {}, &DisplayObject::depth);
+    const auto isAnywhere = [](const DisplayObject* a, const DisplayObject* b) {
+        return a->depth == b->depth || a->depth == DisplayObject::kScriptListDepth ||
+               b->depth == DisplayObject::kScriptListDepth;
+    };
+    if (std::ranges::adjacent_find(named.inOrder, isAnywhere) != named.inOrder.end()) named.inOrder.clear();
+    return named;
 }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
+#include <vector>
 
 #include "display/display_object.h"
 #include "vm1/object/ork1_atom.h"
@@ -29,10 +31,12 @@ void addToChildNames(DisplayObject& child);
 void removeFromChildNames(DisplayObject& child);
 void forgetChildNames(const DisplayObject& container);
 
-// How many children of the container have the name, the case of letters aside, and one of them.
+// How many children of the container have the name, the case of letters aside, and one of them. A few, as
+// when one leaves and the next one has come, are also told in their order.
 struct NamedChildren {
     size_t count;
     DisplayObject* any;
+    std::vector<DisplayObject*> inOrder;
 };
 NamedChildren childrenNamed(DisplayObject& container, Ork1Atom name);
 
@@ -45,6 +49,8 @@ DisplayObject* findNamedChild(DisplayObject& container, Ork1Atom name, Fits fits
         if (++steps == kNear && name.plain().tag() == Ork1Atom::kName) {
             const NamedChildren named = childrenNamed(container, name);
             if (named.count <= 1) return named.any && fits(*named.any) ? named.any : nullptr;
+            const auto found = std::ranges::find_if(named.inOrder, [&](auto* each) { return fits(*each); });
+            if (!named.inOrder.empty()) return found == named.inOrder.end() ? nullptr : *found;
         }
         if (fits(*child)) return child;
     }
