@@ -18,7 +18,10 @@
 // --- Life
 
 DisplayList::DisplayList(GC* gc)
-    : GCRootRegion(gc), actions_(std::make_unique<Ork1Actions>(gc)), actions(*actions_) {}
+    : GCRootRegion(gc),
+      actions_(std::make_unique<Ork1Actions>(gc)),
+      fieldsWithNewImages(gc),
+      actions(*actions_) {}
 
 void DisplayList::init(GC* gc) {
     assert(script_thread::isCurrent());
@@ -50,6 +53,7 @@ void DisplayList::reset(GC* gc) {
     while (actions.currentContext) popActionContext();  // of a run that was given up
     actions.makeQueues(gc);                             // a script limit has closed the old ones for good
     seekTarget = seekSavedChildren = nullptr;
+    fieldsWithNewImages.clear();
     removalsPending = false;
     instanceCounter = 0;
     createStageRoot(gc);

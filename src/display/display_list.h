@@ -8,6 +8,7 @@
 #include "display/stage_mode.h"
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
+#include "memory/collected_list.h"
 #include "memory/member.h"
 #include "memory/root_region.h"
 #include "raster/color_transform.h"
@@ -169,6 +170,8 @@ class DisplayList : public GCRootRegion {
     SafeList<TimelineThread> timelines;  // playing: the play step steps them
     SafeList<TimelineThread> soundStreamTimelines;
     SafeList<MovieThread> loadingMovies;  // in the order in which they were asked for
+
+    CollectedList<Member<DisplayObject>> fieldsWithNewImages;  // which need room in the text
 
     TrackedButton mouseButton, keyButton;
     bool keysHaveMouseButton = false;  // in movies up to version 8, until the mouse does something

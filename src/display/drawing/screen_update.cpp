@@ -10,6 +10,7 @@
 #include "memory/script_thread.h"
 #include "memory/work_scope.h"
 #include "player/calls/storage.h"
+#include "player/calls/text.h"
 #include "player/core/input.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
@@ -76,6 +77,7 @@ bool hasFocusMoved(const DisplayList& list, const RenderContext* drawnInto) {
 }  // namespace
 
 void DisplayList::flushTreeChanges() {
+    text_calls::makeRoomForImages(*player);
     const DisplayObject* const focused = player->input.focus.object;
     const RenderContext* const drawnInto = focused ? focused->renderContext : nullptr;
     // A mask that has moved may change a picture that the first walk has passed.

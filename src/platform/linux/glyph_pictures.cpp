@@ -33,6 +33,23 @@ int rowBytesOf(int width) {
     return cairo_format_stride_for_width(CAIRO_FORMAT_A8, width);
 }
 
+double pixelsOfEm(cairo_scaled_font_t* font, const cairo_matrix_t& toPixels) {
+    cairo_matrix_t size;
+    cairo_scaled_font_get_font_matrix(font, &size);
+    return size.yy * std::hypot(toPixels.xy, toPixels.yy);
+}
+
+constexpr double kSmallestFitted = 4;  // pixels of an em
+
+// Fonts fit their letters to whole pixels in height, of which tiny ones have too few: in some sizes they
+// would be mere lines, in others twice as dark.
+void leaveAsDesigned(cairo_t* cr) {
+    cairo_font_options_t* const options = cairo_font_options_create();
+    cairo_font_options_set_hint_style(options, CAIRO_HINT_STYLE_NONE);
+    cairo_set_font_options(cr, options);
+    cairo_font_options_destroy(options);
+}
+
 struct Extent {
     int left = INT32_MAX, top = INT32_MAX, right = INT32_MIN, bottom = INT32_MIN;
 };
@@ -75,6 +92,7 @@ GlyphPictures::Picture GlyphPictures::render(uint32_t glyph, double x, double y)
     const Mask measured(nothing, 1, 1, sizeof nothing);
     cairo_set_matrix(measured.cr, &placed);
     cairo_set_scaled_font(measured.cr, font_);
+    if (pixelsOfEm(font_, toPixels_) < kSmallestFitted) leaveAsDesigned(measured.cr);
     cairo_glyph_path(measured.cr, &atOrigin, 1);
     cairo_identity_matrix(measured.cr);
     double left, top, right, bottom;

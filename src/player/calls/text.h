@@ -31,6 +31,8 @@ Rect areaOfLetters(DisplayObject& field, const Rect& box);
 void forgetInlineObject(DisplayObject& field, DisplayObject& child);  // of an HTML text
 // What a field gives to the snapshot of its clip's texts. False: nothing.
 bool snapshot(DisplayObject& field, std::u16string* out);
+void makeRoomForImages(Player& player);  // in texts whose images have come; no script runs
+void announceImages(Player& player);     // to scripts, which run
 void updateBoundFields(Player& player);  // to the values of their variables, where these tell of changes
 void updateAllFields(Player& player);    // to the others, too, which may run scripts
 

@@ -215,6 +215,7 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
     PlayStep::settingsPanel,
     PlayStep::isPlaying,
     PlayStep::hasFiles,
+    PlayStep::always<text_calls::announceImages>,  // scripts may scroll to them before they are seen
     PlayStep::isDue,
     PlayStep::profile<ProfileRecord::kFrameBegin>,
     PlayStep::always<print_jobs::endIdle>,  // before scripts may ask for the next
@@ -242,6 +243,7 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
     PlayStep::always<storage_calls::serviceObjects>,
     PlayStep::always<streaming_calls::sendCalls>,
     PlayStep::loadRequests,
+    PlayStep::always<text_calls::announceImages>,
     PlayStep::mouse,
     PlayStep::clearStack,
     PlayStep::collect,

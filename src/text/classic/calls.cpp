@@ -1,9 +1,11 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <type_traits>
 #include <utility>
 
 #include "display/character_kind.h"
+#include "display/display_list.h"
 #include "foundation/digest.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
@@ -57,11 +59,9 @@ uint64_t digestOf(const TextField& field) {
         const std::optional<EmbeddedFont> font = findEmbeddedFont(field, format);  // may have come since
         addToDigest(&digest, font ? &font->character() : nullptr);
     };
-    addToDigest(&digest, std::array{field.bounds.xmin, field.bounds.xmax, field.bounds.ymin,
-                                    field.bounds.ymax, int32_t{field.autoSize}, field.scroll, field.hscroll,
-                                    field.selectionStart, field.selectionEnd,
-                                    int32_t{field.alwaysShowSelection}, int32_t{field.isEditable()}});
-    addToDigest(&digest, std::array{field.flags, field.borderColor, field.backgroundColor});
+    static_assert(std::has_unique_object_representations_v<FieldLooks>);  // or gaps would count, too
+    addToDigest<FieldLooks>(&digest, field);
+    addToDigest(&digest, field.isEditable());
     if (const TextRenderSettings* const smoothing = field.displayObject->ext->fontRenderingState.get()) {
         addToDigest(&digest, std::array{smoothing->antiAliasType, smoothing->gridFitType});
         addToDigest(&digest, std::array{smoothing->thickness, smoothing->sharpness});
@@ -157,11 +157,30 @@ void text_calls::forgetInlineObject(DisplayObject& object, DisplayObject& child)
     forgetImageClip(*TextField::of(object), child);
 }
 
+void text_calls::makeRoomForImages(Player& player) {
+    for (const Member<DisplayObject>& object : player.displayList.fieldsWithNewImages)
+        if (TextField* const field = TextField::of(*object)) validateSizeAndLayout(*field);
+}
+
+void text_calls::announceImages(Player& player) {
+    CollectedList<Member<DisplayObject>>& fields = player.displayList.fieldsWithNewImages;
+    if (fields.empty()) return;
+    makeRoomForImages(player);
+    for (uint32_t left = fields.size(); left && !fields.empty(); --left) {
+        TextField* const field = TextField::of(*fields[0]);
+        fields.removeAt(0);
+        if (!field) continue;
+        for (int32_t images = std::exchange(field->newImages, 0); images; --images) field->announceChange();
+    }
+    player.runActions(false);
+}
+
 void text_calls::updateBoundFields(Player& player) {
     updateBoundTextFields(player);
 }
 
 void text_calls::updateAllFields(Player& player) {
+    makeRoomForImages(player);
     readVariablesAnew(player);
     updateBoundTextFields(player);
 }

@@ -1,13 +1,13 @@
 #include "text/classic/inline_images.h"
 
 #include <cmath>
+#include <iterator>
+#include <utility>
 
+#include "display/display_list.h"
 #include "player/core/player.h"
 #include "text/classic/image_clips.h"
-#include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/line_geometry.h"
-#include "text/classic/lines/reflow.h"
-#include "text/classic/lines/scrolling.h"
 #include "text/classic/text_field.h"
 
 namespace {
@@ -16,8 +16,9 @@ namespace {
 void startImage(TextField& field, TextImage& image, int32_t line) {
     image.flowState = TextImage::kBeside;
     image.flowY = field.imageHeightBefore;
-    for (const TextImage* other = field.images; other && field.movieVersion() >= 9; other = other->next) {
-        if (other == &image || other->align != image.align || other->flowState == TextImage::kDone) continue;
+    for (const TextImage* other = field.openImages; other != &image && field.movieVersion() >= 9;
+         other = other->next) {
+        if (other->align != image.align || other->flowState == TextImage::kDone) continue;
         const int32_t passed =
             other->flowState == TextImage::kBeside ? field.imageHeightBefore - other->flowY : 0;
         image.flowY = toLayoutUnits(double(image.flowY) + imageBox(field, *other).y - passed);
@@ -76,7 +77,7 @@ void beginImageFlow(TextField& field) {
     field.imageMargins.clear();
     field.imageCharsBefore = field.imageHeightBefore = 0;
     for (TextImage* image = field.images; image; image = image->next) image->flowState = TextImage::kDone;
-    TextImage* first = field.images;
+    TextImage* first = field.openImages = field.images;
     if (first->anchor > 0) return;
     startImage(field, *first, 0);
     if (first->height != 0) makeRoom(field, *first, 0);
@@ -87,8 +88,8 @@ void flowImages(TextField& field, int32_t line) {
     const int32_t y = toLayoutUnits(field.imageHeightBefore + computeLineMetrics(field, line).height);
     field.imageCharsBefore = end;
     field.imageHeightBefore = y;
-    for (TextImage* image = field.images; image; image = image->next) {
-        if (image->anchor > start && image->anchor <= end) startImage(field, *image, line + 1);
+    for (TextImage* image = field.openImages; image && image->anchor <= end; image = image->next) {
+        if (image->anchor > start) startImage(field, *image, line + 1);
         if (image->flowState == TextImage::kWaiting && image->flowY <= y)
             image->flowState = TextImage::kBeside;
         if (image->flowState != TextImage::kBeside) continue;
@@ -98,6 +99,10 @@ void flowImages(TextField& field, int32_t line) {
             makeRoom(field, *image, line + 1);
         }
     }
+    const auto hasEnded = [end](const TextImage& image) {
+        return image.anchor <= end && image.flowState == TextImage::kDone;
+    };
+    while (field.openImages && hasEnded(*field.openImages)) field.openImages = field.openImages->next;
 }
 
 void layoutImages(TextField& field) {
@@ -107,22 +112,33 @@ void layoutImages(TextField& field) {
     for (TextImage* image = field.images; image; image = image->next) {
         if (image->anchor <= lastStart) continue;
         image->flowY = below;
-        for (const TextImage* other = field.images; other && field.movieVersion() >= 9; other = other->next) {
-            if (other != image && other->flowState == TextImage::kBeside && other->align == image->align)
+        for (const TextImage* other = field.openImages;
+             other && other->anchor <= lastStart && field.movieVersion() >= 9; other = other->next) {
+            if (other->flowState == TextImage::kBeside && other->align == image->align)
                 image->flowY = other->flowY + imageBox(field, *other).y;
         }
     }
     placeImages(field);
 }
 
+bool haveImagesEnded(const TextField& field, int32_t line) {
+    if (!field.images) return true;
+    if (field.imagesCame || field.openImages || std::ssize(field.imageMargins) > line) return false;
+    const int32_t start = field.lineStart(line);
+    const TextImage* image = field.images;
+    while (image && image->anchor < start) image = image->next;
+    return !image;
+}
+
+static void placeImage(TextField& field, TextImage& image, int32_t heightAbove) {
+    const bool sized = !image.loadByUrl || image.loaded || (image.width && image.height);
+    if (image.clip && sized) moveImage(field, image, imageX(field, image), imageY(field, image, heightAbove));
+}
+
 void placeImages(TextField& field) {
     if (!field.images) return;
     const int32_t heightAbove = heightOfLines(field, field.scroll);
-    for (TextImage* image = field.images; image; image = image->next) {
-        const bool sized = !image->loadByUrl || image->loaded || (image->width && image->height);
-        if (image->clip && sized)
-            moveImage(field, *image, imageX(field, *image), imageY(field, *image, heightAbove));
-    }
+    for (TextImage* image = field.images; image; image = image->next) placeImage(field, *image, heightAbove);
 }
 
 // --- Coming and going
@@ -156,17 +172,14 @@ void onImageLoaded(TextField& field, DisplayObject& clip, int32_t width, int32_t
     if (!image || !field.displayObject) return;
     image->clip = &clip;
     image->loaded = true;
-    if (image->width && image->height) {
-        fitLoadedImage(field, *image, width, height);
-        return placeImages(field);
+    const bool hasSize = image->width && image->height;
+    if (!hasSize) {
+        image->width = width;
+        image->height = height;
     }
-
-    image->width = width;
-    image->height = height;
-    relayoutText(field);
-    updateLayout(field);
     fitLoadedImage(field, *image, width, height);
-    field.reported.maxScroll = getMaxScroll(field);
+    if (hasSize) return placeImage(field, *image, heightOfLines(field, field.scroll));
+    field.imagesCame = true;
+    if (!field.newImages++) field.player.displayList.fieldsWithNewImages.add(field.displayObject.get());
     field.displayObject->invalidate();
-    field.announceChange();
 }

@@ -25,6 +25,7 @@ void TextContent::insertLine(int32_t index) {
 
 void TextContent::removeLines(int32_t first, int32_t last) {
     if (last < first) return;
+    ++editCount_;
     for (int32_t i = first; i <= last; ++i) textLength_ -= line(i).cellCount();
     moveGapTo(last + 1);
     front_.resize(first);
@@ -32,6 +33,7 @@ void TextContent::removeLines(int32_t first, int32_t last) {
 
 void TextContent::insertCells(TextPosition at, TextCells cells, bool overwrite) {
     if (cells.empty()) return;
+    ++editCount_;
     TextLine& into = line(at.line);
     const int32_t before = into.cellCount(), offset = std::clamp(at.offset, 0, before);
     // The line's hard break is never overwritten: two paragraphs would become one.
@@ -46,6 +48,7 @@ void TextContent::insertCells(TextPosition at, TextCells cells, bool overwrite) 
 void TextContent::removeCells(TextPosition at, int32_t count) {
     TextLine& from = line(at.line);
     if (at.offset < 0 || at.offset >= from.cellCount() || count < 1) return;
+    ++editCount_;
     count = std::min(count, from.cellCount() - at.offset);
     from.cells.erase(from.cells.begin() + at.offset, from.cells.begin() + at.offset + count);
     trim(from.cells);

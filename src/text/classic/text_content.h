@@ -32,6 +32,7 @@ class TextContent {
     TextContent() { insertLine(0); }
 
     int32_t textLength() const { return textLength_; }
+    uint32_t editCount() const { return editCount_; }  // a copy of the text holds until it changes
     int32_t lineCount() const { return static_cast<int32_t>(front_.size() + back_.size()); }
     TextLine& line(int32_t index) { return lineAt(index); }
     const TextLine& line(int32_t index) const { return lineAt(index); }
@@ -89,4 +90,5 @@ class TextContent {
     // joins line after line, and must not move all that follow each time.
     std::vector<std::unique_ptr<TextLine>> front_, back_;
     int32_t textLength_ = 0;
+    uint32_t editCount_ = 0;
 };

@@ -11,9 +11,9 @@
 #include "text/classic/field_definition.h"
 
 TextField::TextField(DisplayObject& object)
-    : player(object.player()),
+    : FieldLooks{object.character->shapeBounds},
+      player(object.player()),
       displayObject(&object),
-      bounds(object.character->shapeBounds),
       textRect(bounds),
       linkWriters(player.gc),
       movieVersion_(getMovieVersion(object.character->movie)) {

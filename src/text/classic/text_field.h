@@ -27,6 +27,21 @@ class TextStyleSheetRef : public GCFinalizable {
     virtual const ScriptTextFormat* getStyle(const char* selector) = 0;  // null: it has none
 };
 
+// How a field is drawn, apart from its text, its formats and its images. All of it tells whether the last
+// picture still holds: what is drawn and lies elsewhere would not show when scripts change it. It has no gaps
+// between its members, so a switch is one of the `flags`.
+struct FieldLooks {
+    enum AutoSize { kFixedSize = 0, kSizeFromLeft = 1, kSizeFromCenter = 2, kSizeFromRight = 3 };
+
+    Rect bounds{0, 0, 0, 0};  // twips
+    uint32_t flags = 0;       // see TextField::Flag
+    uint32_t borderColor = 0xFF000000, backgroundColor = 0xFFFFFFFF;
+    AutoSize autoSize = kFixedSize;
+    int32_t scroll = 0;                            // the first line that is shown
+    int32_t hscroll = 0;                           // layout units
+    int32_t selectionStart = 0, selectionEnd = 0;  // the anchor, and where the caret is
+};
+
 // The state of one classic text field. What is done with it stands beside it, a topic in each file: reflow.h
 // keeps the lines right, line_geometry.h says where they are, field_drawing.h shows them, and so on.
 //
@@ -35,7 +50,7 @@ class TextStyleSheetRef : public GCFinalizable {
 // Layout units: with embedded fonts the field is laid out in its own twips, with the device's fonts in pixels
 // of its movie. Whatever size it is shown in, its lines stay the same: only painting, and looking for what
 // lies under the mouse, know where it is. The layout holds only after validateLayout().
-class TextField final : public GCFinalizable, public TextContent {
+class TextField final : public GCFinalizable, public TextContent, public FieldLooks {
   public:
     // The low 16 bits are those of the definition.
     enum Flag : uint32_t {
@@ -59,7 +74,6 @@ class TextField final : public GCFinalizable, public TextContent {
         kUseRichTextClipboard = 0x100000,
         kBackground = 0x200000,
     };
-    enum AutoSize { kFixedSize = 0, kSizeFromLeft = 1, kSizeFromCenter = 2, kSizeFromRight = 3 };
 
     static constexpr int32_t kGutter = 40;  // twips between `bounds` and the text
 
@@ -89,14 +103,12 @@ class TextField final : public GCFinalizable, public TextContent {
 
     Player& player;
     Member<DisplayObject> displayObject;  // null: it measures, or its object is gone
-    uint32_t flags = 0;
-    bool changed = false;  // text, selection or scrolling, since it was last drawn
-    // Of the text that the last picture shows; 0: unknown. Whoever walks through the tree for a picture
-    // elsewhere puts it back.
+    bool changed = false;                 // text, selection or scrolling, since it was last drawn
+    // Of the text and looks that the last picture shows; 0: unknown. Whoever walks through the tree for a
+    // picture elsewhere puts it back.
     uint64_t shownText = 0;
 
     // --- Place and layout
-    Rect bounds{0, 0, 0, 0};                   // twips
     bool boundsChanged = true;                 // since the last layout
     Rect textRect{0, 0, 0, 0};                 // layout units
     Matrix deviceMatrix, inverseDeviceMatrix;  // from twips to layout pixels, and back; for device fonts
@@ -105,7 +117,6 @@ class TextField final : public GCFinalizable, public TextContent {
     // The lines are just those that setting the text has given: paragraphs that the next text begins with
     // keep theirs.
     bool isAsSet = false;
-    AutoSize autoSize = kFixedSize;
     bool autoSizeValid = false;
     LineTotals<int32_t> widths, margins;
     LineTotals<double> heights;
@@ -120,12 +131,7 @@ class TextField final : public GCFinalizable, public TextContent {
         bool onLeft = false, onRight = false;
     } cachedCuts;  // where lines go on beyond the text's area
 
-    // --- Looks
-    uint32_t borderColor = 0xFF000000, backgroundColor = 0xFFFFFFFF;
-
     // --- Scrolling
-    int32_t scroll = 0;   // the first line that is shown
-    int32_t hscroll = 0;  // layout units
     bool mouseWheelEnabled = true;
     struct ScrollState {
         int32_t scroll = 0, maxScroll = 0, hscroll = 0, maxHScroll = 0;
@@ -140,9 +146,11 @@ class TextField final : public GCFinalizable, public TextContent {
     };
     std::vector<ImageMargins> imageMargins;               // by line; those behind the last have none
     int32_t imageCharsBefore = 0, imageHeightBefore = 0;  // of the lines that a layout has finished
+    Member<TextImage> openImages;                         // the first of those that have not ended above them
+    int32_t newImages = 0;                                // of which scripts have not heard
+    bool imagesCame = false;                              // since the last layout, and need room
 
     // --- Selection and caret
-    int32_t selectionStart = 0, selectionEnd = 0;  // the anchor, and where the caret is
     bool caretEndsLine = false;  // it stands behind a wrapped line, not before what follows in the next one
     int32_t savedSelectionStart = 0, savedSelectionEnd = 0;  // for when the focus comes back
     bool alwaysShowSelection = false;
@@ -169,6 +177,10 @@ class TextField final : public GCFinalizable, public TextContent {
     AtomMember1 variableValue = Ork1Atom::undefined();   // as it was last stored
     bool variableChanged = false;                        // and is not shown yet
     CollectedList<Member<SecurityContext>> linkWriters;  // other movies; see LinkWriters
+    struct {
+        AtomMember1 text = Ork1Atom::undefined();  // as a script of the first machine has read it last
+        uint32_t edit = 0;                         // the editCount() for which it holds
+    } readText;
     bool condenseWhite = false;
     bool insideHtmlReader = false;
 

@@ -35,19 +35,15 @@ LineAt findVisibleLine(TextField& field, double y) {
     }
 }
 
-double placeX(TextField& field, int32_t line, int32_t offset, double letterScale) {
-    return getCharX(field, line, offset) + letterShift(field, line, offset, letterScale);
-}
-
 // The first place of the caret that does not lie left of x; behind the last one when all do. Parts of a
 // letter with marks, or of an emoji, may be wider than the whole.
-int32_t firstPlaceFrom(TextField& field, int32_t line, double x, double letterScale = 1) {
+int32_t firstPlaceFrom(TextField& field, int32_t line, double x, LetterSize size = LetterSize::kAsLaidOut) {
     const TextCells cells = field.line(line).cells;
     int32_t low = 0, high = field.lineLength(line) + 1;
     while (low < high) {
         int32_t middle = low + (high - low) / 2;
         while (!takesCaret(field, cells, middle)) --middle;
-        if (placeX(field, line, middle, letterScale) >= x) {
+        if (getSeenX(field, line, middle, size) >= x) {
             high = middle;
         } else {
             do ++middle;
@@ -64,18 +60,51 @@ int32_t placeBefore(const TextField& field, int32_t line, int32_t offset) {
     return std::max(offset, 0);
 }
 
+// How a field lies on the surface that it is drawn into.
+struct FieldOnSurface {
+    explicit FieldOnSurface(DisplayObject& object) : raster(object.targetRaster()) {
+        DrawContext context;
+        if (object.has3DTransform()) {
+            object.stageWalk(&context);
+        } else {
+            object.concatenatedTransform(&context);
+            object.enterPicture(&context);
+            const DisplayObject* plane = object.parent;
+            while (plane && !plane->has3DTransform()) plane = plane->parent;
+            if (plane) raster = &plane->ext->bitmapCache->raster;
+        }
+        toSubpixels = context.matrix;
+    }
+    LetterSize letterSize(const TextField& field) const {
+        if (!raster) return LetterSize::kAsLaidOut;
+        return field.hasFlag(TextField::kUseOutlines) ? sizeOfOutlines(toSubpixels, raster->scale())
+                                                      : layoutPlace().letterSize();
+    }
+    SurfacePlace layoutPlace() const {  // in device fonts
+        Matrix toPixels = toSubpixels;
+        if (raster && raster->client) raster->unscaleMatrix(toSubpixels, &toPixels);
+        return SurfacePlace(toPixels);
+    }
+
+    const Raster* raster;  // null: it has none yet
+    Matrix toSubpixels;    // from the field's twips
+};
+
 // Of the shown lines, scrolled.
 struct Place {
     Place(TextField& field, FloatPoint point) {
         const Rect& area = field.textRect;
         row = findVisibleLine(field, std::clamp<double>(point.y, area.ymin, area.ymax));
         x = std::clamp<double>(point.x, area.xmin, area.xmax) + scrolledBy(field, row.line);
-        behind = firstPlaceFrom(field, row.line, x);
+        if (field.displayObject) size = FieldOnSurface(*field.displayObject).letterSize(field);
+        const bool isReordered = size != LetterSize::kAsLaidOut && !reorderedRuns(field, row.line).empty();
+        behind = firstPlaceFrom(field, row.line, x, isReordered ? LetterSize::kAsLaidOut : size);
         isOnCharacter = behind >= 1 && behind <= field.lineLength(row.line);
         before = isOnCharacter ? placeBefore(field, row.line, behind) : behind;
     }
 
     double x;
+    LetterSize size = LetterSize::kAsLaidOut;  // of the letters, as the user sees them
     LineAt row;
     int32_t before, behind;  // the offsets around the character
     bool isOnCharacter;
@@ -96,52 +125,6 @@ std::optional<Point> scriptPoint(TextField& field, double x, double y) {
     return field.textRect.containsPoint(point) ? std::optional(point) : std::nullopt;
 }
 
-// How a field lies on the surface that it is drawn into.
-struct FieldOnSurface {
-    explicit FieldOnSurface(DisplayObject& object) : raster(object.targetRaster()) {
-        DrawContext context;
-        if (object.has3DTransform()) {
-            object.stageWalk(&context);
-        } else {
-            object.concatenatedTransform(&context);
-            object.enterPicture(&context);
-            const DisplayObject* plane = object.parent;
-            while (plane && !plane->has3DTransform()) plane = plane->parent;
-            if (plane) raster = &plane->ext->bitmapCache->raster;
-        }
-        toSubpixels = context.matrix;
-    }
-    double letterScale(const TextField& field) const {
-        if (!raster) return 1;
-        return field.hasFlag(TextField::kUseOutlines) ? scaleOfOutlines(toSubpixels, raster->scale())
-                                                      : layoutPlace().scaleY;
-    }
-    SurfacePlace layoutPlace() const {  // in device fonts
-        Matrix toPixels = toSubpixels;
-        if (raster && raster->client) raster->unscaleMatrix(toSubpixels, &toPixels);
-        return SurfacePlace(toPixels);
-    }
-
-    const Raster* raster;  // null: it has none yet
-    Matrix toSubpixels;    // from the field's twips
-};
-
-// The same place among the letters, where these are laid out.
-FloatPoint toLayout(TextField& field, FloatPoint shown, double letterScale) {
-    if (letterScale == 1 || !isInText(field, shown)) return shown;
-    const int32_t line = findVisibleLine(field, shown.y).line;
-    if (!reorderedRuns(field, line).empty()) return shown;
-    const double scrolled = scrolledBy(field, line), x = shown.x + scrolled;
-    const int32_t behind = firstPlaceFrom(field, line, x, letterScale);
-    if (behind < 1 || behind > field.lineLength(line)) return shown;
-    const int32_t before = placeBefore(field, line, behind);
-    const double left = placeX(field, line, before, letterScale),
-                 right = placeX(field, line, behind, letterScale), start = getCharX(field, line, before);
-    if (right <= left) return shown;
-    const double part = (x - left) / (right - left);
-    return {float(start + part * (getCharX(field, line, behind) - start) - scrolled), shown.y};
-}
-
 }  // namespace
 
 FloatPoint pointInField(TextField& field, Point windowPixels) {
@@ -153,14 +136,12 @@ FloatPoint pointInField(TextField& field, Point windowPixels) {
     object->stagePointToObjectPixels(&point);
     const FieldOnSurface surface(*object);
     // Not to whole pixels of the layout: that may have several of the screen's.
-    const double letterScale = surface.letterScale(field);
-    if (!field.hasFlag(TextField::kUseOutlines))
-        return toLayout(field, surface.layoutPlace().back(point.x, point.y), letterScale);
+    if (!field.hasFlag(TextField::kUseOutlines)) return surface.layoutPlace().back(point.x, point.y);
     if (surface.raster) surface.raster->scalePointToSubpixels(&point);
     Matrix toTwips;
     surface.toSubpixels.invert(&toTwips);
     toTwips.transformPoint(point, &point);
-    return toLayout(field, {float(point.x), float(point.y)}, letterScale);
+    return {float(point.x), float(point.y)};
 }
 
 text_calls::CaretPlace caretInWindow(TextField& field) {
@@ -170,8 +151,9 @@ text_calls::CaretPlace caretInWindow(TextField& field) {
     const auto [line, offset] = caretPosition(field);
     const LineMetrics& metrics = computeLineMetrics(field, line);
     const Rect& area = field.textRect;
-    const int32_t x = std::clamp(toLayoutUnits(getCaretX(field, line, offset) - scrolledBy(field, line)),
-                                 area.xmin, area.xmax);
+    const FieldOnSurface surface(*object);
+    const double caretX = getCaretX(field, line, offset, surface.letterSize(field));
+    const int32_t x = std::clamp(toLayoutUnits(caretX - scrolledBy(field, line)), area.xmin, area.xmax);
     const int32_t top = area.ymin + heightOfLines(field, line) - heightOfLines(field, field.scroll);
     const int32_t height = toLayoutUnits(metrics.ascent + metrics.descent);
     const bool isSeen =
@@ -180,7 +162,6 @@ text_calls::CaretPlace caretInWindow(TextField& field) {
     const int32_t bottom = y + height;
     Point corner;  // of the window, in the object's picture
     object->stagePointToObjectPixels(&corner);
-    const FieldOnSurface surface(*object);
     const auto inWindow = [&](Rect box) {
         if (!field.hasFlag(TextField::kUseOutlines)) {
             box = surface.layoutPlace()(box);
@@ -202,24 +183,25 @@ bool isInText(const TextField& field, FloatPoint point) {
 }
 
 // A letter with its marks has a place before and one behind it.
-static int32_t nearestCaretPlace(TextField& field, int32_t line, int32_t offset, double x) {
+static int32_t nearestCaretPlace(TextField& field, int32_t line, int32_t offset, double x, LetterSize size) {
     const TextCells cells = field.line(line).cells;
     int32_t begin = offset, end = offset;
     while (!takesCaret(field, cells, begin)) --begin;
     while (!takesCaret(field, cells, end)) ++end;
     if (begin == end) return offset;
-    const double toBegin = std::abs(getCaretX(field, line, begin) - x);
-    return toBegin <= std::abs(getCaretX(field, line, end) - x) ? begin : end;
+    const double toBegin = std::abs(getCaretX(field, line, begin, size) - x);
+    return toBegin <= std::abs(getCaretX(field, line, end, size) - x) ? begin : end;
 }
 
 TextPosition caretPositionAt(TextField& field, FloatPoint point) {
     const Place place(field, point);
     const int32_t line = place.row.line;
-    if (const std::optional<int32_t> offset = reorderedCaretAt(field, line, place.x))
-        return {line, nearestCaretPlace(field, line, *offset, place.x)};
+    if (const std::optional<int32_t> offset = reorderedCaretAt(field, line, place.x, place.size))
+        return {line, nearestCaretPlace(field, line, *offset, place.x, place.size)};
     const bool nearerToItsStart =
-        place.isOnCharacter &&
-        place.x < (getCharX(field, line, place.before) + getCharX(field, line, place.behind)) / 2;
+        place.isOnCharacter && place.x < (getSeenX(field, line, place.before, place.size) +
+                                          getSeenX(field, line, place.behind, place.size)) /
+                                             2;
     return {line, std::min(nearerToItsStart ? place.before : place.behind, field.lineLength(line))};
 }
 
@@ -228,7 +210,7 @@ std::optional<TextPosition> characterPositionAt(TextField& field, FloatPoint poi
     if (!place.row.isHit) return {};
     const int32_t line = place.row.line;
     if (place.isOnCharacter) {
-        if (const std::optional<SeenPart> letter = reorderedLetterAt(field, line, place.x))
+        if (const std::optional<SeenPart> letter = reorderedLetterAt(field, line, place.x, place.size))
             return TextPosition{line, letter->begin};
     }
     return TextPosition{line, std::min(place.before, field.lineLength(line))};

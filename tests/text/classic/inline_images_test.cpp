@@ -1,11 +1,17 @@
 #include "text/classic/inline_images.h"
 
+#include <iterator>
+#include <random>
+#include <vector>
+
 #include "tests/text/classic/field_test.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/image_clips.h"
 #include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/script_properties.h"
 #include "text/classic/text_insertion.h"
 
 namespace {
@@ -136,8 +142,48 @@ TEST_F(InlineImagesTest, LoadedContentTakesOrGivesTheSize) {
     EXPECT_EQ(sized.clip->yScale, 25);
     EXPECT_EQ(getCharX(f, 0, 0), 40);
     onImageLoaded(f, *free.clip, 30, 60);
-    EXPECT_EQ(getCharX(f, 0, 0), 40 + 34 * 20);
     EXPECT_EQ(updateLayout(f).ymax, 64 * 20);
+    EXPECT_EQ(getCharX(f, 0, 0), 40 + 34 * 20);
+}
+
+// Only the lines that a change concerns are broken anew, and the pictures keep their room and their places.
+TEST_F(InlineImagesTest, EditedTextIsLaidOutAsIfAllOfItWere) {
+    std::minstd_rand random;
+    const auto pick = [&](int below) { return int(random() % unsigned(below)); };
+    for (int round = 0; round < 60; ++round) {
+        TextField& f = start(8 + round % 3);
+        f.setAutoSize(TextField::AutoSize(pick(4)));
+        std::u16string text;
+        for (int words = pick(60); words > 0; --words) text += pick(5) ? u"word " : u"a\n";
+        for (int images = pick(4), at = 0; images > 0 && at < std::ssize(text);
+             --images, at += 1 + pick(90)) {
+            TextImage& image = add("pic", at, TextImage::Align(pick(2)));
+            if (pick(3)) image.width = image.height = 1 + pick(60);
+        }
+        append(text);
+        relayoutText(f);
+        const auto looks = [&] {
+            std::vector<int64_t> all{getTextHeight(f), updateLayout(f).ymax};
+            for (int32_t i = 0; i < f.lineCount(); ++i) all.push_back(int64_t(getCharX(f, i, 0)));
+            for (const TextImage* image = f.images; image; image = image->next)
+                all.insert(all.end(), {image->flowY, image->clip->matrix.tx, image->clip->matrix.ty});
+            return all;
+        };
+        for (int step = 0; step < 20; ++step) {
+            const int32_t at = pick(f.textLength() + 1);
+            setSelection(f, pick(2) ? f.textLength() : at, pick(2) ? f.textLength() : at, kNoScroll);
+            pick(4) ? void(insertText(f, pick(3) ? u"more words \n" : u"x"))
+                    : deleteText(f, at, at + pick(20));
+            validateSizeAndLayout(f);
+            showChange(f);
+            const std::u16string broken = lines();
+            const std::vector<int64_t> before = looks();
+            relayoutText(f);
+            validateSizeAndLayout(f);
+            ASSERT_TRUE(broken == lines()) << round << " " << step;
+            ASSERT_EQ(before, looks()) << round << " " << step;
+        }
+    }
 }
 
 }  // namespace

@@ -2,11 +2,16 @@
 
 #include <cstdint>
 
+#include "foundation/geometry/point.h"
+
 struct FontCharacter;
 class TextField;
 
 // Glyphs that are fitted to whole pixels change their width and their place, and a field's letters are laid
 // out with that, as they are fitted where nothing is enlarged.
+
+// Twips. A word in smaller letters would be up to a quarter wider than its font has it.
+constexpr int32_t kSmallestFitted = 8 * kTwipsPerPixel;
 
 bool areLettersFitted(const TextField& field);  // those that are aligned to the left
 

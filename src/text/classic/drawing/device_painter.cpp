@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "bitmap/data/pixel.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "raster/raster.h"
@@ -37,7 +38,7 @@ class DevicePainter final : public FieldPainter {
     void drawLine(const Area& line, uint32_t color) override {
         picture_.drawLine(place_(line.left, line.top), place_(line.right, line.bottom), color);
     }
-    double letterScale() const override { return place_.scaleY; }
+    LetterSize letterSize() const override { return place_.letterSize(); }
     void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
         drawDeviceText(field_, picture_, run, {place_, x, baseline}, color);
     }
@@ -47,11 +48,22 @@ class DevicePainter final : public FieldPainter {
         drawDeviceText(field_, picture_, run, {place_, x, baseline}, color, &seen);
     }
     bool finish() override {
-        picture_.finish(context_);
+        picture_.finish(context_, ground());
         return true;
     }
 
   private:
+    bool isScaledWithWindow() const {
+        return context_.matrix.keepsRest && context_.matrix.isPositiveScaleOnly();
+    }
+    // The box ends with whole pixels, and a shape that touches it may not: below it the exact one fills what
+    // is left between them. A translucent one would be seen through it.
+    std::optional<DevicePicture::Ground> ground() const {
+        const bool isFaded = alphaOf(context_.colorTransform.applyToColor(kOpaque)) != 255;
+        const bool isPlain = field_.hasFlag(TextField::kBackground) && !field_.hasFlag(TextField::kBorder);
+        if (!isPlain || isFaded || !isScaledWithWindow()) return {};
+        return DevicePicture::Ground{field_.bounds, field_.backgroundColor};
+    }
     Rect placed(const Area& area) const {
         const Point from = place_(area.left, area.top), to = place_(area.right, area.bottom);
         return {from.x, to.x, from.y, to.y};
@@ -59,7 +71,7 @@ class DevicePainter final : public FieldPainter {
     Rect box() const {
         Rect pixels;
         const Matrix& toSubpixels = context_.matrix;
-        if (!toSubpixels.keepsRest || !toSubpixels.isPositiveScaleOnly()) {
+        if (!isScaledWithWindow()) {
             toSurface_.transformRect(field_.bounds, &pixels);
             return pixels;
         }

@@ -5,18 +5,18 @@
 #include <cstring>
 #include <utility>
 
+#include "bitmap/data/pixel.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/outline_drawing.h"
 #include "platform/host/canvas.h"
 #include "player/core/player.h"
+#include "player/movie/shape_reader.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/raster.h"
 #include "text/classic/drawing/device_outlines.h"
 
 namespace {
-
-constexpr uint32_t kOpaque = 0xFF000000;
 
 host::Box boxOf(const Rect& rect) {
     return {rect.xmin, rect.ymin, rect.width(), rect.height()};
@@ -184,7 +184,7 @@ bool DevicePicture::isOutline() const {
     return object_.hasFlag(DisplayObject::kTransientCache);
 }
 
-void DevicePicture::finish(const DrawContext& context) {
+void DevicePicture::finish(const DrawContext& context, const std::optional<Ground>& ground) {
     if (outlines_) {
         if (isOutline()) {
             *outlines_ = DeviceOutlines();
@@ -201,6 +201,12 @@ void DevicePicture::finish(const DrawContext& context) {
     toSubpixels.ty = area_.ymin * scale;
 
     OutlineDrawing drawing(object_, context, nullptr);
+    if (ground && !isOutline()) {
+        ShapeFill paint;
+        paint.color = ground->color | kOpaque;
+        drawing.setFills(drawing.newFill(paint), nullptr);
+        drawing.addRect(ground->box);
+    }
     drawing.setMatrix(toSubpixels);
     FillColorRecord* fill = drawing.newFill();
     if (pixels_) {

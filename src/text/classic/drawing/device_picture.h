@@ -59,7 +59,13 @@ class DevicePicture {
     void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
                     const std::array<double, 6>& toSurface, const Rect* part = nullptr);
 
-    void finish(const DrawContext& context);
+    // An opaque box below all else, in the object's own units. It is painted as a shape: its sides lie where
+    // they are, also between two pixels.
+    struct Ground {
+        Rect box;
+        uint32_t color;
+    };
+    void finish(const DrawContext& context, const std::optional<Ground>& ground = {});
 
   private:
     // As a mask the object lets through what lies in all of the text; the same area is hit. Masks may be

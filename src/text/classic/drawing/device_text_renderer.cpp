@@ -1,13 +1,16 @@
 #include "text/classic/drawing/device_text_renderer.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "bitmap/data/pixel.h"
 #include "fonts/device_font.h"
 #include "foundation/numbers.h"
 #include "text/classic/drawing/device_picture.h"
 #include "text/classic/drawing/surface_place.h"
 #include "text/classic/field_definition.h"
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/seen_letters.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_measuring.h"
@@ -48,12 +51,18 @@ int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format) 
 
 constexpr int32_t kFirstReadable = 5;  // pixels
 
-// What is too small to be read waits for being enlarged, and whole pixels are too coarse for it. A mere gap
-// is meant to be so small.
+// Letters stand on whole pixels, which is too coarse wherever those of the layout are not the surface's. So
+// many times as large their places are exact enough.
+constexpr int32_t kFiner = 16;
+
+DeviceFont finer(const DeviceFont& font) {
+    return {font.id, font.size * kFiner, font.style};
+}
+
+// What is too small to be read waits for being enlarged. A mere gap is meant to be so small.
 double layoutWidth(const DeviceFont& font, std::u16string_view text) {
-    constexpr int32_t kFiner = 16;
     if (font.size >= kFirstReadable || text.find_first_not_of(u' ') == text.npos) return font.measure(text);
-    return double(DeviceFont{font.id, font.size * kFiner, font.style}.measure(text)) / kFiner;
+    return double(finer(font).measure(text)) / kFiner;
 }
 
 }  // namespace
@@ -68,13 +77,6 @@ FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format) {
 double measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells) {
     return layoutWidth(fontOf(field, format), unicodeOf(field, format, cells)) +
            double(letterSpacingOf(field, format)) * double(cells.size());
-}
-
-// The cells of older movies are bytes, and a letter may have two.
-std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFormatRecord& format,
-                                                       TextCells cells) {
-    if (field.movieVersion() < kFirstWithUnicode) return {};
-    return fontOf(field, format).reorderedLetters(codesOf(cells), letterSpacingOf(field, format));
 }
 
 namespace {
@@ -93,62 +95,82 @@ std::u16string_view wordFrom(std::u16string_view text, size_t begin) {
     return text.substr(begin, std::min(text.find(u' ', begin), text.size() - 1) + 1 - begin);
 }
 
-// Of text in one format, as it is laid out and as it is shown: `scale` times as large.
+// Text of one format, as it is laid out and as its letters are set where that is shown. In pixels of the
+// layout.
 class TwoWidths {
   public:
-    TwoWidths(TextField& field, TextFormatRecord& format, double scale)
+    TwoWidths(TextField& field, TextFormatRecord& format, LetterSize size)
         : laidOut_(fontOf(field, format)),
-          shown_(laidOut_),
-          spacing_(letterSpacingOf(field, format)),
-          scale_(scale) {
-        if (scale != 1) shown_.size = std::max(roundToInt(laidOut_.size * scale), 1);
-    }
+          set_(size == LetterSize::kAsLaidOut ? laidOut_ : finer(laidOut_)),
+          parts_(size == LetterSize::kAsLaidOut ? 1 : kFiner),
+          spacing_(letterSpacingOf(field, format)) {}
 
-    const DeviceFont& font() const { return shown_; }
-    int32_t spacing() const { return roundToInt(spacing_ * scale_); }
-    double shown(std::u16string_view text) const {
-        return shown_.measure(text) + double(spacing()) * double(text.size());
+    double set(std::u16string_view text) const {
+        return double(set_.measure(text)) / parts_ + double(spacing_) * double(text.size());
     }
     double wanted(std::u16string_view text) const {
-        return (layoutWidth(laidOut_, text) + double(spacing_) * double(text.size())) * scale_;
+        return layoutWidth(laidOut_, text) + double(spacing_) * double(text.size());
     }
-    double stretch(std::u16string_view word) const {
-        const double width = shown(word), room = wanted(word);
-        return width > 0 && room > 0 ? room / width : 1;
+    static double stretch(double set, double wanted) { return set > 0 && wanted > 0 ? wanted / set : 1; }
+    double stretch(std::u16string_view word) const { return stretch(set(word), wanted(word)); }
+
+    std::vector<host::PlacedGlyph> layOut(std::u16string_view text) const {
+        std::vector<host::PlacedGlyph> glyphs = set_.layOut(text, spacing_ * parts_);
+        for (host::PlacedGlyph& glyph : glyphs) {
+            glyph.x /= float(parts_);
+            glyph.y /= float(parts_);
+        }
+        return glyphs;
+    }
+    std::vector<SeenPart> reorderedLetters(std::u16string_view text) const {
+        std::vector<SeenPart> letters;
+        for (const auto& [begin, end, left, right, runsLeft] : set_.reorderedLetters(text, spacing_ * parts_))
+            letters.push_back({begin, end, double(left) / parts_, double(right) / parts_, runsLeft});
+        return letters;
     }
 
   private:
-    const DeviceFont laidOut_;
-    DeviceFont shown_;
+    const DeviceFont laidOut_, set_;
+    const int32_t parts_;  // of a pixel
     const int32_t spacing_;
-    const double scale_;
 };
 
 // The letters of `run` stand as if all of the run around it were drawn.
-std::vector<host::PlacedGlyph> letterPlaces(TextField& field, const ShownRun& run, const TwoWidths& widths) {
+std::vector<host::PlacedGlyph> letterPlaces(TextField& field, const ShownRun& run,
+                                            const SurfacePlace& place) {
+    const TwoWidths widths(field, run.format, place.letterSize());
     const std::u16string text = unicodeOf(field, run.format, run.whole),
                          before = unicodeOf(field, run.format, run.before());
-    std::vector<host::PlacedGlyph> glyphs =
-        widths.font().layOut(unicodeOf(field, run.format, run.cells), widths.spacing());
+    std::vector<host::PlacedGlyph> glyphs = widths.layOut(unicodeOf(field, run.format, run.cells));
     const bool byWords = hasWords(text);
-    double from = -widths.shown(before), to = -widths.wanted(before);
+    double from = -widths.set(before), to = -widths.wanted(before);
     auto glyph = glyphs.begin();
     for (size_t end = 0; end < text.size();) {
         const std::u16string_view word = byWords ? wordFrom(text, end) : text;
-        const double stretch = widths.stretch(word);
+        const double width = widths.set(word), wanted = widths.wanted(word),
+                     stretch = TwoWidths::stretch(width, wanted);
         end += word.size();
-        for (; glyph != glyphs.end() && size_t(glyph->at) + before.size() < end; ++glyph)
-            glyph->x = float(to + (double(glyph->x) - from) * stretch);
-        from += widths.shown(word);
-        to += widths.wanted(word);
+        for (; glyph != glyphs.end() && size_t(glyph->at) + before.size() < end; ++glyph) {
+            glyph->x = float((to + (double(glyph->x) - from) * stretch) * place.scaleY);
+            glyph->y *= float(place.scaleY);
+        }
+        from += width;
+        to += wanted;
     }
     return glyphs;
 }
 
 }  // namespace
 
-double shiftOfDeviceLetter(TextField& field, const ShownRun& run, int32_t offset, double scale) {
-    const TwoWidths widths(field, run.format, scale);
+// The cells of older movies are bytes, and a letter may have two.
+std::vector<SeenPart> reorderedDeviceLetters(TextField& field, TextFormatRecord& format, TextCells cells,
+                                             LetterSize size) {
+    if (field.movieVersion() < kFirstWithUnicode) return {};
+    return TwoWidths(field, format, size).reorderedLetters(codesOf(cells));
+}
+
+double shiftOfDeviceLetter(TextField& field, const ShownRun& run, int32_t offset) {
+    const TwoWidths widths(field, run.format, LetterSize::kOther);
     const std::u16string text = unicodeOf(field, run.format, run.whole);
     const size_t at = unicodeOf(field, run.format, run.whole.first(offset)).size();
     if (at == 0) return 0;  // half of a letter
@@ -156,23 +178,47 @@ double shiftOfDeviceLetter(TextField& field, const ShownRun& run, int32_t offset
     const size_t begin = byWords ? text.rfind(u' ', at - 1) + 1 : 0;
     const std::u16string_view word = byWords ? wordFrom(text, begin) : text,
                               before = word.substr(0, at - begin);
-    return (widths.shown(before) * widths.stretch(word) - widths.wanted(before)) / scale;
+    return widths.set(before) * widths.stretch(word) - widths.wanted(before);
+}
+
+void spaceDeviceLetters(TextField& field, const ShownRun& run, std::span<SeenPart> letters) {
+    const TwoWidths widths(field, run.format, LetterSize::kOther);
+    const std::u16string codes = codesOf(run.whole);
+    const std::u16string_view text = codes;
+    const bool byWords = hasWords(text);
+    const int32_t first = letters[0].begin;
+    double x = letters[0].left, stretch = 1;
+    size_t wordEnd = 0;
+    for (SeenPart& letter : letters) {
+        const auto begin = size_t(letter.begin - first), end = size_t(letter.end - first);
+        if (begin >= wordEnd) {
+            const std::u16string_view word = byWords ? wordFrom(text, begin) : text;
+            stretch = widths.stretch(word);
+            wordEnd = begin + word.size();
+        }
+        letter.left = x;
+        letter.right = x += widths.set(text.substr(begin, end - begin)) * stretch;
+    }
+}
+
+// In quarters of a pixel: each further size needs new pictures of all letters while text grows.
+static float shownSize(const DeviceFont& font, const SurfacePlace& place) {
+    constexpr double kQuarters = 4;
+    return float(std::round(font.size * place.scaleY * kQuarters) / kQuarters);
 }
 
 void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, const RunStart& start,
                     uint32_t color, const Rect* part) {
-    constexpr uint32_t kOpaque = 0xFF000000;
     if (picture.area().isEmpty()) return;
     const SurfacePlace& place = start.place;
-    const TwoWidths widths(field, run.format, place.scaleY);
-    const DeviceFont& font = widths.font();
+    const DeviceFont font = fontOf(field, run.format);
     const Point baseline = place(start.x, start.baseline);
-    if (!place.isEnlarged() && font.size >= kFirstReadable) {
+    if (place.letterSize() == LetterSize::kAsLaidOut && font.size >= kFirstReadable) {
         const std::vector<host::PlacedGlyph> glyphs =
             font.layOut(unicodeOf(field, run.format, run.cells), letterSpacingOf(field, run.format));
         return picture.drawGlyphs(glyphs, float(font.size), color | kOpaque, baseline, part);
     }
-    picture.drawGlyphs(letterPlaces(field, run, widths), float(font.size), color | kOpaque,
+    picture.drawGlyphs(letterPlaces(field, run, place), shownSize(font, place), color | kOpaque,
                        {place.scaleX / place.scaleY, 0, 0, 1, place.across(start.x), double(baseline.y)},
                        part);
 }

@@ -11,7 +11,6 @@
 #include "text/classic/editing/selection.h"
 #include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/line_geometry.h"
-#include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/lines/seen_letters.h"
 #include "text/classic/text_field.h"
@@ -167,9 +166,12 @@ class LineDrawing {
         return ground;
     }
 
-    // On the page. In the layout it is a whole unit.
-    double shownX(const ShownRun& run, double x, size_t offset) const {
-        return toLayoutUnits(x) + letterShift(field_, run, int32_t(offset), painter_.letterScale());
+    // Letters that are as large as they are laid out stand on whole units.
+    double onPage(double x) const {
+        return painter_.letterSize() == LetterSize::kAsLaidOut ? toLayoutUnits(x) : x;
+    }
+    double seenX(const ShownRun& run, double x, size_t offset) const {
+        return onPage(x) + letterShift(field_, run, int32_t(offset), painter_.letterSize());
     }
 
     // Of the run between those offsets.
@@ -179,8 +181,8 @@ class LineDrawing {
         if (part.begin != runBegin || part.end != runEnd) run.cut(part.begin - runBegin, part.end - runBegin);
         const double x = part.left - scrolled_;
         const size_t begin = run.before().size();
-        const double left = shownX(run, x, begin),
-                     right = shownX(run, part.right - scrolled_, begin + run.cells.size());
+        const double left = seenX(run, x, begin),
+                     right = seenX(run, part.right - scrolled_, begin + run.cells.size());
         const bool selected = isSelected(part);
         if (selected) drawGround(left, right);
         const uint32_t color = selected ? colors_.letters : run.format.color;
@@ -199,14 +201,14 @@ class LineDrawing {
 
     // In their places among the others.
     void drawSelectedLetters(const ShownRun& run, const SeenPart& part) {
-        const std::vector<SeenPart> letters = lettersOf(field_, index_, part);
+        const std::vector<SeenPart> letters = lettersOf(field_, index_, part, painter_.letterSize());
         const auto isSelectedLetter = [this](const SeenPart& each) { return isSelected(each); };
         for (auto first = letters.begin(), end = first;; first = end) {
             first = std::find_if(first, letters.end(), isSelectedLetter);
             if (first == letters.end()) return;
             end = std::find_if_not(first, letters.end(), isSelectedLetter);
             const std::optional<Area> ground =
-                drawGround(toLayoutUnits(first->left - scrolled_), toLayoutUnits(end[-1].right - scrolled_));
+                drawGround(onPage(first->left - scrolled_), onPage(end[-1].right - scrolled_));
             if (!ground) continue;
             painter_.drawPart(run, part.left - scrolled_, baseline_, colors_.letters, *ground);
             drawUnderline(run.format, ground->left, ground->right - 1, colors_.letters);
@@ -230,13 +232,11 @@ class LineDrawing {
         const Rect& area = field_.textRect;
         // Blanks hang over the edge, and the caret waits there: for device fonts, in the last column of
         // pixels.
-        const int32_t edge = area.xmax - !field_.hasFlag(TextField::kUseOutlines);
-        const int32_t wanted = toLayoutUnits(getCaretX(field_, index_, caret_.offset) - scrolled_);
-        const int32_t x = std::max(std::min(wanted, edge), area.xmin);
-        const double shown =
-            x == wanted ? x + letterShift(field_, index_, caret_.offset, painter_.letterScale()) : x;
-        painter_.drawLine({shown, shown, top_, bottom_},
-                          (byText ? formatAt(count - 1) : field_.defaultFormat).color);
+        const double edge = area.xmax - !field_.hasFlag(TextField::kUseOutlines);
+        const double wanted =
+            onPage(getCaretX(field_, index_, caret_.offset, painter_.letterSize()) - scrolled_);
+        const double x = std::max(std::min(wanted, edge), double(area.xmin));
+        painter_.drawLine({x, x, top_, bottom_}, (byText ? formatAt(count - 1) : field_.defaultFormat).color);
     }
 
     TextField& field_;
@@ -261,7 +261,7 @@ class GroundFinder final : public FieldPainter {
     bool shows(int32_t top, int32_t bottom) const override { return painter_.shows(top, bottom); }
     void fillArea(const Area& area, uint32_t) override { grounds.push_back(area); }
     void drawLine(const Area&, uint32_t) override {}
-    double letterScale() const override { return painter_.letterScale(); }
+    LetterSize letterSize() const override { return painter_.letterSize(); }
     void drawText(const ShownRun&, double, int32_t, uint32_t) override {}
     bool finish() override { return true; }
 

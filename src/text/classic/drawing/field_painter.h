@@ -6,6 +6,7 @@
 #include "foundation/geometry/rect.h"
 
 struct DrawContext;
+enum class LetterSize;
 class ShownRun;
 class TextField;
 
@@ -25,7 +26,7 @@ class FieldPainter {
     virtual bool shows(int32_t top, int32_t bottom) const = 0;  // false: nothing between them can be seen
     virtual void fillArea(const Area& area, uint32_t color) = 0;
     virtual void drawLine(const Area& line, uint32_t color) = 0;  // one pixel wide; level or upright
-    virtual double letterScale() const = 0;                       // see letter_shift.h
+    virtual LetterSize letterSize() const = 0;
     virtual void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) = 0;
     // What lies in `part`, of a run whose letters have another order than its text. Embedded fonts set none.
     virtual void drawPart(const ShownRun&, double /*x*/, int32_t /*baseline*/, uint32_t /*color*/,

@@ -10,7 +10,8 @@ GlyphRun::GlyphRun(const TextField& field, const TextFormatRecord& format, TextC
     : font(findEmbeddedFont(field, format)),
       height(format.height()),
       wholePixels(font && field.movieVersion() >= 7 && (font->character().flags & FontCharacter::kSmallText)),
-      fitted(mayFit && field.lettersFitted && font && font->character().alignmentZones && !cells.empty() &&
+      fitted(mayFit && field.lettersFitted && height >= kSmallestFitted && font &&
+             font->character().alignmentZones && !cells.empty() &&
              field.paragraphFormats[cells[0].paragraphFormat].align == ParagraphFormat::kLeft),
       cells_(font ? cells : TextCells()),
       following_(following),

@@ -10,11 +10,13 @@
 #include "player/core/player.h"
 #include "player/movie/shape_reader.h"
 #include "raster/raster.h"
+#include "text/classic/aa/fitted_advance.h"
 #include "text/classic/aa/glyph_draw_context.h"
 #include "text/classic/drawing/field_painter.h"
 #include "text/classic/drawing/glyph_run.h"
 #include "text/classic/drawing/letter_shift.h"
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/seen_letters.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_measuring.h"
 
@@ -41,7 +43,7 @@ class OutlinePainter final : public FieldPainter {
           drawing_(*field.displayObject, context, nullptr),
           clip_(field.bounds),
           smooth_(GlyphDrawContext::create(*field.displayObject, context, toDevice_)),
-          letterScale_(scaleOfOutlines(toDevice_, raster_.scale())) {
+          letterSize_(sizeOfOutlines(toDevice_, raster_.scale())) {
         if (smooth_ && tallestLine(field) * smooth_->scaleY() > GlyphDrawContext::kLargest * kTwipsPerPixel)
             smooth_.reset();
     }
@@ -82,11 +84,12 @@ class OutlinePainter final : public FieldPainter {
         drawing_.setLine({}, nullptr);
     }
 
-    double letterScale() const override { return letterScale_; }
+    LetterSize letterSize() const override { return letterSize_; }
 
     void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
         GlyphRun glyphs(field_, run.format, run.cells, run.following);
-        if (glyphs.fitted && letterScale_ != 1) return drawRefitted(run, x, baseline, color);
+        if (glyphs.fitted && letterSize_ != LetterSize::kAsLaidOut)
+            return drawRefitted(run, x, baseline, color);
         if (!smooth_) x = std::round(x);
         if (glyphs.wholePixels) {
             x = nearestMultiple(toLayoutUnits(x), kTwipsPerPixel);
@@ -148,7 +151,7 @@ class OutlinePainter final : public FieldPainter {
 
     // Other text would jitter as it changes, if its glyphs went to whole pixels.
     bool isFlushLeft(const ShownRun& run) const {
-        return field_.autoSize < TextField::kSizeFromCenter &&
+        return run.format.height() >= kSmallestFitted && field_.autoSize < TextField::kSizeFromCenter &&
                field_.paragraphFormats[run.cells[0].paragraphFormat].align == ParagraphFormat::kLeft;
     }
 
@@ -202,7 +205,7 @@ class OutlinePainter final : public FieldPainter {
     OutlineDrawing drawing_;
     Rect clip_;
     std::unique_ptr<GlyphDrawContext> smooth_;  // null: all glyphs are drawn from their outlines
-    const double letterScale_;
+    const LetterSize letterSize_;
     std::optional<uint32_t> glyphColor_;
     FillColorRecord* glyphFills_[2] = {};
     bool sound_ = true;

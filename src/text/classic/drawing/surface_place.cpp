@@ -1,15 +1,17 @@
 #include "text/classic/drawing/surface_place.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "text/classic/lines/line_geometry.h"
 
 // In steps that are more exact than the matrices of older movies are, so that those of newer ones show the
-// same. What is nearly as large as it is laid out keeps its letters on whole pixels.
+// same. What is nearly as large as it is laid out keeps its letters on whole pixels. What shrinks away
+// does not reach 0: points are divided by it.
 static double scaleOf(double toSurface) {
     constexpr double kSteps = 1000, kNearly = 0.002;
-    const double scale = std::round(toSurface * kTwipsPerPixel * kSteps) / kSteps;
-    return scale > 0 && std::abs(scale - 1) >= kNearly ? scale : 1;
+    const double scale = std::max(1.0, std::round(toSurface * kTwipsPerPixel * kSteps)) / kSteps;
+    return std::abs(scale - 1) >= kNearly ? scale : 1;
 }
 
 SurfacePlace::SurfacePlace(const Matrix& toSurface)

@@ -2,6 +2,7 @@
 
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
+#include "text/classic/lines/seen_letters.h"
 
 // Where the layout of a field in device fonts lies on a surface. Lines are laid out once, and may be shown in
 // any size: only who paints them, or looks for what lies under the mouse, asks for this.
@@ -9,7 +10,9 @@ struct SurfacePlace {
     // `toSurface` leads from the field's twips. Texts that are turned or mirrored there are not shown.
     explicit SurfacePlace(const Matrix& toSurface);
 
-    bool isEnlarged() const { return scaleX != 1 || scaleY != 1; }  // or reduced
+    LetterSize letterSize() const {
+        return scaleX == 1 && scaleY == 1 ? LetterSize::kAsLaidOut : LetterSize::kOther;
+    }
     double across(double x) const { return x * scaleX + originX; }
     double down(double y) const { return y * scaleY + originY; }
     Point operator()(double x, double y) const;  // to whole pixels

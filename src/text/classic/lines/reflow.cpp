@@ -86,16 +86,26 @@ int32_t firstLineToFeel(const TextField& field, int32_t changed) {
     return changed;
 }
 
-// All but the last `keptAtEnd` lines, and those of their paragraphs that follow.
+// All but the last `keptAtEnd` lines. Of these, too, what follows in the paragraph, until a line begins where
+// it did.
 void breakLines(TextField& field, int32_t first, int32_t keptAtEnd) {
     WordWrap wrap(field, averageCharWidth(field, first));
     for (int32_t i = first; i < field.lineCount() && !patience::isLost(); ++i) {
-        if (i >= field.lineCount() - keptAtEnd && field.startsParagraph(i)) break;
+        const int32_t count = field.lineCount(), firstKept = count - keptAtEnd,
+                      next = field.lineLength(i + 1);
+        if (i >= firstKept && field.startsParagraph(i)) break;
         fillLine(field, i, wrap);
+        if (i + 1 >= firstKept && field.lineCount() == count && field.lineLength(i + 1) == next) break;
         // An empty line that is not the last is what a deletion has left, and fills up.
         const bool goesOn = field.lineLength(i + 1) > 0 || i + 2 < field.lineCount();
         if (field.images && goesOn) flowImages(field, i);
     }
+}
+
+void makeRoomForNewImages(TextField& field) {
+    if (!field.imagesCame) return;
+    relayoutText(field);
+    field.reported.maxScroll = getMaxScroll(field);  // scripts hear of a change, not of scrolling
 }
 
 }  // namespace
@@ -103,12 +113,14 @@ void breakLines(TextField& field, int32_t first, int32_t keptAtEnd) {
 void validateLayout(TextField& field) {
     if (!field.displayObject) return;
     const bool fitted = areLettersFitted(field), refitted = fitted != field.lettersFitted;
-    if (!refitted && !field.boundsChanged && (field.flags & kLayoutFlags) == field.laidOutFlags) return;
+    if (!refitted && !field.boundsChanged && (field.flags & kLayoutFlags) == field.laidOutFlags)
+        return makeRoomForNewImages(field);
     field.boundsChanged = false;
     field.autoSizeValid = false;  // a script has sized it, or tabs have found room behind a wide margin
     field.lettersFitted = fitted;
     if (refitted) field.invalidateMetrics();
     if (!setTextRect(field, textArea(field)) && refitted) relayoutText(field);
+    makeRoomForNewImages(field);
 }
 
 bool setTextRect(TextField& field, const Rect& rect) {
@@ -131,8 +143,8 @@ bool setTextRect(TextField& field, const Rect& rect) {
 }
 
 void relayoutLines(TextField& field, int32_t first, int32_t last) {
-    if (field.images) return relayoutText(field);
     if (first < field.lineCount()) first = firstLineToFeel(field, first);
+    if (!haveImagesEnded(field, first)) return relayoutText(field);
     field.invalidateExtent(first);
     field.isAsSet = false;
     if (first >= field.lineCount()) return;
@@ -141,7 +153,7 @@ void relayoutLines(TextField& field, int32_t first, int32_t last) {
 
 void relayoutText(TextField& field) {
     field.invalidateExtent();
-    field.isAsSet = false;
+    field.isAsSet = field.imagesCame = false;
     if (field.images) beginImageFlow(field);
     breakLines(field, 0, 0);
     if (field.images) layoutImages(field);

@@ -15,7 +15,7 @@
 
 namespace {
 
-void move(TextField& field, int32_t TextField::*position, int32_t to) {
+void move(TextField& field, int32_t FieldLooks::*position, int32_t to) {
     if (field.*position != to) field.changed = true;
     field.*position = to;
 }

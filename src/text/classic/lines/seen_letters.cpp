@@ -5,6 +5,7 @@
 
 #include "fonts/unicode/unicode.h"
 #include "text/classic/drawing/device_text_renderer.h"
+#include "text/classic/drawing/letter_shift.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/text_units.h"
 #include "text/classic/text_bytes.h"
@@ -47,13 +48,13 @@ bool mayBeReordered(const TextField& field) {
 
 // As a device font sets the cells when they stand in text of that direction.
 std::vector<SeenPart> placedLetters(TextField& field, const TextLine& line, int32_t from, int32_t to,
-                                    bool leftward) {
+                                    bool leftward, LetterSize size) {
     const ShownRun run(field, line, from, to, leftward ? kLeftwardMark : kRightwardMark);
-    std::vector<SeenPart> letters;
-    for (const host::PlacedLetter& letter : reorderedDeviceLetters(field, run.format, run.cells)) {
-        if (letter.begin == 0) continue;  // the mark
-        letters.push_back({from + letter.begin - 1, from + letter.end - 1, double(letter.left),
-                           double(letter.right), letter.runsLeft});
+    std::vector<SeenPart> letters = reorderedDeviceLetters(field, run.format, run.cells, size);
+    std::erase_if(letters, [](const SeenPart& letter) { return letter.begin == 0; });  // the mark
+    for (SeenPart& letter : letters) {
+        letter.begin += from - 1;
+        letter.end += from - 1;
     }
     return letters;
 }
@@ -111,7 +112,8 @@ std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {
                cell.format == nextCell.format && !standsAlone(cell) && !standsAlone(nextCell);
     };
     std::vector<SeenPart> runs;  // the order is the same in every font
-    for (const SeenPart& letter : placedLetters(field, line, 0, line.shownCount(), leftward)) {
+    for (const SeenPart& letter :
+         placedLetters(field, line, 0, line.shownCount(), leftward, LetterSize::kAsLaidOut)) {
         if (runs.empty() || !continues(runs.back(), letter)) {
             runs.push_back(letter);
         } else {
@@ -130,14 +132,18 @@ std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {
     return runs;
 }
 
-std::vector<SeenPart> lettersOf(TextField& field, int32_t index, const SeenPart& run) {
+std::vector<SeenPart> lettersOf(TextField& field, int32_t index, const SeenPart& run, LetterSize size) {
     if (run.end == run.begin + 1) return {run};  // a gap may be wider than its blank
     const TextLine& line = field.line(index);
     std::vector<SeenPart> letters;
     if (run.runsLeft) {
-        for (SeenPart letter : placedLetters(field, line, run.begin, run.end, true)) {
-            letter.left = run.left + letter.left;
-            letter.right = run.left + letter.right;
+        const std::vector<SeenPart> placed = placedLetters(field, line, run.begin, run.end, true, size);
+        const double width = placed.empty() ? 0 : placed.back().right;
+        const double stretch =
+            size != LetterSize::kAsLaidOut && width > 0 ? (run.right - run.left) / width : 1;
+        for (SeenPart letter : placed) {
+            letter.left = run.left + letter.left * stretch;
+            letter.right = run.left + letter.right * stretch;
             // Signs above and below a letter have been given parts of its width.
             if (!letters.empty() && !takesCaret(field, line.cells, letters.back().begin)) {
                 letters.back().begin = letter.begin;
@@ -155,15 +161,16 @@ std::vector<SeenPart> lettersOf(TextField& field, int32_t index, const SeenPart&
         const double left = std::exchange(x, x + measureText(field, {field, line, begin, end}));
         letters.push_back({begin, end, left, x, false});
     }
+    if (size != LetterSize::kAsLaidOut) spaceDeviceLetters(field, {field, line, run.begin, run.end}, letters);
     return letters;
 }
 
-std::optional<SeenPart> reorderedLetter(TextField& field, int32_t line, int32_t offset) {
+std::optional<SeenPart> reorderedLetter(TextField& field, int32_t line, int32_t offset, LetterSize size) {
     const auto holdsIt = [offset](const SeenPart& each) { return offset >= each.begin && offset < each.end; };
     const std::vector<SeenPart> runs = reorderedRuns(field, line);
     const auto run = std::ranges::find_if(runs, holdsIt);
     if (run == runs.end()) return {};
-    const std::vector<SeenPart> letters = lettersOf(field, line, *run);
+    const std::vector<SeenPart> letters = lettersOf(field, line, *run, size);
     const auto letter = std::ranges::find_if(letters, holdsIt);
     return letter == letters.end() ? std::nullopt : std::optional(*letter);
 }
@@ -174,23 +181,32 @@ static std::optional<SeenPart> partAt(const std::vector<SeenPart>& parts, double
     return found == parts.end() ? parts.back() : *found;
 }
 
-std::optional<SeenPart> reorderedLetterAt(TextField& field, int32_t line, double x) {
+std::optional<SeenPart> reorderedLetterAt(TextField& field, int32_t line, double x, LetterSize size) {
     const std::optional<SeenPart> run = partAt(reorderedRuns(field, line), x);
-    return run ? partAt(lettersOf(field, line, *run), x) : std::nullopt;
+    return run ? partAt(lettersOf(field, line, *run, size), x) : std::nullopt;
 }
 
-std::optional<int32_t> reorderedCaretAt(TextField& field, int32_t line, double x) {
+std::optional<int32_t> reorderedCaretAt(TextField& field, int32_t line, double x, LetterSize size) {
     const std::vector<SeenPart> runs = reorderedRuns(field, line);
     if (runs.empty()) return {};
     const bool isLeft = x < runs.front().left;
     if (isLeft || x >= runs.back().right)
         return isLeft == beginsAtRight(field, line) ? field.line(line).shownCount() : 0;
-    return reorderedLetterAt(field, line, x)->nearerEnd(x);
+    return reorderedLetterAt(field, line, x, size)->nearerEnd(x);
+}
+
+double getSeenX(TextField& field, int32_t index, int32_t offset, LetterSize size) {
+    const double x = getCharX(field, index, offset);
+    const TextLine& line = field.line(index);
+    if (size == LetterSize::kAsLaidOut || offset <= 0 || offset >= line.shownCount()) return x;
+    int32_t begin = 0, end = 0;
+    while (end <= offset) end = endOfShownRun(field, index, begin = end);
+    return x + letterShift(field, {field, line, begin, end}, offset - begin, size);
 }
 
 // Behind the letter that was typed last, where one of the same kind would follow.
-double getCaretX(TextField& field, int32_t line, int32_t offset) {
-    const std::optional<SeenPart> letter = reorderedLetter(field, line, std::max(offset - 1, 0));
-    if (!letter) return getCharX(field, line, offset);
+double getCaretX(TextField& field, int32_t line, int32_t offset, LetterSize size) {
+    const std::optional<SeenPart> letter = reorderedLetter(field, line, std::max(offset - 1, 0), size);
+    if (!letter) return getSeenX(field, line, offset, size);
     return letter->runsLeft == (offset > 0) ? letter->left : letter->right;
 }

@@ -7,6 +7,7 @@
 #include "text/classic/aa/glyph_render_context.h"
 #include "text/classic/aa/outline_fitting.h"
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/seen_letters.h"
 #include "text/classic/render_settings.h"
 
 namespace {
@@ -98,6 +99,32 @@ TEST_F(SmoothTextTest, FittedLinesBreakAlikeAndHaveRoomAtEverySize) {
             }
         }
     }
+}
+
+// Whole pixels would be too coarse for them.
+TEST_F(SmoothTextTest, SmallLettersStandEvenlyAtEverySize) {
+    getGlyphRenderContext(*player).lcdDisplay = false;
+    TextField& f = start(10, kPixel, 100, u"abcdef");  // 2.5 pixels apart
+    EXPECT_EQ(getTextWidth(f), 6 * 50);
+    for (const auto side : {DisplayObject::kXScale, DisplayObject::kYScale})
+        f.displayObject->setTransformProperty(side, 400);
+    f.displayObject->invalidate();
+    paint();
+    std::string even;
+    for (int letter = 0; letter < 6; ++letter) even += "g#######g.";
+    EXPECT_NE(row(15, 80).find(even), std::string::npos) << row(15, 80);
+}
+
+// They are laid out narrower than the font has them, all by the same.
+TEST_F(SmoothTextTest, WideAndNarrowLettersOfAnEnlargedWordStandEquallyFarApart) {
+    TextField& f = start(10, kPixel, 180, u"");
+    f.defaultFormat.styleFlags |= TextFormatRecord::kKerning;
+    append(u"abAVab");
+    const auto width = [&f](int32_t letter) {
+        return getSeenX(f, 0, letter + 1, LetterSize::kOther) - getSeenX(f, 0, letter, LetterSize::kOther);
+    };
+    EXPECT_LT(getTextWidth(f), 6 * 90 - 23);
+    EXPECT_NEAR(width(1) - width(2), 23, 1) << "by which A is nearer to V";
 }
 
 TEST_F(SmoothTextTest, EdgesAreColouredOnlyWhereThatIsRight) {

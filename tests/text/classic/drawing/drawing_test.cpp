@@ -329,6 +329,53 @@ TEST_F(DrawingTest, LabelsThatAreWholeAreSoAtEverySize) {
     }
 }
 
+// Wherever they are not on the pixels that they are laid out on.
+TEST_F(DrawingTest, DeviceLettersStandInTheirWordAlikeInEverySize) {
+    for (const int size : {9, 11, 12, 13}) {
+        TextField& f = place({.flags = 0, .width = 120});
+        f.defaultFormat.init("_sans", -20 * size, 0, 0xFF000000, 8);
+        f.defaultFormat.letterSpacing = 60;  // blank columns between all
+        append(u"commodi");
+        const auto middles = [&](double scale) {  // of the letters, in pixels of the layout
+            player->resize(int32_t(120 * scale), int32_t(80 * scale));
+            repaint();
+            std::vector<double> found;
+            double moment = 0, ink = 0;
+            for (int x = 0; x < int(120 * scale); ++x) {
+                double column = 0;
+                for (int y = 0; y < int(30 * scale); ++y) column += 255 - (at(x, y) & 255);
+                moment += column * (x + 0.5);
+                ink += column;
+                if (column > 0 || ink == 0) continue;
+                found.push_back(moment / ink / scale);
+                moment = ink = 0;
+            }
+            return found;
+        };
+        const std::vector<double> exact = middles(8);
+        ASSERT_EQ(exact.size(), 7u);
+        for (const double scale : {0.6, 0.7, 0.8, 0.95, 1.1, 1.375, 2.0}) {
+            const std::vector<double> seen = middles(scale);
+            ASSERT_EQ(seen.size(), exact.size()) << size << " at " << scale;
+            for (size_t i = 0; i < exact.size(); ++i)
+                EXPECT_NEAR((seen[i] - exact[i]) * scale, 0, 0.25) << size << " at " << scale << ", " << i;
+        }
+    }
+}
+
+// As tooltips and menus do, step by step.
+TEST_F(DrawingTest, WhatHasShrunkAwayIsNotSeen) {
+    TextField& f = place({.flags = 0});
+    f.defaultFormat.size = -600;
+    append(u"Will");
+    for (const double percent : {100.0, 1.0, 0.04, 0.0001}) {
+        for (const auto side : {DisplayObject::kXScale, DisplayObject::kYScale})
+            f.displayObject->setTransformProperty(side, percent);
+        repaint();
+        EXPECT_EQ(inked().width() > 1, percent == 100) << percent;
+    }
+}
+
 // Else what changes beside the field would rub its border out.
 TEST_F(DrawingTest, BordersLieInTheAreaThatIsMarkedAsDrawn) {
     TextField& f = place({.flags = TextField::kBorder, .width = 39, .height = 19});

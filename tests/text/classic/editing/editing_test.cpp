@@ -421,32 +421,55 @@ TEST_F(Editing, ClicksAndDragsSelect) {
 
 // Which are not just where they are laid out, as letters do not grow evenly.
 TEST_F(Editing, CaretSelectionAndClicksGoByTheShownLettersInEverySize) {
-    for (const int scale : {1, 2, 3}) {
-        TextField& f = place({.flags = 0, .width = 120});
-        f.defaultFormat.letterSpacing = 40;
-        append(u"im\timmed w");
-        f.caretOn = true;
-        player->input.focus.object = f.displayObject;
-        player->resize(120 * scale, 80 * scale);
-        const auto blackColumns = [&](int32_t from, int32_t to) {  // above the letters
-            f.selectionStart = from;
-            f.selectionEnd = to;
-            f.displayObject->invalidate();
-            paint();
-            Rect black;
-            for (int x = 0; x < 120 * scale; ++x)
-                if (at(x, 2 * scale + 1) == 0) black.includePoint({x, 0});
-            return black;
-        };
-        for (int32_t offset = 0; offset < f.textLength(); ++offset) {
-            const int32_t left = blackColumns(offset, offset).xmin,
-                          right = blackColumns(offset + 1, offset + 1).xmin, middle = (left + right) / 2;
-            EXPECT_EQ(blackColumns(offset, offset + 1), (Rect{left, right - 1, 0, 0})) << scale;
-            const auto placeAt = [&](int32_t x) {
-                return caretPositionAt(f, pointInField(f, {x, 10 * scale})).offset;
+    const std::u16string texts[] = {
+        u"im\timmed w", u"\u05D5\u05D9\u05D5\u05DF \u05D5\u05D6\u05D5 \u05D9\u05D5\u05D6\u05D2 im",
+        u"if \u05D5\u05D9\u05D4\u05D5\u05DF \u05D5\u05D6\u05D9\u05D5\u05D6\u05D2"};
+    for (const std::u16string& text : texts) {
+        for (const double scale : {0.7, 1.0, 1.37, 2.0, 3.0}) {
+            TextField& f = place({.flags = 0, .width = 120});
+            f.defaultFormat.size = -260;
+            f.defaultFormat.letterSpacing = 20;
+            append(text);
+            player->input.focus.object = f.displayObject;
+            player->resize(int32_t(120 * scale), int32_t(80 * scale));
+            const auto paintSelected = [&](int32_t from, int32_t to, bool caretOn) {
+                f.selectionStart = from;
+                f.selectionEnd = to;
+                f.caretOn = caretOn;
+                f.displayObject->invalidate();
+                paint();
             };
-            EXPECT_EQ(placeAt(middle - 1), offset) << scale;
-            EXPECT_EQ(placeAt(middle + 2), offset + 1) << scale;
+            const auto blackColumns = [&](int32_t from, int32_t to) {  // above the letters
+                paintSelected(from, to, true);
+                Rect black;
+                for (int x = 0; x < int(120 * scale); ++x)
+                    if (at(x, int(std::lround(2 * scale))) == 0) black.includePoint({x, 0});
+                return black;
+            };
+            const auto isBlank = [&](int32_t x) {
+                for (int y = 0; y < int(20 * scale); ++y)
+                    if ((at(x, y) & 255) < 128) return false;
+                return true;
+            };
+            const auto placeAt = [&](int32_t x) {
+                return caretPositionAt(f, pointInField(f, {x, int32_t(10 * scale)})).offset;
+            };
+            for (int32_t offset = 0; offset < f.textLength(); ++offset) {
+                SCOPED_TRACE(testing::Message()
+                             << "text " << &text - texts << " at " << offset << ", scale " << scale);
+                const std::optional<SeenPart> reordered = reorderedLetter(f, 0, offset);
+                const bool runsLeft = reordered && reordered->runsLeft;
+                const Rect ground = blackColumns(offset, offset + 1);
+                EXPECT_EQ(blackColumns(offset + 1, offset + 1).xmin,
+                          runsLeft ? ground.xmin : ground.xmax + 1);
+                paintSelected(0, 0, false);
+                for (const int32_t edge : {ground.xmin, ground.xmax + 1})
+                    EXPECT_TRUE(isBlank(edge - 1) || isBlank(edge)) << "it cuts through a letter";
+                if (ground.width() < 6) continue;  // the mouse has whole pixels
+                const int32_t middle = (ground.xmin + ground.xmax + 1) / 2;
+                EXPECT_EQ(placeAt(middle - 1), offset + runsLeft);
+                EXPECT_EQ(placeAt(middle + 2), offset + !runsLeft);
+            }
         }
     }
 }
