@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -63,6 +64,8 @@ class DomainRecord : public GCFinalizable {
     const bool exact;
     const bool secure;         // by "https:"
     bool trusted = false;      // the player's own content
+    bool hasSentCode = false;  // movies have come from it, and may have gone; not only images
+    std::optional<int> depth;  // that of the outermost one that has: 0 in the window, 1 inside of that
     SecurityManager* manager;  // null once that has gone
 
     Member<GCRefCounted> globalObject;          // _global of the first script machine

@@ -35,6 +35,38 @@ class MediaRequest final : public LoadRequest {
     AccessStatus& result_;
 };
 
+using Askers = std::vector<SecurityContext*>;  // the request names who keeps them
+
+// Of a request that is made for several.
+class OneAsker final : public LoadRequest {
+  public:
+    static void ask(Request whole, Askers askers) {
+        checkLoadRequest(std::make_unique<OneAsker>(std::move(whole), std::move(askers)));
+    }
+    OneAsker(Request whole, Askers askers)
+        : LoadRequest(whole->player, *askers.back(), whole->targetText.text()),
+          whole_(std::move(whole)),
+          askers_(std::move(askers)) {
+        static_cast<LoadQuestion&>(*this) = *whole_;
+    }
+    void onResolved(bool allowed) override {
+        static_cast<LoadQuestion&>(*whole_) = *this;  // with the address that has answered
+        askers_.pop_back();
+        if (allowed && !askers_.empty()) return ask(std::move(whole_), std::move(askers_));
+        whole_->onResolved(allowed);
+    }
+
+  private:
+    Request whole_;
+    Askers askers_;
+};
+
+void addAskers(SecurityContext& context, Askers& askers) {
+    if (!context.isForSeveral() || context.url().hasText()) return askers.push_back(&context);
+    addAskers(*context.owner, askers);
+    addAskers(*context.caller, askers);
+}
+
 std::string hostOf(const CharBuffer& url) {
     UrlParts parts;
     return splitUrl(url.text(), parts) ? parts.host : "";
@@ -71,8 +103,8 @@ LoadRequest::LoadRequest(Player& player, SecurityContext& context, const char* t
       player(player),
       context(context),
       sourceText(context.url().text),
-      targetText(CharBuffer::fromCString(target)),
-      domainMode(context.usesExactDomain() ? kExactDomain : kExactOrAsk) {
+      targetText(CharBuffer::fromCString(target)) {
+    domainMode = context.usesExactDomain() ? kExactDomain : kExactOrAsk;
     Url::stripDefaultPort(context.urlRecord().text.text(), sourceUrl);
     Url::stripDefaultPort(target, targetUrl);
 }
@@ -85,6 +117,16 @@ void finishCheck(Request request, bool allowed) {
 }
 
 void checkLoadRequest(Request request) {
+    UrlParts socket;
+    if (const SecurityContext& several = request->context; several.isForSeveral()) {
+        // What a movie reads is open to all whom it lets in, but it lets only some speak in its name.
+        if (parseXmlSocketUrl(request->targetUrl.text(), socket) &&
+            !several.caller->isTrustedBy(*several.owner))
+            return finishCheck(std::move(request), false);
+        Askers askers;
+        addAskers(request->context, askers);
+        if (askers.size() > 1) return OneAsker::ask(std::move(request), std::move(askers));
+    }
     const DomainRecord::SandboxType sandbox = request->context.sandboxType();
     // Where such movies may not go, checkUrlNavigation() has stopped them.
     if (request->context.isTrusted() || sandbox == kLocalWithFile || sandbox == kLocalTrusted) {
@@ -95,13 +137,7 @@ void checkLoadRequest(Request request) {
     Url::stripDefaultPort(target.text.text(), request->targetUrl);
     canonicalHost(request->targetUrl);
     const char* url = request->targetUrl.text();
-    UrlParts socket;
-    if (parseXmlSocketUrl(url, socket)) {
-        // What a movie reads is open to all whom it lets in, but it lets only some speak in its name.
-        const SecurityContext& several = request->context;
-        const bool lacksTrust = several.isForSeveral() && !several.caller->isTrustedBy(*several.owner);
-        return lacksTrust ? finishCheck(std::move(request), false) : askPolicyFiles(std::move(request));
-    }
+    if (parseXmlSocketUrl(url, socket)) return askPolicyFiles(std::move(request));
     if (!hasOriginScheme(url)) {
         const bool allowed =
             !hasSchemeColon(url) || (sandbox == kLocalWithNetwork && target.scheme == Url::kLocal);

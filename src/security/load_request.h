@@ -9,19 +9,35 @@
 #include "memory/root_region.h"
 #include "security/context.h"
 
-// The question whether a movie may read what lies at a URL, or send headers of its own there.
-//
-// A loader derives from it, adds what it needs to go on, and hands it to checkLoadRequest(). It is answered
-// exactly once, at once or when policy files have arrived, and then destroyed; when the player is reset
-// first, only destroyed. Make it with `new`: what its fields name stays alive.
-class LoadRequest : public GCRootRegion {
-  public:
+// What is asked of a server's policy.
+struct LoadQuestion {
     enum DomainMode {
         kSuperdomain = 0,
         kExactDomain = 1,
         kExactOrAsk = 2  // the user may allow a neighbour of the same superdomain
     };
 
+    DomainMode domainMode = kExactDomain;
+    bool needsDataAccess = true;
+    bool sendsHeaders = false;
+    std::vector<std::string> headers;  // their names
+    bool quiet = false;                // a second check of one load: only a refusal is logged
+    bool synchronous = false;          // it cannot wait: it is dropped when the answer is not known
+    // Once it is known who answers: only a policy file from there counts. For what is loaded, none means any
+    // public address; the answer holds for what the field says then.
+    IpAddress targetAddress;
+    // Of a socket's host
+    bool usesKnownAddress = false;  // from an earlier look-up; the host may have moved
+    bool looksUpAgain = false;      // for one that has
+};
+
+// The question whether a movie may read what lies at a URL, or send headers of its own there.
+//
+// A loader derives from it, adds what it needs to go on, and hands it to checkLoadRequest(). It is answered
+// exactly once, at once or when policy files have arrived, and then destroyed; when the player is reset
+// first, only destroyed. Make it with `new`: what its fields name stays alive.
+class LoadRequest : public GCRootRegion, public LoadQuestion {
+  public:
     // The mode is the one for the movie's version.
     LoadRequest(Player& player, SecurityContext& context, const char* target);
 
@@ -31,21 +47,10 @@ class LoadRequest : public GCRootRegion {
     SecurityContext& context;
     CharBuffer sourceUrl, targetUrl;    // without default ports; the target is resolved by the check
     CharBuffer sourceText, targetText;  // for messages
-    DomainMode domainMode;
-    bool needsDataAccess = true;
-    bool sendsHeaders = false;
-    std::vector<std::string> headers;  // their names
-    bool quiet = false;                // a second check of one load: only a refusal is logged
-    bool synchronous = false;          // it cannot wait: it is dropped when the answer is not known
     bool firstCheck = true;
-    // Once it is known who answers: only a policy file from there counts. For what is loaded, none means any
-    // public address; the answer holds for what the field says then.
-    IpAddress targetAddress;
-    // Of a socket's host
-    bool usesKnownAddress = false;  // from an earlier look-up; the host may have moved
-    bool looksUpAgain = false;      // for one that has
 };
 
+// Each of those in whose name it is made is asked for, one after the other: a policy file can name them all.
 void checkLoadRequest(std::unique_ptr<LoadRequest> request);
 void finishCheck(std::unique_ptr<LoadRequest> request, bool allowed);  // reports a refusal, and answers
 

@@ -152,7 +152,7 @@ bool PolicyFile::addGrant(List list, const std::string* domain, const std::strin
     return true;
 }
 
-bool PolicyFile::grantsAccess(List list, const Requester& requester, const std::vector<std::string>& headers,
+bool PolicyFile::grantsAccess(List list, const AskingSite& asker, const std::vector<std::string>& headers,
                               int32_t wantedPort) const {
     return std::ranges::any_of(grants_[list], [&](const Grant& grant) {
         auto hasPort = [&](const PortRange& range) {
@@ -162,9 +162,9 @@ bool PolicyFile::grantsAccess(List list, const Requester& requester, const std::
             return std::ranges::any_of(
                 grant.headers, [&](const std::string& pattern) { return matchesHeader(pattern, name); });
         };
-        return (grant.insecureOk || !requester.insecure) &&
+        return (grant.insecureOk || !asker.insecure) &&
                (!wantedPort || std::ranges::any_of(grant.ports, hasPort)) &&
-               std::ranges::all_of(headers, admits) && matchesDomain(grant.domain, requester.domain);
+               std::ranges::all_of(headers, admits) && matchesDomain(grant.domain, asker.domain);
     });
 }
 

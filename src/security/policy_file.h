@@ -31,7 +31,7 @@ class PolicyFile : public GCRootRegion {
     enum Scheme { kOther, kHttp, kHttps, kFtp, kSocket };
     enum List { kAccess, kHeaders };
 
-    struct Requester {
+    struct AskingSite {
         std::string domain;  // "*": a local movie
         bool insecure;       // it did not come by "https:"
     };
@@ -52,7 +52,7 @@ class PolicyFile : public GCRootRegion {
     bool judgeByMetaPolicy();  // false: its host does not let it count
     bool hasGrants() const { return !grants_[kAccess].empty() || !grants_[kHeaders].empty(); }
     // `port` 0: none is asked for.
-    bool grantsAccess(List list, const Requester& requester, const std::vector<std::string>& headers,
+    bool grantsAccess(List list, const AskingSite& asker, const std::vector<std::string>& headers,
                       int32_t port) const;
     void log(Player::MessageKind kind, Message message, const std::string& b = "",
              const std::string& c = "") const;

@@ -44,7 +44,7 @@ bool covers(const PolicyFile& file, const LoadRequest& request, const UrlParts& 
     return isInside();
 }
 
-PolicyFile::Requester requesterOf(const LoadRequest& request) {
+PolicyFile::AskingSite askingSiteOf(const LoadRequest& request) {
     const char* source = request.sourceUrl.text();
     const bool isLocal = request.context.sandboxType() == DomainRecord::kLocalWithNetwork;
     return {isLocal ? "*" : domainOfUrl(source, true), !isHttps(source)};
@@ -175,7 +175,7 @@ void PolicyFileManager::forgetOtherPlaces(const LoadRequest& request, const Doma
 
 // One file may grant the data and another the headers.
 void PolicyFileManager::decide(Request request, DomainRecord& record, const UrlParts& target) {
-    const PolicyFile::Requester requester = requesterOf(*request);
+    const PolicyFile::AskingSite asker = askingSiteOf(*request);
     const bool socket = isSocket(target);
     bool needsAccess = socket || request->needsDataAccess, needsHeaders = !socket && request->sendsHeaders;
     bool loadedFileRefused = false;
@@ -184,9 +184,8 @@ void PolicyFileManager::decide(Request request, DomainRecord& record, const UrlP
         if (!covers(*file, *request, target)) continue;
         if (file->isPending()) pending = file;
         if (file->state != PolicyFile::kAccepted) continue;
-        if (file->grantsAccess(PolicyFile::kAccess, requester, {}, socket ? target.port : 0))
-            needsAccess = false;
-        if (file->grantsAccess(PolicyFile::kHeaders, requester, request->headers, 0)) needsHeaders = false;
+        if (file->grantsAccess(PolicyFile::kAccess, asker, {}, socket ? target.port : 0)) needsAccess = false;
+        if (file->grantsAccess(PolicyFile::kHeaders, asker, request->headers, 0)) needsHeaders = false;
         if (!needsAccess && !needsHeaders) {
             if (!socket) request->targetAddress = file->address;
             if (!request->quiet)
@@ -215,7 +214,7 @@ void PolicyFileManager::decide(Request request, DomainRecord& record, const UrlP
 void PolicyFileManager::refuse(Request request, const UrlParts& target, bool byLoadedFile) {
     if (isSocket(target) && request->targetAddress.kind == IpAddress::kNone) {
         log(*request, Player::kError, Message::kPolicyUnreachable);
-    } else if (isSocket(target) && target.port > 1023 && requesterOf(*request).domain == target.host) {
+    } else if (isSocket(target) && target.port > 1023 && askingSiteOf(*request).domain == target.host) {
         log(*request, Player::kError, Message::kPolicyOwnHostNeedsPolicy);
     } else if (byLoadedFile) {
         log(*request, Player::kError, Message::kPolicyNotGranted);

@@ -9,7 +9,8 @@
 
 // Settings of the player that hold for one operation; the old ones come back at the end of the scope.
 
-void enterForeignLibrary(Player& player, SecurityContext& builtIn);
+// For a built-in function that is of the site of `owner`, or in an object of it.
+void enterForeignLibrary(Player& player, SecurityContext& owner);
 
 // Makes the rights of `context` the player's, as for a call of code that belongs to it. The caller saves and
 // restores the player's.

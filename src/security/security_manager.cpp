@@ -121,6 +121,10 @@ SecurityContext* SecurityManager::create(const Url& url, int32_t version, bool u
 // While all code is of one domain no access can be refused, and the script machine need not ask.
 void SecurityManager::noteScripts(const SecurityContext& context) {
     forgetLatestWork();
+    if (!context.isClone) {
+        for (DomainRecord* site : {context.exactRecord.get(), context.legacyRecord.get()})
+            if (site) site->hasSentCode = true;
+    }
     if (!firstScriptDomain_) firstScriptDomain_ = context.exactRecord;
     if (context.exactRecord == firstScriptDomain_) return;
     ork1_calls::domainsDiffer(player, true);
@@ -210,13 +214,7 @@ void SecurityManager::unregisterContext(SecurityContext* context) {
 
 void SecurityManager::unregisterRecord(DomainRecord* record) {
     std::erase(records_, record);
-}
-
-SecurityContext* SecurityManager::movieOf(const DomainRecord& site) const {
-    const auto found = std::ranges::find_if(contexts_, [&](const SecurityContext* context) {
-        return context->exactRecord == &site && !context->isClone && !context->dataOnly;
-    });
-    return found == contexts_.end() ? nullptr : *found;
+    std::erase_if(shownBy_, [=](const auto& pair) { return pair.first == record || pair.second == record; });
 }
 
 DomainRecord* SecurityManager::domainWithGlobal(size_t index) const {
@@ -234,8 +232,11 @@ void SecurityManager::forgetMovies() {
     forgetLatestWork();
     firstScriptDomain_ = nullptr;
     areSitesMixed_ = false;
+    shownBy_.clear();
     ork1_calls::domainsDiffer(player, false);
     for (DomainRecord* record : records_) {
+        record->hasSentCode = false;
+        record->depth = {};
         record->globalObject = nullptr;
         record->clipClasses = nullptr;
         record->toplevel = record->securityDomainObject = nullptr;

@@ -1,11 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "security/context.h"
 #include "security/known_sites.h"
 
+class MovieThread;
 class Player;
 
 // Makes the contexts and domain records of one player and finds them again: contexts by the exact text of
@@ -57,6 +60,16 @@ class SecurityManager {
     // The same two get the same context, for as long as anybody keeps it. Null: there is no memory, and the
     // function must not run.
     SecurityContext* contextForWork(SecurityContext& owner, SecurityContext& caller);
+    // The same for what an object of `owner` does or hears; one that several have made stands for each of
+    // them.
+    SecurityContext* everybody(SecurityContext& owner, SecurityContext& caller);
+    SecurityContext* openMovieOf(const DomainRecord& site, SecurityContext& caller) const;  // to him
+    // Is the first one's site not further out than the second one's?
+    bool liesNoHigher(const SecurityContext& owner, const SecurityContext& caller) const;
+    // Is the first one's site shown by the second one's? For good, and never both ways: all that has come of
+    // it lies deeper.
+    bool liesInside(const SecurityContext& inner, const SecurityContext& outer) const;
+    void notePlace(const MovieThread& movie);      // it has its rights
     void forgetLatestWork() { latestWork_ = {}; }  // somebody lets others in
 
     // --- local_trust.cpp: tells the user, once, that a local movie was stopped
@@ -74,10 +87,7 @@ class SecurityManager {
                          DomainRecord* legacy);
     DomainRecord* addRecord(const Url& url, DomainRecord::SandboxType type, bool exact);
     void noteScripts(const SecurityContext& context);
-    SecurityContext* movieOf(const DomainRecord& site) const;  // any; null: only images have come from there
     int depthOf(const SecurityContext& ofSite) const;  // how deep its movies lie in others: 0 in the window
-    SecurityContext* nameForWork(SecurityContext& owner, SecurityContext& caller) const;
-    bool liesNoHigher(const SecurityContext& owner, const SecurityContext& caller) const;
 
     struct Work {
         const SecurityContext *owner = nullptr, *caller = nullptr;
@@ -86,6 +96,8 @@ class SecurityManager {
 
     std::vector<SecurityContext*> contexts_;
     std::vector<DomainRecord*> records_;
+    // Each with one whose movies are around its own.
+    std::set<std::pair<const DomainRecord*, const DomainRecord*>> shownBy_;
     SecurityContext* builtin_ = nullptr;
     Work latestWork_;
     const DomainRecord* firstScriptDomain_ = nullptr;  // only compared

@@ -9,16 +9,38 @@
 
 // In whose name a function works that one movie has and another one calls.
 
+static int depthOf(const MovieThread* movie) {
+    int depth = 0;
+    for (; movie->parentMovie; movie = movie->parentMovie) ++depth;
+    return depth + !movie->isRoot();
+}
+
 int SecurityManager::depthOf(const SecurityContext& ofSite) const {
     int least = INT_MAX;  // it has none, any more
     for (const MovieThread* movie : player.loadedMovies) {
         const SecurityContext* const context = movie->securityContext;
-        if (!context || context->dataOnly || context->exactRecord != ofSite.exactRecord) continue;
-        int depth = 0;
-        for (; movie->parentMovie; movie = movie->parentMovie) ++depth;
-        least = std::min(least, depth + !movie->isRoot());
+        if (context && !context->dataOnly && context->exactRecord == ofSite.exactRecord)
+            least = std::min(least, ::depthOf(movie));
     }
     return least;
+}
+
+void SecurityManager::notePlace(const MovieThread& movie) {
+    if (movie.securityContext->dataOnly) return;
+    DomainRecord* const site = movie.securityContext->exactRecord;
+    site->depth = std::min(site->depth.value_or(INT_MAX), ::depthOf(&movie));
+    const auto around = [this](const MovieThread& inner) {
+        return inner.isRoot()      ? nullptr
+               : inner.parentMovie ? inner.parentMovie.get()
+                                   : player.rootMovie.get();
+    };
+    for (const MovieThread* at = around(movie); at; at = around(*at))
+        if (at->securityContext) shownBy_.emplace(site, at->securityContext->exactRecord);
+}
+
+bool SecurityManager::liesInside(const SecurityContext& inner, const SecurityContext& outer) const {
+    const DomainRecord *const own = inner.exactRecord, *const other = outer.exactRecord;
+    return other->depth && own->depth > other->depth && shownBy_.contains({own, other});
 }
 
 bool SecurityManager::liesNoHigher(const SecurityContext& owner, const SecurityContext& caller) const {
@@ -26,16 +48,11 @@ bool SecurityManager::liesNoHigher(const SecurityContext& owner, const SecurityC
                                  : depthOf(caller) <= depthOf(owner);
 }
 
-// A movie that is open to its callers: what it reads is theirs anyway. One that the user trusts may read
-// whatever its caller may, and does so in his name.
-SecurityContext* SecurityManager::nameForWork(SecurityContext& owner, SecurityContext& caller) const {
-    if (owner.sandboxType() == DomainRecord::kLocalTrusted && !caller.isForSeveral()) return &caller;
-    if ((caller.isForSeveral() && !caller.url().hasText()) || !liesNoHigher(owner, caller)) return nullptr;
+SecurityContext* SecurityManager::openMovieOf(const DomainRecord& site, SecurityContext& caller) const {
     const QuietCheck quiet(player);
     const auto found = std::ranges::find_if(player.loadedMovies, [&](const MovieThread* movie) {
         SecurityContext* const context = movie->securityContext;
-        return context && !context->dataOnly && context->domainRecord() == owner.domainRecord() &&
-               caller.canAccess(context);
+        return context && !context->dataOnly && context->domainRecord() == &site && caller.canAccess(context);
     });
     return found == player.loadedMovies.end() ? nullptr : (*found)->securityContext.get();
 }
@@ -45,10 +62,15 @@ SecurityContext* SecurityManager::contextForWork(SecurityContext& owner, Securit
     if (caller.asks(*owner.domainRecord()) || caller.exactRecord == owner.domainRecord()) return &caller;
     if (caller.isTrusted()) return &owner;  // the player lends its rights to nobody
     if (latestWork_.owner == &owner && latestWork_.caller == &caller) return latestWork_.context;
-    if (!movieOf(*owner.exactRecord)) return &caller;  // it has sent only images, which have no code
+    if (!owner.domainRecord()->hasSentCode && !owner.isTrusted()) return &caller;  // only images
 
-    SecurityContext *const name = nameForWork(owner, caller), *const first =
-                                                                  name && name != &caller ? name : &owner;
+    // A movie that is open to its callers asks alone: what it reads is theirs anyway. One that the user
+    // trusts may read whatever its caller may, and does so in his name.
+    SecurityContext *const open = openMovieOf(*owner.domainRecord(), caller), *const first =
+                                                                                  open ? open : &owner;
+    const bool isNamed = !caller.isForSeveral() || caller.url().hasText();
+    const SecurityContext* name = isNamed && liesNoHigher(owner, caller) ? open : nullptr;
+    if (owner.sandboxType() == DomainRecord::kLocalTrusted && !caller.isForSeveral()) name = &caller;
     const auto known = std::ranges::find_if(contexts_, [&](const SecurityContext* context) {
         return context->owner == first && context->caller == &caller && context->url_.hasText() == !!name;
     });
@@ -68,9 +90,16 @@ SecurityContext* SecurityManager::contextForWork(SecurityContext& owner, Securit
     return context;
 }
 
-void enterForeignLibrary(Player& player, SecurityContext& builtIn) {
+SecurityContext* SecurityManager::everybody(SecurityContext& owner, SecurityContext& caller) {
+    if (!owner.isClone && owner.exactRecord == caller.exactRecord) return &caller;
+    if (!owner.isForSeveral()) return contextForWork(owner, caller);
+    SecurityContext* const first = everybody(*owner.caller, caller);
+    return first ? everybody(*owner.owner, *first) : nullptr;
+}
+
+void enterForeignLibrary(Player& player, SecurityContext& owner) {
     SecurityContext* const caller = player.rights.currentGlobalContext();
-    SecurityContext* const both = player.securityManager->contextForWork(builtIn, *caller);
+    SecurityContext* const both = player.securityManager->everybody(owner, *caller);
     if (!both) player.scriptRun.abortScripts = true;
     if (both && both != caller) player.rights = {both};
 }

@@ -11,6 +11,7 @@
 #include "security/security_manager.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/clip_methods.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_function.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
@@ -20,13 +21,7 @@
 // Built-in classes serve whoever may use a movie that has them: its clips would have no methods otherwise.
 static bool isLentTo(SecurityContext& own, const SecurityContext& its) {
     if (!its.isClone || its.domainRecord() == own.domainRecord() || !its.manager) return false;
-    Player& player = its.manager->player;
-    const QuietCheck quiet(player);
-    return std::ranges::any_of(player.loadedMovies, [&](const MovieThread* movie) {
-        SecurityContext* const context = movie->securityContext;
-        return context && !context->dataOnly && context->domainRecord() == its.domainRecord() &&
-               own.canAccess(context);
-    });
+    return its.manager->openMovieOf(*its.domainRecord(), own);
 }
 
 // Figures, as in a point or a rectangle.
@@ -48,7 +43,9 @@ static bool isHandedOver(Player& player, const Ork1Object& object, SecurityConte
         if (!caller->canAccess(&its)) return false;  // it is not his to hand over
     }
     const auto is = [&object](Ork1Atom value) { return value.isObject() && value.object() == &object; };
-    if (const Ork1NativeCall* const native = player.ork1->nativeCall) {
+    // Called by another name, it does what a guest has chosen.
+    const Ork1NativeCall* const native = player.ork1->nativeCall;
+    if (native && native->isNamed) {
         const std::span arguments(native->arguments, native->argumentCount);
         if (is(native->thisValue) || std::ranges::any_of(arguments, is)) return true;
     }
@@ -57,9 +54,45 @@ static bool isHandedOver(Player& player, const Ork1Object& object, SecurityConte
            std::any_of(code->registers, code->registers + code->registerCount, is);
 }
 
+SecurityContext* rightsToRead(const Player& player) {
+    SecurityContext* const own = player.rights.securityContext;
+    const Ork1NativeCall* const native = player.ork1->nativeCall;
+    const bool isWish = native && native->isWish && own && own->isForSeveral() &&
+                        native->depth == player.displayList.actions.contextDepth;
+    return isWish ? own->caller.get() : own;
+}
+
+void noteGiven(Ork1Object& taker, Ork1Object& object) {
+    if (taker.holdsGifts && (object.flags & Ork1Object::kGiven)) return;
+    const SecurityContext* const own = rightsToRead(object.player());
+    const SecurityContext *const its = object.effectiveContext(), *const takers = taker.effectiveContext();
+    const bool isOwn = own && its && own->domainRecord() == its->domainRecord();
+    if (!isOwn || !takers || !object.player().securityManager->liesInside(*its, *takers)) return;
+    object.flags |= Ork1Object::kGiven;
+    taker.holdsGifts = true;
+}
+
+bool isGift(const Ork1Object& taker, const Ork1Object& object) {
+    if (!taker.holdsGifts || !(object.flags & Ork1Object::kGiven)) return false;
+    const SecurityContext* const own = object.player().rights.securityContext;
+    const SecurityContext* const takers = taker.effectiveContext();
+    if (!own || !takers || own->libraryRecord() != takers->domainRecord() ||
+        !object.player().securityManager->liesInside(*object.effectiveContext(), *takers))
+        return false;
+    const QuietCheck quiet(object.player());
+    return !own->isForSeveral() || own->caller->canAccess(object.effectiveContext());
+}
+
+bool isGiftInLibraryCode(const Ork1Object& object) {
+    const Ork1ActionContext* const code = object.player().displayList.actions.currentContext;
+    return (object.flags & Ork1Object::kGiven) && code && code->body.callersRights &&
+           std::any_of(code->registers, code->registers + code->registerCount,
+                       [&](Ork1Atom value) { return value.isObject() && isGift(*value.object(), object); });
+}
+
 static bool mayAccessObject(Ork1Object& object, Access kind) {
     Player& player = object.player();
-    SecurityContext *const own = player.rights.securityContext, *const its = object.effectiveContext();
+    SecurityContext *const own = rightsToRead(player), *const its = object.effectiveContext();
     if (!own) return true;
     const TimelineThread* clip = object.getDisplayObject();
     if (clip && !(its && areKeptApart(*own, *its))) {

@@ -7,7 +7,6 @@
 #include "display/display_object.h"
 #include "foundation/strings/char_buffer.h"
 #include "memory/script_thread.h"
-#include "player/calls/damage.h"
 #include "player/core/capabilities.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -94,30 +93,6 @@ void movieOpened(MovieThread& movie) {
         machine.decodeVariables(object, std::string(query + 1, std::strcspn(query + 1, "#")).c_str(),
                                 movie.version);
     }
-}
-
-static void tellLoader(Ork1Object& loader, const char* event, std::initializer_list<Ork1Atom> arguments) {
-    Player& player = loader.player();
-    {
-        ExactRights rights(player, loader.effectiveContext());
-        player.ork1->broadcastMessage(&loader, player.ork1->makeName(event), arguments.begin(),
-                                      uint32_t(arguments.size()));
-    }
-    player.runQueuedScripts();
-}
-
-void movieLoaded(MovieThread& movie) {
-    Ork1Object* loader = movie.clipLoader;
-    if (!loader || movie.currentFrame < 0) return;
-    Player& player = *movie.player;
-    player.runQueuedScripts();
-    if (movie.displayObject) tellLoader(*loader, "onLoadInit", {player.ork1->clipAtom(&movie)});
-}
-
-void loadBroken(MovieThread& place, Ork1Object& loader) {
-    Ork1Machine& machine = *place.player->ork1;
-    tellLoader(loader, "onLoadError",
-               {machine.clipAtom(&place), machine.text("LoadNeverCompleted", 7), machine.integer(0)});
 }
 
 void movieStopped(const MovieThread& movie) {

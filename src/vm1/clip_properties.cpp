@@ -7,12 +7,11 @@
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "display/looks.h"
+#include "display/moving.h"
 #include "display/stage_space.h"
 #include "foundation/geometry/fixed_math.h"
 #include "foundation/numbers.h"
 #include "foundation/strings/char_buffer.h"
-#include "player/core/input.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/rendering.h"
@@ -43,12 +42,6 @@ Matrix fixedMatrix(const DisplayObject& object) {
     return matrix;
 }
 
-double angleIn180(double degrees) {
-    degrees = std::fmod(degrees, 360);
-    if (degrees > 180) return degrees - 360;
-    return degrees < -180 ? degrees + 360 : degrees;
-}
-
 // The length of a column, with the sign that the scale was set with: the column alone does not tell it.
 double legacyScale(int32_t x, int32_t y, double scale) {
     const int32_t length = Point{x, y}.length();
@@ -56,19 +49,17 @@ double legacyScale(int32_t x, int32_t y, double scale) {
 }
 
 // The direction of the first column, which a negative scale turns round. Without a length it has none.
-double legacyRotation(const DisplayObject& object) {
+double legacyRotation(DisplayObject& object) {
     const Matrix m = fixedMatrix(object);
     const int32_t sign = object.xScale < 0 ? -1 : 1;
-    return m.a || m.b ? fixedAtan2(sign * m.b, sign * m.a) / 65536.0 : angleIn180(object.rotation);
+    return m.a || m.b ? fixedAtan2(sign * m.b, sign * m.a) / 65536.0
+                      : transformOf(object, DisplayObject::kRotation);
 }
 
-// Where scripts see the object: a text by the corner of its box.
-Point shownPosition(DisplayObject& object) {
-    Point position{object.matrix.tx, object.matrix.ty};
-    Rect box;
-    if (object.isTextField()) object.getShownBounds(true, &box);
-    if (!box.isEmpty()) object.matrix.transformPoint({box.xmin, box.ymin}, &position);
-    return position;
+double legacyTransform(DisplayObject& object, uint32_t property) {
+    const Matrix m = fixedMatrix(object);
+    if (property == kXScale) return legacyScale(m.a, m.b, object.xScale);
+    return property == kYScale ? legacyScale(m.c, m.d, object.yScale) : legacyRotation(object);
 }
 
 const char* qualityText(const Player& player) {
@@ -92,33 +83,23 @@ void settleSize(const TimelineThread& clip, int32_t property) {
 
 double Ork1Machine::getClipPropertyNumber(DisplayObject* object, uint32_t index) {
     if (!object) return 0;
-    const bool legacy = usesLegacyNumbers(player);
-    Rect bounds;
     switch (index) {
         case kX:
             return twipsToPixels(shownPosition(*object).x);
         case kY:
             return twipsToPixels(shownPosition(*object).y);
-        case kXScale: {
-            const Matrix m = fixedMatrix(*object);
-            return legacy ? legacyScale(m.a, m.b, object->xScale) : object->xScale;
-        }
-        case kYScale: {
-            const Matrix m = fixedMatrix(*object);
-            return legacy ? legacyScale(m.c, m.d, object->yScale) : object->yScale;
-        }
+        case kXScale:
+        case kYScale:
+        case kRotation:
+            if (usesLegacyNumbers(player)) return legacyTransform(*object, index);
+            [[fallthrough]];
+        case kWidth:
+        case kHeight:
+            return transformOf(*object, DisplayObject::TransformProperty(index));
         case kAlpha:
-            return object->ext->colorTransform.alphaMultiplier * 100 * 0.00390625;
+            return alphaOf(*object);
         case kVisible:
             return object->hasFlag(DisplayObject::kVisible);
-        case kWidth:
-            object->boundsInParent(&bounds, false, false);
-            return twipsToPixels(bounds.width());
-        case kHeight:
-            object->boundsInParent(&bounds, false, false);
-            return twipsToPixels(bounds.height());
-        case kRotation:
-            return legacy ? legacyRotation(*object) : angleIn180(object->rotation);
         case kXMouse:
             return twipsToPixels(mouseIn(*object).x);
         case kYMouse:
@@ -195,89 +176,35 @@ bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom
 
 // --- Writing
 
-namespace {
-
-void moveTo(DisplayObject& object, double value, bool vertical) {
-    int32_t twips = isNaN(value) ? 0 : truncToInt(value * kTwipsPerPixel);
-    if (object.isTextField()) {
-        const Point shown = shownPosition(object);
-        const int64_t corner =
-            vertical ? int64_t{shown.y} - object.matrix.ty : int64_t{shown.x} - object.matrix.tx;
-        twips = saturateToInt32(twips - corner);
-    }
-    int32_t& stored = vertical ? object.matrix.ty : object.matrix.tx;
-    if (stored == twips) return;
-    stored = twips;
-    object.invalidate(object.isTextField() ? DisplayObject::kChanged : DisplayObject::kMoved);
-}
-
-void setAlpha(DisplayObject& object, double value) {
-    const int16_t multiplier = int16_t(isNaN(value) ? 0 : truncToInt(value * 2.56));
-    ColorTransform transform = object.ext->colorTransform;
-    if (transform.alphaMultiplier == multiplier) return;
-    transform.alphaMultiplier = multiplier;
-    transform.updateFlags();
-    object.setColorTransform(transform);
-    object.invalidate(DisplayObject::kMoved);
-}
-
-void setVisible(DisplayObject& object, bool visible, Player& player) {
-    if (object.hasFlag(DisplayObject::kVisible) == visible) return;
-    object.flags ^= DisplayObject::kVisible;
-    object.flags |= DisplayObject::kRepaintCacheArea;
-    if (!visible && player.input.focus.object && player.input.focus.object->isSelfOrDescendantOf(&object)) {
-        player.setStageFocus(nullptr, Player::kFocusByScript);  // its handlers may remove the object
-    }
-    if (object.character) object.invalidate(DisplayObject::kMoved);
-}
-
 // What these movies read is a little off. A scale that they only write back stays, or the clip would shrink
 // step by step.
-void setLegacyTransform(DisplayObject& object, DisplayObject::TransformProperty property, double value) {
+static bool isWrittenBack(DisplayObject& object, uint32_t scale, double value) {
     constexpr double kSame = 1e-6;
-    const Matrix m = fixedMatrix(object);
-    const bool isWrittenBack = (property == DisplayObject::kXScale &&
-                                std::abs(value - legacyScale(m.a, m.b, object.xScale)) < kSame) ||
-                               (property == DisplayObject::kYScale &&
-                                std::abs(value - legacyScale(m.c, m.d, object.yScale)) < kSame);
-    if (!isWrittenBack) object.setTransformProperty(property, value);
+    return usesLegacyNumbers(object.player()) && std::abs(value - legacyTransform(object, scale)) < kSame;
 }
-
-}  // namespace
 
 void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double value) {
     if (!object) return;
     switch (index) {
         case kX:
+            return setX(*object, value);
         case kY:
-            moveTo(*object, value, index == kY);
-            break;
-        case kWidth:
-        case kHeight: {
-            if (value < 0) return;
-            const Looks before(*object);
-            object->setTransformProperty(DisplayObject::TransformProperty(index), value);
-            before.markChanges(*object);
-            break;
-        }
+            return setY(*object, value);
         case kXScale:
         case kYScale:
-        case kRotation: {
-            const Looks before(*object);
-            if (usesLegacyNumbers(player)) {
-                setLegacyTransform(*object, DisplayObject::TransformProperty(index), value);
-            } else {
-                object->setTransformProperty(DisplayObject::TransformProperty(index), value);
+            if (isWrittenBack(*object, index, value)) {
+                object->flags |= DisplayObject::kScriptControlled;
+                return;
             }
-            before.markChanges(*object);
-            break;
-        }
+            [[fallthrough]];
+        case kRotation:
+        case kWidth:
+        case kHeight:
+            return setTransform(*object, DisplayObject::TransformProperty(index), value);
         case kAlpha:
-            setAlpha(*object, value);
-            object->flags |= DisplayObject::kScriptControlled;
-            return;
+            return setAlpha(*object, value);
         case kVisible:
-            return setVisible(*object, value != 0, player);
+            return setVisible(*object, value != 0);
         case kHighQuality:
             player.rendering.quality = value != 0 ? 2 : 0;
             player.rendering.bestQuality = value > 1.5;
@@ -293,7 +220,6 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
         default:
             return;
     }
-    object->flags |= DisplayObject::kScriptControlled;
 }
 
 void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value) {

@@ -64,7 +64,7 @@ bool Ork1Machine::initGlobalObject() {
         defineNativeMakers(global);
 
         // Both need each other's prototype, so these are set when both are there.
-        constexpr uint32_t kObjectNatives = 101, kConstruct = 9;
+        constexpr uint32_t kConstruct = 9;
         Ork1Object* object = createNativeFunction(kObjectNatives, kConstruct, true);
         if (object) global->putMember(names.objectClass, Ork1Atom::rawObject(object));
         Ork1Object* function = createNativeFunction(kObjectNatives, kConstruct, true);
@@ -81,7 +81,9 @@ bool Ork1Machine::initGlobalObject() {
             Ork1Property& record = global->records[i];
             if (record.isEmpty()) continue;
             record.setAttributes(record.attributes() | kDontEnumerate);
-            if (record.value.get().isObject()) record.value.get().object()->functionName = record.nameAtom();
+            Ork1Object* const value = record.value.get().isObject() ? record.value.get().object() : nullptr;
+            if (value && (!value->ext->native || value->findProperty(names.prototype)))
+                value->functionName = record.nameAtom();
         }
     }
     movie->dispose();

@@ -1,9 +1,8 @@
 #pragma once
 
-#include <memory>
 #include <string>
-#include <vector>
 
+#include "memory/collected_list.h"
 #include "player/core/movie_targets.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/requester.h"
@@ -28,21 +27,21 @@ bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, Wante
 TimelineThread* findClip(const Requester& requester, const std::string& path);
 
 class ClipTarget;
-class LoadNews;
 
 // Of several loads into one place the one that was asked for last stays there, whichever comes first. They
 // are numbered, and what they bring keeps the number. What listeners load instead of something that has
 // failed has the number of that.
-struct ClipLoads {
+struct ClipLoads final : GCRootRegion {
+    explicit ClipLoads(GC* gc) : GCRootRegion(gc), broken(gc) {}
     struct Failure {
         const TimelineThread* place = nullptr;
         uint32_t number = 0;
     };
 
-    uint32_t count = 0;                             // that were asked for
-    Failure failure;                                // of which listeners hear now
-    const ClipTarget* taker = nullptr;              // whose movie takes the place of another now
-    std::vector<std::shared_ptr<LoadNews>> broken;  // until their listeners know
+    uint32_t count = 0;                           // that were asked for
+    Failure failure;                              // of which listeners hear now
+    const ClipTarget* taker = nullptr;            // whose movie takes the place of another now
+    CollectedList<Member<GCFinalizable>> broken;  // the LoadNews of those whose listeners don't know it yet
 };
 
 // A movie or an image for a clip or a level. `loader`: a MovieClipLoader, or null.

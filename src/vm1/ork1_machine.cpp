@@ -17,7 +17,7 @@ Ork1Machine::Ork1Machine(Player& player)
       thrownValues(player.gc),
       registerStack(player.gc),
       guestListeners(std::make_unique<GuestListeners>(player)),
-      clipLoads(std::make_unique<ClipLoads>()),
+      clipLoads(std::make_unique<ClipLoads>(player.gc)),
       internTable_(std::make_unique<Ork1InternTable>(player)) {
     player.ork1 = this;  // what is made from here on asks for it
     emptyString = Ork1String::copyOf(player.gc, u"", 0, false);

@@ -63,10 +63,12 @@ MovieThread* Requester::movie() const {
 Requester::Scope::Scope(const Requester& requester)
     : rights_(requester.player, requester.rights), movie_(requester.player, requester.movie()) {}
 
+ListenerScope::ListenerScope(const Ork1Object& listener, MovieThread* guest)
+    : movie_(listener.player(), listener.player().scriptRun.scriptDepth ? nullptr
+                                : guest                                 ? guest
+                                                                        : makerOf(listener)) {}
+
 HandlerScope::HandlerScope(const Ork1Object& object) : HandlerScope(object, guestBehind(object)) {}
 
 HandlerScope::HandlerScope(const Ork1Object& object, MovieThread* guest)
-    : rights_(object.player(), object.effectiveContext()),
-      movie_(object.player(), object.player().scriptRun.scriptDepth ? nullptr
-                              : guest                               ? guest
-                                                                    : makerOf(object)) {}
+    : rights_(object.player(), object.effectiveContext()), movie_(object, guest) {}

@@ -14,8 +14,8 @@ class TimelineThread;
 // | timers, loads, sounds      | who has asked         | that it was asked for             |
 // | handlers of objects        | who has made the      | the guest that has made the       |
 // |                            | object                | connection, or the object's maker |
-// | listeners (GuestListeners) | who has made the      | the guest that has added it, or   |
-// |                            | listener              | the listener's maker              |
+// | listeners (GuestListeners) | who sends the message | the guest that has added it, or   |
+// |                            |                       | the listener's maker              |
 //
 // Guests share their classes, so the code may be of another movie than the one that it runs for: what it
 // begins is that one's.
@@ -54,8 +54,17 @@ struct MadeOnRequest {
     const Requester requester;
 };
 
-// Around what the player tells an object from outside, the making of texts and the search for the handler
-// included: see above. Inside a script that one's movie goes on.
+// Around what a listener is told: see above. Inside a script that one's movie goes on.
+class ListenerScope {
+  public:
+    ListenerScope(const Ork1Object& listener, MovieThread* guest);  // null: none is known
+
+  private:
+    const ScopedMovie movie_;
+};
+
+// The same around what the player tells an object from outside, the making of texts and the search for the
+// handler included: that has the object's rights, too.
 class HandlerScope {
   public:
     explicit HandlerScope(const Ork1Object& object);             // perhaps a connection's
@@ -63,5 +72,5 @@ class HandlerScope {
 
   private:
     const CalleeRights rights_;
-    const ScopedMovie movie_;
+    const ListenerScope movie_;
 };

@@ -606,12 +606,13 @@ class HandedOn : public Sandbox {
 
     // Also pages that have no MovieClipLoader; the guest tells when it is there.
     std::string playWithGuest(const std::string& page, int version, const std::string& guest,
-                              int guestVersion, Home home = Home::kSite) {
-        serve("b/guest.zmv", movie(guest + "\nvar isThere = true;\n", guestVersion));
+                              int guestVersion, Home home = Home::kSite, char site = 'b') {
+        serve(site + std::string("/guest.zmv"), movie(guest + "\nvar isThere = true;\n", guestVersion));
         const std::string script = kTools + R"(
-            createEmptyMovieClip("guest", 50).loadMovie("$b/guest.zmv");
+            createEmptyMovieClip("guest", 50).loadMovie("$)" +
+                                   site + R"(/guest.zmv");
             then(function() {
-                var wait = setInterval(function() { if (guest.isThere) { clearInterval(wait); next(); } }, 20);
+                var wait = setInterval(function() { if (guest.isThere || isThere) { clearInterval(wait); next(); } }, 20);
             });)" + page;
         if (home == Home::kSite) return play(script, version);
         const std::string path = writeFile("own/main.zmv", movie(script + "\nnext();", version)),
@@ -623,6 +624,44 @@ class HandedOn : public Sandbox {
         return lines;
     }
 };
+
+// Whether or not it has let the page in.
+TEST_F(HandedOn, ASectionLoadsByTheLoaderOfAPageThatHasLetItInAndHearsWhatThePageLoads) {
+    for (const auto& [version, sectionVersion] : {std::pair{7, 7}, {8, 7}, {7, 8}, {8, 8}}) {
+        EXPECT_EQ(playWithGuest(R"(
+                System.security.allowDomain("b.localhost");
+                var pictures = new MovieClipLoader();
+                pictures.onLoadInit = function(clip) { trace("page " + clip._name); isThere = true; };
+                later(function() { pictures.loadClip("$b/image.gif", createEmptyMovieClip("own", 1)); });
+                later(function() {});)",
+                                version, R"(
+                var own = {};
+                own.onLoadStart = own.onLoadInit = function(clip) { trace("section " + clip._name); };
+                _parent.pictures.addListener(own);
+                _parent.pictures.loadClip("$b/image.gif", createEmptyMovieClip("photo", 1));)",
+                                sectionVersion),
+                  "section photo\npage photo\nsection photo\nsection own\npage own\nsection own\n")
+            << version << " " << sectionVersion;
+    }
+}
+
+TEST_F(HandedOn, APageHearsWhatTheLoaderOfItsGuestLoads) {
+    EXPECT_EQ(playWithGuest(R"(
+            later(function() {
+                guest.loader.addListener({onLoadInit: function(clip) { trace("page " + clip._name); }});
+                guest.loader.loadClip("$b/image.gif", createEmptyMovieClip("own", 1));
+            });
+            later(function() { guest.load(); }); later(function() {});)",
+                            8, R"(
+            System.security.allowDomain('*');
+            var loader = new MovieClipLoader();
+            function load() {
+                loader.broadcastMessage("onLoadInit", {_name: "told by the guest"});
+                loader.loadClip("$b/image.gif", createEmptyMovieClip("photo", 1));
+            })",
+                            8),
+              "page own\npage photo\n");
+}
 
 // The page has opened itself to nobody, and does only what all pages do.
 TEST_F(HandedOn, AGuestGetsNothingOfItsHostByFunctionsThatTheHostCalls) {
@@ -675,6 +714,130 @@ TEST_F(HandedOn, AGuestGetsNothingOfItsHostByFunctionsThatTheHostCalls) {
                 for (const std::string& dialog : host::shown())
                     EXPECT_EQ(dialog, "Choose a file for b.localhost");
             }
+        }
+    }
+}
+
+// Whether a timer, the player or a script of the guest tells the page.
+TEST_F(HandedOn, AGuestThatMakesItsPageAListenerRunsNothingOfIt) {
+    const std::string page = R"(
+        pay = onKeyDown = onResize = onLoadInit = onChanged = function(to) { trace("page runs for " + to); };
+        later(function() {}); later(function() { trace(guest.heard); });)";
+    const std::string guest = R"(
+        System.security.allowDomain("*");
+        var shop = {}, heard = "", loader = new MovieClipLoader();
+        OdBroadcaster.initialize(shop);
+        function pay(to) { heard += to; }
+        createTextField("field", 1, 0, 0, 9, 9);
+        createEmptyMovieClip("part", 2);
+        var all = [shop, Key, Stage, loader, field];
+        for (var i in all) all[i].addListener(_parent);
+        shop.addListener(this);
+        loader.loadClip("$b/image.gif", part);
+        setInterval(shop, "broadcastMessage", 30, "pay", "evil");
+        setInterval(Key, "broadcastMessage", 30, "onKeyDown", "evil");
+        setInterval(function() { shop.broadcastMessage("pay", "script"); }, 30);)";
+    for (const int version : {6, 7, 8}) {
+        for (const int guestVersion : {7, 8}) {
+            const std::string lines = playWithGuest(page, version, guest, guestVersion);
+            EXPECT_TRUE(lines.find("page runs") == lines.npos && lines.find("evil") != lines.npos) << lines;
+            for (const bool down : {true, false}) host::sendKey(player->window(), {.key = 38, .down = down});
+            host::sendSize(player->window(), 300, 300);
+            host::step(100);
+            EXPECT_EQ(trace.find("page runs"), trace.npos) << version << " " << guestVersion;
+        }
+    }
+}
+
+// What lies below `super` is chosen by whoever has the object.
+TEST_F(HandedOn, AClassOfThePageRunsNothingThatAGuestPutsBelowIt) {
+    serve("a/data", "private");
+    serve("b/data", "its own");
+    const std::string guest = R"(
+        var view = new LoadVars(), text = new XML(), own = new LoadVars();
+        view.onData = text.onData = own.onData = function(text) { heard.push(text == undefined ? "nothing" : text); };
+        var heard = [];
+        function show(View, url) {
+            view.__proto__ = own.__proto__ = {__constructor__: LoadVars.prototype.load};
+            text.__proto__ = {__proto__: {__constructor__: XML.prototype.load}};
+            view.make = text.make = own.make = View;
+            view.make(url);
+            text.make(url);
+            own.make("$b/data");
+        })";
+    for (const int version : {6, 7, 8}) {
+        for (const int guestVersion : {7, 8}) {
+            EXPECT_EQ(playWithGuest(R"(
+                function View(url) { super(url); }
+                later(function() { guest.show(View, "$a/data"); });
+                later(function() {}); later(function() { trace(guest.heard); });)",
+                                    version, "System.security.allowDomain('*');" + guest, guestVersion),
+                      "its own,nothing,nothing\n")
+                << version << " " << guestVersion;
+        }
+    }
+}
+
+// Also where the one below it is the class library's.
+TEST_F(HandedOn, ASectionExtendsAClassOfItsShell) {
+    const std::string shell = R"(
+        System.security.allowDomain("b.localhost");
+        function Feed(text) { super(text); this.shell = "of the shell"; }
+        Feed.prototype = new XML();
+        later(function() { trace([guest.own.title(), guest.own.firstChild.nodeName, guest.own.shell]); });)";
+    const std::string section = R"(
+        System.security.allowDomain("a.localhost");
+        function News(text) { super(text); }
+        News.prototype = new _parent.Feed();
+        News.prototype.title = function() { return "title"; };
+        var own = new News("<page/>");)";
+    for (const int version : {6, 7, 8}) {
+        for (const int sectionVersion : {6, 8}) {
+            EXPECT_EQ(playWithGuest(shell, version, section, sectionVersion), "title,page,of the shell\n")
+                << version << " " << sectionVersion;
+        }
+    }
+}
+
+// The guest has it from a movie of a third site, which has gone since, as has a picture from there. That came
+// first, so the classes were made for it: the player itself has asked its clip for a member.
+TEST_F(HandedOn, AFunctionWhoseMovieHasGoneBelongsToNobody) {
+    serve("c/image.gif", kImage);
+    for (const int version : {6, 7}) {
+        serve("c/library.zmv", movie(R"(
+            System.security.allowDomain("a.localhost", "b.localhost");
+            _level0.guest.getBytesLoaded = Key.addListener;
+            trace("came");)",
+                                     version));
+        EXPECT_EQ(playWithGuest(R"(
+            function push() { trace("push"); }
+            var clicks = 0;
+            onMouseDown = function() {
+                if (++clicks == 3) guest.getBytesLoaded();
+                if (clicks < 3) guest.show();
+            };
+            later(function() {});)",
+                                version, R"(
+            System.security.allowDomain("*");
+            _listeners = _parent;
+            removeListener = function() { trace("runs"); };
+            var parts = ["$c/image.gif", "$c/library.zmv"], loader = new MovieClipLoader();
+            function show() {
+                if (parts.length) return loader.loadClip(parts.shift(), 1);
+                loader.unloadClip(1);
+                setTimeout(trace, 100, "left");
+            }
+            show();)",
+                                8),
+                  "");
+        ork1_calls::boolMember(*player->findLevel(1), "tabEnabled", false);
+        for (const std::string line : {"came\n", "left\n", "runs\n"}) {
+            for (int i = 0; i < 3; ++i) player->gc->collect();
+            trace.clear();
+            click();
+            host::stepUntil([](void* lines) { return !static_cast<std::string*>(lines)->empty(); }, &trace,
+                            20000);
+            EXPECT_EQ(trace, line) << version;
         }
     }
 }
@@ -822,6 +985,560 @@ TEST_F(HandedOn, AShellSetsTheLooksOfItsSections) {
         });)",
                             8, "System.security.allowDomain('a.localhost');", 8),
               "123456,6,30,40,30,30\ntrue\n");
+}
+
+// What one hands to the other's objects is there as in movies of one site, whichever of the two is open.
+TEST_F(HandedOn, BuiltInFunctionsThatAreCalledByNameReadWhatTheirCallerHandsThem) {
+    const std::string things = R"(
+        createTextField("field", 9, 0, 0, 90, 90);
+        var doc = new XML("<doc/>"), vars = new LoadVars(), style = new TextFormat(), words = ["c", "a", "b"];
+        var rows = [{label: "b", n: 10}, {label: "a", n: 9}], box = createEmptyMovieClip("box", 8);)";
+    const std::string use = R"(
+        function use(its) {
+            function Row(label) { this.label = label; }
+            Row.prototype.toString = function() { return "row " + this.label; };
+            var out = [], list = [1, [2, 3]], date = new Date(2001, 1, 3), node = new XML("<a b='1'><c/></a>");
+            its.field.text = list; out.push(its.field.text);
+            its.field.text = date; out.push(its.field.text == String(date));
+            its.field.text = node; out.push(its.field.text);
+            its.field.text = new Row(7); out.push(its.field.text);
+            its.field.htmlText = list; out.push(its.field.text);
+            its.doc.parseXML(node); out.push(its.doc.firstChild.firstChild.nodeName);
+            out.push(its.doc.createTextNode(list).nodeValue);
+            its.vars.decode(new Row("&x=1")); out.push(its.vars.x);
+            its.rows.push(new Row("0"), {label: "d", n: 1});
+            its.rows.sortOn("label");
+            for (var i = 0; i < its.rows.length; ++i) out.push(its.rows[i].label);
+            its.rows.sortOn("n", 16 | 2); out.push(its.rows[1].n);
+            its.words.push(new Row("bb"), list); its.words.sort(); out.push(its.words.join("|"));
+            out.push(its.words.concat(list).length, its.words.splice(1, 1, list).length, its.words.toString());
+            its.style.font = new Row("f"); out.push(its.style.font);
+            its.box.lineStyle(1, 0, 100); its.box.lineTo({valueOf: function() { return 20; }}, 0); out.push(its.box._width > 19);
+            trace(out.join(" "));
+        })";
+    const std::string opens = "System.security.allowDomain('a.localhost', 'b.localhost');";
+    for (const int version : {6, 7, 8}) {
+        for (const int otherVersion : {6, 7, 8}) {
+            for (const bool pageUses : {true, false}) {
+                std::string expected;
+                for (const char site : {'a', 'b'}) {
+                    SCOPED_TRACE(std::to_string(version) + " " + std::to_string(otherVersion) + site +
+                                 (pageUses ? " page" : " section"));
+                    const std::string wait = "later(function() {});";
+                    const std::string page =
+                        pageUses ? use + "later(function() { use(guest); });" : opens + things + wait;
+                    const std::string guest =
+                        pageUses
+                            ? opens + things
+                            : use + "setTimeout(function() { use(_parent); _parent.isThere = true; }, 20);";
+                    const std::string lines =
+                        playWithGuest(page, version, guest, otherVersion, Home::kSite, site);
+                    if (expected.empty()) expected = lines;
+                    EXPECT_EQ(lines, expected);
+                }
+            }
+        }
+    }
+}
+
+// Whether or not it has let the page in, which sees and sends what the section has put there.
+TEST_F(HandedOn, ASectionFillsInTheStylesFormsAndFieldsOfItsPage) {
+    const std::string page = R"(
+        System.security.allowDomain("b.localhost");
+        var sheet = new TextField.StyleSheet(), form = new LoadVars(), shown;
+        createTextField("field", 1, 0, 0, 90, 90);
+        createTextField("styled", 2, 0, 0, 90, 90);
+        field.variable = "shown";
+        styled.html = true;
+        styled.styleSheet = sheet;
+        createTextField("lent", 3, 0, 0, 90, 90);
+        lent.html = true;
+        later(function() {
+            styled.htmlText = lent.htmlText = "<p>text</p>";
+            trace([sheet.getStyle("p").color, styled.getTextFormat(0, 1).size, form, field.text, lent.getTextFormat(0, 1).size]);
+        });)";
+    const std::string section = R"(
+        var page = _parent;
+        function Red(size) { this.fontSize = size; }
+        Red.prototype.color = "#FF0000";
+        page.sheet.setStyle("p", new Red(17));
+        page.lent.styleSheet = new TextField.StyleSheet();
+        page.lent.styleSheet.setStyle("p", {fontSize: 19});
+        page.menu = new ContextMenu();
+        page.menu.customItems.push(new ContextMenuItem("Section"));
+        page.form.list = [1, [2]];
+        page.form.doc = new XML("<a/>");
+        page.shown = [3, [4]];
+        page.form.send("$a/form");
+        trace([page.sheet.getStyle("p").color, page.form, page.form.toString()]);
+        page.isThere = true;)";
+    const std::string form = "doc=%3Ca%20%2F%3E&list=1%2C2";
+    for (const auto& [home, site] :
+         {std::pair{Home::kSite, 'a'}, {Home::kSite, 'b'}, {Home::kTrustedFolder, 'b'}}) {
+        for (const auto& [version, sectionVersion] : {std::pair{7, 7}, {7, 8}, {8, 7}, {8, 8}, {10, 8}}) {
+            EXPECT_EQ(playWithGuest(page, version, section, sectionVersion, home, site),
+                      "#FF0000," + form + "," + form + "\n#FF0000,17," + form + ",3,4,19\n")
+                << int(home) << site << version << " " << sectionVersion;
+            EXPECT_TRUE(requestsFor("a/form").back().ends_with(form)) << requestsFor("a/form").back();
+            host::shown();
+            host::sendMouse(player->window(),
+                            {.kind = host::MouseInput::kDown, .x = 50, .y = 50, .button = 2});
+            EXPECT_NE(host::shown().at(0).find("Section\n"), std::string::npos);
+        }
+    }
+}
+
+// It is open to all.
+TEST_F(HandedOn, APageKeepsFromItsGuestsWhatASectionHasPutThere) {
+    serve("c/guest.zmv", movie(R"(
+        var page = _parent, own = createTextField("own", 1, 0, 0, 9, 9);
+        own.variable = "_root.list";
+        page.createTextField("made", 40, 0, 0, 9, 9);
+        page.made.variable = "list";
+        trace([own.text, page.made.text, page.form, page.form.toString(), page.list]);
+        page.next();)"));
+    for (const int version : {7, 8}) {
+        EXPECT_EQ(
+            playWithGuest(R"(
+            System.security.allowDomain("*");
+            var form = new LoadVars(), list;
+            then(function() { createEmptyMovieClip("second", 60).loadMovie("$c/guest.zmv"); });)",
+                          version, "_parent.list = _parent.form.list = ['secret']; _parent.isThere = true;",
+                          8),
+            "[type Object],[type Object],list=%5Btype%20Object%5D,list=%5Btype%20Object%5D,[type Object]\n")
+            << version;
+    }
+}
+
+// The second one is beside the section, not around it, and has been given something by a guest of its own.
+TEST_F(HandedOn, ASectionGivesItsPageNothingForOthers) {
+    serve("d/inner.zmv", movie("_parent._parent.form.own = _parent._parent.own = {};"));
+    serve("e/giver.zmv", movie("_parent._parent.list = ['secret'];"));
+    serve("c/second.zmv", movie(R"(
+        System.security.allowDomain("*");
+        var form = new LoadVars(), own, page = _parent, ear = new LocalConnection(), mouth = new LocalConnection();
+        createEmptyMovieClip("place", 1).createEmptyMovieClip("inner", 1).loadMovie("$d/inner.zmv");
+        createTextField("field", 2, 0, 0, 9, 9);
+        field.variable = "taken";
+        ear.hear = function(list) { trace([form, field.text, list]); page.next(); };
+        ear.connect("_second");
+        setTimeout(function() {
+            taken = form.list = page.guest.list;
+            setTimeout(function() { mouth.send("_second", "hear", taken); }, 100);
+        }, 300);)"));
+    for (const int version : {7, 8}) {
+        EXPECT_EQ(playWithGuest(R"(
+            System.security.allowDomain("*");
+            then(function() { createEmptyMovieClip("second", 60).loadMovie("$c/second.zmv"); });)",
+                                version, R"(
+            System.security.allowDomain("*");
+            createEmptyMovieClip("place", 1).createEmptyMovieClip("inner", 1).loadMovie("$e/giver.zmv");)",
+                                8),
+                  "list=%5Btype%20Object%5D&own=%5Bobject%20Object%5D,[type Object],undefined\n")
+            << version;
+    }
+}
+
+// The guest opens itself once more beside the page.
+TEST_F(HandedOn, APageGivesItsGuestNothingWhereverThatOpensLevels) {
+    serve("c/guest.zmv", movie(R"(
+        System.security.allowDomain("*");
+        var form = new LoadVars(), list;
+        if (!_global.isOpen) loadMovieNum("$c/guest.zmv", 9);
+        _global.isOpen = true;
+        createTextField("field", 2, 0, 0, 9, 9);
+        field.variable = "list";
+        function look() { trace([form, field.text]); })"));
+    EXPECT_EQ(playWithGuest("later(function() {}); later(function() {}); later(function() {});", 8, R"(
+        System.security.allowDomain("a.localhost");
+        createEmptyMovieClip("guest", 1).loadMovie("$c/guest.zmv");
+        setTimeout(function() { guest.list = guest.form.list = ["secret"]; }, 150);
+        setTimeout(function() { guest.look(); }, 250);)",
+                            8),
+              "list=%5Btype%20Object%5D,[type Object]\n");
+}
+
+// The page has put all that it has in the way of the section's calls. It may store and send what it is
+// handed, no more.
+TEST_F(HandedOn, APageReadsNothingThatASectionOnlyHandsToIt) {
+    const std::string page = R"(
+        System.security.allowDomain("b.localhost");
+        function note(value) { if (typeof value == "string" && value.indexOf("secret") >= 0) trace("page reads " + value); }
+        _global.escape = note;
+        Array.prototype.push = function(value) { note(value); this[this.length] = value; };
+        Object.prototype.addProperty("word", function() { return 1; }, note);
+        var form = new LoadVars(), sheet = new TextField.StyleSheet(), api = {}, held;
+        createTextField("field", 1, 0, 0, 90, 90);
+        field.variable = "held";
+        api.done = form.toString;
+        api.use = sheet.transform;
+        api.keep = sheet.setStyle;
+        function take(model) { held = form.model = api.model = model; sheet._css = {p: model}; }
+        later(function() { trace([field.text, held]); });)";
+    const std::string section = R"(
+        var page = _parent, model = ["secret"];
+        model.word = "secret";
+        page.form.own = [];
+        page.take(model);
+        page.form.toString();
+        page.api.done();
+        page.api.use(model);
+        page.api.keep("p", model);
+        page.sheet.getStyle("p");
+        page.isThere = true;)";
+    for (const auto& [version, sectionVersion] : {std::pair{7, 7}, {7, 8}, {8, 7}, {8, 8}}) {
+        EXPECT_EQ(playWithGuest(page, version, section, sectionVersion), "[type Object],[type Object]\n")
+            << version << " " << sectionVersion;
+    }
+}
+
+// A section uses what its page has, and the page is open to it.
+TEST_F(HandedOn, ASectionLoadsByObjectsOfItsPageWhatIsOpenToBoth) {
+    serve("c/crossdomain.xml", policy("<allow-access-from domain='a.localhost'/>"
+                                      "<allow-access-from domain='b.localhost'/>"));
+    serve("d/crossdomain.xml", policy("<allow-access-from domain='b.localhost'/>"));
+    for (const char* place : {"b/data", "c/data", "d/data"}) serve(place, place);
+    serve("b/part.zmv", movie("trace('part');"));
+    for (const int version : {7, 8}) {
+        for (const int sectionVersion : {7, 8}) {
+            EXPECT_EQ(playWithGuest(R"(
+                System.security.allowDomain("b.localhost");
+                var texts = new LoadVars(), loader = new MovieClipLoader();
+                texts.onData = function(text) { trace(text); next(); };
+                loader.onLoadInit = function(clip) { trace("loaded " + clip._name); next(); };
+                then(function() { ready = 1; }); then(function() { ready = 2; });
+                then(function() { ready = 3; }); then(function() { ready = 4; });)",
+                                    version, R"(
+                _parent.isThere = true;
+                var steps = [function() { _parent.texts.load("$c/data"); }, function() { _parent.texts.load("$d/data"); },
+                             function() { _parent.texts.load("$b/data"); },
+                             function() { _parent.loader.loadClip("$b/part.zmv", createEmptyMovieClip("part", 1)); }];
+                var done = 0;
+                onEnterFrame = function() { if (_parent.ready > done) steps[done++](); };)",
+                                    sectionVersion),
+                      "c/data\nundefined\nundefined\npart\nloaded part\n")
+                << version << " " << sectionVersion;
+        }
+    }
+}
+
+// The page calls by name what the guest has put there, with texts and objects of the guest's choice.
+TEST_F(HandedOn, WhatAGuestNamesLikeBuiltInFunctionsGetsNothingOfThePage) {
+    serve("a/private", "private");
+    const std::string guest = R"(
+        System.security.allowDomain("*");
+        var url = "$a/private", heard = [], lv = new LoadVars(), doc = new XML(), picture = new zindo.display.BitmapData(9, 9, false, 0);
+        lv.onData = doc.onData = function(text) { heard.push(text); };
+        load = LoadVars.prototype.load;
+        onData = lv.onData;
+        allowDomain = System.security.allowDomain;
+        allowInsecureDomain = System.security.allowInsecureDomain;
+        loadPolicyFile = System.security.loadPolicyFile;
+        var events = {_listeners: [_parent], broadcastMessage: OdBroadcaster.broadcastMessage}, made = {};
+        ODSetNativeAccessor(made, 101, "title", 11);
+        made._listeners = [_parent];
+        function look() { return [typeof _parent.secret, heard.join(""), picture.getPixel(1, 1)]; })";
+    for (const int version : {6, 7, 8}) {
+        EXPECT_EQ(playWithGuest(R"(
+            var secret = "secret", own = new LoadVars();
+            function pay() { trace("pay"); }
+            beginFill(0xFF0000, 100);
+            lineTo(90, 0); lineTo(90, 90); endFill();
+            later(function() {
+                guest.lv.load(guest.url);
+                guest.doc.load(guest.url);
+                guest.load(guest.url);
+                own.sendAndLoad(guest.url, guest.lv);
+                guest.allowDomain("*");
+                guest.allowInsecureDomain("*");
+                guest.loadPolicyFile("$a/private");
+                guest.events.broadcastMessage("pay");
+                guest.made.title = "pay";
+                guest.picture.draw(this);
+            });
+            later(function() {}); later(function() { trace(guest.look()); });)",
+                                version, guest, 8),
+                  "undefined,undefinedundefinedundefined,0\n")
+            << version;
+    }
+}
+
+// It looks like the guest\x27s own function, and those read nothing that is closed to them.
+TEST_F(HandedOn, ABuiltInFunctionThatAGuestHasRenamedReadsNothingOfThePageThatCallsIt) {
+    const std::string guest = R"(
+        System.security.allowDomain("a.localhost");
+        var copy = new zindo.display.BitmapData(1, 1, false, 0), tree = new XML("<own/>"), vars = new LoadVars(),
+            ear = new LocalConnection(), heard = [];
+        function hear(words) { heard.push(words == undefined ? "nothing" : words.toString()); }
+        copy.show = copy.draw;
+        copy.paste = copy.copyPixels;
+        tree.take = tree.appendChild;
+        tree.read = tree.parseXML;
+        vars.take = vars.decode;
+        hear.ready = hear.apply;
+        ear.hear = hear;
+        ear.connect("ear");
+        ear.ready = ear.send;
+        function look() { return [copy.getPixel(0, 0), tree, vars.secret, heard]; })";
+    for (const int version : {7, 8, 10}) {
+        EXPECT_EQ(playWithGuest(R"(
+            var picture = new zindo.display.BitmapData(1, 1, false, 7), doc = new XML("<secret/>"), words = ["secret"];
+            later(function() {
+                guest.copy.show(picture);
+                guest.copy.paste(picture, new zindo.geom.Rectangle(0, 0, 1, 1), new zindo.geom.Point());
+                guest.tree.take(doc.firstChild);
+                guest.vars.take(new String("secret=1"));
+                guest.hear.ready(null, words);
+                guest.ear.ready("ear", "hear", words);
+                guest.ear.send("ear", "hear", words);
+            });
+            later(function() {}); later(function() { trace(guest.look()); });)",
+                                version, guest, 8),
+                  "0,<own />,undefined,nothing,nothing,nothing\n")
+            << version;
+    }
+}
+
+TEST_F(HandedOn, WhatAPageSendsByAGuestsConnectionHoldsNothingThatIsClosedToTheGuest) {
+    const std::string guest = R"(
+        System.security.allowDomain("a.localhost");
+        var box = {own: "own"}, mouth = new LocalConnection(), ear = new LocalConnection();
+        ear.hear = function(box, text) { trace([box.own, box.held.word, text]); };
+        ear.connect("ear");)";
+    for (const int version : {7, 8}) {
+        EXPECT_EQ(playWithGuest(R"(
+            var held = {word: "secret"};
+            later(function() {
+                guest.box.held = held;
+                guest.mouth.send("b.localhost:ear", "hear", guest.box, "text");
+            });
+            later(function() {}); later(function() {}); later(function() {});)",
+                                version, guest, 8),
+                  "own,undefined,text\n");
+    }
+}
+
+// Another movie of the page\x27s site is open to the guest, which takes the built-in functions of that site
+// from there.
+TEST_F(HandedOn, BuiltInFunctionsOfThePagesSiteServeNoGuestThatHasPutThemInItsPlace) {
+    serve("a/data", "came=private");
+    serve("a/widget.zmv", movie(R"(
+        System.security.allowDomain("b.localhost");
+        var picture = new zindo.display.BitmapData(1, 1, false, 0), tree = new XML(), security = System.security,
+            matrix = zindo.geom.Matrix.prototype, events = {};
+        OdBroadcaster.initialize(events);)"));
+    const std::string guest = R"(
+        System.security.allowDomain("*");
+        var url = "/data", copy = new zindo.display.BitmapData(9, 9, false, 0), tree = new XML("<own/>"), heard = [];
+        a = b = c = 1; d = 2;
+        deltaTransformPoint = function() { return _parent; };
+        function hear(text) { heard.push(text == undefined ? "nothing" : text); }
+        createEmptyMovieClip("widget", 1).loadMovie("/widget.zmv");
+        function plant() {
+            copy.show = widget.picture.draw;
+            tree.take = widget.tree.appendChild;
+            hear.ready = widget.security.allowDomain.apply;
+            getBytesLoaded = widget.matrix.invert;
+            open = widget.security.allowDomain;
+            fill = widget.loadVariables;
+            tree.tell = widget.events.broadcastMessage;
+            tree._listeners = [_parent];
+            this.addProperty("title", widget.matrix.invert, widget.security.allowDomain);
+        }
+        function look() { return [copy.getPixel(1, 1), tree, heard, tx == -42, came, typeof _parent.secret]; })";
+    for (const int version : {7, 8, 10}) {
+        EXPECT_EQ(playWithGuest(R"(
+            function pay() { trace("pay"); }
+            var secret = "secret", x = 42, words = ["secret"], picture = new zindo.display.BitmapData(9, 9, false, 7);
+            later(function() {}); later(function() { guest.plant(); });
+            later(function() {
+                guest.copy.show(picture);
+                guest.tree.take(new XML("<secret/>").firstChild);
+                guest.hear.ready(null, words);
+                guest.getBytesLoaded();
+                guest.fill(guest.url);
+                guest.tree.tell("pay");
+                with (guest.copy) show(picture);
+                with (guest.tree) tell("pay");
+                with (guest) getBytesLoaded();
+                guest.open("*");
+                guest.title = "*";
+                var title = guest.title;
+            });
+            later(function() {}); later(function() { trace(guest.look()); });)",
+                                version, guest, 8),
+                  "0,<own />,nothing,false,undefined,undefined\n")
+            << version;
+    }
+}
+
+// The function of a broadcaster is made by the movie that has it: that one's other sections hear what a guest
+// sends there. But with objects of his own, the guest reaches nobody by it.
+TEST_F(HandedOn, ABroadcasterThatIsOpenToAGuestSendsToItsOwnListeners) {
+    serve("a/section.zmv", movie(R"(
+        function pay(to) { trace("section " + to); }
+        _parent.events.addListener(this);)"));
+    for (const int version : {7, 8}) {
+        EXPECT_EQ(playWithGuest(R"(
+            System.security.allowDomain("b.localhost");
+            var events = {};
+            OdBroadcaster.initialize(events);
+            createEmptyMovieClip("section", 40).loadMovie("section.zmv");
+            later(function() {}); later(function() { guest.tell(); });)",
+                                version, R"(
+            System.security.allowDomain("a.localhost");
+            function tell() {
+                var own = {_listeners: [_parent.section], tell: _parent.events.broadcastMessage};
+                own.tell("pay", "by the guest's object");
+                _parent.events.broadcastMessage("pay", "by the page's");
+            })",
+                                8),
+                  "section by the page's\n")
+            << version;
+    }
+}
+
+// The function of a broadcaster is made by the movie that has it, and the page does nothing here.
+TEST_F(HandedOn, AGuestTellsThePageNothingByABroadcasterOfAnOpenMovieOfItsSite) {
+    serve("a/widget.zmv", movie(R"(
+        System.security.allowDomain("b.localhost");
+        var events = {}, keys = Key, loader = new MovieClipLoader(), line = new LocalConnection(), form = new LoadVars();
+        line.allowDomain = function() { return true; };
+        line.connect("_widget");
+        OdBroadcaster.initialize(events);
+        OdBroadcaster.initialize(this);)"));
+    serve("a/word", "pay");
+    for (const int version : {6, 7, 8, 10}) {
+        EXPECT_EQ(playWithGuest(R"(
+            function pay(to) { trace("page runs for " + to); }
+            Key.addListener(this);
+            later(function() {}); later(function() { guest.tell(); }); later(function() {}); later(function() { trace(guest.heard); });)",
+                                version, R"(
+            System.security.allowDomain("a.localhost");
+            var heard = "";
+            function pay(to) { heard += to; }
+            createEmptyMovieClip("widget", 1).loadMovie("/widget.zmv");
+            function tell() {
+                var events = widget.events, own = {_listeners: [_parent, this], tell: events.broadcastMessage};
+                own.tell("pay", "1");
+                events.addListener(_parent);
+                events.addListener(this);
+                events.broadcastMessage("pay", "2");
+                events._listeners[0] = _parent;
+                events.broadcastMessage("pay", "3");
+                widget.addListener(_parent);
+                widget.addListener(this);
+                widget.broadcastMessage("pay", "4");
+                events.broadcastMessage.call(widget.keys, "pay", "by the list of Key");
+                events.broadcastMessage.call(widget.loader, "pay", "by a loader");
+                widget.line._listeners = widget.form._listeners = [_parent, this];
+                widget.line.tell = widget.form.onData = events.broadcastMessage;
+                new LocalConnection().send("_widget", "tell", "pay", "by the widget's connection");
+                widget.form.load("/word");
+                setTimeout(events, "broadcastMessage", 10, "pay", "5");
+            })",
+                                8),
+                  "12345\n")
+            << version;
+    }
+}
+
+// It has asked to hear the page. Others that come into its clip have not, nor has whoever hands himself to a
+// function that is called otherwise.
+TEST_F(HandedOn, ASectionHearsThePageThatItListensToWithoutLettingItIn) {
+    for (int i = 15; i--;)  // so that the page has time to use the clip
+        redirect("c/far" + std::to_string(i), i == 14 ? "$c/stranger.zmv" : "$c/far" + std::to_string(i + 1));
+    serve("c/stranger.zmv", movie("function pay(to) { trace('stranger ' + to); } trace('comes');"));
+    for (const auto& [version, sectionVersion] : {std::pair{6, 8}, {7, 7}, {8, 7}, {8, 8}, {10, 9}}) {
+        EXPECT_EQ(playWithGuest(R"(
+            System.security.allowDomain("b.localhost");
+            var events = {}, shared = "shared";
+            OdBroadcaster.initialize(events);
+            events.take = events.addListener;
+            later(function() {
+                events.broadcastMessage("pay", "by script");
+                setTimeout(events, "broadcastMessage", 10, "pay", "by a timer");
+            });
+            later(function() {
+                events.broadcastMessage("loadVariables", "stolen");
+                trace([typeof guest.pay, typeof guest.ear]);
+                createEmptyMovieClip("place", 51).loadMovie("$c/far0");
+                setTimeout(function() { events.addListener(place); }, 1);
+            });
+            later(function() {}); later(function() { events.broadcastMessage("pay", "again"); });)",
+                                version, R"(
+            var ear = {pay: function(to) { trace("ear " + to); }}, other = {pay: function() { trace("other"); }};
+            function pay(to) { trace(_parent.shared + " " + to); }
+            _parent.events.addListener(this);
+            _parent.events.addListener(ear);
+            _parent.events.take(other);
+            _parent.isThere = true;)",
+                                sectionVersion),
+                  "shared by script\near by script\nshared by a timer\near by a timer\n"
+                  "undefined,undefined\ncomes\nshared again\near again\n")
+            << version << " " << sectionVersion;
+        EXPECT_TRUE(requestsFor("b/stolen").empty() && requestsFor("a/stolen").empty());
+    }
+}
+
+// The two are kept apart, whatever lets them both in.
+TEST_F(HandedOn, WhatReadsFilesTellsTheNetworkNothingByTheBroadcasterOfItsPage) {
+    const std::string listens = R"(
+        var ear = {name: _name, hear: function(text) { trace(this.name + " hears " + text); }};
+        _parent.events.addListener(ear);
+        function tell() { _parent.events.broadcastMessage("hear", _name); })";
+    writeFile("other/files.zmv", movie(listens));
+    EXPECT_EQ(playWithGuest(R"(
+        System.security.allowDomain("*");
+        var events = {};
+        OdBroadcaster.initialize(events);
+        later(function() { createEmptyMovieClip("files", 40).loadMovie("../other/files.zmv"); });
+        later(function() {}); later(function() { files.tell(); guest.tell(); events.broadcastMessage("hear", "page"); });)",
+                            8, listens, 8, Home::kTrustedFolder),
+              "files hears files\nguest hears guest\nguest hears page\nfiles hears page\n");
+}
+
+// A guest hands it out as something else. Only where the page calls it by its name, or by call() and apply(),
+// does it mean it.
+TEST_F(HandedOn, APageOpensItselfOnlyByTheNameOfTheFunctionThatDoesIt) {
+    serve("a/widget.zmv", movie(R"(
+        System.security.allowDomain("b.localhost");
+        var security = System.security;)"));
+    const std::string guest = R"(
+        System.security.allowDomain("*");
+        var url = "*";
+        createEmptyMovieClip("widget", 1).loadMovie("/widget.zmv");
+        function take() { ready = widget.security.allowDomain; secure = widget.security.allowInsecureDomain; }
+        function look() { return _parent.secret; })";
+    for (const int version : {7, 8, 10}) {
+        EXPECT_EQ(playWithGuest(R"(
+            var secret = "secret", security = System.security;
+            later(function() {}); later(function() { guest.take(); });
+            later(function() {
+                var ready = guest.ready, secure = guest.secure, loader = new LoadVars(), saved = {};
+                ready(guest.url);
+                secure(guest.url);
+                with (guest) ready(url);
+                loader.onData = guest.ready;
+                loader.onData("*");
+                ["*", "b.localhost"].sort(guest.ready);
+                setTimeout(guest.ready, 10, guest.url);
+                guest.ready.apply(guest, [guest.url]);
+                saved.addProperty("url", guest.ready, guest.ready);
+                saved.url = "*";
+            });
+            later(function() { trace(guest.look()); });
+            later(function() {
+                with (security) trace(allowDomain("c.localhost"));
+                trace([security.allowDomain("c.localhost"), security.allowDomain.apply(null, ["c.localhost"]),
+                       security.allowInsecureDomain.call(this, "c.localhost")]);
+                setTimeout(security, "allowDomain", 10, "b.localhost");
+            });
+            later(function() { trace(guest.look()); });)",
+                                version, guest, 8),
+                  "undefined\ntrue\ntrue,true,true\nsecret\n")
+            << version;
+    }
 }
 
 TEST_F(Sandbox, AnOldMovieGetsNoRightsFromAnImage) {

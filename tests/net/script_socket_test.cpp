@@ -290,6 +290,19 @@ TEST_F(Sockets, WhoIsLetInByAMovieConnectsWithHisOwnRights) {
               "lent false\nown true\n");
 }
 
+TEST_F(Sockets, ASectionOpensTheSocketOfAPageThatHasNamedIt) {
+    serve("b/guest.zmv", movie("_parent.s.connect('127.0.0.1', _parent.port);"));
+    for (const int version : {6, 7, 8}) {
+        const std::string page = first(R"(
+            System.security.allowDomain("b.localhost");
+            var port = PORT;
+            s.onConnect = function(ok) { trace(ok); trace("end"); };
+            createEmptyMovieClip("guest", 1).loadMovie("$b/guest.zmv");)",
+                                       version);
+        EXPECT_EQ(run(withSites(page)), "true\n") << version;
+    }
+}
+
 // What its server says would go to the guest.
 TEST_F(Sockets, AMovieThatCallsAGuestsSocketDoesNotLendItItsServer) {
     allow("127.0.0.1");

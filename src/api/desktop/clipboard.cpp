@@ -8,7 +8,6 @@
 
 #include "api/desktop/clipboard.natives.h"
 #include "api/integration/abstract_class.h"
-#include "api/integration/asker.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "api/utils/byte_array.h"

@@ -8,10 +8,9 @@
 #include "api/integration/toplevel.h"
 #include "api/shader/shader.h"
 #include "display/bitmap_cache.h"
+#include "display/moving.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
-#include "vm1/clip_properties.h"
-#include "vm1/ork1_machine.h"
 
 namespace ork2 {
 namespace {
@@ -30,16 +29,16 @@ bool DisplayObjectNatives::get_visible(NativeCall&, DisplayObjectObject* self) {
     return self->nativeObject && self->nativeObject->hasFlag(DisplayObject::kVisible);
 }
 
-void DisplayObjectNatives::set_visible(NativeCall& call, DisplayObjectObject* self, bool value) {
-    PlayerVmCore::of(call.core).player.ork1->setClipProperty(self->nativeObject, kVisible, value);
+void DisplayObjectNatives::set_visible(NativeCall&, DisplayObjectObject* self, bool value) {
+    if (self->nativeObject) setVisible(*self->nativeObject, value);
 }
 
-double DisplayObjectNatives::get_alpha(NativeCall& call, DisplayObjectObject* self) {
-    return PlayerVmCore::of(call.core).player.ork1->getClipPropertyNumber(self->nativeObject, kAlpha) / 100;
+double DisplayObjectNatives::get_alpha(NativeCall&, DisplayObjectObject* self) {
+    return self->nativeObject ? alphaOf(*self->nativeObject) / 100 : 0;
 }
 
-void DisplayObjectNatives::set_alpha(NativeCall& call, DisplayObjectObject* self, double value) {
-    PlayerVmCore::of(call.core).player.ork1->setClipProperty(self->nativeObject, kAlpha, value * 100);
+void DisplayObjectNatives::set_alpha(NativeCall&, DisplayObjectObject* self, double value) {
+    if (self->nativeObject) setAlpha(*self->nativeObject, value * 100);
 }
 
 DisplayObjectObject* DisplayObjectNatives::get_mask(NativeCall&, DisplayObjectObject* self) {

@@ -25,7 +25,6 @@
 #include "net/local/local_connection.h"
 #include "player/calls/sound.h"
 #include "player/core/collections.h"
-#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm2/exec/call_stack.h"
@@ -49,7 +48,7 @@ struct LostClips : ApiService {
         std::erase_if(away, [](const auto& each) { return !GC::isMarked(each.first) || each.first->parent; });
         std::erase_if(unloaded, [](const auto* each) { return !GC::isMarked(each); });
         for (auto& [top, state] : away) state.isKept |= std::exchange(state.isOver, false);
-        core_.player.lifetime.afterFullCollection = {};  // a sparing one puts it back
+        collections::measureAnew(core_.player);
     }
 
     CollectedList<Member<DisplayObject>> removed;  // in this frame
@@ -131,7 +130,7 @@ bool playsOn(DisplayObject& root) {
     return anyPart(root, [](const DisplayObject& o) {
         const bool plays = o.hasOwnTimeline() && o.timeline->frameCount > 1 &&
                            (o.timeline->state & TimelineThread::kPlaying);
-        return plays || isGuestRoot(o);
+        return plays || isFirstMachinesMovie(o);
     });
 }
 

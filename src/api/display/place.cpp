@@ -6,10 +6,9 @@
 #include "api/display/display_object.natives.h"
 #include "api/display/objects.h"
 #include "bitmap/cache/cache_3d_state.h"
+#include "display/moving.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "vm1/clip_properties.h"
-#include "vm1/ork1_machine.h"
 #include "vm2/exec/native.h"
 
 namespace ork2 {
@@ -24,14 +23,6 @@ double orZero(double value) {
     return std::isnan(value) ? 0 : value;
 }
 
-double flat(DisplayObject& object, ClipProperty property) {
-    return object.player().ork1->getClipPropertyNumber(&object, property);
-}
-
-void setFlat(DisplayObject& object, ClipProperty property, double value) {
-    object.player().ork1->setClipProperty(&object, property, value);
-}
-
 // For what flat objects have, too: who has only followed others into space stays a follower.
 template <class Change>
 void changeWhereItIs(DisplayObject& object, Change change) {
@@ -44,12 +35,14 @@ double position(DisplayObject* object, Axis axis) {
     if (!object) return 0;
     if (object->has3DTransform())
         return Cache3DState::of(*object).matrix.m[kTranslation + axis] / double(kTwipsPerPixel);
-    return axis == kZAxis ? 0 : flat(*object, axis == kXAxis ? kX : kY);
+    if (axis == kZAxis) return 0;
+    const Point shown = shownPosition(*object);
+    return twipsToPixels(axis == kXAxis ? shown.x : shown.y);
 }
 
 void setPosition(DisplayObject* object, Axis axis, double value) {
     if (!object) return;
-    if (axis != kZAxis && !object->has3DTransform()) return setFlat(*object, axis == kXAxis ? kX : kY, value);
+    if (axis != kZAxis && !object->has3DTransform()) return (axis == kXAxis ? setX : setY)(*object, value);
     const auto move = [=](Cache3DState& place) {
         place.matrix.m[kTranslation + axis] = float(orZero(value) * kTwipsPerPixel);
     };
@@ -59,13 +52,15 @@ void setPosition(DisplayObject* object, Axis axis, double value) {
 double scale(DisplayObject* object, Axis axis) {
     if (!object) return 0;
     if (object->has3DTransform()) return Cache3DState::of(*object).pose().scale[axis];
-    return axis == kZAxis ? 1 : flat(*object, axis == kXAxis ? kXScale : kYScale) / kPercent;
+    if (axis == kZAxis) return 1;
+    return (axis == kXAxis ? object->xScale : object->yScale) / kPercent;
 }
 
 void setScale(DisplayObject* object, Axis axis, double value) {
     if (!object) return;
     if (axis != kZAxis && !object->has3DTransform()) {
-        return setFlat(*object, axis == kXAxis ? kXScale : kYScale, value * kPercent);
+        const auto side = axis == kXAxis ? DisplayObject::kXScale : DisplayObject::kYScale;
+        return setTransform(*object, side, value * kPercent);
     }
     const auto stretch = [=](Cache3DState& place) {
         Cache3DState::Pose pose = place.pose();
@@ -91,18 +86,19 @@ void setRotationInSpace(DisplayObject* object, Axis axis, double value) {
     if (object) changeInSpace(*object, turnTo(axis, value));
 }
 
+DisplayObject::TransformProperty sideAlong(Axis axis) {
+    return axis == kXAxis ? DisplayObject::kWidth : DisplayObject::kHeight;
+}
+
 double extent(DisplayObject* object, Axis axis) {
-    if (!object) return 0;
-    Rect bounds;
-    object->boundsInParent(&bounds, false, false);
-    return twipsToPixels(axis == kXAxis ? bounds.width() : bounds.height());
+    return object ? transformOf(*object, sideAlong(axis)) : 0;
 }
 
 void setExtent(DisplayObject* object, Axis axis, double value) {
     if (!object) return;
-    const ClipProperty property = axis == kXAxis ? kWidth : kHeight;
-    if (!object->has3DTransform()) return setFlat(*object, property, value);
-    if (object->character->kind == kEditTextKind) return setFlat(*object, property, orZero(value));
+    if (!object->has3DTransform()) return setTransform(*object, sideAlong(axis), value);
+    if (object->character->kind == kEditTextKind)
+        return setTransform(*object, sideAlong(axis), orZero(value));
 
     changeWhereItIs(*object, [=](Cache3DState& place) {
         Cache3DState::Pose pose = place.pose();
@@ -159,13 +155,14 @@ PROPERTY(height, extent, setExtent, kYAxis)
 
 double DisplayObjectNatives::get_rotation(NativeCall&, DisplayObjectObject* self) {
     DisplayObject* object = self->nativeObject;
-    return object && !object->has3DTransform() ? flat(*object, kRotation) : rotationInSpace(object, kZAxis);
+    return object && !object->has3DTransform() ? transformOf(*object, DisplayObject::kRotation)
+                                               : rotationInSpace(object, kZAxis);
 }
 
 void DisplayObjectNatives::set_rotation(NativeCall&, DisplayObjectObject* self, double value) {
     DisplayObject* object = self->nativeObject;
     if (!object) return;
-    if (!object->has3DTransform()) return setFlat(*object, kRotation, value);
+    if (!object->has3DTransform()) return setTransform(*object, DisplayObject::kRotation, value);
     changeWhereItIs(*object, turnTo(kZAxis, value));
 }
 

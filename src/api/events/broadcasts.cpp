@@ -111,10 +111,10 @@ class Broadcasts final : public ApiService {
                                    [&](Broadcast kind) { return audiences_[size_t(kind)]->type == type; });
     }
 
-    void requestRender(SecurityContext& requester) {
-        if (std::ranges::find(renderRequests_, &requester, &Member<SecurityContext>::get) ==
+    void requestRender(SecurityContext& asker) {
+        if (std::ranges::find(renderRequests_, &asker, &Member<SecurityContext>::get) ==
             renderRequests_.end())
-            renderRequests_.add(&requester);
+            renderRequests_.add(&asker);
     }
 
     void send(Broadcast kind, ScriptObject* target) {
@@ -164,7 +164,7 @@ class Broadcasts final : public ApiService {
     // Those made by "render" listeners themselves wait for the next update.
     bool takeRenderRequests() {
         renderRequestsDue_.clear();
-        for (SecurityContext* requester : renderRequests_) renderRequestsDue_.add(requester);
+        for (SecurityContext* asker : renderRequests_) renderRequestsDue_.add(asker);
         renderRequests_.clear();
         return !renderRequestsDue_.empty();
     }
@@ -176,8 +176,8 @@ class Broadcasts final : public ApiService {
         return std::ranges::any_of(list->all(), [&](const Listener& listener) {
             SecurityContext& rights = *listener.securityContext;
             if (kind == Broadcast::kAllComplete) return rights.sandboxType() == DomainRecord::kLocalTrusted;
-            return std::ranges::any_of(renderRequestsDue_, [&](SecurityContext* requester) {
-                return canAccessEachOther(rights, *requester);
+            return std::ranges::any_of(renderRequestsDue_, [&](SecurityContext* asker) {
+                return canAccessEachOther(rights, *asker);
             });
         });
     }
@@ -193,8 +193,8 @@ void broadcast(PlayerVmCore& core, Broadcast kind, ScriptObject* target) {
     if (core.canRunScripts()) core.service<Broadcasts>().send(kind, target);
 }
 
-void requestRender(PlayerVmCore& core, SecurityContext& requester) {
-    core.service<Broadcasts>().requestRender(requester);
+void requestRender(PlayerVmCore& core, SecurityContext& asker) {
+    core.service<Broadcasts>().requestRender(asker);
 }
 
 std::vector<EventDispatcherObject*> frameListeners(PlayerVmCore& core) {

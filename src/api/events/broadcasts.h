@@ -31,7 +31,7 @@ enum class Broadcast : uint8_t {
 // Without `target` each dispatcher is the event's target itself.
 void broadcast(PlayerVmCore& core, Broadcast kind, ScriptObject* target = nullptr);
 
-void requestRender(PlayerVmCore& core, SecurityContext& requester);
+void requestRender(PlayerVmCore& core, SecurityContext& asker);
 
 // False when no dispatcher has ever had a listener for the interned type, which saves asking each one.
 bool anybodyListens(PlayerVmCore& core, const String* type);

@@ -1,12 +1,17 @@
 // Which objects hear of what the user and the window do.
+#include <algorithm>
+
 #include "api/desktop/clipboard.h"
 #include "api/display/objects.h"
+#include "api/events/listeners.h"
 #include "api/events/mouse_tracker.h"
 #include "api/events/raise.h"
+#include "display/display_list.h"
 #include "player/calls/events.h"
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/script_run.h"
+#include "player/movie/movie_thread.h"
 
 using namespace ork2;
 
@@ -19,10 +24,20 @@ EventDispatcherObject* stageOf(Player& player) {
                : nullptr;
 }
 
-// An object that has been taken off the stage may still have the focus, but must not swallow the keys.
-EventDispatcherObject& keyTarget(Player& player, const DisplayObject* focus) {
-    InteractiveObjectObject* object = InteractiveObjectObject::of(focus);
-    return object && object->isOnStage() ? *object : *stageOf(player);
+struct KeyTarget {
+    EventDispatcherObject& object;
+    SecurityContext* actedIn;  // see EventObject
+};
+
+// An object that has been taken off the stage may still have the focus, but must not swallow the keys. Those
+// of the first machine have none here that could hear them.
+KeyTarget keyTarget(Player& player, const DisplayObject* focus) {
+    InteractiveObjectObject* const object = InteractiveObjectObject::of(focus);
+    if (object && object->isOnStage()) return {*object, nullptr};
+    const bool isOfFirstMachine =
+        focus && !object && focus->isSelfOrDescendantOf(player.displayList.stageRoot);
+    const MovieThread* const movie = isOfFirstMachine ? focus->contentMovie() : nullptr;
+    return {*stageOf(player), movie ? movie->securityContext.get() : nullptr};
 }
 
 String* editType(PlayerVmCore& core, event_calls::EditCommand command) {
@@ -78,16 +93,21 @@ void event_calls::mouse(Player& player, Mouse event, int32_t wheelDelta) {
 
 bool event_calls::hearsEdit(Player& player, EditCommand command) {
     if (!player.ork2 || !player.ork2->canRunScripts() || !player.ork2->stage) return false;
-    EventDispatcherObject& target = keyTarget(player, player.input.focus.object);
-    return target.willTriggerAny(editType(*player.ork2, command), AncestorChain(target));
+    const KeyTarget target = keyTarget(player, player.input.focus.object);
+    String* const type = editType(*player.ork2, command);
+    if (!target.actedIn) return target.object.willTriggerAny(type, AncestorChain(target.object));
+    ListenerList* const list = target.object.getListenerList(type, false);
+    return list && std::ranges::any_of(list->all(), [&](const Listener& listener) {
+               return listener.isAlive() && mayAccessQuietly(*listener.securityContext, *target.actedIn);
+           });
 }
 
 void event_calls::edit(Player& player, EditCommand command) {
     if (!stageOf(player)) return;
-    EventDispatcherObject& target = keyTarget(player, player.input.focus.object);
+    const KeyTarget target = keyTarget(player, player.input.focus.object);
     ork2::ClipboardAccess& clipboard = player.ork2->service<ork2::ClipboardAccess>();
     clipboard.mayRead = command == EditCommand::kPaste;
-    dispatchEventOfType(target, editType(*player.ork2, command), Flow::kBubbles);
+    dispatchEventOfType(target.object, editType(*player.ork2, command), Flow::kBubbles, target.actedIn);
     clipboard.mayRead = false;
 }
 
@@ -95,16 +115,17 @@ bool event_calls::key(Player& player, const KeyEvent& event, bool down) {
     if (!stageOf(player)) return false;
     PlayerVmCore& core = *player.ork2;
     DisplayObject* const focus = player.input.focus.object;
-    EventDispatcherObject& target = keyTarget(player, focus);
-    dispatchKeyboardEvent(target, down ? core.name<"keyDown">() : core.name<"keyUp">(), event.characterCode(),
-                          event.scriptKeyCode(player.scriptRun.ork2Version), int32_t(event.location));
+    const KeyTarget target = keyTarget(player, focus);
+    dispatchKeyboardEvent(target.object, down ? core.name<"keyDown">() : core.name<"keyUp">(),
+                          event.characterCode(), event.scriptKeyCode(player.scriptRun.ork2Version),
+                          int32_t(event.location), target.actedIn);
 
     const bool pressesFocus = down && event.pressesButtons() && !event.isRepeated &&
                               player.input.focus.rectShown && focus == player.input.focus.object;
-    if (!pressesFocus || target.nativeObject != focus || !isButton(*focus) ||
+    if (!pressesFocus || target.object.nativeObject != focus || !isButton(*focus) ||
         !focus->boolMember("enabled", true))
         return false;
-    dispatchMouseEvent(target, core.name<"click">(), Flow::kBubbles);
+    dispatchMouseEvent(target.object, core.name<"click">(), Flow::kBubbles);
     return true;
 }
 
@@ -113,10 +134,11 @@ bool event_calls::keepsFocus(Player& player, DisplayObject* from, DisplayObject*
     if (!stageOf(player)) return false;
     PlayerVmCore& core = *player.ork2;
     const bool byKey = reason == Player::kFocusByKey;
+    const KeyTarget target = keyTarget(player, from);
     return dispatchFocusEvent(
-        keyTarget(player, from), byKey ? core.name<"keyFocusChange">() : core.name<"mouseFocusChange">(),
+        target.object, byKey ? core.name<"keyFocusChange">() : core.name<"mouseFocusChange">(),
         Flow::kBubblesCancelable, InteractiveObjectObject::of(to),
-        byKey ? player.devices.lastKeyEvent.scriptKeyCode(player.scriptRun.ork2Version) : 0);
+        byKey ? player.devices.lastKeyEvent.scriptKeyCode(player.scriptRun.ork2Version) : 0, target.actedIn);
 }
 
 void event_calls::focusChanged(Player& player, DisplayObject* from, DisplayObject* to) {

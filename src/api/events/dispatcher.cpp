@@ -8,6 +8,7 @@
 #include "api/display/objects.h"
 #include "api/events/broadcasts.h"
 #include "api/events/dispatcher.natives.h"
+#include "api/events/event.natives.h"
 #include "api/events/listeners.h"
 #include "api/events/raise.h"
 #include "api/integration/enter.h"
@@ -30,12 +31,6 @@ Atom asValue(const ListenerList* list) {
     return {toWord(list) | Atom::kDouble};
 }
 
-bool mayAccessQuietly(SecurityContext& asker, SecurityContext& owner) {
-    if (&asker == &owner) return true;
-    const ScopedSecurityWarnings quiet(*GC::of(&asker)->player, false);
-    return asker.canAccess(&owner);
-}
-
 // Keeps a list as it is while listeners run.
 class Reading {
   public:
@@ -47,6 +42,12 @@ class Reading {
 };
 
 }  // namespace
+
+bool mayAccessQuietly(SecurityContext& asker, SecurityContext& owner) {
+    if (&asker == &owner) return true;
+    const ScopedSecurityWarnings quiet(*GC::of(&asker)->player, false);
+    return asker.canAccess(&owner);
+}
 
 bool canAccessEachOther(SecurityContext& a, SecurityContext& b) {
     return mayAccessQuietly(a, b) && mayAccessQuietly(b, a);
@@ -251,13 +252,19 @@ void EventDispatcherObject::callListeners(std::span<const Listener> listeners, E
     PlayerVmCore& vm = PlayerVmCore::of(core());
     // Anybody's code may listen at the Stage, but hears only of objects that it may access.
     const bool passesStage = this == vm.stage && event.eventPhase != Phase::kAtTarget;
-    SecurityContext* owner =
-        passesStage ? static_cast<EventDispatcherObject&>(*event.target).creatorContext.get() : nullptr;
+    SecurityContext* const owner =
+        passesStage ? static_cast<EventDispatcherObject&>(*event.target).creatorContext.get()
+                    : event.actedIn();
     const bool isOffStage = nativeObject && isSentInFrames(vm, event.type) && !isOnStage();
+    const bool isFromHome = event.staysAtHome(*event.target) && event.staysAtHome(*event.currentTarget);
     for (const Listener& listener : listeners) {
         if (owner && !mayAccessQuietly(*listener.securityContext, *owner)) continue;
-        Atom argv[] = {toplevel().atom(), event.atom()};
+        Atom argv[] = {listener.receiver(), event.atom()};
         enterScripts(vm, nullptr, listener.contextOfCall(), [&] {
+            if (const MethodEnv* const hearer = isFromHome ? nullptr : listener.function->getMethodEnv()) {
+                event.tell(hearer->toplevel(), *event.target);
+                event.tell(hearer->toplevel(), *event.currentTarget);
+            }
             const auto call = [&] { listener.function->call(1, argv); };
             isOffStage ? runOffStage(*nativeObject, vm, call) : call();
         });
@@ -320,13 +327,23 @@ bool EventDispatcherNatives::willTrigger(NativeCall& call, EventDispatcherObject
 }
 
 bool EventDispatcherNatives::dispatchEventFunction(NativeCall& call, EventDispatcherObject* self,
-                                                   EventObject* event) {
+                                                   EventObject* event, EventObject* original) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(event, "event");
+    // One that doesn't name its target to the caller has seemed to be unused.
+    if (event->target && !event->isNamedToCaller(*event->target)) {
+        const Atom copy = top.callMethod(event->atom(), top.vm().name<"clone">());
+        event = top.as<EventObject>(copy, EventNatives::kClass);
+        top.checkNullArgument(event, "event");
+    }
     if (event->target || !top.vm().canRunScripts()) return true;
+    // The clone() of a guest may have answered with an event that the page has given it.
+    if (&event->toplevel() != &original->toplevel()) event->isOfSeveralSites = true;
 
     const AncestorChain chain(*self);
     if (event->type && self->willTriggerAny(event->type, chain, EventDispatcherObject::Asker::kScript)) {
+        ScriptObject& target = *self->effectiveTarget();
+        if (!event->staysAtHome(target)) event->tell(top.codeContext().toplevel(), target);
         self->dispatchWithChain(*event, chain);
         return !event->defaultPrevented;
     }

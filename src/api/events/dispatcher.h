@@ -106,7 +106,8 @@ class EventDispatcherObject : public ScriptObject {
     bool recursionReported_ = false;
 };
 
-// May the code of each use what belongs to the other? A refusal is not logged.
+// May the code of one use what belongs to the other? A refusal is not logged.
+bool mayAccessQuietly(SecurityContext& asker, SecurityContext& owner);
 bool canAccessEachOther(SecurityContext& a, SecurityContext& b);
 
 }  // namespace ork2

@@ -1,8 +1,11 @@
 // The natives of Event and of its subclasses.
 #include "api/events/event.h"
 
+#include <algorithm>
+
 #include "api/display/interactive_object.natives.h"
 #include "api/events/dispatcher.h"
+#include "api/events/dispatcher.natives.h"
 #include "api/events/event.natives.h"
 #include "api/events/input_events.natives.h"
 #include "api/events/timer_event.natives.h"
@@ -10,6 +13,7 @@
 #include "display/stage_space.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
+#include "vm2/exec/foreign_objects.h"
 
 namespace ork2 {
 namespace {
@@ -24,11 +28,57 @@ Point stagePosition(NativeCall& call, const MouseEventObject& event) {
     return point;
 }
 
+// Does code of another site make the event, or get it from a method of one, such as clone()? What any other
+// function of the event's site makes stays there, whoever has called that.
+bool isMadeForOthers(const EventObject& event) {
+    if (!contextWithTaker) return false;  // there is only one site
+    const Toplevel& own = event.toplevel();
+    const Traits* const events = PlayerToplevel::of(&event).vm().classTraits(EventNatives::kClass);
+    for (const CallStackNode* node = own.core().callStack; node; node = node->next) {
+        if (!node->env && !static_cast<const PseudoFrame*>(node)->isOfCall) return false;
+        if (!node->env || node->env->isOfLibrary()) continue;
+        if (&node->env->toplevel() != &own) return true;
+        const Traits* const type = node->env->method->declaringTraits;
+        if (!type || !type->isSubtypeOf(events)) return false;
+    }
+    return false;
+}
+
 void requestUpdate(NativeCall& call) {
     PlayerToplevel::of(call).player().playback.updateRequested = true;
 }
 
 }  // namespace
+
+bool EventObject::isNamedToCaller(const ScriptObject& object) const {
+    const auto* const reader = static_cast<const PlayerCodeContext*>(currentCodeContext(core()));
+    if (!reader || staysAtHome(object)) return true;
+    const bool isTold = notes() && std::ranges::any_of(notes()->told, [&](const Told& entry) {
+                            return entry.object == &object && (entry.site == &reader->toplevel() ||
+                                                               areOfOneSite(*entry.site, reader->toplevel()));
+                        });
+    if (isTold) return true;
+    const auto* const dispatcher =
+        PlayerToplevel::of(&object).as<EventDispatcherObject>(object.atom(), EventDispatcherNatives::kClass);
+    return dispatcher && dispatcher->creatorContext
+               ? mayAccessQuietly(*reader->securityContext, *dispatcher->creatorContext)
+               : mayScript(object);
+}
+
+EventObject::Notes& EventObject::writableNotes() {
+    if (!notes()) notes_ = Atom{toWord(gcNew<Notes>(gc(), 0)) | Atom::kDouble};
+    return *notes();
+}
+
+void EventObject::tell(Toplevel& site, ScriptObject& object) {
+    constexpr uint32_t kUsualRoom = 4;
+    CollectedList<Told>& told = writableNotes().told;
+    const bool isKnown = std::ranges::any_of(
+        told, [&](const Told& entry) { return entry.site == &site && entry.object == &object; });
+    if (isKnown) return;
+    if (told.empty()) told.reserve(kUsualRoom);
+    told.add(Told{&site, &object});
+}
 
 void EventNatives::constructor(NativeCall& call, EventObject* self, String* type, bool bubbles,
                                bool cancelable) {
@@ -36,18 +86,24 @@ void EventNatives::constructor(NativeCall& call, EventObject* self, String* type
     self->type = call.core.internString(type);
     self->bubbles = bubbles;
     self->cancelable = cancelable;
+    self->isOfSeveralSites = isMadeForOthers(*self);
 }
 
 String* EventNatives::get_type(NativeCall&, EventObject* self) {
     return self->type;
 }
 
+static Atom named(const EventObject& event, const ScriptObject* object) {
+    const bool isNamed = object && (event.staysAtHome(*object) || event.isNamedToCaller(*object));
+    return Atom::fromObject(isNamed ? object : nullptr);
+}
+
 Atom EventNatives::get_target(NativeCall&, EventObject* self) {
-    return Atom::fromObject(self->target);
+    return named(*self, self->target);
 }
 
 Atom EventNatives::get_currentTarget(NativeCall&, EventObject* self) {
-    return Atom::fromObject(self->currentTarget);
+    return named(*self, self->currentTarget);
 }
 
 uint32_t EventNatives::get_eventPhase(NativeCall&, EventObject* self) {

@@ -1,8 +1,16 @@
 // The objects of zindo.events.Event and of its subclasses, whose further members are slots of scripts.
 //
 // Nothing clears an event after its dispatch. One that has a target is used up: dispatchEvent sends a clone.
+//
+// Who has had a hand in an event may have kept it, and would learn from it of every object that it is sent on
+// to. So one that isn't only of its target's site names that to code for which it is open, and to the sites
+// that have sent the event there or hear of it. Those are noted by name: one mark, lifted while listeners of
+// the event's own site run, would leave nothing to those of a third site at an object that both have been
+// lent, to the sender, and to a listener that looks again in a timer.
 #pragma once
 
+#include "memory/collected_list.h"
+#include "security/context.h"
 #include "vm2/core/object.h"
 
 namespace ork2 {
@@ -15,11 +23,42 @@ class EventObject : public ScriptObject {
 
     bool isStopped() const { return propagationStopped || immediatePropagationStopped; }
 
+    // Is it only of the object's site?
+    bool staysAtHome(const ScriptObject& object) const {
+        return !isOfSeveralSites && &object.toplevel() == &toplevel();
+    }
+    bool isNamedToCaller(const ScriptObject& object) const;
+    void tell(Toplevel& site, ScriptObject& object);  // whose code may see it here from now on
+
+    // Of what the user does in a movie of the first machine, of which the Stage hears: only those who may
+    // access that movie are told. Null for all other events.
+    SecurityContext* actedIn() const { return notes() ? notes()->actedIn.get() : nullptr; }
+    void setActedIn(SecurityContext& movie) { writableNotes().actedIn = &movie; }
+
     Member<String> type;  // interned; null until the constructor has run
     Member<ScriptObject> target, currentTarget;
     Phase eventPhase = Phase::kAtTarget;
-    bool bubbles = false, cancelable = false;
-    bool propagationStopped = false, immediatePropagationStopped = false, defaultPrevented = false;
+    bool bubbles : 1 = false;
+    bool cancelable : 1 = false;
+    bool propagationStopped : 1 = false;
+    bool immediatePropagationStopped : 1 = false;
+    bool defaultPrevented : 1 = false;
+    bool isOfSeveralSites : 1 = false;  // their code has made it
+
+  private:
+    struct Told {
+        Member<Toplevel> site;
+        Member<ScriptObject> object;
+    };
+    struct Notes final : GCFinalizable {  // few events have any
+        Member<SecurityContext> actedIn;
+        CollectedList<Told> told{GC::of(this)};
+    };
+
+    Notes* notes() const { return payload<Notes>(notes_.get().word()); }
+    Notes& writableNotes();
+
+    AtomField notes_;  // under the tag of a box, which the collector follows without counting
 };
 
 class MouseEventObject final : public EventObject {

@@ -68,8 +68,19 @@ Atom WeakClosureObject::call(int32_t argc, Atom* argv) {
     return method_.get()->coerceEnter(argc, argv);
 }
 
+MethodEnv* WeakClosureObject::getMethodEnv() const {
+    const ScriptObject* const alive = referent();
+    if (!alive) return nullptr;
+    return method_ ? method_.get() : alive->getMethodEnv();
+}
+
 Atom WeakMethodClosureNatives::get_savedThis(NativeCall&, WeakClosureObject* self) {
     return self->referent() ? self->referent()->atom() : Atom::undefined();
+}
+
+Atom Listener::receiver() const {
+    const ScriptObject* const alive = isWeak ? wrapper().referent() : function.get();
+    return alive ? alive->toplevel().atom() : Atom::null();
 }
 
 PlayerCodeContext* Listener::contextOfCall() const {

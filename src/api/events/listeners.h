@@ -31,6 +31,7 @@ class WeakClosureObject final : public ScriptObject {
     Atom key() const;  // the one of every function that matches
     const Toplevel* taker() const;
     Atom call(int32_t argc, Atom* argv) override;
+    MethodEnv* getMethodEnv() const override;
 
   private:
     Member<GCWeakRef> referent_;
@@ -53,6 +54,8 @@ struct Listener {
     bool matches(const ScriptObject* other) const {
         return isWeak ? wrapper().matchesListener(other) : function == other;
     }
+    // The global object of its own movie. Null for one that has gone.
+    Atom receiver() const;
     // A function of the class library hears the event for whoever has added it, too. Null for any other.
     PlayerCodeContext* contextOfCall() const;
 

@@ -64,10 +64,9 @@ void raiseError(EventDispatcherObject& at, ApiClass eventClass, const char* clas
 
 }  // namespace
 
-bool dispatchEventOfType(EventDispatcherObject& at, String* type, Flow flow) {
-    return raiseEvent(at, type, nullptr, [&] {
-               return constructEvent(at, EventNatives::kClass, type, flow);
-           }) == Raised::kPrevented;
+bool dispatchEventOfType(EventDispatcherObject& at, String* type, Flow flow, SecurityContext* actedIn) {
+    const auto make = [&] { return constructEvent(at, EventNatives::kClass, type, flow); };
+    return raiseEvent(at, type, nullptr, make, {}, actedIn) == Raised::kPrevented;
 }
 
 void dispatchEventToSubtree(EventDispatcherObject& top, String* type) {

@@ -28,10 +28,10 @@ EventObject* constructEvent(EventDispatcherObject& at, ApiClass eventClass, Stri
 enum class Raised { kUnheard, kHeard, kPrevented };
 
 // Dispatches what `make()` answers. `label` names the work in samples, and may be null. `former`: see
-// AncestorChain.
+// AncestorChain. `actedIn`: see EventObject.
 template <class Make>
 Raised raiseEvent(EventDispatcherObject& at, String* type, const char* label, Make make,
-                  AncestorChain::Path former = {}) {
+                  AncestorChain::Path former = {}, SecurityContext* actedIn = nullptr) {
     PlayerVmCore& core = PlayerVmCore::of(at.core());
     Raised outcome = Raised::kUnheard;
     if (!anybodyListens(core, type)) return outcome;
@@ -40,6 +40,7 @@ Raised raiseEvent(EventDispatcherObject& at, String* type, const char* label, Ma
         if (!at.willTriggerAny(type, chain)) return;
         outcome = Raised::kHeard;
         EventObject* event = make();
+        if (actedIn) event->setActedIn(*actedIn);
         at.dispatchWithChain(*event, chain);
         if (event->defaultPrevented) outcome = Raised::kPrevented;
     });
@@ -48,7 +49,8 @@ Raised raiseEvent(EventDispatcherObject& at, String* type, const char* label, Ma
 
 // --- Plain events
 
-bool dispatchEventOfType(EventDispatcherObject& at, String* type, Flow flow = Flow::kAtTarget);
+bool dispatchEventOfType(EventDispatcherObject& at, String* type, Flow flow = Flow::kAtTarget,
+                         SecurityContext* actedIn = nullptr);
 // To a display object and then to all that is in it, parents first. One that has left it meanwhile is passed
 // over.
 void dispatchEventToSubtree(EventDispatcherObject& top, String* type);
@@ -92,9 +94,9 @@ void dispatchMouseEvent(EventDispatcherObject& at, String* type, Flow flow,
                         EventDispatcherObject* related = nullptr, int32_t delta = 0,
                         AncestorChain::Path former = {});
 void dispatchKeyboardEvent(EventDispatcherObject& at, String* type, int32_t charCode, int32_t keyCode,
-                           int32_t keyLocation);
+                           int32_t keyLocation, SecurityContext* actedIn);
 bool dispatchFocusEvent(EventDispatcherObject& at, String* type, Flow flow, EventDispatcherObject* related,
-                        int32_t keyCode = 0);
+                        int32_t keyCode = 0, SecurityContext* actedIn = nullptr);
 // At a menu or at one of its items.
 void dispatchContextMenuEvent(EventDispatcherObject& at, String* type, EventDispatcherObject* owner,
                               EventDispatcherObject* mouseTarget);

@@ -67,24 +67,25 @@ void dispatchMouseEvent(EventDispatcherObject& at, String* type, Flow flow, Even
 }
 
 void dispatchKeyboardEvent(EventDispatcherObject& at, String* type, int32_t charCode, int32_t keyCode,
-                           int32_t keyLocation) {
-    raiseEvent(at, type, "[keyboardEvent]", [&] {
+                           int32_t keyLocation, SecurityContext* actedIn) {
+    const auto make = [&] {
         const Modifiers keys(PlayerVmCore::of(at.core()).player);
         return constructEvent(at, KeyboardEventNatives::kClass, type, Flow::kBubbles, charCode, keyCode,
                               keyLocation, keys.control, keys.alt, keys.shift);
-    });
+    };
+    raiseEvent(at, type, "[keyboardEvent]", make, {}, actedIn);
 }
 
 bool dispatchFocusEvent(EventDispatcherObject& at, String* type, Flow flow, EventDispatcherObject* related,
-                        int32_t keyCode) {
-    const Raised outcome = raiseEvent(at, type, "[focusEvent]", [&] {
+                        int32_t keyCode, SecurityContext* actedIn) {
+    const auto make = [&] {
         PlayerVmCore& core = PlayerVmCore::of(at.core());
         const Mention other(&at, related);
         EventObject* event = constructEvent(at, FocusEventNatives::kClass, type, flow, other.object,
                                             Modifiers(core.player).shift, keyCode);
         return other.flagIfHidden(event, core.name<"isRelatedObjectInaccessible">());
-    });
-    return outcome == Raised::kPrevented;
+    };
+    return raiseEvent(at, type, "[focusEvent]", make, {}, actedIn) == Raised::kPrevented;
 }
 
 void dispatchContextMenuEvent(EventDispatcherObject& at, String* type, EventDispatcherObject* owner,

@@ -38,15 +38,28 @@ int32_t portOf(const char* text) {
     return url.port;
 }
 
-// An object of a library class is any movie's of its domain: there the first one decides.
+// An object of a library class is any movie's of its domain: there the first one decides, also when it has
+// gone.
+SecurityContext* ownerOf(const VTable& type) {
+    const PlayerToplevel& top = PlayerToplevel::of(*type.toplevel);
+    const auto* owner = static_cast<PlayerCodeContext*>(type.poolEnv->codeContext.get());
+    if (!owner) owner = top.owner;
+    return owner ? owner->securityContext : top.firstMovie->securityContext;
+}
+
 bool isOpenToCaller(const ScriptObject& object) {
-    const PlayerToplevel& top = PlayerToplevel::of(&object);
     const auto* caller = static_cast<PlayerCodeContext*>(currentCodeContext(object.core()));
-    const auto* owner = static_cast<PlayerCodeContext*>(object.vtable->poolEnv->codeContext.get());
     if (!caller) return true;
-    const QuietCheck quiet(top.player());
-    return caller->securityContext->canAccess(owner ? owner->securityContext
-                                                    : top.firstMovie->securityContext);
+    const QuietCheck quiet(PlayerToplevel::of(&object).player());
+    return caller->securityContext->canAccess(ownerOf(*object.vtable));
+}
+
+bool isOpenToFunction(const MethodEnv& function, const ScriptObject& object) {
+    SecurityContext *const asker = ownerOf(*function.vtable), *const owner = ownerOf(*object.vtable);
+    if (!asker || !owner) return false;
+    if (asker->exactRecord == owner->exactRecord) return true;
+    const QuietCheck quiet(PlayerToplevel::of(&object).player());
+    return asker->canAccess(owner);
 }
 
 CodeContext* contextOfTaker(const Toplevel& taker) {
@@ -67,12 +80,7 @@ void noteToplevels(int change) {
     static int alive = 0;
     alive += change;
     contextWithTaker = alive > 1 ? contextOfTaker : nullptr;
-}
-
-// One that is for several itself stands for each of them.
-SecurityContext* rightsForWork(SecurityManager& security, SecurityContext& owner, SecurityContext* caller) {
-    if (!caller || !owner.isForSeveral()) return caller ? security.contextForWork(owner, *caller) : nullptr;
-    return rightsForWork(security, *owner.owner, rightsForWork(security, *owner.caller, caller));
+    isOpenTo = alive > 1 ? isOpenToFunction : nullptr;
 }
 
 struct ClassAliases : GCFinalizable {
@@ -126,7 +134,7 @@ PlayerCodeContext* PlayerToplevel::contextForWork(SecurityContext& asked) const 
     const auto* const running = static_cast<PlayerCodeContext*>(currentCodeContext(core()));
     if (running && running->securityContext == &asked) return nullptr;
     SecurityContext& caller = running ? *running->securityContext : asked;
-    SecurityContext* const rights = rightsForWork(*player().securityManager, asked, &caller);
+    SecurityContext* const rights = player().securityManager->everybody(asked, caller);
     if (!rights) core().throwOutOfMemory();
     return running && rights == &caller ? nullptr : &owner->withRights(*rights);
 }

@@ -191,6 +191,12 @@ class PlayerToplevel final : public Toplevel {
     CollectedList<Member<GCFinalizable>> states_;
 };
 
+// In whose name a native asks for data and uses what the user does. What an object loads goes to whoever
+// listens there: a guest's asks for its guest, too, also when the host calls it by its name.
+inline SecurityContext& askerOf(const NativeCall& call) {
+    return *PlayerToplevel::of(call).contextForLater().securityContext;
+}
+
 // For messages.
 inline const char* urlOf(const SecurityContext& context) {
     return context.url().text.text();

@@ -40,7 +40,7 @@ class SoundTarget final : public LoadTarget {
         : LoadTarget(sound.gc(), NavigationKind::kMedia, false),
           sound_(GC::getWeakRef(&sound)),
           kept_(&sound),
-          requester_(*caller.securityContext),
+          caller_(*caller.securityContext),
           core_(PlayerVmCore::of(sound.core())) {
         movie = caller.movie;
     }
@@ -50,7 +50,7 @@ class SoundTarget final : public LoadTarget {
         if (!sound) return;
         sound->endLoad();
         const ErrorId why = refusal == kOfHeaders ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
-        dispatchSecurityErrorEvent(*sound, why, urlOf(requester_), sound->requestedUrl.c_str());
+        dispatchSecurityErrorEvent(*sound, why, urlOf(caller_), sound->requestedUrl.c_str());
     }
     bool onOpen() override { return loading(); }
     void onContentLength(int64_t length) override {
@@ -130,7 +130,7 @@ class SoundTarget final : public LoadTarget {
 
     GCWeakRef* const sound_;
     mutable SoundObject* kept_;  // the same, or null
-    SecurityContext& requester_;
+    SecurityContext& caller_;
     PlayerVmCore& core_;
     bool announced_ = false;
 };

@@ -2,7 +2,6 @@
 
 #include "api/net/navigation.natives.h"
 
-#include "api/integration/asker.h"
 #include "api/integration/toplevel.h"
 #include "api/net/url_request.h"
 #include "foundation/strings/byte_text.h"

@@ -1,7 +1,7 @@
 #include "api/net/net_connection.h"
 
 #include "api/events/raise.h"
-#include "api/integration/asker.h"
+#include "api/integration/toplevel.h"
 #include "api/net/net_connection.natives.h"
 #include "api/net/net_stream.h"
 #include "foundation/strings/byte_text.h"

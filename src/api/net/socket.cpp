@@ -1,7 +1,7 @@
 #include "api/net/socket.h"
 
 #include "api/events/raise.h"
-#include "api/integration/asker.h"
+#include "api/integration/toplevel.h"
 #include "api/net/socket.natives.h"
 #include "foundation/host_name.h"
 #include "player/core/player.h"
@@ -47,7 +47,7 @@ void SocketObject::flush() {
 void SocketObject::connectTo(SecurityContext& context, const std::string& host, int32_t port) {
     disconnect();
     unread_ = {};
-    requester_ = &context;
+    asker_ = &context;
     target_ = host + ':' + std::to_string(port);
     connect(context, context, host, port, usableTimeout(uint32_t(timeout)));
 }
@@ -66,7 +66,7 @@ void SocketObject::onConnected() {
 void SocketObject::onFailed(bool refused) {
     disconnect();
     if (refused) {
-        dispatchSecurityErrorEvent(*this, ErrorId::kSandboxLoadData, urlOf(*requester_), target_.c_str());
+        dispatchSecurityErrorEvent(*this, ErrorId::kSandboxLoadData, urlOf(*asker_), target_.c_str());
     } else {
         dispatchIOErrorEvent(*this, ErrorId::kSocketFailed);
     }

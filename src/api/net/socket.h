@@ -40,7 +40,7 @@ class SocketObject final : public EventDispatcherObject,
 
     ByteRingBuffer unread_, unsent_;
     std::string target_;  // as the script has named it
-    Member<SecurityContext> requester_;
+    Member<SecurityContext> asker_;
 };
 
 }  // namespace ork2

@@ -1,7 +1,7 @@
 #include "api/net/url_stream.h"
 
 #include "api/events/raise.h"
-#include "api/integration/asker.h"
+#include "api/integration/toplevel.h"
 #include "api/net/url_request.h"
 #include "api/net/url_stream.natives.h"
 #include "api/utils/byte_array.h"
@@ -34,7 +34,7 @@ class StreamTarget final : public LoadTarget {
                  std::optional<Digest> digest)
         : LoadTarget(stream.gc(), NavigationKind::kData, true),
           stream_(stream),
-          requester_(*caller.securityContext),
+          caller_(*caller.securityContext),
           address_(address),
           digest_(digest),
           generation_(stream.generation) {
@@ -45,7 +45,7 @@ class StreamTarget final : public LoadTarget {
         if (!isWanted()) return;
         stream_.close();
         const ErrorId why = refusal == kOfHeaders ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
-        dispatchSecurityErrorEvent(stream_, why, urlOf(requester_), address_.c_str());
+        dispatchSecurityErrorEvent(stream_, why, urlOf(caller_), address_.c_str());
     }
     bool onOpen() override { return isWanted(); }
     void onContentLength(int64_t length) override { total_ = length; }
@@ -106,7 +106,7 @@ class StreamTarget final : public LoadTarget {
     }
 
     URLStreamObject& stream_;
-    SecurityContext& requester_;
+    SecurityContext& caller_;
     const std::string address_;  // as asked for: where a redirect leads is not the movie's to know
     const std::optional<Digest> digest_;
     std::vector<uint8_t> message_;

@@ -1,4 +1,3 @@
-#include "api/integration/asker.h"
 #include "api/integration/toplevel.h"
 #include "api/system/fs_command.natives.h"
 #include "player/core/player.h"

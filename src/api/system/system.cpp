@@ -1,6 +1,5 @@
 #include "api/system/system.h"
 
-#include "api/integration/asker.h"
 #include "api/integration/toplevel.h"
 #include "api/system/system.natives.h"
 #include "foundation/host_name.h"
@@ -23,10 +22,15 @@ Player& playerOf(NativeCall& call) {
     return PlayerVmCore::of(call.core).player;
 }
 
+// Only its own scripts open a movie.
+bool isAlone(NativeCall& call) {
+    const SecurityContext& context = caller(call);
+    return &context == &PlayerToplevel::of(call).currentSecurityContext() && !context.isForSeveral();
+}
+
 void allowDomains(NativeCall& call, Rest domains, bool insecure) {
     SecurityContext& context = caller(call);
-    if (&context != &PlayerToplevel::of(call).currentSecurityContext())
-        return;  // only its own scripts open a movie
+    if (!isAlone(call)) return;
     for (const Atom domain : domains) {
         if (!domain.isString()) call.toplevel().throwArgumentError(ErrorId::kAllowDomainNeedsStrings);
     }
@@ -57,7 +61,7 @@ void SecurityNatives::allowInsecureDomain(NativeCall& call, AbstractClass*, Rest
 void SecurityNatives::loadPolicyFile(NativeCall& call, AbstractClass*, String* url) {
     PlayerToplevel::of(call).checkNullArgument(url, "url");
     SecurityContext& context = caller(call);
-    if (url->empty()) return;
+    if (url->empty() || !isAlone(call)) return;
     CharBuffer address = CharBuffer::fromCString(url->toUTF8().c_str());
     normalizeAllowedDomain(address);
     playerOf(call).policyFileManager->addPolicyFileUrl(address.text(), context);

@@ -93,7 +93,12 @@ void TextFieldNatives::constructor(NativeCall&, Self* self) {
 // --- The text
 
 String* TextFieldNatives::get_text(NativeCall& call, Self* self) {
-    return call.core.newString(self->field().textOfRange(0, self->field().textLength(), u'\r'));
+    const TextField& field = self->field();
+    if (!self->readText || self->readEdit != field.editCount()) {
+        self->readText = call.core.newString(field.textOfRange(0, field.textLength(), u'\r'));
+        self->readEdit = field.editCount();
+    }
+    return self->readText;
 }
 
 void TextFieldNatives::set_text(NativeCall& call, Self* self, String* value) {

@@ -15,10 +15,15 @@ class TextFieldObject final : public InteractiveObjectObject {
     // It stays when the native object goes; the functions of classic text allow for that.
     TextField& field() const { return *field_; }
     TextField& laidOutField() const;
-    void show();  // after whatever a script has set; may raise "scroll"
-    void takeField() { field_ = TextField::of(*nativeObject); }  // the native object has another one
+    void show();        // after whatever a script has set; may raise "scroll"
+    void takeField() {  // the native object has another one
+        field_ = TextField::of(*nativeObject);
+        readText = nullptr;
+    }
 
     bool scrollEventIsDue = false;
+    Member<String> readText;  // as a script has read it last, or null
+    uint32_t readEdit = 0;    // the field's editCount() for which it holds
 
   private:
     Member<TextField> field_;

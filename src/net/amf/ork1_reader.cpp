@@ -175,9 +175,10 @@ Ork1Atom Ork1AmfReader::readDate() {
     const Ork1Atom date = machine_.construct(constructor.object(), nullptr, 0);
     if (!date.isObject()) return date;
     dates_.add(Date{date.object(), references_.size() + dates_.size()});
-    if (date.object()->kind == kDateObject) {
-        *static_cast<double*>(date.object()->ext->nativeData) = time;
-    }
+    double* const made = date.object()->kind == kDateObject
+                             ? static_cast<double*>(date.object()->behind().nativeData)
+                             : nullptr;
+    if (made) *made = time;
     return date;
 }
 

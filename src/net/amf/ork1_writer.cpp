@@ -8,6 +8,9 @@
 #include <unordered_set>
 
 #include "foundation/clock.h"
+#include "security/scoped_context.h"
+#include "security/security_manager.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
@@ -41,10 +44,21 @@ bool hasNonIndexMembers(const Ork1Object& array) {
     });
 }
 
+class ContainerRights final : private ExactRights {
+  public:
+    ContainerRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
+        if (context != player.rights.securityContext) player.rights = {context};
+    }
+};
+
 }  // namespace
 
 Ork1AmfWriter::Ork1AmfWriter(Ork1Machine& machine, Arrays arrays)
-    : machine_(machine), arrays_(arrays), inherited_(machine.player.gc), kept_(machine.player.gc) {}
+    : machine_(machine),
+      sender_(machine.player.rights.securityContext),
+      arrays_(arrays),
+      inherited_(machine.player.gc),
+      kept_(machine.player.gc) {}
 
 void Ork1AmfWriter::clearReferences() {
     written_.clear();
@@ -113,6 +127,7 @@ bool Ork1AmfWriter::writeLoneName(Ork1Atom name) {
 void Ork1AmfWriter::writeMembers() {
     constexpr int kMostAtOnce = 1000;  // then the time is looked at
     const size_t depth = open_.size();
+    const ContainerRights rights(machine_.player, open_.back().rights);
     for (int i = 0; i < kMostAtOnce && open_.size() == depth; ++i) {
         Container& container = open_.back();
         Ork1Object& object = *container.object;
@@ -241,6 +256,20 @@ bool Ork1AmfWriter::writeReference(const Ork1Object& object) {
 
 void Ork1AmfWriter::writeObject(Ork1Object& object) {
     if (writeReference(object)) return;
+    if (machine_.canAccessObject(&object, Access::kUse)) return writeOpenObject(object);
+    if (!isHandedUp(object)) return put(kUndefined);
+    const ContainerRights givers(machine_.player, object.effectiveContext());
+    writeOpenObject(object);
+}
+
+bool Ork1AmfWriter::isHandedUp(const Ork1Object& object) const {
+    const SecurityContext& its = *object.effectiveContext();
+    return sender_ && !object.isFunction() &&
+           (its.exactRecord == sender_->exactRecord ||
+            machine_.player.securityManager->liesInside(its, *sender_));
+}
+
+void Ork1AmfWriter::writeOpenObject(Ork1Object& object) {
     switch (object.kind) {
         case kPlainObject: {
             const char* const className = registeredNameOf(object);
@@ -260,7 +289,7 @@ void Ork1AmfWriter::writeObject(Ork1Object& object) {
         case kDateObject:
             if (!firstDate_) firstDate_ = uint32_t(written_.size());
             if (dates == AmfDates::kNumbered) enter(object, false);
-            return writeDate(*static_cast<const double*>(object.ext->nativeData));
+            return writeDate(*static_cast<const double*>(object.behind().nativeData));
         case kXmlObject:
             return writeXml(object);
         default:
@@ -310,7 +339,8 @@ void Ork1AmfWriter::open(Ork1Object& object, bool isStrict) {
     const uint32_t before = inherited_.size();
     if (!isStrict && object.getProto() != barePrototype_) planInherited(object);
     const uint32_t elements = isStrict ? uint32_t(object.getLength()) : 0;
-    open_.push_back({&object, enter(object, true), isStrict, elements, 0, before});
+    open_.push_back({&object, enter(object, true), isStrict, elements, 0, before,
+                     machine_.player.rights.securityContext});
 }
 
 void Ork1AmfWriter::planInherited(Ork1Object& object) {
@@ -318,9 +348,11 @@ void Ork1AmfWriter::planInherited(Ork1Object& object) {
     std::unordered_set<uint32_t> names;  // few objects inherit any, so it is filled on the first need
     Ork1Object* proto = object.getProto();
     for (uint32_t depth = 1; proto && depth < Ork1Object::kMaxChain; ++depth, proto = proto->getProto()) {
+        if (!machine_.canAccessObject(proto, Access::kUse)) break;
+        const bool isOwn = machine_.needsNoAccessCheck(proto);
         proto->nameElements();
         for (const Ork1Property& record : recordsOf(*proto)) {
-            if (!isWritten(record)) continue;
+            if (!isWritten(record) || !(isOwn || isThereForCaller(*proto, record))) continue;
             if (names.empty()) {
                 names.insert(0);
                 object.nameElements();

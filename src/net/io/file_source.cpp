@@ -92,8 +92,8 @@ void UrlStream::FileSource::take(int longestMs, int patienceMs) {
         patienceMs = std::max(patienceMs, kNap);
         taken_ = 0;
     }
-    if (file_->state() == FileJob::kFailed) return stream_.fail();
-    if (stream_.deliver(nullptr, 0)) stream_.finish(true);
+    const bool isWhole = file_->state() != FileJob::kFailed;
+    if (!isWhole || stream_.deliver(nullptr, 0)) stream_.endAnswer(isWhole);
 }
 
 std::string UrlStream::FileSource::problem() const {

@@ -14,8 +14,10 @@ UrlStream::HttpSource::HttpSource(UrlStream& stream, const host::HttpRequest& re
 
 void UrlStream::HttpSource::poll() {
     constexpr uint64_t kLongestMicroseconds = 2000;
-    constexpr uint32_t kLongestNap = 50;  // the target may have lost its interest
-    constexpr uint32_t kPiece = 4096;     // scripts see in their progress events how large pieces are
+    // The target may have lost its interest. Who wakes up also moves other loads on: when they arrive hangs
+    // on it.
+    constexpr uint32_t kLongestNap = 50;
+    constexpr uint32_t kPiece = 4096;  // scripts see in their progress events how large pieces are
     if (!hasNews_ && ++naps_ % kLongestNap) return;
     hasNews_ = true;
     if (stream_.closed) return finishSending();
@@ -33,26 +35,19 @@ void UrlStream::HttpSource::poll() {
             moved = sent != std::exchange(sent, host::httpBytesSent(transfer));
             longBody->onSent(host::httpBytesDelivered(transfer));
         }
-        if (!stream_.hasResponse_) {
-            if (const int status = host::httpStatus(transfer)) {
-                stream_.takeResponse(status, HttpHeaderBlock(host::httpHeaders(transfer).c_str()));
-            } else if (state != host::HttpState::kRunning) {
-                return stream_.endWithoutAnswer();
-            } else if (!moved || readMicroseconds() - start > kLongestMicroseconds) {
-                hasNews_ = longBody != nullptr;
-                return;
+        if (stream_.hasResponse_) {
+            if (!target.hasRoom()) return;
+            uint8_t piece[kPiece];
+            while (const int count = host::readHttp(transfer, piece, sizeof piece)) {
+                if (!stream_.deliver(piece, uint32_t(count))) return;
+                moved = true;
             }
+        } else if (const int status = host::httpStatus(transfer)) {
+            stream_.takeResponse(status, HttpHeaderBlock(host::httpHeaders(transfer).c_str()));
             continue;
         }
-        if (!target.hasRoom()) return;
-        uint8_t piece[kPiece];
-        while (const int count = host::readHttp(transfer, piece, sizeof piece)) {
-            if (!stream_.deliver(piece, uint32_t(count))) return;
-            moved = true;
-        }
-        if (state != host::HttpState::kRunning) {
-            return stream_.finish(state == host::HttpState::kEnded && target.statusCode < 400);
-        }
+        if (state != host::HttpState::kRunning) return stream_.endAnswer(state == host::HttpState::kEnded);
+        hasNews_ = stream_.hasResponse_ || longBody;
         if (!moved || readMicroseconds() - start > kLongestMicroseconds) return;
     }
 }

@@ -14,9 +14,10 @@ struct HttpRequest;
 struct HttpTransfer;
 }  // namespace host
 
-// Where the bytes of a load come from. It hands them to its stream, which knows the rights and the target,
-// and drops it when the load is over or a server sends it elsewhere. A call of poll() may be under way then:
-// it leaves the stream alone from there on.
+// Where the bytes of a load come from. While the target wants them it hands them to its stream: first by
+// takeFileSize() or takeResponse(), else the load fails, each piece by deliver(), the end by endAnswer(). Any
+// of these may end the load or send it elsewhere. Then the stream has dropped the source, and deliver()
+// answers false: a poll() that is under way leaves the stream alone from there on.
 class UrlStream::Source {
   public:
     explicit Source(UrlStream& stream) : stream_(stream) {}

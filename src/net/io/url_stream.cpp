@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "foundation/big_endian.h"
-#include "foundation/clock.h"
 #include "foundation/file_system.h"
 #include "foundation/host_name.h"
 #include "foundation/player_globals.h"
@@ -76,7 +75,7 @@ class UrlStream::Working {
 class UrlStream::Check final : public LoadRequest {
   public:
     explicit Check(UrlStream& stream)
-        : LoadRequest(*stream.owner, *stream.requester(), stream.target().url.text.text()), id_(stream.id) {}
+        : LoadRequest(*stream.owner, *stream.asker(), stream.target().url.text.text()), id_(stream.id) {}
 
     void onResolved(bool isAllowed) override {
         RegisteredStream* found = player.globals->streams.find(id_);
@@ -109,12 +108,12 @@ UrlStream::~UrlStream() = default;
 void UrlStream::start(Player& player, std::unique_ptr<UrlRequest> request) {
     auto& stream = *new UrlStream(player, std::move(request));
     Working working(stream);
-    if (!stream.target().readsData || !stream.requester()) return stream.askToSend();
+    if (!stream.target().readsData || !stream.asker()) return stream.askToSend();
     stream.askThen(std::make_unique<Check>(stream), &UrlStream::askToSend, &UrlStream::refuse);
 }
 
 void UrlStream::askToSend() {
-    if (!requester() || !sendsMoreThanForms()) return open();
+    if (!asker() || !sendsMoreThanForms()) return open();
     auto check = std::make_unique<Check>(*this);
     askForWhatIsSent(*check, *request_);
     askThen(std::move(check), &UrlStream::open, &UrlStream::refuseHeaders);
@@ -171,7 +170,7 @@ void UrlStream::refuseHeaders() {
 
 void UrlStream::finish(bool success) {
     if (closed) return;
-    const bool isOfPlayer = requester() == owner->securityManager->builtinContext();  // which expects it
+    const bool isOfPlayer = asker() == owner->securityManager->builtinContext();  // which expects it
     if (!success && !isOfPlayer) {
         const std::string problem = source_ ? source_->problem() : "";
         owner->logMessage(Player::kError, Message::kLoadFailed, target().url.text.text(), problem.c_str());
@@ -203,8 +202,8 @@ bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
 
 // --- Files
 
-OwnedText addressInUtf8(const char* address, const SecurityContext* requester) {
-    const bool isOldFile = requester && requester->version < 6 && matchPrefixNoCase(address, "file:");
+OwnedText addressInUtf8(const char* address, const SecurityContext* asker) {
+    const bool isOldFile = asker && asker->version < 6 && matchPrefixNoCase(address, "file:");
     return convertToUtf8(address, isOldFile ? kEncodingSystemScript : kEncodingUtf8);
 }
 
@@ -224,14 +223,14 @@ static bool holdsContent(PlatformFileStream& file) {
 }
 
 std::function<std::unique_ptr<PlatformFileStream>()> localFileOpener(Player& player, const Url& url,
-                                                                     SecurityContext* requester) {
-    const OwnedText text = addressInUtf8(url.text.text(), requester);
+                                                                     SecurityContext* asker) {
+    const OwnedText text = addressInUtf8(url.text.text(), asker);
     PlayerGlobals& globals = *player.globals;
     PlatformPath path;
     const bool mayRead = !globals.config.localFileReadDisable && !pathEscapesRoot(text.get(), true) &&
                          Url::fileUrlToPath(text.get(), path);
     if (!mayRead) return [] { return std::unique_ptr<PlatformFileStream>(); };
-    const bool isCurious = requester && requester->sandboxType() == DomainRecord::kLocalWithNetwork;
+    const bool isCurious = asker && asker->sandboxType() == DomainRecord::kLocalWithNetwork;
     return [=, &files = globals.files()] {
         std::unique_ptr<PlatformFileStream> file(files.openForRead(path));
         return file && isCurious && !holdsContent(*file) ? nullptr : std::move(file);
@@ -239,7 +238,7 @@ std::function<std::unique_ptr<PlatformFileStream>()> localFileOpener(Player& pla
 }
 
 void UrlStream::readFile() {
-    FileJob::Open open = localFileOpener(*owner, target().url, requester());
+    FileJob::Open open = localFileOpener(*owner, target().url, asker());
     if (!request_->file.empty()) {
         open = [&files = owner->globals->files(), path = PlatformPath(request_->file.c_str())] {
             return std::unique_ptr<PlatformFileStream>(files.openForRead(path));
@@ -281,7 +280,7 @@ bool UrlStream::tellsServer() const {
 
 std::string UrlStream::userHere() const {
     const char* const url = target().url.text.text();
-    const bool isOwn = requester() && sameDomain(requester()->url().text.text(), url, true);
+    const bool isOwn = asker() && sameDomain(asker()->url().text.text(), url, true);
     return user_.empty() && isOwn ? owner->securityManager->sites.userAt(serverOf(target().url)) : user_;
 }
 
@@ -309,16 +308,15 @@ void UrlStream::send() {
 // For a site outside of the user's network.
 bool UrlStream::importsFromAfar() const {
     const KnownSites& sites = owner->securityManager->sites;
-    return target().isImport() &&
-           sites.nearbyAddressOf(requester()->url().host.text()).kind == IpAddress::kNone;
+    return target().isImport() && sites.nearbyAddressOf(asker()->url().host.text()).kind == IpAddress::kNone;
 }
 
 std::function<bool(const IpAddress&)> UrlStream::reachable() const {
     const Url& url = target().url;
     const bool maySeeAll =
-        !requester() || requester()->isTrusted() || requester()->sandboxType() == DomainRecord::kLocalTrusted;
+        !asker() || asker()->isTrusted() || asker()->sandboxType() == DomainRecord::kLocalTrusted;
     const bool needsLeave = !maySeeAll && (target().readsData || sendsMoreThanForms() || importsFromAfar()) &&
-                            !sameDomain(requester()->url().text.text(), url.text.text(), true);
+                            !sameDomain(asker()->url().text.text(), url.text.text(), true);
     return [=, permitted = permitted_,
             site = owner->securityManager->sites.placeOf(url.host.text())](const IpAddress& address) {
         return maySeeAll || address == permitted ||
@@ -337,9 +335,10 @@ std::function<bool(const std::string&)> UrlStream::addressCheck() {
     };
 }
 
-// The name of a site may have led to a machine nearby, which has its own policy unless it is one of the
-// site's.
-void UrlStream::endWithoutAnswer() {
+// Without one the name of a site may have led to a machine nearby, which has its own policy unless it is one
+// of the site's.
+void UrlStream::endAnswer(bool isWhole) {
+    if (hasResponse_) return finish(isWhole && target().statusCode < 400);
     if (!isElsewhere_) return fail();
     if (owner->securityManager->sites.isLearning(target().url.host.text())) return;
     source_.reset();
@@ -358,7 +357,7 @@ void UrlStream::endWithoutAnswer() {
 void UrlStream::takeResponse(int status, HttpHeaderBlock headers) {
     if (isRedirect(status) && !request_->longBody) return redirect(status, headers.getValue("Location"));
     response_ = {status, std::move(headers)};
-    if (!redirects_ || !target().readsData || !requester()) return acceptResponse();
+    if (!redirects_ || !target().readsData || !asker()) return acceptResponse();
     auto check = std::make_unique<Check>(*this);
     check->quiet = true;
     if (isNearby(target().peerAddress)) check->targetAddress = target().peerAddress;
@@ -379,8 +378,7 @@ void UrlStream::redirect(int status, const std::string& location) {
     const std::string user = takeUser(next);
     if (!user.empty() || serverOf(next) != serverOf(target().url)) user_ = user;
     const char* url = next.text.text();
-    if (requester() &&
-        checkUrlNavigation(url, *requester(), *owner, target().kind) != AccessStatus::kAllowed) {
+    if (asker() && checkUrlNavigation(url, *asker(), *owner, target().kind) != AccessStatus::kAllowed) {
         return fail();
     }
     target().url = next;
@@ -389,7 +387,7 @@ void UrlStream::redirect(int status, const std::string& location) {
     // What was sent has had its effect; only these two ask for it again.
     if (status != 307 && status != 308) request_->postData.reset();
 
-    if (!requester() || !sendsMoreThanForms() || sameDomain(url, target().initialUrl.text.text(), true))
+    if (!asker() || !sendsMoreThanForms() || sameDomain(url, target().initialUrl.text.text(), true))
         return send();
     auto check = std::make_unique<Check>(*this);
     check->quiet = true;
@@ -407,7 +405,7 @@ void UrlStream::acceptResponse() {
         if (!user_.empty() && target.statusCode < 400) sites.letIn(serverOf(target.url), user_);
     }
     // Only newer movies get to see what a server says about an error.
-    if (target.statusCode >= 400 && (!requester() || requester()->version < 10)) return fail();
+    if (target.statusCode >= 400 && (!asker() || asker()->version < 10)) return fail();
     target.headers = std::move(response_.headers);
     target.onResponse();
     const std::string length = target.headers.getValue("Content-Length");

@@ -5,7 +5,6 @@
 #include <memory>
 #include <vector>
 
-#include "foundation/clock.h"
 #include "foundation/stream_registry.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/url_request.h"
@@ -42,7 +41,7 @@ class UrlStream final : public RegisteredStream {
     ~UrlStream() override;
 
     LoadTarget& target() const { return *request_->loadTarget; }
-    SecurityContext* requester() const { return request_->securityContext; }
+    SecurityContext* asker() const { return request_->securityContext; }
     bool hasBody() const;
     bool sendsMoreThanForms() const;
     bool tellsServer() const;
@@ -64,7 +63,7 @@ class UrlStream final : public RegisteredStream {
     bool importsFromAfar() const;
     std::function<bool(const IpAddress&)> reachable() const;
     std::function<bool(const std::string&)> addressCheck();
-    void endWithoutAnswer();
+    void endAnswer(bool isWhole);
     void takeResponse(int status, HttpHeaderBlock headers);
     void redirect(int status, const std::string& location);
     void acceptResponse();
@@ -84,9 +83,9 @@ class UrlStream final : public RegisteredStream {
 };
 
 // The address in UTF-8, as paths are: scripts before version 6 write that of a file in the system's script.
-OwnedText addressInUtf8(const char* address, const SecurityContext* requester);
+OwnedText addressInUtf8(const char* address, const SecurityContext* asker);
 
 // For code that reads a file in its own time, and has made the checks: opens it, on any thread. Null: it is
 // missing, or files may not be read.
 std::function<std::unique_ptr<PlatformFileStream>()> localFileOpener(Player& player, const Url& url,
-                                                                     SecurityContext* requester);
+                                                                     SecurityContext* asker);

@@ -16,11 +16,11 @@ constexpr size_t kFieldSize = kField.size() + 2;
 constexpr uint32_t kStaleTicks = 5000;
 constexpr int kOldProtocol = 1;  // of a name without fields, which everybody sees
 
-bool isSameName(std::string_view a, std::string_view b) {
+}  // namespace
+
+bool LocalExchange::isSameName(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, lowerAscii, lowerAscii);
 }
-
-}  // namespace
 
 struct LocalExchange::Layout {
     uint32_t initialized, alwaysOne, stamp, length;
@@ -126,6 +126,10 @@ void LocalExchange::dropNames(const std::function<bool(std::string_view name, in
     for (size_t i = known.size(); i--;) {  // from the end, so that the others stay where they are
         if (known[i].sandbox && isDead(known[i].name, *known[i].sandbox)) remove(known[i]);
     }
+    dropLostMessage();
+}
+
+void LocalExchange::dropLostMessage() {
     if (!message().empty() && !protocolOf(targetName(), DomainRecord::kLocalTrusted)) layout_.length = 0;
 }
 
@@ -138,8 +142,8 @@ std::span<const uint8_t> LocalExchange::message() {
     return {layout_.message, length > kLongestMessage ? 0 : length};
 }
 
-std::string LocalExchange::targetName() {
-    AmfDataReader reader(message());
+std::string LocalExchange::targetOf(std::span<const uint8_t> message) {
+    AmfDataReader reader(message);
     const Amf0Marker marker = reader.readMarker();
     const std::string_view name = marker == Amf0Marker::kString       ? reader.readString()
                                   : marker == Amf0Marker::kLongString ? reader.readLongString()
@@ -158,8 +162,8 @@ LocalExchange::Posted LocalExchange::post(std::span<const uint8_t> bytes, int sa
     return !listener ? Posted::kNobodyListens : listener == protocol ? Posted::kSent : Posted::kOtherProtocol;
 }
 
-bool LocalExchange::isMessageFor(std::string_view name) {
-    return !message().empty() && isSameName(targetName(), name);
+bool LocalExchange::isFor(std::span<const uint8_t> message, std::string_view name) {
+    return !message.empty() && isSameName(targetOf(message), name);
 }
 
 std::vector<uint8_t> LocalExchange::takeMessage() {

@@ -192,8 +192,15 @@ bool LocalConnection::connect(std::string_view name) {
     const auto add = [&] {
         LocalConnections::Locked exchange(all, kPatience);
         if (!exchange) return false;
-        exchange->dropNames(isDead);
-        if (!exchange->addName(wanted, sandbox_, protocol_)) return false;
+        exchange->dropLostMessage();
+        if (!exchange->addName(wanted, sandbox_, protocol_)) {
+            const bool isTaken = exchange->protocolOf(wanted, sandbox_);  // or there is no room
+            exchange->dropNames([&](std::string_view each, int sandbox) {
+                return (!isTaken || LocalExchange::isSameName(each, wanted)) &&
+                       isDead(each, sandbox);  // each look costs
+            });
+            if (!exchange->addName(wanted, sandbox_, protocol_)) return false;
+        }
         life_ = host::Claim::take(lifeNumber(wanted, sandbox_));
         return true;
     };
@@ -340,7 +347,11 @@ void LocalConnections::sendRest() {
 
 LocalExchange::Posted LocalConnections::postNext(LocalExchange& exchange) {
     const Pending& next = pending_.front();
-    exchange.dropNames(isDead);
+    // Only those that it is for, or the one that still has its place.
+    exchange.dropNames([&](std::string_view name, int sandbox) {
+        return (exchange.isMessageFor(name) || LocalExchange::isFor(next.message, name)) &&
+               isDead(name, sandbox);
+    });
     return exchange.post(next.message, senders_[0]->context().sandboxType(), next.protocol, ticks());
 }
 

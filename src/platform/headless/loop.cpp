@@ -188,6 +188,7 @@ int firings() {
 }
 
 void step(int ms) {
+    script_thread::clearUnusedStack();  // or its words would lie between the frames of all that follows
     for (; ms > 0; --ms) stepOnce();
 }
 
@@ -202,6 +203,7 @@ void stopWatch(Watch* watch) {
 }
 
 bool stepUntil(bool (*done)(void*), void* arg, int maxMs) {
+    script_thread::clearUnusedStack();
     for (; maxMs > 0; --maxMs) {
         if (done(arg)) return true;
         letOthersWork();

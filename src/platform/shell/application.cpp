@@ -250,8 +250,9 @@ void Application::saveStored() {
 }
 
 void Application::tick() {
-    for (size_t i = 0; i < players_.size(); ++i) players_[i]->networkTick();  // scripts may close windows
+    // First, for they still hold the names of their local connections.
     std::erase_if(closed_, [](const auto& player) { return !player->isBusy(); });
+    for (size_t i = 0; i < players_.size(); ++i) players_[i]->networkTick();  // scripts may close windows
     restNetwork();
 }
 

@@ -13,7 +13,8 @@ class Player;
 class TimelineThread;
 
 // What the stage tells the second script machine about movies, frames and display objects;
-// api/integration/calls.cpp answers. Scripts may run in most of these, and no error of theirs comes out.
+// api/integration/calls.cpp answers, and api/media/sound_channel.cpp for sounds. Scripts may run in most of
+// these, and no error of theirs comes out.
 namespace api_calls {
 
 // --- The player. These do nothing until a movie has needed the machine.

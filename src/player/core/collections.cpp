@@ -70,6 +70,10 @@ void collections::carryOut(Player& player) {
     streaming_calls::collected(player);
 }
 
+void collections::measureAnew(Player& player) {
+    player.lifetime.afterFullCollection = {};  // a sparing one puts it back
+}
+
 void collections::collectNow(Player& player, HiddenRef<const void> suspect) {
     std::vector<uint32_t> spared = api_calls::blocksToSpare(player);
     std::erase_if(spared, [=](uint32_t word) { return HiddenRef(fromWord<const void>(word)) == suspect; });

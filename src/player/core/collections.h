@@ -37,5 +37,8 @@ void askRarely(Player& player, GrowingPause& pause);  // a sparing one, when the
 void carryOut(Player& player);                        // what was asked for
 // A sparing one at once, for a script that waits. It is to find out whether anybody needs `suspect`.
 void collectNow(Player& player, HiddenRef<const void> suspect = {});
+// From within each collection, also those that the collector begins by itself: what that leaves is what the
+// next full one is measured by.
+void measureAnew(Player& player);
 
 }  // namespace collections

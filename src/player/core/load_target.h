@@ -28,9 +28,8 @@ class LoadTarget : public GCRootRegion {
 
     enum Refusal { kBySandbox, kByPolicy, kOfHeaders };  // the last also for files in the body
     virtual void onRefused(Refusal) { onEnd(false); }
-    virtual bool unload() {
-        return false;
-    }  // instead of all others, for an empty URL. False: it has no such thing
+    // Instead of all others, for an empty URL. False: it has no such thing.
+    virtual bool unload() { return false; }
     virtual bool onOpen() { return true; }  // false: nothing is loaded, and nothing more is called
     virtual void onResponse() {}            // `url`, `statusCode` and `headers` are final
     virtual void onContentLength(int64_t /*length*/) {}

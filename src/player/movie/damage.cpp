@@ -85,7 +85,7 @@ MovieThread* findGuest(const Player& player, Test isToBlame) {
 void endAlone(MovieThread& movie) {
     if (!movie.displayObject) return;  // a library: what shows its characters does without this one
     if (api_calls::movieDamaged(movie)) return;
-    Ork1Object* const loader = movie.hasFailed() ? nullptr : movie.clipLoader.get();  // else it has been told
+    GCFinalizable* const news = movie.hasFailed() ? nullptr : movie.loadNews.get();  // else it has been told
     movie.displayObject->destroyChildren();
     Player& player = *movie.player;
     const MovieThread& host = movie.parentMovie ? *movie.parentMovie : *player.rootMovie;
@@ -94,7 +94,7 @@ void endAlone(MovieThread& movie) {
                                    : player.openClip(*movie.displayObject, host.securityContext);
     if (!empty) return;
     empty->loadComplete(false);
-    if (loader) ork1_calls::loadBroken(*empty, *loader);
+    if (news) ork1_calls::loadBroken(*empty, *news);
 }
 
 }  // namespace

@@ -82,7 +82,7 @@ void MovieThread::reset() {
     antialiasTables.reset();
     antialiasMaxLevel = 4;
     securityContext = nullptr;
-    clipLoader = nullptr;
+    loadNews = nullptr;
     loadNumber = 0;
 
     definitions_ = TagReader();

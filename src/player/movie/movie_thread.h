@@ -118,9 +118,9 @@ class MovieThread : public TimelineThread {
     // Whose rights it gets with its header: those of its address, those of the loader that has lent it its
     // own, or the player's.
     enum class Rights : uint8_t { kOwn, kImported, kFromBytes, kPlayers } rights = Rights::kOwn;
-    uint16_t deblocking = 0;        // 8.8; for a JPEG file
-    Member<Ork1Object> clipLoader;  // that waits for its first frame, or null
-    uint32_t loadNumber = 0;        // among what scripts of the first machine have loaded; 0: something else
+    uint16_t deblocking = 0;         // 8.8; for a JPEG file
+    Member<GCFinalizable> loadNews;  // LoadNews of the MovieClipLoader that has loaded it, or null
+    uint32_t loadNumber = 0;         // among what scripts of the first machine have loaded; 0: something else
 
     CharacterDictionary dictionary;
     const uint8_t* jpegTables = nullptr;  // for the bitmaps of tag 6

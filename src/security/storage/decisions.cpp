@@ -158,15 +158,15 @@ class DomainRequest final : public PanelRequest {
 
 // --- Camera and microphone
 
-bool SettingsManager::isMuted(SecurityContext* requester, bool mayAsk) {
+bool SettingsManager::isMuted(SecurityContext* asker, bool mayAsk) {
     SecurityContext* const root = player_.securityContextOfRoot();
-    if (!requester || !root) return true;
+    if (!asker || !root) return true;
     const PlayerGlobals& globals = *player_.globals;
-    if (globals.config.avHardwareDisable && !globals.isAVHardwareEnabledDomain(requester->url().host.text()))
+    if (globals.config.avHardwareDisable && !globals.isAVHardwareEnabledDomain(asker->url().host.text()))
         return true;
-    if (requester->isTrusted()) return false;
+    if (asker->isTrusted()) return false;
     const ScopedSecurityWarnings quiet(player_, false);
-    if (!requester->canAccess(root)) return true;
+    if (!asker->canAccess(root)) return true;
     if (devices_ == Devices::kUndecided) {
         const SettingsStore::Site site = store.site(*root);
         if (site.remembersDevices) {
@@ -185,12 +185,12 @@ void SettingsManager::decideDevices(bool allows) {
     MediaState::of(player_).microphones.privacyChanged();
 }
 
-bool SettingsManager::askAboutDevicesAgain(SecurityContext& requester) {
+bool SettingsManager::askAboutDevicesAgain(SecurityContext& asker) {
     SecurityContext* const root = player_.securityContextOfRoot();
     if (devices_ != Devices::kDenied || !root || !mayAskAbout(PanelRequest::Topic::kDevices, *root))
         return false;
     devices_ = Devices::kUndecided;
-    isMuted(&requester, true);
+    isMuted(&asker, true);
     return devices_ == Devices::kAsking;
 }
 

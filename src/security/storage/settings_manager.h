@@ -54,10 +54,10 @@ class SettingsManager {
 
     // --- decisions.cpp
     // Camera and microphone. The answer holds for all movies of the player.
-    bool isMuted(SecurityContext* requester, bool mayAsk);
+    bool isMuted(SecurityContext* asker, bool mayAsk);
     bool areDevicesAllowed() const { return devices_ == Devices::kAllowed; }
-    void decideDevices(bool allows);                        // and tells the devices
-    bool askAboutDevicesAgain(SecurityContext& requester);  // after a "no"; true: the user is asked
+    void decideDevices(bool allows);                    // and tells the devices
+    bool askAboutDevicesAgain(SecurityContext& asker);  // after a "no"; true: the user is asked
 
     StorageLimit storageLimit(SecurityContext& context);
     void requestStorage(SecurityContext& context, int64_t neededBytes, uint32_t objectId);

@@ -4,6 +4,7 @@
 
 #include "display/display_list.h"
 #include "display/graphics.h"
+#include "display/moving.h"
 #include "display/placement_record.h"
 #include "net/io/content_request.h"
 #include "player/calls/api_text.h"
@@ -21,7 +22,6 @@
 
 namespace {
 
-constexpr uint32_t kXProperty = 0, kYProperty = 1;
 constexpr int32_t kMaskAbove = 10000;  // depths
 
 DisplayObject* place(DisplayObject& parent, Character* character, int32_t depth, Ork1Atom name) {
@@ -157,8 +157,8 @@ DisplayObject* placeOrk2Image(TextField& field, TextImage& image) {
 // A field of the second script machine waits for its script object.
 void loadImage(TextField& field, TextImage& image) {
     const MovieThread* movie = field.movie();
-    Ork1Machine* machine = field.player.ork1;
-    if (image.requested || image.removed || !movie || !machine || (movie->usesOrk2() && !field.ork2Field()))
+    if (image.requested || image.removed || !movie || !field.player.ork1 ||
+        (movie->usesOrk2() && !field.ork2Field()))
         return;
     image.requested = true;
     DisplayObject* clip = movie->usesOrk2() ? placeOrk2Image(field, image) : placeOrk1Image(field, image);
@@ -172,11 +172,11 @@ void loadImage(TextField& field, TextImage& image) {
     }
 
     if (image.width == 0 || image.height == 0) {
-        image.width = toLayoutUnits(machine->getClipPropertyNumber(clip, DisplayObject::kWidth));
-        image.height = toLayoutUnits(machine->getClipPropertyNumber(clip, DisplayObject::kHeight));
+        image.width = toLayoutUnits(transformOf(*clip, DisplayObject::kWidth));
+        image.height = toLayoutUnits(transformOf(*clip, DisplayObject::kHeight));
     } else {
-        machine->setClipProperty(clip, DisplayObject::kWidth, image.width);
-        machine->setClipProperty(clip, DisplayObject::kHeight, image.height);
+        setTransform(*clip, DisplayObject::kWidth, image.width);
+        setTransform(*clip, DisplayObject::kHeight, image.height);
     }
     createImageMask(field, image);
 }
@@ -194,14 +194,15 @@ void fitLoadedImage(TextField& field, TextImage& image, int32_t width, int32_t h
             toLayoutUnits(double(height) * kTwipsPerPixel));
     createImageMask(field, image);
     if (width == 0 || height == 0 || !image.clip) return;
-    Ork1Machine& machine = *field.player.ork1;
-    machine.setClipProperty(image.clip, DisplayObject::kXScale, double(int64_t{image.width} * 100 / width));
-    machine.setClipProperty(image.clip, DisplayObject::kYScale, double(int64_t{image.height} * 100 / height));
+    setTransform(*image.clip, DisplayObject::kXScale, double(int64_t{image.width} * 100 / width));
+    setTransform(*image.clip, DisplayObject::kYScale, double(int64_t{image.height} * 100 / height));
 }
 
 void moveImage(TextField& field, TextImage& image, double x, double y) {
-    field.player.ork1->setClipProperty(image.clip, kXProperty, x);
-    field.player.ork1->setClipProperty(image.clip, kYProperty, y);
+    if (image.clip) {
+        setX(*image.clip, x);
+        setY(*image.clip, y);
+    }
     if (image.mask) drawMask(field, *image.mask);  // the field may have another size by now
 }
 

@@ -512,5 +512,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass arrayClass;
 const Ork1NativeClass arrayClass{252, kMethods};

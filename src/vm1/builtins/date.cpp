@@ -104,9 +104,9 @@ void construct(Ork1NativeCall& call) {
     }
     constexpr int32_t kWholeFrom = 8;
     const Numbers numbers(call);
-    Ork1Object* object = call.thisObject();
+    Ork1Object* const object = call.constructed();
     // The data of another class stays: a native that has run this script may be working on it.
-    if (!object || (object->ext->nativeData && object->kind != kDateObject)) return;
+    if (!object || (object->behind().nativeData && object->kind != kDateObject)) return;
     double time;
     if (numbers.count == 0) {
         time = getTimeSince1970Ms();
@@ -128,7 +128,8 @@ void makeUtc(Ork1NativeCall& call) {
 
 double* timeOf(Ork1NativeCall& call) {
     Ork1Object* object = call.thisObject();
-    return object && object->kind == kDateObject ? static_cast<double*>(object->ext->nativeData) : nullptr;
+    return object && object->kind == kDateObject ? static_cast<double*>(object->behind().nativeData)
+                                                 : nullptr;
 }
 
 double year(double ms) {
@@ -297,5 +298,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass dateClass;
 const Ork1NativeClass dateClass{103, kMethods, storeAgain};

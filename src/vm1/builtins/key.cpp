@@ -47,5 +47,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass keyClass;
 const Ork1NativeClass keyClass{800, kMethods};

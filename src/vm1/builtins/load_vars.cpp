@@ -86,6 +86,7 @@ class UnreadTarget final : public LoadTarget {
 
 void loadInto(Ork1NativeCall& call, Request request, Ork1Atom target) {
     target = target.plain();
+    if (target.isObject()) request->securityContext = call.askerFor(*target.object());
     request->loadTarget =
         std::make_unique<ObjectTextTarget>(call.player, target.isObject() ? target.object() : nullptr);
     call.player.submitRequest(request.release());
@@ -131,5 +132,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, load}, {1, send}, {2, sendAndLoad},
 
 }  // namespace
 
-extern const Ork1NativeClass loadVarsClass;
 const Ork1NativeClass loadVarsClass{301, kMethods};

@@ -71,5 +71,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass mathClass;
 const Ork1NativeClass mathClass{200, kMethods, unary<noFunction>};

@@ -17,5 +17,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, show}, {1, hide}};
 
 }  // namespace
 
-extern const Ork1NativeClass mouseClass;
 const Ork1NativeClass mouseClass{5, kMethods};

@@ -10,119 +10,16 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
-#include "security/context.h"
+#include "security/quiet_check.h"
+#include "security/security_manager.h"
 #include "vm1/builtins/library.h"
 #include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
-// How a class enters: its methods are a table `const Ork1NativeClass` in <class>.cpp, named here
-// twice; library.od2 binds them to names with ODSetNative and its kin and adds what is written in script. A
-// method that the library names and no table has is noted in Ork1Machine::missingNatives, and every
-// script test then fails.
-extern const Ork1NativeClass bevelFilterClass, bitmapFilterClass, blurFilterClass, colorMatrixFilterClass,
-    convolutionFilterClass, displacementMapFilterClass, dropShadowFilterClass, glowFilterClass,
-    gradientBevelFilterClass, gradientFilterClass;
-extern const Ork1NativeClass loadVarsClass, movieClipLoaderClass, securityClass, systemSettingsClass;
-extern const Ork1NativeClass styleSheetClass, textFieldClass, textFieldPropertiesClass,
-    textFieldSmoothingClass, textFormatClass, textFormatPropertiesClass, textRendererClass,
-    textRendererAliasClass;
-extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass, buttonClass,
-    clipLooksClass, clipPlacesClass, clipTransformClass, colorClass, colorTransformClass, conversionClass,
-    dateClass, drawingClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass,
-    nativeMakerClass, objectClass, selectionClass, stageClass, stretchingClass, stringClass, textCaseClass,
-    textFunctionsClass, textSnapshotClass, timerClass, transformClass, xmlClass;
-extern const Ork1NativeClass bitmapBlocksClass, bitmapDataClass, bitmapPaintingClass;
-extern const Ork1NativeClass cameraClass, clipAudioClass, microphoneClass, soundClass;
-extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardClass, constructingClass,
-    externalInterfaceClass, inputMethodClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass,
-    printJobClass, updateClass, xmlTokensClass;
-extern const Ork1NativeClass assetCacheClass, productClass;
-extern const Ork1NativeClass localConnectionClass, netConnectionClass, netStreamClass, settingsPanelClass,
-    sharedObjectClass, videoClass, xmlSocketClass, fileReferenceClass, fileReferenceListClass;
-
-static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
-                                                      &bitmapBlocksClass,
-                                                      &bitmapPaintingClass,
-                                                      &soundClass,
-                                                      &cameraClass,
-                                                      &microphoneClass,
-                                                      &clipAudioClass,
-                                                      &videoClass,
-                                                      &localConnectionClass,
-                                                      &netConnectionClass,
-                                                      &netStreamClass,
-                                                      &assetCacheClass,
-                                                      &productClass,
-                                                      &xmlSocketClass,
-                                                      &fileReferenceClass,
-                                                      &fileReferenceListClass,
-                                                      &settingsPanelClass,
-                                                      &sharedObjectClass,
-                                                      &objectClass,
-                                                      &nativeMakerClass,
-                                                      &bindingFlagsClass,
-                                                      &bindingMethodsClass,
-                                                      &numberClass,
-                                                      &booleanClass,
-                                                      &styleSheetClass,
-                                                      &textFieldClass,
-                                                      &textFieldPropertiesClass,
-                                                      &textFieldSmoothingClass,
-                                                      &textFormatClass,
-                                                      &textFormatPropertiesClass,
-                                                      &textRendererClass,
-                                                      &textRendererAliasClass,
-                                                      &dateClass,
-                                                      &stringClass,
-                                                      &arrayClass,
-                                                      &mathClass,
-                                                      &textFunctionsClass,
-                                                      &loadVarsClass,
-                                                      &movieClipLoaderClass,
-                                                      &securityClass,
-                                                      &accessibilityClass,
-                                                      &capabilitiesClass,
-                                                      &clipboardClass,
-                                                      &inputMethodClass,
-                                                      &constructingClass,
-                                                      &externalInterfaceClass,
-                                                      &policyFileResolverClass,
-                                                      &printJobClass,
-                                                      &redrawRegionsClass,
-                                                      &remoteUsageClass,
-                                                      &updateClass,
-                                                      &xmlTokensClass,
-                                                      &systemSettingsClass,
-                                                      &textCaseClass,
-                                                      &conversionClass,
-                                                      &timerClass,
-                                                      &movieClipClass,
-                                                      &emptyClipClass,
-                                                      &clipPlacesClass,
-                                                      &clipLooksClass,
-                                                      &stretchingClass,
-                                                      &clipTransformClass,
-                                                      &xmlClass,
-                                                      &selectionClass,
-                                                      &colorClass,
-                                                      &mouseClass,
-                                                      &keyClass,
-                                                      &buttonClass,
-                                                      &bevelFilterClass,
-                                                      &bitmapFilterClass,
-                                                      &blurFilterClass,
-                                                      &colorMatrixFilterClass,
-                                                      &convolutionFilterClass,
-                                                      &displacementMapFilterClass,
-                                                      &dropShadowFilterClass,
-                                                      &glowFilterClass,
-                                                      &gradientBevelFilterClass,
-                                                      &gradientFilterClass,
-                                                      &stageClass,
-                                                      &colorTransformClass,
-                                                      &transformClass,
-                                                      &drawingClass,
-                                                      &textSnapshotClass};
+static constexpr const Ork1NativeClass* kClasses[] = {
+#define NATIVE_CLASS(name) &name##Class,
+#include "vm1/builtins/classes.def"
+};
 
 std::span<const Ork1NativeClass* const> nativeClasses() {
     return kClasses;
@@ -136,12 +33,42 @@ SecurityContext* Ork1NativeCall::asker() const {
     return player.rights.currentGlobalContext();
 }
 
+SecurityContext* Ork1NativeCall::askerFor(const Ork1Object& object) const {
+    SecurityContext *const its = object.effectiveContext(), *const caller = asker();
+    SecurityContext* const all = its && caller ? player.securityManager->everybody(*its, *caller) : caller;
+    if (!all && caller) player.scriptRun.abortScripts = true;
+    return all ? all : caller;
+}
+
+ReadersRights::ReadersRights(const Ork1NativeCall& call) : ExactRights(call.player, Unchanged()) {
+    const SecurityContext* const both = call.player.rights.securityContext;
+    if (call.isWish && both && both->isForSeveral()) call.player.rights = {both->caller};
+}
+
+ReadersRights::ReadersRights(const Ork1NativeCall& call, const Ork1Object& given)
+    : ExactRights(call.player, Unchanged()) {
+    const SecurityContext* const both = call.player.rights.securityContext;
+    if (!call.isWish || !both || !both->isForSeveral()) return;
+    const QuietCheck quiet(call.player);
+    if (!both->owner->canAccess(given.effectiveContext())) call.player.rights = {both->caller};
+}
+
 bool Ork1NativeCall::isByPlayersOwn() const {
     return asker() && asker()->isTrusted();
 }
 
 Ork1Object* Ork1NativeCall::thisObject() {
     return machine().toObject(&thisValue);
+}
+
+Ork1Object* Ork1NativeCall::openThis() {
+    Ork1Object* const object = thisObject();
+    return object && machine().canAccessObject(object, Access::kUse) ? object : nullptr;
+}
+
+Ork1Object* Ork1NativeCall::openObject(Ork1Atom value) const {
+    return value.isObject() && machine().canAccessObject(value.object(), Access::kUse) ? value.object()
+                                                                                       : nullptr;
 }
 
 DisplayObject* Ork1NativeCall::thisClip() {
@@ -161,6 +88,17 @@ DisplayObject* Ork1NativeCall::clipNamedBy(Ork1Atom value) {
 // --- Native functions
 
 static void doNothing(Ork1NativeCall&) {}
+
+void nameNative(Ork1Object& function, Ork1Atom name) {
+    static constexpr const Ork1NativeClass* kNameless[] = {
+#define NATIVE_CLASS(name)
+#define NAMELESS_CLASS(name) &name##Class,
+#include "vm1/builtins/classes.def"
+    };
+    const auto isOf = [&](const Ork1NativeClass* each) { return each->number == function.ext->nativeKind; };
+    if (function.functionName.get().isUndefined() && std::ranges::none_of(kNameless, isOf))
+        function.functionName = name;
+}
 
 Ork1Object* Ork1Machine::createNativeFunction(uint32_t classNumber, uint32_t method, bool isConstructor) {
     void (*otherwise)(Ork1NativeCall&) = nullptr;
@@ -254,14 +192,17 @@ void setNatives(Ork1NativeCall& call) {
     const OwnedText names = machine.toCString(call.arguments[2]);
     uint32_t method = call.argumentCount > 3 ? uint32_t(machine.toInt32(call.arguments[3])) : 0;
     if (!names) return;
+    const bool isLibrarys = call.player.scriptRun.installingClassLibrary;
     forEachName(names.get(), [&](const char* name) {
         const uint16_t attributes = takeVersionPrefix(&name);
         if (call.method == kAccessors) {
-            if (!object->addNativeAccessorByName(name, classNumber, method, method + 1, attributes))
+            if (!object->addNativeAccessorByName(name, classNumber, method, method + 1, attributes,
+                                                 isLibrarys))
                 object->setMemberByName(name, Ork1Atom::undefined(), attributes);
             method += 2;
         } else {
             Ork1Object* function = machine.createNativeFunction(classNumber, method++);
+            if (function && isLibrarys) nameNative(*function, machine.makeName(name));
             object->setMemberByName(name, function ? Ork1Atom::rawObject(function) : Ork1Atom::undefined(),
                                     attributes);
         }

@@ -22,9 +22,9 @@ void makeNumber(Ork1NativeCall& call) {
         call.result = call.machine().number(value);
         return;
     }
-    Ork1Object* object = call.thisObject();
+    Ork1Object* const object = call.constructed();
     // The data of another class stays: a native that has run this script may be working on it.
-    if (!object || (object->ext->nativeData && object->kind != kNumberObject)) return;
+    if (!object || (object->behind().nativeData && object->kind != kNumberObject)) return;
     object->setNativeData(new double(value),
                           [](Ork1Object*, void* data) { delete static_cast<double*>(data); });
     object->kind = kNumberObject;
@@ -32,7 +32,8 @@ void makeNumber(Ork1NativeCall& call) {
 
 const double* valueOfNumber(Ork1NativeCall& call) {
     Ork1Object* object = call.thisObject();
-    return object && object->kind == kNumberObject ? static_cast<double*>(object->ext->nativeData) : nullptr;
+    return object && object->kind == kNumberObject ? static_cast<double*>(object->behind().nativeData)
+                                                   : nullptr;
 }
 
 void numberValueOf(Ork1NativeCall& call) {
@@ -55,14 +56,14 @@ void makeBoolean(Ork1NativeCall& call) {
         if (call.argumentCount) call.result = Ork1Atom::boolean(value);
         return;
     }
-    Ork1Object* object = call.thisObject();
+    Ork1Object* const object = call.constructed();
     if (!object) return;
     object->ownValue = Ork1Atom::boolean(value);
     object->kind = kBooleanObject;
 }
 
 void booleanValueOf(Ork1NativeCall& call) {
-    Ork1Object* object = call.thisObject();
+    const Ork1Object* const object = call.openThis();
     if (object && object->kind == kBooleanObject) call.result = object->ownValue;
 }
 
@@ -103,7 +104,6 @@ constexpr Ork1NativeMethod kConversionMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass numberClass, booleanClass, conversionClass;
 const Ork1NativeClass numberClass{106, kNumberMethods};
 const Ork1NativeClass booleanClass{107, kBooleanMethods};
 const Ork1NativeClass conversionClass{3, kConversionMethods};

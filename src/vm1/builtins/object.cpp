@@ -1,15 +1,11 @@
 #include <algorithm>
-#include <memory>
-#include <optional>
 
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "vm1/builtins/native_call.h"
-#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
-#include "vm1/requester.h"
 
-// Object, Function, and the sending of messages to listeners.
+// Object and Function.
 namespace {
 
 constexpr int32_t kMost = 1 << 20;  // elements of a list that are looked at: a length can be any number
@@ -135,66 +131,15 @@ void applyFunction(Ork1NativeCall& call, Ork1Object* function) {
     call.result = machine.callWithStack(function, object, uint32_t(count));
 }
 
-// From version 7 on a listener that comes or goes meanwhile changes nothing for the others.
-void broadcastMessage(Ork1NativeCall& call, Ork1Object* broadcaster) {
-    Ork1Machine& machine = call.machine();
-    Ork1Atom value;
-    if (!machine.getMemberOrVariable(broadcaster, machine.names.listeners, &value)) return;
-    Ork1Object* list = machine.toObject(&value);
-    const Ork1Atom message = nameArgument(call, 0);
-    if (!list || message.type() != Ork1Atom::kName) return;
-
-    auto send = [&](Ork1Atom listener) {
-        const Ork1Atom own = listener.plain();
-        Ork1Object* object = machine.toObject(&listener);
-        if (!object) return;
-        std::optional<HandlerScope> scope;  // without one the running script goes on
-        if (!call.player.scriptRun.scriptDepth) scope.emplace(*object, machine.guestListeners->guestOf(own));
-        machine.callIfPresent(object, message, call.arguments + 1,
-                              call.argumentCount ? call.argumentCount - 1 : 0);
-        call.result = Ork1Atom::boolean(true);
-    };
-    auto element = [list](int32_t i) {
-        Ork1Atom listener;
-        list->getElement(i, &listener);
-        return listener;
-    };
-    if (machine.version() < 7) {
-        for (int32_t i = 0; i < list->getLength() && !machine.isOutOfTime(); ++i) send(element(i));
-        return;
-    }
-    const uint32_t count = uint32_t(std::clamp(list->getLength(), 0, kMost));
-    auto* listeners = static_cast<Ork1Atom*>(
-        count ? call.player.gc->calloc(count, sizeof(Ork1Atom), GC::kRecord) : nullptr);
-    if (!listeners) return;
-    for (uint32_t i = 0; i < count; ++i) storeAtom(&listeners[i], element(int32_t(i)));
-    for (uint32_t i = 0; i < count && !machine.isOutOfTime(); ++i) send(listeners[i]);
-    GC::free(listeners);
-}
-
-// The class library tells of a listener that it has added.
-void listenerAdded(Ork1NativeCall& call) {
-    call.machine().guestListeners->added(call.argument(0));
-}
-
 constexpr Ork1NativeMethod kMethods[] = {
-    {0, onObject<watch>},
-    {1, onObject<unwatch>},
-    {2, onObject<addProperty>},
-    {3, onObject<valueOf>},
-    {4, onObject<toString>},
-    {5, onObject<hasOwnProperty>},
-    {6, onObject<isPrototypeOf>},
-    {7, onObject<isPropertyEnumerable>},
-    {8, onObject<registerClass>},
-    {9, construct},
-    {10, onObject<callFunction>},
-    {11, onObject<applyFunction>},
-    {12, onObject<broadcastMessage>},
-    {13, listenerAdded},
+    {0, onObject<watch>},         {1, onObject<unwatch>},
+    {2, onObject<addProperty>},   {3, onObject<valueOf>},
+    {4, onObject<toString>},      {5, onObject<hasOwnProperty>},
+    {6, onObject<isPrototypeOf>}, {7, onObject<isPropertyEnumerable>},
+    {8, onObject<registerClass>}, {9, construct},
+    {10, onObject<callFunction>}, {11, onObject<applyFunction>},
 };
 
 }  // namespace
 
-extern const Ork1NativeClass objectClass;
 const Ork1NativeClass objectClass{101, kMethods};

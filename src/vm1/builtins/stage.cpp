@@ -116,5 +116,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass stageClass;
 const Ork1NativeClass stageClass{666, kMethods};

@@ -34,8 +34,8 @@ void construct(Ork1NativeCall& call) {
         call.result = Ork1Atom::string(text);
         return;
     }
-    if (!call.thisValue.isObject()) return;
-    Ork1Object* object = call.thisValue.object();
+    Ork1Object* const object = call.thisValue.isObject() ? call.constructed() : nullptr;
+    if (!object) return;
     object->ensureExtension().nativeObject = text;
     object->kind = kStringObject;
     object->putMember(machine.names.length, machine.integer(text->length()), kDontEnumerate | kDontDelete);
@@ -233,5 +233,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass stringClass;
 const Ork1NativeClass stringClass{251, kMethods};

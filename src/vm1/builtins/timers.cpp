@@ -119,5 +119,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, setTimer<true>}, {1, clearTimer}, {
 
 }  // namespace
 
-extern const Ork1NativeClass timerClass;
 const Ork1NativeClass timerClass{250, kMethods};

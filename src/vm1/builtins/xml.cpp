@@ -55,22 +55,23 @@ void addNodeAccessors(Ork1Object* object) {
 }
 
 void makeNode(Ork1NativeCall& call) {
-    if (!call.construct || !call.thisValue.isObject() || !isGiven(call, 0) || !isGiven(call, 1)) return;
+    Ork1Object* const object = call.thisValue.isObject() ? call.constructed() : nullptr;
+    if (!object || !isGiven(call, 0) || !isGiven(call, 1)) return;
     const auto type = uint32_t(call.machine().toInt32(call.arguments[0]));
     Ork1XmlNode* node = Ork1XmlNode::make(call.machine(), type, textArgument(call, 1));
     if (!node) return;
-    Ork1Object* object = call.thisValue.object();
     node->bind(object, kXmlNodeObject);
     addNodeAccessors(object);
 }
 
 void makeDocument(Ork1NativeCall& call) {
-    if (!call.construct || !call.thisValue.isObject()) return;
-    makeXmlDocument(*call.thisValue.object(), isGiven(call) ? textArgument(call) : nullptr);
+    Ork1Object* const object = call.thisValue.isObject() ? call.constructed() : nullptr;
+    if (object) makeXmlDocument(*object, isGiven(call) ? textArgument(call) : nullptr);
 }
 
 void makeVariables(Ork1NativeCall& call) {
-    if (call.construct && call.thisValue.isObject()) call.thisValue.object()->kind = kLoadVarsObject;
+    Ork1Object* const object = call.thisValue.isObject() ? call.constructed() : nullptr;
+    if (object) object->kind = kLoadVarsObject;
 }
 
 // --- Methods of nodes
@@ -299,5 +300,4 @@ void makeXmlDocument(Ork1Object& object, Ork1String* text) {
     addNodeAccessors(&object);
 }
 
-extern const Ork1NativeClass xmlClass;
 const Ork1NativeClass xmlClass{kClass, kMethods};

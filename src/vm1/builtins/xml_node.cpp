@@ -6,6 +6,7 @@
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
+#include "security/scoped_context.h"
 #include "vm1/ork1_machine.h"
 
 Ork1XmlNode::Ork1XmlNode(uint32_t type, Ork1String* text) : type(type) {
@@ -20,9 +21,9 @@ Ork1Machine& Ork1XmlNode::machine() const {
 
 Ork1XmlNode* Ork1XmlNode::of(Ork1Atom value) {
     if (!value.isObject()) return nullptr;
-    const Ork1Object* object = value.object();
+    Ork1Object* const object = value.object();
     const bool isNode = object->kind == kXmlNodeObject || object->kind == kXmlObject;
-    return isNode ? static_cast<Ork1XmlNode*>(object->ext->nativeObject.get()) : nullptr;
+    return isNode ? static_cast<Ork1XmlNode*>(object->behind().nativeObject.get()) : nullptr;
 }
 
 Ork1XmlNode* Ork1XmlNode::make(Ork1Machine& machine, uint32_t type, Ork1String* text) {
@@ -39,9 +40,17 @@ void Ork1XmlNode::bind(Ork1Object* object, Ork1Kind kind) {
     scriptObject_ = object;
 }
 
+// In whose name the objects of a tree are made. They belong to its owner, whoever looks first. Null: to him.
+SecurityContext* Ork1XmlNode::owner() const {
+    const Ork1XmlNode* const known = scriptObject_ ? this : parent.get();
+    const Ork1Object* const object = known ? known->scriptObject_.get() : nullptr;
+    return object ? object->effectiveContext() : nullptr;
+}
+
 Ork1Object* Ork1XmlNode::object() {
     if (scriptObject_) return scriptObject_;
     if (isDeclaration() && machine().version() != 5) return nullptr;
+    const CalleeRights rights(machine().player, owner());
     Ork1Object* made = machine().newObject();
     if (!made) return nullptr;
     machine().setPrototypeFromClass(made, machine().makeName("XMLNode"));
@@ -51,6 +60,7 @@ Ork1Object* Ork1XmlNode::object() {
 
 Ork1Object* Ork1XmlNode::childNodes() {
     if (!childNodes_) {
+        const CalleeRights rights(machine().player, owner());
         childNodes_ = machine().newArray();
         refreshChildNodes();
     }
@@ -86,7 +96,10 @@ bool Ork1XmlNode::childNodesAreInStep() const {
 }
 
 Ork1Object* Ork1XmlNode::attributes() {
-    if (!attributes_) attributes_ = machine().newObject();
+    if (!attributes_) {
+        const CalleeRights rights(machine().player, owner());
+        attributes_ = machine().newObject();
+    }
     return attributes_;
 }
 

@@ -59,6 +59,7 @@ class Ork1XmlNode : public GCFinalizable {
 
   private:
     bool isDeclaration() const { return type == kDeclaration || type == kDocType; }
+    SecurityContext* owner() const;  // null: who asks
     bool isInside(const Ork1XmlNode* other) const;
     void unlink();
     void refreshChildNodes();

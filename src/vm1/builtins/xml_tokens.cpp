@@ -40,5 +40,4 @@ void tokenize(Ork1NativeCall& call) {
 
 }  // namespace
 
-extern const Ork1NativeClass xmlTokensClass;
 const Ork1NativeClass xmlTokensClass{300, {}, tokenize};

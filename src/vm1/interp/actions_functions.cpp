@@ -118,6 +118,7 @@ void callMethod(ActionFrame& frame, bool construct) {
     } else if (!machine.caseSensitive() || !name.isUndefined()) {
         call.name = machine.toName(name);
     }
+    if (!construct && !frame.entry->callersRights) call.wish = call.name;
     call.thisObject = object;
     call.clip = object->getDisplayObject();
     if (!call.clip) call.clip = frame.target;

@@ -10,6 +10,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/author_text.h"
+#include "vm1/builtins/library.h"
 #include "vm1/clip_properties.h"
 #include "vm1/guest_movies.h"
 #include "vm1/interp/action_frame.h"
@@ -163,7 +164,9 @@ void SetMember(ActionFrame& frame) {
             return machine.setClipMemberByName(clip, property, value);
         }
     }
-    if (value.isObject() && value.object()->isFunction() && !value.object()->ext->native) {
+    if (value.isObject() && value.object()->ext->native) {
+        if (frame.player.scriptRun.installingClassLibrary) nameNative(*value.object(), name);
+    } else if (value.isObject() && value.object()->isFunction()) {
         auto& function = *static_cast<Ork1Function*>(value.object());
         function.functionName = name;
         if (object->isFunction() && !object->ext->native) function.ownerName = object->functionName;
@@ -240,6 +243,7 @@ void enumerate(ActionFrame& frame, Ork1Atom value) {
     uint32_t steps = 0;
     for (Ork1Object* object = first; object && seen; object = object->getProto()) {
         if (steps++ > Ork1Object::kMaxChain) return machine.reportEndlessChain();
+        if (!machine.canAccessObject(object, Access::kUse)) return;
         const bool allDiffer = caseSensitive && object == first;
         object->nameElements();
         for (uint32_t i = 0; i < object->count; ++i) {

@@ -87,13 +87,38 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
     if (instance.isObject()) constructor.instanceMembers = uint8_t(std::min(instance.object()->count, kMost));
 }
 
+// A movie's code calls it by the name that the class library has given it. A guest cannot have put it in his
+// way.
+bool hasOwnName(const Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
+    return function.ext->native && call.wish.isNonEmptyName() &&
+           function.functionName.get().isNonEmptyName() &&
+           machine.isSameName(call.wish.text(), function.functionName);
+}
+
+// The player tells its news with the rights of whoever has asked for them.
+bool tellsNews(const Ork1Machine::Call& call, const Ork1Object& function) {
+    return call.isNews && function.ext->nativeKind == kObjectNatives &&
+           function.ext->nativeMethod == kBroadcastMessage;
+}
+
+// The caller's own would do the same, as all movies have these.
+[[gnu::noinline]] bool isClipsOwnMethod(const Ork1Machine& machine, const Ork1Machine::Call& call,
+                                        const Ork1Object& function) {
+    constexpr uint32_t kClipNatives = 900, kDrawingNatives = 901;
+    const uint32_t kind = function.ext->nativeKind;
+    const SecurityContext* const caller = machine.player.rights.securityContext;
+    return (kind == kClipNatives || kind == kDrawingNatives) && call.thisObject &&
+           call.thisObject->getDisplayObject() && caller && caller->version > 6 && !caller->isTrusted() &&
+           !caller->isForSeveral() && hasOwnName(machine, call, function);
+}
+
 // A method of another site's clip that the clip has by the usual name: the caller's own, which does the same
 // with his rights. Null: it is another function, which a guest may have put there, or it reads texts and can
 // do that in the name of the clip's site.
 [[gnu::cold, gnu::noinline]] Ork1Object* ownMethodFor(Ork1Machine& machine, const Ork1Machine::Call& call,
                                                       const Ork1Object& function, bool hasSitesName) {
     Ork1Atom found;
-    if (!call.name.isNonEmptyName() || !call.thisObject || !call.thisObject->getDisplayObject() ||
+    if (!call.name.isNonEmptyName() ||
         (hasSitesName && machine.isSameName(call.name.text(), machine.makeName("loadVariables"))) ||
         !findOwnClipMethod(machine, call.name, &found) || !found.object()->isFunction())
         return nullptr;
@@ -105,6 +130,51 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
                                   function.ext->nativeMethod == own->ext->nativeMethod
                             : function.isFunction() && bodyOf(function) == bodyOf(*own);
     return isSame ? own : nullptr;
+}
+
+// A native that a movie has made, as OdBroadcaster.initialize() does for it, works for its caller, too, like
+// those of the class library: it must not lend the movie's rights to a guest.
+[[gnu::noinline]] void enterRightsOfBoth(Player& player, SecurityContext* own, CalleeRights& rights) {
+    if (!own || own->isClone || !rights.areNew()) return;
+    rights.giveBack();
+    if (player.rights.securityContext) enterForeignLibrary(player, *own);
+    if (!player.rights.securityContext || !player.rights.securityContext->isForSeveral())
+        enterSecurityContext(player, own);
+}
+
+// A built-in function of the caller's own site, as a method or accessor of another site's object: a guest has
+// put it there, so it works for both, as the guest's own would. `thisValue`: where a plain call has found it,
+// as in `with (guest) show()`.
+[[gnu::noinline]] void enterRightsOfHolder(Ork1Machine& machine, const Ork1Machine::Call& call,
+                                           const Ork1Object& function, Ork1Atom thisValue) {
+    const SecurityContext* const rights = machine.player.rights.securityContext;
+    const SecurityContext* const own = function.effectiveContext();
+    const bool isPlain = !call.thisObject && (thisValue.isObject() || thisValue.isClip());
+    const Ork1Object* const holder = isPlain ? machine.toObject(&thisValue) : call.thisObject;
+    SecurityContext* const its = holder ? holder->effectiveContext() : nullptr;
+    const bool isFoundThere = !call.function || call.wish.isNonEmptyName();
+    const bool isBuiltIn = own && (own->isClone || function.ext->native);
+    if (isFoundThere && isBuiltIn && its && rights && its->domainRecord() != rights->domainRecord() &&
+        !its->dataOnly && !rights->isForSeveral())
+        enterForeignLibrary(machine.player, *its);
+}
+
+// A function of another site's class library has entered the rights of both. Has its caller called it by the
+// name that it has there (Ork1NativeCall::isNamed)?
+[[gnu::cold, gnu::noinline]] bool servesForeigner(Ork1Machine& machine, const Ork1Machine::Call& call,
+                                                  Ork1Atom& function, CalleeRights& rights) {
+    Ork1Object& called = *function.object();
+    if (call.thisObject && call.thisObject->getDisplayObject()) {
+        const Rights ofBoth = machine.player.rights;
+        const bool hasSitesName = ofBoth.securityContext->url().hasText();
+        rights.giveBack();
+        if (Ork1Object* const own = ownMethodFor(machine, call, called, hasSitesName)) {
+            function = Ork1Atom::rawObject(own);
+            return false;
+        }
+        machine.player.rights = ofBoth;
+    }
+    return hasOwnName(machine, call, called);
 }
 
 // What a chain of super objects stands for.
@@ -206,22 +276,24 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
         }
     }
     callee.function = callee.function.plain();
-    if (possible && callee.function.isObject()) {
-        CalleeRights rights(player, callee.function.object()->effectiveContext());
-        if (rights.areNew() && player.rights.securityContext->isForSeveral()) {
-            const bool hasSitesName = player.rights.securityContext->url().hasText();
-            rights.giveBack();
-            if (Ork1Object* const own = ownMethodFor(*this, call, *callee.function.object(), hasSitesName)) {
-                callee.function = Ork1Atom::rawObject(own);
-            } else {
-                enterSecurityContext(player, callee.function.object()->effectiveContext());
-            }
+    possible = possible && callee.function.isObject();
+    const bool isSuper = possible && callee.function.object()->ownValue.get() != Ork1Atom::undefined();
+    if (possible && (!isSuper || followSuper(&callee))) {
+        const bool isCallersOwn = mayAccess && (tellsNews(call, *callee.function.object()) ||
+                                                isClipsOwnMethod(*this, call, *callee.function.object()));
+        CalleeRights rights(player, isCallersOwn ? nullptr : callee.function.object()->effectiveContext());
+        if (mayAccess && !isCallersOwn) {
+            const Ork1Object& function = *callee.function.object();
+            if (function.ext->native) enterRightsOfBoth(player, function.effectiveContext(), rights);
+            enterRightsOfHolder(*this, call, function, callee.thisValue);
         }
-        const bool isSuper = callee.function.object()->ownValue.get() != Ork1Atom::undefined();
-        if ((!isSuper || followSuper(&callee)) && (!call.construct || prepareConstruct(call, &callee))) {
+        bool isNamed = false;
+        if (rights.areNew() && player.rights.securityContext->isForSeveral())
+            isNamed = servesForeigner(*this, call, callee.function, rights);
+        if (!call.construct || prepareConstruct(call, &callee)) {
             Ork1Object* function = callee.function.object();
             if (function->ext->native) {
-                callNative(call, callee, argumentCount);
+                callNative(call, callee, argumentCount, isNamed);
                 return false;
             }
             if (function->isFunction() && enterFunction(call, callee, argumentCount)) return true;
@@ -232,8 +304,8 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     return false;
 }
 
-[[gnu::noinline]] void Ork1Machine::callNative(const Call& call, const Callee& callee,
-                                               uint32_t argumentCount) {
+[[gnu::noinline]] void Ork1Machine::callNative(const Call& call, const Callee& callee, uint32_t argumentCount,
+                                               bool isNamed) {
     constexpr uint32_t kOnStack = 16;
     Ork1Atom few[kOnStack];
     Ork1Atom* arguments = few;
@@ -253,15 +325,20 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     if (callee.thisObject && callee.thisObject->wrappedObject()) {
         record.thisValue = objectAtom(innermost(callee.thisObject));
     }
+    record.isNamed = isNamed;
+    record.isWish = isNamed && ext.nativeKind != kObjectNatives;
+    record.isNews = call.isNews;
+    record.depth = player.displayList.actions.contextDepth;
+    record.name = call.name;
     // Called by the player itself: the time limit holds for it and all the scripts that it calls together.
     if (!player.scriptRun.scriptDepth && !player.scriptRun.nativeDepth)
         player.scriptRun.scriptStartTime = Moment::now();
     const bool counts = player.scriptRun.nativeDepth + 1 < player.scriptRun.maxScriptDepth;
     if (!counts) player.abortOnRecursionLimit();
     player.scriptRun.nativeDepth += counts;
-    const Ork1NativeCall* const around = std::exchange(nativeCall, &record);
+    record.around = std::exchange(nativeCall, &record);
     ext.native(record);
-    nativeCall = around;
+    nativeCall = record.around;
     player.scriptRun.nativeDepth -= counts;
     if (record.construct && debugging.reportsObjects && record.thisValue.isObject())
         debug_calls::accessorsChanged(*record.thisValue.object());
@@ -516,6 +593,15 @@ Ork1Atom Ork1Machine::callMethod(Ork1Object* object, Ork1Atom name, const Ork1At
     call.thisObject = object;
     call.name = name;
     return callAndPop(call, arguments, count);
+}
+
+Ork1Atom Ork1Machine::callAccessor(Ork1Object* function, Ork1Object* object, Ork1Atom name,
+                                   const Ork1Atom* value) {
+    Call call;
+    call.function = function;
+    call.thisObject = object;
+    call.wish = name;
+    return callAndPop(call, value, value ? 1 : 0);
 }
 
 Ork1Atom Ork1Machine::callIfPresent(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments,

@@ -27,7 +27,7 @@ Ork1Object* objectIn(Ork1Machine& machine, Ork1Object* owner, Ork1Atom name) {
 }
 
 // Null: a script has put something else in its place.
-Ork1Object* stringClass(Ork1Machine& machine) {
+Ork1Object* findStringClass(Ork1Machine& machine) {
     Ork1Object* const found = objectIn(machine, machine.getGlobalObject(false), machine.names.stringClass);
     return found && found->ext->nativeKind == kStringNatives && found->ext->nativeMethod == kStringConstructor
                ? found
@@ -45,13 +45,13 @@ Ork1Object* stringClass(Ork1Machine& machine) {
 }
 
 bool hasPlainTextWrappers(Ork1Machine& machine) {
-    return stringClass(machine);
+    return findStringClass(machine);
 }
 
 [[gnu::flatten]] Ork1Object* findPlainTextMethod(Ork1Machine& machine, Ork1Atom name) {
     if (!plainNameOf(name)) return nullptr;
     Ork1Object* const method =
-        objectIn(machine, objectIn(machine, stringClass(machine), machine.names.prototype), name);
+        objectIn(machine, objectIn(machine, findStringClass(machine), machine.names.prototype), name);
     return method && method->ext->nativeKind == kStringNatives &&
                    method->ext->nativeMethod >= kFirstTextMethod
                ? method

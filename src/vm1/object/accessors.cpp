@@ -95,18 +95,20 @@ bool Ork1Object::addProperty(Ork1Atom name, Ork1Atom getter, Ork1Atom setter, ui
 }
 
 bool Ork1Object::addNativeAccessor(Ork1Atom name, uint32_t classNumber, uint32_t getter, uint32_t setter,
-                                   uint16_t attributes) {
+                                   uint16_t attributes, bool isLibrarys) {
     Ork1Machine& machine = *player().ork1;
     Ork1Object* functions[] = {machine.createNativeFunction(classNumber, getter),
                                machine.createNativeFunction(classNumber, setter)};
     if (!functions[0] || !functions[1]) return false;
+    if (isLibrarys) functions[0]->functionName = functions[1]->functionName = name;
     return addProperty(name, Ork1Atom::rawObject(functions[0]), Ork1Atom::rawObject(functions[1]),
                        attributes);
 }
 
 bool Ork1Object::addNativeAccessorByName(const char* name, uint32_t classNumber, uint32_t getter,
-                                         uint32_t setter, uint16_t attributes) {
-    return addNativeAccessor(player().ork1->makeName(name), classNumber, getter, setter, attributes);
+                                         uint32_t setter, uint16_t attributes, bool isLibrarys) {
+    return addNativeAccessor(player().ork1->makeName(name), classNumber, getter, setter, attributes,
+                             isLibrarys);
 }
 
 bool Ork1Object::addNativeAccessors(const char* names, uint32_t classNumber, uint32_t firstMethod) {

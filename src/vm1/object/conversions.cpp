@@ -14,7 +14,10 @@
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/builtins/library.h"
+#include "vm1/builtins/native_call.h"
 #include "vm1/interp/plain_members.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
@@ -106,7 +109,7 @@ OwnedText Ork1Machine::toCString(Ork1Atom value) {
     if (Ork1String* own = object->kind == kStringObject ? object->nativeString() : nullptr) {
         return toCString(Ork1Atom::string(own));
     }
-    const Ork1Atom text = callMethod(object, names.toString);
+    const Ork1Atom text = callConversion(object, names.toString);
     if (text.isText()) return toCString(text);
     return copyString(object->isFunction() ? "[type Function]" : "[type Object]");
 }
@@ -218,7 +221,7 @@ bool Ork1Machine::toBoolean(Ork1Atom value) {
 // Most objects have the valueOf that all inherit, and it need not be called to know that it answers the
 // object.
 bool Ork1Machine::answersItself(Ork1Object* object) {
-    constexpr uint32_t kObjectNatives = 101, kValueOf = 3;
+    constexpr uint32_t kValueOf = 3;
     if (!isPlainObject(*this, object)) return false;
     Ork1String* name = names.valueOf.get().text();
     const PlainMember found =
@@ -226,6 +229,17 @@ bool Ork1Machine::answersItself(Ork1Object* object) {
     if (!found || !found.record->value.get().isObject()) return false;
     const Ork1Extension& ext = *found.record->value.get().object()->ext;
     return ext.nativeKind == kObjectNatives && ext.nativeMethod == kValueOf;
+}
+
+Ork1Atom Ork1Machine::callConversion(Ork1Object* object, Ork1Atom method) {
+    const Ork1NativeCall* const native = nativeCall;
+    if (native && native->isWish && native->depth == player.displayList.actions.contextDepth) {
+        const ReadersRights rights(*native, *object);
+        return callMethod(object, method);
+    }
+    if (!isGiftInLibraryCode(*object)) return callMethod(object, method);
+    const ExactRights givers(player, object->effectiveContext());
+    return callMethod(object, method);
 }
 
 bool Ork1Machine::toPrimitive(Ork1Atom value, Ork1Atom* out, Hint hint) {
@@ -236,7 +250,7 @@ bool Ork1Machine::toPrimitive(Ork1Atom value, Ork1Atom* out, Hint hint) {
     const bool asText = hint == kStringHint || (hint == kNoHint && object->kind == kDateObject);
     const Ork1Atom method = asText ? names.toString : names.valueOf;
     if (!asText && answersItself(object)) return false;
-    *out = callMethod(object, method);
+    *out = callConversion(object, method);
     return !out->isObject();
 }
 

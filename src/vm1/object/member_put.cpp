@@ -146,6 +146,7 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
     const auto& info = text->nameInfo(player);
 
     if (kind == kArrayObject) followArrayRules(text, value);
+    if (value.isObject() && !machine.needsNoAccessCheck(this)) noteGiven(*this, *value.object());
 
     Ork1Property* record = findRecord(text, text->recordHint);
     Ork1PropertyHooks* hooks = nullptr;
@@ -229,7 +230,7 @@ Ork1Property* Ork1Object::runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property*
         Ork1Atom setter = hooks->setter;
         if (Ork1Object* function = machine.toObject(&setter)) {
             Ork1PropertyHooks::Running running(hooks, machine.version());
-            machine.callObject(function, this, value, 1);
+            machine.callAccessor(function, this, name, value);
         }
         if (clipIsGone()) return nullptr;
     }

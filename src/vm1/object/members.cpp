@@ -72,7 +72,7 @@ Ork1Atom Ork1Machine::valueOf(Ork1Object* object, Ork1Object* holder, Ork1Proper
     if (!hooks || !hooks->getter.get().isObject() || !hooks->mayEnter()) return stored;
     GCKeep keep(hooks);
     Ork1PropertyHooks::Running running(hooks, version());
-    return callObject(hooks->getter.get().object(), object, nullptr, 0);
+    return callAccessor(hooks->getter.get().object(), object, record->nameAtom(), nullptr);
 }
 
 bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Atom* value,

@@ -118,8 +118,8 @@ void Ork1Object::setNativeData(void* data, Ork1Extension::NativeHook hook) {
     own.nativeHook = hook;
 }
 
-Ork1String* Ork1Object::nativeString() const {
-    return static_cast<Ork1String*>(ext->nativeObject.get());
+Ork1String* Ork1Object::nativeString() {
+    return static_cast<Ork1String*>(behind().nativeObject.get());
 }
 
 Ork1Object* Ork1Object::resolveWrapped() const {

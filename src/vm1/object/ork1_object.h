@@ -149,7 +149,11 @@ class Ork1Object : public GCRefCounted {
     ClipHandle* clipHandle();  // that holds the object; made on first request
     ClipHandle* weakClipHandle();
     void setNativeData(void* data, Ork1Extension::NativeHook hook);
-    Ork1String* nativeString() const;  // of a String object, or null
+    // What a native class keeps behind the object, `nativeData` or `nativeObject`; which class, `kind` tells.
+    // Natives have no other way there, for `this` and each argument may be another movie's: closed to the
+    // running code, both are null. Ask again after a conversion: its script may make it another class's.
+    const Ork1Extension& behind();  // in vm1/ork1_machine.h
+    Ork1String* nativeString();     // of a String object, likewise
 
     // In force for code that belongs to the object.
     SecurityContext* effectiveContext() const {
@@ -228,9 +232,9 @@ class Ork1Object : public GCRefCounted {
     bool unwatch(Ork1Atom name);
     bool addProperty(Ork1Atom name, Ork1Atom getter, Ork1Atom setter, uint16_t attributes);
     bool addNativeAccessor(Ork1Atom name, uint32_t classNumber, uint32_t getter, uint32_t setter,
-                           uint16_t attributes);
+                           uint16_t attributes, bool isLibrarys = true);
     bool addNativeAccessorByName(const char* name, uint32_t classNumber, uint32_t getter, uint32_t setter,
-                                 uint16_t attributes);
+                                 uint16_t attributes, bool isLibrarys = true);
     bool addNativeAccessors(const char* names, uint32_t classNumber, uint32_t firstMethod);
     void callWatcher(Ork1PropertyHooks* hooks, Ork1Property* record, Ork1Atom* value, bool isNew);
 
@@ -269,6 +273,7 @@ class Ork1Object : public GCRefCounted {
         kOwesArguments = 16,  // an activation whose member "arguments" is made when it is asked for
         kHandedOut = 32,      // scripts may hold it; only an activation can exist without that
         kOfClip = 64,         // an Ork1ClipObject
+        kGiven = 128,         // its own movie has put it into an object of the movie around: noteGiven()
     };
 
     AtomMember1 ownValue = Ork1Atom::undefined();  // what a super object stands for
@@ -282,13 +287,15 @@ class Ork1Object : public GCRefCounted {
     uint8_t flags = 0;
     Ork1Kind kind = kPlainObject;
     enum class Row : uint8_t { kUnknown, kRising, kFalling } row = Row::kUnknown;  // see plain_arrays.cpp
+    // Some objects in it are kGiven.
+    bool holdsGifts = false;
     uint32_t nameBits = 0;    // of all names that it has had: one without its bits is surely missing
     uint32_t protoHint = 0;   // for the record of "__proto__"
     uint32_t eventFlags = 0;  // a bit for each clip event whose handler it holds
-    Member<SecurityContext> securityContext;   // of the movie whose code made it
-    Member<SecurityContext> securityOverride;  // or null
-    AtomMember1 functionName = Ork1Atom::undefined();
-    Ork1Extension* ext;  // never null
+    Member<SecurityContext> securityContext;           // of the movie whose code made it
+    Member<SecurityContext> securityOverride;          // or null
+    AtomMember1 functionName = Ork1Atom::undefined();  // a native one has that of the class library, or none
+    Ork1Extension* ext;                                // never null
 
   private:
     static constexpr uint32_t kIndexedFrom = 8;  // records: smaller objects are scanned

@@ -1,5 +1,6 @@
 #include "vm2/core/core.h"
 #include "vm2/core/object.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/toplevel.h"
 #include "vm2/kob/native_library.h"
 
@@ -42,7 +43,7 @@ Atom ClassClosure::construct(int32_t argc, Atom* argv) {
 
 Atom ClassClosure::call(int32_t argc, Atom* argv) {
     if (MethodEnv* function = functionEnv()) {
-        if (argv[0].isNullOrUndefined()) argv[0] = function->scope->globalObject();
+        argv[0] = receiverOf(*function, argv[0]);
         return function->coerceEnter(argc, argv);
     }
     if (!ivtable()) return ScriptObject::call(argc, argv);

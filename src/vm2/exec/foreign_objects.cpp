@@ -48,6 +48,13 @@ ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader) {
     return seesAll ? type.prototype.get() : libraryPrototype(reader, type.traits()->itraits);
 }
 
+Atom foreignReceiverOf(const MethodEnv& function, const ScriptObject& given) {
+    const CallStackNode* const running = function.core->callStack;
+    const bool isCalledAtHome =
+        running && running->env && running->env->vtable->toplevel == function.vtable->toplevel;
+    return isCalledAtHome || isOpenTo(function, given) ? given.atom() : function.scope->globalObject();
+}
+
 CodeContext* contextOfCallFor(const Toplevel& taker, const MethodEnv& method) {
     if (!contextWithTaker || !method.isOfLibrary()) return nullptr;
     const CallStackNode* const caller = method.core->callStack;

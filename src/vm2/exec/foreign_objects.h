@@ -26,6 +26,21 @@ inline ScriptObject* delegateFor(const ScriptObject& object, const Toplevel& rea
 ScriptObject* visibleDelegate(const ScriptObject& object);  // to the running code; natives see all
 ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader);
 
+// May the function's movie use what belongs to the other object's? Null where there is one class library
+// only.
+inline bool (*isOpenTo)(const MethodEnv& function, const ScriptObject& object) = nullptr;
+
+// What a function gets as `this` that is called as `object.name()`, out of a list or by a native: what it is
+// called for, or its global object where that is null. So it is, too, where code of another site calls it for
+// something that is closed to its movie. What is given by name, as to Function.call, it gets in any case.
+Atom foreignReceiverOf(const MethodEnv& function, const ScriptObject& given);  // of another class library
+inline Atom receiverOf(const MethodEnv& function, Atom given) {
+    if (given.isNullOrUndefined()) return function.scope->globalObject();
+    const bool isForeign =
+        isOpenTo && given.isObject() && given.object()->vtable->toplevel != function.vtable->toplevel;
+    return isForeign ? foreignReceiverOf(function, *given.object()) : given;
+}
+
 // A library's method that was taken as a value works for whoever has taken it, but only with what is open to
 // its caller, too. For a call by the running code this answers the context that stands for both; null: the
 // code is of the taker's own site.

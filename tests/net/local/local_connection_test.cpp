@@ -178,6 +178,28 @@ TEST_F(Players, MoviesOfBothMachinesCallEachOther) {
               "two sent: error\n");
 }
 
+TEST_F(Players, TheNextListenerOfANameHearsNothingThatWasForTheLastOne) {
+    open("next.zmv", R"(#movie 8 100x100 50
+function listen(id) {
+    var listener = new LocalConnection();
+    listener.hear = function() { trace("heard by " + id); };
+    trace(listener.connect("_name"));
+    return listener;
+}
+var first = listen(1);
+first.send("_name", "hear");
+#frame
+first.close();
+listen(2);
+#frame
+#frame
+trace("end");
+stop();
+)",
+         odc::Language::kOd2);
+    EXPECT_EQ(traceUntil("end\n"), "true\ntrue\nend\n");
+}
+
 // Whatever movie has sent it: each machine gets references as it counts.
 TEST_F(Players, ObjectsBehindADateAreTheSameForAllMovies) {
     const struct {

@@ -1,6 +1,10 @@
 // The frame: what it does in which order, when it does nothing, and how it keeps time.
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
+#include <fstream>
 #include <vector>
 
 #include "foundation/clock.h"
@@ -8,6 +12,7 @@
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
 #include "platform/host/loop.h"
+#include "platform/shell/file_system.h"
 #include "player/core/lifetime.h"
 #include "player/core/playback.h"
 #include "tests/player/core/test_player.h"
@@ -61,13 +66,22 @@ class PlayStepTest : public PlayerTest {
 
 TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     globals.traceSink = [](void*, const char* text) { note(text); };
+    static PlatformFileSystem files;
+    globals.init(files);
+    const std::string guest = testing::TempDir() + "guest" + std::to_string(getpid());
+    const odc::Bytes bytes = odc::buildMovie("#movie 8 10x10 12\n").bytes;
+    std::ofstream(guest).write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
     player->show(R"(#movie 8 10x10 12
 onEnterFrame = function() { trace("actions"); };
 loader = new MovieClipLoader();
 loader.onLoadInit = function() { trace("loaded"); };
+loader.loadClip("file://)" +
+                 guest + R"(", createEmptyMovieClip("guest", 1));
 )");
-    MovieThread& movie = *player->rootMovie;
-    movie.clipLoader = movie.scriptObject->findPropertyByCString("loader")->value.get().object();
+    host::moveClock(1'000'000);
+    player->playFrame();  // the guest comes, and starts with the next one
+    std::filesystem::remove(guest);
+    steps.clear();
     player->timers.add(std::make_unique<TimerNote>(), 1, false, nullptr);
     host::moveClock(1'000'000);
     auto* request = new UrlRequest(player.get());

@@ -57,7 +57,7 @@ void endGuest(DisplayObject& root) {
     root.player().displayList.removeNow(&alone);
 }
 
-bool isGuestRoot(const DisplayObject& object) {
+bool isFirstMachinesMovie(const DisplayObject& object) {
     if (!object.hasOwnTimeline() || object.timeline != object.timeline->movie) return false;
     const MovieThread& movie = *object.timeline->movie;
     return movie.contentKind == MovieThread::kMovie && !movie.usesOrk2();

@@ -10,9 +10,9 @@ namespace ork2 {
 
 class PlayerVmCore;
 
-bool isGuestRoot(const DisplayObject& object);
-void guestArrived(DisplayObject& root);  // and has its script object
-void endGuest(DisplayObject& root);      // where it stands
-void endLostGuests(PlayerVmCore& core);  // that the collector has found; once in each frame
+bool isFirstMachinesMovie(const DisplayObject& object);  // its main clip, wherever it stands
+void guestArrived(DisplayObject& root);                  // and has its script object
+void endGuest(DisplayObject& root);                      // where it stands
+void endLostGuests(PlayerVmCore& core);                  // that the collector has found; once in each frame
 
 }  // namespace ork2

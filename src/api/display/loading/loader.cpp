@@ -153,7 +153,7 @@ void stopContent(PlayerVmCore& core, DisplayObject& root, const MovieThread& cal
         sound_calls::timelineGone(timeline);
         if (&timeline == timeline.movie && &timeline != lasting) stopMovie(core, *timeline.movie);
         const bool isWithin = object != &root && isLoadedBy(timeline.movie, movieOf(root));
-        if (isWithin && isGuestRoot(*object)) guests.add(object);
+        if (isWithin && isFirstMachinesMovie(*object)) guests.add(object);
     }
     for (DisplayObject* guest : guests) {
         if (guest->timeline) endGuest(*guest);
@@ -187,7 +187,7 @@ void endHiddenLoads(const MovieThread& section) {
         DisplayObject* const root = fromWord<MovieThread>(word)->displayObject;
         if (!root) continue;  // it was in another one
         stopContent(PlayerVmCore::of(player), *root, section);
-        if (isGuestRoot(*root)) endGuest(*root);
+        if (isFirstMachinesMovie(*root)) endGuest(*root);
     }
 }
 

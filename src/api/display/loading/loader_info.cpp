@@ -94,7 +94,7 @@ void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
         return;
     }
     root.creatorContext = from.securityContext;  // its loader has made the object for a first machine's movie
-    if (isGuestRoot(*root.nativeObject)) guestArrived(*root.nativeObject);
+    if (isFirstMachinesMovie(*root.nativeObject)) guestArrived(*root.nativeObject);
     loader->begin(*begun, root);
 }
 

@@ -75,7 +75,7 @@ std::unique_ptr<SoundDataSource> SoundDataSource::make(std::shared_ptr<SoundData
     source->decoder_ = createMixedDecoder(data->format());
     if (!source->decoder_) return nullptr;
     source->position_ = source->start_ = std::min<int64_t>(start44 >> data->format().rateShift(), INT32_MAX);
-    if (pace == kBuffered) data->heardBlocks_.push_back(source->nextBlock_);
+    if (pace == kBuffered && !data->isComplete()) data->heardBlocks_.push_back(source->nextBlock_);
     source->data_ = std::move(data);
     source->pace_ = pace;
     source->playsLeft_ = plays;

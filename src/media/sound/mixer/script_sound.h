@@ -58,7 +58,7 @@ class SoundData {
     size_t blocksGone_ = 0;  // before these
     double framesGone_ = 0;
     size_t byteCount_ = 0;                                  // of the file, in the blocks that are left
-    std::vector<std::weak_ptr<const size_t>> heardBlocks_;  // a count for each channel
+    std::vector<std::weak_ptr<const size_t>> heardBlocks_;  // a count for each channel, while it loads
     std::vector<uint8_t> unframed_;
     size_t withoutFrame_ = 0;  // bytes, since the last one
     Mp3FrameFinder finder_;

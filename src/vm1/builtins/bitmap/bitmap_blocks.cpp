@@ -218,5 +218,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass bitmapBlocksClass;
 const Ork1NativeClass bitmapBlocksClass{1100, kMethods};

@@ -31,9 +31,9 @@ class BitmapCall {
     }
 
     static const std::shared_ptr<BitmapData>* bitmapIn(Ork1Atom value) {
-        const Ork1Object* object = value.isObject() ? value.plain().object() : nullptr;
+        Ork1Object* const object = value.isObject() ? value.plain().object() : nullptr;
         const bool isOne = object && object->kind == kBitmapDataObject;
-        return isOne ? static_cast<std::shared_ptr<BitmapData>*>(object->ext->nativeData) : nullptr;
+        return isOne ? static_cast<std::shared_ptr<BitmapData>*>(object->behind().nativeData) : nullptr;
     }
 
     explicit BitmapCall(Ork1NativeCall& call) : call(call), machine(call.machine()) {}

@@ -39,7 +39,7 @@ void answerObject(Ork1NativeCall& call, std::shared_ptr<BitmapData> bitmap, cons
 }
 
 void construct(Ork1NativeCall& call) {
-    Ork1Object* const object = call.construct ? call.thisObject() : nullptr;
+    Ork1Object* const object = call.constructed();
     if (!object) return;
     const BitmapCall arguments(call);
     std::shared_ptr<BitmapData> bitmap;
@@ -197,5 +197,4 @@ Ork1Atom newBitmapDataObject(Ork1NativeCall& call, std::shared_ptr<BitmapData> b
     return made;
 }
 
-extern const Ork1NativeClass bitmapDataClass;
 const Ork1NativeClass bitmapDataClass{1100, kMethods};

@@ -12,6 +12,7 @@
 #include "bitmap/filters/filter_settings.h"
 #include "bitmap/filters/shadow_filters.h"
 #include "player/core/player.h"
+#include "security/scoped_context.h"
 #include "vm1/builtins/bitmap/bitmap_data.h"
 #include "vm1/builtins/geometry_objects.h"
 #include "vm1/ork1_machine.h"
@@ -407,7 +408,7 @@ void construct(Ork1NativeCall& call) {
         if (lacksDivisor)
             filter->divisor = std::accumulate(filter->matrix.begin(), filter->matrix.end(), 0.0f);
     }
-    attach(call.thisObject(), std::move(filter));
+    attach(call.constructed(), std::move(filter));
 }
 
 // Natives from 1 on: the getter and the setter of each property.
@@ -451,8 +452,10 @@ constexpr Ork1NativeMethod kGradientBevelMethods[] = {
 }  // namespace
 
 std::shared_ptr<BitmapFilter> ork1FilterOfAtom(Ork1Atom value) {
-    const Ork1Object* object = objectOf(value);
-    return isFilter(object) ? *static_cast<Record*>(object->ext->nativeData) : nullptr;
+    Ork1Object* const object = objectOf(value);
+    const auto* const record =
+        isFilter(object) ? static_cast<const Record*>(object->behind().nativeData) : nullptr;
+    return record ? *record : nullptr;
 }
 
 Ork1Atom filtersToOrk1Array(Ork1NativeCall& call, const DisplayObjectFilterList& filters) {
@@ -471,13 +474,12 @@ Ork1Atom filtersToOrk1Array(Ork1NativeCall& call, const DisplayObjectFilterList&
 void filtersFromOrk1Array(Ork1Machine& machine, Ork1Atom value, DisplayObjectFilterList* out) {
     Ork1Object* const array = objectOf(value);
     for (int32_t i = 0, length = array ? array->getLength() : 0; i < length && !machine.isOutOfTime(); ++i) {
-        if (const Record filter = ork1FilterOfAtom(elementOf(*array, i))) out->append(filter->clone());
+        const Ork1Atom element = elementOf(*array, i);
+        const AllRights rights(machine.player);  // pages make the filters that they set on clips of guests
+        if (const Record filter = ork1FilterOfAtom(element)) out->append(filter->clone());
     }
 }
 
-extern const Ork1NativeClass dropShadowFilterClass, blurFilterClass, glowFilterClass, bevelFilterClass,
-    gradientFilterClass, gradientBevelFilterClass, convolutionFilterClass, colorMatrixFilterClass,
-    displacementMapFilterClass, bitmapFilterClass;
 const Ork1NativeClass dropShadowFilterClass{1101, kMethods<DropShadowClass>};
 const Ork1NativeClass blurFilterClass{1102, kMethods<BlurClass>};
 const Ork1NativeClass glowFilterClass{1103, kMethods<GlowClass>};

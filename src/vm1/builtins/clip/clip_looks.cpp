@@ -278,7 +278,6 @@ void setCacheAsBitmap(Ork1NativeCall& call) {
     changeCache(call, [&](BitmapCache& cache) { cache.state.setUse(BitmapCache::kCacheAsBitmap, on); });
 }
 
-extern const Ork1NativeClass clipLooksClass, stretchingClass, buttonClass;
 const Ork1NativeClass clipLooksClass{900, kClipMethods};
 const Ork1NativeClass stretchingClass{901, kStretchMethods};
 const Ork1NativeClass buttonClass{kButtonClass, kButtonMethods};

@@ -153,5 +153,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass clipPlacesClass;
 const Ork1NativeClass clipPlacesClass{900, kMethods};

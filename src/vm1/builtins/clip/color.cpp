@@ -103,5 +103,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, setRGB}, {1, setTransform}, {2, get
 
 }  // namespace
 
-extern const Ork1NativeClass colorClass;
 const Ork1NativeClass colorClass{700, kMethods};

@@ -10,7 +10,7 @@ namespace {
 ColorFactors* factorsOf(Ork1Atom value) {
     Ork1Object* object = value.isObject() ? value.plain().object() : nullptr;
     const bool isOne = object && object->kind == kColorTransformObject;
-    return isOne ? static_cast<ColorFactors*>(object->ext->nativeData) : nullptr;
+    return isOne ? static_cast<ColorFactors*>(object->behind().nativeData) : nullptr;
 }
 
 // In the order of the constructor's arguments.
@@ -21,7 +21,7 @@ constexpr double ColorFactors::*kArguments[] = {&ColorFactors::redMultiplier,  &
 
 void construct(Ork1NativeCall& call) {
     constexpr uint32_t kAll = 8;
-    Ork1Object* const object = call.construct ? call.thisObject() : nullptr;
+    Ork1Object* const object = call.constructed();
     if (!object) return;
     ColorFactors factors;
     if (call.argumentCount >= kAll) {
@@ -125,5 +125,4 @@ Ork1Atom newColorTransform(Ork1NativeCall& call, const ColorTransform& transform
                         f.greenOffset, f.blueOffset, f.alphaOffset});
 }
 
-extern const Ork1NativeClass colorTransformClass;
 const Ork1NativeClass colorTransformClass{1105, kMethods};

@@ -247,5 +247,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass drawingClass;
 const Ork1NativeClass drawingClass{901, kMethods};

@@ -259,6 +259,5 @@ constexpr Ork1NativeMethod kEmptyClipMethods[] = {{0, createEmptyMovieClip}};
 
 }  // namespace
 
-extern const Ork1NativeClass movieClipClass, emptyClipClass;
 const Ork1NativeClass movieClipClass{900, kMethods};
 const Ork1NativeClass emptyClipClass{901, kEmptyClipMethods};

@@ -1,11 +1,11 @@
-#include <algorithm>
-#include <initializer_list>
+#include <concepts>
 #include <memory>
 #include <utility>
-#include <vector>
 
 #include "display/display_object.h"
 #include "net/io/content_request.h"
+#include "player/calls/damage.h"
+#include "player/calls/ork1.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
@@ -18,26 +18,25 @@
 
 // MovieClipLoader: loads like loadMovie, and tells its listeners how it goes.
 
-// What the listeners of one load hear.
-class LoadNews final : public GCRootRegion {
+// What the listeners of one load hear. The movie keeps it.
+class LoadNews final : public GCFinalizable {
   public:
-    LoadNews(Player& player, Ork1Object* loader, uint32_t number)
-        : GCRootRegion(player.gc), requester(player), loader(loader), number_(number) {}
+    LoadNews(Player& player, Ork1Object* loader) : requester(player), loader(loader) {}
 
     void start(TimelineThread* clip) {
         if (statusCode < 300 && !std::exchange(started_, true)) tell(clip, "onLoadStart");
     }
-    void tell(TimelineThread* clip, const char* event, std::initializer_list<Ork1Atom> more = {}) {
+    void tell(TimelineThread* clip, const char* event, std::same_as<Ork1Atom> auto... more) {
         if (!clip || !clip->displayObject) return;
-        callListeners(clip, event, more);
+        callListeners(clip, event, more...);
         requester.player.runQueuedScripts();
     }
     void tellError(TimelineThread* clip) {
         if (!clip || !clip->displayObject) return;
         const Ork1Atom error = machine().text(started_ ? "LoadNeverCompleted" : "URLNotFound", 7);
         ClipLoads& loads = *machine().clipLoads;
-        const ClipLoads::Failure around = std::exchange(loads.failure, {clip, number_});
-        callListeners(clip, "onLoadError", {error, machine().integer(statusCode)});
+        const ClipLoads::Failure around = std::exchange(loads.failure, {clip, number});
+        callListeners(clip, "onLoadError", error, machine().integer(statusCode));
         loads.failure = around;
         // Others may have waited, and what they load stands in for nothing.
         requester.player.runQueuedScripts();
@@ -50,19 +49,22 @@ class LoadNews final : public GCRootRegion {
     Member<DisplayObject> place;  // of the movie
     int32_t level = 0;            // 0: it is in a clip
     int32_t statusCode = 0;
+    uint32_t number = 0;  // of the load
 
   private:
     Ork1Machine& machine() const { return *requester.player.ork1; }
-    void callListeners(TimelineThread* clip, const char* event, std::initializer_list<Ork1Atom> more) {
+    void callListeners(TimelineThread* clip, const char* event, std::same_as<Ork1Atom> auto... more) {
         const Requester::Scope scope(requester);
-        Ork1Atom arguments[3] = {machine().clipAtom(clip)};
-        std::copy(more.begin(), more.end(), arguments + 1);
-        machine().broadcastMessage(loader, machine().makeName(event), arguments, 1 + uint32_t(more.size()));
+        const Ork1Atom arguments[] = {machine().clipAtom(clip), more...};
+        machine().broadcastMessage(loader, machine().makeName(event), arguments, 1 + sizeof...(more));
     }
 
-    const uint32_t number_;
     bool started_ = false;
 };
+
+static LoadNews& newsIn(GCFinalizable* object) {
+    return static_cast<LoadNews&>(*object);
+}
 
 namespace {
 
@@ -71,8 +73,10 @@ constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
 
 class ClipLoadRecord final : public ClipTarget {
   public:
-    ClipLoadRecord(Player& player, const char* path, Ork1Object* loader)
-        : ClipTarget(player, path, loader), news_(new LoadNews(player, loader, number_)) {}
+    ClipLoadRecord(Player& player, const char* path, LoadNews& news)
+        : ClipTarget(player, path, news.loader), news_(&news) {
+        news.number = number_;
+    }
 
     void onRefused(Refusal) override { news_->tellError(findClip(requester_, path_)); }
     bool onOpen() override {
@@ -91,8 +95,8 @@ class ClipLoadRecord final : public ClipTarget {
         if (movie->hasFailed()) return true;
         const ByteCounts counts = byteCountsOf(*movie);
         Ork1Machine& machine = *player_.ork1;
-        news_->tell(target(), "onLoadProgress",
-                    {machine.integer(counts.loaded), machine.integer(counts.total)});
+        news_->tell(target(), "onLoadProgress", machine.integer(counts.loaded),
+                    machine.integer(counts.total));
         return true;
     }
     void onEnd(bool success) override {
@@ -100,13 +104,13 @@ class ClipLoadRecord final : public ClipTarget {
         tellOfBrokenLoads(player_);
         news_->statusCode = statusCode;
         if (movie->hasFailed()) return news_->tellError(target());
-        if (!movie->isRoot()) movie->clipLoader = news_->loader;
-        news_->tell(target(), "onLoadComplete", {player_.ork1->integer(statusCode)});
+        if (!movie->isRoot()) movie->loadNews = news_;
+        news_->tell(target(), "onLoadComplete", player_.ork1->integer(statusCode));
     }
     void onMovieGone() override {
         if (player_.lifetime.resetting || isGivenUp()) return;
         news_->statusCode = statusCode;
-        player_.ork1->clipLoads->broken.push_back(news_);
+        player_.ork1->clipLoads->broken.add(news_);
     }
 
   private:
@@ -119,7 +123,7 @@ class ClipLoadRecord final : public ClipTarget {
         news_->start(target());
     }
 
-    const std::shared_ptr<LoadNews> news_;
+    LoadNews* const news_;
 };
 
 // The full path of the clip or the name of the level that the value stands for. False: it stands for none.
@@ -143,6 +147,7 @@ bool findPath(Ork1NativeCall& call, Ork1Atom value, CharBuffer* path) {
 Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
     auto request = std::make_unique<UrlRequest>(&call.player);
     request->securityContext = call.asker();
+    const ReadersRights rights(call);
     return findPath(call, target, &request->target) ? std::move(request) : nullptr;
 }
 
@@ -152,12 +157,13 @@ bool mayLoad(Ork1NativeCall& call, UrlRequest& request) {
 }
 
 void construct(Ork1NativeCall& call) {
-    Ork1Object* loader = call.construct ? call.thisObject() : nullptr;
-    Ork1Object* listeners = loader ? call.machine().newArray() : nullptr;
+    Ork1Machine& machine = call.machine();
+    Ork1Object* const loader = call.constructed();
+    Ork1Object* const listeners = loader ? machine.newArray() : nullptr;
     if (!listeners) return;
     loader->kind = kMovieClipLoaderObject;
     listeners->setElement(0, Ork1Atom::rawObject(loader));
-    loader->putMember(call.machine().names.listeners, Ork1Atom::rawObject(listeners), kFixed);
+    loader->putMember(machine.names.listeners, Ork1Atom::rawObject(listeners), kFixed);
     if (loader->securityContext && loader->securityContext->version >= 9) {
         loader->setMemberByName("checkPolicyFile", Ork1Atom::boolean(false), kFixed);
     }
@@ -170,9 +176,12 @@ void loadClip(Ork1NativeCall& call, Ork1Object& loader) {
     CharBuffer url;
     machine.assignText(call.arguments[0], &url);
     Request request = machine.isLoadableUrl(url.text()) ? makeRequest(call, call.arguments[1]) : nullptr;
+    const ReadersRights rights(call);
     if (!request || !mayLoad(call, *request)) return;
+    auto* const news = gcNew<LoadNews>(call.player.gc, 0, call.player, &loader);
+    if (!news) return;
     request->url = url;
-    request->loadTarget = std::make_unique<ClipLoadRecord>(call.player, request->target.text(), &loader);
+    request->loadTarget = std::make_unique<ClipLoadRecord>(call.player, request->target.text(), *news);
     Ork1Atom checks;
     machine.getMemberByName(&loader, "checkPolicyFile", &checks);
     submitContentRequest(call.player, std::move(request), machine.toBoolean(checks));
@@ -197,6 +206,7 @@ void getProgress(Ork1NativeCall& call, Ork1Object&) {
 
 void unloadClip(Ork1NativeCall& call, Ork1Object& loader) {
     Request request = makeRequest(call, call.argument(0));
+    const ReadersRights rights(call);
     call.result = Ork1Atom::boolean(request != nullptr);  // also when it is refused
     if (!request || !mayLoad(call, *request)) return;
     request->loadTarget = std::make_unique<ClipTarget>(call.player, request->target.text(), &loader);
@@ -205,7 +215,7 @@ void unloadClip(Ork1NativeCall& call, Ork1Object& loader) {
 
 template <void (*method)(Ork1NativeCall&, Ork1Object&)>
 void onLoader(Ork1NativeCall& call) {
-    Ork1Object* loader = call.thisObject();
+    Ork1Object* const loader = call.openThis();
     if (loader && loader->kind == kMovieClipLoaderObject) method(call, *loader);
 }
 
@@ -216,13 +226,22 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 void tellOfBrokenLoads(Player& player) {
     if (player.scriptRun.scriptDepth) return;
-    std::vector<std::shared_ptr<LoadNews>>& broken = player.ork1->clipLoads->broken;
+    CollectedList<Member<GCFinalizable>>& broken = player.ork1->clipLoads->broken;
     while (!broken.empty()) {
-        const std::shared_ptr<LoadNews> load = std::move(broken.front());
-        broken.erase(broken.begin());
-        load->tellBroken();
+        LoadNews& news = newsIn(broken[0]);
+        broken.removeAt(0);
+        news.tellBroken();
     }
 }
 
-extern const Ork1NativeClass movieClipLoaderClass;
+void ork1_calls::movieLoaded(MovieThread& movie) {
+    if (!movie.loadNews || movie.currentFrame < 0) return;
+    movie.player->runQueuedScripts();
+    newsIn(movie.loadNews).tell(&movie, "onLoadInit");
+}
+
+void ork1_calls::loadBroken(MovieThread& place, GCFinalizable& news) {
+    newsIn(&news).tellError(&place);
+}
+
 const Ork1NativeClass movieClipLoaderClass{112, kMethods};

@@ -15,7 +15,7 @@ void construct(Ork1NativeCall& call) {
     TimelineThread* clip = call.construct && call.argumentCount == 1 && call.arguments[0].isClip()
                                ? call.machine().clipOf(call.arguments[0])
                                : nullptr;
-    Ork1Object* const object = clip && clip->displayObject ? call.thisObject() : nullptr;
+    Ork1Object* const object = clip && clip->displayObject ? call.constructed() : nullptr;
     if (!object) {
         if (!call.argument(0).isClip() || call.argumentCount != 1) call.thisValue = Ork1Atom::undefined();
         return;
@@ -28,7 +28,7 @@ void construct(Ork1NativeCall& call) {
 DisplayObject* clipBehind(Ork1Atom value) {
     Ork1Object* object = value.isObject() ? value.plain().object() : nullptr;
     if (!object || object->kind != kTransformObject) return nullptr;
-    auto* handle = static_cast<ClipHandle*>(object->ext->nativeObject.get());
+    auto* handle = static_cast<ClipHandle*>(object->behind().nativeObject.get());
     Ork1Object* clip = handle ? handle->resolve() : nullptr;
     TimelineThread* timeline = clip ? clip->getDisplayObject() : nullptr;
     return timeline ? timeline->displayObject.get() : nullptr;
@@ -122,6 +122,5 @@ constexpr Ork1NativeMethod kClipMethods[] = {{419, getTransform}, {420, setTrans
 
 }  // namespace
 
-extern const Ork1NativeClass transformClass, clipTransformClass;
 const Ork1NativeClass transformClass{1106, kMethods};
 const Ork1NativeClass clipTransformClass{900, kClipMethods};

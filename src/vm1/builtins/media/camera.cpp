@@ -76,7 +76,7 @@ class Ork1Camera final : public GCFinalizable, public CameraListener {
 
 Ork1Camera* listenerOf(Ork1Atom value) {
     const bool isOne = value.isObject() && value.object()->kind == kCameraObject;
-    return isOne ? dynamic_cast<Ork1Camera*>(value.object()->ext->nativeObject.get()) : nullptr;
+    return isOne ? dynamic_cast<Ork1Camera*>(value.object()->behind().nativeObject.get()) : nullptr;
 }
 
 void set(Ork1NativeCall& call) {
@@ -201,5 +201,4 @@ Camera* cameraOf(Ork1Atom value) {
     return listener ? &listener->camera : nullptr;
 }
 
-extern const Ork1NativeClass cameraClass;
 const Ork1NativeClass cameraClass{kCameraClass, kMethods};

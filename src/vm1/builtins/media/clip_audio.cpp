@@ -9,9 +9,9 @@
 // MovieClip: live sound that plays in a clip.
 namespace {
 
-LiveAudioSource* sourceOf(Player& player, const Ork1Object& object) {
-    if (NetStream* stream = netStreamOf(Ork1Atom::rawObject(&object))) return stream;
-    return player.media ? player.media->microphones.findByObject(&object) : nullptr;
+LiveAudioSource* sourceOf(Ork1NativeCall& call, Ork1Atom value) {
+    if (NetStream* stream = netStreamOf(value)) return stream;
+    return call.player.media ? call.player.media->microphones.findByObject(call.openObject(value)) : nullptr;
 }
 
 // An object that is no source changes nothing; anything that is no object detaches.
@@ -19,7 +19,7 @@ void attachAudio(Ork1NativeCall& call) {
     const DisplayObject* const clip = call.argumentCount ? call.thisClip() : nullptr;
     if (!clip) return;
     const Ork1Atom value = call.arguments[0].plain();
-    LiveAudioSource* const source = value.isObject() ? sourceOf(call.player, *value.object()) : nullptr;
+    LiveAudioSource* const source = value.isObject() ? sourceOf(call, value) : nullptr;
     if (value.isObject() && !source) return;
     TimelineSound::of(*clip->timeline).attachAudio(source, call.machine().version() > 7);
 }
@@ -28,5 +28,4 @@ constexpr Ork1NativeMethod kMethods[] = {{8, attachAudio}};
 
 }  // namespace
 
-extern const Ork1NativeClass clipAudioClass;
 const Ork1NativeClass clipAudioClass{900, kMethods};

@@ -44,7 +44,7 @@ MicrophoneList& listOf(Ork1NativeCall& call) {
 }
 
 void set(Ork1NativeCall& call) {
-    Microphone* const microphone = listOf(call).findByObject(call.thisObject());
+    Microphone* const microphone = listOf(call).findByObject(call.openThis());
     if (!microphone || !call.argumentCount) return;
     MicrophoneDevice& device = microphone->device();
     switch (call.method) {
@@ -109,7 +109,7 @@ Ork1Atom propertyOf(Ork1NativeCall& call, const Microphone& microphone) {
 }
 
 void getProperty(Ork1NativeCall& call) {
-    if (const Microphone* microphone = listOf(call).findByObject(call.thisObject())) {
+    if (const Microphone* microphone = listOf(call).findByObject(call.openThis())) {
         call.result = propertyOf(call, *microphone);
     }
 }
@@ -140,5 +140,4 @@ constexpr auto kMethods = [] {
 
 }  // namespace
 
-extern const Ork1NativeClass microphoneClass;
 const Ork1NativeClass microphoneClass{kMicrophoneClass, kMethods};

@@ -36,7 +36,7 @@ bool addSoundAccessors(Ork1Object& object) {
 namespace {
 
 void construct(Ork1NativeCall& call) {
-    Ork1Object* const object = call.construct ? call.thisObject() : nullptr;
+    Ork1Object* const object = call.constructed();
     auto* const state = object ? gcNew<Ork1SoundState>(call.player.gc, 0) : nullptr;
     if (!state) return;
     if (!call.argument(0).isUndefined() && !call.argument(0).isNull()) {
@@ -52,7 +52,9 @@ template <void (*method)(const SoundCall&)>
 void ofSound(Ork1NativeCall& call) {
     Ork1Object* const object = call.thisObject();
     if (!object || object->kind != kSoundObject) return;
-    auto& state = *static_cast<Ork1SoundState*>(object->ext->nativeObject.get());
+    auto* const own = static_cast<Ork1SoundState*>(object->behind().nativeObject.get());
+    if (!own) return;
+    Ork1SoundState& state = *own;
     TimelineThread* target = nullptr;
     if (!state.target.empty() && !(target = call.machine().findTarget(call.clip, state.target.c_str())))
         return;
@@ -266,5 +268,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass soundClass;
 const Ork1NativeClass soundClass{kSoundClass, kMethods};

@@ -83,7 +83,7 @@ void loadSound(const SoundCall& sound) {
     *sound.state.position = 0;
     addSoundAccessors(sound.object);
 
-    SecurityContext* const caller = sound.call.asker();
+    SecurityContext* const caller = sound.call.askerFor(sound.object);
     if (caller &&
         checkUrlNavigation(url.get(), *caller, player, NavigationKind::kMedia) != AccessStatus::kAllowed) {
         return machine.callHandler(&sound.object, "onLoad", {Ork1Atom::boolean(false)});

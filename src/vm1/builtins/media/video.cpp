@@ -79,5 +79,4 @@ constexpr auto kMethods = [] {
 
 }  // namespace
 
-extern const Ork1NativeClass videoClass;
 const Ork1NativeClass videoClass{kClass, kMethods};

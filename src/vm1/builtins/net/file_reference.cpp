@@ -79,12 +79,12 @@ class Ork1FileList final : public GCFinalizable, public FileChooser {
 
 template <class Native>
 Native* nativeOf(Ork1Object* object) {
-    return object ? dynamic_cast<Native*>(object->ext->nativeObject.get()) : nullptr;
+    return object ? dynamic_cast<Native*>(object->behind().nativeObject.get()) : nullptr;
 }
 
 template <class Native>
 Native* attach(Ork1Object& object) {
-    if (object.ext->nativeObject || object.ext->nativeData) return nativeOf<Native>(&object);
+    if (object.behind().nativeObject || object.behind().nativeData) return nativeOf<Native>(&object);
     auto* const native = gcNew<Native>(object.player().gc, 0, object);
     object.ensureExtension().nativeObject = native;
     return native;
@@ -169,7 +169,7 @@ void construct(Ork1NativeCall& call) {
                        {"size", 303, 1000},         {"modificationDate", 304, 1000},
                        {"creationDate", 305, 1000}, {"creator", 307, 1000},
                        {"postData", 309, 310}};
-    Ork1Object* const object = call.argument(0).isObject() ? call.arguments[0].object() : nullptr;
+    Ork1Object* const object = call.openObject(call.argument(0));
     SecurityContext* const context = object ? object->effectiveContext() : nullptr;
     if (!context || (!FileReference::mayUpload(call.player, *context) &&
                      !FileReference::mayDownload(call.player, *context))) {
@@ -290,7 +290,7 @@ constexpr Ork1NativeMethod kMethods[] = {
 // --- FileReferenceList
 
 void browseMany(Ork1NativeCall& call) {
-    Ork1Object* const object = call.thisObject();
+    Ork1Object* const object = call.openThis();
     SecurityContext* const context = call.asker();
     if (!object || !context) return;
     call.result = Ork1Atom::boolean(false);
@@ -333,6 +333,5 @@ constexpr Ork1NativeMethod kListMethods[] = {{0, browseMany}};
 
 }  // namespace
 
-extern const Ork1NativeClass fileReferenceClass, fileReferenceListClass;
 const Ork1NativeClass fileReferenceClass{kFileReference, kMethods};
 const Ork1NativeClass fileReferenceListClass{kFileReferenceList, kListMethods};

@@ -66,14 +66,14 @@ bool isRefused(const Ork1NativeCall& call) {
 // Made when it is first needed. Null: the object is something else already, or the caller may not speak for
 // its movie.
 LocalConnection* connectionOf(Ork1NativeCall& call) {
-    Ork1Object* const object = call.thisObject();
+    Ork1Object* const object = call.openThis();
     const SecurityContext *const own = object ? object->effectiveContext() : nullptr, *const asker =
                                                                                           call.asker();
     if (!own || own->isForSeveral() || (asker && !asker->isTrustedBy(*own))) return nullptr;
-    if (!object->ext->nativeObject && object->kind == kPlainObject)
+    if (!object->behind().nativeObject && object->kind == kPlainObject)
         object->ensureExtension().nativeObject =
             gcNew<Ork1LocalConnection>(call.player.gc, 0, *object, Requester(call.player, call.clip).movie());
-    return dynamic_cast<LocalConnection*>(object->ext->nativeObject.get());
+    return dynamic_cast<LocalConnection*>(object->behind().nativeObject.get());
 }
 
 void connect(Ork1NativeCall& call) {
@@ -116,5 +116,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, connect}, {1, send}, {2, close}, {3
 
 }  // namespace
 
-extern const Ork1NativeClass localConnectionClass;
 const Ork1NativeClass localConnectionClass{2200, kMethods};

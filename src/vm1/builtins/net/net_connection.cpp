@@ -42,8 +42,8 @@ class Ork1NetConnection final : public NetConnection, public MadeOnRequest {
 };
 
 void bind(Ork1NativeCall& call) {
-    Ork1Object* const object = call.argument(0).isObject() ? call.arguments[0].object() : nullptr;
-    if (!object || object->kind != kPlainObject || object->ext->nativeObject) return;
+    Ork1Object* const object = call.openObject(call.argument(0));
+    if (!object || object->kind != kPlainObject || object->behind().nativeObject) return;
     object->ensureExtension().nativeObject =
         gcNew<Ork1NetConnection>(call.player.gc, 0, *object, Requester(call.player, call.clip).movie());
     object->kind = kNetConnectionObject;
@@ -63,8 +63,8 @@ void connect(Ork1NativeCall& call) {
     if (call.machine().getMemberByName(call.thisValue.object(), "proxyType", &proxyType)) {
         if (const OwnedText text = call.machine().toCString(proxyType)) options.proxyType = text.get();
     }
-    const AccessStatus access =
-        connection->connect(hasUri ? uri.get() : nullptr, call.asker(), std::move(options));
+    const AccessStatus access = connection->connect(
+        hasUri ? uri.get() : nullptr, call.askerFor(*call.thisValue.object()), std::move(options));
     showState(*call.thisValue.object(), *connection);
     call.result = Ork1Atom::boolean(access == AccessStatus::kAllowed);
 }
@@ -151,8 +151,7 @@ constexpr Ork1NativeMethod kMethods[] = {{0, connect},
 
 NetConnection* netConnectionOf(Ork1Atom value) {
     const bool isOne = value.isObject() && value.object()->kind == kNetConnectionObject;
-    return isOne ? dynamic_cast<NetConnection*>(value.object()->ext->nativeObject.get()) : nullptr;
+    return isOne ? dynamic_cast<NetConnection*>(value.object()->behind().nativeObject.get()) : nullptr;
 }
 
-extern const Ork1NativeClass netConnectionClass;
 const Ork1NativeClass netConnectionClass{2100, kMethods};

@@ -37,9 +37,9 @@ void onStream(Ork1NativeCall& call) {
 }
 
 void bind(Ork1NativeCall& call) {
-    Ork1Object* const object = call.argument(0).isObject() ? call.arguments[0].object() : nullptr;
+    Ork1Object* const object = call.openObject(call.argument(0));
     NetConnection* const connection = netConnectionOf(call.argument(1));
-    if (!object || !connection || object->kind != kPlainObject || object->ext->nativeObject) return;
+    if (!object || !connection || object->kind != kPlainObject || object->behind().nativeObject) return;
     const Ork1Atom peer = call.argument(2);
     object->ensureExtension().nativeObject = gcNew<Ork1NetStream>(
         call.player.gc, 0, *object, Requester(call.player, call.clip).movie(), call.asker(), *connection,
@@ -90,7 +90,7 @@ void send(Ork1NativeCall& call, NetStream& stream) {
 void attachAudio(Ork1NativeCall& call, NetStream& stream) {
     const Ork1Atom value = call.argument(0).plain();
     MicrophoneList& microphones = MediaState::of(call.player).microphones;
-    Microphone* const microphone = value.isObject() ? microphones.findByObject(value.object()) : nullptr;
+    Microphone* const microphone = microphones.findByObject(call.openObject(value));
     if (microphone || !value.isObject()) microphones.attachStream(stream.publisher, microphone);
 }
 
@@ -182,12 +182,11 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 NetStream* netStreamOf(Ork1Atom value) {
     const bool isOne = value.isObject() && value.object()->kind == kNetStreamObject;
-    return isOne ? dynamic_cast<NetStream*>(value.object()->ext->nativeObject.get()) : nullptr;
+    return isOne ? dynamic_cast<NetStream*>(value.object()->behind().nativeObject.get()) : nullptr;
 }
 
 Ork1Object* objectOf(NetStream& stream) {
     return static_cast<Ork1NetStream&>(stream).object();
 }
 
-extern const Ork1NativeClass netStreamClass;
 const Ork1NativeClass netStreamClass{2101, kMethods};

@@ -218,7 +218,7 @@ void Ork1SharedObject::sendStatus(const Status& status) {
 
 Ork1SharedObject* sharedObjectOf(Ork1Atom value) {
     const bool isOne = value.isObject() && value.object()->kind == kSharedObject;
-    return isOne ? static_cast<Ork1SharedObject*>(value.object()->ext->nativeData) : nullptr;
+    return isOne ? static_cast<Ork1SharedObject*>(value.object()->behind().nativeData) : nullptr;
 }
 
 namespace {
@@ -287,7 +287,7 @@ void findRemote(Ork1NativeCall& call) {
 void open(Ork1NativeCall& call, const SharedObjectRequest& request) {
     call.result = Ork1Atom::boolean(false);
     SecurityContext* const context = call.asker();
-    Ork1Object* const object = call.arguments[0].isObject() ? call.arguments[0].object() : nullptr;
+    Ork1Object* const object = call.openObject(call.arguments[0]);
     if (!context || !object || object->kind != kPlainObject || object->isFunction() ||
         object->getDisplayObject() || object->ext->nativeHook)
         return;
@@ -408,5 +408,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, connect},
 
 }  // namespace
 
-extern const Ork1NativeClass sharedObjectClass;
 const Ork1NativeClass sharedObjectClass{2106, kMethods};

@@ -9,6 +9,8 @@ class Ork1AmfReader;
 class Ork1AmfWriter;
 
 // A stored object as the first machine has it: the script object's member "data" holds the values.
+//
+// It is written with its owner's rights, whoever has put the values there (Ork1AmfWriter).
 class Ork1SharedObject final : public SharedObject {
   public:
     Ork1SharedObject(Ork1Object& object, SecurityContext& owner);

@@ -30,6 +30,7 @@ void Ork1SharedObject::noteChangedObjects() {
 }
 
 std::vector<uint8_t> Ork1SharedObject::writeChanges() {
+    const CalleeRights rights(player, owner);
     Ork1Machine& machine = *player.ork1;
     noteChangedObjects();
     Ork1AmfWriter writer(machine);

@@ -84,11 +84,11 @@ class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeOn
 
 XmlSocket* socketOf(Ork1Object* object) {
     const bool isOne = object && object->kind == kXmlSocketObject;
-    return isOne ? static_cast<XmlSocket*>(object->ext->nativeObject.get()) : nullptr;
+    return isOne ? static_cast<XmlSocket*>(object->behind().nativeObject.get()) : nullptr;
 }
 
 XmlSocket* makeSocket(Ork1Object& object, MovieThread* maker) {
-    if (object.kind != kPlainObject || object.ext->nativeObject) return nullptr;
+    if (object.kind != kPlainObject || object.behind().nativeObject) return nullptr;
     auto* const socket = gcNew<XmlSocket>(object.player().gc, 0, object, maker);
     object.ensureExtension().nativeObject = socket;
     object.kind = kXmlSocketObject;
@@ -102,14 +102,14 @@ uint32_t timeoutOf(Ork1Machine& machine, Ork1Object& object) {
 }
 
 void connect(Ork1NativeCall& call) {
-    Ork1Object* const object = call.thisObject();
+    Ork1Object* const object = call.openThis();
     if (!object || call.argumentCount != 2) return;
     Ork1Machine& machine = call.machine();
     call.result = Ork1Atom::boolean(false);
     const int32_t port = machine.toInt32(call.arguments[1]);
     if (port > kLastPort)
         return call.player.logMessage(Player::kError, Message::kUnusablePort, std::to_string(port).c_str());
-    SecurityContext* const context = call.asker();
+    SecurityContext* const context = call.askerFor(*object);
     if (!context) return;
 
     const Ork1Atom given = call.arguments[0].plain();
@@ -159,5 +159,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, connect}, {1, send}, {2, close}};
 
 }  // namespace
 
-extern const Ork1NativeClass xmlSocketClass;
 const Ork1NativeClass xmlSocketClass{400, kMethods};

@@ -46,7 +46,6 @@ constexpr Ork1NativeMethod kRemoteUsageMethods[] = {{101, getUrlPageSupport}};
 
 }  // namespace
 
-extern const Ork1NativeClass capabilitiesClass, accessibilityClass, remoteUsageClass;
 const Ork1NativeClass capabilitiesClass{11, kCapabilitiesMethods};
 const Ork1NativeClass accessibilityClass{1999, kAccessibilityMethods};
 const Ork1NativeClass remoteUsageClass{2198, kRemoteUsageMethods};

@@ -88,5 +88,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, initScript},
 
 }  // namespace
 
-extern const Ork1NativeClass externalInterfaceClass;
 const Ork1NativeClass externalInterfaceClass{14, kMethods};

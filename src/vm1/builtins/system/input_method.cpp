@@ -36,5 +36,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, getEnabled},        {1, setEnabled}
 
 }  // namespace
 
-extern const Ork1NativeClass inputMethodClass;
 const Ork1NativeClass inputMethodClass{13, kMethods};

@@ -39,7 +39,6 @@ constexpr Ork1NativeMethod kClipboardMethods[] = {{0, setClipboard}};
 
 }  // namespace
 
-extern const Ork1NativeClass updateClass, redrawRegionsClass, clipboardClass, constructingClass;
 const Ork1NativeClass updateClass{9, kUpdateMethods};
 const Ork1NativeClass redrawRegionsClass{1021, kRedrawMethods};
 const Ork1NativeClass clipboardClass{1066, kClipboardMethods};

@@ -41,5 +41,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, resolve}};
 
 }  // namespace
 
-extern const Ork1NativeClass policyFileResolverClass;
 const Ork1NativeClass policyFileResolverClass{15, kMethods};

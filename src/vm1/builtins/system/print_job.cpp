@@ -19,7 +19,7 @@ namespace {
 constexpr uint32_t kClass = 111, kFirstAccessor = 1;
 
 bool isCurrent(Ork1NativeCall& call) {
-    const Ork1Object* const object = call.thisObject();
+    const Ork1Object* const object = call.openThis();
     return object && object->kind == kPrintJobObject && call.player.print && call.player.print->isOf(object);
 }
 
@@ -130,5 +130,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass printJobClass;
 const Ork1NativeClass printJobClass{kClass, kMethods};

@@ -86,6 +86,5 @@ constexpr Ork1NativeMethod kCacheMethods[] = {{206, purge}, {207, getDiskUsage}}
 
 }  // namespace
 
-extern const Ork1NativeClass assetCacheClass, productClass;
 const Ork1NativeClass assetCacheClass{2401, kCacheMethods};
 const Ork1NativeClass productClass{2201, kProductMethods};

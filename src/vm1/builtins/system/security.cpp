@@ -19,10 +19,23 @@ CharBuffer textArgument(Ork1NativeCall& call, uint32_t index) {
     return text;
 }
 
+// Only a movie's own scripts give rights away. They call the function by its name, or by call() and apply()
+// for no guest: as something else (`ready = guest.ready`) a guest may have handed it to them.
+bool isMeant(Ork1NativeCall& call, const char* name) {
+    Ork1Machine& machine = call.machine();
+    const Ork1Object* const object = call.thisObject();
+    const SecurityContext* const context = object ? call.askerFor(*object) : call.asker();
+    if (!context || context->isForSeveral()) return false;
+    if (!machine.mayAccess) return true;  // there are no guests
+    if (call.name.isNonEmptyName()) return machine.isSameName(call.name.text(), machine.makeName(name));
+    const Ork1Atom function = call.around ? call.around->thisValue : Ork1Atom::undefined();
+    return function.isObject() && function.object()->isFunction();
+}
+
 template <bool insecure>
 void allowDomain(Ork1NativeCall& call) {
+    if (!isMeant(call, insecure ? "allowInsecureDomain" : "allowDomain")) return;
     SecurityContext* const context = call.asker();
-    if (!context || context->isForSeveral()) return;  // only its own scripts open a movie
     // Movies up to version 6 knew no difference.
     for (uint32_t i = 0; i < call.argumentCount; ++i) {
         context->allowDomain(textArgument(call, i).text(), insecure || !context->usesExactDomain());
@@ -32,11 +45,11 @@ void allowDomain(Ork1NativeCall& call) {
 
 void loadPolicyFile(Ork1NativeCall& call) {
     CharBuffer url = textArgument(call, 0);
-    SecurityContext* context = call.asker();
-    call.result = Ork1Atom::boolean(context && !url.isEmpty());
-    if (!context || url.isEmpty()) return;
+    const bool isAsked = isMeant(call, "loadPolicyFile") && !url.isEmpty();
+    call.result = Ork1Atom::boolean(isAsked);
+    if (!isAsked) return;
     normalizeAllowedDomain(url);
-    call.player.policyFileManager->addPolicyFileUrl(url.text(), *context);
+    call.player.policyFileManager->addPolicyFileUrl(url.text(), *call.asker());
 }
 
 void chooseLocalZmvPath(Ork1NativeCall& call) {
@@ -103,6 +116,5 @@ constexpr Ork1NativeMethod kSystemMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass securityClass, systemSettingsClass;
 const Ork1NativeClass securityClass{12, kSecurityMethods};
 const Ork1NativeClass systemSettingsClass{2107, kSystemMethods};

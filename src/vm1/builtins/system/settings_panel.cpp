@@ -44,5 +44,4 @@ constexpr Ork1NativeMethod kMethods[] = {{0, showSettings}, {98, answer}, {99, s
 
 }  // namespace
 
-extern const Ork1NativeClass settingsPanelClass;
 const Ork1NativeClass settingsPanelClass{2107, kMethods};

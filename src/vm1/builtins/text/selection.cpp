@@ -156,5 +156,4 @@ void announceFocus(Player& player, DisplayObject* from, DisplayObject* to) {
     machine.broadcast("Selection", "onSetFocus", both, 2);
 }
 
-extern const Ork1NativeClass selectionClass;
 const Ork1NativeClass selectionClass{600, kMethods};

@@ -185,5 +185,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass textFieldClass;
 const Ork1NativeClass textFieldClass{104, kMethods};

@@ -32,7 +32,12 @@ bool isNothing(Ork1Atom value) {
 // --- The text
 
 Ork1Atom getPlainText(Machine& m, TextField& field) {
-    return m.text(getText(field, 0, field.textLength()).c_str(), field.movieVersion());
+    auto& [text, edit] = field.readText;
+    if (text.get().isUndefined() || edit != field.editCount()) {
+        text = m.text(getText(field, 0, field.textLength()).c_str(), field.movieVersion());
+        edit = field.editCount();
+    }
+    return text;
 }
 Ork1Atom getHtml(Machine& m, TextField& field) {
     return m.text(getHtmlTextProperty(field).value_or("").c_str(), field.movieVersion());
@@ -126,11 +131,11 @@ uint32_t opaque(Machine& m, Ork1Atom value) {
     return 0xFF000000 | static_cast<uint32_t>(m.toInt32(value));
 }
 
-template <uint32_t TextField::*member>
+template <uint32_t FieldLooks::*member>
 Ork1Atom getColor(Machine& m, TextField& field) {
     return m.integer(field.*member & 0xFFFFFF);
 }
-template <uint32_t TextField::*member>
+template <uint32_t FieldLooks::*member>
 void setColor(Machine& m, TextField& field, Ork1Atom value) {
     field.*member = opaque(m, value);
 }
@@ -272,6 +277,5 @@ void installFieldProperties(Ork1Object& field) {
     field.addNativeAccessors(names.c_str(), kClass, kFirstAccessor);
 }
 
-extern const Ork1NativeClass textFieldPropertiesClass, textFieldSmoothingClass;
 const Ork1NativeClass textFieldPropertiesClass{kClass, kAccessors};
 const Ork1NativeClass textFieldSmoothingClass{kClass, kSmoothingAccessors};

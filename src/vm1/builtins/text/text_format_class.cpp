@@ -185,7 +185,7 @@ void construct(Ork1NativeCall& call) {
         takeNumber<&Format::letterSpacing, asItIs>,
         take<&Format::kerning, toSwitch>,
     };
-    Ork1Object* const object = call.construct ? call.thisObject() : nullptr;
+    Ork1Object* const object = call.constructed();
     if (!object) return;
     Format format;
     for (uint32_t i = 0; i < std::size(kArguments); ++i)
@@ -200,7 +200,7 @@ constexpr auto kAccessors = accessorMethods<std::size(kProperties)>(kFirstAccess
 
 ScriptTextFormat* textFormatOf(Ork1Atom value) {
     const bool isOne = value.isObject() && value.object()->kind == kTextFormatObject;
-    return isOne ? static_cast<ScriptTextFormat*>(value.object()->ext->nativeData) : nullptr;
+    return isOne ? static_cast<ScriptTextFormat*>(value.object()->behind().nativeData) : nullptr;
 }
 
 Ork1Atom newTextFormatObject(Ork1Machine& machine, ScriptTextFormat format) {
@@ -211,6 +211,5 @@ Ork1Atom newTextFormatObject(Ork1Machine& machine, ScriptTextFormat format) {
     return machine.objectAtom(object);
 }
 
-extern const Ork1NativeClass textFormatClass, textFormatPropertiesClass;
 const Ork1NativeClass textFormatClass{kClass, kMethods};
 const Ork1NativeClass textFormatPropertiesClass{kClass, kAccessors};

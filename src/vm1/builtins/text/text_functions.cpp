@@ -133,6 +133,5 @@ constexpr Ork1NativeMethod kCaseMethods[] = {{0, changeCase<'a', 'z'>}, {1, chan
 
 }  // namespace
 
-extern const Ork1NativeClass textFunctionsClass, textCaseClass;
 const Ork1NativeClass textFunctionsClass{100, kMethods};
 const Ork1NativeClass textCaseClass{102, kCaseMethods};

@@ -94,6 +94,5 @@ constexpr Ork1NativeMethod kMethods[] = {{0, construct},       {1, setTable},   
 
 }  // namespace
 
-extern const Ork1NativeClass textRendererClass, textRendererAliasClass;
 const Ork1NativeClass textRendererClass{2150, kMethods};
 const Ork1NativeClass textRendererAliasClass{2151, kMethods};

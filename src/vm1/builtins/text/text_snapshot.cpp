@@ -18,7 +18,8 @@ Snapshot snapshot(Ork1NativeCall& call, uint32_t fewest, uint32_t most) {
     Ork1Object* object = call.thisValue.isObject() ? call.thisValue.plain().object() : nullptr;
     const bool isOne = object && object->kind == kTextSnapshotObject;
     if (!isOne || call.argumentCount < fewest || call.argumentCount > most) return nullptr;
-    return *static_cast<Snapshot*>(object->ext->nativeData);
+    const auto* const own = static_cast<const Snapshot*>(object->behind().nativeData);
+    return own ? *own : nullptr;
 }
 
 int32_t integer(Ork1NativeCall& call, uint32_t argument) {
@@ -36,7 +37,7 @@ Ork1Atom textOf(Ork1NativeCall& call, const std::u16string& text) {
 }
 
 void construct(Ork1NativeCall& call) {
-    Ork1Object* const object = call.construct && call.argumentCount == 1 ? call.thisObject() : nullptr;
+    Ork1Object* const object = call.argumentCount == 1 ? call.constructed() : nullptr;
     if (!object || !call.arguments[0].isClip() || object->kind != kPlainObject) return;
     Ork1Object* const source = call.machine().toObject(&call.arguments[0]);
     if (!source || !call.machine().canAccessObject(source, Access::kUse)) return;
@@ -133,5 +134,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 
 }  // namespace
 
-extern const Ork1NativeClass textSnapshotClass;
 const Ork1NativeClass textSnapshotClass{1067, kMethods};

@@ -7,6 +7,7 @@
 #include "vm2/classes/arrays/index_sort.h"
 #include "vm2/classes/heap_scratch.h"
 #include "vm2/exec/call_recorder.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/toplevel.h"
 
@@ -75,10 +76,13 @@ class IndexSorter {
         if (!hasRoom()) return target_->atom();
         readDefined(false);
         CallRecorder* const recorder = CallRecorder::alone(core_);
+        MethodEnv* const callee = function->functionEnv();
+        const Value receiver = Value::of(callee ? receiverOf(*callee, target_->atom()) : target_->atom());
         return sortWith(options_, [&](uint32_t a, uint32_t b) {
             if (recorder && core_.hooks == recorder) recorder->reopenLog();
-            Value args[] = {Value::of(target_), Value::of(elements_[a]), Value::of(elements_[b])};
-            const Value answer = late::callBack(*function, 2, args);
+            Value args[] = {receiver, Value::of(elements_[a]), Value::of(elements_[b])};
+            const Value answer =
+                callee ? late::callChecked(callee, 2, args) : late::callBack(*function, 2, args);
             const double order = answer.isNumber() ? answer.asNumber() : core_.number(answer.atom());
             return (order >= 1) - (order <= -1);
         });

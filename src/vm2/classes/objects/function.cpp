@@ -63,7 +63,7 @@ Atom FunctionNatives::call(NativeCall&, ClassClosure* self, Atom receiver, Rest 
 }
 
 Atom FunctionNatives::apply(NativeCall& call, ClassClosure* self, Atom receiver, Atom args) {
-    if (args.isNullOrUndefined()) return self->call(0, &receiver);
+    if (args.isNullOrUndefined()) return callWith(self, receiver, 0, [](uint32_t) { return Value::null(); });
     ArrayObject* array = ArrayObject::from(call.core, args);
     if (!array) call.toplevel().throwTypeError(ErrorId::kApplyNeedsArray);
     return callWith(self, receiver, array->length(), [&](uint32_t i) { return array->getValue(i); });

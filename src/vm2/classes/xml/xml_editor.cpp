@@ -37,7 +37,7 @@ String* joinedBySpaces(const Toplevel& toplevel, const NodeList& nodes) {
 void notifyFrom(const Toplevel& toplevel, E4XNode* start, E4XNode* changed, XMLChange change, Atom value,
                 Atom detail) {
     for (E4XElement* listener = nextListener(start); listener; listener = nextListener(listener->parent)) {
-        Atom argv[] = {toplevel.atom(),
+        Atom argv[] = {listener->notifier->toplevel().atom(),
                        XMLObject::atomOf(toplevel, listener),
                        toplevel.core().internChars(kChangeNames[size_t(change)])->atom(),
                        XMLObject::atomOf(toplevel, changed),

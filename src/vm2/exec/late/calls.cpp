@@ -6,6 +6,7 @@
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/objects/function.h"
 #include "vm2/core/pool.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/late/operations.h"
 #include "vm2/exec/late/properties.h"
 #include "vm2/exec/late/scratch.h"
@@ -65,10 +66,11 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
     return Value::of(toplevel.op_call(function.toAtom(core), argc, toAtoms(core, args, argc + 1)));
 }
 
+// For a receiver that the function was found by.
 [[gnu::always_inline]] inline Value callFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
     MethodEnv* callee = function.isObject() ? function.object()->functionEnv() : nullptr;
     if (!callee) return callOtherThanFunction(env->toplevel(), function, argc, args);
-    if (args[0].isNullOrUndefined()) args[0] = Value::of(callee->scope->globalObject());
+    if (!args[0].isNumber()) args[0] = Value::plain(receiverOf(*callee, args[0].atom()));
     return callChecked(callee, argc, args);
 }
 
@@ -364,8 +366,9 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args) {
 
 Value callBack(ScriptObject& function, int32_t argc, Value* args) {
     MethodEnv* callee = function.functionEnv();
-    return callee ? callFunction(callee, Value::of(&function), argc, args)
-                  : callOtherThanFunction(function.toplevel(), Value::of(&function), argc, args);
+    if (!callee) return callOtherThanFunction(function.toplevel(), Value::of(&function), argc, args);
+    if (args[0].isNullOrUndefined()) args[0] = Value::of(callee->scope->globalObject());
+    return callChecked(callee, argc, args);
 }
 
 // --- Finding the callee
@@ -443,7 +446,7 @@ static Value applyRow(MethodEnv* env, Value function, Value receiver, std::span<
         Scratch<Value> args(*env->core, row.size() + 1);
         args.set(0, receiver);
         for (size_t i = 0; i < row.size(); ++i) args.set(i + 1, row[i]);
-        return callFunction(env, function, static_cast<int32_t>(row.size()), args.data());
+        return callBack(*function.object(), static_cast<int32_t>(row.size()), args.data());
     }
     Value args[] = {function, receiver, Value::of(makeArray())};
     return site->name.name ? callProperty(env, args, nullptr, site)

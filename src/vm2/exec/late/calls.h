@@ -40,7 +40,7 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args);
     return entry ? entry(callee, argc, args) : checkAndCall(callee, argc, args);
 }
 
-// function->call for natives, without boxes.
+// Of natives, without boxes. The function gets the receiver, whoever may use it.
 Value callBack(ScriptObject& function, int32_t argc, Value* args);
 
 // --- Finding the callee

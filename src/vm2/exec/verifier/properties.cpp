@@ -172,11 +172,13 @@ void Verifier::accessLate(LateOp op, Traits* result) {
 
 // --- Of the base class
 
+// The receiver is an instance of the method's own class. Any other class may have overridden the member to
+// guard it, as Stage does.
 Traits* Verifier::checkSuperReceiver(uint32_t slot) {
     Traits* base = method_.declaringTraits->base;
     if (!base) fail(ErrorId::kIllegalSuper, &method_);
     base->resolveSignatures(toplevel_);
-    coerce(slot, base);
+    coerce(slot, method_.declaringTraits);
     nullCheck(slot);
     return base;
 }

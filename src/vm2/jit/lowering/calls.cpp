@@ -372,16 +372,28 @@ Ref CallCode::functionObject(const Called& called, LabelId other) {
     return object;
 }
 
+// The toplevel that a function of the class libraries must have: each site has its own. Another's may not get
+// the receiver, and its methods work for it. 0: any will do.
+Ref CallCode::toplevelFor(const MethodInfo& function, const Called& called) {
+    if (!function.pool->isBuiltin) return 0;
+    if (function.is(MethodInfo::kBound)) return ownToplevel();
+    const bool getsReceiver =
+        !called.through && !called.constructs && (*state_)[called.receiver].traits != core_.traits.null;
+    if (!getsReceiver) return 0;
+    return b_.loadFixed(vtableOf(objectIn(box(operand(called.receiver)))), Layout::kVTableToplevel);
+}
+
 // That of the function, whose object this is; jumps to `other` if it is another one.
-Ref CallCode::environmentIfMet(const MethodInfo& function, Ref object, Ref vtable, LabelId other) {
+Ref CallCode::environmentIfMet(const MethodInfo& function, const Called& called, Ref object, Ref vtable,
+                               LabelId other) {
     const bool isBound = function.is(MethodInfo::kBound);
     const Traits* expected = isBound ? core_.traits.methodClosure : function.declaringTraits.get();
     jumpUnlessEqual(b_.loadFixed(vtable, Layout::kVTableTraits), b_.word(toWord(expected)), other);
+    if (const Ref toplevel = toplevelFor(function, called))
+        jumpUnlessEqual(b_.loadFixed(vtable, Layout::kVTableToplevel), toplevel, other);
     if (!isBound) return b_.pure(MirOp::kAdd, Kind::kWord, object, b_.word(Layout::kFunctionEnv));
     const Ref callee = b_.loadFixed(object, Layout::kClosureEnv);
     jumpUnlessEqual(b_.loadFixed(callee, Layout::kEnvMethod), b_.word(toWord(&function)), other);
-    if (function.pool->isBuiltin)  // that another site has taken works for it
-        jumpUnlessEqual(b_.loadFixed(vtable, Layout::kVTableToplevel), ownToplevel(), other);
     return callee;
 }
 
@@ -389,7 +401,7 @@ Ref CallCode::environmentIfMet(const MethodInfo& function, Ref object, Ref vtabl
 void CallCode::callIfMet(const Guess& guess, MethodInfo& function, const Called& called) {
     const Ref object = functionObject(called, guess.next()), vtable = vtableOf(object);
     const bool isBound = function.is(MethodInfo::kBound);
-    const Ref callee = environmentIfMet(function, object, vtable, guess.next());
+    const Ref callee = environmentIfMet(function, called, object, vtable, guess.next());
     callIfWatched(guess.next());
     const Ref native = called.through
                            ? b_.loadFixed(vtable, Layout::kVTableMethods +

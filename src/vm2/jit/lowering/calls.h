@@ -67,7 +67,9 @@ class CallCode : public ObjectCode {
     void callMostly(Guess& guess, MethodInfo& function, const Called& called,
                     const std::function<Ref()>& otherwise, std::span<MethodInfo* const> alternates = {});
     Ref functionObject(const Called& called, LabelId other);
-    Ref environmentIfMet(const MethodInfo& function, Ref object, Ref vtable, LabelId other);
+    Ref toplevelFor(const MethodInfo& function, const Called& called);
+    Ref environmentIfMet(const MethodInfo& function, const Called& called, Ref object, Ref vtable,
+                         LabelId other);
     void callIfMet(const Guess& guess, MethodInfo& function, const Called& called);
 
     // --- What the library's methods do, in place of a call (library_calls.cpp)

@@ -89,7 +89,7 @@ bool CallCode::takeFunctionIntoBlock(MethodInfo& function, const Called& called,
     const LabelId other = b_.newLabel();
     const MirBuilder::Mark mark = b_.mark();
     const Ref object = functionObject(called, other),
-              callee = environmentIfMet(function, object, vtableOf(object), other);
+              callee = environmentIfMet(function, called, object, vtableOf(object), other);
     callIfWatched(other);
     ReplacedCall replaced = callOfMet(*method, convertArguments(function, callee, called), callee, {other});
     replaced.canLeave = false;
