@@ -89,6 +89,27 @@ TEST_F(ClosedObjects, TellNothingToWhomTheyAreHanded) {
     }
 }
 
+// Built-in classes give their prototype what their objects have.
+TEST_F(ClosedObjects, KeepTheirMembersWhereAGuestInheritsFromThem) {
+    const std::string guest = R"(
+        function take(format, sound, doc) {
+            TextFormat.prototype = format;
+            Sound.prototype = sound;
+            XML.prototype = doc;
+            new TextFormat(); new Sound(); new XML();
+        })";
+    const std::string page = R"(
+        then(function() {
+            var format = {url: "url", size: 1}, sound = {duration: 2}, doc = {loaded: "loaded"};
+            guest.take(format, sound, doc);
+            trace([format.url, format.size, sound.duration, doc.loaded]);
+            next();
+        });)";
+    for (const auto& [version, guestVersion] : {std::pair{6, 6}, {7, 8}, {8, 8}, {10, 9}})
+        EXPECT_EQ(playWithGuest("b", page, version, guest, guestVersion), "url,1,2,loaded\n")
+            << version << " " << guestVersion;
+}
+
 // A page that has opened itself to nobody works with a guest that is open to it, and so does the guest
 // afterwards.
 TEST_F(ClosedObjects, ServeInWhatIsOpenToTheirOwner) {

@@ -114,6 +114,8 @@ bool Ork1Object::addNativeAccessorByName(const char* name, uint32_t classNumber,
 bool Ork1Object::addNativeAccessors(const char* names, uint32_t classNumber, uint32_t firstMethod) {
     Ork1Object* proto = getProto();
     if (!proto || (proto->flags & kHasNativeAccessors)) return false;
+    // Scripts choose what their classes inherit from, and accessors take the place of members.
+    if (!isBuiltIn(*proto) && !proto->mayAccess(Access::kUse)) return false;
     ExactRights rights(player(), proto->effectiveContext());
     uint32_t method = firstMethod;
     for (const char* name = names; *name; name += std::strlen(name) + 1, method += 2) {

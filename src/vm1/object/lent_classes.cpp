@@ -7,7 +7,7 @@
 #include "vm1/ork1_machine.h"
 
 // What their code makes later belongs to them in the name of a movie, or of nobody.
-static bool isBuiltIn(const Ork1Object& object) {
+bool isBuiltIn(const Ork1Object& object) {
     return object.securityOverride && object.securityOverride->isClone;
 }
 

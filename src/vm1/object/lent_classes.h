@@ -8,6 +8,8 @@ class SecurityContext;
 // With whose rights the running code reads: in a library function that does what its caller wishes, with his.
 SecurityContext* rightsToRead(const Player& player);
 
+bool isBuiltIn(const Ork1Object& object);  // made with the class library of a site
+
 // Whoever is let in by a movie of another site may use its built-in classes. But all movies of that site
 // share them, so he may not change them. False also for what he cannot reach at all.
 bool mayChange(Ork1Object& object);
