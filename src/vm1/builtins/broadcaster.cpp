@@ -106,9 +106,14 @@ Ork1Object* keeperOf(const Ork1NativeCall& call, Ork1Object& broadcaster) {
     return isKeeper ? function : nullptr;
 }
 
+// Null: there are none. Scripts can run any constructor on any object, so it may be something else.
+AddedListeners* listenersIn(GCFinalizable* nativeObject) {
+    return dynamic_cast<AddedListeners*>(nativeObject);
+}
+
 AddedListeners* addedListenersOf(const Ork1NativeCall& call, Ork1Object& broadcaster) {
     Ork1Object* const keeper = keeperOf(call, broadcaster);
-    return keeper ? static_cast<AddedListeners*>(keeper->behind().nativeData) : nullptr;
+    return keeper ? listenersIn(keeper->behind().nativeObject) : nullptr;
 }
 
 // May the code that adds a listener of that movie use it? A section may also ask to hear its page without
@@ -137,12 +142,10 @@ void addListener(Ork1NativeCall& call) {
         listener.isObject() || listener.isClip() ? machine.toObject(&listener) : nullptr;
     Ork1Object* const keeper = object ? keeperOf(call, *broadcaster) : nullptr;
     if (!keeper || !mayAdd(call, *broadcaster, object->effectiveContext())) return;
-    if (!keeper->behind().nativeData) {
-        auto* const added = gcNew<AddedListeners>(call.player.gc, 0, call.player.gc);
-        keeper->ensureExtension().nativeObject = added;
-        keeper->ensureExtension().nativeData = added;
-    }
-    static_cast<AddedListeners*>(keeper->behind().nativeData)->add(*broadcaster, *object);
+    if (!keeper->behind().nativeObject && !keeper->behind().nativeData)
+        keeper->ensureExtension().nativeObject = gcNew<AddedListeners>(call.player.gc, 0, call.player.gc);
+    if (AddedListeners* const added = listenersIn(keeper->behind().nativeObject))
+        added->add(*broadcaster, *object);
 }
 
 // (broadcaster, listener)
@@ -156,8 +159,7 @@ void listenerRemoved(Ork1NativeCall& call) {
 
 // For the message that is being sent: the function that was called may be another broadcaster's.
 AddedListeners* admittedBy(const Ork1NativeCall& call, Ork1Object& broadcaster) {
-    return static_cast<AddedListeners*>(isLoader(broadcaster) ? broadcaster.behind().nativeData
-                                                              : call.nativeData);
+    return listenersIn(isLoader(broadcaster) ? broadcaster.behind().nativeObject.get() : call.nativeObject);
 }
 
 // The player has called the function as an object's handler, with all rights of its movie. A guest that the

@@ -21,7 +21,7 @@ struct Ork1NativeCall {
     Ork1Atom* arguments;  // first argument first
     bool construct;       // `new`, or a call through super
     Ork1Atom thisValue;
-    void* nativeData;  // of the function
+    GCFinalizable* nativeObject;  // what lies behind the function, or null
     Ork1Atom result;
     // It belongs to another site, and its caller has called it by the name that the library has given it: he
     // knows what it does with the objects that he hands it.

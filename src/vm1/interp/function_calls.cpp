@@ -321,7 +321,7 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     const Ork1Extension& ext = *callee.function.object()->ext;
     Ork1NativeCall record{player,           ext.nativeMethod, call.clip,
                           argumentCount,    arguments,        call.construct || callee.throughSuper,
-                          callee.thisValue, ext.nativeData,   Ork1Atom::undefined()};
+                          callee.thisValue, ext.nativeObject, Ork1Atom::undefined()};
     if (callee.thisObject && callee.thisObject->wrappedObject()) {
         record.thisValue = objectAtom(innermost(callee.thisObject));
     }
