@@ -729,6 +729,9 @@ TEST_F(HandedOn, AGuestThatMakesItsPageAListenerRunsNothingOfIt) {
         OdBroadcaster.initialize(shop);
         function pay(to) { heard += to; }
         createTextField("field", 1, 0, 0, 9, 9);
+        field.type = "input";
+        field.onChanged = function() { trace("typed " + this.text); };
+        Selection.setFocus(field);
         createEmptyMovieClip("part", 2);
         var all = [shop, Key, Stage, loader, field];
         for (var i in all) all[i].addListener(_parent);
@@ -741,11 +744,34 @@ TEST_F(HandedOn, AGuestThatMakesItsPageAListenerRunsNothingOfIt) {
         for (const int guestVersion : {7, 8}) {
             const std::string lines = playWithGuest(page, version, guest, guestVersion);
             EXPECT_TRUE(lines.find("page runs") == lines.npos && lines.find("evil") != lines.npos) << lines;
-            for (const bool down : {true, false}) host::sendKey(player->window(), {.key = 38, .down = down});
+            for (const bool down : {true, false})
+                host::sendKey(player->window(), {.key = 38, .text = "a", .down = down});
             host::sendSize(player->window(), 300, 300);
             host::step(100);
-            EXPECT_EQ(trace.find("page runs"), trace.npos) << version << " " << guestVersion;
+            EXPECT_TRUE(trace.find("page runs") == trace.npos && trace.find("typed a") != trace.npos)
+                << version << " " << guestVersion << trace;
         }
+    }
+}
+
+// Whether or not it has let the page in.
+TEST_F(HandedOn, ASectionHearsWhatIsTypedIntoAFieldOfAPageThatHasLetItIn) {
+    for (const auto& [version, sectionVersion] : {std::pair{6, 6}, {7, 8}, {8, 7}, {10, 9}}) {
+        playWithGuest(R"(
+            System.security.allowDomain("b.localhost");
+            createTextField("field", 1, 0, 0, 90, 90);
+            field.type = "input";
+            field.addListener({onChanged: function(field) { trace("page " + field.text); }});
+            later(function() { Selection.setFocus(field); });)",
+                      version, R"(
+            function onChanged(field) { trace("section " + field.text); }
+            _parent.field.addListener(this);
+            _parent.isThere = true;)",
+                      sectionVersion);
+        trace.clear();
+        host::sendKey(player->window(), {.key = 65, .text = "a"});
+        host::step(100);
+        EXPECT_EQ(trace, "page a\nsection a\n") << version << " " << sectionVersion;
     }
 }
 

@@ -26,7 +26,7 @@ namespace {
 constexpr int32_t kMost = 1 << 20;  // elements of a list that are looked at: a length can be any number
 
 // Who has been added like that. They lie behind the function "broadcastMessage" that a movie has got for its
-// broadcaster, or behind its MovieClipLoader. The other broadcasters of the class library have none: who
+// broadcaster, or behind its loader or field. The other broadcasters of the class library have none: who
 // listens to "Key" waits for the player's messages, not for those of guests.
 class AddedListeners final : public GCFinalizable {
   public:
@@ -88,13 +88,13 @@ bool isOfMovie(const Ork1Object& function) {
     return own && !own->isClone;
 }
 
-bool isLoader(const Ork1Object& broadcaster) {
-    return broadcaster.kind == kMovieClipLoaderObject;
+bool tellsOnlyNews(const Ork1Object& broadcaster) {
+    return broadcaster.kind == kMovieClipLoaderObject || broadcaster.kind == kTextFieldObject;
 }
 
 // The object behind which they lie, or null. No script runs: neither accessors nor "__resolve".
 Ork1Object* keeperOf(const Ork1NativeCall& call, Ork1Object& broadcaster) {
-    if (isLoader(broadcaster)) return call.openObject(Ork1Atom::rawObject(&broadcaster));
+    if (tellsOnlyNews(broadcaster)) return call.openObject(Ork1Atom::rawObject(&broadcaster));
     const Ork1Atom name = call.machine().names.broadcastMessage;
     Ork1Object* from = &broadcaster;
     const Ork1Property* record = nullptr;
@@ -123,7 +123,7 @@ bool mayAdd(const Ork1NativeCall& call, const Ork1Object& broadcaster, SecurityC
     SecurityContext* const own = call.asker();
     if (!own || !movie || own->canAccess(movie)) return true;
     return call.isNamed && own->isForSeveral() && own->caller->canAccess(movie) &&
-           (isLoader(broadcaster) || call.player.securityManager->liesInside(*own->caller, *own->owner));
+           (tellsOnlyNews(broadcaster) || call.player.securityManager->liesInside(*own->caller, *own->owner));
 }
 
 void addListener(Ork1NativeCall& call) {
@@ -159,7 +159,8 @@ void listenerRemoved(Ork1NativeCall& call) {
 
 // For the message that is being sent: the function that was called may be another broadcaster's.
 AddedListeners* admittedBy(const Ork1NativeCall& call, Ork1Object& broadcaster) {
-    return listenersIn(isLoader(broadcaster) ? broadcaster.behind().nativeObject.get() : call.nativeObject);
+    return listenersIn(tellsOnlyNews(broadcaster) ? broadcaster.behind().nativeObject.get()
+                                                  : call.nativeObject);
 }
 
 // The player has called the function as an object's handler, with all rights of its movie. A guest that the
@@ -174,9 +175,9 @@ bool isPlantedFor(const Ork1NativeCall& call, Ork1Object& broadcaster, Ork1Objec
 // Whether the listener hears the message though it is closed to the sender.
 bool isAdmitted(Ork1NativeCall& call, Ork1Object& broadcaster, Ork1Object& listener, Ork1Atom message) {
     Ork1Machine& machine = call.machine();
+    if (machine.needsNoAccessCheck(&listener) || (tellsOnlyNews(broadcaster) && !call.isNews)) return false;
     AddedListeners* const added = admittedBy(call, broadcaster);
-    if (!added || (isLoader(broadcaster) && !call.isNews) || machine.needsNoAccessCheck(&listener))
-        return false;
+    if (!added) return false;
     const QuietCheck quiet(call.player);
     if (machine.canAccessObject(&listener, Access::kUse) ||
         areKeptApart(*call.asker(), *listener.effectiveContext()) || !added->contains(broadcaster, listener))

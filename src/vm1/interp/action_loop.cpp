@@ -211,6 +211,8 @@ class ActionRun {
         if (!clip.scriptObject) return;
         const Ork1Atom name = player_.eventName(event);
         if (event == kFirstBroadcastEvent || event == kFirstBroadcastEvent + 1) {
+            // With the rights of its movie: a guest could make anybody a listener of its field.
+            const ExactRights rights(player_, clip.scriptObject->effectiveContext());
             const Ork1Atom self = machine_.objectAtom(clip.scriptObject);
             machine_.broadcastMessage(clip.scriptObject, name, &self, 1);
             return;
