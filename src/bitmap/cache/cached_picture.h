@@ -139,7 +139,8 @@ class CachedPicture final : public BitmapCache {
     void redrawSurface(DisplayObject& object);
 
     Rect boxIn(const Matrix& matrix) const;
-    bool isCopied() const;
+    static bool beginsLargePart(const DisplayObject& object);
+    bool isCopied(const DisplayObject& object, const Raster& around) const;
     Rect areaBetweenSides() const;
     Rect pixelsBetweenSides() const;
     Rect alongSide(BoxSides::Side side) const;

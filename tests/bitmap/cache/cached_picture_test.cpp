@@ -597,6 +597,31 @@ function move() { map._x = 5 + pick(40) / 20; map._y = 5 + pick(40) / 20; }
     }
 }
 
+// It stands between its fields in depth.
+TEST_F(CacheTest, APieceThatMovesLeavesNoLinesOnABoardInAScaledWindow) {
+    for (const std::string isKept : {"true", "false"}) {
+        play(R"(
+for (n = 0; n < 20; n++) {
+    c = createEmptyMovieClip("c" + n, n * 2);
+    c._x = 5 + n % 5 * 14; c._y = 5 + int(n / 5) * 12;
+    c.beginFill(0); c.lineTo(14, 0); c.lineTo(14, 12); c.lineTo(0, 12); c.endFill();
+    c.cacheAsBitmap = )" +
+             isKept +
+             R"(;
+}
+piece = attachMovie("Blob", "piece", 13, {_x: 8, _y: 8, cacheAsBitmap: true});
+function move() { piece._x += 2.3; piece._y += 1.4; }
+function hide() { piece._visible = false; }
+)");
+        player->resize(88, 66);
+        for (int step = 0; step < 15; ++step) call("move");
+        call("hide");
+        for (int y = 6; y < 58; ++y) {
+            for (int x = 6; x < 82; ++x) ASSERT_EQ(at(x, y), 0u) << isKept << ": " << x << "," << y;
+        }
+    }
+}
+
 TEST_F(CacheTest, APanelStaysAsWideWhileItSlidesInAScaledWindow) {
     for (const int width : {64, 88, 110, 137}) {
         play(R"(
