@@ -170,6 +170,8 @@ void overFromPixels(const uint8_t* pixels, ColorQuad* colors, int count) {
 const uint32_t* pixelsIfOpaque(const FillColorRecord& fill, const BandPainter& painter, int x0, int x1) {
     const auto* const pixels = reinterpret_cast<const uint32_t*>(unscaledPixels(fill, painter, x0, x1));
     if (!pixels) return nullptr;
+    const BitmapSurface& surface = *fill.data<BitmapFillData>().sampling.surface;
+    __builtin_prefetch(reinterpret_cast<const uint8_t*>(pixels) + surface.rowBytes);
     const int count = x1 - x0;
     int i = 0;
     __m128i four = _mm_set1_epi32(-1);

@@ -237,6 +237,12 @@ void PixelRow::paintCommonPixels(const Run& run, int x0, int x1) {
         if (fill.spanProc) fill.spanProc(fill, painter_, x0, x1);
         return;
     }
+    const bool is32 = painter_.raster.pixelFormat() != kPixels15;
+    const FillColorRecord& top = *painter_.fills()[slot.layers[0]].fill;
+    if (const uint32_t* const pixels = is32 ? opaquePixels(top, painter_, x0, x1) : nullptr) {
+        std::copy_n(pixels, x1 - x0, reinterpret_cast<uint32_t*>(painter_.destRow) + x0);
+        return;
+    }
     FillColorRecord* layers[kMaxFillDepth];
     const int count = painter_.seenFills(slot.layers, slot.count, layers);
     compositeLayers(painter_, x0, x1, layers, count);
@@ -264,13 +270,19 @@ void PixelRow::paintMixedPixels(const Run& run, int x0, int x1) {
 bool PixelRow::addOpaquePixels(const Run& run, int x0, int x1, ColorQuad* sums) {
     if (run.needsBackground) return false;
     const uint32_t* pixels[kMaxSubRows];
+    ColorQuad solid{};  // sum of those in one colour
+    int count = 0;
     for (int s = 0; s < run.slotCount; ++s) {
-        pixels[s] = opaquePixels(*painter_.fills()[run.slots[s].layers[0]].fill, painter_, x0, x1);
-        if (!pixels[s]) return false;
+        const ListedFill& top = painter_.fills()[run.slots[s].layers[0]];
+        if (top.kind == kSolidFill && top.color.alpha == 255 && run.slots[s].count == 1) {
+            solid = addQuads(solid, top.color);
+        } else if (!(pixels[count++] = opaquePixels(*top.fill, painter_, x0, x1))) {
+            return false;
+        }
     }
     for (int i = 0; i < x1 - x0; ++i) {
-        sums[i] = unpackPixel32(pixels[0][i]);
-        for (int s = 1; s < run.slotCount; ++s) sums[i] = addQuads(sums[i], unpackPixel32(pixels[s][i]));
+        sums[i] = solid;
+        for (int s = 0; s < count; ++s) sums[i] = addQuads(sums[i], unpackPixel32(pixels[s][i]));
     }
     return true;
 }
@@ -293,9 +305,11 @@ ColorQuad PixelRow::keptColor(const Run& run, int slot, int x) {
     if (kept.layers == own.layers && kept.x == x && kept.hasBackground == run.needsBackground)
         return kept.color;
     const bool isRepeated = slot > 0 && showsSame(own, run.slots[slot - 1]);
-    kept = {own.layers, x, run.needsBackground,
-            isRepeated ? kept_[run.slots[slot - 1].subRow].color : slotColor(run, own, x)};
-    return kept.color;
+    const ColorQuad color = isRepeated ? kept_[run.slots[slot - 1].subRow].color : slotColor(run, own, x);
+    kept.layers = own.layers;
+    kept.x = x;
+    kept.hasBackground = run.needsBackground;
+    return kept.color = color;
 }
 
 ColorQuad PixelRow::slotColor(const Run& run, const Slot& slot, int x) {
