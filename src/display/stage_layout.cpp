@@ -4,6 +4,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"
+#include "display/stage_space.h"
 #include "display/window_pixels.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
@@ -128,6 +129,9 @@ void DisplayList::layoutForPrint(DisplayObject* object, const Rect& frame, const
     around.tx = frame.xmin;
     around.ty = frame.ymin;
     for (const DisplayObject* above = object->parent; above; above = above->parent) {
+        const Point scrolled = scrollOf(above);
+        around.tx -= scrolled.x;
+        around.ty -= scrolled.y;
         Matrix next = above->matrix;
         around.concat(next, &around);
     }

@@ -1166,6 +1166,31 @@ job.send();
     EXPECT_EQ(difference(pages[0], pages[1]), 0);
 }
 
+TEST_F(Print, WhatStandsInAScrolledListBeginsAtTheCornerOfItsPage) {
+    host::answer(0, {});
+    open(R"(#movie 10 200x200 20
+import zindo.printing.*;
+var list = addChild(new Sprite()), row = list.addChild(new Sprite()), job = new PrintJob();
+row.graphics.beginFill(0xFF0000);
+row.graphics.drawRect(0, 0, 200, 100);
+row.x = 30;
+row.y = 500;
+list.scaleX = list.scaleY = 0.5;
+list.scrollRect = new Rectangle(20, 490, 300, 200);
+job.start();
+job.addPage(row);
+job.send();
+)",
+         odc::Language::kOd3);
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u);
+    const Picture page = rendered(documents[0])[0];
+    for (const auto& [x, y] : {std::pair(1, 1), {65, 31}})
+        EXPECT_EQ(page.at(x, y), (std::array{255, 0, 0})) << x;
+    for (const auto& [x, y] : {std::pair(69, 1), {1, 36}})
+        EXPECT_EQ(page.at(x, y), (std::array{255, 255, 255})) << x;
+}
+
 TEST_F(Print, APageShowsTheVariablesThatItsScriptHasJustSet) {
     host::answer(0, {});
     open(R"(#movie 8 200x200 20
