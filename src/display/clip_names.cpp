@@ -120,8 +120,8 @@ void addToChildNames(DisplayObject& child) {
 void removeFromChildNames(DisplayObject& child) {
     ChildNames* const names = currentNames(child.parent);
     if (!names || !isName(child.name)) return;
-    const auto [begin, end] = names->equal_range(keyOf(child.name));
-    for (auto i = begin; i != end; ++i) {
+    const uint32_t key = keyOf(child.name);
+    for (auto i = names->find(key); i != names->end() && i->first == key; ++i) {
         if (i->second == &child) {
             names->erase(i);
             return;
@@ -142,11 +142,14 @@ NamedChildren childrenNamed(DisplayObject& container, Ork1Atom name) {
             add(names, *child);
     }
     constexpr size_t kFew = 8;
-    const auto [begin, end] = names.equal_range(keyOf(name));
-    NamedChildren named{size_t(std::distance(begin, end)), begin == end ? nullptr : begin->second, {}};
+    const uint32_t key = keyOf(name);
+    const auto first = names.find(key);
+    NamedChildren named{0, first == names.end() ? nullptr : first->second, {}};
+    for (auto each = first; each != names.end() && each->first == key && named.count <= kFew; ++each)
+        ++named.count;
     if (named.count < 2 || named.count > kFew) return named;
     // By their depths, unless the second machine has added one: that stands anywhere.
-    for (auto each = begin; each != end; ++each) named.inOrder.push_back(each->second);
+    for (auto each = first; named.inOrder.size() < named.count; ++each) named.inOrder.push_back(each->second);
     std::ranges::sort(named.inOrder, {}, &DisplayObject::depth);
     const auto isAnywhere = [](const DisplayObject* a, const DisplayObject* b) {
         return a->depth == b->depth || a->depth == DisplayObject::kScriptListDepth ||

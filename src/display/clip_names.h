@@ -31,10 +31,10 @@ void addToChildNames(DisplayObject& child);
 void removeFromChildNames(DisplayObject& child);
 void forgetChildNames(const DisplayObject& container);
 
-// How many children of the container have the name, the case of letters aside, and one of them. A few, as
-// when one leaves and the next one has come, are also told in their order.
+// Which children of the container have the name, the case of letters aside. A few, as when one leaves and the
+// next one has come, are told in their order.
 struct NamedChildren {
-    size_t count;
+    size_t count;  // more than a few aren't all counted
     DisplayObject* any;
     std::vector<DisplayObject*> inOrder;
 };

@@ -13,6 +13,7 @@
 #include "display/drawing/draw_context.h"
 #include "display/drawing/render_pass.h"
 #include "display/graphics.h"
+#include "display/stage_space.h"
 #include "media/pipeline/video_view.h"
 #include "player/calls/bitmap.h"
 #include "player/core/playback.h"
@@ -207,6 +208,18 @@ void updateMask(DisplayObject& mask) {
     picture.frozen = wasFrozen;
 }
 
+// Cached masks cover what is drawn as they do on the stage, wherever that is.
+void updateMasks(const std::vector<DisplayObject*>& trees) {
+    DisplayObject& root = *trees.front();
+    if (trees.size() == 1) return;
+    Matrix& stage = root.player().displayList.stageMatrix;
+    const Matrix view = stage;
+    Matrix seen;
+    if (!root.has3DTransform() && flatMatrixToStage(root).invert(&seen)) seen.concat(stage, &stage);
+    for (size_t i = trees.size(); --i > 0;) updateMask(*trees[i]);  // first those that mask others
+    stage = view;
+}
+
 // While this lives, the object stands plainly on the stage. What it masks, or is masked by, may still lie in
 // the tree that it comes from, and is walked there without it.
 class AloneOnStage {
@@ -301,7 +314,7 @@ Rect drawObjectToTarget(RasterTarget& target, DisplayObject& object, const DrawC
     const LentTrees lent(trees, surface);
     const StageElsewhere stage(player.displayList, surface, context.matrix);
     ++player.rendering.updateWalks;
-    for (size_t i = trees.size(); --i > 0;) updateMask(*trees[i]);  // first those that mask others
+    updateMasks(trees);
     const AloneOnStage alone(object);
     object.flags |= DisplayObject::kVisible;
     object.updateWalk(context, DisplayObject::kChanged);
