@@ -67,7 +67,7 @@ class FileReference::Download final : public LoadTarget {
         : LoadTarget(reference.player_.gc, NavigationKind::kData, true),
           transfer_(reference.transfer_),
           file_(reference.player_.globals->files(), reference.path_),
-          origin_(reference.requester_->url().text.text()) {}
+          origin_(reference.asker_->url().text.text()) {}
 
     bool isWanted() const override { return *transfer_; }
 
@@ -169,7 +169,7 @@ FileJob::Open FileReference::opener() const {
 void FileReference::begin(SecurityContext& asking, const Url& url) {
     end();
     transfer_ = std::make_shared<FileReference*>(this);
-    requester_ = &asking;
+    asker_ = &asking;
     url_ = url;
     done_ = total_ = 0;
     stayAlive();
@@ -184,7 +184,7 @@ void FileReference::end() {
 
 void FileReference::refuse(bool isUpload) {
     end();
-    onRefused(*requester_, url_.text.text(), isUpload);
+    onRefused(*asker_, url_.text.text(), isUpload);
 }
 
 void FileReference::report(int64_t done) {
@@ -215,17 +215,17 @@ bool FileReference::download(SecurityContext& asking, const Url& url, const std:
         return false;
     }
     choose("", false);
-    requester_ = &asking;
+    asker_ = &asking;
     url_ = url;
     next_ = Next::kDownload;
     return true;
 }
 
 void FileReference::startDownload() {
-    begin(*requester_, Url(url_));
+    begin(*asker_, Url(url_));
     auto request = std::make_unique<UrlRequest>(&player_);
     request->url = url_.text;
-    request->securityContext = requester_;
+    request->securityContext = asker_;
     if (!variables.empty()) request->setPostData(variables);
     request->loadTarget = std::make_unique<Download>(*this);
     if (!player_.submitRequest(request.release())) failure_ = Failure::kFailed;
@@ -247,7 +247,7 @@ void FileReference::startUpload() {
     auto body = std::make_unique<Upload>(transfer_, opener(), total_, name(), field_, fields);
     auto request = std::make_unique<UrlRequest>(&player_);
     request->url = url_.text;
-    request->securityContext = requester_;
+    request->securityContext = asker_;
     request->headers.assign(body->contentType().c_str());
     request->longBody = std::move(body);
     request->loadTarget = std::make_unique<UploadReply>(*this);
@@ -285,7 +285,7 @@ bool FileReference::save(SecurityContext& asking, std::vector<uint8_t> bytes, co
 void FileReference::startSaving() {
     total_ = int64_t(bytes_.size());
     done_ = 0;
-    job_ = FileJob::save(player_.globals->files(), path_, std::move(bytes_), requester_->url().text.text());
+    job_ = FileJob::save(player_.globals->files(), path_, std::move(bytes_), asker_->url().text.text());
     ++jobNumber_;
     jobIsOpen_ = false;
 }

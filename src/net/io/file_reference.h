@@ -95,7 +95,7 @@ class FileReference : public FileChooser {
     enum class Next { kNothing, kDownload, kSave } next_ = Next::kNothing;
     std::vector<uint8_t> bytes_;
 
-    Member<SecurityContext> requester_;
+    Member<SecurityContext> asker_;
     Url url_;
     Handle transfer_;
     enum class Failure { kNone, kFailed, kForbiddenUpload, kForbiddenDownload } failure_ = Failure::kNone;

@@ -14,8 +14,8 @@ UrlStream::HttpSource::HttpSource(UrlStream& stream, const host::HttpRequest& re
 
 void UrlStream::HttpSource::poll() {
     constexpr uint64_t kLongestMicroseconds = 2000;
-    // The target may have lost its interest. Who wakes up also moves other loads on: when they arrive hangs
-    // on it.
+    // The target may have lost its interest. Each look also moves the other transfers on: when they arrive
+    // depends on how long the naps are.
     constexpr uint32_t kLongestNap = 50;
     constexpr uint32_t kPiece = 4096;  // scripts see in their progress events how large pieces are
     if (!hasNews_ && ++naps_ % kLongestNap) return;
